@@ -8,29 +8,35 @@
 namespace quiren::platforms::edma_linux {
 namespace {
 
-// A descriptor that copies a tensor with a dynamic batch, and how many rows it has to copy now.
+// A descriptor that copies a tensor with a dynamic batch, and how many rows the tensor has now.
 struct DynamicCopy {
   uint8_t* descriptor;
   uint64_t rows;  // of all images together
 };
 
-// Returns the descriptors in `code` that write a tensor with a dynamic batch. Each descriptor has
-// `descriptorSize` bytes, and the address that it writes to is at `destinationOffset`. The caller
-// still has to write the new number of rows into each descriptor.
+// Returns the descriptors in `code` that write a tensor with a dynamic batch. Descriptors begin at
+// multiples of `descriptorSize`, and have the address that they write to at `destinationOffset`.
 std::vector<DynamicCopy> FindDynamicCopies(const dla::CompiledResult& result,
                                            std::span<uint8_t> code, size_t descriptorSize,
                                            size_t destinationOffset) {
   std::vector<DynamicCopy> copies;
-  // A binding is a place in the code where the address of a tensor is written.
+  // A binding is a place in the code that must contain the address of a tensor.
   for (const dla::Binding& binding : result.mCodeInfoTable[0].mBindings.mBindings) {
-    const size_t start = binding.mOffset / descriptorSize * descriptorSize;  // of the descriptor
-    const bool isDestination = binding.mOffset - start == destinationOffset;
-    const bool isInCode = start + descriptorSize <= code.size();
     const dla::MemoryObject& tensor = result.mMemoryMap.GetObject(binding.mObjId);
-    if (!isDestination || !isInCode || !tensor.objGraphDimensions.IsDynamic()) continue;
+    if (!tensor.objGraphDimensions.IsDynamic()) continue;
 
-    const qir::Dimensions dims = tensor.GetPaddedDimensions();  // batch, rows, columns, channels
-    copies.push_back({&code[start], uint64_t{dims[0]} * dims[1]});
+    // Find the descriptor that contains the address. If descriptors have 100 bytes, for example,
+    // offset 230 is in the one that starts at 200.
+    const size_t offsetInDescriptor = binding.mOffset % descriptorSize;
+    const size_t start = binding.mOffset - offsetInDescriptor;
+    const bool isDestination = offsetInDescriptor == destinationOffset;
+    const bool isInCode = start + descriptorSize <= code.size();
+    if (!isDestination || !isInCode) continue;
+
+    // A descriptor copies all images of the batch as a single one, which has the rows of all.
+    const qir::Dimensions dims = tensor.GetPaddedDimensions();
+    const uint64_t images = dims[qir::Dimensions::N], rowsPerImage = dims[qir::Dimensions::H];
+    copies.push_back({.descriptor = &code[start], .rows = images * rowsPerImage});
   }
   return copies;
 }
@@ -47,21 +53,23 @@ std::optional<kolvex::SubCommands> EDMADeviceBase::MakeSubCommands(dla::Compiled
   });
 }
 
-// Adapts a compiled result to the batch of this inference. Its code is a list of descriptors, which
-// copy tensors. Those that write a tensor with a dynamic batch get the current number of rows.
+// Adapts a compiled result to the batch of this inference. Its code is a list of descriptors, each
+// of which makes the copy engine copy a number of rows. This number can depend on the batch.
 bool EDMADeviceBase::FitDynamicShape(dla::CompiledResult& result) {
-  constexpr uint64_t kMaxRows = 0xFFFF;  // a descriptor has 16 bits for the number of rows
-  if (!FitObjects(result, /*extraRows=*/0)) return false;
+  // Give all tensors their current dimensions, and enlarge buffers that are too small for them.
+  if (!ResizeTensors(result, /*paddingRows=*/0)) return false;
+
   const DescriptorLayout layout = GetDescriptorLayout();
   const std::vector<DynamicCopy> copies =
       FindDynamicCopies(result, GetCode(result), layout.size, layout.destinationAddress);
-  const bool hasNothingToCopy =
+  const bool hasNoRows =
       llvm::all_of(copies, [](const DynamicCopy& copy) { return copy.rows == 0; });
-  if (hasNothingToCopy) return true;
+  if (hasNoRows) return true;  // the batch is empty, or no descriptor depends on it
 
-  // Either no copy has any rows, as above, or each must have some.
+  // Write the current number of rows into the descriptors.
+  constexpr uint64_t kMinRows = 1, kMaxRows = 0xFFFF;  // that a descriptor can copy
   for (const auto& [descriptor, rows] : copies) {
-    if (rows == 0 || rows > kMaxRows) {
+    if (rows < kMinRows || rows > kMaxRows) {
       LogError("EDMA can't convert a batch with {} rows", rows);
       return false;
     }

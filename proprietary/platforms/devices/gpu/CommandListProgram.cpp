@@ -14,21 +14,29 @@ constexpr char kNoRoot[] = "Finding Vexl program root is failed.";
 constexpr char kNotRemoved[] = "Removing Vexl tree node from handle is failed.";
 constexpr char kNotReleased[] = "Release Vexl tree node is failed.";
 
-// Loads recorded GPU commands into the library, which keeps all of its programs in one tree. Stores
-// the root node of the new program in `program`. Returns nullptr for success, or the reason for a
-// failure.
-const char* AddToTree(const VexlLibManager& library, std::span<const uint8_t> stream,
-                      VexlProgram*& program) {
+// A program that the library has loaded, or the reason why it couldn't.
+struct LoadedProgram {
+  VexlProgram* program = nullptr;
+  const char* error = nullptr;
+};
+
+// Loads recorded GPU commands into the library, as a new program. The library keeps all programs in
+// one tree.
+LoadedProgram LoadProgram(const VexlLibManager& library, std::span<const uint8_t> stream) {
   VexlHandle* handle = library.GetHandle();
   uint32_t before = 0, after = 0;
-  if (!handle) return "Vexl handle is NULL";
-  if (library.Vexl_GetTreeNodeCount(handle, &before) != 0) return kNoCount;
-  if (library.Vexl_LoadByBuffer(handle, stream.data(), stream.size()) != 0) return kNotLoaded;
-  if (library.Vexl_GetTreeNodeCount(handle, &after) != 0) return kNoCount;
-  if (after == before) return "Vexl doesn't add any tree node.";
+  if (!handle) return {.error = "Vexl handle is NULL"};
+  if (library.Vexl_GetTreeNodeCount(handle, &before) != 0) return {.error = kNoCount};
+  if (library.Vexl_LoadByBuffer(handle, stream.data(), stream.size()) != 0) {
+    return {.error = kNotLoaded};
+  }
+  if (library.Vexl_GetTreeNodeCount(handle, &after) != 0) return {.error = kNoCount};
+  if (after == before) return {.error = "Vexl doesn't add any tree node."};
+
   // The root of the new program is the tree's last node.
-  if (library.Vexl_GetTreeNode(handle, after - 1, &program) != 0) return kNoRoot;
-  return nullptr;
+  VexlProgram* root = nullptr;
+  if (library.Vexl_GetTreeNode(handle, after - 1, &root) != 0) return {.error = kNoRoot};
+  return {.program = root};
 }
 
 }  // namespace
@@ -38,9 +46,9 @@ const char* AddToTree(const VexlLibManager& library, std::span<const uint8_t> st
 CommandListProgram CommandListProgram::Load(std::span<const uint8_t> stream) {
   const VexlLibManager& library = *VexlLibManager::GetInstance();
   std::lock_guard lock(VexlLibManager::GetMutex());
-  VexlProgram* program = nullptr;
-  if (const char* problem = AddToTree(library, stream, program)) LogWarning("{}", problem);
-  return {library.ShareHandle(), program};
+  const LoadedProgram loaded = LoadProgram(library, stream);
+  if (loaded.error) LogWarning("{}", loaded.error);
+  return {library.ShareHandle(), loaded.program};
 }
 
 CommandListProgram::~CommandListProgram() {
@@ -54,21 +62,24 @@ CommandListProgram::~CommandListProgram() {
   if (library.Vexl_TreeNodeRelease(program_) != 0) LogWarning("{}", kNotReleased);
 }
 
-// Returns nullptr if the GPU's driver can run these commands, or the reason why it can't. They were
-// recorded when a network was compiled, perhaps with another version of the driver. To check them,
-// they are loaded, and then removed again.
+// Returns the reason why the GPU's driver can't run these commands, or nullptr if it can. They were
+// recorded when a network was compiled, perhaps with another version of the driver.
 const char* FindIncompatibility(std::span<const uint8_t> stream) {
   const VexlLibManager& library = *VexlLibManager::GetInstance();
   std::lock_guard lock(VexlLibManager::GetMutex());
+  // The library can only check a program that it has loaded.
+  const auto [program, error] = LoadProgram(library, stream);
+  if (error) return error;
   VexlHandle* handle = library.GetHandle();
-  VexlProgram* program = nullptr;
-  if (const char* problem = AddToTree(library, stream, program)) return problem;
-  const bool compatible = library.Vexl_CheckDriverCompatibility(handle, program) == 0;
-  const bool removed = library.Vexl_RemoveTreeNode(handle, program) == 0;
-  const bool released = library.Vexl_TreeNodeRelease(program) == 0;
-  if (!compatible) return "Vexl is incompatible.";
-  if (!removed) return kNotRemoved;
-  return released ? nullptr : kNotReleased;
+  const bool isCompatible = library.Vexl_CheckDriverCompatibility(handle, program) == 0;
+
+  // Unload the program again: remove it from the tree of all loaded programs, and free it.
+  const bool isRemoved = library.Vexl_RemoveTreeNode(handle, program) == 0;
+  const bool isReleased = library.Vexl_TreeNodeRelease(program) == 0;
+  if (!isCompatible) return "Vexl is incompatible.";
+  if (!isRemoved) return kNotRemoved;
+  if (!isReleased) return kNotReleased;
+  return nullptr;
 }
 
 }  // namespace quiren::platforms::gpu

@@ -80,7 +80,7 @@ VexlProgram* GPUDevice::LoadProgram(const dla::CompiledResult& result,
   return programs_.try_emplace(code, std::move(loaded)).first->second.Get();
 }
 
-void GPUDevice::PassSettings(VexlProgram* program) const {
+void GPUDevice::ApplyDebugOptions(VexlProgram* program) const {
   const VexlLibManager& library = *VexlLibManager::GetInstance();
   VexlHandle* handle = library.GetHandle();
   if (dumpDirectory_) {
@@ -108,13 +108,14 @@ bool GPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   }
   VexlProgram* program = LoadProgram(result, *commands);
   if (!program) return false;
-  PassSettings(program);
+  ApplyDebugOptions(program);
   if (!CheckAddresses(result, *commands, program)) {
     LogWarning("The GPU commands don't fit their buffers");
     return false;
   }
 
-  // The runtime writes the current addresses of inputs and outputs before the first run.
+  // The code can come from a file, where the addresses of inputs and outputs mean nothing. The
+  // runtime writes the real ones before the first run.
   ClearAddresses(code, *commands);
   result.mCodeInfoTable[0].mBindings.MakeAllPending();
   return Initialize(program);
@@ -123,7 +124,7 @@ bool GPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
 // Returns the position in the commands' list of addresses that a binding writes to. A binding is a
 // place where the runtime writes the address of a tensor. Returns std::nullopt if this one writes
 // anything else.
-static std::optional<uint64_t> FindSlot(const dla::Binding& binding) {
+static std::optional<uint64_t> FindAddressIndex(const dla::Binding& binding) {
   // An offset before the list wraps around, and gives a position that is too large.
   const uint64_t offset = uint64_t{binding.mOffset} - sizeof(CommandHeader);
   const bool writesWholeAddress =
@@ -133,29 +134,45 @@ static std::optional<uint64_t> FindSlot(const dla::Binding& binding) {
   return offset / sizeof(uint64_t);
 }
 
-// Returns whether the GPU will only read and write buffers of the result. The result can come from
-// a damaged file. The addresses of all outputs and inputs are a list in the commands, and the
-// runtime must write each of them.
+// Returns how many bytes the GPU reads or writes at an address in the commands' list. Returns 0 if
+// the library can't tell. The list has the addresses of all outputs, and then those of all inputs.
+static uint64_t GetAccessedSize(const CommandBuffer& commands, VexlProgram* program,
+                                uint64_t index) {
+  const VexlLibManager& library = *VexlLibManager::GetInstance();
+  VexlHandle* const handle = library.GetHandle();
+  uint64_t size = 0;
+  if (index < commands.numOutputs) {
+    library.Vexl_GetHostPtrSize(handle, program, VexlDirection::kOutput, index, &size);
+  } else {
+    const uint64_t input = index - commands.numOutputs;
+    library.Vexl_GetHostPtrSize(handle, program, VexlDirection::kInput, input, &size);
+  }
+  return size;
+}
+
+// Returns whether the GPU will only access buffers of the result, which can come from a damaged
+// file. The commands contain a list of addresses, first those of the outputs, then those of the
+// inputs. The runtime must write each address, and the buffer there must be large enough. The size
+// is only checked if the library can tell how much the GPU accesses.
 bool GPUDevice::CheckAddresses(const dla::CompiledResult& result, const CommandBuffer& commands,
                                VexlProgram* program) const {
   if (result.mCodeInfoTable.size() != 1) return false;
-  const VexlLibManager& library = *VexlLibManager::GetInstance();
-  std::vector<bool> isWritten(commands.numOutputs + commands.numInputs);
+  std::vector<bool> isWritten(commands.numOutputs + commands.numInputs);  // by position in the list
+  // Each binding makes the runtime write the address of one tensor into the list.
   for (const dla::Binding& binding : result.mCodeInfoTable[0].mBindings.mBindings) {
-    const std::optional<uint64_t> slot = FindSlot(binding);
-    if (!slot || *slot >= isWritten.size()) return false;
-    isWritten[*slot] = true;
+    const std::optional<uint64_t> index = FindAddressIndex(binding);
+    if (!index || *index >= isWritten.size()) return false;
+    isWritten[*index] = true;
 
-    const bool isOutput = *slot < commands.numOutputs;
-    uint64_t size = 0;  // how many bytes the commands read or write at the address
-    library.Vexl_GetHostPtrSize(library.GetHandle(), program,
-                                isOutput ? VexlDirection::kOutput : VexlDirection::kInput,
-                                isOutput ? *slot : *slot - commands.numOutputs, &size);
+    // The tensor's buffer must have all bytes that the GPU accesses at this address.
+    const bool isOutput = *index < commands.numOutputs;
+    const uint64_t accessedSize = GetAccessedSize(commands, program, *index);
     const bool hasLargeEnoughBuffer =
-        result.mMemoryMap.FindOperand(binding.mObjId, size, isOutput) != nullptr;
+        result.mMemoryMap.FindOperand(binding.mObjId, accessedSize, isOutput) != nullptr;
     if (!hasLargeEnoughBuffer) return false;
   }
-  return std::ranges::find(isWritten, false) == isWritten.end();
+  const bool areAllWritten = std::ranges::count(isWritten, false) == 0;
+  return areAllWritten;
 }
 
 // Runs a compiled result on the GPU. `qos` says how fast the GPU should be, and gets the time that

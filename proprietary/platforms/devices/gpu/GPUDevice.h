@@ -38,16 +38,17 @@ class GPUDevice : public Device {
 
  private:
   util::ScopedTimer TimeCopy(bool isInput) const override;
-  // Returns whether the runtime will write every address in the commands, and whether each leads to
-  // a buffer that is large enough. A damaged file could have other commands.
+  // Returns true if the runtime will write every address that the GPU's commands contain, and if
+  // the buffer at each address is large enough, as far as the library can tell. With commands from
+  // a damaged file, either can fail.
   bool CheckAddresses(const dla::CompiledResult& result, const quiren::gpu::CommandBuffer& commands,
                       VexlProgram* program) const;
   bool Run(const quiren::gpu::CommandBuffer& commands, VexlProgram* program) const;
   // Returns the program that replays the commands of a result, or nullptr if they can't be loaded.
   VexlProgram* LoadProgram(const dla::CompiledResult& result,
                            const quiren::gpu::CommandBuffer& commands);
-  // Passes the settings of this device to the command-list library.
-  void PassSettings(VexlProgram* program) const;
+  // Applies the options for developers, such as those to dump the program or to profile it.
+  void ApplyDebugOptions(VexlProgram* program) const;
 
   std::map<uint64_t, CommandListProgram> programs_;  // by the handle of a result's code buffer
   std::optional<std::string> dumpDirectory_;

@@ -85,8 +85,9 @@ const OpOrigin* FindOrigin(const OpOriginMap& origins, std::string_view name) {
 
 constexpr uint32_t kUnknown = qir::LayerOrigin::kUnknown;
 
-// Adds up the times of the GPU's operations by the operation of the model that each was made for.
-// The result has them by their ids, and those that belong to none under kUnknown.
+// Returns how long the GPU took for each operation of the model, by the operation's id. An
+// operation of the model can become several GPU operations, whose times are added up. GPU
+// operations for which no operation of the model is known count under kUnknown.
 std::map<uint32_t, OperationTime> SumTimes(const std::vector<OperationTime>& operations,
                                            const OpOriginMap& origins) {
   std::map<uint32_t, OperationTime> sums;

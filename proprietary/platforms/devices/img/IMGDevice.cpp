@@ -1,5 +1,6 @@
 #include "proprietary/platforms/devices/img/IMGDevice.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "common/Log.h"
@@ -24,10 +25,10 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
   return util::Profiler::StartTimer({function, label, "IMG Device Status", /*per_inference=*/true});
 }
 
-// Returns the number of the record whose address a binding writes. A binding is a place in the code
+// Returns the index of the record whose address a binding writes. A binding is a place in the code
 // where the runtime writes the address of a tensor. Returns std::nullopt if this one writes
 // anything else.
-std::optional<size_t> FindRecord(const dla::Binding& binding) {
+std::optional<size_t> FindRecordIndex(const dla::Binding& binding) {
   // An offset before the first record wraps around, and gives a number that is too large.
   const size_t i = (uint64_t{binding.mOffset} - quiren::img::GetAddressOffset(0)) /
                    sizeof(quiren::img::IoRecord);
@@ -44,11 +45,14 @@ std::span<const quiren::img::IoRecord> GetRecords(const Blob& blob) {
   return {blob.outputs.data(), blob.outputs.size() + blob.inputs.size()};
 }
 
-// Logs the sizes and addresses with which a network runs. These messages aren't errors, but their
-// texts, with the numbers in "<>", and their level are fixed.
+// Logs the sizes and addresses with which a network runs. These messages only trace the run, but
+// their texts and their level must not change.
 void LogBuffers(const Blob& blob) {
+  // The "ioInfo" is all that comes before the binary's size: a header, and a record for each input
+  // and output.
+  const uint64_t ioInfoSize = quiren::img::GetRecordsEnd(blob.inputs.size() + blob.outputs.size());
   LogError("IMGDevice::Execute<131>Binary Size: {}, ioInfo Size: {}", blob.binary.size(),
-           quiren::img::GetRecordsEnd(blob.inputs.size() + blob.outputs.size()));
+           ioInfoSize);
   for (const auto& input : blob.inputs) {
     LogError("IMGDevice::Execute<141>input host address:(@{:#x})size:{}", input.address,
              input.size);
@@ -59,24 +63,26 @@ void LogBuffers(const Blob& blob) {
   }
 }
 
-// Returns whether the GPU will only read and write tensors of the result, which can come from a
-// damaged file. The code, `blob`, has a record for each output and input, and exactly one binding
-// must write the address of each.
+// Returns whether the GPU will only access buffers of the result, which can come from a damaged
+// file. The code, `blob`, has a record with the address and size of each output, and then of each
+// input. Exactly one binding must write each address, and the buffer there must be large enough.
 bool CheckRecords(const Blob& blob, const dla::CompiledResult& result) {
   if (result.mCodeInfoTable.size() != 1) return false;
-  const auto& bindings = result.mCodeInfoTable.front().mBindings.mBindings;
   const std::span<const quiren::img::IoRecord> records = GetRecords(blob);
-  std::vector<bool> isBound(records.size());
-  for (const dla::Binding& binding : bindings) {
-    const std::optional<size_t> i = FindRecord(binding);
-    if (!i || *i >= records.size() || isBound[*i]) return false;
-    isBound[*i] = true;
-    const bool isOutput = *i < blob.outputs.size();
+  std::vector<bool> isWritten(records.size());
+  // Each binding makes the runtime write the address of one tensor into a record.
+  for (const dla::Binding& binding : result.mCodeInfoTable.front().mBindings.mBindings) {
+    const std::optional<size_t> index = FindRecordIndex(binding);
+    if (!index || *index >= records.size() || isWritten[*index]) return false;
+    isWritten[*index] = true;
+
+    const bool isOutput = *index < blob.outputs.size();  // the records of outputs come first
     const bool hasLargeEnoughBuffer =
-        result.mMemoryMap.FindOperand(binding.mObjId, records[*i].size, isOutput) != nullptr;
+        result.mMemoryMap.FindOperand(binding.mObjId, records[*index].size, isOutput) != nullptr;
     if (!hasLargeEnoughBuffer) return false;
   }
-  return bindings.size() == records.size();
+  const bool areAllWritten = std::ranges::count(isWritten, false) == 0;
+  return areAllWritten;
 }
 
 }  // namespace

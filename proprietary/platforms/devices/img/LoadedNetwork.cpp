@@ -21,7 +21,11 @@ static bool GetTensors(Function* getTensors, Handle network, size_t expected,
   return getTensors(network, count, tensors.data(), &count) == Error::kSuccess && count == expected;
 }
 
+// Loads a compiled network into `object_`. Returns false and logs an error if that fails.
 bool LoadedNetwork::LoadObject(std::span<const uint8_t> binary) {
+  // The two messages with "m_graph" aren't errors: they trace the loading. It is a rule that the
+  // texts and levels of messages don't change.
+  LogError("IMGDnn::createGraph<441>m_graph({})", Handle{object_});
   Error error = Error::kSuccess;
   const Handle object = library_.imgdnnLoadNetworkObject(context_.device, context_.handle,
                                                          binary.size(), binary.data(), &error);
@@ -30,35 +34,27 @@ bool LoadedNetwork::LoadObject(std::span<const uint8_t> binary) {
     return false;
   }
   object_ = ImgdnnHandle(object, library_.imgdnnNetworkObjectDestroy);
+  LogError("IMGDnn::createGraph<452>m_graph({})", object);
   return true;
 }
 
-// Logs the library's handle of a network, before and after it is loaded. This isn't an error, but
-// the text, with the `number` in it, and its level are fixed.
-static void LogHandle(int number, Handle network) {
-  LogError("IMGDnn::createGraph<{}>m_graph({})", number, network);
-}
-
-// Loads a compiled network into the library of the GPU's vendor. Returns nullptr and logs an error
-// if that fails.
+// Loads a compiled network into the library of the GPU's vendor, and gets the library's handles of
+// its inputs and outputs. Returns nullptr and logs an error if that fails.
 std::unique_ptr<LoadedNetwork> LoadedNetwork::Load(const Blob& blob) {
   auto network = std::make_unique<LoadedNetwork>();
   if (!network->context_.handle) {
     LogError("IMG: there is no device to load a network onto");
     return nullptr;
   }
-  LogHandle(441, network->object_);
   if (!network->LoadObject(blob.binary)) return nullptr;
-  const Handle object = network->object_;
-  LogHandle(452, object);
 
   const auto& library = network->library_;
-  if (GetTensors(library.imgdnnNetworkObjectGetInputs, object, blob.inputs.size(),
-                 network->inputs_) &&
-      GetTensors(library.imgdnnNetworkObjectGetOutputs, object, blob.outputs.size(),
-                 network->outputs_)) {
-    return network;
-  }
+  const Handle object = network->object_;
+  const bool hasExpectedTensors = GetTensors(library.imgdnnNetworkObjectGetInputs, object,
+                                             blob.inputs.size(), network->inputTensors_) &&
+                                  GetTensors(library.imgdnnNetworkObjectGetOutputs, object,
+                                             blob.outputs.size(), network->outputTensors_);
+  if (hasExpectedTensors) return network;
   LogError("IMG: the network has other inputs and outputs than its header says");
   return nullptr;
 }
@@ -76,23 +72,24 @@ std::optional<llvm::SmallVector<LoadedNetwork::ImgdnnHandle, 4>> LoadedNetwork::
   return memories;
 }
 
-// Runs the network on the GPU, with the inputs and outputs whose addresses are in `blob`. The
-// library learns from a binding where they are.
+// Runs the network on the GPU, with the inputs and outputs whose addresses are in `blob`. An object
+// of the library, the binding, tells it which memory belongs to which input or output.
 bool LoadedNetwork::Run(const Blob& blob) {
   Error error = Error::kSuccess;
   const ImgdnnHandle binding(library_.imgdnnCreateBinding(&error), library_.imgdnnBindingDestroy);
   if (error != Error::kSuccess) return false;
-  const auto outputs =
-      BindTensors(library_.imgdnnBindingAddOutput, binding, blob.outputs, outputs_);
-  if (!outputs) return false;
-  const auto inputs = BindTensors(library_.imgdnnBindingAddInput, binding, blob.inputs, inputs_);
-  if (!inputs) return false;
+  const auto outputMemory =
+      BindTensors(library_.imgdnnBindingAddOutput, binding, blob.outputs, outputTensors_);
+  if (!outputMemory) return false;
+  const auto inputMemory =
+      BindTensors(library_.imgdnnBindingAddInput, binding, blob.inputs, inputTensors_);
+  if (!inputMemory) return false;
 
   error = library_.imgdnnNetworkObjectExecute(object_, binding, /*blocking=*/1, /*eventCount=*/0,
                                               /*events=*/nullptr, /*event=*/nullptr);
   if (error != Error::kSuccess) return false;
   for (size_t i = 0; i < blob.outputs.size(); ++i) {
-    if (!FetchOutput(blob.outputs[i], (*outputs)[i])) return false;
+    if (!MakeVisibleToCpu(blob.outputs[i], (*outputMemory)[i])) return false;
   }
   return true;
 }
@@ -107,7 +104,7 @@ LoadedNetwork::ImgdnnHandle LoadedNetwork::ImportMemory(const IoRecord& record) 
 
 // Makes an output that the GPU has written visible to the CPU. Locking returns the address where
 // the CPU finds the output. That is the output's buffer, unless the library has worked in a copy.
-bool LoadedNetwork::FetchOutput(const IoRecord& record, Handle memory) const {
+bool LoadedNetwork::MakeVisibleToCpu(const IoRecord& record, Handle memory) const {
   Error error = Error::kSuccess;
   const void* written = library_.imgdnnMemoryLock(memory, 0, &error);
   if (error != Error::kSuccess) return false;

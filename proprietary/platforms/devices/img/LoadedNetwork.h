@@ -32,13 +32,13 @@ class LoadedNetwork {
       const llvm::SmallVector<Handle, 4>& tensors) const;
   // Lets the library use the memory of an input or output. Returns an empty handle if it can't.
   ImgdnnHandle ImportMemory(const quiren::img::IoRecord& record) const;
-  // Makes an output that the GPU wrote visible to the CPU.
-  bool FetchOutput(const quiren::img::IoRecord& record, Handle memory) const;
+  // Makes an output that the GPU wrote visible to the CPU, at the address in `record`.
+  bool MakeVisibleToCpu(const quiren::img::IoRecord& record, Handle memory) const;
 
   const quiren::img::ImgdnnBindings& library_ = quiren::img::ImgdnnBindings::Get();
   const quiren::img::ImgdnnContext context_;
   ImgdnnHandle object_;
-  llvm::SmallVector<Handle, 4> inputs_, outputs_;
+  llvm::SmallVector<Handle, 4> inputTensors_, outputTensors_;
 };
 
 }  // namespace quiren::platforms::img

@@ -30,33 +30,38 @@ struct OperationTime {
   uint64_t ticks = 0;
 };
 
-// Returns the first operation of the model that a kernel was made for, or nullptr if there is none.
+// Returns the first operation of the model that a record's kernel was made for. Returns nullptr if
+// there is none, or if the record isn't valid.
 const OpOrigin* FindOperation(const OpOriginMap& origins, const CounterRecord& record) {
   constexpr uint32_t kKernelIdMask = 0xFFFF;
+  if (!(record.kernel & CounterRecord::kValid)) return nullptr;
   const auto kernel = origins.commands.find(record.kernel & kKernelIdMask);
   if (kernel == origins.commands.end() || kernel->second.origins.empty()) return nullptr;
   return &kernel->second.origins.front();
 }
 
 // Returns how many ticks of the KIPU's clock each operation of the model took in the last run, by
-// the operation's id. `counters` has a CounterRecord for the start and for the end of each kernel.
+// the operation's id. `counters` is a list of CounterRecord, with one for the start of each kernel,
+// and then one for its end.
 std::map<uint32_t, OperationTime> SumTicks(std::span<const uint8_t> counters,
                                            const OpOriginMap& origins) {
-  std::map<uint32_t, OperationTime> operations;
-  uint32_t start = 0;
-  for (; counters.size() >= sizeof(CounterRecord);
-       counters = counters.subspan(sizeof(CounterRecord))) {
+  std::map<uint32_t, OperationTime> times;
+  uint32_t kernelStart = 0;  // in ticks
+  const size_t recordCount = counters.size() / sizeof(CounterRecord);
+  for (size_t i = 0; i < recordCount; ++i) {
     CounterRecord record;
-    std::memcpy(&record, counters.data(), sizeof(record));
-    const OpOrigin* origin = FindOperation(origins, record);
-    if (!(record.kernel & CounterRecord::kValid) || !origin) continue;
+    std::memcpy(&record, &counters[i * sizeof(record)], sizeof(record));
+    const OpOrigin* operation = FindOperation(origins, record);
+    if (!operation) continue;
 
-    if (record.event == CounterRecord::kStart) start = record.ticks;
-    if (record.event != CounterRecord::kEnd) continue;
-    const auto [operation, isNew] = operations.try_emplace(origin->id, OperationTime{origin->name});
-    operation->second.ticks += record.ticks - start;
+    if (record.event == CounterRecord::kStart) {
+      kernelStart = record.ticks;
+    } else if (record.event == CounterRecord::kEnd) {
+      const auto time = times.try_emplace(operation->id, OperationTime{operation->name}).first;
+      time->second.ticks += record.ticks - kernelStart;
+    }
   }
-  return operations;
+  return times;
 }
 
 // Logs that Execute couldn't do `action` if `hasSucceeded` is false. Returns `hasSucceeded`.
@@ -65,13 +70,16 @@ bool LogUnless(bool hasSucceeded, const char* action) {
   return hasSucceeded;
 }
 
-// Returns how fast the KIPU's clock was in the last run, or std::nullopt if that isn't known.
-std::optional<CounterSummary> ReadSummary(const KIPULoadedSections& sections) {
+// Returns how many ticks per second the KIPU's clock had in the last run, or 0 if that isn't known.
+uint32_t GetTicksPerSecond(const KIPULoadedSections& sections) {
   const bool hasDriverRunIt = !sections.mCounterSummaries.empty();
-  if (!hasDriverRunIt) return sections.mPattern->GetCounterSummary();
+  if (!hasDriverRunIt) {
+    const std::optional<CounterSummary> summary = sections.mPattern->GetCounterSummary();
+    return summary ? summary->clock : 0;
+  }
   CounterSummary summary;
   std::memcpy(&summary, sections.mCounterSummaries.front().get(), sizeof(summary));
-  return summary;
+  return summary.clock;
 }
 
 // Tells the profiler how long each operation took. `subgraph` is a number such as "0" or "0-2".
@@ -121,9 +129,9 @@ std::unique_ptr<LoadedSections> KIPUDevice::DeserializeTargetData(
 
 // Returns the names of the result's inputs and outputs, by the ids of their buffers. Leaves out
 // names of other buffers, for which the pattern would never get memory.
-static std::map<uint32_t, std::string> GetOperandNames(const dla::MemoryMap& map,
-                                                       const KIPUSection& section) {
-  std::map<uint32_t, std::string> names = section.bufferNames;
+static std::map<uint32_t, std::string> GetOperandNames(
+    const dla::MemoryMap& map, const std::map<uint32_t, std::string>& bufferNames) {
+  std::map<uint32_t, std::string> names = bufferNames;
   std::erase_if(names, [&](const auto& entry) {
     const auto index = map.FindBufferIndexById(entry.first);
     return !index || !IsOperand(map.mBufferMap[*index]);
@@ -140,25 +148,34 @@ static void EnableCounters(const KIPULoadedSections& sections) {
   }
 }
 
-// Writes the address of an input or output into the pattern's commands each time it moves.
-void KIPUDevice::FollowBuffer(const dla::BufferRecord& buffer,
-                              const std::shared_ptr<PatternWrapper>& pattern) {
-  GetManager().SetFrontendCallback(
-      buffer.handle, [&manager = GetManager(), id = buffer.id, handle = buffer.handle,
-                      weakPattern = std::weak_ptr(pattern)] {
-        const std::shared_ptr<PatternWrapper> patched = weakPattern.lock();
-        const auto memory = manager.GetFrontendMemory(handle);
-        if (!memory) {
-          LogError("[KIPU Device] PatchPatternIO() invliad host buffer:{}", handle);
-          return false;
-        }
-        if (!patched) return true;  // the network was released, and its commands with it
-        return patched->PatchIOInfo(id, *memory);
-      });
+// Writes the current address of an input or output, the buffer `handle`, into the commands by which
+// the kernel driver runs a pattern. `id` is the buffer's id in the compiled result.
+static bool UpdateAddress(KIPUMemoryMgr& manager, uint64_t handle, uint32_t id,
+                          const std::weak_ptr<PatternWrapper>& weakPattern) {
+  const std::shared_ptr<PatternWrapper> pattern = weakPattern.lock();
+  const auto memory = manager.GetFrontendMemory(handle);
+  if (!memory) {
+    LogError("[KIPU Device] PatchPatternIO() invliad host buffer:{}", handle);
+    return false;
+  }
+  const bool isNetworkReleased = !pattern;  // and its commands with it
+  return isNetworkReleased || pattern->PatchIOInfo(id, *memory);
 }
 
-// Allocates the result's inputs and outputs. The commands by which the kernel driver runs a pattern
-// contain their addresses.
+// Makes the memory manager call UpdateAddress whenever an input or output gets other memory, for
+// example because the caller passes another buffer.
+void KIPUDevice::UpdateAddressWhenMoved(const dla::BufferRecord& buffer,
+                                        const std::shared_ptr<PatternWrapper>& pattern) {
+  KIPUMemoryMgr& manager = GetManager();
+  // The manager keeps the function even after the network is released, hence the weak pointer.
+  manager.SetFrontendCallback(buffer.handle, [&manager, handle = buffer.handle, id = buffer.id,
+                                              weakPattern = std::weak_ptr(pattern)] {
+    return UpdateAddress(manager, handle, id, weakPattern);
+  });
+}
+
+// Allocates the result's inputs and outputs. The kernel driver runs the result's pattern, a program
+// for the KIPU, by commands that contain the addresses of these buffers.
 bool KIPUDevice::AllocateOperands(dla::CompiledResult& result) {
   const std::shared_ptr<PatternWrapper>& pattern = GetSections(result).mPattern;
   for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
@@ -167,7 +184,8 @@ bool KIPUDevice::AllocateOperands(dla::CompiledResult& result) {
       LogError("[KIPU Device] PreprocessCompiledResult() alloc fail.");
       return false;
     }
-    if (pattern->HasArgument(buffer.id)) FollowBuffer(buffer, pattern);
+    const bool isUsedInCommands = pattern->HasArgument(buffer.id);
+    if (isUsedInCommands) UpdateAddressWhenMoved(buffer, pattern);
   }
   return true;
 }
@@ -176,19 +194,25 @@ bool KIPUDevice::AllocateOperands(dla::CompiledResult& result) {
 bool KIPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   KIPULoadedSections& sections = GetSections(result);
   const std::span<const uint8_t> code = GetCode(result);
-  if (code.empty() || !code.data() || !sections.mSection) {
+  const bool hasCode = !code.empty() && code.data();
+  const bool hasBufferNames = sections.mSection.has_value();  // the section contains them
+  if (!hasCode || !hasBufferNames) {
     LogError("[KIPU Device] PreprocessCompileResult() invalid pattern binary.");
     return false;
   }
-  sections.mPattern =
-      PatternWrapper::Create(*player_, GetManager().GetEngine(), code.data(), code.size(),
-                             GetOperandNames(result.mMemoryMap, *sections.mSection));
+
+  // The pattern knows the result's inputs and outputs by the names of their buffers.
+  const auto operandNames = GetOperandNames(result.mMemoryMap, sections.mSection->bufferNames);
+  sections.mPattern = PatternWrapper::Create(*player_, GetManager().GetEngine(), code.data(),
+                                             code.size(), operandNames);
   if (!sections.mPattern) return false;
   if (IsPerOpProfileEnabled()) EnableCounters(sections);
 
-  // Kolvex's kernel driver runs patterns by commands that contain the addresses of all buffers, so
-  // these must be known now. Without this driver, Execute binds the buffers before each run.
-  if (!runsInCommands_) return true;
+  // Without Kolvex's kernel driver, Execute binds the inputs and outputs before each run.
+  const bool doesDriverRunPattern = runsInCommands_;
+  if (!doesDriverRunPattern) return true;
+  // The driver runs the pattern by commands that contain the addresses of inputs and outputs, so
+  // these need memory now.
   return AllocateOperands(result) && BindBuffers(result);
 }
 
@@ -249,10 +273,10 @@ static quiren::kolvex::DeviceType GetDeviceType(const std::vector<PatternCommand
   return hasCopies ? DeviceType::kEdma : DeviceType::kKipu;
 }
 
-// Adds a buffer to those of a command where the KIPU writes how fast its clock is. The profiler
-// needs that to turn ticks into times. Returns false if there isn't enough memory.
-static bool AddCounterSummary(kolvex::KolvexSession& session, KIPULoadedSections& sections,
-                              std::vector<kolvex::SubCommands::Buffer>& buffers) {
+// Adds a buffer to those of a command, in which each run stores the speed of the KIPU's clock.
+// Returns false if there isn't enough memory.
+static bool AddClockBuffer(kolvex::KolvexSession& session, KIPULoadedSections& sections,
+                           std::vector<kolvex::SubCommands::Buffer>& buffers) {
   const kolvex::DriverMemory summary = session.MakeZeroed(sizeof(CounterSummary));
   if (!summary) return false;
   sections.mCounterSummaries.push_back(summary);
@@ -260,26 +284,30 @@ static bool AddCounterSummary(kolvex::KolvexSession& session, KIPULoadedSections
   return true;
 }
 
-// Describes to Kolvex's kernel driver how to run the result, so that it can run in one command with
-// results for other accelerators.
+// Describes to Kolvex's kernel driver how to run the result. Its code is a pattern, a program for
+// the KIPU. Each command of the pattern becomes a sub-command of the driver.
 std::optional<kolvex::SubCommands> KIPUDevice::MakeSubCommands(dla::CompiledResult& result,
                                                                kolvex::KolvexSession& session) {
   using quiren::kolvex::Direction;
   KIPULoadedSections& sections = GetSections(result);
-  const auto patternCommands = sections.mPattern->GetSubCommands();
+  const std::optional<std::vector<PatternCommand>> patternCommands =
+      sections.mPattern->GetSubCommands();
   if (!patternCommands) return std::nullopt;
-  kolvex::SubCommands commands =
+  kolvex::SubCommands driverSubCommands =
       KolvexEngineDevice::StartSubCommands(result, GetDeviceType(*patternCommands));
-  for (const PatternCommand& command : *patternCommands) {
-    auto& buffers = commands.buffers.emplace_back();
-    for (const auto& [address, direction] : command.buffers) {
+  for (const PatternCommand& patternCommand : *patternCommands) {
+    // Add a sub-command, for which the driver needs a list of buffers.
+    auto& buffers = driverSubCommands.buffers.emplace_back();
+    for (const auto& [address, direction] : patternCommand.buffers) {
+      // This memory belongs to the pattern, so the sub-command only borrows it.
       buffers.push_back({kolvex::Borrow(address), static_cast<Direction>(direction)});
     }
-    if (IsPerOpProfileEnabled() && !AddCounterSummary(session, sections, buffers)) {
+    // The KIPU measures times in ticks of its clock, so the profiler needs the clock's speed.
+    if (IsPerOpProfileEnabled() && !AddClockBuffer(session, sections, buffers)) {
       return std::nullopt;
     }
   }
-  return commands;
+  return driverSubCommands;
 }
 
 // Tells the profiler how long each operation of the model took in the last run of the result, as
@@ -297,13 +325,12 @@ void KIPUDevice::GeneratePerformanceReport(dla::CompiledResult& result, std::str
 
   constexpr uint32_t kMillisecondsPerSecond = 1000;
   const auto counters = sections.mPattern->GetPMUData();
-  const std::optional<CounterSummary> summary = ReadSummary(sections);
-  if (!counters || !summary || summary->clock < kMillisecondsPerSecond) {
+  const uint32_t ticksPerMillisecond = GetTicksPerSecond(sections) / kMillisecondsPerSecond;
+  if (!counters || ticksPerMillisecond == 0) {
     LogError("[KIPU Device] No valid PMU buffer. Stop Profiling process.");
     return;
   }
-  ReportTimes(SumTicks(*counters, *sections.mOpOrigins), summary->clock / kMillisecondsPerSecond,
-              name);
+  ReportTimes(SumTicks(*counters, *sections.mOpOrigins), ticksPerMillisecond, name);
 }
 
 }  // namespace quiren::platforms::kipu_dev

@@ -11,7 +11,8 @@ namespace quiren::platforms::kipu_dev {
 struct KIPULoadedSections : CoupledSections {
   std::optional<kipu::KIPUSection> mSection;
   std::shared_ptr<PatternWrapper> mPattern;
-  // Where each sub-command writes a CounterSummary. Empty unless operations are profiled.
+  // Where each sub-command writes a CounterSummary. Empty unless the kernel driver runs the pattern
+  // and operations are profiled.
   std::vector<kolvex::DriverMemory> mCounterSummaries;
 };
 
@@ -42,9 +43,10 @@ class KIPUDevice : public Device, public kolvex::SubCommandSource {
   KIPUMemoryMgr& GetManager() const { return static_cast<KIPUMemoryMgr&>(GetMemoryManager()); }
   // Allocates the result's inputs and outputs, for commands of the kernel driver.
   bool AllocateOperands(dla::CompiledResult& result);
-  // Writes the address of a buffer into these commands each time it moves.
-  void FollowBuffer(const dla::BufferRecord& buffer,
-                    const std::shared_ptr<PatternWrapper>& pattern);
+  // From now on, whenever `buffer` gets other memory, writes its new address into the commands by
+  // which the kernel driver runs `pattern`.
+  void UpdateAddressWhenMoved(const dla::BufferRecord& buffer,
+                              const std::shared_ptr<PatternWrapper>& pattern);
   // Tells the pattern where the result's inputs and outputs are.
   bool BindBuffers(const dla::CompiledResult& result);
 

@@ -14,7 +14,7 @@ using namespace quiren::kipu;  // NOLINT: all of it is about the KIPU
 
 namespace {
 
-constexpr uint32_t kCounterBuffer = 0;  // the type of the profile buffer that has the counters
+constexpr uint32_t kCounterBufferType = 0;  // of the profile buffer that has the counters
 
 // A function of the KIPU's library that copies a list to `values`, which has room for `size` bytes.
 // If `actualSize` isn't nullptr, it gets the size of the list. Returns 0 for success.
@@ -25,37 +25,51 @@ using ReadFunction = llvm::function_ref<int32_t(uint32_t size, void* values, uin
 template <class Value>
 std::optional<std::vector<Value>> Query(const std::string& sizeFailedText,
                                         const std::string& readFailedText, ReadFunction read) {
-  uint32_t size = 0;
-  if (const int32_t status = read(0, nullptr, &size)) {
+  uint32_t listSize = 0;  // in bytes
+  int32_t status = read(/*size=*/0, /*values=*/nullptr, /*actualSize=*/&listSize);
+  if (status != 0) {
     LogError("{}{}", sizeFailedText, status);
     return std::nullopt;
   }
-  std::vector<Value> values(size / sizeof(Value));
-  if (const int32_t status = read(values.size() * sizeof(Value), values.data(), nullptr)) {
+
+  std::vector<Value> list(listSize / sizeof(Value));
+  const uint32_t room = list.size() * sizeof(Value);
+  status = read(/*size=*/room, /*values=*/list.data(), /*actualSize=*/nullptr);
+  if (status != 0) {
     LogError("{}{}", readFailedText, status);
     return std::nullopt;
   }
-  return values;
+  return list;
 }
 
 }  // namespace
 
-// Opens the library that runs programs, or patterns, on the KIPU, and looks up its functions, which
-// PlayerEntryPoints.def lists. Returns nullptr if that fails. `context` is the session with
-// Kolvex's kernel driver, or nullptr. The library uses it for each program, so the player keeps it
-// open.
+// Looks up all functions of the player's library, and stores them in `functions`. Returns false and
+// logs an error if the library lacks one.
+static bool LoadFunctions(const util::DynamicLibrary& library, PlayerFunctions& functions) {
+  bool isComplete = true;
+  // PlayerEntryPoints.def has a line CALLED(...) for each function.
+#define CALLED(result, name, ...)                                                                \
+  functions.name = reinterpret_cast<decltype(functions.name)>(library.GetRequiredSymbol(#name)); \
+  isComplete &= functions.name != nullptr;
+#include "quiren/proprietary/kipu/PlayerEntryPoints.def"
+  return isComplete;
+}
+
+// Opens the library that runs programs, or patterns, on the KIPU. Returns nullptr if that fails.
+// `context` is the session with Kolvex's kernel driver, or nullptr. The library uses it for each
+// program, so the player keeps it open.
 std::unique_ptr<const KIPUPlayer> KIPUPlayer::Open(std::shared_ptr<void> context) {
   const util::DynamicLibrary library("libkipu_pattern_pub.vyk.so");
   if (!library) return nullptr;
   std::unique_ptr<KIPUPlayer> player(new KIPUPlayer);
   player->context_ = std::move(context);
-  bool isComplete = true;
-#define CALLED(result, name, ...)                                                            \
-  player->name = reinterpret_cast<decltype(player->name)>(library.GetRequiredSymbol(#name)); \
-  isComplete &= player->name != nullptr;
-#include "quiren/proprietary/kipu/PlayerEntryPoints.def"
-  if (isComplete) player->instance_ = player->kipu_player_createInstance();
-  return player->instance_ ? std::move(player) : nullptr;
+  // The functions can still be called after `library` is destroyed.
+  if (!LoadFunctions(library, *player)) return nullptr;
+
+  player->instance_ = player->kipu_player_createInstance();
+  if (!player->instance_) return nullptr;
+  return player;
 }
 
 KIPUPlayer::~KIPUPlayer() {
@@ -125,26 +139,21 @@ template std::optional<std::vector<uint32_t>> KIPUPlayer::GetPatternCmdData(
 template std::optional<std::vector<uint8_t*>> KIPUPlayer::GetPatternCmdData(
     PlayerPattern*, PatternCommandInfo) const;
 
-// Makes the KIPU measure how long each kernel of the pattern, a program for the KIPU, takes, in all
-// later runs. `bytes` is the size of the buffer for its performance counters (PMU).
+// Makes the KIPU measure how long each kernel of a pattern, a program for the KIPU, takes in all
+// later runs. `bytes` is the size of the buffer for the performance counters (PMU).
 bool KIPUPlayer::EnablePMU(PlayerPattern* pattern, uint32_t bytes) const {
-  // With these values, the KIPU writes a CounterRecord at the start and at the end of each kernel.
-  constexpr uint32_t kMode = 1, kKind = 4;
-  struct Setting {
-    PatternProperty property;
-    uint32_t value;
-    const char* nameInLog;
+  const auto setProperty = [&](PatternProperty property, uint32_t value, const char* nameInLog) {
+    const int32_t status = kipu_player_setPatternProperty(pattern, property, value);
+    if (status != 0) LogError("[KIPUPlayer] EnablePMU() set {} fail:{}", nameInLog, status);
+    return status == 0;
   };
-  for (const Setting& setting :
-       {Setting{kCounterBytes, bytes, "buffer size"}, Setting{kCounterMode, kMode, "PMU mode"},
-        Setting{kCounterKind, kKind, "PMC mode"}}) {
-    const int32_t status = kipu_player_setPatternProperty(pattern, setting.property, setting.value);
-    if (status == 0) continue;
-    LogError("[KIPUPlayer] EnablePMU() set {} fail:{}", setting.nameInLog, status);
-    LogError("[PatternWrapper] EnablePMU() fail!");
-    return false;
-  }
-  return true;
+  // With this mode and kind, the KIPU writes a record at the start and at the end of each kernel.
+  constexpr uint32_t kMode = 1, kKind = 4;
+  const bool isEnabled = setProperty(kCounterBytes, bytes, "buffer size") &&
+                         setProperty(kCounterMode, kMode, "PMU mode") &&
+                         setProperty(kCounterKind, kKind, "PMC mode");
+  if (!isEnabled) LogError("[PatternWrapper] EnablePMU() fail!");
+  return isEnabled;
 }
 
 std::optional<CounterSummary> KIPUPlayer::GetCounterSummary(PlayerPattern* pattern) const {
@@ -156,26 +165,33 @@ std::optional<CounterSummary> KIPUPlayer::GetCounterSummary(PlayerPattern* patte
   return std::nullopt;
 }
 
-// Returns the id of the profile buffer that has the performance counters, or std::nullopt if there
-// is none. The library has several such buffers for a pattern.
+// Returns an item of information about each profile buffer of a pattern, such as its type, or
+// std::nullopt if that fails. `nameInLog` is the name of these items in error messages.
+static std::optional<std::vector<uint32_t>> GetProfileBufferInfo(const KIPUPlayer& player,
+                                                                 PlayerPattern* pattern,
+                                                                 PatternInfo item,
+                                                                 const char* nameInLog) {
+  return Query<uint32_t>(fmt::format("[KIPUPlayer] GetPMUData() query buffer {} fail:", nameInLog),
+                         fmt::format("[KIPUPlayer] GetPMUData() get buffer {} fail:", nameInLog),
+                         [&](uint32_t size, void* values, uint32_t* actualSize) {
+                           return player.kipu_player_getPatternInfo(pattern, item, size, values,
+                                                                    actualSize);
+                         });
+}
+
+// Returns the id of the profile buffer that has the performance counters, or std::nullopt if it
+// can't be found. The library has several profile buffers for a pattern.
 static std::optional<uint32_t> FindCounterBuffer(const KIPUPlayer& player, PlayerPattern* pattern) {
   const auto count = player.GetCount(pattern, kProfileBufferCount);
   if (!count) return std::nullopt;
-  const auto getList = [&](const char* name, PatternInfo item) {
-    const std::string text = "[KIPUPlayer] GetPMUData() ";
-    return Query<uint32_t>(
-        text + "query buffer " + name + " fail:", text + "get buffer " + name + " fail:",
-        [&](uint32_t size, void* values, uint32_t* actualSize) {
-          return player.kipu_player_getPatternInfo(pattern, item, size, values, actualSize);
-        });
-  };
-  const auto types = getList("types", kProfileBufferTypes);
-  const auto ids = types ? getList("IDs", kProfileBufferIds) : std::nullopt;
+  const auto types = GetProfileBufferInfo(player, pattern, kProfileBufferTypes, "types");
+  if (!types) return std::nullopt;
+  const auto ids = GetProfileBufferInfo(player, pattern, kProfileBufferIds, "IDs");
   if (!ids) return std::nullopt;
 
   const size_t end = std::min({size_t{*count}, types->size(), ids->size()});
   for (size_t i = 0; i < end; ++i) {
-    if ((*types)[i] == kCounterBuffer) return (*ids)[i];
+    if ((*types)[i] == kCounterBufferType) return (*ids)[i];
   }
   LogWarning("[KIPUPlayer] GetPMUData() no valid PMU buffer.");
   return std::nullopt;

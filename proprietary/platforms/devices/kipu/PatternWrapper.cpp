@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <span>
 
 #include "common/Log.h"
 #include "common/Split.h"
@@ -138,27 +139,40 @@ static std::optional<uint32_t> CountCommands(const KIPUPlayer& player, PlayerPat
   return std::nullopt;
 }
 
-// Returns the commands by which Kolvex's kernel driver can run a pattern, a program for the KIPU.
+// Returns the buffers of all commands of a pattern, a program for the KIPU, in one list. Returns
+// std::nullopt if they can't be read.
+static std::optional<std::vector<PatternCommand::Buffer>> ReadBuffers(const KIPUPlayer& player,
+                                                                      PlayerPattern* pattern) {
+  const auto directions = player.GetPatternCmdData<uint32_t>(pattern, kBufferDirections);
+  const auto addresses = player.GetPatternCmdData<uint8_t*>(pattern, kBufferAddresses);
+  if (!directions || !addresses) return std::nullopt;
+  std::vector<PatternCommand::Buffer> buffers;
+  const size_t count = std::min(directions->size(), addresses->size());
+  for (size_t i = 0; i < count; ++i) buffers.push_back({(*addresses)[i], (*directions)[i]});
+  return buffers;
+}
+
+// Returns the commands by which Kolvex's kernel driver can run a pattern, a program for the KIPU,
+// or std::nullopt if they can't be read.
 static std::optional<std::vector<PatternCommand>> ReadCommands(const KIPUPlayer& player,
                                                                PlayerPattern* pattern) {
   const auto count = CountCommands(player, pattern);
   if (!count) return std::nullopt;
-  // The first two lists have a value for each command, the others for each buffer.
   const auto types = player.GetPatternCmdData<uint32_t>(pattern, kCommandTypes);
   const auto bufferCounts = player.GetPatternCmdData<uint32_t>(pattern, kBufferCounts);
-  const auto directions = player.GetPatternCmdData<uint32_t>(pattern, kBufferDirections);
-  const auto addresses = player.GetPatternCmdData<uint8_t*>(pattern, kBufferAddresses);
-  if (!types || !bufferCounts || !directions || !addresses) return std::nullopt;
+  const auto buffers = ReadBuffers(player, pattern);
+  if (!types || !bufferCounts || !buffers) return std::nullopt;
   if (*count > std::min(types->size(), bufferCounts->size())) return std::nullopt;
 
+  // The first command has the first buffers of the list, the second command those that follow.
   std::vector<PatternCommand> commands;
-  size_t buffer = 0;
+  std::span<const PatternCommand::Buffer> remaining = *buffers;
   for (uint32_t i = 0; i < *count; ++i) {
-    PatternCommand& command = commands.emplace_back(PatternCommand{(*types)[i], {}});
-    for (uint32_t k = 0; k < (*bufferCounts)[i]; ++k, ++buffer) {
-      if (buffer >= std::min(addresses->size(), directions->size())) return std::nullopt;
-      command.buffers.push_back({(*addresses)[buffer], (*directions)[buffer]});
-    }
+    const uint32_t bufferCount = (*bufferCounts)[i];
+    if (bufferCount > remaining.size()) return std::nullopt;
+    const auto ownBuffers = remaining.first(bufferCount);
+    commands.push_back({.type = (*types)[i], .buffers = {ownBuffers.begin(), ownBuffers.end()}});
+    remaining = remaining.subspan(bufferCount);
   }
   return commands;
 }

@@ -18,14 +18,15 @@ struct PatternCommand {
 };
 
 // A pattern, that is, a program for the KIPU, with the memory of its arguments. An argument that
-// has the name of an input or output buffer of the compiled result stands for this buffer. All
-// other arguments are temporary buffers, which belong to this object. Most functions log an error
-// if they fail.
+// has the name of an input or output buffer of the compiled result stands for this buffer. Other
+// arguments that stand for buffers are temporary, and their memory belongs to this object. Most
+// functions log an error if they fail.
 class PatternWrapper {
  public:
   // Loads the pattern in these `size` bytes, which aren't needed later. `player` must exist as long
   // as the pattern. `bufferNames` has the names of the result's input and output buffers, by their
-  // ids. Returns nullptr if the bytes aren't a pattern, or if there isn't enough memory.
+  // ids. Returns nullptr if that fails, for example because the bytes aren't a pattern, or because
+  // there isn't enough memory.
   static std::unique_ptr<PatternWrapper> Create(
       const KIPUPlayer& player, const std::shared_ptr<const kipu::KIPUEngineBinding>& engine,
       const void* bytes, uint32_t size, const std::map<uint32_t, std::string>& bufferNames);

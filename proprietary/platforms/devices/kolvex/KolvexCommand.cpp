@@ -47,6 +47,38 @@ bool LogUnless(bool hasSucceeded, const char* operation) {
   return hasSucceeded;
 }
 
+// Sends the parameters of a command, `values`, to the driver. Returns false and logs an error if
+// that fails.
+bool SendCommandValues(const KolvexSession& session, KolvexCommand::Handle command,
+                       const std::vector<uint64_t>& values) {
+  QUIREN_CHECK(values.size() == std::size(kCommandParameters));
+  // The driver wants to know the command of each value. Here it is always the same one.
+  const std::vector<KolvexCommand::Handle> commands(values.size(), command);
+  const int error = session.GetLibrary().kolvexCmd_setParams(commands.data(), commands.size(),
+                                                             kCommandParameters, values.data());
+  return LogUnless(error == 0, "SetCmdParams");
+}
+
+// Sends the parameters of all sub-commands, `values`, to the driver. `subCommands` has a list for
+// each member of the command. Returns false and logs an error if that fails.
+bool SendSubCommandValues(const KolvexSession& session,
+                          const std::vector<std::vector<KolvexCommand::Handle>>& subCommands,
+                          const std::vector<uint64_t>& values) {
+  const auto [handles, ids] = ListParameters(subCommands);
+  QUIREN_CHECK(values.size() == ids.size());
+  const int error = session.GetLibrary().kolvexSubCmd_setParams(handles.data(), handles.size(),
+                                                                ids.data(), values.data());
+  return LogUnless(error == 0, "SetSubCmdParams");
+}
+
+// Adds a sub-command for an accelerator to a command. Returns 0 and logs errors if that fails.
+KolvexCommand::Handle CreateSubCommand(const KolvexSession& session, KolvexCommand::Handle command,
+                                       quiren::kolvex::DeviceType accelerator) {
+  const auto subCommand = session.GetLibrary().kolvexCmd_createSubcmd(command, accelerator);
+  if (!LogUnless(subCommand != 0, "CreateSubCmd")) LogError("Failed to create KolvexSubCmd");
+  return subCommand;
+}
+
 }  // namespace
 
 std::unique_ptr<KolvexCommand> KolvexCommand::Create(std::shared_ptr<KolvexSession> session) {
@@ -98,14 +130,12 @@ bool KolvexCommand::AttachBuffers(Handle subCommand,
 // Adds the work of one compiled result to this command, as a sub-command for each list of buffers
 // in `work`. Returns false if the driver refuses one of them, or if there is nothing to run.
 bool KolvexCommand::AddMember(const SubCommands& work, const L1Use& l1) {
+  // All sub-commands get the same settings, such as their use of L1, the memory on the chip.
   const std::vector<Setting> settings = GetSettings(work, l1);
   std::vector<Handle>& handles = subCommands_.emplace_back();
   for (const auto& buffers : work.buffers) {
-    const Handle subCommand = GetLibrary().kolvexCmd_createSubcmd(handle_, work.type);
-    if (!LogUnless(subCommand != 0, "CreateSubCmd")) {
-      LogError("Failed to create KolvexSubCmd");
-      return false;
-    }
+    const Handle subCommand = CreateSubCommand(*session_, handle_, /*accelerator=*/work.type);
+    if (subCommand == 0) return false;
     handles.push_back(subCommand);
     if (!SendSettings(subCommand, settings) || !AttachBuffers(subCommand, buffers)) return false;
   }
@@ -130,19 +160,12 @@ bool KolvexCommand::Build() {
 // nothing if the driver already has these values.
 void KolvexCommand::SetParameters(const std::vector<uint64_t>& commandValues,
                                   const std::vector<uint64_t>& subCommandValues) {
-  if (commandValues == sentCommandValues_ && subCommandValues == sentSubCommandValues_) return;
+  const bool isUnchanged =
+      commandValues == sentCommandValues_ && subCommandValues == sentSubCommandValues_;
+  if (isUnchanged) return;
 
-  const std::vector<Handle> handles(commandValues.size(), handle_);
-  const auto [subCommands, ids] = ListParameters(subCommands_);
-  QUIREN_CHECK(commandValues.size() == std::size(kCommandParameters) &&
-               subCommandValues.size() == ids.size());
-  const int commandError = GetLibrary().kolvexCmd_setParams(
-      handles.data(), handles.size(), kCommandParameters, commandValues.data());
-  const bool isCommandSet = LogUnless(commandError == 0, "SetCmdParams");
-  const int subCommandError = GetLibrary().kolvexSubCmd_setParams(
-      subCommands.data(), subCommands.size(), ids.data(), subCommandValues.data());
-  const bool areSubCommandsSet = LogUnless(subCommandError == 0, "SetSubCmdParams");
-
+  const bool isCommandSet = SendCommandValues(*session_, handle_, commandValues);
+  const bool areSubCommandsSet = SendSubCommandValues(*session_, subCommands_, subCommandValues);
   if (!isCommandSet || !areSubCommandsSet) return;  // the next call tries again
   sentCommandValues_ = commandValues;
   sentSubCommandValues_ = subCommandValues;

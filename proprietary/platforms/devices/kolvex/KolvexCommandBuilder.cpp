@@ -48,8 +48,8 @@ class CommandBuilder {
       packs_.push_back(pack == work->couple.mWords.end() ? kNoPack : pack->second);
 
       // Members see the same contents in L1, the memory on the chip, only if they have the same
-      // context number. Members of a pack exchange data in L1, so all of them get the context
-      // number of the pack's first member.
+      // context number. Members of a pack exchange data in L1, so they normally get the context
+      // number of the pack's first member. GetL1Use has an exception.
       const size_t contextMember =
           packs_[i] == kNoPack ? i : std::ranges::find(packs_, packs_[i]) - packs_.begin();
       if (command_.AddMember(*work, GetL1Use(*result, contextMember))) return true;

@@ -1,9 +1,9 @@
 #include "proprietary/platforms/devices/kolvex/KolvexCompiledResult.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "common/Log.h"
-#include "proprietary/platforms/devices/kolvex/KolvexTransitHandler.h"
 #include "proprietary/platforms/devices/kolvex/MicroPSupport.h"
 #include "runtime/BufferAllocation.h"
 #include "runtime/Device.h"
@@ -103,11 +103,11 @@ class SegmentFolder {
   // are listed in `externalInputs`.
   bool ConnectInputs(uint32_t position) {
     CompiledResult& member = analysis_.GetResult(position);
+    auto& dynamicInputs = folded_.dynamicInputs.emplace_back();
     for (const auto& [link, entries] : member.mIOOpndToTensorMap.mInputMap) {
       const auto producer = analysis_.GetLinks().producers.find(link);
       if (producer == analysis_.GetLinks().producers.end()) continue;
       const uint32_t writerPosition = producer->second->mCompiledResultIdx;
-      const uint64_t written = producer->second->mId;
       CompiledResult& writer = analysis_.GetResult(writerPosition);
       const bool isInside = std::ranges::count(segment_.results, writerPosition) != 0;
 
@@ -121,12 +121,12 @@ class SegmentFolder {
 
         // The buffer of a tensor with dynamic dimensions can move in each inference, so its memory
         // is shared anew each time.
-        if (IsTransitDynamic(writer, written, member, entry.mId)) {
-          folded_.transitLinks.push_back({isInside, &writer, written, &GetManager(writer), &member,
-                                          entry.mId, &GetManager(member)});
-        } else if (isInside && !ShareObject(GetManager(writer), writer, written, GetManager(member),
-                                            member, entry.mId)) {
-          LogError("Object {} is not where result #{} reads it", written, position);
+        const TensorRef written{GetManager(writer), writer, producer->second->mId};
+        const TensorRef read{GetManager(member), member, entry.mId};
+        if (IsTransitDynamic(written, read)) {
+          dynamicInputs.push_back({isInside, written, read});
+        } else if (isInside && !ShareMemory(written, read)) {
+          LogError("Object {} is not where result #{} reads it", written.id, position);
           return false;
         }
       }
@@ -161,34 +161,36 @@ KolvexCompiledResult::~KolvexCompiledResult() {
   releaseBuffers(*this, engine);
 }
 
-// Makes the buffer of a tensor's writer as large as its reader needs it. Returns false if that
-// fails. Leaves out writers that have already run, because the tensor would be lost.
-static bool GrowForReader(const KolvexCompiledResult::TransitLink& transit) {
-  dla::BufferRecord& written = transit.writer->mMemoryMap.GetBufferOfObject(transit.writtenId);
-  const uint64_t neededSize =
-      transit.reader->mMemoryMap.GetBufferOfObject(transit.readId).targetSize;
-  if (!transit.isInside || neededSize <= written.targetSize) return true;
-  if (!transit.writerManager->ReallocateBuffer(written.handle, neededSize)) return false;
+// Makes the buffer where a tensor is written as large as its reader needs it. Returns false if that
+// fails. Leaves out writers outside the folded result: they have already run, and a buffer that
+// grows loses its contents.
+static bool EnlargeWrittenBuffer(const KolvexCompiledResult::TransitLink& input) {
+  dla::BufferRecord& written = input.written.GetBuffer();
+  const uint64_t neededSize = input.read.GetBuffer().targetSize;
+  if (!input.isInside || neededSize <= written.targetSize) return true;
+  if (!input.written.manager.ReallocateBuffer(written.handle, neededSize)) return false;
   written.targetSize = neededSize;
   return true;
 }
 
-// Makes each reader of a tensor with dynamic dimensions use the memory of the tensor's writer. This
-// is necessary in each inference, because buffers can grow with the dimensions, and then move.
+// Lets results that read a tensor with dynamic dimensions use the memory of the result that writes
+// it. This is necessary in each inference, because buffers can grow, and then they move.
 bool KolvexCompiledResult::ShareDynamicTensors() {
-  if (!std::ranges::all_of(transitLinks, GrowForReader)) return false;
-  for (const TransitLink& transit : transitLinks) {
-    if (ShareObject(*transit.writerManager, *transit.writer, transit.writtenId,
-                    *transit.readerManager, *transit.reader, transit.readId)) {
-      continue;
+  const auto allInputs = std::views::join(dynamicInputs);  // as one list
+  // Enlarge all buffers that are too small before any is shared, because this moves them.
+  for (const TransitLink& input : allInputs) {
+    if (!EnlargeWrittenBuffer(input)) return false;
+  }
+  for (const TransitLink& input : allInputs) {
+    if (!ShareMemory(input.written, input.read)) {
+      LogError("Object {} can't be handed on", input.written.id);
+      return false;
     }
-    LogError("Object {} can't be handed on", transit.writtenId);
-    return false;
   }
   return true;
 }
 
-void KolvexCompiledResult::UpdateRecords() {
+void KolvexCompiledResult::CopySizesFromMembers() {
   for (dla::MemoryObject& object : mMemoryMap.mObjectMap) {
     const dla::MemoryMap& map = GetMember(object.objId).mMemoryMap;
     const dla::MemoryObject& original = map.GetObject(object.objId);

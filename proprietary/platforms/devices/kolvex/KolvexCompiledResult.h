@@ -5,6 +5,7 @@
 
 #include "proprietary/platforms/devices/kolvex/KolvexCommand.h"
 #include "proprietary/platforms/devices/kolvex/KolvexEngine.h"
+#include "proprietary/platforms/devices/kolvex/KolvexTransitHandler.h"
 #include "proprietary/platforms/devices/kolvex/SegmentAnalysis.h"
 #include "qir/serialization/CompiledResult.h"
 
@@ -24,17 +25,13 @@ struct KolvexCompiledResult : dla::CompiledResult {
     std::unique_ptr<dla::CompiledResult> result;
     Device* device;
   };
-  // A tensor with dynamic dimensions that a member reads. Another result, which Kolvex also runs,
-  // writes it. Its memory can only be shared once the dimensions of an inference are known. See
-  // ShareDynamicTensors.
+  // A tensor with dynamic dimensions that a member of this folded result reads, and that another
+  // compiled result writes. Kolvex runs both, so they can use the same memory for the tensor, but
+  // only once the dimensions of an inference are known. See ShareDynamicTensors.
   struct TransitLink {
-    bool isInside;  // whether the writer is a member, too
-    dla::CompiledResult* writer;
-    uint64_t writtenId;
-    MemoryManager* writerManager;
-    dla::CompiledResult* reader;
-    uint64_t readId;
-    MemoryManager* readerManager;
+    bool isInside;      // whether the compiled result that writes the tensor is a member, too
+    TensorRef written;  // the tensor in the compiled result that writes it
+    TensorRef read;     // the tensor in the member that reads it
   };
   // An input of a member that a result outside this folded result writes.
   struct ExternalInput {
@@ -49,18 +46,19 @@ struct KolvexCompiledResult : dla::CompiledResult {
   // Returns the member that an input or output of the folded result belongs to.
   dla::CompiledResult& GetMember(uint64_t objectId) const { return *memberOfObject.at(objectId); }
 
-  // Makes the reader of each of the `transitLinks` use the memory of its writer. Must be called in
-  // each inference with dynamic shapes, after the members have been adapted to its dimensions.
+  // Makes the members of this folded result read each tensor of `dynamicInputs` from the memory
+  // where another compiled result writes it. Must be called in each inference with dynamic shapes,
+  // after the members have been adapted to its dimensions.
   bool ShareDynamicTensors();
   // Copies sizes and dimensions from the members' memory maps to that of the folded result. Must be
   // called after ShareDynamicTensors, which can change sizes.
-  void UpdateRecords();
+  void CopySizesFromMembers();
 
   KolvexEngine& engine;
   std::vector<Member> members;
   std::map<uint64_t, dla::CompiledResult*> memberOfObject;  // by the id of an input or output
   std::vector<ExternalInput> externalInputs;
-  std::vector<TransitLink> transitLinks;  // in the order of their readers
+  std::vector<std::vector<TransitLink>> dynamicInputs;  // by member
   std::unique_ptr<KolvexCommand> command;
 };
 
@@ -69,10 +67,10 @@ struct KolvexCompiledResult : dla::CompiledResult {
 bool FoldSegment(Runtime& runtime, SegmentAnalysis::Results& results, const ResultSegment& segment,
                  const SegmentAnalysis& analysis, KolvexCompiledResult& folded);
 
-// Returns how much of L1, the memory on the chip, a member uses, and the number of its context.
-// Members with the same context see the same contents in L1. All members with a buffer that the
-// whole network shares have one context in common. Any other member gets a context of its own,
-// unless it has the same `contextIndex` as another one.
+// Returns how much of L1, the memory on the chip, a member of a folded result uses, and the number
+// of its context. Members with the same context see the same contents in L1. All members with a
+// buffer in L1 that the whole network shares have one context in common. Any other member shares
+// its context only with members for which the caller passes the same `contextIndex`.
 KolvexCommand::L1Use GetL1Use(const dla::CompiledResult& member, uint64_t contextIndex);
 
 }  // namespace quiren::platforms::kolvex::V2_0

@@ -80,12 +80,21 @@ bool KolvexDevice::InvalidateOutputs(const KolvexCompiledResult& result, std::st
   return false;
 }
 
+// Returns the parameters of a driver command, in the order that KolvexCommand::SetParameters needs.
+static std::array<uint64_t, 7> GetCommandValues(const QoSInfo& network) {
+  constexpr uint8_t kSingleAnswer = 1;  // QUIREN_PREFER_FAST_SINGLE_ANSWER of the C interface
+  return {network.Priority,       network.AbortTime,
+          network.Deadline,       network.Preference == kSingleAnswer,
+          network.PowerPolicy,    network.DelayedPowerOffTime,
+          network.ApplicationType};
+}
+
 // Returns the parameters for the sub-commands of a member, in the order that
 // KolvexCommand::SetParameters needs.
-static std::array<uint64_t, 6> GetSubCommandValues(const QoSInfo& model,
+static std::array<uint64_t, 6> GetSubCommandValues(const QoSInfo& network,
                                                    const SubCmdQoSInfo& member) {
   constexpr uint8_t kSustainedSpeed = 2;  // QUIREN_PREFER_SUSTAINED_SPEED of the C interface
-  return {model.Preference == kSustainedSpeed,
+  return {network.Preference == kSustainedSpeed,
           member.boostValue,
           member.maxBoostValue,
           member.minBoostValue,
@@ -93,61 +102,65 @@ static std::array<uint64_t, 6> GetSubCommandValues(const QoSInfo& model,
           member.suggestedTime};
 }
 
-// Tells the driver how urgent the next run is, and how fast the accelerators should be.
+// Tells the driver how urgent the next run is, and how fast the accelerators should be. One driver
+// command runs all members of the result, which are parts of the network for one accelerator each.
 void KolvexDevice::SendParameters(KolvexCompiledResult& result, const SubgraphQoSInfo& qos) {
-  const auto& subCommands = result.command->GetSubCommands();
-  // `qos` normally has a record for each member of the result. In the graphs that If and While
-  // layers run, it has a single one, with default values. If that doesn't fit, nothing is sent.
-  if (qos.subCommands.size() != subCommands.size()) return;
+  const auto& subCommandsByMember = result.command->GetSubCommands();
+  const size_t memberCount = subCommandsByMember.size();
+  // `qos` normally has a record for each member. In the graphs that If and While layers run, it has
+  // a single one, which doesn't fit several members.
+  const bool hasRecordForEachMember = qos.subCommands.size() == memberCount;
+  if (!hasRecordForEachMember) return;
 
-  constexpr uint8_t kSingleAnswer = 1;  // QUIREN_PREFER_FAST_SINGLE_ANSWER of the C interface
-  const QoSInfo& model = GetSettings().runtime->GetQoSInfo();
-  commandValues_ = {model.Priority,       model.AbortTime,
-                    model.Deadline,       model.Preference == kSingleAnswer,
-                    model.PowerPolicy,    model.DelayedPowerOffTime,
-                    model.ApplicationType};
+  // Collect the values for the whole command.
+  const QoSInfo& network = GetSettings().runtime->GetQoSInfo();
+  const auto commandValues = GetCommandValues(network);
+  commandValues_.assign(commandValues.begin(), commandValues.end());
 
-  // All sub-commands of a member get the same values.
+  // Collect the values for its sub-commands. All sub-commands of a member get the same values.
   subCommandValues_.clear();
-  for (size_t i = 0; i < subCommands.size(); ++i) {
-    const auto values = GetSubCommandValues(model, qos.subCommands[i]);
-    for (size_t k = 0; k < subCommands[i].size(); ++k) {
-      subCommandValues_.insert(subCommandValues_.end(), values.begin(), values.end());
+  for (size_t i = 0; i < memberCount; ++i) {
+    const auto memberValues = GetSubCommandValues(network, qos.subCommands[i]);
+    for (size_t k = 0; k < subCommandsByMember[i].size(); ++k) {
+      llvm::append_range(subCommandValues_, memberValues);
     }
   }
   result.command->SetParameters(commandValues_, subCommandValues_);
 }
 
-// Runs the command and waits until it has ended. Returns 0 if it has succeeded.
-static int RunCommand(const KolvexCommand& command) {
+// Runs the command and waits until it has ended. If it fails, reports why, and returns false.
+static bool RunCommand(const KolvexCommand& command, const ExecutionOptions& options) {
   const auto timer = StartTimer("Execute", "Execute On Device");
-  return command.Run();
+  const int error = command.Run();
+  if (error == 0) return true;
+  options.Report(error == quiren::kolvex::kTimedOut ? kStatusTimeout : kStatusFailed);
+  return false;
 }
 
 // Runs several parts of a network, which accelerators compute with one driver command. If the
-// caller wants a fence, the command is only started, and FinishFenced does the rest.
+// caller wants a fence, only starts the command. FinishFenced does the rest then. Reports
+// failures to `options`, as StartFenced and RunCommand do.
 bool KolvexDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions& options,
                            SubgraphQoSInfo* qos) {
   KolvexCompiledResult& result = AsFolded(compiled);
   if (!HasWork(result)) return true;
 
-  // The CPU's cache must hold nothing that it could write over the outputs later.
-  if (!SyncInputs(result) || !InvalidateOutputs(result)) {
+  // Invalidate the outputs before the run, too: the CPU's cache could otherwise write old data over
+  // the new outputs.
+  const bool areBuffersReady = SyncInputs(result) && InvalidateOutputs(result);
+  if (!areBuffersReady) {
     options.Report(kStatusFailed);
     return false;
   }
   if (qos) SendParameters(result, *qos);
   if (options.fence) return StartFenced(result, options);
 
-  const int error = RunCommand(*result.command);
+  const bool hasRun = RunCommand(*result.command, options);
   GeneratePerformanceReport(result, std::to_string(util::Profiler::graph_index));
-  if (error != 0) {
-    options.Report(error == quiren::kolvex::kTimedOut ? kStatusTimeout : kStatusFailed);
-  }
   const bool areOutputsVisible = InvalidateOutputs(result);
   if (!areOutputsVisible) options.Report(kStatusFailed);
   if (qos && tuning::kShowQoSInfo.Get()) ReadTimes(result, *qos);
-  return error == 0 && areOutputsVisible;
+  return hasRun && areOutputsVisible;
 }
 
 // Writes into `qos` how long each member of the result, a part of the network for one accelerator,
@@ -174,19 +187,24 @@ void KolvexDevice::ReadTimes(const KolvexCompiledResult& result, SubgraphQoSInfo
 // Starts a run and returns while the accelerators still work. The caller gets a fence, a file
 // descriptor that becomes readable at the end of the run, and a function that waits for the end.
 bool KolvexDevice::StartFenced(KolvexCompiledResult& result, const ExecutionOptions& options) {
-  // Allocate `wait` before the run starts: without it, nobody could wait for the end.
+  // The descriptor is empty until the run has started. `waitForEnd` shares it, and is called later.
   const auto fence = std::make_shared<util::FileDescriptor>();
-  std::function<void(FenceRecord&)> wait = [this, &result, fence](FenceRecord& record) {
+  // Create `waitForEnd` before the run starts: if there were no memory for it afterwards, nobody
+  // could wait for the end.
+  std::function<void(FenceRecord&)> waitForEnd = [this, &result, fence](FenceRecord& record) {
     FinishFenced(result, fence->Get(), record);
   };
+
   *fence = result.command->RunFenced(options.fence->inputFd);
-  if (!*fence) {
+  const bool hasStarted = static_cast<bool>(*fence);
+  if (!hasStarted) {
     options.Report(kStatusFailed);
     return false;
   }
 
+  // The caller gets a duplicate of the descriptor, which it may close before it waits.
   options.fence->outputFd = util::DuplicateDescriptor(fence->Get()).Release();
-  options.fence->wait = std::move(wait);
+  options.fence->wait = std::move(waitForEnd);
   return true;
 }
 
@@ -198,6 +216,8 @@ void KolvexDevice::FinishFenced(KolvexCompiledResult& result, int fence, FenceRe
   record.status = 0;
   if (status == RunStatus::kTimedOut) record.status |= kStatusTimeout;
   if (status == RunStatus::kFailed) record.status |= kStatusFencedRunFailed;
+
+  // Remove old data from the CPU's cache, so that the CPU sees what the accelerators have written.
   if (!InvalidateOutputs(result)) record.status |= kStatusFailed;
 
   // Copy the outputs to the caller's memory. ExecuteFenced has stored which ones there are.
@@ -237,25 +257,29 @@ bool KolvexDevice::FillConstantData(dla::CompiledResult& result, const TransitRe
   return true;
 }
 
-// Adapts the members of a folded result, that is, several compiled results that run as one, to the
-// dimensions that its inputs have in this inference.
+// Tells the result that reads a tensor which dimensions the tensor has in this inference. The
+// result that writes the tensor already knows them.
+static void PassDimensionsToReader(const KolvexCompiledResult::TransitLink& input) {
+  const qir::Dimensions& dims = input.written.result.GetObjectRuntimeDims(input.written.id);
+  input.read.result.SetObjectRuntimeDims(input.read.id, dims);
+}
+
+// Adapts a folded result, that is, several compiled results that run as one, to the dimensions that
+// its inputs have in this inference. The compiled results are its members.
 bool KolvexDevice::FitDynamicShape(dla::CompiledResult& compiled) {
   KolvexCompiledResult& result = AsFolded(compiled);
-
-  // Pass the dimensions of tensors to the members that read them. `transitLinks` are in the order
-  // of these members.
-  auto transit = result.transitLinks.begin();
-  for (const auto& [member, device] : result.members) {
-    for (; transit != result.transitLinks.end() && transit->reader == member.get(); ++transit) {
-      member->SetObjectRuntimeDims(transit->readId,
-                                   transit->writer->GetObjectRuntimeDims(transit->writtenId));
-    }
+  for (size_t i = 0; i < result.members.size(); ++i) {
+    const auto& [member, device] = result.members[i];
+    // Tell the member the dimensions of the inputs that other compiled results write.
+    for (const auto& input : result.dynamicInputs[i]) PassDimensionsToReader(input);
     if (member->HasDynamicShape() && !device->FitDynamicShape(*member)) return false;
   }
 
-  // Buffers may have grown, and then they have moved.
+  // Buffers may have grown, and then they have moved. Make members find each other's tensors again.
   if (!result.ShareDynamicTensors()) return false;
-  result.UpdateRecords();
+  // Copy the new sizes to the folded result, where the runtime looks for them.
+  result.CopySizesFromMembers();
+  // Write the new addresses into the code of the members.
   MapDeviceMemory(result);
   return true;
 }
@@ -290,22 +314,28 @@ static std::string GetReportNumber(const KolvexCommand& command, size_t i, size_
   return number;
 }
 
-// Tells the profiler how long each sub-command of the last run took.
-static void ReportSubCommands(const KolvexCompiledResult& result) {
+// Tells the profiler how long a sub-command took in the last run. In the report, it has the name of
+// its accelerator, `target`, and a `number`.
+static void ReportSubCommand(const KolvexCommand& command, KolvexCommand::Handle subCommand,
+                             std::string_view target, std::string_view number) {
   constexpr double kMicrosecondsPerMillisecond = 1000;
+  const uint64_t driverTime = command.GetRunInfo(subCommand, SubCommandInfo::kDriverTime);
+  const uint64_t acceleratorTime = command.GetRunInfo(subCommand, SubCommandInfo::kIpTime);
+  RecordDriverTimes(
+      fmt::format("{}exe#{}", target, number), fmt::format("{} - subgraph#{}", target, number),
+      driverTime / kMicrosecondsPerMillisecond, acceleratorTime / kMicrosecondsPerMillisecond);
+}
+
+// Tells the profiler how long each sub-command of the last run took. Each member of the result, a
+// part of the network for one accelerator, has one or more of them.
+static void ReportSubCommands(const KolvexCompiledResult& result) {
   const KolvexCommand& command = *result.command;
   for (size_t i = 0; i < command.GetSubCommands().size(); ++i) {
-    const std::string_view target =
-        compiler::TargetId::KindName(result.members[i].result->GetTargetKind());
-    for (size_t k = 0; k < command.GetSubCommands()[i].size(); ++k) {
-      const auto getMilliseconds = [&](SubCommandInfo item) {
-        const auto subCommand = command.GetSubCommands()[i][k];
-        return command.GetRunInfo(subCommand, item) / kMicrosecondsPerMillisecond;
-      };
-      const std::string number = GetReportNumber(command, i, k);
-      RecordDriverTimes(
-          fmt::format("{}exe#{}", target, number), fmt::format("{} - subgraph#{}", target, number),
-          getMilliseconds(SubCommandInfo::kDriverTime), getMilliseconds(SubCommandInfo::kIpTime));
+    const uint8_t kind = result.members[i].result->GetTargetKind();
+    const std::string_view target = compiler::TargetId::KindName(kind);
+    const std::vector<KolvexCommand::Handle>& subCommands = command.GetSubCommands()[i];
+    for (size_t k = 0; k < subCommands.size(); ++k) {
+      ReportSubCommand(command, subCommands[k], target, GetReportNumber(command, i, k));
     }
   }
 }

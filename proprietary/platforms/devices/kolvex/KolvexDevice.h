@@ -13,8 +13,8 @@ namespace quiren::platforms::kolvex::V2_0 {
 class KolvexDevice : public Device {
  public:
   // Creates the device, and registers in `runtime` the objects that fold results for it: a
-  // KolvexEngine, a KolvexTransitHandler and a KolvexRewritePass. Returns nullptr if there is no
-  // driver.
+  // KolvexEngine, a KolvexTransitHandler and a KolvexRewritePass. Returns nullptr if the driver
+  // can't be used.
   static std::unique_ptr<Device> Create(Runtime& runtime);
 
   KolvexDevice(const RuntimeSettings* settings, KolvexEngine& engine) : Device(settings, engine) {}

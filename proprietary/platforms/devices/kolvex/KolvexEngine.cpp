@@ -46,6 +46,12 @@ uint64_t KolvexEngine::AddEntry(Entry entry) {
   return entries_.size() - 1;
 }
 
+void KolvexEngine::ReplaceEntry(uint64_t handle, Entry entry) {
+  std::lock_guard lock(mutex_);
+  // Swap, so that no memory is freed before the lock has been released.
+  std::swap(entries_[handle], entry);
+}
+
 KolvexEngine::Entry KolvexEngine::GetEntry(uint64_t handle) {
   std::lock_guard lock(mutex_);
   QUIREN_CHECK(handle < entries_.size()) << "no buffer " << handle;
@@ -81,7 +87,8 @@ void* KolvexEngine::OpenL1() {
   return l1_.import.get();
 }
 
-// Asks the driver where accelerators find L1, the memory on the chip, and how large it is.
+// Asks the driver where accelerators find L1, the memory on the chip, and how large it is. The log
+// calls L1 "VLM".
 void KolvexEngine::SetUpL1() {
   void* const memory = OpenL1();
   if (!memory) {
@@ -117,20 +124,23 @@ uint64_t KolvexEngine::GetUsedL1(const dla::CompiledResult& owner) {
 }
 
 // Returns a piece of L1, the memory on the chip, for a buffer of the compiled result `owner`, or
-// std::nullopt if there is no room. Buffers of other results may be in the same place.
+// std::nullopt if that isn't possible, for example because there is no room. Only the owner's
+// buffers take up room: those of other results may be in the same place.
 std::optional<KolvexBuffer> KolvexEngine::AllocateL1Piece(uint64_t size, bool isShared,
                                                           const dla::CompiledResult* owner) {
   const L1& l1 = GetL1();
   if (!owner || l1.size == 0 || size > l1.size) return std::nullopt;
-  const uint64_t used = GetUsedL1(*owner);
-  // A buffer as large as L1 may overlap the owner's other buffers, so it always fits.
-  const bool takesWholeL1 = size == l1.size;
-  const uint64_t offset = takesWholeL1 ? 0 : AlignTo(used, kAlignment);
 
-  // A shared piece has to be at the same place for all results, so it must be the first.
-  const bool hasRoom = size <= l1.size - std::min(offset, l1.size);
-  if (!hasRoom || (isShared && offset != 0)) return std::nullopt;
-  return KolvexBuffer{{}, l1.deviceAddress + offset, size};
+  // Put the buffer behind those that the owner already has in L1. But a buffer as large as L1
+  // starts at 0 and may overlap them: the compiler has chosen where in L1 each of its tensors lies.
+  const bool takesWholeL1 = size == l1.size;
+  const uint64_t offset = takesWholeL1 ? 0 : AlignTo(GetUsedL1(*owner), kAlignment);
+  const bool hasRoom = offset + size <= l1.size;
+  if (!hasRoom) return std::nullopt;
+
+  // A shared buffer must be in the same place for all results: at the start of L1.
+  if (isShared && offset != 0) return std::nullopt;
+  return KolvexBuffer{.deviceAddress = l1.deviceAddress + offset, .size = size};
 }
 
 uint64_t KolvexEngine::Allocate(const dla::BufferRecord& buffer, const dla::CompiledResult* owner) {
@@ -203,16 +213,18 @@ static void PlaceInPool(KolvexBuffer& buffer, const KolvexBuffer& pool, uint64_t
 // gives each of them a piece of the pool.
 bool KolvexEngine::FinalizeAllocation() {
   std::lock_guard lock(mutex_);
-  uint64_t total = 0;
-  std::vector<uint64_t> offsets;  // of each buffer in the pool
-  for (const uint64_t handle : pendingStatic_) {
-    offsets.push_back(AlignTo(total, kAlignment));
-    total = offsets.back() + std::max<uint64_t>(entries_[handle].own.size, 1);
-  }
   const std::vector<uint64_t> handles = std::exchange(pendingStatic_, {});
   if (handles.empty()) return true;
 
-  const auto pool = AllocateData(AlignTo(total, kPage), kPage, dla::BufferType::kStatic);
+  // Choose the place of each buffer in the pool, one behind the other.
+  std::vector<uint64_t> offsets;
+  uint64_t poolSize = 0;
+  for (const uint64_t handle : handles) {
+    offsets.push_back(AlignTo(poolSize, kAlignment));
+    poolSize = offsets.back() + std::max<uint64_t>(entries_[handle].own.size, 1);
+  }
+
+  const auto pool = AllocateData(AlignTo(poolSize, kPage), kPage, dla::BufferType::kStatic);
   if (!pool) return false;
   for (size_t i = 0; i < handles.size(); ++i) {
     PlaceInPool(entries_[handles[i]].own, *pool, offsets[i]);
@@ -236,49 +248,62 @@ bool KolvexEngine::FlushStaticPools() {
 std::optional<KolvexBuffer> KolvexEngine::Import(const IoBufferDescriptor& descriptor,
                                                  dla::BufferType type) {
   // The driver maps a file from its start, so map everything up to the end of the range.
-  const DriverMemory mapping =
+  const DriverMemory file =
       session_->Import(descriptor.fd, uint64_t{descriptor.offset} + descriptor.length);
-  if (!mapping) {
+  if (!file) {
     LogError("Kolvex imports ION buffer fd = {} failed", descriptor.fd);
     return std::nullopt;
   }
 
   // Accelerators can only work at addresses with a certain alignment.
-  const uint64_t address =
-      session_->GetInfo(mapping.get(), MemoryInfo::kDeviceAddress) + descriptor.offset;
+  const uint64_t deviceAddress =
+      session_->GetInfo(file.get(), MemoryInfo::kDeviceAddress) + descriptor.offset;
   const uint32_t alignment =
       type == dla::BufferType::kInput ? kImportedInputAlignment : kImportedAlignment;
-  if (address % alignment != 0) return std::nullopt;
-  return KolvexBuffer{DriverMemory(mapping, mapping.get() + descriptor.offset), address,
-                      descriptor.length, mapping.get(), /*isImported=*/true};
+  if (deviceAddress % alignment != 0) return std::nullopt;
+
+  // This pointer leads to the range, and keeps the whole file mapped.
+  DriverMemory range(file, file.get() + descriptor.offset);
+  return KolvexBuffer{.host = std::move(range),
+                      .deviceAddress = deviceAddress,
+                      .size = descriptor.length,
+                      .flushAddress = file.get(),
+                      .isImported = true};
 }
 
-// Makes a buffer use memory that somebody else has allocated, such as the caller or another
-// accelerator. If `descriptor` describes none, the buffer no longer uses memory of the caller.
-// Returns whether the CPU can reach the buffer now.
+// Returns a buffer in the memory of another accelerator, which `transit` describes. The CPU finds
+// this memory at `address`.
+static KolvexBuffer BorrowMemory(const KolvexTransit& transit, void* address) {
+  auto* const host = static_cast<uint8_t*>(address);
+  return {.host = Borrow(host),
+          .deviceAddress = transit.deviceAddress,
+          .size = transit.size,
+          .flushAddress = host};
+}
+
+// Lets a buffer use the memory that `descriptor` describes: a file of the caller, or memory of
+// another accelerator. Without a descriptor, or if accelerators can't work in the file, the buffer
+// uses its own memory. Returns whether the CPU can reach the buffer now.
 bool KolvexEngine::HintFrontendBuffer(uint64_t handle, void* address,
                                       const IoBufferDescriptor* descriptor, uint64_t size) {
   Entry entry = GetEntry(handle);
-  if (entry.foreignManager) {
+  if (entry.foreignManager) {  // the buffer belongs to another memory manager, which does the work
     return entry.foreignManager->HintFrontendBuffer(entry.foreignHandle, address, descriptor, size);
   }
 
   entry.callerMemory.reset();
-  if (descriptor) {
-    if (const auto transit = KolvexTransit::Read(*descriptor)) {
-      // Memory of another device replaces the buffer's own, which isn't needed any more.
-      const auto host = static_cast<uint8_t*>(address);
-      entry.own = {Borrow(host), transit->deviceAddress, transit->size, host};
-    } else if (descriptor->IsFile()) {
-      // The caller can take its memory back later. Then the buffer uses its own memory again.
-      entry.callerMemory = Import(*descriptor, entry.type);
-    }
+  const auto transit = descriptor ? KolvexTransit::Read(*descriptor) : std::nullopt;
+  if (transit) {
+    // The memory of the other accelerator replaces the buffer's own memory.
+    entry.own = BorrowMemory(*transit, address);
+  } else if (descriptor && descriptor->IsFile()) {
+    // The file is used in place of the buffer's own memory, which is kept for when the caller takes
+    // the file back.
+    entry.callerMemory = Import(*descriptor, entry.type);
   }
-
-  const bool hasHostMemory = entry.GetCurrent().host != nullptr;
-  std::lock_guard lock(mutex_);
-  std::swap(entries_[handle], entry);
-  return hasHostMemory;
+  const bool canCpuReachBuffer = entry.GetCurrent().host != nullptr;
+  ReplaceEntry(handle, std::move(entry));
+  return canCpuReachBuffer;
 }
 
 uint8_t* KolvexEngine::GetHostPtr(uint64_t handle) {
@@ -311,27 +336,29 @@ bool KolvexEngine::InvalidateBuffer(uint64_t handle) {
   return false;
 }
 
+// Returns whether a buffer can get larger memory, and logs an error if not. Command buffers and
+// buffers on the chip can't.
+static bool CheckCanGrow(const KolvexBuffer& buffer) {
+  const bool canGrow = buffer.flushAddress != nullptr;  // the others are never flushed
+  if (!canGrow) LogMisuse("GetAlign");  // the text names another function, but must not change
+  return canGrow;
+}
+
 // Makes a buffer at least `size` bytes large, which a tensor with dynamic dimensions can need. A
 // buffer that is too small gets new memory, and loses its contents. Returns false if it can't grow.
 bool KolvexEngine::ReallocateBuffer(uint64_t handle, uint64_t size) {
   Entry entry = GetEntry(handle);
-  if (entry.foreignManager) {
+  if (entry.foreignManager) {  // the buffer belongs to another memory manager
     return entry.foreignManager->ReallocateBuffer(entry.foreignHandle, size);
   }
   if (size <= entry.GetCurrent().size) return true;
-  if (entry.callerMemory) return false;
-  // Code and memory on the chip can't grow. They are never flushed, so they lack this address.
-  const bool canGrow = entry.own.flushAddress != nullptr;
-  if (!canGrow) {
-    LogMisuse("GetAlign");  // the log's name for this step
-    return false;
-  }
+  if (entry.callerMemory) return false;  // the caller's memory can't be replaced
+  if (!CheckCanGrow(entry.own)) return false;
 
-  std::optional<KolvexBuffer> buffer = AllocateData(AlignTo(size, kPage), kAlignment, entry.type);
-  if (!buffer) return false;
-  entry.own = std::move(*buffer);
-  std::lock_guard lock(mutex_);
-  std::swap(entries_[handle], entry);
+  std::optional<KolvexBuffer> larger = AllocateData(AlignTo(size, kPage), kAlignment, entry.type);
+  if (!larger) return false;
+  entry.own = std::move(*larger);
+  ReplaceEntry(handle, std::move(entry));
   return true;
 }
 

@@ -22,15 +22,15 @@ struct KolvexBuffer {
   bool isImported = false;  // whether this is memory of the caller
 };
 
-// The session with Kolvex's kernel driver, and the buffers of all accelerators that get their
-// commands through it. A buffer can lie in ordinary memory, on the chip (L1), or in a caller's
-// file.
+// The session with Kolvex's kernel driver, and the buffers of accelerators that get their commands
+// through it, except the VPU, which has a memory manager of its own. A buffer can lie in ordinary
+// memory, on the chip (L1), or in a caller's file.
 //
 // All functions may be called from several threads at once: the caller's thread prepares one result
 // while a worker runs another.
 class KolvexEngine : public IonMemoryManager {
  public:
-  // Returns nullptr and logs the reason if there is no driver.
+  // Returns nullptr and logs the reason if the driver can't be used.
   static std::unique_ptr<KolvexEngine> Create(const RuntimeSettings* settings);
 
   const std::shared_ptr<KolvexSession>& GetSession() const { return session_; }
@@ -81,21 +81,26 @@ class KolvexEngine : public IonMemoryManager {
 
   Entry GetEntry(uint64_t handle);
   uint64_t AddEntry(Entry entry);
+  // Replaces the entry of a buffer, and frees memory that only the old entry has used.
+  void ReplaceEntry(uint64_t handle, Entry entry);
   std::optional<KolvexBuffer> AllocateData(uint64_t size, uint32_t alignment, dla::BufferType type);
   std::optional<KolvexBuffer> Import(const IoBufferDescriptor& descriptor, dla::BufferType type);
   // Returns a piece of L1, the memory on the chip, for a buffer of the compiled result `owner`.
-  // Returns std::nullopt if there is no room, or if `owner` is nullptr. Buffers of different
-  // results may overlap, because results usually see different contents in L1. A buffer with
-  // `isShared` has the same contents for all results.
+  // Returns std::nullopt if that isn't possible, for example because there is no room. Buffers of
+  // different results may overlap, because results usually see different contents in L1. A buffer
+  // with `isShared` has the same contents for all results.
   std::optional<KolvexBuffer> AllocateL1Piece(uint64_t size, bool isShared,
                                               const dla::CompiledResult* owner);
-  // Returns how many bytes of L1 lie before the end of the last buffer that `owner` has there.
+  // Returns how many bytes of L1 lie before the end of the last buffer that `owner` has there, not
+  // counting a buffer that takes the whole of L1.
   uint64_t GetUsedL1(const dla::CompiledResult& owner);
-  // Returns where L1 is. The first call asks the driver.
+  // Returns where L1 is. The first call asks the driver, by SetUpL1.
   const L1& GetL1();
-  // Do the work of the first call.
+  // Asks the driver where L1 is and how large it is, and stores that in `l1_`.
   void SetUpL1();
+  // Returns the address by which the driver knows L1, or nullptr if there is no L1.
   void* OpenL1();
+  // Allocates a command buffer. Returns its handle, or dla::kNoHandle if there is no memory.
   uint64_t AllocateCode(uint64_t size);
   // Allocates a buffer for a tensor, in L1 if `affinity` asks for that and there is room.
   std::optional<KolvexBuffer> AllocateForTensor(uint64_t size, dla::BufferType type,

@@ -39,10 +39,10 @@ std::unique_ptr<LoadedSections> KolvexEngineDevice::DeserializeTargetData(
 }
 
 // Returns how many bytes a tensor needs in this inference. Accelerators work in blocks of 16
-// columns and 16 channels, and need `extraRows` rows behind each image. Returns std::nullopt if the
-// tensor is too large for 32-bit addresses, or if its dimensions aren't known or don't fit.
+// columns and 16 channels, and need `paddingRows` rows behind each image. Returns std::nullopt if
+// the tensor is too large for 32-bit addresses, or if its dimensions aren't known or don't fit.
 static std::optional<uint64_t> GetMemorySize(const dla::MemoryObject& object, qir::DataType type,
-                                             uint32_t extraRows) {
+                                             uint32_t paddingRows) {
   constexpr uint64_t kBlock = 16;
   const qir::Dimensions& current = object.objRuntimeDimensions;
   if (current.empty() || current.IsDynamic()) return std::nullopt;
@@ -53,7 +53,7 @@ static std::optional<uint64_t> GetMemorySize(const dla::MemoryObject& object, qi
   const uint64_t batch = (*dims)[0], rows = (*dims)[1];
   const uint64_t columns = AlignTo((*dims)[2], kBlock), channels = AlignTo((*dims)[3], kBlock);
   uint64_t size = qir::GetDataTypeSize(type);
-  for (const uint64_t extent : {batch, rows + extraRows, columns, channels}) {
+  for (const uint64_t extent : {batch, rows + paddingRows, columns, channels}) {
     size = llvm::SaturatingMultiply(size, extent);
   }
   return std::in_range<uint32_t>(size) ? std::optional(size) : std::nullopt;
@@ -61,7 +61,7 @@ static std::optional<uint64_t> GetMemorySize(const dla::MemoryObject& object, qi
 
 // Adapts a result to the dimensions that its inputs have in this inference: computes those of all
 // tensors, and enlarges buffers that are too small for them. Returns false if that fails.
-bool KolvexEngineDevice::FitObjects(dla::CompiledResult& result, uint32_t extraRows) {
+bool KolvexEngineDevice::ResizeTensors(dla::CompiledResult& result, uint32_t paddingRows) {
   if (!result.mTargetData || !result.mTargetData->mGraph) {
     LogError("Missing required section for dynamic shape model.");
     return false;
@@ -69,7 +69,7 @@ bool KolvexEngineDevice::FitObjects(dla::CompiledResult& result, uint32_t extraR
   if (!result.FitIOShapes()) return false;
   return EnlargeDynamicBuffers(result, GetEngine(), [&](const dla::MemoryObject& object) {
     const qir::Tensor* tensor = result.mTargetData->mGraph->FindTensor(object.objId);
-    return GetMemorySize(object, tensor ? tensor->shape.type : object.objDataType, extraRows);
+    return GetMemorySize(object, tensor ? tensor->shape.type : object.objDataType, paddingRows);
   });
 }
 

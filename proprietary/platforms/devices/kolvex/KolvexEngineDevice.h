@@ -16,13 +16,16 @@ namespace quiren::platforms {
 // What the compiler has stored with a compiled result for an accelerator that Kolvex runs. The
 // accelerator's device reads it.
 struct CoupledSections : LoadedSections {
-  // With which other results this one runs at the same time, and how it uses hardware semaphores.
+  // Tells which other compiled results run at the same time as this compiled result, and how it
+  // uses hardware semaphores.
   std::optional<zuna::DirectCoupleInfo> mDirectCouple;
 };
 
-// The base of devices for accelerators that get their commands from Kolvex's kernel driver. Such a
-// device loads results, and describes their sub-commands. It doesn't run them: results that follow
-// each other are folded into one, which KolvexDevice or MicroPDevice runs.
+// The base of devices for accelerators that get their commands from Kolvex's kernel driver, except
+// the VPU, whose devices derive from VPUDeviceBase. Such a device loads compiled results, the
+// compiled parts of a network, and describes their sub-commands. It doesn't run the compiled
+// results: those that follow each other are folded into one, which KolvexDevice or MicroPDevice
+// runs.
 class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
  public:
   using KolvexEngine = kolvex::V2_0::KolvexEngine;
@@ -37,7 +40,8 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
   KolvexEngine& GetEngine() const { return static_cast<KolvexEngine&>(GetMemoryManager()); }
 
   std::optional<std::string> CheckCompatibility(const dla::CompiledResult&) override { return {}; }
-  // Logs an error and returns false: results only run once they are folded.
+  // Logs an error and returns false, since this device can't run a compiled result. KolvexDevice or
+  // MicroPDevice runs it, as a part of a folded result.
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
   bool FinishLoading() override { return GetEngine().FlushStaticPools(); }
@@ -55,8 +59,8 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
 
   // Computes the dimensions of all tensors from those that the inputs have in this inference, and
   // enlarges buffers that are too small for them. Accelerators work in blocks of 16 columns and 16
-  // channels, so both are rounded up, and each image has `extraRows` rows of padding at its end.
-  bool FitObjects(dla::CompiledResult& result, uint32_t extraRows);
+  // channels, so both are rounded up, and each image has `paddingRows` more rows at its end.
+  bool ResizeTensors(dla::CompiledResult& result, uint32_t paddingRows);
 
   // Returns a sub-command for each code object of the result, or std::nullopt if the driver has no
   // memory. A sub-command has two buffers: a record of Metadata.h that describes the code to the

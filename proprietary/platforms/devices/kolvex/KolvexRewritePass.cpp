@@ -5,8 +5,8 @@
 namespace quiren::platforms::kolvex {
 namespace {
 
-// Returns, for each compiled result of a graph, the position of the one that replaces it. There is
-// one for each segment.
+// Returns, for each old position of a compiled result, the position of the new result that replaces
+// it. For example, {0, 1, 1, 2} means that a single new result replaces the old results 1 and 2.
 std::vector<uint32_t> GetNewPositions(const std::vector<ResultSegment>& segments, size_t results) {
   std::vector<uint32_t> newPositions(results);
   for (size_t i = 0; i < segments.size(); ++i) {
@@ -15,19 +15,30 @@ std::vector<uint32_t> GetNewPositions(const std::vector<ResultSegment>& segments
   return newPositions;
 }
 
-// Each input and output of a graph has entries that tell which compiled result reads or writes it,
-// by the position of this result in the graph. Replaces these positions by those in `rewritten`.
-// Returns false and logs an error if a result there lacks the input or output.
-bool UpdatePositions(dla::IOMapData& operands, const std::vector<uint32_t>& newPositions,
-                     const SegmentAnalysis::Results& rewritten) {
-  for (auto& entries : operands.mData) {
-    for (dla::IOEntry& entry : entries) {
-      uint32_t& position = entry.mCompiledResultIdx;
-      if (position >= newPositions.size()) continue;  // it belongs to no result
-      position = newPositions[position];
-      if (rewritten[position]->mMemoryMap.FindObject(entry.mId)) continue;
-      LogError("Object {} is neither input nor output of its result", entry.mId);
-      return false;
+// An entry tells which compiled result reads an input of the graph, or writes an output. Replaces
+// the result's old position by the new one. Returns false and logs an error if the new result
+// doesn't have the tensor.
+bool UpdatePosition(dla::IOEntry& entry, const std::vector<uint32_t>& newPositions,
+                    const SegmentAnalysis::Results& newResults) {
+  uint32_t& position = entry.mCompiledResultIdx;
+  const bool hasResult = position < newPositions.size();
+  if (!hasResult) return true;  // an input that no layer reads
+
+  position = newPositions[position];
+  const bool hasTensor = newResults[position]->mMemoryMap.FindObject(entry.mId) != nullptr;
+  if (!hasTensor) LogError("Object {} is neither input nor output of its result", entry.mId);
+  return hasTensor;
+}
+
+// Updates the positions of compiled results in all inputs and outputs of a graph, `operands`.
+// Returns false and logs an error if that fails.
+bool UpdatePositions(dla::IOMap& operands, const std::vector<uint32_t>& newPositions,
+                     const SegmentAnalysis::Results& newResults) {
+  for (dla::IOMapData* tensors : {&operands.mInputMap, &operands.mOutputMap}) {
+    for (auto& entries : tensors->mData) {
+      for (dla::IOEntry& entry : entries) {
+        if (!UpdatePosition(entry, newPositions, newResults)) return false;
+      }
     }
   }
   return true;
@@ -35,28 +46,34 @@ bool UpdatePositions(dla::IOMapData& operands, const std::vector<uint32_t>& newP
 
 }  // namespace
 
-// Wherever Kolvex can run compiled results of `graph` with one command, replaces them by a single
-// one. Results that other devices run stay as they are.
+// Folds compiled results of `graph` that Kolvex can run with one command into a single result.
+// Results that other devices run stay as they are.
 bool KolvexRewritePass::Run(dla::CompiledGraph& graph) {
-  SegmentAnalysis::Results& results = graph.mCompiledResults;
-  const SegmentAnalysis analysis(results);
-  const auto newPositions = GetNewPositions(analysis.GetSegments(), results.size());
-
-  SegmentAnalysis::Results rewritten;
+  // A segment consists of the old results that one new result replaces.
+  SegmentAnalysis::Results& oldResults = graph.mCompiledResults;
+  const SegmentAnalysis analysis(oldResults);
+  SegmentAnalysis::Results newResults;
   for (const ResultSegment& segment : analysis.GetSegments()) {
-    rewritten.push_back(segment.isFolded ? fold_(runtime_, results, segment, analysis)
-                                         : std::move(results[segment.results.front()]));
-    if (rewritten.back()) continue;
-    LogError("Fail to rewrite DLA");
-    return false;
+    // Move the segment's results out of `oldResults`. No other segment contains them.
+    std::unique_ptr<dla::CompiledResult> result;
+    if (segment.isFolded) {
+      result = fold_(runtime_, oldResults, segment, analysis);
+    } else {
+      result = std::move(oldResults[segment.results.front()]);  // the segment's only result
+    }
+    if (!result) {
+      LogError("Fail to rewrite DLA");
+      return false;
+    }
+    newResults.push_back(std::move(result));
   }
 
-  // `analysis` needed the old positions until here.
-  for (size_t i = 0; i < rewritten.size(); ++i) dla::SetIOMapResultIndex(*rewritten[i], i);
-  auto& [inputs, outputs] = graph.mIOMap;
-  if (!UpdatePositions(inputs, newPositions, rewritten)) return false;
-  if (!UpdatePositions(outputs, newPositions, rewritten)) return false;
-  results = std::move(rewritten);
+  // Inputs and outputs refer to results by position. Folding is over, so nothing needs the old
+  // positions any more. Replace them, in each result and in the graph.
+  for (size_t i = 0; i < newResults.size(); ++i) dla::SetIOMapResultIndex(*newResults[i], i);
+  const auto newPositions = GetNewPositions(analysis.GetSegments(), oldResults.size());
+  if (!UpdatePositions(graph.mIOMap, newPositions, newResults)) return false;
+  graph.mCompiledResults = std::move(newResults);
   return true;
 }
 

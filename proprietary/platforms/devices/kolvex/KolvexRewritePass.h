@@ -9,8 +9,8 @@ class Runtime;
 
 namespace quiren::platforms::kolvex {
 
-// A pass that runs when a network is loaded. Compiled results that follow each other, and that
-// Kolvex can run with one driver command, are replaced by a single one, the folded result.
+// A pass that runs when a network is loaded. Compiled results that Kolvex can run with one driver
+// command are replaced by a single one, the folded result. This is also done if there is only one.
 class KolvexRewritePass : public GraphPass {
  public:
   // A function that moves the results of `segment` out of `results`, and returns the folded result

@@ -6,18 +6,24 @@
 
 namespace quiren::kolvex {
 
-// Opens the library of Kolvex's kernel driver, and looks up the functions that EntryPoints.def
-// lists. Quiren needs those that are CALLED there.
+// Opens the library of Kolvex's kernel driver, and looks up its functions. Each function that
+// Quiren calls has a member of the same name, which gets the function's address.
 KolvexLibrary::KolvexLibrary() {
-  // DynamicLibrary keeps the functions in memory when `library` is gone.
+  // The functions can still be called when `library` is destroyed.
   const util::DynamicLibrary library("libvelnorakolvex_v2.vyk.so");
   if (!library) {
     isComplete = false;
     return;
   }
-#define CALLED(result, name, ...)                                            \
-  name = reinterpret_cast<decltype(name)>(library.GetRequiredSymbol(#name)); \
-  isComplete &= name != nullptr;
+  const auto lookUp = [&]<class Function>(Function& function, const char* name) {
+    function = reinterpret_cast<Function>(library.GetRequiredSymbol(name));
+    isComplete &= function != nullptr;
+  };
+
+  // EntryPoints.def lists the functions. The line of a CALLED function becomes, for example:
+  //   lookUp(kolvexCmd_run, "kolvexCmd_run");
+  // Looking up an UNUSED one only logs an error if the library doesn't have it.
+#define CALLED(result, name, ...) lookUp(name, #name);
 #define UNUSED(name) library.GetRequiredSymbol(#name);
 #include "quiren/proprietary/kolvex/EntryPoints.def"
 }

@@ -32,7 +32,7 @@ inline DriverMemory Borrow(uint8_t* memory) { return DriverMemory(DriverMemory()
 // An open session with the kernel driver. It stays open until all of its memory is freed.
 class KolvexSession : public std::enable_shared_from_this<KolvexSession> {
  public:
-  // Returns nullptr and logs the reason if there is no driver.
+  // Returns nullptr and logs the reason if the driver can't be used.
   static std::shared_ptr<KolvexSession> Open();
   ~KolvexSession();
   KolvexSession(const KolvexSession&) = delete;
@@ -42,7 +42,7 @@ class KolvexSession : public std::enable_shared_from_this<KolvexSession> {
   quiren::kolvex::Handle GetHandle() const { return handle_; }
 
   // AllocateData, AllocateCommandBuffer, Import, MakeZeroed and MakeRecord return nullptr, and log
-  // an error, if the driver has no memory.
+  // an error, if they fail, for example because the driver has no memory.
   //
   // Allocates memory for tensors. `isCacheable` lets the CPU's cache hold parts of it.
   DriverMemory AllocateData(uint64_t size, uint32_t alignment, bool isCacheable);
@@ -64,8 +64,8 @@ class KolvexSession : public std::enable_shared_from_this<KolvexSession> {
     return memory;
   }
 
-  // Returns a pointer that stands for L1, the memory on the chip. The CPU can't read or write L1,
-  // only pass the pointer to GetInfo. L1 isn't freed.
+  // Returns a pointer that stands for L1, the memory on the chip, or nullptr if the driver can't
+  // provide it. The CPU can't read or write L1, only pass the pointer to GetInfo. L1 isn't freed.
   void* AllocateL1();
   uint64_t GetInfo(void* memory, quiren::kolvex::MemoryInfo item) const {
     return library_.kolvexSession_memGetInfoFromHostPtr(handle_, memory, item);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "qir/serialization/CompiledResult.h"
 #include "runtime/Transit.h"
 
 namespace quiren::platforms::kolvex {
@@ -12,19 +13,24 @@ class KolvexTransitHandler : public TransitHandler {
                                             Runtime& runtime) override;
 };
 
-// Returns the address by which an accelerator finds the memory object `id` of `result`, or 0 if the
-// object's buffer has no memory yet.
-uint64_t GetObjectAddress(MemoryManager& manager, const dla::CompiledResult& result, uint64_t id);
+// Refers to a tensor in the memory of a compiled result. If one of them writes a tensor and another
+// one reads it, each of them has a memory object of its own for it.
+struct TensorRef {
+  dla::MemoryObject& GetObject() const { return result.mMemoryMap.GetObject(id); }
+  dla::BufferRecord& GetBuffer() const { return result.mMemoryMap.GetBufferOfObject(id); }
 
-// Makes `reader` use the memory where `writer` writes a tensor, unless it already does. The tensor
-// is the memory object `writtenId` of `writer`, and `readId` of `reader`. Returns false if the two
+  MemoryManager& manager;  // of the result's buffers
+  dla::CompiledResult& result;
+  uint64_t id;  // of the memory object
+};
+
+// Makes the compiled result that reads a tensor use the memory where another one writes it, unless
+// it already does. `written` and `read` are the tensor in these two results. Returns false if they
 // can't use the same memory.
-bool ShareObject(MemoryManager& writerManager, dla::CompiledResult& writer, uint64_t writtenId,
-                 MemoryManager& readerManager, dla::CompiledResult& reader, uint64_t readId);
+bool ShareMemory(const TensorRef& written, const TensorRef& read);
 
-// Returns whether a tensor that passes from one result to another has dynamic dimensions, that is,
-// ones that are known only in an inference.
-bool IsTransitDynamic(const dla::CompiledResult& writer, uint64_t writtenId,
-                      const dla::CompiledResult& reader, uint64_t readId);
+// Returns whether a tensor that one compiled result writes and another one reads has dynamic
+// dimensions, that is, ones that are known only in an inference.
+bool IsTransitDynamic(const TensorRef& written, const TensorRef& read);
 
 }  // namespace quiren::platforms::kolvex

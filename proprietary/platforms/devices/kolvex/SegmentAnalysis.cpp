@@ -36,26 +36,61 @@ static std::vector<size_t> CountInputs(const std::vector<std::set<uint32_t>>& re
   return inputs;
 }
 
+namespace {
+
+// The compiled results that can come next, because all results that they read from are done.
+class ReadyResults {
+ public:
+  // `readers` has, for each result, the positions of those that read from it.
+  ReadyResults(const std::vector<dla::CompiledResult*>& results,
+               const std::vector<std::set<uint32_t>>& readers)
+      : results_(results), readers_(readers), missingInputs_(CountInputs(readers)) {
+    for (uint32_t i = 0; i < results.size(); ++i) AddIfReady(i);
+  }
+
+  // Removes a result that is done, and adds those that have only waited for it.
+  void Finish(uint32_t position) {
+    forKolvex.erase(position);
+    forOthers.erase(position);
+    for (const uint32_t reader : readers_[position]) {
+      --missingInputs_[reader];
+      AddIfReady(reader);
+    }
+  }
+
+  // The positions of the results, by whether Kolvex or another device runs them.
+  std::set<uint32_t> forKolvex, forOthers;
+
+ private:
+  void AddIfReady(uint32_t position) {
+    if (missingInputs_[position] != 0) return;
+    (IsMicroPSupported(*results_[position]) ? forKolvex : forOthers).insert(position);
+  }
+
+  const std::vector<dla::CompiledResult*>& results_;
+  const std::vector<std::set<uint32_t>>& readers_;
+  // For each result, from how many results it reads that aren't done.
+  std::vector<size_t> missingInputs_;
+};
+
+}  // namespace
+
 // Divides the compiled results of a graph into segments, in an order in which they can run. Kolvex
 // runs the results of a folded segment with one command.
 void SegmentAnalysis::FindSegments() {
-  std::vector<size_t> missingInputs = CountInputs(readers_);  // that aren't in a segment yet
-  std::set<uint32_t> ready[2];  // the results that could come next, by whether Kolvex can run them
-  const auto addIfReady = [&](uint32_t position) {
-    if (missingInputs[position] != 0) return;
-    ready[IsMicroPSupported(*results_[position])].insert(position);
-  };
-  for (uint32_t i = 0; i < results_.size(); ++i) addIfReady(i);
-
-  // Take as many results of one kind as possible before those of the other. So commands are few.
-  bool isFolded = false;
-  while (!ready[false].empty() || !ready[true].empty()) {
-    if (ready[isFolded].empty()) isFolded = !isFolded;
-    const uint32_t next = ready[isFolded].extract(ready[isFolded].begin()).value();
-    AddToSegments(next, isFolded);
-    for (const uint32_t reader : readers_[next]) {
-      --missingInputs[reader];
-      addIfReady(reader);
+  ReadyResults ready(results_, readers_);
+  while (!ready.forOthers.empty() || !ready.forKolvex.empty()) {
+    // Take as many results of one kind as possible before those of the other, so that Kolvex needs
+    // few commands.
+    while (!ready.forOthers.empty()) {
+      const uint32_t position = *ready.forOthers.begin();
+      AddToSegments(position, /*isFolded=*/false);
+      ready.Finish(position);
+    }
+    while (!ready.forKolvex.empty()) {
+      const uint32_t position = *ready.forKolvex.begin();
+      AddToSegments(position, /*isFolded=*/true);
+      ready.Finish(position);
     }
   }
 }
@@ -66,16 +101,20 @@ static bool IsOfMember(const dla::IOEntry* entry, Members members) {
   return std::ranges::find(members, entry->mCompiledResultIdx) != members.end();
 }
 
-// Returns whether a member writes the tensor that `link` stands for.
-static bool IsWrittenInside(const dla::TransitMap& links, uint64_t link, Members members) {
-  const auto writer = links.producers.find(link);
-  return writer != links.producers.end() && IsOfMember(writer->second, members);
+// Returns whether a member writes this tensor for other results.
+static bool IsWrittenByMember(const SegmentAnalysis& analysis, uint64_t tensorKey,
+                              Members members) {
+  const auto& writers = analysis.GetLinks().producers;
+  const auto writer = writers.find(tensorKey);
+  return writer != writers.end() && IsOfMember(writer->second, members);
 }
 
-// Returns whether the tensor that `link` stands for has readers, and all of them are members.
-static bool IsReadOnlyInside(const dla::TransitMap& links, uint64_t link, Members members) {
-  const auto readers = links.consumers.find(link);
-  return readers != links.consumers.end() && !readers->second.empty() &&
+// Returns whether other results read this tensor, and all of them are members.
+static bool IsReadByMembersAlone(const SegmentAnalysis& analysis, uint64_t tensorKey,
+                                 Members members) {
+  const auto& readersByTensor = analysis.GetLinks().consumers;
+  const auto readers = readersByTensor.find(tensorKey);
+  return readers != readersByTensor.end() && !readers->second.empty() &&
          std::ranges::all_of(readers->second, [members](const dla::IOEntry* reader) {
            return IsOfMember(reader, members);
          });
@@ -84,17 +123,17 @@ static bool IsReadOnlyInside(const dla::TransitMap& links, uint64_t link, Member
 // Returns the inputs and outputs of several compiled results, `members`, as if they were one
 // result. Tensors that only pass from one member to another are left out.
 dla::IOOpndToTensorMap MergeOperands(const SegmentAnalysis& analysis, Members members) {
-  const dla::TransitMap& links = analysis.GetLinks();
   dla::IOOpndToTensorMap merged;
   for (const uint32_t member : members) {
+    // The key of a tensor is the same in all results that write or read it.
     const auto& [inputs, outputs] = analysis.GetResult(member).mIOOpndToTensorMap;
-    for (const auto& [link, entries] : inputs) {
-      if (dla::IsTransitLink(link) && IsWrittenInside(links, link, members)) continue;
-      llvm::append_range(merged.mInputMap[link], entries);
+    for (const auto& [tensorKey, entries] : inputs) {
+      const bool isInternal = IsWrittenByMember(analysis, tensorKey, members);
+      if (!isInternal) llvm::append_range(merged.mInputMap[tensorKey], entries);
     }
-    for (const auto& [link, entries] : outputs) {
-      if (dla::IsTransitLink(link) && IsReadOnlyInside(links, link, members)) continue;
-      llvm::append_range(merged.mOutputMap[link], entries);
+    for (const auto& [tensorKey, entries] : outputs) {
+      const bool isInternal = IsReadByMembersAlone(analysis, tensorKey, members);
+      if (!isInternal) llvm::append_range(merged.mOutputMap[tensorKey], entries);
     }
   }
   return merged;

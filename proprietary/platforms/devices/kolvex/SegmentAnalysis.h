@@ -10,8 +10,8 @@
 
 namespace quiren::platforms::kolvex {
 
-// Compiled results of a graph that Kolvex runs with one driver command, in this order, or a single
-// result that another device runs.
+// Compiled results of a graph that Kolvex runs with one driver command, or a single result that
+// another device runs. Results come behind those that they read from.
 struct ResultSegment {
   std::vector<uint32_t> results;  // positions in the graph's list of results
   bool isFolded;                  // whether Kolvex runs the results
@@ -30,7 +30,7 @@ class SegmentAnalysis {
   const std::vector<ResultSegment>& GetSegments() const { return segments_; }
   const dla::TransitMap& GetLinks() const { return links_; }
   dla::CompiledResult& GetResult(uint32_t position) const { return *results_[position]; }
-  // Returns the positions of the results that read an output of this one.
+  // Returns the positions of the compiled results that read an output of the one at `position`.
   const std::set<uint32_t>& GetReaders(uint32_t position) const { return readers_[position]; }
 
  private:

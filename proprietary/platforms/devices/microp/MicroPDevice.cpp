@@ -42,7 +42,7 @@ void MicroPDevice::MapDeviceMemory(dla::CompiledResult& compiled) {
   }
 }
 
-bool MicroPDevice::IsIntact(const MicroPResult& result, bool hasRun) const {
+bool MicroPDevice::IsImageIntact(const MicroPResult& result, bool hasRun) const {
   const uint64_t magic = result.GetHeader().magic;
   if (magic == ImageHeader::kMagic) return true;
   LogError(
@@ -55,18 +55,20 @@ bool MicroPDevice::IsIntact(const MicroPResult& result, bool hasRun) const {
 // Tells the MicroP, the processor that controls the accelerators, how urgent the next run is, and
 // how fast they should be. It reads that from the headers in the result's image.
 void MicroPDevice::WriteParameters(const MicroPResult& result, const SubgraphQoSInfo& qos) const {
+  // These settings are for the whole network.
   constexpr uint8_t kFastAnswer = 1;  // QUIREN_PREFER_FAST_SINGLE_ANSWER of the C interface
-  const QoSInfo& model = GetSettings().runtime->GetQoSInfo();
+  const QoSInfo& settings = GetSettings().runtime->GetQoSInfo();
   ImageHeader& header = result.GetHeader();
-  header.deadline = model.Deadline;
-  header.abortTime = model.AbortTime;
-  header.priority = model.Priority;
-  header.processId = static_cast<uint16_t>(model.ProcessId);
-  if (model.Preference == kFastAnswer) header.flags = ImageHeader::kPrefersSpeed;
+  header.deadline = settings.Deadline;
+  header.abortTime = settings.AbortTime;
+  header.priority = settings.Priority;
+  header.processId = static_cast<uint16_t>(settings.ProcessId);
+  if (settings.Preference == kFastAnswer) header.flags = ImageHeader::kPrefersSpeed;
 
-  // `qos` normally has a record for each sub-command. In the graphs that If and While layers run,
-  // it has a single one, with default values. If that doesn't fit, these headers stay as they are.
-  if (qos.subCommands.size() != result.subCommands.size()) return;
+  // `qos` has settings for each sub-command. In a graph that an If or While layer runs, there can
+  // be too few of them. Then none is used.
+  const bool hasAllSettings = qos.subCommands.size() == result.subCommands.size();
+  if (!hasAllSettings) return;
   for (size_t i = 0; i < result.subCommands.size(); ++i) {
     const SubCmdQoSInfo& request = qos.subCommands[i];
     SubCommandHeader& subCommand = result.GetSubCommand(i);
@@ -86,9 +88,7 @@ bool MicroPDevice::Run(const MicroPResult& result) {
   return SyncInputs(result, "KolvexEngine") && instance_->Run(result.image.get()) != 0;
 }
 
-// Runs the result as a whole, or in pieces if the times of single operations are measured.
-bool MicroPDevice::RunOrMeasure(const MicroPResult& result) {
-  if (IsPerOpProfileEnabled()) return MeasureOperations(result, [&] { return Run(result); });
+bool MicroPDevice::RunTimed(const MicroPResult& result) {
   const auto timer = util::Profiler::StartTimer(
       {"Execute", "Execute On Device", "Kolvex Device Status (LEVEL 2)", /*per_inference=*/true});
   return Run(result);
@@ -102,8 +102,11 @@ static void ResetTimesAndFlags(const MicroPResult& result) {
   result.GetHeader().flags = 0;
 }
 
-// Adds a bit to the caller's status if the MicroP has reported a failure.
-static void AddMicroPStatus(const MicroPResult& result, const ExecutionOptions& options) {
+// Tells the caller whether a run has failed. The status has a bit for any failure, and others for
+// what the MicroP reports in the image.
+static void ReportStatus(const MicroPResult& result, bool hasSucceeded,
+                         const ExecutionOptions& options) {
+  if (!hasSucceeded) options.Report(kStatusFailed);
   const ImageHeader::Completion completion = result.GetHeader().GetCompletion();
   if (completion == ImageHeader::Completion::kTimedOut) options.Report(kStatusTimeout);
   if (completion == ImageHeader::Completion::kFailed) options.Report(kStatusFencedRunFailed);
@@ -120,24 +123,29 @@ static void ReadMeasurements(const MicroPResult& result, SubgraphQoSInfo& qos) {
   }
 }
 
-// Runs a folded result, that is, several parts of a network. The MicroP, a small processor on the
-// chip, gets them as one image, and gives their commands to the accelerators.
+// Runs a folded result, that is, several parts of a network, on the accelerators. The MicroP, a
+// small processor on the chip, reads their commands from an image, a block of memory. There it also
+// writes how the run has ended, and how long it took.
 bool MicroPDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions& options,
                            SubgraphQoSInfo* qos) {
   MicroPResult& result = AsFolded(compiled);
   if (!HasWork(result)) return true;
-  if (!IsIntact(result, /*hasRun=*/false)) return false;
+
+  // Prepare the image, unless something has written over it by mistake.
+  if (!IsImageIntact(result, /*hasRun=*/false)) return false;
   ResetTimesAndFlags(result);
   if (qos) WriteParameters(result, *qos);
 
-  bool hasSucceeded = RunOrMeasure(result);
-  if (!IsIntact(result, /*hasRun=*/true)) return false;
-  if (!IsPerOpProfileEnabled()) ReportSubCommands(result);  // else MeasureOperations has done it
-  hasSucceeded &= InvalidateOutputs(result, "KolvexEngine");
+  // Run the image: as a whole, or in small pieces to measure single operations.
+  const bool measuresOperations = IsPerOpProfileEnabled();
+  bool hasSucceeded = measuresOperations ? MeasureOperations(result, [&] { return Run(result); })
+                                         : RunTimed(result);
+  if (!IsImageIntact(result, /*hasRun=*/true)) return false;
+  if (!measuresOperations) ReportSubCommands(result);  // MeasureOperations reports by itself
 
-  // The caller's status has a bit for any failure, and others for what the MicroP can report.
-  if (!hasSucceeded) options.Report(kStatusFailed);
-  AddMicroPStatus(result, options);
+  // Make the outputs visible to the CPU, and tell the caller how the run went.
+  hasSucceeded &= InvalidateOutputs(result, "KolvexEngine");
+  ReportStatus(result, hasSucceeded, options);
   if (qos) ReadMeasurements(result, *qos);
   return hasSucceeded;
 }

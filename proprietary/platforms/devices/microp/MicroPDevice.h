@@ -11,8 +11,8 @@ namespace quiren::platforms::kolvex::V1_0 {
 class MicroPDevice : public V2_0::KolvexDevice {
  public:
   // Creates the device, and registers in `runtime` the objects that fold results for it: a
-  // KolvexEngine, a KolvexTransitHandler and a KolvexRewritePass. Returns nullptr if there is no
-  // driver.
+  // KolvexEngine, a KolvexTransitHandler and a KolvexRewritePass. Returns nullptr if the driver
+  // can't be used.
   static std::unique_ptr<Device> Create(Runtime& runtime);
 
   MicroPDevice(const RuntimeSettings* settings, V2_0::KolvexEngine& engine, MicroPInstance instance)
@@ -30,11 +30,11 @@ class MicroPDevice : public V2_0::KolvexDevice {
  private:
   // Lets the MicroP work through the result's image once. Returns false if that fails.
   bool Run(const MicroPResult& result);
-  // Does the same, but in pieces if the times of single operations are measured.
-  bool RunOrMeasure(const MicroPResult& result);
+  // Calls Run, and tells the profiler how long it took.
+  bool RunTimed(const MicroPResult& result);
   // Returns false and logs an error if something has written over the start of the result's image.
   // `hasRun` is true if this is checked after a run; it only changes the log text.
-  bool IsIntact(const MicroPResult& result, bool hasRun) const;
+  bool IsImageIntact(const MicroPResult& result, bool hasRun) const;
   // Writes into the result's image how fast and how urgent the caller wants the next run to be.
   void WriteParameters(const MicroPResult& result, const SubgraphQoSInfo& qos) const;
 

@@ -89,8 +89,8 @@ struct VpuFields {
 
 #pragma pack(pop)
 
-// Builds an image from parts. All functions take and return offsets in the image, not pointers,
-// because `bytes` can move in memory whenever a part is added.
+// Builds an image from parts. The functions refer to a part by its offset in the image, not by a
+// pointer, because `bytes` can move in memory whenever a part is added.
 class ImageWriter {
  public:
   // Adds `size` zeros at an offset that is a multiple of `alignment`, and returns that offset.

@@ -19,8 +19,8 @@ MicroPInstance OpenMicroPInstance() {
   return nullptr;
 }
 
-// Allocates `size` bytes of memory that the MicroP, the processor that controls the accelerators,
-// can read. Returns nullptr and logs an error if the driver has none.
+// Allocates `size` bytes for an image: the commands for one run of the MicroP, the processor that
+// controls the accelerators. Returns nullptr and logs errors if there isn't enough memory.
 ImageMemory AllocateImage(const MicroPInstance& instance, uint64_t size) {
   constexpr uint32_t kAlignment = 1024;
   quiren::kolvex::InstanceBuffer* buffer =
@@ -30,6 +30,7 @@ ImageMemory AllocateImage(const MicroPInstance& instance, uint64_t size) {
   if (buffer) {
     return ImageMemory(buffer, [instance](auto* allocated) { instance->Free(allocated); });
   }
+  // The log tells what the driver couldn't do, and then what the memory was for.
   LogError("Kolvex failed to allocate buffer!");
   LogError("Fail to allocate command buffer!");
   return nullptr;

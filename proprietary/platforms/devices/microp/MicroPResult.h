@@ -14,12 +14,13 @@ namespace quiren::platforms::kolvex::V1_0 {
 // The code of ZUNA and of the copy engine exists only in the image. The members' own code buffers
 // refer to it, so that their devices can still write the addresses of tensors into the code.
 struct MicroPResult : V2_0::KolvexCompiledResult {
-  // The code of a ZUNA member for two cores that share the work.
+  // The code with which two cores of ZUNA share the work of `member`, one of the compiled results
+  // in this MicroPResult.
   struct SplitCode {
     dla::CompiledResult* member;
     V2_0::KolvexEngine* memory;
-    // Where tensors lie if two cores work together. Some need other buffers than for one core.
-    // These come last in the map, behind the member's own buffers.
+    // Where the tensors of `member` lie if two cores work together. Some tensors then need other
+    // buffers than for one core. These come last in the map, behind the buffers of `member` itself.
     dla::MemoryMap memoryMap;
     std::array<dla::BindingList, 2> bindings;  // by core: where its code has addresses of tensors
     std::array<uint32_t, 2> offsets = {};      // by core: where its code is in the image

@@ -33,16 +33,16 @@ const char* GetReportName(DeviceType type) {
   }
 }
 
-// Tells the profiler how long a sub-command took in the last run. `command` is the number of the
-// ZUNA command that was run, or 0. `location` names the operations that it has computed.
+// Tells the profiler how long a sub-command took in the last run. In the report, the run gets the
+// number `command`, and `location` names the operations that were computed.
 void ReportTimes(const SubCommandHeader& subCommand, uint32_t command, std::string location) {
   const char* name = GetReportName(subCommand.type);
   if (!name) return LogError("Only support profiling for ZUNA/VPU/EDMA\n");
 
-  // A rule of the report about single operations: copies without a known operation get this text.
-  const bool isUnnamedCopy = subCommand.type == DeviceType::kEdma && location.empty();
-  if (isUnnamedCopy && IsPerOpProfileEnabled()) {
-    location = std::string("location#N/A: ") + kNoOperation;
+  // In a report about single operations, a copy without a location gets a placeholder.
+  const bool isCopy = subCommand.type == DeviceType::kEdma;
+  if (isCopy && location.empty() && IsPerOpProfileEnabled()) {
+    location = fmt::format("location#N/A: {}", kNoOperation);
   }
   constexpr double kMicrosecondsPerMillisecond = 1000;
   DriverTimeProfiler(name).Record(location, util::Profiler::graph_index, command,
@@ -58,28 +58,32 @@ std::span<const OpOrigin> FindOperations(const OpOriginMap& origins, uint32_t co
   return found->second.origins;
 }
 
-// Returns a text like "location#12#13: conv_a + relu_b", which names the operations of the model
-// that `count` commands compute, from number `first` on. Returns "" if `origins` is nullptr.
+// Adds a name to a text like "conv_a + relu_b".
+void AppendName(std::string& names, std::string_view name) {
+  if (!names.empty()) names += " + ";
+  names += name;
+}
+
+// Returns a text that names the operations of the model that `count` commands compute, from number
+// `first` on. Examples are "location#12#13: conv_a + relu_b", and for a command that belongs to no
+// operation, "#N/A: Data Conversion/Relayout Opt". Returns "" if `origins` is nullptr.
 std::string GetLocation(const OpOriginMap* origins, uint32_t first, uint32_t count) {
   if (!origins) return "";
-  std::string numbers = "location", names;
-  const auto addName = [&names](std::string_view name) {
-    if (!names.empty()) names += " + ";
-    names += name;
-  };
+  std::string numbers, names;
   for (uint32_t command = first; command < first + count; ++command) {
     const std::span<const OpOrigin> operations = FindOperations(*origins, command);
     for (const OpOrigin& operation : operations) {
       numbers += fmt::format("#{}", operation.id);
-      addName(operation.name);
+      AppendName(names, operation.name);
     }
-    if (!operations.empty()) continue;
-    // A rule of the report: a text that begins with "#N/A" doesn't have "location" before it.
-    if (command == first) numbers.clear();
-    numbers += "#N/A";
-    addName(kNoOperation);
+    if (operations.empty()) {
+      numbers += "#N/A";
+      AppendName(names, kNoOperation);
+    }
   }
-  return numbers + ": " + names;
+  // In the report, "location" is left out if the first command belongs to no operation.
+  const bool beginsWithOperation = !FindOperations(*origins, first).empty();
+  return fmt::format("{}{}: {}", beginsWithOperation ? "location" : "", numbers, names);
 }
 
 // Returns the operations of the model that each command of a member was made for, or nullptr if the
@@ -89,15 +93,22 @@ const OpOriginMap* GetOrigins(const dla::CompiledResult& member) {
                                                               : nullptr;
 }
 
-// Runs the commands of one member of a folded result one by one, and reports their times.
-class MemberProfiler {
+// How long a sub-command took in a run, in microseconds.
+struct SubCommandTimes {
+  uint32_t driverTime = 0;
+  uint32_t executionTime = 0;
+};
+
+// Runs one sub-command of the image, that is, one member of a folded result, in pieces. Tells the
+// profiler how long each piece took.
+class SubCommandProfiler {
  public:
-  MemberProfiler(const MicroPResult& result, size_t member, llvm::function_ref<bool()> run)
+  SubCommandProfiler(const MicroPResult& result, size_t member, llvm::function_ref<bool()> run)
       : result_(result), member_(member), run_(run), subCommand_(result.GetSubCommand(member)) {}
 
-  // Runs the member once, in as many pieces as possible. Only ZUNA's code can be run piece by
+  // Runs the sub-command once, in as many pieces as possible. Only ZUNA's code can be run piece by
   // piece. Returns false if a run fails.
-  bool Run() {
+  bool RunInPieces() {
     if (subCommand_.type != DeviceType::kZuna) return RunCommands(/*first=*/0, /*count=*/0);
 
     const auto& fields = *reinterpret_cast<const ZunaFields*>(&subCommand_ + 1);
@@ -123,7 +134,8 @@ class MemberProfiler {
     return true;
   }
 
-  uint32_t driverTime = 0, executionTime = 0;  // the sums of all runs, in microseconds
+  // Returns how long all pieces took together.
+  const SubCommandTimes& GetTimes() const { return times_; }
 
  private:
   // Runs `count` commands, from number `first` on, and reports their times. `count` is 0 for a
@@ -153,8 +165,8 @@ class MemberProfiler {
       static_cast<const vpu::VPUDeviceBase*>(result_.members[member_].device)
           ->ReportTimes(member, uint64_t{subCommand_.executionTime} * kNanosecondsPerMicrosecond);
     }
-    driverTime += subCommand_.driverTime;
-    executionTime += subCommand_.executionTime;
+    times_.driverTime += subCommand_.driverTime;
+    times_.executionTime += subCommand_.executionTime;
     return hasSucceeded;
   }
 
@@ -164,6 +176,7 @@ class MemberProfiler {
   const size_t member_;
   const llvm::function_ref<bool()> run_;
   SubCommandHeader& subCommand_;
+  SubCommandTimes times_;
 };
 
 }  // namespace
@@ -176,57 +189,62 @@ void ReportSubCommands(const MicroPResult& result) {
   }
 }
 
-// Makes the image have a single sub-command. It waits for no other, and no other waits for it.
-static void KeepOneSubCommand(const MicroPResult& result) {
+// Changes the image so that a run only executes sub-command `i`, and waits for no other.
+static void SelectSubCommand(const MicroPResult& result, size_t i) {
   uint8_t* const image = result.GetImage();
   ImageHeader& header = result.GetHeader();
   header.subCommandCount = 1;
   header.cores = ImageHeader::kOneCore;
-  image[header.successors] = image[header.predecessorCounts] = 0;
-}
 
-// Lets the pieces of a sub-command find what earlier ones have left in L1, the memory on the chip.
-// For that, it must have context 0 there, or the one that the whole network shares.
-static void KeepContentsOfL1(SubCommandHeader& subCommand) {
+  // These tables in the image begin with the entries of the first sub-command, now the only one. No
+  // other waits for it, and it waits for no other.
+  uint8_t& successorCount = image[header.successors];
+  uint8_t& predecessorCount = image[header.predecessorCounts];
+  successorCount = 0;
+  predecessorCount = 0;
+
+  // The offset of the only sub-command follows the image's header.
+  std::memcpy(image + sizeof(ImageHeader), &result.subCommands[i], sizeof(uint32_t));
+
+  // Use context 0 of L1, the memory on the chip, so that each piece of the sub-command finds what
+  // earlier pieces have left there. The context that the whole network shares can stay.
   constexpr uint32_t kSharedContext = 1;
+  SubCommandHeader& subCommand = result.GetSubCommand(i);
   if (subCommand.l1Context != kSharedContext) subCommand.l1Context = 0;
 }
 
-// Restores the image, except for the fields that tell how the last run has ended: the flags, and
-// the magic number, which changes if something has written over the image.
-static void RestoreImage(const MicroPResult& result, const std::vector<uint8_t>& originalImage) {
+// Restores the image after SelectSubCommand, except for its magic number, its flags, and the times
+// of the sub-commands, which become those in `times`.
+static void RestoreImage(const MicroPResult& result, const std::vector<uint8_t>& originalImage,
+                         const std::vector<SubCommandTimes>& times) {
   ImageHeader& header = result.GetHeader();
-  const uint64_t magic = header.magic;
-  const uint32_t flags = header.flags;
+  const uint64_t magic = header.magic;  // has changed if something has written over the image
+  const uint32_t flags = header.flags;  // tell how the run has ended
   std::memcpy(result.GetImage(), originalImage.data(), originalImage.size());
   header.magic = magic;
   header.flags = flags;
+  for (size_t i = 0; i < times.size(); ++i) {
+    result.GetSubCommand(i).driverTime = times[i].driverTime;
+    result.GetSubCommand(i).executionTime = times[i].executionTime;
+  }
 }
 
-// Runs a folded result in pieces that are as small as possible, to find out how long each operation
-// of the model takes. `run` runs the result's image, which this changes for each piece.
+// Runs a folded result in pieces that are as small as possible, such as single commands of ZUNA,
+// and tells the profiler how long each piece took. `run` runs what the result's image describes at
+// that moment.
 bool MeasureOperations(const MicroPResult& result, llvm::function_ref<bool()> run) {
   uint8_t* const image = result.GetImage();
   const std::vector<uint8_t> originalImage(image, image + result.imageSize);
-  KeepOneSubCommand(result);
-  std::vector<std::pair<uint32_t, uint32_t>> times;  // by sub-command: driverTime, executionTime
+  std::vector<SubCommandTimes> times;
   bool hasSucceeded = true;
   for (size_t i = 0; i < result.subCommands.size() && hasSucceeded; ++i) {
-    // Each sub-command has its own number in the report. The runtime sets the number of the first
-    // one before each run.
-    if (i > 0) ++util::Profiler::graph_index;
-    // The offset of the only sub-command follows the image's header.
-    std::memcpy(image + sizeof(ImageHeader), &result.subCommands[i], sizeof(uint32_t));
-    KeepContentsOfL1(result.GetSubCommand(i));
-    MemberProfiler profiler(result, i, run);
-    hasSucceeded = profiler.Run();
-    times.emplace_back(profiler.driverTime, profiler.executionTime);
+    if (i > 0) ++util::Profiler::graph_index;  // each sub-command has its own number in the report
+    SelectSubCommand(result, i);
+    SubCommandProfiler profiler(result, i, run);
+    hasSucceeded = profiler.RunInPieces();
+    times.push_back(profiler.GetTimes());
   }
-
-  RestoreImage(result, originalImage);
-  for (size_t i = 0; i < times.size(); ++i) {
-    std::tie(result.GetSubCommand(i).driverTime, result.GetSubCommand(i).executionTime) = times[i];
-  }
+  RestoreImage(result, originalImage, times);
   return hasSucceeded;
 }
 

@@ -68,7 +68,8 @@ NEONDevice::NEONDevice(const RuntimeSettings* settings, const NeonDriverLibrary&
 
 // Returns a text for the log that says which version of the NEON driver library a result needs.
 static std::string DescribeMismatch(uint64_t dlaVersion, uint64_t libraryVersion) {
-  // Bits 32 to 39 of a version say if it is for 32-bit or 64-bit programs.
+  // Bits 32 to 39 of a version stand for the pointer size, in bits. But libraries for 64-bit
+  // programs can have 32 there, too.
   std::string message;
   const uint64_t width = dlaVersion >> 32 & 0xFF, libraryWidth = libraryVersion >> 32 & 0xFF;
   if (width != libraryWidth) {
@@ -87,8 +88,11 @@ static std::string DescribeMismatch(uint64_t dlaVersion, uint64_t libraryVersion
 // Returns std::nullopt if the NEON driver library can run the result, or the reason why it can't.
 // The commands of a result begin with the version of the library that they were compiled for.
 std::optional<std::string> NEONDevice::CheckCompatibility(const dla::CompiledResult& result) {
+  // A network from a file has its commands in `mStaticData`. A network without them there was
+  // compiled just now, for this library.
   const auto commands = result.mStaticData.find(result.GetCodeObjectId(0));
-  if (commands == result.mStaticData.end()) return std::nullopt;  // compiled just now
+  if (commands == result.mStaticData.end()) return std::nullopt;
+
   uint64_t dlaVersion = 0;
   if (commands->second.size() < sizeof(dlaVersion)) {
     return "current NEON dla file size invalid, may be damaged";
@@ -139,22 +143,28 @@ bool NEONDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   return true;
 }
 
-// Returns whether all tensors that the commands read or write lie in buffers of the result, except
-// temporary ones, which the library allocates. The commands can come from a damaged file, and could
-// then refer to other memory.
+// Returns whether all tensors that the commands read or write, except temporary ones, lie in
+// buffers of the result. The commands can come from a damaged file, and could then refer to other
+// memory.
 bool NEONDevice::CheckOperands(const DecodedCommands& commands,
                                const dla::CompiledResult& result) const {
-  const dla::MemoryMap& map = result.mMemoryMap;
-  const MappedMemory memory(map, GetMemoryManager());
+  const MappedMemory memory(result.mMemoryMap, GetMemoryManager());
   for (const NeonTensorDesc& tensor : commands.tensors) {
-    if (tensor.lifetime == NeonLifetime::TEMP) continue;  // the library allocates it
+    // The driver library allocates temporary tensors itself.
+    if (tensor.lifetime == NeonLifetime::TEMP) continue;
     const std::optional<uint64_t> size = GetByteSize(tensor);
     if (!size) return false;
+
+    bool isInBuffer;
     if (tensor.lifetime == NeonLifetime::CONSTANT) {
-      if (!memory.Contains(tensor.memoryId, *size)) return false;
-      continue;
+      const uint64_t address = tensor.memoryId;  // for constants, this is their address
+      isInBuffer = memory.Contains(address, *size);
+    } else {
+      // BindTensors finds inputs and outputs by their ids.
+      const bool isWritten = tensor.lifetime != NeonLifetime::INPUT;
+      isInBuffer = result.mMemoryMap.FindOperand(tensor.id, *size, isWritten) != nullptr;
     }
-    if (!map.FindOperand(tensor.id, *size, tensor.lifetime != NeonLifetime::INPUT)) return false;
+    if (!isInBuffer) return false;
   }
   return true;
 }

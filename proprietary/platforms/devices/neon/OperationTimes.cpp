@@ -12,19 +12,25 @@ std::vector<OperationTime> CollectOperationTimes(const OpOriginMap& origins,
                                                  std::span<const double> times) {
   std::vector<OperationTime> entries;
   std::unordered_map<uint32_t, size_t> positions;  // in `entries`, by the operation's id
+  const auto getOrAddEntry = [&](const OpOrigin& operation) -> OperationTime& {
+    const auto [position, isNew] = positions.try_emplace(operation.id, entries.size());
+    if (isNew) entries.push_back({/*milliseconds=*/0, operation.id, operation.name});
+    return entries[position->second];
+  };
+
   for (const auto& [command, entry] : origins.commands) {
-    const double time = command < times.size() ? times[command] : 0;
-    for (const OpOrigin& origin : entry.origins) {
-      // An operation without a number gets an entry of its own for each command.
-      if (origin.id == qir::LayerOrigin::kUnknown) {
-        entries.push_back({time, origin.id, origin.name});
+    const double commandTime = command < times.size() ? times[command] : 0;
+    for (const OpOrigin& operation : entry.origins) {
+      // Work that belongs to no operation of the model, such as a conversion, is listed separately.
+      if (operation.id == qir::LayerOrigin::kUnknown) {
+        entries.push_back({commandTime, operation.id, operation.name});
         continue;
       }
-      // Any other one gets a command's time only if it is the first operation of this command.
-      const auto [position, isNew] = positions.try_emplace(origin.id, entries.size());
-      if (isNew) entries.push_back({0, origin.id, origin.name});
-      const bool isFirst = &origin == &entry.origins.front();
-      if (isFirst) entries[position->second].milliseconds += time;
+      // If a command computes several operations, the first one gets all of its time. The others
+      // are listed without it.
+      OperationTime& total = getOrAddEntry(operation);
+      const bool isFirst = &operation == &entry.origins.front();
+      if (isFirst) total.milliseconds += commandTime;
     }
   }
   return entries;

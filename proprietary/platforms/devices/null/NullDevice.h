@@ -5,7 +5,7 @@
 namespace quiren::platforms::null {
 
 // Takes the place of the GPU's device if the library that runs GPU commands is missing. It refuses
-// every network, because it can't compute any outputs.
+// every compiled result, because it can't compute any outputs.
 class NullDevice : public Device {
  public:
   using Device::Device;

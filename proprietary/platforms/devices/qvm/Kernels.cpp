@@ -30,13 +30,14 @@ static uint64_t GetExtent(const qir::Dimensions& dims, uint32_t axis) {
   return dims[dims.GetRank() - 1 - axis];
 }
 
-// The inner axes of a tensor, whose elements have no padding between them.
+// The innermost axes of a tensor, as many as have no padding between their elements.
 struct Run {
   uint64_t length = 1;  // elements
   uint32_t axes = 1;
 };
 
-// Returns the longest run that both the source and the destination have.
+// Returns the innermost axes that have no padding between their elements, neither in the source nor
+// in the destination. So these elements can be copied at once.
 static Run FindRun(const qir::Dimensions& dims, const uint32_t (&sourceStrides)[8],
                    const uint32_t (&destinationStrides)[8]) {
   Run run;
@@ -92,7 +93,7 @@ void Relayout(Conversion conversion, uint32_t elementSize, const qir::Dimensions
 
 // Returns how many elements a tensor spans in memory with these strides, padding between its
 // elements included. Buffers must have at least this size.
-uint64_t GetReach(const qir::Dimensions& dims, const uint32_t (&strides)[8]) {
+uint64_t CountSpannedElements(const qir::Dimensions& dims, const uint32_t (&strides)[8]) {
   const uint32_t rank = dims.GetRank();
   uint64_t reach = 1;
   for (uint32_t axis = 0; axis < rank; ++axis) {

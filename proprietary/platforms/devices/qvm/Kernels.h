@@ -34,6 +34,6 @@ void Relayout(Conversion conversion, uint32_t elementSize, const qir::Dimensions
 
 // Returns how many elements a tensor spans in memory with these strides, from its first to its last
 // element. Padding between them is counted, but not padding behind the last element.
-uint64_t GetReach(const qir::Dimensions& dims, const uint32_t (&strides)[8]);
+uint64_t CountSpannedElements(const qir::Dimensions& dims, const uint32_t (&strides)[8]);
 
 }  // namespace quiren::platforms::qvm

@@ -36,21 +36,31 @@ struct ElementCounts {
   uint64_t read, written;
 };
 
+// Returns how many elements a Cast node converts, or std::nullopt if the node is damaged.
+std::optional<ElementCounts> CountCastElements(const Node& cast, const Operand& in) {
+  const bool isConversion = static_cast<Conversion>(cast.param) != Conversion::kNone;
+  if (!isConversion) return std::nullopt;
+  constexpr uint64_t kTooMany = ~uint64_t{0};  // no buffer has room for so many
+  const uint64_t count = in.object->GetRuntimeType().GetNumElements64().value_or(kTooMany);
+  return ElementCounts{.read = count, .written = count};
+}
+
+// A Relayout node copies the tensor `in` to memory with another padding. Returns how many elements
+// the tensor spans before and after that, or std::nullopt if the node can't copy such a tensor.
+std::optional<ElementCounts> CountRelayoutElements(const RelayoutNode& relayout,
+                                                   const Operand& in) {
+  const qir::Dimensions& dims = in.object->objRuntimeDimensions;
+  if (dims.IsDynamic() || dims.GetRank() > kMaxRelayoutRank) return std::nullopt;
+  const qir::Dimensions copiedDims = in.GetRelayoutDims();  // `dims` with at least four axes
+  return ElementCounts{.read = CountSpannedElements(copiedDims, relayout.inputStrides),
+                       .written = CountSpannedElements(copiedDims, relayout.outputStrides)};
+}
+
 // Returns how many elements a Cast or Relayout node reads from `in` and writes, or std::nullopt if
 // the node is damaged.
 std::optional<ElementCounts> CountElements(const Node& node, const Operand& in) {
-  if (node.kind == NodeKind::kCast) {
-    const bool convertsNothing = static_cast<Conversion>(node.param) == Conversion::kNone;
-    if (convertsNothing) return std::nullopt;  // a Cast node always converts, so it is damaged
-    const uint64_t count = in.object->GetRuntimeType().GetNumElements64().value_or(~uint64_t{0});
-    return ElementCounts{count, count};
-  }
-  const auto& relayout = static_cast<const RelayoutNode&>(node);
-  const qir::Dimensions& dims = in.object->objRuntimeDimensions;
-  if (dims.IsDynamic() || dims.GetRank() > kMaxRelayoutRank) return std::nullopt;
-  const qir::Dimensions filledDims = in.GetRelayoutDims();  // `dims` with at least four axes
-  return ElementCounts{GetReach(filledDims, relayout.inputStrides),
-                       GetReach(filledDims, relayout.outputStrides)};
+  if (node.kind == NodeKind::kCast) return CountCastElements(node, in);
+  return CountRelayoutElements(static_cast<const RelayoutNode&>(node), in);
 }
 
 // Returns whether an operand has room for `count` elements of `size` bytes, and begins at a

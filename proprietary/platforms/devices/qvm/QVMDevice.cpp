@@ -24,27 +24,31 @@ void Copy(uint8_t* destination, const uint8_t* source, uint64_t size) {
   if (size != 0 && destination != source) std::memmove(destination, source, size);
 }
 
-// Returns, for each position in a program, whether the address of an operand goes there.
+// Returns for each byte of a program whether the address of an operand begins there. The runtime
+// may write addresses only to these places.
 std::vector<bool> FindAddresses(std::span<uint8_t> program) {
-  const uint8_t* const start = program.data();
-  std::vector<bool> takesAddress(program.size());
-  while (Node* node = TakeNode(program)) {
+  std::vector<bool> beginsAddress(program.size());
+  std::span<uint8_t> rest = program;
+  while (Node* node = TakeNode(rest)) {  // removes the node from `rest`
     for (const auto& slots : {GetOutputs(*node), GetInputs(*node)}) {
       for (const OperandSlot& slot : slots) {
-        takesAddress[reinterpret_cast<const uint8_t*>(&slot.address) - start] = true;
+        // The slots are part of the program.
+        const auto* address = reinterpret_cast<const uint8_t*>(&slot.address);
+        const size_t offsetInProgram = address - program.data();
+        beginsAddress[offsetInProgram] = true;
       }
     }
   }
-  return takesAddress;
+  return beginsAddress;
 }
 
 // Returns whether the runtime would only write addresses where the program has room for them. In a
 // damaged file, bindings could lead to other parts of the program.
 bool CheckBindings(std::span<uint8_t> program, const dla::CompiledResult& result) {
-  const std::vector<bool> takesAddress = FindAddresses(program);
+  const std::vector<bool> beginsAddress = FindAddresses(program);
   for (const dla::CodeInfo& code : result.mCodeInfoTable) {
     for (const dla::Binding& binding : code.mBindings.mBindings) {
-      if (binding.mOffset >= takesAddress.size() || !takesAddress[binding.mOffset]) return false;
+      if (binding.mOffset >= beginsAddress.size() || !beginsAddress[binding.mOffset]) return false;
     }
   }
   return true;
@@ -59,35 +63,44 @@ std::optional<Operand> FindTensor(const dla::MemoryMap& map, MemoryManager& mana
   const dla::BufferRecord& buffer = map.mBufferMap[object->bufferIdx];
   uint8_t* data = nullptr;  // if the tensor has no buffer
   if (buffer.handle != dla::kNoHandle) {
-    const uint64_t address = manager.GetDevBufferRef(buffer.handle);
-    data = reinterpret_cast<uint8_t*>(address) + object->offsetInBuffer;
+    data = manager.GetHostPtr(buffer.handle) + object->offsetInBuffer;
   }
   return Operand{object, data, buffer.targetSize - object->offsetInBuffer};
 }
 
-// Returns whether an If or While node can run a graph with this number of outputs. `isCondition`
-// tells whether that is the graph of a While's condition.
-bool CanUseOutputs(const ControlFlowNode& node, const Operands& operands, bool isCondition,
-                   size_t outputs) {
-  if (isCondition) return outputs == 1;
-  if (node.kind == NodeKind::kIf) return outputs == operands.outputs.size();
-  // The outputs of a While's body are the first inputs of the next round.
-  return outputs >= operands.outputs.size() && outputs <= operands.inputs.size();
+// Returns whether an If node can run a branch with these inputs and outputs. The first input of the
+// node is its condition, which the branch doesn't get.
+bool CanRunBranch(const dla::IOMap& branch, const Operands& operands) {
+  return branch.mInputMap.mData.size() <= operands.inputs.size() - 1 &&
+         branch.mOutputMap.mData.size() == operands.outputs.size();
 }
 
-// Returns the graphs that the If and While nodes of a program run.
-std::vector<uint32_t> ListInnerGraphs(std::span<const uint8_t> stored) {
+// Returns whether a While node can use a graph with these inputs and outputs as its condition.
+bool CanRunCondition(const dla::IOMap& condition, const Operands& operands) {
+  return condition.mInputMap.mData.size() <= operands.inputs.size() &&
+         condition.mOutputMap.mData.size() == 1;
+}
+
+// Returns whether a While node can use a graph with these inputs and outputs as its body. The body
+// computes new values for the node's first inputs. After the last round, the node's outputs get
+// them.
+bool CanRunBody(const dla::IOMap& body, const Operands& operands) {
+  const size_t newValues = body.mOutputMap.mData.size();
+  return body.mInputMap.mData.size() <= operands.inputs.size() &&
+         newValues <= operands.inputs.size() && newValues >= operands.outputs.size();
+}
+
+// Adds the graphs that the If and While nodes of a program run to `graphs`.
+void AddInnerGraphs(std::span<const uint8_t> program, std::vector<uint32_t>& graphs) {
   // A program can only be read at an aligned address.
-  std::vector<uint8_t> aligned(stored.begin(), stored.end());
-  std::span<uint8_t> program = aligned;
-  std::vector<uint32_t> graphs;
-  while (Node* node = TakeNode(program)) {
+  std::vector<uint8_t> aligned(program.begin(), program.end());
+  std::span<uint8_t> rest = aligned;
+  while (Node* node = TakeNode(rest)) {  // removes the node from `rest`
     if (node->kind != NodeKind::kIf && node->kind != NodeKind::kWhile) continue;
     const auto& control = static_cast<const ControlFlowNode&>(*node);
     graphs.push_back(control.firstGraph);
     graphs.push_back(control.secondGraph);
   }
-  return graphs;
 }
 
 }  // namespace
@@ -153,42 +166,59 @@ bool QVMDevice::CheckProgram(const dla::CompiledResult& result) const {
 }
 
 // Returns whether an If or While node can run its two graphs: the branches of an If, or the
-// condition and the body of a While. They must not run themselves.
+// condition and the body of a While.
 bool QVMDevice::CheckGraphs(const ControlFlowNode& node, const Operands& operands) const {
   const auto& graphs = runtime_.GetCompiledNetwork()->mGraphs;
-  std::vector<uint32_t> depths(graphs.size());
-  // The first operand of an If is its condition, which its graphs don't get.
-  const bool isIf = node.kind == NodeKind::kIf;
-  const size_t givenInputs = isIf ? operands.inputs.size() - 1 : operands.inputs.size();
-
+  std::vector<uint32_t> knownDepths(graphs.size());  // by graph, for FindDepth
   for (const uint32_t graph : {node.firstGraph, node.secondGraph}) {
-    // GetDepth also returns such a large number if a graph doesn't exist, or runs itself.
-    if (GetDepth(graph, /*level=*/1, depths) > kMaxNestedGraphs) return false;
-    const auto& [inputs, outputs] = graphs[graph]->mIOMap;
-    const bool isCondition = !isIf && graph == node.firstGraph;
-    if (inputs.mData.size() > givenInputs) return false;
-    if (!CanUseOutputs(node, operands, isCondition, outputs.mData.size())) return false;
+    // FindDepth refuses a graph that doesn't exist, runs itself, or has too many levels inside it.
+    if (!FindDepth(graph, kMaxNestedGraphs, knownDepths)) return false;
+
+    const dla::IOMap& inputsAndOutputs = graphs[graph]->mIOMap;
+    bool canRun;
+    if (node.kind == NodeKind::kIf) {
+      canRun = CanRunBranch(inputsAndOutputs, operands);
+    } else if (graph == node.firstGraph) {
+      canRun = CanRunCondition(inputsAndOutputs, operands);
+    } else {
+      canRun = CanRunBody(inputsAndOutputs, operands);
+    }
+    if (!canRun) return false;
   }
   return true;
 }
 
-// Returns how many levels of graphs run inside each other if `graph` runs. A graph with If and
-// While nodes runs further graphs. Returns more than kMaxNestedGraphs if one of them doesn't exist
-// or runs itself. `level` is the level of `graph`, and `depths` has earlier results, by graph.
-uint32_t QVMDevice::GetDepth(uint32_t graph, uint32_t level, std::vector<uint32_t>& depths) const {
-  constexpr uint32_t kTooDeep = kMaxNestedGraphs + 1;
-  if (graph >= depths.size()) return kTooDeep;    // it doesn't exist
-  if (level > kMaxNestedGraphs) return kTooDeep;  // sooner or later, if it runs itself
-  if (depths[graph] != 0) return depths[graph];
-
-  uint32_t depth = 1;
+// Returns the graphs that the If and While nodes of `graph` run.
+std::vector<uint32_t> QVMDevice::ListInnerGraphs(uint32_t graph) const {
+  std::vector<uint32_t> innerGraphs;
   for (const auto& result : runtime_.GetCompiledNetwork()->mGraphs[graph]->mCompiledResults) {
-    if (result->GetTargetKind() != compiler::TargetId::QVM) continue;
-    for (const uint32_t inner : ListInnerGraphs(GetProgram(*result))) {
-      depth = std::max(depth, 1 + GetDepth(inner, level + 1, depths));
-    }
+    const bool isProgram = result->GetTargetKind() == compiler::TargetId::QVM;
+    if (isProgram) AddInnerGraphs(GetProgram(*result), innerGraphs);
   }
-  return depths[graph] = depth;
+  return innerGraphs;
+}
+
+// Returns how many levels of graphs run inside each other: 1 if `graph` runs no others, 2 if it
+// runs graphs that run no others, and so on. Returns std::nullopt if there are more than `maxDepth`
+// levels, or if one of the graphs doesn't exist. `knownDepths` has the results of earlier calls.
+std::optional<uint32_t> QVMDevice::FindDepth(uint32_t graph, uint32_t maxDepth,
+                                             std::vector<uint32_t>& knownDepths) const {
+  const bool exists = graph < knownDepths.size();
+  if (!exists || maxDepth == 0) return std::nullopt;
+
+  uint32_t& depth = knownDepths[graph];
+  const bool isKnown = depth != 0;  // from an earlier call, which can have had a larger `maxDepth`
+  if (isKnown) return depth <= maxDepth ? std::optional(depth) : std::nullopt;
+
+  uint32_t innerDepth = 0;
+  for (const uint32_t inner : ListInnerGraphs(graph)) {
+    // If a graph runs itself, these calls end when `maxDepth` is 0.
+    const std::optional<uint32_t> found = FindDepth(inner, maxDepth - 1, knownDepths);
+    if (!found) return std::nullopt;
+    innerDepth = std::max(innerDepth, *found);
+  }
+  depth = innerDepth + 1;
+  return depth;
 }
 
 // Enlarges a buffer if the tensor doesn't fit into it any more. Returns false if that fails.
@@ -203,22 +233,29 @@ static bool MakeRoom(const dla::MemoryObject& object, dla::BufferRecord& buffer,
   return true;
 }
 
+// Sets the size in bytes that a tensor with dynamic dimensions has in this inference.
+static void UpdateSize(dla::MemoryObject& object) {
+  const qir::Dimensions& declared = object.objGraphDimensions;
+  const bool hasDynamicBatch = !declared.empty() && declared[0] == qir::kDynamic;
+  if (hasDynamicBatch) {
+    // Up to four dimensions become N, H, W and C. For example, 8 x 10 becomes 8 x 1 x 1 x 10.
+    const auto dims4D = qir::TryNormalizeTo4DDynamicBatch(object.objRuntimeDimensions);
+    if (dims4D) object.objRuntimeDimensions = *dims4D;
+  }
+  object.objSize = object.GetPaddedSize();
+}
+
 // Adapts a result to the dimensions that its inputs have in this inference: computes the sizes of
 // all tensors, and enlarges buffers that are too small for them.
 bool QVMDevice::FitDynamicShape(dla::CompiledResult& result) {
   if (!result.FitIOShapes()) return false;
   dla::MemoryMap& map = result.mMemoryMap;
   for (dla::MemoryObject& object : map.mObjectMap) {
-    const qir::Dimensions& declared = object.objGraphDimensions;
-    if (!declared.IsDynamic()) continue;
-    // Tensors with a dynamic batch lie in memory with four dimensions.
-    if (!declared.empty() && declared[0] == qir::kDynamic) {
-      const auto dims4D = qir::TryNormalizeTo4DDynamicBatch(object.objRuntimeDimensions);
-      if (dims4D) object.objRuntimeDimensions = *dims4D;
-    }
-    object.objSize = object.GetPaddedSize();
+    if (!object.objGraphDimensions.IsDynamic()) continue;
+    UpdateSize(object);
     if (!MakeRoom(object, map.mBufferMap[object.bufferIdx], GetMemoryManager())) return false;
   }
+  // The program wasn't checked when the result was loaded, because the sizes weren't known yet.
   return CheckProgram(result);
 }
 
@@ -305,21 +342,29 @@ uint8_t* QVMDevice::LoopInputs::Allocate(uint64_t size) {
   return memory.back().get();
 }
 
-// Returns the buffers for a While layer whose body changes the first `changedInputs` inputs. The
-// outputs of the layer serve as buffers, too, so that results needn't be copied if they end there.
+// Returns the buffers for the inputs of a While layer. In each round, the layer's body reads all of
+// them in `current`, and writes new values for the first `changedInputs` to `next`. Then the two
+// are swapped.
 QVMDevice::LoopInputs QVMDevice::MakeLoopInputs(const Operands& operands, size_t changedInputs) {
   LoopInputs loop;
   for (size_t i = 0; i < operands.inputs.size(); ++i) {
-    const uint64_t size = operands.inputs[i].object->objSize;
-    const Value input{operands.inputs[i].data, size};
-    const bool isChanged = i < changedInputs, isOutput = i < operands.outputs.size();
-    Value first = input;
-    if (isChanged || isOutput) {
-      first.data = isOutput ? operands.outputs[i].data : loop.Allocate(size);
-      Copy(first.data, input.data, size);
+    const Value input = {operands.inputs[i].data, operands.inputs[i].object->objSize};
+    const bool isChanged = i < changedInputs;
+    if (!isChanged) {
+      // All rounds read the layer's own input.
+      loop.current.push_back(input);
+      loop.next.push_back(input);
+      continue;
     }
-    loop.current.push_back(first);
-    loop.next.push_back(isChanged ? Value{loop.Allocate(size), size} : input);
+
+    // The layer's own input mustn't change, so its values in the loop need two other buffers. If
+    // the last value becomes an output of the layer, the memory of that output is one of them.
+    const bool isOutput = i < operands.outputs.size();
+    uint8_t* const current = isOutput ? operands.outputs[i].data : loop.Allocate(input.size);
+    uint8_t* const next = loop.Allocate(input.size);
+    Copy(current, input.data, input.size);
+    loop.current.push_back({current, input.size});
+    loop.next.push_back({next, input.size});
   }
   return loop;
 }
@@ -335,23 +380,30 @@ static bool HasTimedOut(std::chrono::steady_clock::time_point start,
 }
 
 // Runs a While layer: as long as the graph of its condition returns true, the graph of its body
-// computes new values for the layer's first inputs.
+// computes new values for the layer's first inputs. Their last values become the layer's outputs.
 bool QVMDevice::ExecuteWhile(const ControlFlowNode& node, const Operands& operands,
                              const ExecutionOptions& options) {
-  const auto& body = runtime_.GetCompiledNetwork()->mGraphs[node.secondGraph];
+  const uint32_t conditionGraph = node.firstGraph, bodyGraph = node.secondGraph;
+  const auto& body = runtime_.GetCompiledNetwork()->mGraphs[bodyGraph];
   const size_t changedInputs = body->mIOMap.mOutputMap.mData.size();
+  // `loop.current` has the inputs of this round, and `loop.next` those of the next one.
   LoopInputs loop = MakeLoopInputs(operands, changedInputs);
   uint8_t condition = 0;
   const Value conditionValue{&condition, sizeof(condition)};
   const auto start = std::chrono::steady_clock::now();
   while (true) {
-    if (!RunGraph(node.firstGraph, options, loop.current, conditionValue)) return false;
+    if (!RunGraph(conditionGraph, options, loop.current, conditionValue)) return false;
     if (!condition) break;
+
+    // The body computes the next round's values of the inputs that change.
     const auto newValues = llvm::ArrayRef<Value>(loop.next).take_front(changedInputs);
-    if (!RunGraph(node.secondGraph, options, loop.current, newValues)) return false;
-    std::swap(loop.current, loop.next);
+    if (!RunGraph(bodyGraph, options, loop.current, newValues)) return false;
+    std::swap(loop.current, loop.next);  // the next round begins
     if (HasTimedOut(start, options)) return false;
   }
+
+  // `loop.current` has the last values now. Copy them to the layer's outputs. After an even number
+  // of rounds, they are already there, and Copy does nothing.
   for (size_t i = 0; i < operands.outputs.size(); ++i) {
     Copy(operands.outputs[i].data, loop.current[i].data, loop.current[i].size);
   }

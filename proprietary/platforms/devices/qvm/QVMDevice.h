@@ -53,7 +53,7 @@ class QVMDevice : public Device {
   static LoopInputs MakeLoopInputs(const Operands& operands, size_t changedInputs);
 
   // Returns the tensors that the node reads and writes, or std::nullopt if the result lacks one of
-  // them.
+  // them, or if the node may not use it.
   std::optional<Operands> GetOperands(Node& node, const dla::CompiledResult& result) const;
 
   bool ExecuteNode(Node& node, const Operands& operands, const ExecutionOptions& options);
@@ -67,18 +67,20 @@ class QVMDevice : public Device {
 
   std::span<uint8_t> GetProgram(const dla::CompiledResult& result) const;
   // Returns whether the operands of all nodes exist and have enough room, and whether all If and
-  // While nodes run graphs that exist.
+  // While nodes can run their graphs.
   bool CheckProgram(const dla::CompiledResult& result) const;
   // Returns whether the inputs and outputs of the graphs that an If or While node runs fit the
   // node's operands.
   bool CheckGraphs(const ControlFlowNode& node, const Operands& operands) const;
+  // Returns the graphs that the If and While nodes of `graph` run.
+  std::vector<uint32_t> ListInnerGraphs(uint32_t graph) const;
   // Returns how many levels of graphs run inside each other if `graph` runs: 1 if it has no If and
-  // While layers, which run other graphs. Returns more than kMaxNestedGraphs if there are too many
-  // levels, if the graph runs itself, or if it doesn't exist.
+  // While layers, which run other graphs. Returns std::nullopt if there are more than `maxDepth`
+  // levels, as always if a graph runs itself, or if one of the graphs doesn't exist.
   //
-  // `level` is the level on which `graph` itself runs, 1 for the outermost one. `depths` has the
-  // results of earlier calls by graph, and 0 for all other graphs.
-  uint32_t GetDepth(uint32_t graph, uint32_t level, std::vector<uint32_t>& depths) const;
+  // `knownDepths` has the results of earlier calls by graph, and 0 for all other graphs.
+  std::optional<uint32_t> FindDepth(uint32_t graph, uint32_t maxDepth,
+                                    std::vector<uint32_t>& knownDepths) const;
 
   Runtime& runtime_;
 };

@@ -1,5 +1,6 @@
 #include "proprietary/platforms/devices/vpu/CommandCheck.h"
 
+#include <bitset>
 #include <cstring>
 #include <optional>
 #include <vector>
@@ -13,11 +14,17 @@ using namespace quiren::vpu;
 
 namespace {
 
-// A command record refers to its buffers by indexes, 16-bit numbers at the end of the record: first
-// those of the inputs, then those of the outputs.
-constexpr size_t kIndexCount = 2 * kSlots;
-constexpr size_t kFirstIndexOffset = offsetof(CommandRecord, inputIndexes);
-static_assert(kFirstIndexOffset + kIndexCount * sizeof(uint16_t) == sizeof(CommandRecord));
+// A command record names the buffers that its command reads and writes by 16-bit numbers. These lie
+// at the end of the record: first those of the inputs, then those of the outputs.
+constexpr size_t kNumbersPerRecord = 2 * kSlots;
+constexpr size_t kNumbersOffset = offsetof(CommandRecord, inputIndexes);
+static_assert(kNumbersOffset + kNumbersPerRecord * sizeof(uint16_t) == sizeof(CommandRecord));
+
+constexpr char kWrongSize[] = "isn't a record of 456 bytes";  // in the log
+static_assert(sizeof(CommandRecord) == 456);
+
+// Tells for each buffer number of a record whether the runtime writes it before a run.
+using WrittenNumbers = std::bitset<kNumbersPerRecord>;
 
 // Returns whether the sizes in the record's header are those of a CommandRecord.
 bool HasExpectedSizes(const CommandRecord& record) {
@@ -25,19 +32,24 @@ bool HasExpectedSizes(const CommandRecord& record) {
          record.numInputSlots == kSlots && record.numOutputSlots == kSlots;
 }
 
-// Returns the number of the buffer index that a binding writes to, counted over all command
-// records, or std::nullopt if the binding writes to anything else. A binding is a place in the code
-// where the reference to a buffer is written before a run.
-std::optional<size_t> FindIndex(const dla::Binding& binding) {
-  constexpr uint32_t k16Bits = 1;
+// Where a buffer number is in the code.
+struct NumberPlace {
+  bool IsForOutput() const { return slot >= kSlots; }  // the inputs come first
+
+  size_t record;  // the record's position among all records
+  size_t slot;    // the number's position among those of the record
+};
+
+// A binding is a place in the code where the runtime writes the number of a buffer before a run.
+// Returns std::nullopt if a record can't have a buffer number in this place.
+std::optional<NumberPlace> FindNumberPlace(const dla::Binding& binding) {
   const size_t offset = binding.mOffset % sizeof(CommandRecord);
-  if (binding.mAttrs.SizeCode() != k16Bits || binding.mAttrs.IsBitField() ||
-      binding.mOffsetInObject != 0 || offset < kFirstIndexOffset ||
-      offset % sizeof(uint16_t) != 0) {
+  if (binding.mAttrs.SizeCode() != dla::Binding::k16Bits || binding.mAttrs.IsBitField() ||
+      binding.mOffsetInObject != 0 || offset < kNumbersOffset || offset % sizeof(uint16_t) != 0) {
     return std::nullopt;
   }
-  return binding.mOffset / sizeof(CommandRecord) * kIndexCount +
-         (offset - kFirstIndexOffset) / sizeof(uint16_t);
+  return NumberPlace{.record = binding.mOffset / sizeof(CommandRecord),
+                     .slot = (offset - kNumbersOffset) / sizeof(uint16_t)};
 }
 
 bool Refuse(const char* reason) {
@@ -45,68 +57,72 @@ bool Refuse(const char* reason) {
   return false;
 }
 
-// Returns whether a command record may name the buffer of this tensor. `getBufferIndex` returns the
-// index by which records name a buffer.
-bool CanName(const dla::MemoryMap& map, uint64_t tensor, bool isOutput,
-             dla::DeviceAddressFunction getBufferIndex) {
+// Returns whether a command may use the buffer of this tensor as an input or output.
+bool CanUseBuffer(const dla::MemoryMap& map, uint64_t tensor, bool isOutput,
+                  BufferNumberFunction getBufferNumber) {
   const dla::MemoryObject* object = map.FindOperand(tensor, /*size=*/0, isOutput);
   const bool beginsBuffer = object && object->offsetInBuffer == 0;
-  return beginsBuffer && getBufferIndex(map.mBufferMap[object->bufferIdx].handle) < kUnsetIndex;
+  return beginsBuffer && getBufferNumber(map.mBufferMap[object->bufferIdx].handle) < kUnsetIndex;
 }
 
-// Command records name their buffers by indexes, which the runtime writes before a run. Returns
-// whether it writes nothing else, and only names suitable buffers. Marks the indexes that it writes
-// in `isWritten`.
-bool CheckBindings(const dla::CodeInfo& code, const dla::MemoryMap& map,
-                   dla::DeviceAddressFunction getBufferIndex, std::vector<bool>& isWritten) {
+// A binding tells the runtime to write the number of a buffer into a command record before a run.
+// Returns whether each binding writes to a place for such a number, and names a buffer that the
+// command may use.
+bool CheckBindings(const dla::CodeInfo& code, size_t recordCount, const dla::MemoryMap& map,
+                   BufferNumberFunction getBufferNumber) {
   for (const dla::Binding& binding : code.mBindings.mBindings) {
-    const std::optional<size_t> index = FindIndex(binding);
-    if (!index || *index >= isWritten.size()) return Refuse("has a relocation at a wrong place");
-    isWritten[*index] = true;
-    const bool isOutput = *index % kIndexCount >= kSlots;  // a record has the inputs' indexes first
-    if (!CanName(map, binding.mObjId, isOutput, getBufferIndex)) {
+    const std::optional<NumberPlace> place = FindNumberPlace(binding);
+    if (!place || place->record >= recordCount) return Refuse("has a relocation at a wrong place");
+    if (!CanUseBuffer(map, binding.mObjId, place->IsForOutput(), getBufferNumber)) {
       return Refuse("names a buffer that it can't");
     }
   }
   return true;
 }
 
-// Returns whether a command record has the right format, and names no buffer by itself: the buffer
-// indexes that the runtime doesn't write must be unset. `firstIndex` is the number of the record's
-// first one, counted over all records.
-bool CheckRecord(const uint8_t* record, const std::vector<bool>& isWritten, size_t firstIndex) {
-  if (!HasExpectedSizes(*reinterpret_cast<const CommandRecord*>(record))) {
-    return Refuse("isn't a record of 456 bytes");
+// Returns which buffer numbers the runtime writes, by record. CheckBindings must have succeeded.
+std::vector<WrittenNumbers> FindWrittenNumbers(const dla::CodeInfo& code, size_t recordCount) {
+  std::vector<WrittenNumbers> written(recordCount);
+  for (const dla::Binding& binding : code.mBindings.mBindings) {
+    const NumberPlace place = *FindNumberPlace(binding);
+    written[place.record].set(place.slot);
   }
-  uint16_t indexes[kIndexCount];
-  std::memcpy(indexes, record + kFirstIndexOffset, sizeof(indexes));
-  for (size_t i = 0; i < kIndexCount; ++i) {
-    if (!isWritten[firstIndex + i] && indexes[i] != kUnsetIndex) {
-      return Refuse("names a buffer by itself");
-    }
+  return written;
+}
+
+// Returns whether a command record has the right format, and no buffer numbers of its own: those
+// that the runtime doesn't write must be unset. In a damaged file, they could lead to any buffer.
+bool CheckRecord(const uint8_t* record, const WrittenNumbers& written) {
+  if (!HasExpectedSizes(*reinterpret_cast<const CommandRecord*>(record))) return Refuse(kWrongSize);
+  uint16_t numbers[kNumbersPerRecord];
+  std::memcpy(numbers, record + kNumbersOffset, sizeof(numbers));
+  for (size_t i = 0; i < kNumbersPerRecord; ++i) {
+    const bool isUnset = numbers[i] == kUnsetIndex;
+    if (!written[i] && !isUnset) return Refuse("names a buffer by itself");
   }
   return true;
 }
 
 }  // namespace
 
-// Returns whether the command records in `code` are whole, and only refer to buffers of `result`. A
-// damaged file could have others, with which the DSP would read or write somebody else's memory.
+// Returns whether the DSP may run the command records in `code`: they must be whole, and refer only
+// to buffers of `result`. Those of a damaged file could lead the DSP to other memory.
 bool CheckCommands(const dla::CompiledResult& result, const dla::CodeInfo& code,
-                   dla::HostAddressFunction hostAddress,
-                   dla::DeviceAddressFunction getBufferIndex) {
-  const dla::MemoryMap& map = result.mMemoryMap;
-  const dla::BufferRecord& buffer = map.GetBufferOfObject(code.mCodeObjId);
-  const uint64_t count = buffer.targetSize / sizeof(CommandRecord);
-  if (count == 0 || buffer.targetSize % sizeof(CommandRecord) != 0) {
-    return Refuse("isn't a record of 456 bytes");
-  }
+                   dla::HostAddressFunction hostAddress, BufferNumberFunction getBufferNumber) {
+  const dla::BufferRecord& buffer = result.mMemoryMap.GetBufferOfObject(code.mCodeObjId);
+  const uint64_t recordCount = buffer.targetSize / sizeof(CommandRecord);
+  const bool hasWholeRecords = buffer.targetSize % sizeof(CommandRecord) == 0;
+  if (recordCount == 0 || !hasWholeRecords) return Refuse(kWrongSize);
 
-  std::vector<bool> isWritten(count * kIndexCount);  // for each buffer index: by the runtime
-  if (!CheckBindings(code, map, getBufferIndex, isWritten)) return false;
+  // The records name buffers by numbers, which the runtime writes into them before a run. Check the
+  // bindings in `code`, which tell where to write these numbers, and for which buffers.
+  if (!CheckBindings(code, recordCount, result.mMemoryMap, getBufferNumber)) return false;
+
+  // Where the runtime writes no buffer number, the records mustn't have one either.
+  const std::vector<WrittenNumbers> written = FindWrittenNumbers(code, recordCount);
   const uint8_t* records = hostAddress(buffer.handle);
-  for (uint64_t i = 0; i < count; ++i) {
-    if (!CheckRecord(records + i * sizeof(CommandRecord), isWritten, i * kIndexCount)) return false;
+  for (uint64_t i = 0; i < recordCount; ++i) {
+    if (!CheckRecord(records + i * sizeof(CommandRecord), written[i])) return false;
   }
   return true;
 }

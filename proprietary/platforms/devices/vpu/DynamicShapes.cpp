@@ -36,22 +36,16 @@ bool IsDynamic(const qir::Layer& layer) {
                              [&](const qir::OpResult& output) { return isDynamic(&output); });
 }
 
-// Calls `function`(layer, command) for each layer of the result's graph that has a command. Stops
-// and returns false if `function` returns false, or if there aren't enough commands. `name` is the
-// name of the caller in the log.
-template <class Function>
-bool ForEachCommand(const dla::CompiledResult& result, Commands commands, std::string_view name,
-                    Function&& function) {
-  auto command = commands.begin();
-  for (const qir::Layer& layer : GetQirGraph(result)) {
-    if (layer.Is<qir::OutputLayer>()) continue;
-    if (command == commands.end()) {
-      LogError("{}: there are fewer commands than layers", name);
-      return false;
-    }
-    if (!function(layer, *command++)) return false;
+// Removes the first command from `commands`, and returns it. Returns nullptr and logs an error if
+// there is none. The error begins with `nameInLog`.
+CommandRecord* RemoveFirstCommand(Commands& commands, std::string_view nameInLog) {
+  if (commands.empty()) {
+    LogError("{}: there are fewer commands than layers", nameInLog);
+    return nullptr;
   }
-  return true;
+  CommandRecord* command = &commands.front();
+  commands = commands.subspan(1);
+  return command;
 }
 
 void LogSecondMutableLayer(const dla::CompiledResult& result, std::string_view caller) {
@@ -59,28 +53,6 @@ void LogSecondMutableLayer(const dla::CompiledResult& result, std::string_view c
   GetQirGraph(result).PrintSummary(summary);
   LogError("Could not estimate qir graph: {}", summary.str());
   LogError("{}: mutable layer should have a dedicated qir subgraph", caller);
-}
-
-// Calls `function`(layer, command) for the mutable layer of the result's graph, which decides by
-// its data how many boxes it returns. There may only be one. `name` is the name of the caller in
-// the log, and `action` what it wants to do.
-template <class Function>
-bool VisitMutableLayer(const dla::CompiledResult& result, Commands commands, std::string_view name,
-                       std::string_view action, Function&& function) {
-  bool hasMutableLayer = false;
-  return ForEachCommand(result, commands, name, [&](const qir::Layer& layer, auto& command) {
-    if (!IsMutable(layer)) {
-      LogInfo("{}: Skip non-mutable layer", name);
-      return true;
-    }
-    if (std::exchange(hasMutableLayer, true)) {
-      LogSecondMutableLayer(result, name);
-      return false;
-    }
-    if (function(layer, command)) return true;
-    LogError("Failed to {} output shape for mutable layer {}", action, layer.GetKindName());
-    return false;
-  });
 }
 
 // Sets the dimensions of the outputs of `layer`, which returns `count` boxes. Output 1 has the
@@ -110,25 +82,41 @@ std::optional<qir::Dimensions> GetRuntimeDims(const dla::CompiledResult& result,
   return object->objRuntimeDimensions;
 }
 
-// Returns how many boxes a mutable layer can find at most, or std::nullopt if that isn't known. Its
-// outputs need room for so many, because their real number is known only after the run.
+// Returns how many boxes a GenerateProposalsLayer without a limit of its own can return. The
+// compiler limits them to one less than an image has scores. For example, `scores` {1, 10, 10, 9}
+// gives 899.
+std::optional<uint64_t> GetMaxProposals(const qir::Dimensions& scores) {
+  using qir::Dimensions;
+  const std::optional<Dimensions> dims = qir::TryNormalizeTo4D(scores);
+  if (!dims) return std::nullopt;
+  const Dimensions imageScores = {(*dims)[Dimensions::H], (*dims)[Dimensions::W],
+                                  (*dims)[Dimensions::C]};
+  const std::optional<uint64_t> count = imageScores.GetNumElements64();
+  if (!count || *count == 0) return std::nullopt;
+  return *count - 1;
+}
+
+// Returns how many boxes a BoxNmsLimitLayer can return: one for each score. `scores` is {boxes,
+// classes}, since each box has a score for each class.
+std::optional<uint64_t> GetMaxNmsBoxes(const qir::Dimensions& scores) {
+  if (scores.size() < 2) return std::nullopt;
+  const uint64_t boxes = scores[0], classes = scores[1];
+  return boxes * classes;
+}
+
+// Returns how many boxes `layer` can return at most. The actual number depends on its data, and is
+// only known after a run. Returns std::nullopt if the layer's scores don't tell the limit.
 std::optional<uint64_t> EstimateResultCount(const dla::CompiledResult& result,
                                             const qir::Layer& layer) {
-  const std::optional<qir::Dimensions> scores = GetRuntimeDims(result, layer.GetInput(0));
-  if (layer.Is<qir::BoxNmsLimitLayer>()) {
-    // The first input has a score for each box and each class.
-    if (!scores || scores->size() < 2) return std::nullopt;
-    return uint64_t{(*scores)[0]} * (*scores)[1];
-  }
+  // A GenerateProposalsLayer can have a limit of its own.
+  const auto* proposals = layer.As<qir::GenerateProposalsLayer>();
+  if (proposals && proposals->postNMSTopN >= 1) return proposals->postNMSTopN;
 
-  const int32_t limit = layer.As<qir::GenerateProposalsLayer>()->postNMSTopN;
-  if (limit >= 1) return limit;
-
-  // Without a limit, the compiler sets one for the DSP: the number of an image's scores, minus 1.
-  const auto dims = scores ? qir::TryNormalizeTo4D(*scores) : std::nullopt;
-  if (!dims) return std::nullopt;
-  const auto count = qir::Dimensions{(*dims)[1], (*dims)[2], (*dims)[3]}.GetNumElements64();
-  return count && *count > 0 ? std::optional(*count - 1) : std::nullopt;
+  // Otherwise, the number of scores limits the number of boxes.
+  constexpr uint32_t kScores = 0;  // input 0 has the scores, in both kinds of layers
+  const std::optional<qir::Dimensions> scores = GetRuntimeDims(result, layer.GetInput(kScores));
+  if (!scores) return std::nullopt;
+  return proposals ? GetMaxProposals(*scores) : GetMaxNmsBoxes(*scores);
 }
 
 // Returns how many boxes the DSP has found in the last run. The DSP has written this number into
@@ -140,6 +128,43 @@ uint32_t ReadResultCount(const qir::Layer& layer, const CommandRecord& command) 
   static_assert(sizeof(params.reserved) == sizeof(count));
   std::memcpy(&count, params.reserved, sizeof(count));
   return count;
+}
+
+// Sets the dimensions of the outputs of `layer`, whose data decides how many boxes it returns.
+// Before a run, this assumes as many as there can be. After a run, it reads their number from the
+// layer's command. Returns false and logs an error if that fails.
+bool SetOutputShapes(dla::CompiledResult& result, const qir::Layer& layer,
+                     const CommandRecord& command, bool isAfterRun) {
+  const std::optional<uint64_t> count =
+      isAfterRun ? ReadResultCount(layer, command) : EstimateResultCount(result, layer);
+  if (count && SetResultCount(result, layer, *count)) return true;
+  LogError("Failed to {} output shape for mutable layer {}", isAfterRun ? "obtain" : "estimate",
+           layer.GetKindName());
+  return false;
+}
+
+// Sets the dimensions of the outputs of the result's mutable layer, whose data decides how many
+// boxes it returns: before a run the largest possible ones, and after a run the actual ones.
+// Returns false and logs an error if that fails.
+bool SetMutableShapes(dla::CompiledResult& result, Commands commands, bool isAfterRun) {
+  const std::string_view caller = isAfterRun ? "ShapeObtainer" : "ShapeEstimator";  // for the log
+  bool hasMutableLayer = false;
+  for (const qir::Layer& layer : GetQirGraph(result)) {
+    if (layer.Is<qir::OutputLayer>()) continue;  // it has no command
+    const CommandRecord* command = RemoveFirstCommand(commands, caller);
+    if (!command) return false;
+    if (!IsMutable(layer)) {
+      LogInfo("{}: Skip non-mutable layer", caller);
+      continue;
+    }
+    if (hasMutableLayer) {  // a result can only have one
+      LogSecondMutableLayer(result, caller);
+      return false;
+    }
+    hasMutableLayer = true;
+    if (!SetOutputShapes(result, layer, *command, isAfterRun)) return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -155,11 +180,24 @@ bool ShapeEstimator(dla::CompiledResult& result, Commands commands) {
     LogError("ShapeEstimator: Estimating null command buffer");
     return false;
   }
-  return VisitMutableLayer(result, commands, "ShapeEstimator", "estimate",
-                           [&result](const qir::Layer& layer, const CommandRecord&) {
-                             const auto count = EstimateResultCount(result, layer);
-                             return count && SetResultCount(result, layer, *count);
-                           });
+  return SetMutableShapes(result, commands, /*isAfterRun=*/false);
+}
+
+// Calls `patcher` for the command of each layer with dynamic shapes. `commands` are in the order of
+// the layers. Returns false and logs an error if one of them can't be changed.
+static bool PatchDynamicLayers(const dla::CompiledResult& result, Commands commands,
+                               const VPUCompiledOptions& options, const LayerPatcher& patcher) {
+  for (const qir::Layer& layer : GetQirGraph(result)) {
+    if (layer.Is<qir::OutputLayer>()) continue;  // it has no command
+    CommandRecord* command = RemoveFirstCommand(commands, /*nameInLog=*/"CodePatcher");
+    if (!command) return false;
+    if (!IsDynamic(layer)) continue;
+    if (!patcher || !patcher(layer, *command, result.mMemoryMap, options)) {
+      LogError("Failed to patch command for dynamic layer {}", layer.GetKindName());
+      return false;
+    }
+  }
+  return true;
 }
 
 // Adapts the commands of all layers with dynamic shapes to the shapes of this inference. `patcher`
@@ -170,14 +208,7 @@ bool CodePatcher(dla::CompiledResult& result, Commands commands, const VPUCompil
     LogError("CodePatcher: Patching null command buffer");
     return false;
   }
-  const bool isPatched = ForEachCommand(
-      result, commands, "CodePatcher", [&](const qir::Layer& layer, CommandRecord& command) {
-        // Layers with known shapes keep their commands.
-        if (!IsDynamic(layer)) return true;
-        if (patcher && patcher(layer, command, result.mMemoryMap, options)) return true;
-        LogError("Failed to patch command for dynamic layer {}", layer.GetKindName());
-        return false;
-      });
+  const bool isPatched = PatchDynamicLayers(result, commands, options, patcher);
   if (!isPatched) LogError("CodePatcher: Patch command fail");
   return isPatched;
 }
@@ -187,10 +218,7 @@ bool ShapeObtainer(dla::CompiledResult& result, Commands commands) {
     LogError("ShapeObtainer: querying null command buffer");
     return false;
   }
-  return VisitMutableLayer(result, commands, "ShapeObtainer", "obtain",
-                           [&result](const qir::Layer& layer, const CommandRecord& command) {
-                             return SetResultCount(result, layer, ReadResultCount(layer, command));
-                           });
+  return SetMutableShapes(result, commands, /*isAfterRun=*/true);
 }
 
 }  // namespace quiren::platforms::vpu

@@ -49,16 +49,18 @@ bool AskLibraryInfo(const DspConnection& dsp, xrp::AlgorithmInfo& info) {
   return false;
 }
 
-// Returns whether the DSP has answered which versions its operations have. Logs an error if it
-// hasn't, or if it lacks some of the operations.
+// Returns whether the DSP has answered which versions its operations have. `status` is the error
+// code that it has written.
 bool CheckAnswer(const DspConnection& dsp, uint32_t status) {
   constexpr uint32_t kSomeMissing = 21;
   if (status == 0) return true;
   if (status == kSomeMissing) {
+    // This is an answer, too. CheckVpuOpVersions then finds out which operations are missing.
     LogError("DLA has op which is not defined in Vpu algo");
     return true;
   }
   LogFailedQuestion(dsp, "op version");
+  // The line ends with the driver's own status, for instance "Result = 5 xrpStatus = 0".
   LogError("Result = {}{}", status, dsp.driverStatusText);
   LogError("Device Error: {}", DescribeDeviceError(status));
   return false;
@@ -116,6 +118,7 @@ static bool CheckRecordFormat(const xrp::AlgorithmInfo& info, const Options& opt
                  "VPU library has less input number than VPU backend");
   fits &= Expect(info.outputCount >= getLimit(Options::kOutputCount),
                  "VPU library has less output number than VPU backend");
+  // Another size of the parameters is allowed, and only logged.
   if (info.parameterSize != getLimit(Options::kParameterSize)) {
     LogWarning("VPU library has param size = {} while VPU backend has param size = {}",
                info.parameterSize, getLimit(Options::kParameterSize));
@@ -123,26 +126,38 @@ static bool CheckRecordFormat(const xrp::AlgorithmInfo& info, const Options& opt
   return fits;
 }
 
-// Returns whether the DSP's own memory has as many banks as the compiler has assumed, with enough
-// free space in the first two.
-static bool CheckBanks(const xrp::AlgorithmInfo& info, const Options& options) {
-  bool fits = Expect(
-      !options.Has(Options::kBankContiguous) || info.banksAreContiguous,
-      "XtensaDriver: VPU library's bank contiguous = {} while VPU backend's bank contiguous = {}",
-      info.banksAreContiguous, 1);
-  const std::vector<uint32_t>& needed = options.bankFreeSpace;
-  fits &=
-      Expect(info.bankCount == needed.size(),
-             "XtensaDriver: VPU library's bank number = {} while VPU backend's bank number = {}",
-             info.bankCount, needed.size());
-  constexpr size_t kCheckedBanks = 2;
-  for (size_t i = 0; i < std::min({kCheckedBanks, size_t{info.bankCount}, needed.size()}); ++i) {
+// Returns whether the banks of the DSP's own memory have as many free bytes as the compiler has
+// assumed, which are `needed`.
+static bool CheckFreeSpace(const xrp::AlgorithmInfo& info, const std::vector<uint32_t>& needed) {
+  constexpr size_t kUsedBanks = 2;  // the compiler places nothing in other banks
+  const size_t checkedBanks = std::min({kUsedBanks, size_t{info.bankCount}, needed.size()});
+  bool fits = true;
+  for (size_t i = 0; i < checkedBanks; ++i) {
     fits &= Expect(info.freeBytes[i] >= needed[i],
                    "XtensaDriver: DMEM{} freeSpace is {} smaller than the freespace defined in vpu "
                    "options {}",
                    i, info.freeBytes[i], needed[i]);
   }
   return fits;
+}
+
+// Returns whether the DSP's own memory is as the compiler has assumed: whether its banks follow
+// each other without a gap, how many there are, and how much of them is free.
+static bool CheckBanks(const xrp::AlgorithmInfo& info, const Options& options) {
+  const bool needsContiguousBanks = options.Has(Options::kBankContiguous);
+  const bool isContiguous = Expect(
+      !needsContiguousBanks || info.banksAreContiguous,
+      "XtensaDriver: VPU library's bank contiguous = {} while VPU backend's bank contiguous = {}",
+      info.banksAreContiguous, int{needsContiguousBanks});
+
+  const size_t neededBanks = options.bankFreeSpace.size();
+  const bool hasAllBanks =
+      Expect(info.bankCount == neededBanks,
+             "XtensaDriver: VPU library's bank number = {} while VPU backend's bank number = {}",
+             info.bankCount, neededBanks);
+
+  const bool hasSpace = CheckFreeSpace(info, options.bankFreeSpace);
+  return isContiguous && hasAllBanks && hasSpace;
 }
 
 // Returns whether the DSP can run a caller's own operations, if the network has any.
@@ -157,19 +172,22 @@ static bool CheckCustomOperations(const xrp::AlgorithmInfo& info, const Options&
   return true;
 }
 
-// Logs whether the versions of the compiler and of the DSP's library fit each other.
+// Logs whether the compiler and the DSP's library fit each other. Each of them has a version, and
+// needs a lowest version of the other one.
 static void LogVersions(const xrp::AlgorithmInfo& info, const Options& options) {
-  if (options.quirenVpuVersion >= info.lowestCompilerVersion &&
-      info.version >= options.minVpuAlgoVersion) {
-    return LogInfo("quirenVpuVersion {} is compatible with vpuAlgoVersion {}",
-                   options.quirenVpuVersion, info.version);
+  const uint32_t compiler = options.quirenVpuVersion;
+  const uint32_t lowestCompiler = info.lowestCompilerVersion;
+  const uint32_t library = info.version;
+  const uint32_t lowestLibrary = options.minVpuAlgoVersion;
+  if (compiler >= lowestCompiler && library >= lowestLibrary) {
+    LogInfo("quirenVpuVersion {} is compatible with vpuAlgoVersion {}", compiler, library);
+    return;
   }
-  LogWarning("quirenVpuVersion{} is NOT compatible with vpuAlgoVersion {}",
-             options.quirenVpuVersion, info.version);
+  LogWarning("quirenVpuVersion{} is NOT compatible with vpuAlgoVersion {}", compiler, library);
   LogWarning(
       "Please change quirenVpuVersion to {}, or align vpuAlgoVersion to {} based on your "
       "requirement",
-      info.lowestCompilerVersion, options.minVpuAlgoVersion);
+      lowestCompiler, lowestLibrary);
 }
 
 // Returns whether the DSP's library can run what was compiled with `options`. Logs what doesn't
@@ -198,20 +216,26 @@ static bool CheckVersion(const std::string& operation, uint16_t version, uint16_
   return major == libraryMajor;
 }
 
+// Returns whether this OpType can be an operation of a network. Most types from kFirstQuestion on
+// are questions to the DSP, which compute nothing.
+static bool IsNetworkOperation(uint16_t type) {
+  return type < kFirstQuestion || type == kCvOperation || type == kCustomOperation;
+}
+
 // Returns whether the DSP's library can run an operation that the network has in this version.
 static bool CheckOperation(uint16_t type, uint16_t version, const VPUOpInfo& library) {
-  if (type == kCustomOperation) return true;  // the caller's own operation, from a plug-in
-  // From kFirstQuestion on, types are questions to the DSP, or undefined. Only kCvOperation and
-  // kCustomOperation compute something.
-  const bool isOperation = type < kFirstQuestion || type == kCvOperation;
-  if (!isOperation) {
+  if (!IsNetworkOperation(type)) {
     LogError("DLA has invalid op enum = {}", type);
     return false;
   }
-  constexpr uint16_t kFirstUndefined = 0xFF00;  // this and higher versions: no such operation
+  // The caller's own operations come from a plug-in, and not from the library.
+  if (type == kCustomOperation) return true;
+
+  // The DSP answers with such a high version if it doesn't have the operation.
+  constexpr uint16_t kFirstMissing = 0xFF00;
   const std::string name = GetOperationName(type);
   const auto found = library.versions.find(type);
-  if (found == library.versions.end() || found->second >= kFirstUndefined) {
+  if (found == library.versions.end() || found->second >= kFirstMissing) {
     LogError("DLA has op which is not defined in Vpu algo. OpName = {}", name);
     return false;
   }

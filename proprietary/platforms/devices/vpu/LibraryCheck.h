@@ -29,19 +29,19 @@ std::string GetOperationName(uint16_t type);
 // own way to do that.
 struct DspConnection {
   std::string_view source;  // the beginning of log messages
-  // Ends the log message with an error code of the DSP, to say that the driver itself has
-  // succeeded.
+  // The text that follows an error code of the DSP in the log, for example " xrpStatus = 0". It
+  // says that the driver library itself has succeeded.
   std::string_view driverStatusText;
   // Runs `records` as one command. The DSP can change them, and it writes its answer to `answer`.
-  // `name` is the name of the command in log messages. Returns false and logs an error if the
-  // command can't run.
+  // `name` is the name of the command in log messages. Returns false if the command can't run.
   llvm::function_ref<bool(std::string_view name, std::span<quiren::vpu::CommandRecord> records,
                           std::span<uint8_t> answer)>
       ask;
 };
 
 // Returns whether the DSP can run a compiled result that was made with these options and uses these
-// operations. A pointer is nullptr if the information wasn't stored with the result.
+// operations. A pointer is nullptr if the information wasn't stored with the result, or can't be
+// read.
 bool CheckVpuLibrary(const quiren::vpu::VPUCompiledOptions* options,
                      const quiren::vpu::VPUOpInfo* operations, const DspConnection& dsp);
 

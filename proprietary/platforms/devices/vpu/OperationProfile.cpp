@@ -18,6 +18,8 @@ namespace {
 
 using quiren::vpu::xrp::Outcome;
 
+constexpr char kSubgraph[] = "VPU - subgraph#0";  // the beginning of each label in the report
+
 void ReportTime(double milliseconds, uint64_t operation, uint64_t command,
                 const std::string& label) {
   const std::string function = fmt::format("exe#{}: #{}", operation, command);
@@ -62,29 +64,41 @@ std::string GetName(const quiren::vpu::CommandRecord& command, size_t operation,
                      GetOperationName(static_cast<uint16_t>(command.opType)));
 }
 
-}  // namespace
-
-// Tells the profiler how long each operation of a run took. The run's time, `milliseconds`, is
-// divided in proportion to the cycles that the DSP has written into `status`, if it has counted
-// them.
-void ReportOperations(std::span<const uint8_t> status,
-                      std::span<const quiren::vpu::CommandRecord> operations, uint64_t commandId,
-                      double milliseconds, const OpOriginMap* origins) {
-  constexpr char kSubgraph[] = "VPU - subgraph#0";
-  const uint8_t hasCycles = status.empty() ? 0 : status[offsetof(Outcome, hasCycles)];
-  if (hasCycles > 1) return;  // neither true nor false: the status is damaged
-  std::optional<std::vector<uint32_t>> cycles;
-  if (hasCycles) cycles = ReadCycles(status, operations.size());
-  if (!cycles) return ReportTime(milliseconds, /*operation=*/0, commandId, kSubgraph);
-
-  const uint64_t total = std::accumulate(cycles->begin(), cycles->end(), uint64_t{0});
+// Divides the time of a run, `milliseconds`, among its operations in proportion to the cycles that
+// each of them took, and reports the results.
+void ReportShares(std::span<const uint32_t> cycles,
+                  std::span<const quiren::vpu::CommandRecord> operations, uint64_t commandId,
+                  double milliseconds, const OpOriginMap* origins) {
+  const uint64_t total = std::accumulate(cycles.begin(), cycles.end(), uint64_t{0});
   if (total == 0) {
     LogError("VPU DumpPerOpProfile Failed. Did not get cycles from device.");
     return;
   }
   for (size_t i = 0; i < operations.size(); ++i) {
     const std::string label = kSubgraph + GetName(operations[i], i, origins);
-    ReportTime(milliseconds * (*cycles)[i] / total, i, commandId, label);
+    ReportTime(milliseconds * cycles[i] / total, i, commandId, label);
+  }
+}
+
+}  // namespace
+
+// Tells the profiler how long each operation of a run took, or only how long the whole run took if
+// the DSP hasn't counted the cycles of each operation. `status` is what the DSP has written.
+void ReportOperations(std::span<const uint8_t> status,
+                      std::span<const quiren::vpu::CommandRecord> operations, uint64_t commandId,
+                      double milliseconds, const OpOriginMap* origins) {
+  // This byte of the status is 1 if the DSP has counted cycles, and 0 if not. With any other value,
+  // the status is damaged, and nothing is reported.
+  const uint8_t cyclesByte = status.empty() ? 0 : status[offsetof(Outcome, hasCycles)];
+  if (cyclesByte > 1) return;
+  const bool hasCycles = cyclesByte == 1;
+
+  std::optional<std::vector<uint32_t>> cycles;
+  if (hasCycles) cycles = ReadCycles(status, operations.size());
+  if (cycles) {
+    ReportShares(*cycles, operations, commandId, milliseconds, origins);
+  } else {
+    ReportTime(milliseconds, /*operation=*/0, commandId, kSubgraph);
   }
 }
 

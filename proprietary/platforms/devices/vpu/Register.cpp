@@ -17,14 +17,12 @@ namespace quiren::platforms::vpu {
 
 using compiler::TargetId;
 
-// Creates the device for version 3 of the VPU, which needs the second generation of Kolvex, the
-// driver system. `hasKolvex` tells whether there is a device for that.
-static std::unique_ptr<Device> CreateVersion3(Runtime& runtime, bool hasKolvex,
-                                              LayerPatcher patcher) {
-  if (!hasKolvex) {
-    LogError("VPU 3.0 must be enabled together with KOLVEX 2.0");
-    return nullptr;
-  }
+static std::unique_ptr<Device> CreateVersion2(Runtime& runtime, LayerPatcher patcher) {
+  return std::make_unique<V2_0::VPUDevice>(&runtime.GetSettings(), V2_0::OpenXrpInstance(),
+                                           std::move(patcher));
+}
+
+static std::unique_ptr<Device> CreateVersion3(Runtime& runtime, LayerPatcher patcher) {
   auto& engine = static_cast<kolvex::V2_0::KolvexEngine&>(runtime.GetHostDevice());
   return std::make_unique<V3_0::VPUDevice>(&runtime.GetSettings(), V3_0::XrpLibrary(),
                                            engine.GetSession(), std::move(patcher));
@@ -32,45 +30,52 @@ static std::unique_ptr<Device> CreateVersion3(Runtime& runtime, bool hasKolvex,
 
 // Returns a device for the VPU, the chip's vision DSP. `patcher` adapts commands to dynamic shapes.
 std::unique_ptr<Device> CreateVPUDevice(Runtime& runtime, LayerPatcher patcher) {
-  constexpr char kDevice[] = "VPU";
-  const RuntimeSettings* settings = &runtime.GetSettings();
-  // Kolvex's own device has to exist before those of its accelerators.
+  // Create the device for Kolvex, the accelerators' driver system, before the VPU's. Version 2 of
+  // the VPU doesn't need the device for the second generation of Kolvex.
   if (HwConfig::IsKolvexV1()) runtime.GetOrCreateDevice(TargetId::KOLVEX_1_0);
-  if (IsVpuVersionInHwConfig(kDevice, 2)) {
-    return std::make_unique<V2_0::VPUDevice>(settings, V2_0::OpenXrpInstance(), std::move(patcher));
-  }
-  const bool hasKolvex =
-      HwConfig::IsKolvexV2() && runtime.GetOrCreateDevice(TargetId::KOLVEX_2_0) != nullptr;
-  if (IsVpuVersionInHwConfig(kDevice, 3)) {
-    return CreateVersion3(runtime, hasKolvex, std::move(patcher));
+  if (IsVpuVersionInHwConfig("VPU", 2)) return CreateVersion2(runtime, std::move(patcher));
+
+  const Device* kolvexV2 = nullptr;
+  if (HwConfig::IsKolvexV2()) kolvexV2 = runtime.GetOrCreateDevice(TargetId::KOLVEX_2_0);
+  if (IsVpuVersionInHwConfig("VPU", 3)) {
+    if (kolvexV2) return CreateVersion3(runtime, std::move(patcher));
+    LogError("VPU 3.0 must be enabled together with KOLVEX 2.0");
+    return nullptr;
   }
 
   LogWarning("CreateVPUDevice: device version undefined, use the default settings");
-  return std::make_unique<V2_0::VPUDevice>(settings, V2_0::OpenXrpInstance(), std::move(patcher));
+  return CreateVersion2(runtime, std::move(patcher));
 }
 
 }  // namespace quiren::platforms::vpu
 
 namespace quiren::vpu {
 
-// Registers the VPU, the chip's vision DSP, as a target for the compiler and as a device for the
-// runtime. There is a second target for a VPU that has a floating-point unit (FPU).
+using compiler::TargetId;
+
+// Registers the VPU under one of its target kinds: for the runtime, which creates a device for it,
+// and for the compiler.
+static void RegisterKind(TargetId::Kind kind) {
+  // This is done for every VPU. If one can't be used, CreateVPUDevice logs the reason.
+  RegisterDeviceFactory(kind, [](Runtime& runtime) {
+    return platforms::vpu::CreateVPUDevice(runtime, PatchCommand);
+  });
+
+  // Don't compile for version 3 of the VPU without the second generation of Kolvex, the driver
+  // system, because the results couldn't run.
+  const bool needsKolvex = platforms::vpu::IsVpuVersionInHwConfig("VPU", 3);
+  if (needsKolvex && !platforms::HasKolvexFor(kind)) return;
+  TargetRegistry::Get().Register(kind, [](TargetId::Kind target, const CompilerOptions& options) {
+    return std::make_unique<VpuBackend>(target, options);
+  });
+}
+
+// Registers the VPU, the chip's vision DSP, if this machine has one. A VPU with a floating-point
+// unit (FPU) is registered as two target kinds.
 void Register() {
   if (!HwConfig::IsDeviceListed("VPU")) return;
-  using compiler::TargetId;
-  for (const TargetId::Kind kind : {TargetId::VPU, TargetId::VPU_FPU}) {
-    if (kind == TargetId::VPU_FPU && !HwConfig::HasVpuFpu()) continue;
-    RegisterDeviceFactory(kind, [](Runtime& runtime) {
-      return platforms::vpu::CreateVPUDevice(runtime, PatchCommand);
-    });
-    // Version 3 of the VPU needs the second generation of Kolvex, the driver system.
-    if (platforms::vpu::IsVpuVersionInHwConfig("VPU", 3) && !platforms::HasKolvexFor(kind)) {
-      continue;
-    }
-    TargetRegistry::Get().Register(kind, [](TargetId::Kind target, const CompilerOptions& options) {
-      return std::make_unique<VpuBackend>(target, options);
-    });
-  }
+  RegisterKind(TargetId::VPU);
+  if (HwConfig::HasVpuFpu()) RegisterKind(TargetId::VPU_FPU);
 }
 
 }  // namespace quiren::vpu

@@ -11,9 +11,10 @@ class Runtime;
 
 namespace quiren::platforms::vpu {
 
-// Returns a device for the version of the VPU that this machine has, 2 or 3. Version 3 only works
-// with the second generation of Kolvex, and without it this returns nullptr. `patcher` adapts
-// commands to dynamic shapes. Without it, only results without dynamic shapes can run.
+// Returns a device for the version of the VPU that this machine has, 2 or 3. Returns nullptr for
+// version 3 if the machine lacks the second generation of Kolvex, the accelerators' driver system.
+// `patcher` adapts commands to dynamic shapes. Without a patcher, only compiled results without
+// dynamic shapes can run.
 std::unique_ptr<Device> CreateVPUDevice(Runtime& runtime, LayerPatcher patcher = {});
 
 }  // namespace quiren::platforms::vpu

@@ -79,6 +79,15 @@ std::span<CommandRecord> VPUDeviceBase::GetCommands(const dla::CompiledResult& r
   return {reinterpret_cast<CommandRecord*>(code.data()), code.size() / sizeof(CommandRecord)};
 }
 
+// Returns whether the result's code is safe to run. It can come from a damaged file.
+static bool CheckCode(const dla::CompiledResult& result, MemoryManager& manager) {
+  const auto getHostAddress = [&](uint64_t handle) { return manager.GetHostPtr(handle); };
+  const auto getBufferNumber = [&](uint64_t handle) { return manager.GetDevBufferRef(handle); };
+  return std::ranges::all_of(result.mCodeInfoTable, [&](const dla::CodeInfo& code) {
+    return CheckCommands(result, code, getHostAddress, getBufferNumber);
+  });
+}
+
 // Makes the VPU's driver library prepare a command for a result that was just loaded. The command
 // can then run in each inference.
 bool VPUDeviceBase::PreprocessCompiledResult(dla::CompiledResult& result) {
@@ -88,20 +97,14 @@ bool VPUDeviceBase::PreprocessCompiledResult(dla::CompiledResult& result) {
     LogError("Allocate for bufInfo.id = {} failed", buffer.id);
     return false;
   }
+  if (!CheckCode(result, manager)) return false;
 
-  // The code can come from a damaged file.
-  for (const dla::CodeInfo& code : result.mCodeInfoTable) {
-    const bool isSound = CheckCommands(
-        result, code, [&](uint64_t handle) { return manager.GetHostPtr(handle); },
-        [&](uint64_t handle) { return manager.GetDevBufferRef(handle); });
-    if (!isSound) return false;
-  }
-
-  // An earlier result can have the same command number. It loses its command here, and IsPrepared
-  // returns false for it from now on.
-  preparedCode_.erase(GetCommandId(result));
+  // Two results can have the same command number, and then the later command replaces the earlier
+  // one. So remember for which code the command was prepared.
+  const uint64_t command = GetCommandId(result);
+  preparedCode_.erase(command);
   if (!PrepareCommand(result)) return false;
-  preparedCode_[GetCommandId(result)] = result.GetCodeBuffer(0).handle;
+  preparedCode_[command] = result.GetCodeBuffer(0).handle;
   return true;
 }
 
@@ -180,6 +183,7 @@ bool VPUDeviceBase::Execute(dla::CompiledResult& result, const ExecutionOptions&
   }
   if (!IsPrepared(result) || !SyncOperands(result)) return false;
 
+  // `run` tells the driver library how fast the VPU should be, and gets what the library measures.
   xrp::RunInfo run;
   SubCmdQoSInfo* subCommand = qos && !qos->subCommands.empty() ? &qos->subCommands[0] : nullptr;
   if (subCommand) run = MakeRunInfo(GetSettings().runtime->GetQoSInfo(), *subCommand);
@@ -188,8 +192,11 @@ bool VPUDeviceBase::Execute(dla::CompiledResult& result, const ExecutionOptions&
     const auto timer = StartTimer("Execute", "Execute On Device");
     isDone = RunCommand(result, run);
   }
-  if (!SyncBuffers(result, dla::BufferType::kOutput) || !isDone) return false;
+  // Let the CPU see what the VPU has written to the outputs, even if the run has failed.
+  const bool isSynced = SyncBuffers(result, dla::BufferType::kOutput);
+  if (!isDone || !isSynced) return false;
 
+  // Tell the caller what was measured.
   if (subCommand) {
     subCommand->executionTime = run.nanoseconds / kNanosecondsPerMicrosecond;
     subCommand->bandwidth = std::max(subCommand->bandwidth, run.bandwidth);
@@ -229,19 +236,23 @@ bool VPUDeviceBase::CopyFromDevice(void* destination, uint64_t length,
   return length == 0;
 }
 
-// Adapts the commands of a result to the dimensions of this inference. `patcher` changes a single
-// command.
+// Gives outputs whose dimensions depend on the data the largest dimensions that they can have. The
+// actual ones are only known after the run.
+static bool EstimateDynamicShapes(dla::CompiledResult& result, std::span<CommandRecord> commands) {
+  if (!HasMutableLayer(result)) return true;
+  if (ShapeEstimator(result, commands)) return true;
+  LogError("Failed to estimate output dimensions for mutable compiledResult");
+  return false;
+}
+
+// Adapts the commands of a result to the dimensions that its tensors have in this inference.
+// `patcher` changes a single command.
 static bool PatchCommands(dla::CompiledResult& result, std::span<CommandRecord> commands,
                           const LayerPatcher& patcher) {
-  // A layer whose data decides how many boxes it returns gets room for as many as there can be.
-  if (HasMutableLayer(result) && !ShapeEstimator(result, commands)) {
-    LogError("Failed to estimate output dimensions for mutable compiledResult");
-    return false;
-  }
   const auto& sections = static_cast<const VPULoadedSections&>(*result.mTargetData);
-  if (CodePatcher(result, commands, sections.mOptions.value_or(VPUCompiledOptions()), patcher)) {
-    return true;
-  }
+  const VPUCompiledOptions options = sections.mOptions.value_or(VPUCompiledOptions());
+  // CodePatcher is a function, which calls `patcher` for each layer with dynamic dimensions.
+  if (CodePatcher(result, commands, options, patcher)) return true;
   LogError("Failed to patch command for dynamic/mutable compiledResult");
   return false;
 }
@@ -253,12 +264,18 @@ bool VPUDeviceBase::FitDynamicShape(dla::CompiledResult& result) {
     LogError("Missing required section for dynamic shape model.");
     return false;
   }
+  // Derive the dimensions of all other tensors from those of the inputs.
   if (!result.FitIOShapes()) return false;
   if (HasEmptyInput(result)) {
     LogWarning("Skip FitDynamicShape due to zero input size");
     return true;
   }
-  if (!PatchCommands(result, GetCommands(result), patcher_)) return false;
+
+  // Outputs whose dimensions also depend on the data get the largest possible ones.
+  const std::span<CommandRecord> commands = GetCommands(result);
+  if (!EstimateDynamicShapes(result, commands)) return false;
+
+  if (!PatchCommands(result, commands, patcher_)) return false;
   return EnlargeDynamicBuffers(result, GetMemoryManager(), [](const dla::MemoryObject& object) {
     return object.GetRuntimeType().GetByteSize64();
   });
@@ -270,19 +287,24 @@ bool VPUDeviceBase::FitDynamicShape(dla::CompiledResult& result) {
 std::optional<kolvex::SubCommands> VPUDeviceBase::MakeSubCommands(dla::CompiledResult& result,
                                                                   kolvex::KolvexSession& session) {
   if (!IsPrepared(result)) return std::nullopt;
+  const std::vector<std::span<const uint8_t>> requests = GetPreparedRequests(result);
+  if (requests.empty()) {
+    LogWarning("Skip VPUDriverMeta::BuildMetaData()");  // the VPU's driver library has no request
+    return std::nullopt;
+  }
 
+  // Add a sub-command for each core. Its only buffer is the core's request, which has to be in
+  // memory of Kolvex's driver.
   kolvex::SubCommands commands =
       KolvexEngineDevice::StartSubCommands(result, quiren::kolvex::DeviceType::kVpu);
-  // Kolvex needs the request of each core in memory of its own driver.
-  for (const std::span<const uint8_t> request : GetPreparedRequests(result)) {
+  for (const std::span<const uint8_t> request : requests) {
     kolvex::DriverMemory copy = session.AllocateCommandBuffer(request.size());
     if (!copy) return std::nullopt;
     std::memcpy(copy.get(), request.data(), request.size());
-    commands.buffers.push_back({{std::move(copy), quiren::kolvex::Direction::kNone}});
+    auto& buffers = commands.buffers.emplace_back();
+    buffers.push_back({std::move(copy), quiren::kolvex::Direction::kNone});
   }
-  if (!commands.buffers.empty()) return commands;
-  LogWarning("Skip VPUDriverMeta::BuildMetaData()");
-  return std::nullopt;
+  return commands;
 }
 
 }  // namespace quiren::platforms::vpu

@@ -40,7 +40,7 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
   std::optional<kolvex::SubCommands> MakeSubCommands(dla::CompiledResult& result,
                                                      kolvex::KolvexSession& session) override;
   // Returns what Kolvex's kernel driver needs to run the result's command: a request for each core
-  // of the VPU. It is empty if the VPU's driver library has none.
+  // that it runs on. It is empty if the VPU's driver library has none.
   virtual std::vector<std::span<const uint8_t>> GetPreparedRequests(
       const dla::CompiledResult& result) = 0;
   // Tells the profiler how long each operation of the last run took. `nanoseconds` is the time of

@@ -54,26 +54,29 @@ static bool CanWorkIn(const IoBufferDescriptor& memory, const VPUBuffer& buffer)
   return memory.IsFile() && memory.length >= buffer.GetSize() && memory.offset % kAlignment == 0;
 }
 
+bool VPUMemoryManagerBase::ReturnToOwnMemory(Entry& entry) {
+  if (!entry.buffer->UseOwnMemory()) return false;
+  entry.usesCallerMemory = false;
+  return true;
+}
+
 // Makes an input or output use the caller's memory that `descriptor` describes. If the DSP can't
 // work there, the buffer uses its own memory, and the runtime copies the data.
 bool VPUMemoryManagerBase::UseCallerMemory(Entry& entry, uint8_t* host,
                                            const IoBufferDescriptor* descriptor) {
-  VPUBuffer& buffer = *entry.buffer;
-  bool mustReturn = entry.isImported;  // whether the buffer has to go back to its own memory
-  if (descriptor && CanWorkIn(*descriptor, buffer)) {
-    if (buffer.Import(host, *descriptor)) {
-      entry.isImported = true;
-      return true;
-    }
-    mustReturn = true;  // after a failure, the driver could use either memory
+  if (!descriptor || !CanWorkIn(*descriptor, *entry.buffer)) {
+    // The buffer can still be in memory that the caller has given for an earlier inference.
+    return !entry.usesCallerMemory || ReturnToOwnMemory(entry);
   }
-  if (mustReturn && !buffer.UseOwnMemory()) return false;
-  entry.isImported = false;
+  const bool isImported = entry.buffer->Import(host, *descriptor);
+  if (!isImported) return ReturnToOwnMemory(entry);
+  entry.usesCallerMemory = true;
   return true;
 }
 
-// Makes an input or output buffer use memory that somebody else has allocated, so that nothing has
-// to be copied: memory of the caller, or the buffer of another accelerator.
+// Makes an input or output buffer use the memory that `descriptor` describes: the caller's, or that
+// of another accelerator's buffer. If `descriptor` is nullptr, the buffer stops using the caller's
+// memory. It is no failure if the DSP can't work in the caller's memory: then the runtime copies.
 bool VPUMemoryManagerBase::HintFrontendBuffer(uint64_t handle, void* address,
                                               const IoBufferDescriptor* descriptor, uint64_t) {
   std::lock_guard lock(mutex_);
@@ -82,16 +85,20 @@ bool VPUMemoryManagerBase::HintFrontendBuffer(uint64_t handle, void* address,
     return false;
   }
   Entry& entry = entries_[handle];
-  if (!entry.buffer->IsOperand()) {
+  const bool isInputOrOutput = entry.buffer->IsOperand();
+  if (!isInputOrOutput) {
     entry.buffer->LogIgnoredHint(descriptor);
     return true;
   }
 
   auto* host = static_cast<uint8_t*>(address);
-  const auto other = descriptor ? kolvex::KolvexTransit::Read(*descriptor) : std::nullopt;
-  if (!other) return UseCallerMemory(entry, host, descriptor);
-  if (!entry.buffer->UseMemoryOf(host, *other)) return false;
-  entry.isImported = false;
+  // This stays std::nullopt if there is no descriptor, or if it is for memory of the caller.
+  std::optional<kolvex::KolvexTransit> otherAccelerator;
+  if (descriptor) otherAccelerator = kolvex::KolvexTransit::Read(*descriptor);
+  if (!otherAccelerator) return UseCallerMemory(entry, host, descriptor);
+
+  if (!entry.buffer->UseMemoryOf(host, *otherAccelerator)) return false;
+  entry.usesCallerMemory = false;
   return true;
 }
 
@@ -113,7 +120,7 @@ uint64_t VPUMemoryManagerBase::GetDeviceAddress(uint64_t handle) {
 
 bool VPUMemoryManagerBase::Sync(uint64_t handle, Direction direction) {
   return CallWithEntry(handle, [direction](Entry& entry) {
-    return !entry.isImported || entry.buffer->Sync(direction);
+    return !entry.usesCallerMemory || entry.buffer->Sync(direction);
   });
 }
 
@@ -128,12 +135,12 @@ bool VPUMemoryManagerBase::InvalidateBuffer(uint64_t handle) {
 bool VPUMemoryManagerBase::ReallocateBuffer(uint64_t handle, uint64_t size) {
   return CallWithEntry(handle, [size](Entry& entry) {
     if (size <= entry.buffer->GetSize()) return true;
-    return !entry.isImported && std::in_range<uint32_t>(size) && entry.buffer->Grow(size);
+    return !entry.usesCallerMemory && std::in_range<uint32_t>(size) && entry.buffer->Grow(size);
   });
 }
 
 bool VPUMemoryManagerBase::IsION(uint64_t handle) {
-  return CallWithEntry(handle, [](Entry& entry) { return entry.isImported; });
+  return CallWithEntry(handle, [](Entry& entry) { return entry.usesCallerMemory; });
 }
 
 }  // namespace quiren::platforms::vpu

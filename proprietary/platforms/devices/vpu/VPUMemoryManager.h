@@ -24,7 +24,7 @@ class VPUBuffer {
     return type_ == dla::BufferType::kInput || type_ == dla::BufferType::kOutput;
   }
   dla::BufferType GetType() const { return type_; }
-  // Returns the address at which the CPU finds the buffer, or nullptr if it has no memory.
+  // Returns the buffer's address in this process, or nullptr if the CPU can't reach it (yet).
   uint8_t* GetHost() const { return host_; }
   uint32_t GetSize() const { return size_; }
 
@@ -43,7 +43,7 @@ class VPUBuffer {
   virtual bool Import(uint8_t* host, const IoBufferDescriptor& file) = 0;
   // Makes the buffer use the memory of another accelerator's buffer from now on.
   virtual bool UseMemoryOf(uint8_t* host, const kolvex::KolvexTransit& other) = 0;
-  // Returns the buffer from the caller's memory to its own.
+  // Makes the buffer use its own memory, and no longer that of the caller.
   virtual bool UseOwnMemory() = 0;
 
   // Makes what the CPU wrote visible to the DSP, or the other way round. Can only be called while
@@ -102,7 +102,7 @@ class VPUMemoryManagerBase : public IonMemoryManager {
  private:
   struct Entry {
     std::unique_ptr<VPUBuffer> buffer;
-    bool isImported = false;  // whether it uses memory of the caller
+    bool usesCallerMemory = false;
   };
 
   // Returns `function`(entry) for the buffer with this handle, or a value-initialised result if
@@ -113,6 +113,9 @@ class VPUMemoryManagerBase : public IonMemoryManager {
   // Makes an input or output use the caller's memory that `descriptor` describes, if the DSP can
   // work there, and its own memory otherwise.
   static bool UseCallerMemory(Entry& entry, uint8_t* host, const IoBufferDescriptor* descriptor);
+  // Makes a buffer use its own memory, and no longer that of the caller. Returns false if that
+  // fails.
+  static bool ReturnToOwnMemory(Entry& entry);
 
   std::mutex mutex_;
   std::vector<Entry> entries_;  // by handle

@@ -124,21 +124,26 @@ constexpr Family kFamilies[] = {
 };
 // clang-format on
 
+// Removes the first word from a list of words with blanks between them, and returns it.
+std::string_view TakeWord(std::string_view& words) {
+  const std::string_view word = words.substr(0, words.find(' '));
+  words.remove_prefix(std::min(words.size(), word.size() + 1));
+  return word;
+}
+
 // Returns the code of the name `wanted`, by which ZUNA's performance counters know a module or an
 // event. `names` is a list such as "conv_a conv_b =8 conv_c", where the names have the codes 0, 1
 // and 8. Returns std::nullopt if the list doesn't have the name.
 std::optional<uint16_t> FindCode(std::string_view names, std::string_view wanted) {
-  uint16_t code = 0;
+  uint16_t code = 0;  // of the next name
   while (!names.empty()) {
-    const std::string_view name = names.substr(0, names.find(' '));
-    names.remove_prefix(std::min(names.size(), name.size() + 1));
-    if (name[0] == '=') {  // not a name, but the code of the next one
-      std::from_chars(name.data() + 1, name.data() + name.size(), code);
-    } else if (name == wanted) {
-      return code;
-    } else {
-      ++code;
+    const std::string_view word = TakeWord(names);
+    if (word.starts_with('=')) {  // such as "=8": the next name has the code 8
+      std::from_chars(word.data() + 1, word.data() + word.size(), code);
+      continue;
     }
+    if (word == wanted) return code;
+    ++code;
   }
   return std::nullopt;
 }

@@ -12,6 +12,7 @@
 namespace quiren::platforms::zuna_linux {
 namespace {
 
+// How a command of a run has ended, and how long it took.
 struct CommandTime {
   bool hasFailed;
   uint32_t failure;  // the hardware's description of the error
@@ -25,8 +26,7 @@ uint32_t ReadWord(std::span<const uint8_t> bytes, size_t offset) {
 }
 
 // Returns the size of the record that ZUNA's performance monitoring unit (PMU) has written for each
-// command: a word with the command's number and its errors, one with the cycles since the start of
-// the run, and 6 or 14 counters.
+// command: the two words of a RecordHead, and 6 or 14 counters.
 size_t GetRecordSize(const PMURecords& core) {
   constexpr size_t kFormatOffset = 4;
   constexpr uint8_t kFormatMask = 0xF, kSixCounters = 2;
@@ -34,24 +34,38 @@ size_t GetRecordSize(const PMURecords& core) {
   return (2 + (hasSixCounters ? 6 : 14)) * sizeof(uint32_t);
 }
 
+// What the PMU writes at the beginning of a command's record.
+struct RecordHead {
+  uint16_t command;  // the command's number
+  bool hasFailed;
+  uint32_t failure;    // the hardware's description of the error
+  uint32_t endCycles;  // from the start of the run to the end of the command
+};
+
+RecordHead ReadRecordHead(std::span<const uint8_t> output, size_t offset) {
+  // The first word has the command's number and the error, the second one the cycles.
+  constexpr uint32_t kCommandMask = 0xFFFF, kFailedBit = 1u << 31;
+  constexpr uint32_t kFailureMask = 0xEFFF0000;  // includes kFailedBit, but not bit 28
+  const uint32_t word = ReadWord(output, offset);
+  return {.command = static_cast<uint16_t>(word & kCommandMask),
+          .hasFailed = (word & kFailedBit) != 0,
+          .failure = word & kFailureMask,
+          .endCycles = ReadWord(output, offset + sizeof(word))};
+}
+
 // Returns how long each command of a run took, by the command's number.
 std::map<uint16_t, CommandTime> ReadCommandTimes(const PMURecords& core) {
-  // A record's first word has the command's number in its lower half. The upper half, except bit
-  // 28, describes an error, and includes bit 31, which is set if the command has failed.
-  constexpr uint32_t kCommandMask = 0xFFFF, kErrorMask = 0xEFFF0000, kFailedBit = 1u << 31;
   const size_t recordSize = GetRecordSize(core);
   std::map<uint16_t, CommandTime> times;
-  uint32_t previousCycles = 0;
+  uint32_t startCycles = 0;  // when the command before has ended
   for (size_t offset = 0; offset + recordSize <= core.output.size(); offset += recordSize) {
-    const uint32_t head = ReadWord(core.output, offset);
-    const uint16_t command = head & kCommandMask;
-    const bool isBehindLastRecord = offset > 0 && command == 0;
-    if (isBehindLastRecord) break;
+    const RecordHead head = ReadRecordHead(core.output, offset);
+    // Behind the first record, the number 0 marks the end of the records.
+    const bool isEnd = offset > 0 && head.command == 0;
+    if (isEnd) break;
 
-    const uint32_t cycles = ReadWord(core.output, offset + sizeof(uint32_t));
-    const bool hasFailed = (head & kFailedBit) != 0;
-    times[command] = {hasFailed, head & kErrorMask, cycles - previousCycles};
-    previousCycles = cycles;
+    times[head.command] = {head.hasFailed, head.failure, head.endCycles - startCycles};
+    startCycles = head.endCycles;
   }
   return times;
 }
@@ -62,21 +76,28 @@ struct Location {
   std::string names;   // ": conv_a+relu_b"
 };
 
-// Returns the operations of the model that a command has computed. The keys of `origins` consist of
-// the core (bits 32 to 39), the command (16 to 31) and the position of a layer in it (0 to 15).
-Location GetLocation(const OpOriginMap& origins, uint32_t core, uint16_t command) {
-  const uint64_t first = uint64_t{core & 0xFF} << 32 | uint64_t{command} << 16;
-  if (!origins.commands.contains(first)) return {"#N/A", ": Data Conversion/Relayout Opt"};
+// Returns the key by which an OpOriginMap knows the first layer of a command. The other layers of
+// the command have the keys that follow.
+uint64_t GetFirstLayerKey(uint32_t core, uint16_t command) {
+  return uint64_t{core & 0xFF} << 32 | uint64_t{command} << 16;
+}
 
-  // Layers that were made for the same operation follow each other, and it is named only once.
-  Location location = {"location", ": "};
+// Returns the operations of the model that a command has computed, for example
+// {"location#12#13", ": conv_a+relu_b"}. The command can have several layers, and `origins` has the
+// operations that each of them was made for.
+Location GetLocation(const OpOriginMap& origins, uint32_t core, uint16_t command) {
+  const uint64_t firstLayer = GetFirstLayerKey(core, command);
+  if (!origins.commands.contains(firstLayer)) return {"#N/A", ": Data Conversion/Relayout Opt"};
+
+  // The layers of a command have consecutive keys.
+  Location location = {.layers = "location", .names = ": "};  // the loop adds to both
   uint32_t lastId = ~0u;
-  for (uint64_t key = first; origins.commands.contains(key); ++key) {
-    for (const OpOrigin& origin : origins.commands.at(key).origins) {
-      if (origin.id == lastId) continue;
+  for (uint64_t layer = firstLayer; origins.commands.contains(layer); ++layer) {
+    for (const OpOrigin& origin : origins.commands.at(layer).origins) {
+      if (origin.id == lastId) continue;  // name an operation only once if it became several layers
       lastId = origin.id;
       location.layers += fmt::format("#{}", static_cast<int32_t>(origin.id));
-      location.names += (key == first ? "" : "+") + origin.name;
+      location.names += (layer == firstLayer ? "" : "+") + origin.name;
     }
   }
   return location;
@@ -88,17 +109,20 @@ struct LocationTime {
   double milliseconds = 0;
 };
 
+// Logs that a command has failed. The text has misleading names: "cmdListId" is the hardware's
+// description of the error, and "flow" is the command's number.
+void LogFailure(uint16_t command, const CommandTime& time) {
+  LogInfo("ZUNA PMU error({}) at cmdListId:{} flow:{}", int{time.hasFailed}, time.failure, command);
+}
+
 // Returns how long a core needed for the operations of the model. Commands that follow each other
 // and compute the same operations count as one.
 std::vector<LocationTime> SumTimes(const PMURecords& core, const OpOriginMap& origins,
                                    uint32_t ticksPerMillisecond) {
   std::vector<LocationTime> times;
   for (const auto& [command, time] : ReadCommandTimes(core)) {
-    if (time.hasFailed) {
-      LogInfo("ZUNA PMU error({}) at cmdListId:{} flow:{}", int{time.hasFailed}, time.failure,
-              command);
-    }
-    Location location = GetLocation(origins, core.core, command);
+    if (time.hasFailed) LogFailure(command, time);
+    Location location = GetLocation(origins, core.index, command);
     const bool isSame = !times.empty() && times.back().location.layers == location.layers;
     if (!isSame) times.push_back({std::move(location)});
     times.back().milliseconds += static_cast<double>(time.cycles) / ticksPerMillisecond;
@@ -115,16 +139,16 @@ void ReportOperations(std::span<const PMURecords> cores, const OpOriginMap& orig
   for (const PMURecords& core : cores) {
     const uint32_t ticksPerMillisecond = ReadWord(core.header, /*offset=*/0);
     if (ticksPerMillisecond == 0) {
-      LogWarning("ZUNA core {} has no clock to measure by", core.core);
+      LogWarning("ZUNA core {} has no clock to measure by", core.index);
       continue;
     }
-    const std::string title = fmt::format("ZUNA Core-{} Per-OP Profiling Report", core.core);
+    const std::string title = fmt::format("ZUNA Core-{} Per-OP Profiling Report", core.index);
     for (const auto& [location, milliseconds] : SumTimes(core, origins, ticksPerMillisecond)) {
+      const std::string id = fmt::format("ZUNAexe#{}#{}", run, location.layers);
+      const std::string label =
+          fmt::format("ZUNA - subgraph#{} {}{}", run, location.layers, location.names);
       util::Profiler::RecordElapsed(
-          milliseconds,
-          {fmt::format("ZUNAexe#{}#{}", run, location.layers),
-           fmt::format("ZUNA - subgraph#{} {}{}", run, location.layers, location.names), title,
-           /*per_inference=*/true});
+          milliseconds, {.function = id, .label = label, .group = title, .per_inference = true});
     }
   }
 }

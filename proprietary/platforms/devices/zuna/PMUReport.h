@@ -10,7 +10,7 @@ namespace quiren::platforms::zuna_linux {
 
 // What the performance monitoring unit (PMU) of one ZUNA core wrote during a run.
 struct PMURecords {
-  uint32_t core;
+  uint32_t index;                   // of the core
   std::span<const uint8_t> header;  // 8 bytes: the clock's speed, and the number of counters
   std::span<const uint8_t> output;  // a record for each command, with the values of its counters
 };

@@ -1,5 +1,7 @@
 #include "proprietary/platforms/devices/zuna/PMUSettings.h"
 
+#include <llvm/ADT/StringExtras.h>
+
 #include <algorithm>
 #include <optional>
 
@@ -13,14 +15,11 @@ namespace {
 
 // Returns the low 16 bits of a hexadecimal number like "0x18", or std::nullopt for any other text.
 std::optional<uint16_t> ParseCode(std::string_view text) {
-  constexpr std::string_view kDigits = "0123456789abcdefABCDEF";
-  if (!text.starts_with("0x") || text.find_first_not_of(kDigits, 2) != std::string_view::npos) {
-    return std::nullopt;
-  }
+  if (!text.starts_with("0x")) return std::nullopt;
   uint32_t code = 0;
   for (const char digit : text.substr(2)) {
-    const size_t position = kDigits.find(digit);
-    code = code << 4 | (position < 16 ? position : position - 6);  // "A" has the value of "a"
+    if (!llvm::isHexDigit(digit)) return std::nullopt;
+    code = code * 16 + llvm::hexDigitValue(digit);
   }
   return static_cast<uint16_t>(code);
 }
@@ -46,11 +45,11 @@ PMUSettings GetPMUSettings(uint64_t commands) {
 // module of ZUNA and an event that it counts, both by name or both by code. Returns std::nullopt
 // and logs a warning if there is no such counter.
 static std::optional<PMUCounterSetting> ParseCounter(const std::string& text) {
-  std::vector<std::string> fields = util::Split(text, ":");
-  fields.resize(std::max<size_t>(fields.size(), 2));
-  const std::string &moduleName = fields[0], &eventName = fields[1];
-  const std::optional<uint16_t> moduleCode = ParseCode(moduleName),
-                                eventCode = ParseCode(eventName);
+  const std::vector<std::string> fields = util::Split(text, ":");
+  const std::string moduleName = fields[0];
+  const std::string eventName = fields.size() > 1 ? fields[1] : "";
+  const std::optional<uint16_t> moduleCode = ParseCode(moduleName);
+  const std::optional<uint16_t> eventCode = ParseCode(eventName);
   if (moduleCode && eventCode) {
     return PMUCounterSetting{moduleName, eventName, *moduleCode, *eventCode};
   }

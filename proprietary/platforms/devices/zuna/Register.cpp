@@ -11,7 +11,7 @@ namespace quiren::zuna {
 
 // Registers a compile target and a device for one of the versions 1.5 to 2.1, which share their
 // classes.
-static void RegisterVersion1(compiler::TargetId::Kind version) {
+static void RegisterVersion1Or2(compiler::TargetId::Kind version) {
   TargetRegistry::Get().Register(
       version, [](compiler::TargetId::Kind target, const CompilerOptions& options) {
         return std::make_unique<V1_X::ZunaBackend>(target, options);
@@ -40,7 +40,7 @@ void Register() {
                                                       {HwConfig::HasZuna20(), TargetId::ZUNA_2_0},
                                                       {HwConfig::HasZuna21(), TargetId::ZUNA_2_1}};
   for (const auto& [isListed, version] : versions) {
-    if (isListed && HasKolvexFor(version)) RegisterVersion1(version);
+    if (isListed && HasKolvexFor(version)) RegisterVersion1Or2(version);
   }
   if (HwConfig::HasZuna30() && HasKolvexFor(TargetId::ZUNA_3_0)) RegisterVersion3();
 }

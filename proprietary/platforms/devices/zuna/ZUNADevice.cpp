@@ -1,5 +1,7 @@
 #include "proprietary/platforms/devices/zuna/ZUNADevice.h"
 
+#include <algorithm>
+
 #include "common/Log.h"
 #include "common/Profiler.h"
 #include "proprietary/platforms/devices/zuna/PMUReport.h"
@@ -18,28 +20,35 @@ namespace {
 
 constexpr size_t kCounterHeaderSize = 8;  // bytes, see PMURecords
 
+// Returns how many images an input has in this inference, or std::nullopt if this number was
+// already known when the network was compiled.
+std::optional<uint32_t> GetDynamicBatch(const dla::MemoryObject& input) {
+  const qir::Dimensions& declared = input.objGraphDimensions;
+  if (declared.empty() || declared[0] != qir::kDynamic) return std::nullopt;
+  const qir::Dimensions& current = input.objRuntimeDimensions;
+  return current.empty() ? 0 : current[0];
+}
+
 // Returns how many images the inputs with a dynamic batch have in this inference, or 0 if there are
-// no such inputs. ZUNA can only run a single batch, so this returns std::nullopt and logs an error
-// if the inputs have different ones.
+// no such inputs. Returns std::nullopt and logs an error if they have different numbers of images,
+// because ZUNA can't run these together.
 std::optional<uint32_t> FindDynamicBatch(const dla::CompiledResult& result) {
   std::optional<uint32_t> batch;
   for (const auto& [link, entries] : result.mIOOpndToTensorMap.mInputMap) {
     for (const dla::IOEntry& entry : entries) {
       if (entry.IsUnread()) continue;
-      const dla::MemoryObject& object = result.mMemoryMap.GetObject(entry.mId);
-      const qir::Dimensions& declared = object.objGraphDimensions;
-      // Skip inputs whose batch was known when the network was compiled.
-      if (declared.empty() || declared[0] != qir::kDynamic) continue;
-      const uint32_t inputBatch =
-          object.objRuntimeDimensions.empty() ? 0 : object.objRuntimeDimensions[0];
-      if (batch.value_or(inputBatch) != inputBatch) {
-        LogError("ZUNA can't run inputs with batches of {} and {} together", *batch, inputBatch);
+      const std::optional<uint32_t> inputBatch =
+          GetDynamicBatch(result.mMemoryMap.GetObject(entry.mId));
+      if (!inputBatch) continue;
+      if (!batch) batch = inputBatch;
+      if (*inputBatch != *batch) {
+        LogError("ZUNA can't run inputs with batches of {} and {} together", *batch, *inputBatch);
         return std::nullopt;
       }
-      batch = inputBatch;
     }
   }
-  return batch.value_or(0);
+  if (!batch) return 0;  // no input has a dynamic batch
+  return batch;
 }
 
 // Returns how many batches of commands the code for ZUNA 3.0 has. ZUNA's performance counters treat
@@ -52,20 +61,28 @@ uint32_t CountCommandBatches(std::span<const uint8_t> code) {
   return count;
 }
 
+// Sets the number of all tiles, which is in the lower 24 bits of the field `tiles`. The upper 8
+// bits stay as the compiler has set them.
+void SetTileCount(zuna1::CommandRecord& command, uint32_t count) {
+  constexpr uint32_t kUpperBits = 0xFF000000;
+  const auto oldValue = static_cast<uint32_t>(command.Get(zuna1::Field::tiles));
+  command.SetLowBits(zuna1::Field::tiles, (oldValue & kUpperBits) | count);
+}
+
 // Makes a command for ZUNA 1.5 to 2.1 work on `batch` images. Returns false if these are too many.
 bool SetBatch(zuna1::CommandRecord& command, uint32_t batch) {
   using zuna1::Field;
-  // ZUNA cuts each image into tiles. The lower 24 bits of a word are the number of all tiles.
-  constexpr uint32_t kTilesMask = (1 << 24) - 1;
+  // ZUNA cuts each image into tiles.
   const uint64_t tiles =
       batch * command.Get(Field::tilesX) * command.Get(Field::tilesY) * command.Get(Field::tilesC);
-  if (tiles > kTilesMask || !command.Set(Field::tilesN, batch)) return false;
+  // A command has 8 bits for the batch, and 24 bits for the number of all tiles.
+  constexpr uint32_t kMaxBatch = 0xFF, kMaxTiles = 0xFFFFFF;
+  if (batch > kMaxBatch || tiles > kMaxTiles) return false;
 
-  // Set would change the whole word, but its upper 8 bits must stay as the compiler has set them.
-  uint32_t& tilesWord = command.words[zuna1::InfoOf(Field::tiles).word];
-  tilesWord = (tilesWord & ~kTilesMask) | static_cast<uint32_t>(tiles);
   command.SetLowBits(Field::inputBatches, batch);
   command.SetLowBits(Field::outputBatches, batch);
+  command.SetLowBits(Field::tilesN, batch);
+  SetTileCount(command, static_cast<uint32_t>(tiles));
   return true;
 }
 
@@ -125,7 +142,7 @@ bool V1_X::ZUNADevice::FitDynamicShape(dla::CompiledResult& result) {
   constexpr uint32_t kExtraRows = 1;  // ZUNA needs room for one more row than an image has
   const std::optional<uint32_t> batch = FindDynamicBatch(result);
   return batch && (*batch == 0 || SetBatch(GetCode(result), *batch)) &&
-         FitObjects(result, kExtraRows);
+         ResizeTensors(result, kExtraRows);
 }
 
 // The positions of the buffers for performance counters among those of a sub-command.
@@ -154,6 +171,17 @@ static void AddCounterBuffers(const PMUSettings& counters, kolvex::KolvexSession
   buffers.push_back({output, Direction::kFromDevice});
 }
 
+// Returns the settings of ZUNA's performance counters for a run of `code`. They are only enabled if
+// the profiler wants to know the time of each operation. ZUNA then writes a record of the counters
+// for each batch of commands.
+static PMUSettings GetCounterSettings(std::span<const uint8_t> code) {
+  return GetPMUSettings(IsPerOpProfileEnabled() ? CountCommandBatches(code) : 0);
+}
+
+static bool HasAllMemory(const std::vector<kolvex::SubCommands::Buffer>& buffers) {
+  return std::ranges::all_of(buffers, [](const auto& buffer) { return buffer.memory != nullptr; });
+}
+
 // Describes to Kolvex's kernel driver how to run a compiled result: by a sub-command for each ZUNA
 // core, with its buffers. Returns std::nullopt if there isn't enough memory.
 std::optional<kolvex::SubCommands> V3_0::ZUNADevice::MakeSubCommands(
@@ -161,20 +189,17 @@ std::optional<kolvex::SubCommands> V3_0::ZUNADevice::MakeSubCommands(
   constexpr size_t kAnswerSize = 16;  // bytes that ZUNA writes after each run
   auto& sections = static_cast<ZUNALoadedSections&>(*result.mTargetData);
   kolvex::SubCommands commands = StartSubCommands(result, DeviceType::kZuna);
-  for (size_t i = 0; i < result.mCodeInfoTable.size(); ++i) {
-    // If the profiler wants to know the time of each operation, ZUNA writes a record with its
-    // performance counters for each batch of commands. Otherwise the counters stay off.
-    const uint32_t recordCount =
-        IsPerOpProfileEnabled() ? CountCommandBatches(GetCode(result, i)) : 0;
-    const PMUSettings counters = GetPMUSettings(recordCount);
-    auto& buffers = commands.buffers.emplace_back();
-    buffers = {{session.MakeRecord(MakeMetadata(counters)), Direction::kToDevice},
-               {session.MakeZeroed(kAnswerSize), Direction::kFromDevice},
-               UseCode(GetCode(result, i))};
+  for (size_t core = 0; core < result.mCodeInfoTable.size(); ++core) {
+    const std::span<uint8_t> code = GetCode(result, core);
+    const PMUSettings counters = GetCounterSettings(code);
+    // The driver knows the buffers by their order.
+    std::vector<kolvex::SubCommands::Buffer> buffers = {
+        {session.MakeRecord(MakeMetadata(counters)), Direction::kToDevice},
+        {session.MakeZeroed(kAnswerSize), Direction::kFromDevice},
+        UseCode(code)};
     if (counters.enabled) AddCounterBuffers(counters, session, sections, buffers);
-    for (const kolvex::SubCommands::Buffer& buffer : buffers) {
-      if (!buffer.memory) return std::nullopt;
-    }
+    if (!HasAllMemory(buffers)) return std::nullopt;
+    commands.buffers.push_back(std::move(buffers));
   }
   return commands;
 }

@@ -20,9 +20,11 @@ VPUMemoryManager& VPUDevice::GetManager() const {
   return static_cast<VPUMemoryManager&>(GetMemoryManager());
 }
 
-// Runs a command that has got its buffers, and waits for its end. `name` is for the log.
-static bool RunQuestion(xrp::v2::Device& device, uint64_t command, std::string_view name) {
-  // All questions run with these fixed values, whatever speed the caller has asked for.
+// Runs a command that asks the DSP about its library of operations, and waits for its end. The
+// command must already have its buffers. `name` is for the log.
+static bool RunAndWait(xrp::v2::Device& device, uint64_t command, std::string_view name) {
+  // A command that asks the DSP a question always runs with these values. The speed that the
+  // application has asked for is only for inferences.
   xrp::RunInfo run = {.boost = 0, .level = 0, .boostHint = 1};
   return CheckStatus(device.FinalizeCommand(command), kQuestionSource,
                      fmt::format("Failed to finialized command for {}", name)) &&
@@ -45,7 +47,9 @@ bool VPUDevice::Ask(std::string_view name, std::span<quiren::vpu::CommandRecord>
       device->GetCommandBuffers(records.size_bytes(), answer.size());
   if (!buffers.parameters.hostAddress || !buffers.output.hostAddress) return false;
   std::memcpy(buffers.parameters.hostAddress, records.data(), records.size_bytes());
-  if (!RunQuestion(*device, kCommand, name)) return false;
+  if (!RunAndWait(*device, kCommand, name)) return false;
+
+  // The DSP has written its answer to one of these two buffers.
   std::memcpy(records.data(), buffers.parameters.hostAddress, records.size_bytes());
   std::memcpy(answer.data(), buffers.output.hostAddress, answer.size());
   return true;
@@ -60,35 +64,42 @@ bool VPUDevice::CheckLibrary(const quiren::vpu::VPUCompiledOptions* options,
       {"../proprietary/platforms/devices/vpu/linux/2.x/VPUAllocator", " xrpStatus = 0", ask});
 }
 
-// Makes the driver library prepare a command that runs the code of `result`. Code for one or two
-// cores is supported.
+// Makes the driver library prepare a command with this number. It runs the code in a buffer, which
+// the library knows by the number `codeBuffer`.
+static bool PrepareCode(xrp::v2::Device& device, uint64_t command, uint64_t codeBuffer) {
+  xrp::Status status = device.CreateCommand(command);
+  if (status == 0) status = device.AttachCommandBuffer(command, codeBuffer);
+  if (status == 0) status = device.FinalizeCommand(command);
+  return status == 0;
+}
+
+// Makes the driver library prepare a command that runs the code of `result`.
 bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
-  const uint64_t command = GetCommandId(result);
+  const uint64_t codeBuffer = GetManager().GetLibraryId(result.GetCodeBuffer(0).handle);
   xrp::v2::Device* device = GetManager().GetInstance();
-  if (!device || device->CreateCommand(command) != 0 ||
-      device->AttachCommandBuffer(command,
-                                  GetManager().GetLibraryId(result.GetCodeBuffer(0).handle)) != 0 ||
-      device->FinalizeCommand(command) != 0) {
+  if (!device || !PrepareCode(*device, GetCommandId(result), codeBuffer)) {
     LogError("VPUMemoryManager::PrepareCommands failed");
     return false;
   }
 
-  // The result has code for each core that it uses. The command is the same for one and two cores,
-  // and only RunCommand chooses between them.
-  const size_t cores = result.mCodeInfoTable.size();
+  // RunCommand can run the command on one or two cores, but not on more.
+  const size_t cores = result.mCodeInfoTable.size();  // there is code for each core
   if (cores == 1 || cores == 2) return true;
   LogError("VPUMemoryManager::SetDualVPUInfo with error numReqs = {}", cores);
   return false;
 }
 
+// Returns whether the caller's preference is QUIREN_PREFER_FAST_SINGLE_ANSWER. Version 2 of the VPU
+// then uses a single core.
+static bool PrefersSingleCore(const RuntimeSettings& settings) {
+  constexpr uint8_t kFastSingleAnswer = 1;
+  return settings.runtime->GetQoSInfo().Preference == kFastSingleAnswer;
+}
+
 // Runs the command that PrepareCommand has prepared.
 bool VPUDevice::RunCommand(const dla::CompiledResult& result, xrp::RunInfo& run) {
-  // QUIREN_PREFER_FAST_SINGLE_ANSWER of the C interface. Version 2 of the VPU takes it as the wish
-  // for a single core.
-  constexpr uint8_t kSingleCore = 1;
   const bool hasCodeForTwoCores = result.mCodeInfoTable.size() == 2;
-  run.multiCore =
-      hasCodeForTwoCores && GetSettings().runtime->GetQoSInfo().Preference != kSingleCore;
+  run.multiCore = hasCodeForTwoCores && !PrefersSingleCore(GetSettings());
 
   const uint64_t command = GetCommandId(result);
   xrp::v2::Device& device = *GetManager().GetInstance();

@@ -25,15 +25,18 @@ std::vector<xrp::BufferDesc> DescribeBuffers(const dla::MemoryMap& map, MemoryMa
 // Allocates the output buffer of a command, where the DSP writes how the command has ended. Returns
 // nullptr and logs an error if that fails.
 XrpMemory AllocateOutput(const XrpDevice& device, uint64_t command, uint32_t size) {
-  constexpr uint64_t kNoBuffer = ~uint64_t{0};  // in the log: the output is no buffer of the result
-  XrpMemory output = device.Allocate(size, kNoBuffer);
+  // This isn't a buffer of the memory manager, so it has no handle.
+  XrpMemory output = device.Allocate(size, dla::kNoHandle);
   if (!output || !output->hostAddress || output->size < size) {
     LogError("Failed to allocate the output buffer of command {}", command);
     return nullptr;
   }
   std::memset(output->hostAddress, 0, size);
-  const xrp::Outcome unknown;  // stands for a command that hasn't ended successfully
-  std::memcpy(output->hostAddress, &unknown, sizeof(unknown));
+
+  // Until the DSP writes how the command has ended, it counts as failed.
+  constexpr uint32_t kFailed = ~0u;
+  const xrp::Outcome outcome = {.result = kFailed};
+  std::memcpy(output->hostAddress, &outcome, sizeof(outcome));
   return output;
 }
 
@@ -71,6 +74,17 @@ static uint32_t GetOutputSize(uint32_t codeSize) {
   return sizeof(xrp::Outcome) + (IsPerOpProfileEnabled() ? operations * sizeof(uint32_t) : 0);
 }
 
+// Tells the driver library on how many cores a prepared command should run. Returns false and logs
+// an error if that fails, or if there are more than two.
+static bool SetCoreCount(const XrpDevice& device, uint64_t command, size_t cores) {
+  if (cores == 1) return true;  // commands run on one core unless there is a hint
+  if (cores > 2) {
+    LogError("Invalid numReqs = {}", cores);
+    return false;
+  }
+  return device.HintMultiCore(command);
+}
+
 // Makes the driver library prepare a command that runs the code of `result`, on one or two cores.
 // The command needs an output buffer, where the DSP writes how it has ended.
 bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
@@ -81,34 +95,31 @@ bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
   XrpMemory output = AllocateOutput(GetXrpDevice(), command, outputSize);
   if (!output) return false;
 
+  const xrp::BufferDesc codeBuffer = {.id = GetManager().GetLibraryId(code.handle),
+                                      .size = codeSize};
+  const xrp::BufferDesc outputBuffer = {.id = output->id, .size = outputSize};
   const bool isPrepared = GetXrpDevice().PrepareCommand(
-      command, {.id = GetManager().GetLibraryId(code.handle), .size = codeSize},
-      {.id = output->id, .size = outputSize}, DescribeBuffers(result.mMemoryMap, GetManager()));
-  outputs_[command] = std::move(output);  // frees that of an earlier command with this number
+      command, codeBuffer, outputBuffer, DescribeBuffers(result.mMemoryMap, GetManager()));
+  // Keep the output buffer even after a failure, because the library can already know it.
+  outputs_[command] = std::move(output);
   if (!isPrepared) return false;
 
-  // The result has code for each core that it uses.
-  const size_t cores = result.mCodeInfoTable.size();
-  if (cores == 1) return true;
-  if (cores > 2) {
-    LogError("Invalid numReqs = {}", cores);
-    return false;
-  }
-  return GetXrpDevice().HintMultiCore(command);
+  const size_t cores = result.mCodeInfoTable.size();  // there is code for each core
+  return SetCoreCount(GetXrpDevice(), command, cores);
 }
 
-// Runs the command that PrepareCommand has prepared. Returns false and logs an error if either the
-// driver library or the DSP itself reports that it has failed.
+// Runs the command that PrepareCommand has prepared. Returns false and logs an error if the driver
+// library can't run it, or if the DSP reports an error.
 bool VPUDevice::RunCommand(const dla::CompiledResult& result, xrp::RunInfo& run) {
   const uint64_t command = GetCommandId(result);
-  uint32_t deviceStatus = kFunctionMissing;  // logged if the DSP's own status can't be read
-  xrp::Status status = GetXrpDevice().Call<&XrpLibrary::XRP_RunCommand>(command, &run);
-  if (status == 0) {
-    status = GetXrpDevice().Call<&XrpLibrary::XRP_GetDeviceStatus>(command, &deviceStatus);
+  uint32_t dspError = kFunctionMissing;  // logged if the library can't tell the DSP's error
+  xrp::Status libraryStatus = GetXrpDevice().Call<&XrpLibrary::XRP_RunCommand>(command, &run);
+  if (libraryStatus == 0) {
+    libraryStatus = GetXrpDevice().Call<&XrpLibrary::XRP_GetDeviceStatus>(command, &dspError);
   }
-  if (status == 0 && deviceStatus == 0) return true;
-  LogError("Command run failed!! Result = {}, status {}, device error {}", deviceStatus,
-           DescribeStatus(status), DescribeDeviceError(deviceStatus));
+  if (libraryStatus == 0 && dspError == 0) return true;
+  LogError("Command run failed!! Result = {}, status {}, device error {}", dspError,
+           DescribeStatus(libraryStatus), DescribeDeviceError(dspError));
   return false;
 }
 
@@ -122,19 +133,23 @@ std::span<const uint8_t> VPUDevice::GetStatus(const dla::CompiledResult& result)
 // logs an error if the driver library doesn't have a request for each core.
 std::vector<std::span<const uint8_t>> VPUDevice::GetPreparedRequests(
     const dla::CompiledResult& result) {
-  std::vector<xrp::PreparedRequest> requests(result.mCodeInfoTable.size());
-  if (GetXrpDevice().Call<&XrpLibrary::XRP_GetPreparedRequests>(
-          GetCommandId(result), requests.data(), static_cast<uint32_t>(requests.size())) != 0) {
+  const auto cores = static_cast<uint32_t>(result.mCodeInfoTable.size());
+  std::vector<xrp::PreparedRequest> requests(cores);
+  const xrp::Status status = GetXrpDevice().Call<&XrpLibrary::XRP_GetPreparedRequests>(
+      GetCommandId(result), requests.data(), cores);
+  if (status != 0) {
     LogError("GetPreparedRequests fail");
     return {};
   }
 
-  // The library numbers the requests. A wrong number means that it has fewer than there are cores.
   std::vector<std::span<const uint8_t>> spans;
-  for (const xrp::PreparedRequest& request : requests) {
-    if (request.index != spans.size()) {
-      LogError("Invalid VpuRequest[{}] with index = {}", spans.size(), request.index);
-      LogError("Requests number {} is not equal to SubCmd size {}", spans.size(), requests.size());
+  for (uint32_t core = 0; core < cores; ++core) {
+    const xrp::PreparedRequest& request = requests[core];
+    // The library sets the index of each request that it has. So a wrong one means that it has no
+    // request for this core.
+    if (request.index != core) {
+      LogError("Invalid VpuRequest[{}] with index = {}", core, request.index);
+      LogError("Requests number {} is not equal to SubCmd size {}", core, cores);
       return {};
     }
     spans.emplace_back(static_cast<const uint8_t*>(request.data), request.size);

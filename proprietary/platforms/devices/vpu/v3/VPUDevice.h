@@ -7,7 +7,7 @@
 
 namespace quiren::platforms::vpu::V3_0 {
 
-// The device for version 3 of the VPU. Its driver library has plain functions, see XrpDevice.
+// The device for version 3 of the VPU. XrpDevice calls the VPU's driver library for it.
 class VPUDevice : public VPUDeviceBase {
  public:
   // `session` is that of Kolvex, in which the driver library allocates memory.

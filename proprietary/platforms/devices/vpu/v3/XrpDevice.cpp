@@ -8,16 +8,20 @@
 
 namespace quiren::platforms::vpu::V3_0 {
 
-// Opens the driver library of the VPU, and looks up its functions. XrpEntryPoints.def lists
-// functions that Quiren calls as CALLED, and all others as UNUSED. Each function that the
-// library lacks is logged.
+// Loads the driver library of the VPU, and looks up its functions. Each function that the library
+// lacks is logged, and stays nullptr.
 XrpLibrary::XrpLibrary() {
   constexpr char kName[] = "libvelnoraxrp_v2.vyk.so";
+  // The library stays loaded when `library` is destroyed, so its functions can still be called.
   const util::DynamicLibrary library(kName);
   if (!library) {
     LogError("{} does not exist", kName);
     return;
   }
+
+  // XrpEntryPoints.def lists the functions, such as CALLED(XRP_Create, ...). Each CALLED one has a
+  // member of the same name, which gets its address here. Looking up an UNUSED one only logs an
+  // error if the library doesn't have it.
 #define CALLED(name, ...) \
   name.function = reinterpret_cast<decltype(name.function)>(library.GetRequiredSymbol(#name));
 #define UNUSED(name) library.GetRequiredSymbol(#name);
@@ -57,8 +61,9 @@ XrpMemory XrpDevice::Allocate(uint32_t size, uint64_t handle) const {
   return XrpMemory(new xrp::BufferDesc(memory), {this, handle});
 }
 
-// Makes the driver library prepare a command, so that it can run any number of times. `input` is
-// the buffer with its command records, and `output` that where the DSP writes how a run has ended.
+// Makes the driver library prepare a command, so that it can run any number of times. `input` has
+// its command records, which refer to the `buffers` by their positions. The DSP writes its status
+// or its answer to `output`.
 bool XrpDevice::PrepareCommand(uint64_t command, const xrp::BufferDesc& input,
                                const xrp::BufferDesc& output,
                                std::span<const xrp::BufferDesc> buffers) const {
@@ -91,7 +96,8 @@ bool XrpDevice::Ask(std::span<quiren::vpu::CommandRecord> records,
   if (!input || !output || !input->hostAddress || !output->hostAddress) return false;
   std::memcpy(input->hostAddress, records.data(), records.size_bytes());
 
-  // All questions run with these fixed values, whatever speed the caller has asked for.
+  // A command that asks the DSP a question always runs with these values. The speed that the
+  // application has asked for is only for inferences.
   xrp::RunInfo run = {.boost = 0, .level = 0, .boostHint = 1};
   if (!PrepareCommand(kCommand, *input, *output, {}) ||
       Call<&XrpLibrary::XRP_RunCommand>(kCommand, &run) != 0) {

@@ -38,7 +38,7 @@ class XrpDevice;
 struct FreeXrpMemory {
   void operator()(xrp::BufferDesc* memory) const;
   const XrpDevice* device = nullptr;
-  uint64_t handle = 0;  // of the buffer that the memory is for, for the log
+  uint64_t handle = 0;  // for the log, see XrpDevice::Allocate
 };
 // Memory that the driver library has allocated, and that is freed when the pointer is destroyed.
 using XrpMemory = std::unique_ptr<xrp::BufferDesc, FreeXrpMemory>;
@@ -57,7 +57,8 @@ class XrpDevice {
     return instance_ == 0 ? kNotSupported : (library_.*function)(instance_, args...);
   }
 
-  // Allocates memory for the buffer with this handle, or returns nullptr if that fails.
+  // Allocates memory, or returns nullptr if that fails. `handle` is only for the log: normally that
+  // of the buffer that the memory is for.
   XrpMemory Allocate(uint32_t size, uint64_t handle) const;
 
   // Prepares the command with this number, so that it can run any number of times. `input` is the
