@@ -30,8 +30,7 @@ using kernels::Type;
 
 constexpr char kLibrary[] = "armnn";
 
-// Returns the type by which host/kernels knows the elements of a tensor, or std::nullopt if there
-// are none.
+// Returns the kernels::Type that corresponds to `type`, or std::nullopt if there is none.
 std::optional<Type> GetType(ArmnnDataType type) {
   switch (type) {
     case ArmnnDataType::kFloat16:
@@ -67,8 +66,9 @@ std::optional<Tensor> ToTensor(const ArmnnTensorInfo& info) {
   }
 
   // A tensor can have a scale for each index of dimension 0, as a filter has for its output
-  // channels.
-  if (info.scaleDimension == 0) {
+  // channels. Otherwise, one scale holds for all elements.
+  const bool hasScalePerChannel = info.scaleDimension == 0;
+  if (hasScalePerChannel) {
     tensor.scales = {info.scales, static_cast<size_t>(info.scaleCount)};
   } else if (kernels::IsQuantised(*type) && info.scales) {
     tensor.scale = *info.scales;
@@ -113,8 +113,9 @@ struct Request {
 }  // namespace
 
 struct ArmnnNetwork {
-  // Add an operation, an input or an output. Return false if the kernels can't compute with such
-  // tensors, or if the ids of inputs or outputs don't count up from 0.
+  // Add an operation, an input or an output. Return false if the kernels have no such tensors, or
+  // if the ids of inputs or outputs don't count up from 0. Whether the kernels can compute the
+  // operation isn't checked here, but by armnn_load_network.
   bool Add(const Request& request);
   bool AddInput(const ArmnnTensorInfo& info, uint32_t id);
   bool AddOutput(const ArmnnTensorInfo& info, uint32_t id);
@@ -126,65 +127,80 @@ struct ArmnnNetwork {
 
   // Returns the index of a tensor in the graph, where it is added if it is new. Returns
   // std::nullopt if the kernels have no such tensors.
-  std::optional<size_t> GetValue(const ArmnnTensorInfo& info);
+  std::optional<size_t> FindOrAddTensor(const ArmnnTensorInfo& info);
+  // Appends the operands' indexes in the graph to `indexes`, or Graph::kAbsent for an operand that
+  // is nullptr. Returns false if the kernels have no tensor like one of the operands.
+  bool FindOrAddTensors(const std::vector<ArmnnOperand>& operands, std::vector<size_t>& indexes);
+  // Copies `count` elements to memory that lives as long as the recording, and returns the copy.
+  template <class T>
+  T* KeepCopy(const T* data, size_t count);
 
   // The operations and tensors that were added, in the form in which the command-list library can
   // record them.
   std::shared_ptr<Recording> recording = std::make_shared<Recording>();
   // The next members hold indexes of the graph's values.
-  std::unordered_map<uint64_t, size_t> values;  // by ArmnnTensorInfo::id
-  std::vector<size_t> inputs, outputs;          // by the id of the input or output
+  std::unordered_map<uint64_t, size_t> indexesByTensorId;  // by ArmnnTensorInfo::id
+  std::vector<size_t> inputs, outputs;                     // by the id of the input or output
 };
 
-// Returns the index of a tensor in the graph. Callers describe a tensor again for each operation
-// that uses it, and its id tells whether the graph has it already. If not, adds it.
-std::optional<size_t> ArmnnNetwork::GetValue(const ArmnnTensorInfo& info) {
-  std::vector<Graph::Value>& graphValues = recording->graph.values;
-  if (const auto known = values.find(info.id); known != values.end()) return known->second;
+template <class T>
+T* ArmnnNetwork::KeepCopy(const T* data, size_t count) {
+  auto copy = std::make_shared<std::vector<T>>(data, data + count);
+  recording->constants.push_back(copy);
+  return copy->data();
+}
+
+// Returns the index of a tensor in the graph, and adds the tensor if the graph doesn't have it yet.
+// Callers describe a tensor again, with the same id, for each operation that uses it.
+std::optional<size_t> ArmnnNetwork::FindOrAddTensor(const ArmnnTensorInfo& info) {
+  const auto known = indexesByTensorId.find(info.id);
+  if (known != indexesByTensorId.end()) return known->second;
 
   std::optional<Tensor> tensor = ToTensor(info);
   if (!tensor) return std::nullopt;
 
   // Copy the data of a constant and the scales, since the caller may free them after this call.
-  const auto keepCopy = [this]<class T>(const T* data, size_t count) {
-    auto copy = std::make_shared<std::vector<T>>(data, data + count);
-    recording->constants.push_back(copy);
-    return copy->data();
-  };
   const bool isConstant = info.data != nullptr;
-  if (isConstant) tensor->data = keepCopy(static_cast<const std::byte*>(info.data), info.byteSize);
+  if (isConstant) tensor->data = KeepCopy(static_cast<const std::byte*>(info.data), info.byteSize);
   if (!tensor->scales.empty()) {
-    tensor->scales = {keepCopy(tensor->scales.data(), tensor->scales.size()),
-                      tensor->scales.size()};
+    const size_t count = tensor->scales.size();
+    tensor->scales = {KeepCopy(tensor->scales.data(), count), count};
   }
 
-  graphValues.push_back({*tensor, isConstant ? Graph::Role::kConstant : Graph::Role::kTemporary});
-  if (info.id != Request::kNoId) values.emplace(info.id, graphValues.size() - 1);
-  return graphValues.size() - 1;
+  std::vector<Graph::Value>& graphTensors = recording->graph.values;
+  const size_t index = graphTensors.size();
+  graphTensors.push_back({*tensor, isConstant ? Graph::Role::kConstant : Graph::Role::kTemporary});
+  // A number that AddNumber has made has no id of its own, so it can't be found again.
+  if (info.id != Request::kNoId) indexesByTensorId.emplace(info.id, index);
+  return index;
+}
+
+bool ArmnnNetwork::FindOrAddTensors(const std::vector<ArmnnOperand>& operands,
+                                    std::vector<size_t>& indexes) {
+  for (ArmnnOperand operand : operands) {
+    if (!operand) {
+      indexes.push_back(Graph::kAbsent);
+      continue;
+    }
+    const std::optional<size_t> index = FindOrAddTensor(*operand);
+    if (!index) return false;
+    indexes.push_back(*index);
+  }
+  return true;
 }
 
 // Adds an operation as a node of the graph, with its operands. Returns false if the kernels have no
 // tensor like one of these.
 bool ArmnnNetwork::Add(const Request& request) {
-  // Appends the indexes that the operands have in the graph to `indexes`.
-  const auto findValues = [this](const std::vector<ArmnnOperand>& operands,
-                                 std::vector<size_t>& indexes) {
-    for (ArmnnOperand operand : operands) {
-      const std::optional<size_t> index = operand ? GetValue(*operand) : Graph::kAbsent;
-      if (!index) return false;
-      indexes.push_back(*index);
-    }
-    return true;
-  };
-  Graph::Node node{{request.op, request.attributes}, {}, {}};
-  if (!findValues(request.inputs, node.inputs)) return false;
-  if (!findValues(request.outputs, node.outputs)) return false;
+  Graph::Node node{{request.op, request.attributes}, /*inputs=*/{}, /*outputs=*/{}};
+  if (!FindOrAddTensors(request.inputs, node.inputs)) return false;
+  if (!FindOrAddTensors(request.outputs, node.outputs)) return false;
   recording->graph.nodes.push_back(std::move(node));
   return true;
 }
 
 bool ArmnnNetwork::AddInput(const ArmnnTensorInfo& info, uint32_t id) {
-  const std::optional<size_t> value = GetValue(info);
+  const std::optional<size_t> value = FindOrAddTensor(info);
   if (!value || id != inputs.size()) return false;
   recording->graph.values[*value].role = Graph::Role::kInput;
   inputs.push_back(*value);
@@ -193,13 +209,14 @@ bool ArmnnNetwork::AddInput(const ArmnnTensorInfo& info, uint32_t id) {
 
 // Makes a tensor an output of the network.
 bool ArmnnNetwork::AddOutput(const ArmnnTensorInfo& info, uint32_t id) {
-  const std::optional<size_t> found = GetValue(info);
+  const std::optional<size_t> found = FindOrAddTensor(info);
+  // An output is appended to `outputs`, where its id must be its index.
   if (!found || id != outputs.size()) return false;
   std::vector<Graph::Value>& graphValues = recording->graph.values;
   size_t value = *found;
 
-  // An output must be written by an operation. If the tensor is an input or a constant, add an
-  // operation that copies it.
+  // An output must be written by an operation. If the tensor is an input, a constant or already
+  // an output, add an operation that copies it.
   if (graphValues[value].role != Graph::Role::kTemporary) {
     Graph::Value copy = graphValues[value];
     copy.tensor.data = nullptr;
@@ -236,7 +253,7 @@ bool ArmnnNetwork::Run() {
     if (result != RecordResult::kNotRecording) return result == RecordResult::kRecorded;
   }
 
-  // No library records, so run the network now.
+  // The command-list library isn't loaded or isn't recording, so run the network now.
   std::string problem;
   const auto network = kernels::Network::Create(recording->graph, problem);
   if (!network) return false;
@@ -523,7 +540,8 @@ uint32_t armnn_add_output(ArmnnNetwork* network, ArmnnOperand tensor, const uint
   return Guard([&] { return network->AddOutput(*tensor, *id); });
 }
 
-// Ignores the flag, which allows half precision: the kernels compute in the type of the tensors.
+// Ignores the flag, which allows the library to compute 32-bit floats in half precision: the
+// kernels never do that.
 uint32_t armnn_optimize(ArmnnNetwork* network, bool) { return network != nullptr; }
 
 uint32_t armnn_load_network(ArmnnNetwork* network) {

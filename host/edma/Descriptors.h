@@ -25,8 +25,8 @@ using Words = std::array<uint32_t, 64>;
 // Returns the size in bytes of descriptors of this kind, or 0 if the kind is unknown.
 size_t GetDescriptorSize(Code code);
 
-// Execute a descriptor of EDMA 3.0, or one of EDMA 2.x. They refuse descriptors with values whose
-// meaning isn't known. Code::kSemaphores isn't executed here, but by the simulator.
+// Execute a descriptor of EDMA 3.0, or one of EDMA 2.x. They refuse descriptors that ask for
+// something unknown. Code::kSemaphores isn't executed here, but by the simulator.
 void Execute(const Words& descriptor, Mover& mover);
 void Execute(const edma2::Descriptor& descriptor, Mover& mover);
 

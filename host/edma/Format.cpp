@@ -66,11 +66,8 @@ void Join(Sources from, Destinations to, size_t units) {
   }
 }
 
-// A camera's sensor has rows of samples with `kBits` bits, 10 or 12. They are stored in two ways:
-//   packed    row by row, without gaps between the samples. The even rows are one source or
-//             destination, and the odd rows are the other one.
-//   unpacked  square by square, with 16 bits for each sample. A square has 2 x 2 samples: two of an
-//             even row, and the two below them.
+// A camera's sensor has rows of samples with `kBits` bits, 10 or 12. They are converted in units of
+// one or two squares, each of which has 2 x 2 samples.
 
 // The number of squares in a unit: as few as fill whole bytes of both rows when they are packed.
 template <size_t kBits>
@@ -81,55 +78,72 @@ constexpr size_t kPackedBytes = 2 * kSquares<kBits> * kBits / 8;
 
 // The unpacked samples of a unit: [square][row][column].
 template <size_t kBits>
-using Samples = uint16_t[kSquares<kBits>][2][2];
+using Squares = uint16_t[kSquares<kBits>][2][2];
 
-// Packs the samples of a camera's sensor, which have `kBits` bits each. The source has them in
-// words of 16 bits, as squares of 2 x 2 samples. The upper two samples of all squares go to the
-// first destination, an even row of the sensor, and the lower two to the second one, an odd row.
-// There, they lie side by side without gaps. A unit is the least number of squares that fill whole
-// bytes.
+// Returns the samples that a unit has in one of its two rows, side by side with `kBits` bits each.
+// The first sample has the lowest bits.
 template <size_t kBits>
-void SplitAndPack(Sources from, Destinations to, size_t units) {
+uint64_t PackRow(const Squares<kBits>& squares, size_t row) {
   constexpr uint64_t kSampleMask = (1u << kBits) - 1;
-  constexpr size_t kSamplesInRow = 2 * kSquares<kBits>;  // of a unit
-  for (size_t unit = 0; unit < units; ++unit) {
-    Samples<kBits> samples;  // [square][row][column]
-    std::memcpy(samples, from[0] + sizeof samples * unit, sizeof samples);
+  uint64_t packed = 0;
+  for (size_t i = 0; i < 2 * kSquares<kBits>; ++i) {
+    const size_t square = i / 2, column = i % 2;
+    const uint64_t sample = squares[square][row][column] & kSampleMask;
+    packed |= sample << (i * kBits);
+  }
+  return packed;
+}
 
-    for (size_t row = 0; row < 2; ++row) {
-      // The first sample gets the lowest bits, and each further one the bits above.
-      uint64_t packedRow = 0;
-      for (size_t i = 0; i < kSamplesInRow; ++i) {
-        const size_t square = i / 2, column = i % 2;
-        const uint64_t sample = samples[square][row][column] & kSampleMask;
-        packedRow |= sample << (i * kBits);
-      }
-      std::memcpy(to[row] + kPackedBytes<kBits> * unit, &packedRow, kPackedBytes<kBits>);
-    }
+// Does the opposite of PackRow: sets the samples that a unit has in one of its two rows.
+template <size_t kBits>
+void UnpackRow(uint64_t packed, Squares<kBits>& squares, size_t row) {
+  constexpr uint64_t kSampleMask = (1u << kBits) - 1;
+  for (size_t i = 0; i < 2 * kSquares<kBits>; ++i) {
+    const size_t square = i / 2, column = i % 2;
+    squares[square][row][column] = (packed >> (i * kBits)) & kSampleMask;
   }
 }
 
-// Unpacks the samples of a camera's sensor, which have `kBits` bits each. The sources are an even
-// row of the sensor and the odd row below it, in which samples lie side by side without gaps. The
-// destination gets the samples in words of 16 bits, as squares of 2 x 2: two samples of the even
-// row, and then the two below them. A unit is the least number of squares that fill whole bytes.
+// Packs the 16-bit samples of a camera's sensor to `kBits` bits each, and separates even and odd
+// rows. The source has them in squares of 2 x 2 samples:
+//   from[0]  even0 even1 odd0 odd1, even2 even3 odd2 odd3, ...
+//   to[0]    even0 even1 even2 even3 ...
+//   to[1]    odd0 odd1 odd2 odd3 ...
+template <size_t kBits>
+void SplitAndPack(Sources from, Destinations to, size_t units) {
+  // A unit is as few squares as fill whole bytes in each destination. Two squares of 10-bit samples
+  // fill 5 bytes in each, and one square of 12-bit samples fills 3 bytes.
+  constexpr size_t kRowBytes = kPackedBytes<kBits>;  // of a unit, in each destination
+  for (size_t i = 0; i < units; ++i) {
+    Squares<kBits> squares;
+    std::memcpy(squares, from[0] + i * sizeof squares, sizeof squares);
+
+    const uint64_t evenRow = PackRow<kBits>(squares, /*row=*/0);
+    const uint64_t oddRow = PackRow<kBits>(squares, /*row=*/1);
+    std::memcpy(to[0] + i * kRowBytes, &evenRow, kRowBytes);
+    std::memcpy(to[1] + i * kRowBytes, &oddRow, kRowBytes);
+  }
+}
+
+// Unpacks the samples of a camera's sensor from `kBits` bits to 16 bits each, and joins even and
+// odd rows. The destination gets them in squares of 2 x 2 samples:
+//   from[0]  even0 even1 even2 even3 ...
+//   from[1]  odd0 odd1 odd2 odd3 ...
+//   to[0]    even0 even1 odd0 odd1, even2 even3 odd2 odd3, ...
 template <size_t kBits>
 void UnpackAndJoin(Sources from, Destinations to, size_t units) {
-  constexpr uint64_t kSampleMask = (1u << kBits) - 1;
-  constexpr size_t kSamplesInRow = 2 * kSquares<kBits>;  // of a unit
-  for (size_t unit = 0; unit < units; ++unit) {
-    Samples<kBits> samples;  // [square][row][column]
-    for (size_t row = 0; row < 2; ++row) {
-      uint64_t packedRow = 0;
-      std::memcpy(&packedRow, from[row] + kPackedBytes<kBits> * unit, kPackedBytes<kBits>);
+  // A unit is as few squares as fill whole bytes in each source. Two squares of 10-bit samples fill
+  // 5 bytes in each, and one square of 12-bit samples fills 3 bytes.
+  constexpr size_t kRowBytes = kPackedBytes<kBits>;  // of a unit, in each source
+  for (size_t i = 0; i < units; ++i) {
+    uint64_t evenRow = 0, oddRow = 0;
+    std::memcpy(&evenRow, from[0] + i * kRowBytes, kRowBytes);
+    std::memcpy(&oddRow, from[1] + i * kRowBytes, kRowBytes);
 
-      // The first sample has the lowest bits, and each further one the bits above.
-      for (size_t i = 0; i < kSamplesInRow; ++i) {
-        const size_t square = i / 2, column = i % 2;
-        samples[square][row][column] = (packedRow >> (i * kBits)) & kSampleMask;
-      }
-    }
-    std::memcpy(to[0] + sizeof samples * unit, samples, sizeof samples);
+    Squares<kBits> squares;
+    UnpackRow<kBits>(evenRow, squares, /*row=*/0);
+    UnpackRow<kBits>(oddRow, squares, /*row=*/1);
+    std::memcpy(to[0] + i * sizeof squares, squares, sizeof squares);
   }
 }
 

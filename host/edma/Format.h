@@ -32,7 +32,8 @@ extern const Format kThreeToFourBytes, kFourToThreeBytes;
 // Convert images in two planes to images with four bytes for each pixel, and back. The first plane
 // has a single byte for each pixel. The second plane has a pair of bytes for each square of 2 x 2
 // pixels.
-//   kPairsAndSinglesToFour  makes each pixel of its single byte, the pair of its square, and a 0
+//   kPairsAndSinglesToFour  makes each pixel of its single byte, the pair of its square, and a 0;
+//                           its first source is the second plane, with the pairs
 //   kFirstOfFour            makes the first plane, of the first byte of each pixel
 //   kMiddleOfFour           makes the second plane, of the second and third byte of every second
 //                           pixel in a row; the caller gives it only every second row

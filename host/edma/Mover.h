@@ -30,8 +30,8 @@ class Mover {
   static constexpr size_t kOwnMemory = 64 * 64 * 4;
 
   Stream Open(const Walk& walk) { return Stream(walk, memory_, ownMemory_); }
-  // Opens a walk that is written to. Refuses rows that overlap, and counts the bytes for the limit
-  // of 4 GB.
+  // Opens a walk that is written to. Refuses one with more bytes than the memory that it
+  // covers, since its rows overlap. Counts the bytes for the limit of 4 GB.
   Stream OpenDestination(const Walk& walk);
 
   soc::Memory memory_;

@@ -27,7 +27,8 @@ struct Walk {
 class Stream {
  public:
   Stream() = default;
-  // Refuses a walk that leaves the memory, so that all other functions need no checks.
+  // Refuses a walk that is empty or leaves the memory, so that the other functions needn't check
+  // that.
   Stream(const Walk& walk, const soc::Memory& memory, std::span<uint8_t> ownMemory);
 
   uint64_t GetSize() const { return axes_[0].count * axes_[1].count * axes_[2].count; }

@@ -65,16 +65,17 @@ void Execute(const edma2::Descriptor& descriptor, Mover& mover) {
   }
 
   if (found->from == edma2::Format::kPlanes) {
-    // From an image in two planes: `from` has a byte for each pixel, and `pairs` has two bytes for
-    // each square of 2 x 2 pixels. The descriptor only has the extents of `from`. A row of `pairs`
-    // has as many bytes, but there are half as many rows.
+    // The source is an image in two planes: `from` has a byte for each pixel, and `pairs` has two
+    // bytes for each square of 2 x 2 pixels. The descriptor only has the extents of `from`. A row
+    // of `pairs` has as many bytes, but there are half as many rows.
     Walk pairs =
         getWalk(DespSrcAddr1, DespSrcXSizeM1, DespSrcYSizeM1, DespSrcXStride1, DespSrcYStride1);
     pairs.y /= 2;
     CheckPlanes(from, pairs);
     mover.Move(*found->format, {RepeatRows(pairs), from}, {to});
   } else if (found->to == edma2::Format::kPlanes) {
-    // To an image in two planes, one after the other.
+    // The destination is an image in two planes. First write `to`, which has a byte for each pixel,
+    // and then `pairs`, which has two bytes for each square of 2 x 2 pixels.
     Walk pairs =
         getWalk(DespDstAddr1, DespDstXSizeM1, DespDstYSizeM1, DespDstXStride1, DespDstYStride1);
     pairs.y /= 2;

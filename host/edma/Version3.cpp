@@ -31,16 +31,19 @@ Walk GetWalk(const Words& words, Side side, size_t index = 0) {
 // bits mean is unknown. So a descriptor is only executed if all these words have the values of a
 // known conversion.
 constexpr size_t kConversionWords[] = {1, 2, 32, 33, 34, 38};
-struct KnownConversion {
-  Code code;
-  uint32_t words[std::size(kConversionWords)];
-  const Format* format;
-};
 
 // The values of word 38, by the numbers of sources and destinations.
 constexpr uint32_t kOneToOne = 0x11000011, kOneToTwo = 0x31000021, kTwoToOne = 0x13000012;
 // The value of word 1 if the destination lies in the copy engine's own memory.
 constexpr uint32_t kToOwnMemory = 0xB00;
+
+struct KnownConversion {
+  Code code;
+  uint32_t words[std::size(kConversionWords)];  // the values of kConversionWords
+  const Format* format;
+
+  bool WritesToOwnMemory() const { return words[0] == kToOwnMemory; }
+};
 
 constexpr KnownConversion kKnownConversions[] = {
     {Code::kThreeToFourBytes, {7, 0x84218421}, &kThreeToFourBytes},
@@ -66,7 +69,8 @@ void ExecuteBasic(const Words& words, Mover& mover) {
 
   // The upper bits of word 1 tell where the source is, and whether there is anything to copy. What
   // else they mean is unknown.
-  switch (words[1] >> 8) {
+  const uint32_t sourceCode = words[1] >> 8;
+  switch (sourceCode) {
     case 0:
     case 1:
     case 3:
@@ -81,15 +85,17 @@ void ExecuteBasic(const Words& words, Mover& mover) {
       Refuse(fmt::format("word 1 is {:#x}", words[1]));
   }
 
-  // The lowest byte tells whether to copy, to fill or to convert.
-  switch (words[1] & 0xFF) {
-    case 0:
+  // The lowest byte tells what to do.
+  enum Action : uint32_t { kCopyBytes, kFillMemory, kConvertToFloat32, kConvertToFloat16 };
+  const uint32_t action = words[1] & 0xFF;
+  switch (action) {
+    case kCopyBytes:
       return mover.Move(kCopy, {from}, {to});
-    case 1:
-      return mover.Fill(words[2], to);
-    case 2:
+    case kFillMemory:
+      return mover.Fill(/*pattern=*/words[2], to);
+    case kConvertToFloat32:
       return mover.Move(kFloat16ToFloat32, {from}, {to});
-    case 3:
+    case kConvertToFloat16:
       return mover.Move(kFloat32ToFloat16, {from}, {to});
     default:
       Refuse(fmt::format("word 1 is {:#x}", words[1]));
@@ -115,36 +121,51 @@ size_t GetDescriptorSize(Code code) {
   return 0;
 }
 
+namespace {
+
+// Returns the conversion that a descriptor asks for by its `code`, the lowest byte of its first
+// word, and by the words that kConversionWords lists. Refuses the descriptor if it isn't a known
+// one.
+const KnownConversion& FindConversion(const Words& words, Code code) {
+  for (const KnownConversion& conversion : kKnownConversions) {
+    bool hasSameWords = true;
+    for (size_t i = 0; i < std::size(kConversionWords); ++i) {
+      const size_t wordIndex = kConversionWords[i];
+      hasSameWords &= words[wordIndex] == conversion.words[i];
+    }
+    if (conversion.code == code && hasSameWords) return conversion;
+  }
+
+  std::string text;
+  for (const size_t wordIndex : kConversionWords) text += fmt::format(" {:#x}", words[wordIndex]);
+  Refuse(fmt::format("code {:#x} with{} is unknown", words[0] & 0xFF, text));
+}
+
+}  // namespace
+
 // Executes a descriptor of EDMA 3.0, which makes the copy engine copy or convert some bytes.
 // Refuses one that asks for an unknown conversion.
 void Execute(const Words& words, Mover& mover) {
   const Code code{static_cast<uint8_t>(words[0])};
   if (code == Code::kBasic) return ExecuteBasic(words, mover);
+  const KnownConversion& conversion = FindConversion(words, code);
 
-  // Find the conversion whose code and words the descriptor has.
-  const auto hasWordsOf = [&](const KnownConversion& known) {
-    for (size_t i = 0; i < std::size(kConversionWords); ++i) {
-      if (words[kConversionWords[i]] != known.words[i]) return false;
-    }
-    return known.code == code;
-  };
-  const KnownConversion* conversion = std::ranges::find_if(kKnownConversions, hasWordsOf);
-  if (conversion == std::end(kKnownConversions)) {
-    std::string text;
-    for (const size_t i : kConversionWords) text += fmt::format(" {:#x}", words[i]);
-    Refuse(fmt::format("code {:#x} with{} is unknown", words[0] & 0xFF, text));
-  }
+  // A walk tells where the bytes of a source or destination lie, and in which order to take them.
+  // If the conversion has only one source or destination, `mover` ignores the second walk.
+  Walk sources[2] = {GetWalk(words, kSource, /*index=*/0), GetWalk(words, kSource, /*index=*/1)};
+  Walk destinations[2] = {GetWalk(words, kDestination, /*index=*/0),
+                          GetWalk(words, kDestination, /*index=*/1)};
+  // Some descriptors write to a small memory in the copy engine, from which a later one reads.
+  destinations[0].isInOwnMemory = conversion.WritesToOwnMemory();
 
-  Walk from[2] = {GetWalk(words, kSource), GetWalk(words, kSource, /*index=*/1)};
-  Walk to[2] = {GetWalk(words, kDestination), GetWalk(words, kDestination, /*index=*/1)};
   if (code == Code::kTwoPlanes) {
-    // An image in two planes. The first source has two bytes for each square of 2 x 2 pixels, and
-    // the second one has a byte for each pixel.
-    CheckPlanes(from[1], from[0]);
-    from[0] = RepeatRows(from[0]);
+    // The sources are the two planes of an image: a pair of bytes for each square of 2 x 2 pixels,
+    // and a single byte for each pixel.
+    Walk &pairs = sources[0], &singles = sources[1];
+    CheckPlanes(singles, pairs);
+    pairs = RepeatRows(pairs);  // read each row of pairs twice, since two rows of pixels share it
   }
-  to[0].isInOwnMemory = words[1] == kToOwnMemory;
-  mover.Move(*conversion->format, from, to);
+  mover.Move(*conversion.format, sources, destinations);
 }
 
 }  // namespace quiren::host::edma

@@ -12,14 +12,15 @@
 
 static constexpr int kInfoPriority = 4;
 
-// Returns the phone's table of clock frequencies, as text for the compiler. A plain Linux machine
-// has none. To see what the compiler does with one, put it into the environment variable
-// QUIREN_HOST_HMP_CONFIG.
+// Returns the phone's configuration data for the compiler, as text, or nullptr if there are none. A
+// plain Linux machine has none. To see what the compiler does with such data, put them into the
+// environment variable QUIREN_HOST_HMP_CONFIG.
 EXPORTED const char* LoadHMPConfigFileDataInternal() {
   return std::getenv("QUIREN_HOST_HMP_CONFIG");
 }
 
-// Returns how many execution times the library has kept from earlier runs. This one keeps none.
+// Returns a number that the compiler gets along with the configuration data. What a phone returns
+// here is unknown.
 EXPORTED uint32_t HMPReadFileInternal() { return 0; }
 
 // The shortest execution of a network on one kind of device.
@@ -28,8 +29,8 @@ struct TimeRecord {
   double seconds;
 };
 
-// Called when a network is released, with the times of its shortest executions. A phone sets its
-// clock frequencies by them. Here they only go into the log.
+// Called when a compilation is destroyed, with the times of its shortest executions. Here they only
+// go into the log.
 EXPORTED void HMPSetTimeInfoInternal(const void* network, std::vector<TimeRecord> records) {
   for (const TimeRecord& record : records) {
     const std::string text = fmt::format("network {}: {} s on target kind {}", network,

@@ -407,11 +407,12 @@ Handle imgdnnNetworkPadOp_v2(Handle network, Handle input, const int32_t* before
 // Compiles a network to bytes, which the caller can store, and load on a device later.
 NetworkBinary imgdnnCreateNetworkBinary(Handle device, Handle context, Handle network,
                                         uint32_t inputCount, const Handle* inputs,
-                                        uint32_t outputCount, const Handle* outputs, uint32_t,
-                                        const char*, Error* error) {
+                                        uint32_t outputCount, const Handle* outputs,
+                                        uint32_t /*unused*/, const char* /*options*/,
+                                        Error* error) {
   return Try(error, [&]() -> NetworkBinary {
     Require(device == kDevice, "there is no such device", Error::kInvalidDevice);
-    contexts.Get(context);
+    contexts.Get(context);  // throws a Failure if there is no such context
     const auto source = networks.Get(network);
     const StoredNetwork stored =
         source->builder.Finish(source->Get(inputs, inputCount), source->Get(outputs, outputCount));
@@ -434,7 +435,7 @@ Handle imgdnnLoadNetworkObject(Handle device, Handle context, size_t size, const
                                Error* error) {
   return Try(error, [&] {
     Require(device == kDevice, "there is no such device", Error::kInvalidDevice);
-    contexts.Get(context);
+    contexts.Get(context);  // only checks the handle: throws if there is no such context
     const StoredNetwork stored = StoredNetwork::Read({static_cast<const std::byte*>(binary), size});
     auto object = std::make_shared<Object>();
     std::string problem;
@@ -493,25 +494,29 @@ Error imgdnnBindingAddOutput(Handle binding, Handle tensor, Handle memory) {
   return Try([&] { bindings.Get(binding)->outputs[tensor] = memories.Get(memory); });
 }
 
-// Runs a network on the memory that the caller has added to `binding`.
-Error imgdnnNetworkObjectExecute(Handle object, Handle binding, uint32_t, uint32_t, const Handle*,
-                                 Handle*) {
+// Runs a network on the memory that the caller has added to `binding`. Always returns after the
+// run, and ignores the parameters for runs in the background.
+Error imgdnnNetworkObjectExecute(Handle object, Handle binding, uint32_t /*blocking*/,
+                                 uint32_t /*eventCount*/, const Handle* /*events*/,
+                                 Handle* /*event*/) {
   return Try([&] {
     const auto target = objects.Get(object);
     const auto memory = bindings.Get(binding);
     std::lock_guard lock(target->mutex);
 
-    // Gives the network the memory of its inputs or outputs. The handles of these count from 1.
-    const auto bind = [&](const std::vector<Object::Port>& ports, const auto& bound) {
+    // Gives the network the memory of its inputs or outputs.
+    const auto bindMemory = [&](const std::vector<Object::Port>& ports,
+                                const auto& memoryByHandle) {
       for (uint32_t i = 0; i < ports.size(); ++i) {
-        const auto found = bound.find(i + 1);
-        Require(found != bound.end() && found->second->size == ports[i].size,
+        const Handle handle = i + 1;  // the handles of inputs and of outputs count from 1
+        const auto found = memoryByHandle.find(handle);
+        Require(found != memoryByHandle.end() && found->second->size == ports[i].size,
                 "an input or output has memory of another size");
         target->network->Bind(ports[i].value, found->second->address);
       }
     };
-    bind(target->inputs, memory->inputs);
-    bind(target->outputs, memory->outputs);
+    bindMemory(target->inputs, memory->inputs);
+    bindMemory(target->outputs, memory->outputs);
     Require(target->network->Run(), "an input or output isn't bound", Error::kFailure);
   });
 }

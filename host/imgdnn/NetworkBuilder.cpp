@@ -30,8 +30,8 @@ Order PlainOrder(size_t rank) {
   return order;
 }
 
-// Returns the type by which host/kernels knows the elements of a tensor. Throws a Failure if the
-// kernels have no such type.
+// Returns the kernels::Type that corresponds to `type`. Throws a Failure for types that aren't
+// supported here.
 Type GetType(TensorType type) {
   switch (type) {
     case TensorType::kFloat32:
@@ -72,7 +72,8 @@ kernels::Padding MakePadding(const uint32_t* before, const uint32_t* behind) {
   return {convert(before[0]), convert(behind[0]), convert(before[1]), convert(behind[1])};
 }
 
-// Returns how many windows fit into an image along its height or its width.
+// Returns how many windows fit into an image along its height or its width. Throws a Failure if
+// none does.
 int32_t CountWindows(int64_t extent, int64_t padding, int64_t window, int64_t stride) {
   return ToExtent(extent + padding >= window ? (extent + padding - window) / stride + 1 : 0);
 }
@@ -93,6 +94,44 @@ bool HasFilter(Op op) {
 // Returns how many rows or columns of an image a filter covers. `taps` is how many it has itself:
 // with a dilation, there are gaps between them.
 int64_t GetFilterExtent(int64_t taps, int64_t dilation) { return (taps - 1) * dilation + 1; }
+
+// Returns the shape of the result of a convolution. `image` and `filter` are the shapes of its
+// operands in the graph, and `channels` is the number of channels of the result.
+Shape GetConvolvedShape(const Shape& image, const Shape& filter,
+                        const kernels::Attributes& attributes, int32_t channels) {
+  const int64_t height = GetFilterExtent(filter[kH], attributes.dilation.height);
+  const int64_t width = GetFilterExtent(filter[kW], attributes.dilation.width);
+  return GetWindowedShape(image, attributes, height, width, channels);
+}
+
+// Returns the shape of the result of an element-wise operation on tensors of shapes `a` and `b`.
+// Where one has an extent of 1, its elements are repeated to the other one's extent. Throws a
+// Failure if other extents differ.
+Shape GetElementwiseShape(const Shape& a, const Shape& b) {
+  Shape shape = a;
+  for (size_t i = 0; i < shape.rank(); ++i) {
+    Require(a[i] == b[i] || a[i] == 1 || b[i] == 1, kWrongExtents);
+    shape[i] = std::max(a[i], b[i]);
+  }
+  return shape;
+}
+
+// Returns whether `tensor` has the type and shape of a bias that can be added to `result`, the
+// result of a convolution: one number for each channel. Channels are the last dimension.
+bool CanBeBias(const kernels::Tensor& tensor, const kernels::Tensor& result) {
+  const auto getLastExtent = [](const Shape& shape) {
+    return shape.rank() > 0 ? shape[shape.rank() - 1] : 0;
+  };
+  const int32_t channels = getLastExtent(result.shape);
+  return tensor.type == result.type && tensor.Count() == channels &&
+         getLastExtent(tensor.shape) == channels;
+}
+
+// Returns whether all bytes of a constant are 0.
+bool IsZero(const kernels::Tensor& constant) {
+  const std::span<const uint8_t> bytes(constant.As<const uint8_t>(), constant.Bytes());
+  return std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; });
+}
 
 }  // namespace
 
@@ -221,26 +260,30 @@ NetworkBuilder::Tensor NetworkBuilder::Transpose(const Tensor& x, const int32_t*
   return result;
 }
 
-// Inserts a dimension of extent `size` at `axis`, along which the elements are repeated. In the
-// graph's value it becomes the first dimension, with an extent of 1, so that no elements must be
-// moved.
+// Inserts a dimension of extent `size` at `axis`, along which the elements are repeated. Only the
+// caller sees this extent: the graph still has each element only once.
 NetworkBuilder::Tensor NetworkBuilder::Broadcast(const Tensor& x, uint32_t axis, uint32_t size) {
   const size_t rank = x.shape.rank();
   Require(axis <= rank && rank < kernels::kMaxRank, "there can't be a dimension at this axis");
 
-  // All old dimensions of the value follow the new one.
-  Shape valueShape = {1};
-  for (int32_t extent : TensorOf(x.value).shape) valueShape.Append(extent);
-  Order order = x.order;
-  for (int32_t& dimension : order) ++dimension;
-  order.insert(order.begin() + axis, 0);
+  // Insert the dimension into the shape that the caller sees.
+  Shape callersShape;
+  for (size_t i = 0; i < axis; ++i) callersShape.Append(x.shape[i]);
+  callersShape.Append(ToExtent(size));
+  for (size_t i = axis; i < rank; ++i) callersShape.Append(x.shape[i]);
 
-  Shape shape;  // as the caller sees it
-  for (size_t i = 0; i <= rank; ++i) {
-    shape.Append(i == axis ? ToExtent(size) : x.shape[i < axis ? i : i - 1]);
-  }
-  return {Add({Op::kReshape}, {x.value}, TensorOf(x.value).type, valueShape), std::move(order),
-          shape};
+  // In the graph, it becomes the first dimension, with an extent of 1. `order` below tells where
+  // the caller sees it.
+  Shape graphShape = {1};
+  for (int32_t extent : TensorOf(x.value).shape) graphShape.Append(extent);
+  const size_t reshaped = Add({Op::kReshape}, {x.value}, TensorOf(x.value).type, graphShape);
+
+  // order[i] is the graph's dimension that the caller sees as dimension i. The old ones have moved
+  // on by one, and the new one is 0. With axis 1, for example, {0, 1} becomes {1, 0, 2}.
+  Order order = x.order;
+  for (int32_t& graphDimension : order) ++graphDimension;
+  order.insert(order.begin() + axis, 0);
+  return {reshaped, std::move(order), callersShape};
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Unary(const Tensor& x, Op op) {
@@ -253,49 +296,33 @@ NetworkBuilder::Tensor NetworkBuilder::Cast(const Tensor& x, TensorType type) {
 }
 
 // Adds an operation on two tensors, element by element, such as a sum.
-NetworkBuilder::Tensor NetworkBuilder::Binary(const Tensor& a, const Tensor& b, Op op) {
+NetworkBuilder::Tensor NetworkBuilder::Binary(Tensor a, Tensor b, Op op) {
   // Give both operands the same number of dimensions.
-  if (a.shape.rank() < b.shape.rank()) {
-    return Binary(Broadcast(a, /*axis=*/0, /*size=*/1), b, op);
-  }
-  if (b.shape.rank() < a.shape.rank()) {
-    return Binary(a, Broadcast(b, /*axis=*/0, /*size=*/1), op);
-  }
+  while (a.shape.rank() < b.shape.rank()) a = Broadcast(a, /*axis=*/0, /*size=*/1);
+  while (b.shape.rank() < a.shape.rank()) b = Broadcast(b, /*axis=*/0, /*size=*/1);
 
-  // If the operands have their dimensions in different orders, one must be transposed. Choose a
-  // constant if there is one: it is transposed only once, now, and not in each run.
-  Tensor result = IsConstant(a.value) ? b : a;
-  const size_t firstValue = ToOrder(a, result.order), secondValue = ToOrder(b, result.order);
+  // The caller sees the dimensions of a and b in the same order, but the graph can have them in
+  // different orders. Then transpose one of them: a constant if there is one, since that is done
+  // only once, now, and not in each run.
+  const Order& order = IsConstant(a.value) ? b.order : a.order;
+  const size_t indexA = ToOrder(a, order), indexB = ToOrder(b, order);  // in the graph
+  const Shape callersShape = GetElementwiseShape(a.shape, b.shape);
 
-  // Where one operand has an extent of 1, the result has the other one's extent. Compute the shape
-  // that the caller sees, `result.shape`, and that of the value, whose dimensions can have another
-  // order.
-  Shape valueShape = TensorOf(firstValue).shape;
-  for (size_t i = 0; i < valueShape.rank(); ++i) {
-    Require(a.shape[i] == b.shape[i] || a.shape[i] == 1 || b.shape[i] == 1, kWrongExtents);
-    result.shape[i] = std::max(a.shape[i], b.shape[i]);
-    valueShape[i] = std::max(valueShape[i], TensorOf(secondValue).shape[i]);
+  // If this adds a bias to a convolution, make it part of the convolution.
+  std::optional<size_t> result;
+  if (op == Op::kAdd) result = AddAsBias(indexA, indexB);
+  if (!result) {
+    const Shape graphShape = GetElementwiseShape(TensorOf(indexA).shape, TensorOf(indexB).shape);
+    result = Add({op}, {indexA, indexB}, TensorOf(indexA).type, graphShape);
   }
-
-  const auto sum = op == Op::kAdd ? AddAsBias(firstValue, secondValue) : std::nullopt;
-  result.value =
-      sum ? *sum : Add({op}, {firstValue, secondValue}, TensorOf(firstValue).type, valueShape);
-  return result;
+  return {*result, order, callersShape};
 }
 
-// Callers add the bias of a convolution by an operation of its own. Here it becomes part of the
-// convolution, which saves a pass over the data.
+// Callers add the bias of a convolution or a matrix product by an operation of its own. Here it
+// becomes part of the operation that computes `x`, which saves a pass over the data. Returns
+// std::nullopt if that operation can't have a bias or has one already, or if `bias` can't be one.
 std::optional<size_t> NetworkBuilder::AddAsBias(size_t x, size_t bias) {
-  // A bias is constant, and has a number for each channel. Channels are the last dimension.
-  const kernels::Tensor &result = TensorOf(x), &biasTensor = TensorOf(bias);
-  const auto getLastExtent = [](const Shape& shape) {
-    return shape.rank() > 0 ? shape[shape.rank() - 1] : 0;
-  };
-  const int32_t channels = getLastExtent(result.shape);
-  if (!IsConstant(bias) || biasTensor.type != result.type || biasTensor.Count() != channels ||
-      getLastExtent(biasTensor.shape) != channels) {
-    return std::nullopt;
-  }
+  if (!IsConstant(bias) || !CanBeBias(TensorOf(bias), TensorOf(x))) return std::nullopt;
 
   // Find the node that computes `x`. Nodes are sorted by their results.
   const auto node = std::ranges::lower_bound(
@@ -304,24 +331,21 @@ std::optional<size_t> NetworkBuilder::AddAsBias(size_t x, size_t bias) {
     return std::nullopt;
   }
 
-  // AddFilter has created the node with a bias of zeros. If it has another one, a bias was added
-  // already.
+  // The node has a bias of zeros until another one is added.
   using kernels::kBias, kernels::kFilter;
-  const kernels::Tensor& oldBias = TensorOf(node->inputs[kBias]);
-  const std::span<const uint8_t> oldBytes(oldBias.As<const uint8_t>(), oldBias.Bytes());
-  const bool isZero = std::ranges::all_of(oldBytes, [](uint8_t byte) { return byte == 0; });
-  if (!isZero) return std::nullopt;
+  if (!IsZero(TensorOf(node->inputs[kBias]))) return std::nullopt;
 
-  // Add a copy of the node with the bias. The node itself stays as it is, since other operations
-  // may use its result. If none does, Finish removes it.
+  // Add a copy of the node with the new bias. The node itself stays as it is, since other
+  // operations may use its result.
   const Graph::Node original = *node;  // a copy, since adding nodes can move them in memory
-  const size_t newBias = Add({Op::kReshape}, {bias}, TensorOf(bias).type, {channels});
+  const Shape biasShape = TensorOf(original.inputs[kBias]).shape;
+  const size_t newBias = Add({Op::kReshape}, {bias}, TensorOf(bias).type, biasShape);
   return Add(original.operation, {original.inputs[0], original.inputs[kFilter], newBias},
              TensorOf(x).type, TensorOf(x).shape);
 }
 
-size_t NetworkBuilder::AddFilter(const kernels::Operation& operation, size_t x, size_t filter,
-                                 const Shape& shape) {
+size_t NetworkBuilder::AddWithFilter(const kernels::Operation& operation, size_t x, size_t filter,
+                                     const Shape& shape) {
   const Type type = TensorOf(x).type;
   const size_t noBias = AddConstant(type, {shape[shape.rank() - 1]});
   return Add(operation, {x, filter, noBias}, type, shape);
@@ -330,46 +354,59 @@ size_t NetworkBuilder::AddFilter(const kernels::Operation& operation, size_t x, 
 NetworkBuilder::Tensor NetworkBuilder::MatMul(const Tensor& a, const Tensor& b) {
   Require(a.shape.rank() == 2 && b.shape.rank() == 2 && a.shape[1] == b.shape[0], kWrongExtents);
   const size_t x = ToCallersOrder(a), filter = ToOrderUnlessBroadcast(b, {1, 0});
-  return FromCallersOrder(AddFilter({Op::kFullyConnected}, x, filter, {a.shape[0], b.shape[1]}));
+  return FromCallersOrder(
+      AddWithFilter({Op::kFullyConnected}, x, filter, {a.shape[0], b.shape[1]}));
 }
 
 // Adds a convolution. Its result has a pixel for each window that fits into the padded image.
 NetworkBuilder::Tensor NetworkBuilder::Convolution(const Tensor& x, const Tensor& filter,
                                                    Pair strides, Pair before, Pair behind,
                                                    Pair dilations) {
-  const size_t image = ToNHWC(x), taps = ToNHWC(filter);
+  // The caller's image is [batch, channel, height, width], and the filter is [output, input,
+  // height, width]. The kernel needs dimension 1 of both at the end. ToNHWC brings it there, and
+  // returns the index of the tensor in the graph.
+  const size_t imageIndex = ToNHWC(x), filterIndex = ToNHWC(filter);
+  const Shape &imageShape = TensorOf(imageIndex).shape, &filterShape = TensorOf(filterIndex).shape;
+
   const kernels::Attributes attributes{.padding = MakePadding(before, behind),
                                        .stride = MakeSize(strides),
                                        .dilation = MakeSize(dilations)};
-  // The caller's filter has the dimensions [outputs, inputs, height, width].
-  const Shape shape = GetWindowedShape(TensorOf(image).shape, attributes,
-                                       GetFilterExtent(filter.shape[2], attributes.dilation.height),
-                                       GetFilterExtent(filter.shape[3], attributes.dilation.width),
-                                       filter.shape[0]);
-  return FromNHWC(AddFilter({Op::kConv2D, attributes}, image, taps, shape));
+  const int32_t outputChannels = filter.shape[0];
+  const Shape resultShape = GetConvolvedShape(imageShape, filterShape, attributes, outputChannels);
+  return FromNHWC(AddWithFilter({Op::kConv2D, attributes}, imageIndex, filterIndex, resultShape));
+}
+
+// The caller's filter is [multiplier, channel, height, width], and the kernel's is
+// [1, height, width, output channel]. The multiplier is the number of output channels for each
+// channel of the image.
+size_t NetworkBuilder::ToDepthwiseFilter(const Tensor& filter) {
+  // Bring the dimensions into the order [height, width, channel, multiplier].
+  const size_t transposed =
+      ToOrderUnlessBroadcast(filter, {/*multiplier=*/3, /*channel=*/2, /*height=*/0, /*width=*/1});
+
+  // Merge the last two.
+  const int32_t outputChannels = ToExtent(int64_t{filter.shape[0]} * filter.shape[1]);
+  const int32_t height = filter.shape[2], width = filter.shape[3];
+  return Add({Op::kReshape}, {transposed}, TensorOf(transposed).type,
+             {1, height, width, outputChannels});
 }
 
 // Adds a depthwise convolution, which computes each channel by itself.
 NetworkBuilder::Tensor NetworkBuilder::DepthConvolution(const Tensor& x, const Tensor& filter,
                                                         Pair strides, Pair before, Pair behind,
                                                         Pair dilations) {
-  const size_t image = ToNHWC(x);
-  // The caller's filter has the dimensions [multiplier, channel, height, width]. Bring them into
-  // the order [height, width, channel, multiplier]. The kernel's filter has the dimensions [1,
-  // height, width, output channel], so make one dimension of the last two.
-  size_t taps = ToOrderUnlessBroadcast(filter, {3, 2, 0, 1});
-  const int32_t channels = ToExtent(int64_t{filter.shape[0]} * filter.shape[1]);
-  taps = Add({Op::kReshape}, {taps}, TensorOf(taps).type,
-             {1, filter.shape[2], filter.shape[3], channels});
+  // Bring the image and the filter into the layouts that the kernel needs.
+  const size_t imageIndex = ToNHWC(x);  // in the graph
+  const size_t filterIndex = ToDepthwiseFilter(filter);
 
   const kernels::Attributes attributes{.padding = MakePadding(before, behind),
                                        .stride = MakeSize(strides),
                                        .dilation = MakeSize(dilations)};
-  const Shape shape =
-      GetWindowedShape(TensorOf(image).shape, attributes,
-                       GetFilterExtent(filter.shape[2], attributes.dilation.height),
-                       GetFilterExtent(filter.shape[3], attributes.dilation.width), channels);
-  return FromNHWC(AddFilter({Op::kDepthwiseConv2D, attributes}, image, taps, shape));
+  const int32_t outputChannels = TensorOf(filterIndex).shape[kC];
+  const Shape resultShape = GetConvolvedShape(
+      TensorOf(imageIndex).shape, TensorOf(filterIndex).shape, attributes, outputChannels);
+  return FromNHWC(
+      AddWithFilter({Op::kDepthwiseConv2D, attributes}, imageIndex, filterIndex, resultShape));
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Pool(const Tensor& x, Op op, Pair window, Pair strides,
@@ -396,6 +433,7 @@ NetworkBuilder::Tensor NetworkBuilder::Resize(const Tensor& x, Op op, uint32_t h
 NetworkBuilder::Tensor NetworkBuilder::Blocks(const Tensor& x, Op op, uint32_t height,
                                               uint32_t width, const kernels::Padding& padding) {
   const size_t image = ToNHWC(x);
+  // ToExtent refuses numbers that can't be extents, such as 0.
   const kernels::Size block = {ToExtent(width), ToExtent(height)};
   const int64_t blockSize = ToExtent(int64_t{height} * width);
   Shape shape = TensorOf(image).shape;
@@ -404,13 +442,13 @@ NetworkBuilder::Tensor NetworkBuilder::Blocks(const Tensor& x, Op op, uint32_t h
   // kSpaceToBatch turns it into one pixel in each of `blockSize` images. The other two operations
   // do the reverse.
   const bool isOnChannels = op == Op::kDepthToSpace || op == Op::kSpaceToDepth;
-  int32_t& channelsOrImages = shape[isOnChannels ? kC : kN];
+  const Dimension channelsOrImages = isOnChannels ? kC : kN;
   if (op == Op::kDepthToSpace || op == Op::kBatchToSpace) {
-    channelsOrImages = ToExtent(channelsOrImages / blockSize);
+    shape[channelsOrImages] = ToExtent(shape[channelsOrImages] / blockSize);
     shape[kH] = ToExtent(int64_t{shape[kH]} * height);
     shape[kW] = ToExtent(int64_t{shape[kW]} * width);
   } else {
-    channelsOrImages = ToExtent(channelsOrImages * blockSize);
+    shape[channelsOrImages] = ToExtent(shape[channelsOrImages] * blockSize);
     shape[kH] = ToExtent((int64_t{shape[kH]} + padding.top + padding.bottom) / height);
     shape[kW] = ToExtent((int64_t{shape[kW]} + padding.left + padding.right) / width);
   }
@@ -421,16 +459,22 @@ NetworkBuilder::Tensor NetworkBuilder::Blocks(const Tensor& x, Op op, uint32_t h
 // Adds a mean over the given axes, or over all elements if there are none. The result lacks these
 // dimensions.
 NetworkBuilder::Tensor NetworkBuilder::Mean(const Tensor& x, std::span<const int32_t> axes) {
+  // `axes` counts the dimensions as the caller sees them. If the graph has them in another order,
+  // transpose `x`.
   const size_t value = ToCallersOrder(x);
   const auto rank = static_cast<int32_t>(x.shape.rank());
   Require(std::ranges::all_of(axes, [&](int32_t axis) { return axis >= 0 && axis < rank; }),
           "there is no such axis");
-  Shape shape;
-  for (int32_t i = 0; i < rank; ++i) {
-    if (!axes.empty() && std::ranges::find(axes, i) == axes.end()) shape.Append(x.shape[i]);
+
+  Shape shape;  // stays empty for a mean over all elements
+  if (!axes.empty()) {
+    for (int32_t i = 0; i < rank; ++i) {
+      const bool isAxis = std::ranges::find(axes, i) != axes.end();
+      if (!isAxis) shape.Append(x.shape[i]);
+    }
   }
-  return FromCallersOrder(Add({Op::kMean, {.dimensions = {axes.begin(), axes.end()}}}, {value},
-                              TensorOf(value).type, shape));
+  const kernels::Operation mean = {Op::kMean, {.dimensions = {axes.begin(), axes.end()}}};
+  return FromCallersOrder(Add(mean, {value}, TensorOf(value).type, shape));
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Softmax(const Tensor& x, float beta, uint32_t axis) {
@@ -440,21 +484,25 @@ NetworkBuilder::Tensor NetworkBuilder::Softmax(const Tensor& x, float beta, uint
                               {value}, TensorOf(value).type, x.shape));
 }
 
-// Adds an operation that joins tensors along an axis.
+// Adds an operation that joins tensors along an axis. `axis` counts the dimensions as the caller
+// sees them. The graph can have them in another order.
 NetworkBuilder::Tensor NetworkBuilder::Concat(std::span<const Tensor> inputs, uint32_t axis) {
   Require(!inputs.empty() && axis < inputs[0].shape.rank(), "there is no such axis");
-  std::vector<size_t> values;
-  Shape shape = inputs[0].shape;
-  int64_t length = 0;
+  std::vector<size_t> inputIndexes;  // in the graph
+  int64_t length = 0;                // of the result along the axis
   for (const Tensor& input : inputs) {
     Require(axis < input.shape.rank(), "there is no such axis");
-    values.push_back(ToCallersOrder(input));
+    // Transpose the input if the graph has its dimensions in another order than the caller.
+    inputIndexes.push_back(ToCallersOrder(input));
     length += input.shape[axis];
   }
+
+  Shape shape = inputs[0].shape;
   shape[axis] = ToExtent(length);
-  const Type type = TensorOf(values[0]).type;
-  return FromCallersOrder(
-      Add({Op::kConcat, {.axis = static_cast<int32_t>(axis)}}, std::move(values), type, shape));
+  const Type type = TensorOf(inputIndexes[0]).type;
+  const size_t result = Add({Op::kConcat, {.axis = static_cast<int32_t>(axis)}},
+                            std::move(inputIndexes), type, shape);
+  return FromCallersOrder(result);
 }
 
 // Adds an operation that takes some elements of a tensor. Along each dimension i, it takes
@@ -462,12 +510,16 @@ NetworkBuilder::Tensor NetworkBuilder::Concat(std::span<const Tensor> inputs, ui
 // farther.
 NetworkBuilder::Tensor NetworkBuilder::SubTensor(const Tensor& x, const int32_t* start,
                                                  const int32_t* end, const int32_t* stride) {
-  const size_t value = ToCallersOrder(x), rank = x.shape.rank();
+  // Transpose `x` if the graph has its dimensions in another order than the caller.
+  const size_t value = ToCallersOrder(x);
+
+  const size_t rank = x.shape.rank();
   Shape shape;
   for (size_t i = 0; i < rank; ++i) {
     Require(stride[i] != 0, "a stride is 0");
     shape.Append(ToExtent((int64_t{end[i]} - start[i]) / stride[i]));
   }
+  // The operation needs no `end`: it takes as many elements as the result's shape has.
   return FromCallersOrder(Add(
       {Op::kStridedSlice, {.dimensions = {start, start + rank}, .steps = {stride, stride + rank}}},
       {value}, TensorOf(value).type, shape));

@@ -24,8 +24,9 @@ class NetworkBuilder {
   struct Tensor {
     size_t value;                // the index of the value in the graph
     std::vector<int32_t> order;  // dimension i of the tensor is dimension order[i] of the value
-    // The extents that the caller sees. A dimension that `Broadcast` has inserted can have any
-    // extent here. The value has an extent of 1 there, because its elements are repeated.
+    // The extents that the caller sees. They can only differ from those of the value along a
+    // dimension that `Broadcast` has inserted: there, the value has an extent of 1, and its
+    // elements are repeated.
     kernels::Shape shape;
   };
   // Two numbers: the first one is for the height, and the second one for the width.
@@ -43,7 +44,7 @@ class NetworkBuilder {
                    const int32_t* stride);
   Tensor Concat(std::span<const Tensor> inputs, uint32_t axis);
   Tensor Unary(const Tensor& x, kernels::Op op);
-  Tensor Binary(const Tensor& a, const Tensor& b, kernels::Op op);
+  Tensor Binary(Tensor a, Tensor b, kernels::Op op);
   Tensor MatMul(const Tensor& a, const Tensor& b);
   Tensor Convolution(const Tensor& x, const Tensor& filter, Pair strides, Pair before, Pair behind,
                      Pair dilations);
@@ -59,7 +60,8 @@ class NetworkBuilder {
   Tensor Resize(const Tensor& x, kernels::Op op, uint32_t height, uint32_t width);
   Tensor Pad(const Tensor& x, const int32_t* before, const int32_t* behind);
 
-  // Returns the elements of an Int32 constant. Throws a Failure unless it has `count` of them.
+  // Returns the elements of `x`. Throws a Failure unless it is an Int32 constant with `count` of
+  // them.
   std::span<const int32_t> ReadConstant(const Tensor& x, size_t count) const;
 
   // Returns the finished network, without operations that no output depends on. The data of its
@@ -85,29 +87,33 @@ class NetworkBuilder {
   size_t AddNode(const kernels::Operation& operation, std::vector<size_t> inputs,
                  kernels::Type type, const kernels::Shape& shape);
   // Adds an operation that has a filter and a bias. The interface has no biases: callers add them
-  // by another operation. So the bias consists of zeros at first, and AddAsBias replaces it.
-  size_t AddFilter(const kernels::Operation& operation, size_t x, size_t filter,
-                   const kernels::Shape& shape);
+  // by another operation. So the bias consists of zeros, and AddAsBias adds a copy of the operation
+  // with the real one.
+  size_t AddWithFilter(const kernels::Operation& operation, size_t x, size_t filter,
+                       const kernels::Shape& shape);
 
   // Return the value of a tensor with its dimensions in the order that an operation needs:
   // dimension order[i] of the returned value is dimension i of `x`. Add a transposition if the
   // elements lie in another order. `ToOrder` is for element-wise operations, which repeat elements
   // themselves along dimensions that `Broadcast` has inserted. The other functions refuse tensors
-  // with such dimensions.
+  // that repeat elements.
   size_t ToOrder(const Tensor& x, const std::vector<int32_t>& order);
   size_t ToOrderUnlessBroadcast(const Tensor& x, const std::vector<int32_t>& order);
   size_t ToCallersOrder(const Tensor& x);
   size_t ToNHWC(const Tensor& x);  // for an image that the caller sees as NCHW
+  // Returns the filter of a depthwise convolution in the layout that the kernel needs.
+  size_t ToDepthwiseFilter(const Tensor& filter);
 
-  // Return the tensor that the caller sees for an operation's result. Dimension i of this tensor is
-  // dimension order[i] of `value`, as for `ToOrder`, `ToCallersOrder` and `ToNHWC`.
+  // Return `value` as the tensor that the caller sees. These functions undo what `ToOrder`,
+  // `ToCallersOrder` and `ToNHWC` do to operands, and `order` means the same: dimension i of the
+  // returned tensor is dimension order[i] of `value`.
   Tensor FromOrder(size_t value, std::vector<int32_t> order) const;
   Tensor FromCallersOrder(size_t value) const;
   Tensor FromNHWC(size_t value) const;
 
   // Tries to add x + bias without an operation for the sum: if `x` is the result of a convolution
-  // without a bias, adds a copy of this convolution that has the bias. Returns std::nullopt if that
-  // isn't possible.
+  // or matrix product without a bias, adds a copy of this operation that has the bias. Returns
+  // std::nullopt if that isn't possible.
   std::optional<size_t> AddAsBias(size_t x, size_t bias);
 
   kernels::Graph graph_;

@@ -10,9 +10,9 @@ namespace quiren::img {
 
 // A compiled network, as it is stored in a network binary.
 struct StoredNetwork {
-  // Write a network to bytes, and read it again. `Read` doesn't copy constants, but points to them
-  // in `bytes`. So these must begin at an address that is a multiple of 4, and stay valid as long
-  // as the network. Throws a Failure if the bytes are damaged.
+  // Write a network to bytes, and read it again. `Read` throws a Failure if `bytes` are damaged, or
+  // don't begin at an address that is a multiple of 4. They must stay valid as long as the network,
+  // because `Read` doesn't copy the constants, but points to them.
   kernels::StoredBytes Write() const;
   static StoredNetwork Read(std::span<const std::byte> bytes);
 

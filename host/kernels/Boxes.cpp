@@ -36,20 +36,35 @@ double Overlap(const Corners& a, const Corners& b) {
   return shared > 0 ? shared / (Area(a) + Area(b) - shared) : 0;
 }
 
+// The inputs of kBoxTransform.
+enum BoxTransformInput : size_t { kBoxes, kDeltas, kImageIndexes, kImageSizes };
+
+// How kBoxTransform moves and resizes a box for a class. The moves are in widths and heights of the
+// box, and the growths are the logarithms of the factors by which these grow.
+struct Deltas {
+  float moveX, moveY, growthX, growthY;
+};
+struct ImageSize {
+  float height, width;
+};
+
 }  // namespace
 
 // Returns why kBoxTransform can't be computed on these operands, or nullptr if it can.
 const char* CheckBoxTransform(const Call& call) {
   if (!AreFloats(call)) return kWrongTypes;
-  const Shape &boxes = call.inputs[0]->shape, &deltas = call.inputs[1]->shape;
-  const Tensor& imageIndexes = *call.inputs[2];
-  const Shape& imageSizes = call.inputs[3]->shape;
-  // There are four deltas for each class, and a height and a width for each image.
-  const bool fits = boxes.rank() == 2 && boxes[1] == kCoordinates && deltas.rank() == 2 &&
-                    deltas[0] == boxes[0] && deltas[1] % kCoordinates == 0 &&
-                    imageIndexes.Count() == boxes[0] && imageSizes.rank() == 2 &&
-                    imageSizes[1] == 2 && call.result().shape == deltas;
-  return fits ? nullptr : kWrongShapes;
+
+  const Shape& boxes = call.inputs[kBoxes]->shape;  // [box, 4]
+  if (boxes.rank() != 2 || boxes[1] != kCoordinates) return kWrongShapes;
+
+  // [box, class * 4], as the result: four deltas move and resize a box for each class.
+  const Shape& deltas = call.inputs[kDeltas]->shape;
+  if (deltas.rank() != 2 || deltas[0] != boxes[0]) return kWrongShapes;
+  if (deltas[1] % kCoordinates != 0 || call.result().shape != deltas) return kWrongShapes;
+
+  if (call.inputs[kImageIndexes]->Count() != boxes[0]) return kWrongShapes;  // one for each box
+  const Shape& imageSizes = call.inputs[kImageSizes]->shape;  // [image, 2]: height and width
+  return imageSizes.rank() == 2 && imageSizes[1] == 2 ? nullptr : kWrongShapes;
 }
 
 namespace {
@@ -72,25 +87,27 @@ std::pair<float, float> TransformRange(double begin, double end, double move, do
 // Computes kBoxTransform: a network corrects boxes where it suspects objects. For each class that
 // the object may have, four deltas tell how to move and resize the box.
 void BoxTransform(const Call& call) {
-  const Tensor& deltas = *call.inputs[1];
-  const auto* boxes = call.inputs[0]->As<Corners>();
-  const auto* imageIndexes = call.inputs[2]->As<float>();
-  const auto* imageSizes = call.inputs[3]->As<float>();  // height, width
-  const int64_t classes = deltas.shape[1] / kCoordinates;
-  const auto lastImage = static_cast<float>(call.inputs[3]->shape[0] - 1);
-  for (int64_t box = 0; box < call.inputs[0]->shape[0]; ++box) {
-    // The index comes from the caller's data. If there is no such image, take the nearest one.
-    const float image = std::max(0.0f, std::min(imageIndexes[box], lastImage));
-    const float* imageSize = imageSizes + 2 * static_cast<int64_t>(image);
+  const auto* boxes = call.inputs[kBoxes]->As<Corners>();
+  const auto* deltas = call.inputs[kDeltas]->As<Deltas>();  // [box][class], like `results`
+  const auto* imageIndexes = call.inputs[kImageIndexes]->As<float>();
+  const auto* imageSizes = call.inputs[kImageSizes]->As<ImageSize>();
+  auto* results = call.result().As<Corners>();
 
-    for (int64_t i = box * classes; i < (box + 1) * classes; ++i) {
-      // The moves to the right and down, and the growth of the width and of the height.
-      const float* delta = deltas.As<float>() + kCoordinates * i;
-      const auto [x1, x2] =
-          TransformRange(boxes[box].x1, boxes[box].x2, delta[0], delta[2], imageSize[1]);
-      const auto [y1, y2] =
-          TransformRange(boxes[box].y1, boxes[box].y2, delta[1], delta[3], imageSize[0]);
-      call.result().As<Corners>()[i] = {x1, y1, x2, y2};
+  const int64_t boxCount = call.inputs[kBoxes]->shape[0];
+  const int64_t classCount = call.inputs[kDeltas]->shape[1] / kCoordinates;
+  const auto lastImage = static_cast<float>(call.inputs[kImageSizes]->shape[0] - 1);
+  for (int64_t boxIndex = 0; boxIndex < boxCount; ++boxIndex) {
+    const Corners& box = boxes[boxIndex];
+    // The index comes from the caller's data. If there is no such image, take the nearest one.
+    const float image = std::max(0.0f, std::min(imageIndexes[boxIndex], lastImage));
+    const auto [imageHeight, imageWidth] = imageSizes[static_cast<int64_t>(image)];
+
+    for (int64_t classIndex = 0; classIndex < classCount; ++classIndex) {
+      const int64_t i = boxIndex * classCount + classIndex;
+      const auto [moveX, moveY, growthX, growthY] = deltas[i];
+      const auto [x1, x2] = TransformRange(box.x1, box.x2, moveX, growthX, imageWidth);
+      const auto [y1, y2] = TransformRange(box.y1, box.y2, moveY, growthY, imageHeight);
+      results[i] = {x1, y1, x2, y2};
     }
   }
 }
@@ -98,36 +115,51 @@ void BoxTransform(const Call& call) {
 namespace {
 
 // A box with its score. In the inputs of kBoxNms, both are in row `row`, which has a box and a
-// score for each class. `column` is the class.
+// score for each class.
 struct ScoredBox {
   float score;
-  int64_t row, column;
+  int64_t row, classIndex;
 };
 
-// Moves the boxes of one class from `pending` to `kept`, the best one first. Each of them probably
-// shows the same object as the boxes that it overlaps, so it removes these from `pending` or lowers
-// their scores, as `suppression` says. Each row of `boxes` has one box for each of the `classes`.
+// Returns the new score of a box, of which `overlap` tells how far it overlaps a better one of its
+// class. `suppression` is of a kind that lowers scores: kLinear or kGaussian.
+float ReduceScore(const Suppression& suppression, float score, double overlap) {
+  double factor = 1;
+  if (suppression.kind == Suppression::kGaussian) {
+    factor = std::exp(-overlap * overlap / suppression.sigma);
+  } else if (overlap >= suppression.minOverlap) {
+    factor = 1 - overlap;
+  }
+  return static_cast<float>(score * factor);
+}
+
+// Moves the boxes of one class from `pending` to `kept`, the best one first. A box that overlaps a
+// better one probably shows the same object. So it is removed, or its score is lowered, as
+// `suppression` says. Each row of `boxes` has one box for each of the `classes`.
 void SuppressOverlaps(const Suppression& suppression, const Corners* boxes, int64_t classes,
                       std::vector<ScoredBox> pending, std::vector<ScoredBox>& kept) {
-  const auto getBox = [&](const ScoredBox& box) { return boxes[box.row * classes + box.column]; };
+  const auto getBox = [&](const ScoredBox& box) {
+    return boxes[box.row * classes + box.classIndex];
+  };
   while (!pending.empty()) {
     const auto best = std::ranges::max_element(pending, {}, &ScoredBox::score);
-    const Corners bestBox = getBox(kept.emplace_back(*best));
+    const Corners bestBox = getBox(*best);
+    kept.push_back(*best);
     pending.erase(best);
 
-    std::erase_if(pending, [&](ScoredBox& other) {
-      const double overlap = Overlap(bestBox, getBox(other));
-      const bool overlapsTooMuch = overlap >= suppression.minOverlap;
-      if (suppression.kind == Suppression::kHard) return overlapsTooMuch;
+    if (suppression.kind == Suppression::kHard) {
+      std::erase_if(pending, [&](const ScoredBox& other) {
+        return Overlap(bestBox, getBox(other)) >= suppression.minOverlap;
+      });
+      continue;
+    }
 
-      double factor = 1;
-      if (suppression.kind == Suppression::kGaussian) {
-        factor = std::exp(-overlap * overlap / suppression.sigma);
-      } else if (overlapsTooMuch) {
-        factor = 1 - overlap;
-      }
-      other.score = static_cast<float>(other.score * factor);
-      return !(other.score >= suppression.minReducedScore);  // true for NaN, too
+    // The other kinds lower the scores, and then remove boxes whose score is too low.
+    for (ScoredBox& other : pending) {
+      other.score = ReduceScore(suppression, other.score, Overlap(bestBox, getBox(other)));
+    }
+    std::erase_if(pending, [&](const ScoredBox& other) {
+      return !(other.score >= suppression.minReducedScore);  // also removes a score of NaN
     });
   }
 }
@@ -137,47 +169,51 @@ void SuppressOverlaps(const Suppression& suppression, const Corners* boxes, int6
 // Returns why kBoxNms can't be computed on these operands, or nullptr if it can.
 const char* CheckBoxNms(const Call& call) {
   if (!AreFloats(call)) return kWrongTypes;
-  const Shape &scores = call.inputs[0]->shape, &boxes = call.inputs[1]->shape;
-  const Tensor& imageIndexes = *call.inputs[2];
-  const bool inputsFit = scores.rank() == 2 && boxes.rank() == 2 && boxes[0] == scores[0] &&
-                         boxes[1] / kCoordinates == scores[1] && boxes[1] % kCoordinates == 0 &&
-                         imageIndexes.Count() == scores[0];
+
+  const Shape& scores = call.inputs[0]->shape;   // [row, class]
+  const Shape& boxes = call.inputs[1]->shape;    // [row, class * 4]
+  const Tensor& imageIndexes = *call.inputs[2];  // one for each row
+  if (scores.rank() != 2 || boxes.rank() != 2) return kWrongShapes;
+  if (boxes[0] != scores[0] || imageIndexes.Count() != scores[0]) return kWrongShapes;
+  if (boxes[1] % kCoordinates != 0 || boxes[1] / kCoordinates != scores[1]) return kWrongShapes;
 
   // The results must have room for equally many scores, boxes, classes and image indexes.
-  const int64_t maxResults = call.outputs[0]->Count();
-  const int64_t boxCoordinates = call.outputs[1]->Count();
-  const bool resultsFit =
-      boxCoordinates / kCoordinates == maxResults && boxCoordinates % kCoordinates == 0 &&
-      call.outputs[2]->Count() == maxResults && call.outputs[3]->Count() == maxResults;
-  return inputsFit && resultsFit ? nullptr : kWrongShapes;
+  const int64_t maxScores = call.outputs[0]->Count();
+  const int64_t maxCoordinates = call.outputs[1]->Count();
+  const int64_t maxClasses = call.outputs[2]->Count();
+  const int64_t maxImageIndexes = call.outputs[3]->Count();
+  if (maxCoordinates % kCoordinates != 0) return kWrongShapes;
+  const bool haveSameRoom = maxCoordinates / kCoordinates == maxScores && maxClasses == maxScores &&
+                            maxImageIndexes == maxScores;
+  return haveSameRoom ? nullptr : kWrongShapes;
 }
 
 namespace {
 
-// Removes all but the `maxBoxes` boxes with the highest scores. The others stay in the order of
-// their classes.
+// Keeps only the `maxBoxes` boxes with the highest scores, in the order of their classes.
 void KeepBestBoxes(size_t maxBoxes, std::vector<ScoredBox>& boxes) {
   if (boxes.size() <= maxBoxes) return;
   std::ranges::stable_sort(boxes, std::greater(), &ScoredBox::score);
   boxes.resize(maxBoxes);
-  std::ranges::stable_sort(boxes, {}, &ScoredBox::column);
+  std::ranges::stable_sort(boxes, {}, &ScoredBox::classIndex);
 }
 
 // Writes the results of kBoxNms: for each box its score, corners, class and image index. Writes as
-// many as there is room for, and fills the rest with zeros.
+// many as there is room for, and fills the rest with zeros. Each row of `boxes` has one box for
+// each of the `classes`, and all of them belong to the same image.
 void WriteBoxes(std::span<const ScoredBox> results, const Corners* boxes, int64_t classes,
                 const float* imageIndexes, Operands outputs) {
-  enum Output : size_t { kScores, kBoxes, kClasses, kImageIndexes };
+  enum Output : size_t { kScores, kCorners, kClasses, kImages };
   for (const Tensor* output : outputs) {
     std::fill_n(output->As<float>(), output->Count(), 0.0f);
   }
   const size_t count = std::min<size_t>(results.size(), outputs[kScores]->Count());
   for (size_t i = 0; i < count; ++i) {
-    const auto& [score, row, column] = results[i];
+    const auto& [score, row, classIndex] = results[i];
     outputs[kScores]->As<float>()[i] = score;
-    outputs[kBoxes]->As<Corners>()[i] = boxes[row * classes + column];
-    outputs[kClasses]->As<float>()[i] = static_cast<float>(column);
-    outputs[kImageIndexes]->As<float>()[i] = imageIndexes[row];
+    outputs[kCorners]->As<Corners>()[i] = boxes[row * classes + classIndex];
+    outputs[kClasses]->As<float>()[i] = static_cast<float>(classIndex);
+    outputs[kImages]->As<float>()[i] = imageIndexes[row];
   }
 }
 
@@ -200,12 +236,13 @@ void BoxNms(const Call& call) {
     while (end < rows && imageIndexes[end] == imageIndexes[begin]) ++end;
 
     std::vector<ScoredBox> kept;
-    for (int64_t column = 1; column < classes; ++column) {  // class 0 is the background
+    for (int64_t classIndex = 1; classIndex < classes; ++classIndex) {  // 0 is the background
       std::vector<ScoredBox> pending;
       for (int64_t row = begin; row < end; ++row) {
-        const float score = scores[row * classes + column];
-        if (score >= suppression.minScore) pending.push_back({score, row, column});
+        const float score = scores[row * classes + classIndex];
+        if (score >= suppression.minScore) pending.push_back({score, row, classIndex});
       }
+      // Append the boxes of this class to `kept`, without those that are suppressed.
       SuppressOverlaps(suppression, boxes, classes, std::move(pending), kept);
     }
     if (suppression.maxBoxes >= 0) KeepBestBoxes(suppression.maxBoxes, kept);
@@ -226,50 +263,98 @@ const char* CheckHeatmapMax(const Call& call) {
 
 namespace {
 
-struct Peak {
-  double x, y, value;
-};
-
-// Returns the highest point of a map, which can lie between its elements: the peak of a parabolic
-// surface that fits the greatest element, at `column` and `row`, and its eight neighbours.
-// getElement(column, row) must also return elements just outside the map. `epsilon` is how flat the
-// surface may be. If it is flatter, its peak is taken to be at the greatest element.
-template <class F>
-Peak FindPeak(int64_t column, int64_t row, float epsilon, F&& getElement) {
-  const double centre = getElement(column, row);
-  const double left = getElement(column - 1, row), right = getElement(column + 1, row);
-  const double above = getElement(column, row - 1), below = getElement(column, row + 1);
-
-  // The first and second derivatives of the surface at the greatest element.
-  const double slopeX = (right - left) / 2, slopeY = (below - above) / 2;
-  const double xx = left + right - 2 * centre, yy = above + below - 2 * centre;
-  const double xy = (getElement(column + 1, row + 1) - getElement(column - 1, row + 1) -
-                     getElement(column + 1, row - 1) + getElement(column - 1, row - 1)) /
-                    4;
-
-  // The peak is where both slopes are 0. That is found by solving two linear equations, unless the
-  // surface is so flat that the solution means nothing.
-  const double determinant = xx * yy - xy * xy;
-  double x = 0, y = 0;  // the distance of the peak from the greatest element
-  if (std::abs(determinant) > epsilon * (xx * xx + yy * yy)) {
-    x = (xy * slopeY - yy * slopeX) / determinant;
-    y = (xy * slopeX - xx * slopeY) / determinant;
-    // A peak farther away than this is moved closer.
-    constexpr double kMaxDistance = 1.5;
-    const double factor = std::min(1.0, kMaxDistance / std::max(std::abs(x), std::abs(y)));
-    x *= factor;
-    y *= factor;
-  }
-  return {column + x, row + y,
-          centre + slopeX * x + slopeY * y + (xx * x * x + yy * y * y) / 2 + xy * x * y};
-}
-
 // Returns which row or column of a map to read for the number `index`, which can be one before the
 // first or one behind the last. Outside the map lies its mirror image.
 int64_t MirrorIndex(int64_t index, int64_t extent) {
   if (extent == 1) return 0;
   if (index < 0) return 1;
   return index == extent ? extent - 2 : index;
+}
+
+// One of the maps of kHeatmapMax. The maps of a box are interleaved, so neighbours in a row of this
+// map are `distance` elements apart.
+struct Heatmap {
+  const float* first;
+  int64_t height, width, distance;
+
+  float Get(int64_t column, int64_t row) const { return first[(row * width + column) * distance]; }
+  // Also returns elements just outside the map, where its mirror image lies.
+  float GetMirrored(int64_t column, int64_t row) const {
+    return Get(MirrorIndex(column, width), MirrorIndex(row, height));
+  }
+};
+
+// Returns the position of the greatest element, or of the first one if several are equally great.
+std::pair<int64_t, int64_t> FindGreatest(const Heatmap& map) {
+  int64_t greatestColumn = 0, greatestRow = 0;
+  float greatest = map.Get(0, 0);
+  for (int64_t row = 0; row < map.height; ++row) {
+    for (int64_t column = 0; column < map.width; ++column) {
+      const float element = map.Get(column, row);
+      if (!(element > greatest)) continue;
+      greatest = element;
+      greatestColumn = column;
+      greatestRow = row;
+    }
+  }
+  return {greatestColumn, greatestRow};
+}
+
+// A curved surface that fits an element of a map and its eight neighbours. x and y are distances
+// from this element.
+struct Surface {
+  double centre;                  // the height at the element
+  double slopeX, slopeY;          // the first derivatives there
+  double curvatureX, curvatureY;  // the second derivatives
+  double twist;                   // how the slope along x changes along y
+
+  double GetHeight(double x, double y) const {
+    return centre + slopeX * x + slopeY * y + (curvatureX * x * x + curvatureY * y * y) / 2 +
+           twist * x * y;
+  }
+};
+
+// The distance from an element of a map to a point that can lie between the elements.
+struct Distance {
+  double x, y;
+};
+
+// Returns a quadratic surface that approximates the map around the element at `column` and `row`.
+// Its slopes and curvatures come from the differences between neighbouring elements.
+Surface FitSurface(const Heatmap& map, int64_t column, int64_t row) {
+  const auto getNeighbour = [&](int x, int y) { return map.GetMirrored(column + x, row + y); };
+  const double centre = getNeighbour(0, 0);
+  const double left = getNeighbour(-1, 0), right = getNeighbour(1, 0);
+  const double above = getNeighbour(0, -1), below = getNeighbour(0, 1);
+  const double twist =
+      (getNeighbour(1, 1) - getNeighbour(-1, 1) - getNeighbour(1, -1) + getNeighbour(-1, -1)) / 4;
+  return {.centre = centre,
+          .slopeX = (right - left) / 2,
+          .slopeY = (below - above) / 2,
+          .curvatureX = left + right - 2 * centre,
+          .curvatureY = above + below - 2 * centre,
+          .twist = twist};
+}
+
+// Returns the peak of a surface, as its distance from the element that the surface fits. If the
+// surface is flatter than `epsilon` allows, returns 0, 0: the element itself.
+Distance FindPeak(const Surface& surface, float epsilon) {
+  const auto& [centre, slopeX, slopeY, curvatureX, curvatureY, twist] = surface;
+  const double determinant = curvatureX * curvatureY - twist * twist;
+  const bool isCurved =
+      std::abs(determinant) > epsilon * (curvatureX * curvatureX + curvatureY * curvatureY);
+  if (!isCurved) return {0, 0};
+
+  // Both slopes are 0 at the peak. Solve these equations for x and y:
+  //   slopeX + curvatureX * x + twist * y = 0
+  //   slopeY + twist * x + curvatureY * y = 0
+  const double x = (twist * slopeY - curvatureY * slopeX) / determinant;
+  const double y = (twist * slopeX - curvatureX * slopeY) / determinant;
+
+  // A peak farther away than this is moved closer.
+  constexpr double kMaxDistance = 1.5;
+  const double factor = std::min(1.0, kMaxDistance / std::max(std::abs(x), std::abs(y)));
+  return {x * factor, y * factor};
 }
 
 }  // namespace
@@ -282,27 +367,27 @@ void HeatmapMax(const Call& call) {
   const int64_t boxes = shape[0], height = shape[1], width = shape[2], points = shape[3];
   for (int64_t i = 0; i < boxes * points; ++i) {
     const int64_t boxIndex = i / points, point = i % points;
+    // The maps of a box are interleaved: each position has an element of every map.
+    const float* mapsOfBox = call.input().As<float>() + boxIndex * height * width * points;
+    const Heatmap map = {mapsOfBox + point, height, width, /*distance=*/points};
 
-    // The maps of a box are interleaved: neighbours in one map are `points` elements apart.
-    const float* map = call.input().As<float>() + boxIndex * height * width * points + point;
-    int64_t greatest = 0;
-    for (int64_t k = 1; k < height * width; ++k) {
-      if (map[k * points] > map[greatest * points]) greatest = k;
-    }
+    // The peak can lie between the elements of the map, near the greatest one. `peak` is its
+    // distance from there.
+    const auto [column, row] = FindGreatest(map);
+    const Surface surface = FitSurface(map, column, row);
+    const Distance peak = FindPeak(surface, call.attributes.epsilon);
+    call.result().As<float>()[i] = static_cast<float>(surface.GetHeight(peak.x, peak.y));
 
-    // The peak can lie between the elements of the map. Outside the map lies its mirror image.
-    const auto getElement = [&](int64_t column, int64_t row) {
-      return map[(MirrorIndex(row, height) * width + MirrorIndex(column, width)) * points];
-    };
-    const Peak peak =
-        FindPeak(greatest % width, greatest / width, call.attributes.epsilon, getElement);
+    // The map covers the box. Find where the peak is in it: 0 is the left or top edge, and 1 the
+    // right or bottom edge. The centre of the first element is half an element from the edge.
+    const double xInBox = (column + peak.x + 0.5) / width;
+    const double yInBox = (row + peak.y + 0.5) / height;
 
-    // The map covers the box. The centre of its first element is half an element from the edge.
+    // Convert that to the coordinates of the box's corners.
     const Corners& box = call.inputs[1]->As<Corners>()[boxIndex];
     float* position = call.outputs[1]->As<float>() + 2 * i;  // x and y
-    call.result().As<float>()[i] = static_cast<float>(peak.value);
-    position[0] = static_cast<float>(box.x1 + (peak.x + 0.5) / width * (box.x2 - box.x1));
-    position[1] = static_cast<float>(box.y1 + (peak.y + 0.5) / height * (box.y2 - box.y1));
+    position[0] = static_cast<float>(box.x1 + xInBox * (box.x2 - box.x1));
+    position[1] = static_cast<float>(box.y1 + yInBox * (box.y2 - box.y1));
   }
 }
 

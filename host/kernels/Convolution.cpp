@@ -144,6 +144,23 @@ const char* CheckFilter(const Call& call, int32_t outputChannels) {
   return nullptr;
 }
 
+// Returns whether the filter of a convolution has the extents that the channels of the image and of
+// the result require.
+bool DoesFilterFitChannels(const Call& call) {
+  const Shape& filter = call.inputs[kFilter]->shape;
+  const int32_t inputChannels = call.input().shape[kChannel];
+  const int32_t outputChannels = call.result().shape[kChannel];
+  const int32_t groups = call.attributes.groups;
+  if (call.op == Op::kDepthwiseConv2D) {
+    // [1, height, width, output channel]
+    return filter[0] == 1 && filter[kChannel] == outputChannels &&
+           outputChannels % inputChannels == 0;
+  }
+  // [output channel, height, width, input channel / groups]
+  return filter[0] == outputChannels && int64_t{filter[kChannel]} * groups == inputChannels &&
+         outputChannels % groups == 0;
+}
+
 }  // namespace
 
 // Returns why a convolution can't be computed on these operands, or nullptr if it can. Any height
@@ -152,29 +169,22 @@ const char* CheckConvolution(const Call& call) {
   const Shape& x = call.input().shape;
   const Shape& filter = call.inputs[kFilter]->shape;
   const Shape& y = call.result().shape;
-  const Padding& padding = call.attributes.padding;
+  if (x.rank() != 4 || filter.rank() != 4 || y.rank() != 4) return kWrongShapes;
+  if (x[kBatch] != y[kBatch]) return kWrongShapes;
+
+  const auto& [top, bottom, left, right] = call.attributes.padding;
   const Size& stride = call.attributes.stride;
   const Size& dilation = call.attributes.dilation;
-  const int32_t groups = call.attributes.groups;
-  if (x.rank() != 4 || filter.rank() != 4 || y.rank() != 4 || x[kBatch] != y[kBatch])
-    return kWrongShapes;
-  if (std::min({padding.top, padding.bottom, padding.left, padding.right}) < 0 ||
-      std::min({stride.width, stride.height, dilation.width, dilation.height, groups}) < 1) {
+  if (std::min({top, bottom, left, right}) < 0) return kWrongAttributes;
+  if (std::min({stride.width, stride.height, dilation.width, dilation.height}) < 1 ||
+      call.attributes.groups < 1) {
     return kWrongAttributes;
   }
 
-  // GetFilterLayout tells the dimensions of both kinds of filters.
-  bool hasFittingChannels;
-  if (call.op == Op::kDepthwiseConv2D) {
-    hasFittingChannels =
-        filter[0] == 1 && filter[kChannel] == y[kChannel] && y[kChannel] % x[kChannel] == 0;
-  } else {
-    hasFittingChannels = filter[0] == y[kChannel] &&
-                         int64_t{filter[kChannel]} * groups == x[kChannel] &&
-                         y[kChannel] % groups == 0;
+  if (!DoesFilterFitChannels(call)) {
+    return "its filter has not the channels of its input and output";
   }
-  if (!hasFittingChannels) return "its filter has not the channels of its input and output";
-  return CheckFilter(call, y[kChannel]);
+  return CheckFilter(call, /*outputChannels=*/y[kChannel]);
 }
 
 // Calls Convolve for the types of the operands.

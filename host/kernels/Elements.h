@@ -1,5 +1,5 @@
-// Reads and writes the elements of a tensor as numbers, whatever type they are stored in. Most
-// plain kernels compute with these.
+// The class Elements reads and writes the elements of a tensor as numbers, whatever type they are
+// stored in. Most plain kernels, that is, those without XNNPACK, use it.
 #pragma once
 
 #include <algorithm>

@@ -23,13 +23,14 @@ float Exp(float x) {
   constexpr float kLog2OfE = 1.442695f;
   const float exponent = std::clamp(x, -88.0f, 89.0f) * kLog2OfE;
 
-  // Round the exponent to an integer. When kRoundingOffset is added, the sum has no bits for a
-  // fraction, and its lowest bits are the integer.
+  // Round the exponent to an integer by adding a number so large that the sum has no bits for a
+  // fraction. For an exponent of 3.3, the sum is kRoundingOffset + 3, and the rest is 0.3.
   const float sum = exponent + kRoundingOffset;
   const float rest = exponent - (sum - kRoundingOffset);  // from -0.5 to 0.5
 
-  // Compute 2 to the power of the integer: a float that has the integer, plus a bias, as its
-  // exponent bits. The shift drops the upper bits of the sum, which don't belong to the integer.
+  // Compute 2 to the power of the integer. The integer is in the lowest bits of the sum. With a
+  // bias added, these are the exponent bits of the result. The shift moves them there, and drops
+  // the upper bits of the sum.
   constexpr uint32_t kExponentBias = 127, kFractionBits = 23;
   const uint32_t exponentBits = std::bit_cast<uint32_t>(sum) + kExponentBias;
   const auto powerOfInteger = std::bit_cast<float>(exponentBits << kFractionBits);
@@ -174,39 +175,66 @@ int64_t BroadcastStride(const Shape& operand, const Shape& result, size_t i) {
   return operand.Count(i - missing + 1, operand.rank());
 }
 
-// Computes an operation on two inputs: sets each element of the result to f(a, b), with the element
-// of each input at the same position. An input of a smaller shape is repeated. The inputs have
-// elements of type T, and the result has elements of type R. They are read and written through a
-// View: Elements, which converts quantised numbers, or StoredElements, which doesn't.
-template <template <class> class View, class T, class R, class F>
-void Broadcast(const Call& call, F f) {
-  const Tensor &inputA = call.input(), &inputB = *call.inputs[1];
-  const Shape& shape = call.result().shape;
-  const auto resultStrides = Strides(shape);
-  LoopNest<3> loops;  // over the elements of both inputs and of the result
-  for (size_t i = 0; i < shape.rank(); ++i) {
-    loops.AddLoop(shape[i], {BroadcastStride(inputA.shape, shape, i),
-                             BroadcastStride(inputB.shape, shape, i), resultStrides[i]});
+// The elements of a view from index `begin` on.
+template <class View>
+struct Row {
+  auto operator[](int64_t i) const { return view[begin + i]; }
+  template <class Number>
+  void Set(int64_t i, Number value) const {
+    view.Set(begin + i, value);
   }
 
-  const View<T> a(inputA), b(inputB);
-  const View<R> y(call.result());
-  loops.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
-    const auto computeRow = [=](auto stepA, auto stepB) {
-      for (int64_t i = 0; i < count; ++i) {
-        y.Set(begin[2] + i, f(a[begin[0] + i * stepA], b[begin[1] + i * stepB]));
-      }
-    };
+  View view;
+  int64_t begin;
+};
 
-    // Along a row, an input either goes on by one element or repeats the same one. Each combination
-    // has a loop of its own: the compiler computes many elements at once if it knows the steps.
-    constexpr std::integral_constant<int64_t, 1> kNext;
-    constexpr std::integral_constant<int64_t, 0> kSame;
-    const bool repeatsA = step[0] == 0, repeatsB = step[1] == 0;
-    if (repeatsA && repeatsB) return computeRow(kSame, kSame);
-    if (repeatsA) return computeRow(kSame, kNext);
-    if (repeatsB) return computeRow(kNext, kSame);
-    computeRow(kNext, kNext);
+// A number, repeated any number of times.
+template <class Number>
+struct RepeatedNumber {
+  Number operator[](int64_t) const { return number; }
+
+  Number number;
+};
+
+// Sets the first `count` elements of y to f(element of a, element of b). If `repeatsA` or
+// `repeatsB` is true, uses the first element of that input for all of them.
+template <class F, class Result, class Input>
+void ComputeRow(F f, int64_t count, const Row<Result>& y, const Row<Input>& a, bool repeatsA,
+                const Row<Input>& b, bool repeatsB) {
+  const RepeatedNumber firstA{a[0]};
+  const RepeatedNumber firstB{b[0]};
+  if (repeatsA && repeatsB) return Map(f, count, y, firstA, firstB);
+  if (repeatsA) return Map(f, count, y, firstA, b);
+  if (repeatsB) return Map(f, count, y, a, firstB);
+  Map(f, count, y, a, b);
+}
+
+// Sets each element of the result to f(a, b), with the element of each input at the same position.
+// Where an input is smaller than the result, it is repeated.
+//
+// T is the type of the inputs' elements, and R that of the result's. A View reads and writes them:
+// Elements, which converts quantised numbers, or StoredElements, which doesn't.
+template <template <class> class View, class T, class R, class F>
+void Broadcast(const Call& call, F f) {
+  const Tensor &a = call.input(), &b = *call.inputs[1], &y = call.result();
+  const View<T> elementsA(a), elementsB(b);
+  const View<R> elementsY(y);
+
+  // Go through all three tensors together, row by row. An input has a stride of 0 where the same
+  // element is repeated.
+  LoopNest<3> loops;
+  const auto stridesY = Strides(y.shape);
+  for (size_t i = 0; i < y.shape.rank(); ++i) {
+    const int64_t strideA = BroadcastStride(a.shape, y.shape, i);
+    const int64_t strideB = BroadcastStride(b.shape, y.shape, i);
+    loops.AddLoop(y.shape[i], {strideA, strideB, stridesY[i]});
+  }
+  // `begin` and `strides` have a number for each tensor: a, b and y.
+  loops.ForEachRow([&](const auto& begin, int64_t count, const auto& strides) {
+    const Row rowA{elementsA, begin[0]}, rowB{elementsB, begin[1]};
+    const Row rowY{elementsY, begin[2]};
+    ComputeRow(f, count, rowY, rowA, /*repeatsA=*/strides[0] == 0, rowB,
+               /*repeatsB=*/strides[1] == 0);
   });
 }
 
@@ -260,26 +288,39 @@ const char* CheckBinary(const Call& call) {
   return nullptr;
 }
 
-// Computes an operation on two inputs, element by element, in the types of its operands.
+namespace {
+
+// Sets each element of the result to f(a, b), for the elements a and b of both inputs. The result
+// is of Type::kBool if f returns a bool, and otherwise has the type of the inputs.
+template <class F>
+void ComputeBinary(const Call& call, F f) {
+  constexpr bool returnsBool = std::is_same_v<std::invoke_result_t<F, float, float>, bool>;
+  if constexpr (returnsBool) {
+    WithElements<float, Float16, int32_t, uint8_t, int8_t, Truth>(
+        call.input(), [&]<class T>(Elements<T>) { Broadcast<Elements, T, Truth>(call, f); });
+  } else {
+    WithElements<float, Float16, int32_t, uint8_t, int8_t>(
+        call.input(), [&]<class T>(Elements<T>) { Broadcast<Elements, T, T>(call, f); });
+  }
+}
+
+}  // namespace
+
+// Computes an operation on two inputs, such as kAdd or kLess, element by element.
 void Binary(const Call& call) {
+  const Tensor &a = call.input(), &b = *call.inputs[1], &y = call.result();
+
+  // kMaximum and kMinimum only pick one of two elements. If all operands are quantised in the same
+  // way, they needn't convert the elements to floats, which is faster.
   const bool picksAnInput = call.op == Op::kMaximum || call.op == Op::kMinimum;
-  if (picksAnInput && IsEightBit(call.input().type) &&
-      SameQuantisation(call.input(), *call.inputs[1]) &&
-      SameQuantisation(call.input(), call.result())) {
-    return call.input().type == Type::kUInt8 ? PickStoredElements<uint8_t>(call)
-                                             : PickStoredElements<int8_t>(call);
+  const bool areStoredAlike = SameQuantisation(a, b) && SameQuantisation(a, y);
+  if (picksAnInput && areStoredAlike) {
+    if (a.type == Type::kUInt8) return PickStoredElements<uint8_t>(call);
+    if (a.type == Type::kInt8) return PickStoredElements<int8_t>(call);
   }
 
-  WithBinary(call.op, call.attributes, [&]<class F>(F f) {
-    constexpr bool returnsTruth = std::is_same_v<std::invoke_result_t<F, float, float>, bool>;
-    if constexpr (returnsTruth) {
-      WithElements<float, Float16, int32_t, uint8_t, int8_t, Truth>(
-          call.input(), [&]<class T>(Elements<T>) { Broadcast<Elements, T, Truth>(call, f); });
-    } else {
-      WithElements<float, Float16, int32_t, uint8_t, int8_t>(
-          call.input(), [&]<class T>(Elements<T>) { Broadcast<Elements, T, T>(call, f); });
-    }
-  });
+  // WithBinary finds the function that computes the operation for two numbers.
+  WithBinary(call.op, call.attributes, [&](auto compute) { ComputeBinary(call, compute); });
 }
 
 // Returns why an operation on one input, such as kRelu, can't be computed on these operands, or
@@ -292,63 +333,92 @@ const char* CheckUnary(const Call& call) {
   return IsReal(from) && IsReal(to) ? nullptr : kWrongTypes;
 }
 
-// Computes an operation on one input, element by element.
-void Unary(const Call& call) {
-  const Tensor& x = call.input();
-  const Tensor& y = call.result();
+namespace {
+
+// Computes kConvert: copies all numbers of x to y, which can have another type, scale and zero
+// point.
+void ConvertNumbers(const Tensor& x, const Tensor& y) {
+  // Between single and half precision, Float16 converts many elements at once.
   const int64_t count = y.Count();
-  // An 8-bit element can only have 256 values. If a tensor has more elements than that, it is
-  // faster to compute the operation once for each value.
-  if (IsEightBit(x.type) && IsEightBit(y.type) && count > kByteValues) {
-    return ReplaceBytes(MakeByteTable(call.op, call.attributes, x, y).data(), x, y);
-  }
-  // Only kConvert can have a result of another type than the input. Between single and half
-  // precision, Float16 converts many elements at once.
   if (x.type == Type::kFloat32 && y.type == Type::kFloat16) {
     return Float16::FromFloats(x.As<float>(), y.As<uint16_t>(), count);
   }
   if (x.type == Type::kFloat16 && y.type == Type::kFloat32) {
     return Float16::ToFloats(x.As<uint16_t>(), y.As<float>(), count);
   }
-  if (call.op == Op::kConvert) {
-    WithElements<float, Float16, uint8_t, int8_t>(x, [&](auto in) {
-      WithElements<float, Float16, uint8_t, int8_t>(
-          y, [&](auto out) { Map([](float number) { return number; }, count, out, in); });
-    });
-    return;
-  }
-  WithUnary(call.op, call.attributes, [&](auto f) {
-    WithElements<float, Float16, uint8_t, int8_t, Truth>(
-        x, [&]<class T>(Elements<T> in) { Map(f, count, Elements<T>(y), in); });
+  WithElements<float, Float16, uint8_t, int8_t>(x, [&](auto in) {
+    WithElements<float, Float16, uint8_t, int8_t>(
+        y, [&](auto out) { Map([](float number) { return number; }, count, out, in); });
   });
+}
+
+// Sets each element of y to f(element of x). Both tensors have the same type.
+template <class F>
+void ComputeUnary(F f, const Tensor& x, const Tensor& y) {
+  WithElements<float, Float16, uint8_t, int8_t, Truth>(
+      x, [&]<class T>(Elements<T> in) { Map(f, y.Count(), Elements<T>(y), in); });
+}
+
+}  // namespace
+
+// Computes an operation on one input, element by element.
+void Unary(const Call& call) {
+  const Tensor &x = call.input(), &y = call.result();
+
+  // An 8-bit element can only have 256 values. If a tensor has more elements than that, it is
+  // faster to compute the operation once for each value.
+  if (IsEightBit(x.type) && IsEightBit(y.type) && y.Count() > kByteValues) {
+    const ByteTable table = MakeByteTable(call.op, call.attributes, x, y);
+    return ReplaceBytes(table.data(), x, y);
+  }
+
+  // Only kConvert can have a result of another type than the input.
+  if (call.op == Op::kConvert) return ConvertNumbers(x, y);
+
+  // WithUnary finds the function that computes the operation for one number.
+  WithUnary(call.op, call.attributes, [&](auto compute) { ComputeUnary(compute, x, y); });
 }
 
 const char* CheckCast(const Call& call) {
   return call.input().shape != call.result().shape ? kWrongShapes : nullptr;
 }
 
+namespace {
+
+// Calls f with the elements of a tensor as they are stored, without their scale and zero point.
+template <class F>
+void WithStoredNumbers(Tensor tensor, F f) {
+  tensor.scale = 1;
+  tensor.zeroPoint = 0;
+  WithElements<float, Float16, int32_t, int16_t, uint8_t, int8_t, Truth>(tensor, f);
+}
+
+// Copies `count` numbers from x to y. Drops their fractions if y has integers.
+template <class X, class T>
+void CopyNumbers(X x, Elements<T> y, int64_t count) {
+  for (int64_t i = 0; i < count; ++i) {
+    y.Set(i, std::is_integral_v<T> ? std::trunc(x[i]) : x[i]);
+  }
+}
+
+}  // namespace
+
 // Computes kCast: converts the stored numbers to another type, without regard to scales and zero
 // points.
 void Cast(const Call& call) {
-  // 8-bit elements are copied as they are, even if only one of the types has a sign, so 255 becomes
-  // -1.
-  const Type from = call.input().type, to = call.result().type;
-  if (from == to || (IsEightBit(from) && IsEightBit(to))) {
-    std::memmove(call.result().data, call.input().data, call.input().Bytes());
+  const Tensor &input = call.input(), &result = call.result();
+
+  // Between equal types, and between 8-bit types, copy the bytes as they are. So an unsigned 255
+  // becomes a signed -1.
+  if (input.type == result.type || (IsEightBit(input.type) && IsEightBit(result.type))) {
+    std::memmove(result.data, input.data, input.Bytes());
     return;
   }
-  // Gives a function the elements of a tensor without their scale and zero point.
-  const auto withStoredNumbers = [](Tensor tensor, auto f) {
-    tensor.scale = 1;
-    tensor.zeroPoint = 0;
-    WithElements<float, Float16, int32_t, int16_t, uint8_t, int8_t, Truth>(tensor, f);
-  };
-  withStoredNumbers(call.input(), [&](auto x) {
-    withStoredNumbers(call.result(), [&]<class T>(Elements<T> y) {
-      for (int64_t i = 0; i < call.result().Count(); ++i) {
-        y.Set(i, std::is_integral_v<T> ? std::trunc(x[i]) : x[i]);
-      }
-    });
+
+  // Otherwise, convert each number. WithStoredNumbers finds the type of a tensor's elements, so
+  // that CopyNumbers is compiled for each pair of types.
+  WithStoredNumbers(input, [&](auto x) {
+    WithStoredNumbers(result, [&](auto y) { CopyNumbers(x, y, result.Count()); });
   });
 }
 
@@ -388,20 +458,23 @@ void Lookup(const Call& call) {
   ReplaceBytes(call.inputs[1]->As<uint8_t>(), call.input(), call.result());
 }
 
-// Computes an operation for every value that an 8-bit element can have.
+// Computes an operation on one input for every value that an 8-bit element can have. x and y only
+// tell the types, scales and zero points of input and result. Their data aren't used.
 ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y) {
-  // Unary computes a tensor that holds each of these values once. It is so small that Unary doesn't
-  // make a table for it in turn.
-  ByteTable values, table;
+  ByteTable values, results;
   std::iota(values.begin(), values.end(), uint8_t{0});
+
+  // Make a tensor like x that holds each value once, and one like y for the results.
   Tensor from = x, to = y;
-  from.shape = to.shape = {static_cast<int32_t>(values.size())};
+  from.shape = to.shape = {kByteValues};
   from.data = values.data();
-  to.data = table.data();
-  const Tensor* const in[] = {&from};
-  const Tensor* const out[] = {&to};
-  Unary({op, attributes, in, out});
-  return table;
+  to.data = results.data();
+
+  // These tensors are so small that Unary doesn't make a table for them in turn.
+  const Tensor* const inputs[] = {&from};
+  const Tensor* const outputs[] = {&to};
+  Unary({op, attributes, inputs, outputs});
+  return results;
 }
 
 }  // namespace quiren::kernels

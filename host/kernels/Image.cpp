@@ -71,9 +71,9 @@ const char* CheckPool(const Call& call) {
 
 namespace {
 
-// Goes over the pixels in the given rows and columns of an image, and combines some neighbouring
-// channels of them: totals[c] becomes combine(totals[c], number) for the number that each pixel has
-// in channel `firstChannel` + c. Returns how many pixels there are.
+// Combines all pixels in the given rows and columns of an image, for example by adding them up.
+// Each channel has its own total: totals[c] is that of channel `firstChannel` + c, and becomes
+// combine(total, value) for the value of each pixel. Returns the number of pixels.
 template <class T, class Totals, class Combine>
 int64_t CombinePixels(const Elements<T>& x, const Shape& shape, int64_t batch, Span rows,
                       Span columns, int64_t firstChannel, Totals& totals, Combine combine) {
@@ -88,40 +88,54 @@ int64_t CombinePixels(const Elements<T>& x, const Shape& shape, int64_t batch, S
   return pixels;
 }
 
-// Computes a pool: for each window of the image, makes one number of the pixels in it. A total is
-// `start` at first, and becomes combine(total, pixel) for each pixel. The result is finish(total,
-// number of pixels). All that is done for each channel by itself.
+// Returns which rows of the image a pool needs for row `i` of its result. Or returns the columns
+// for column `i`, if `dimension` is kWidth instead of kHeight.
+Span GetWindow(const Call& call, size_t dimension, int64_t i) {
+  const Attributes& attributes = call.attributes;
+  const bool isHeight = dimension == kHeight;
+  const int64_t padding = isHeight ? attributes.padding.top : attributes.padding.left;
+  const int64_t stride = isHeight ? attributes.stride.height : attributes.stride.width;
+  const int64_t length = isHeight ? attributes.window.height : attributes.window.width;
+  return ClipWindow(i * stride - padding, length, call.input().shape[dimension]);
+}
+
+// Calls f(batch, rows, columns) for each pixel of a pool's result, in their order. `batch` is the
+// index of the image, and `rows` and `columns` tell which part of it lies in the pixel's window.
+template <class F>
+void ForEachWindow(const Call& call, F&& f) {
+  const Shape result = call.result().shape;
+  for (int64_t batch = 0; batch < result[kBatch]; ++batch) {
+    for (int64_t i = 0; i < result[kHeight]; ++i) {
+      const Span rows = GetWindow(call, kHeight, i);
+      for (int64_t j = 0; j < result[kWidth]; ++j) f(batch, rows, GetWindow(call, kWidth, j));
+    }
+  }
+}
+
+// Computes a pool: makes one number of the pixels in each window, for each channel by itself. For a
+// mean, `start` is 0, combine(total, pixel) adds a pixel to the total, and finish(total, pixels)
+// divides the total by the number of pixels.
 template <class Combine, class Finish>
 void PoolWindows(const Call& call, double start, Combine combine, Finish finish) {
-  const Padding& padding = call.attributes.padding;
-  const Size &stride = call.attributes.stride, &window = call.attributes.window;
-  const Shape& in = call.input().shape;
-  const Shape& out = call.result().shape;
+  const Shape image = call.input().shape;
+  const float low = call.attributes.low, high = call.attributes.high;
   WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
     const Elements<T> y(call.result());
     int64_t element = 0;  // of the result, which is written in order
-    for (int64_t batch = 0; batch < out[kBatch]; ++batch) {
-      for (int64_t row = 0; row < out[kHeight]; ++row) {
-        const Span rows = ClipWindow(row * stride.height - padding.top, window.height, in[kHeight]);
-        for (int64_t column = 0; column < out[kWidth]; ++column) {
-          const Span columns =
-              ClipWindow(column * stride.width - padding.left, window.width, in[kWidth]);
-
-          // Compute several neighbouring channels at once, from `channel` on.
-          ForEachGroup(out[kChannel], [&](int64_t channel, auto totals) {
-            totals.fill(start);
-            const int64_t pixels =
-                CombinePixels(x, in, batch, rows, columns, channel, totals, combine);
-            for (const double total : totals) {
-              // A window that lies in the padding has no pixels.
-              const double value = pixels == 0 ? 0 : finish(total, static_cast<double>(pixels));
-              y.Set(element++, std::clamp(static_cast<float>(value), call.attributes.low,
-                                          call.attributes.high));
-            }
-          });
+    ForEachWindow(call, [&](int64_t batch, Span rows, Span columns) {
+      // Compute several neighbouring channels at once. ForEachGroup chooses how many, and `totals`
+      // has an element for each of them.
+      ForEachGroup(image[kChannel], [&](int64_t firstChannel, auto totals) {
+        totals.fill(start);
+        const int64_t pixels =
+            CombinePixels(x, image, batch, rows, columns, firstChannel, totals, combine);
+        for (const double total : totals) {
+          // A window that lies in the padding has no pixels. Its result is 0.
+          const double value = pixels == 0 ? 0 : finish(total, static_cast<double>(pixels));
+          y.Set(element++, std::clamp(static_cast<float>(value), low, high));
         }
-      }
-    }
+      });
+    });
   });
 }
 
@@ -131,29 +145,34 @@ void PoolWindows(const Call& call, double start, Combine combine, Finish finish)
 void Pool(const Call& call) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
   constexpr double kMaxHalfPrecision = 65504;
+  const auto invert = [](double number) { return number == 0 ? kMaxHalfPrecision : 1 / number; };
+
+  // Ways to combine the pixels of a window. Each returns the new total after one more pixel.
   const auto add = [](double sum, double pixel) { return sum + pixel; };
   const auto addSquare = [](double sum, double pixel) { return sum + pixel * pixel; };
   const auto takeGreater = [](double greatest, double pixel) { return std::max(greatest, pixel); };
   const auto takeLess = [](double least, double pixel) { return std::min(least, pixel); };
-  const auto keep = [](double result, double) { return result; };
-  const auto invert = [](double number) { return number == 0 ? kMaxHalfPrecision : 1 / number; };
+
+  // Ways to get the result from the total of a window and the number of its pixels.
+  const auto keepTotal = [](double total, double) { return total; };
   const auto getMean = [](double sum, double count) { return sum / count; };
   const auto getRootOfMean = [](double sum, double count) { return std::sqrt(sum / count); };
+
   switch (call.op) {
     case Op::kMaxPool:
-      return PoolWindows(call, -kInfinity, takeGreater, keep);
+      return PoolWindows(call, /*start=*/-kInfinity, takeGreater, keepTotal);
     case Op::kMinPool:
-      return PoolWindows(call, kInfinity, takeLess, keep);
+      return PoolWindows(call, /*start=*/kInfinity, takeLess, keepTotal);
     case Op::kL2Pool:
-      return PoolWindows(call, 0, addSquare, getRootOfMean);
+      return PoolWindows(call, /*start=*/0, addSquare, getRootOfMean);
     case Op::kRecipSumPool:
-      return PoolWindows(call, 0, add, [=](double sum, double) { return invert(sum); });
+      return PoolWindows(call, /*start=*/0, add, [=](double sum, double) { return invert(sum); });
     case Op::kRecipRootPool:
-      return PoolWindows(call, 0, add, [=](double sum, double count) {
+      return PoolWindows(call, /*start=*/0, add, [=](double sum, double count) {
         return invert(getRootOfMean(sum, count));
       });
     default:
-      return PoolWindows(call, 0, add, getMean);
+      return PoolWindows(call, /*start=*/0, add, getMean);
   }
 }
 
@@ -200,46 +219,69 @@ Position LocateInInput(const Call& call, int64_t target, float ratio, int64_t ex
   return Locate(coordinate - half, extent);
 }
 
+// Calls f(batch, row, column) for each pixel of a resized image, in their order. `batch` is the
+// index of the image, and `row` and `column` tell where the pixel lies in the input.
+template <class F>
+void ForEachResizedPixel(const Call& call, F&& f) {
+  const Sampling& sampling = call.attributes.sampling;
+  const Shape& in = call.input().shape;
+  const Shape& out = call.result().shape;
+  const float heightRatio = GetResizeRatio(call, sampling.heightRatio, kHeight);
+  const float widthRatio = GetResizeRatio(call, sampling.widthRatio, kWidth);
+  for (int64_t batch = 0; batch < out[kBatch]; ++batch) {
+    for (int64_t i = 0; i < out[kHeight]; ++i) {
+      const Position row = LocateInInput(call, i, heightRatio, in[kHeight]);
+      for (int64_t j = 0; j < out[kWidth]; ++j) {
+        const Position column = LocateInInput(call, j, widthRatio, in[kWidth]);
+        f(batch, row, column);
+      }
+    }
+  }
+}
+
+// Returns the index of a pixel's first channel among the elements of a batch of images.
+int64_t GetPixelIndex(const Shape& shape, int64_t batch, int64_t row, int64_t column) {
+  return ((batch * shape[kHeight] + row) * shape[kWidth] + column) * shape[kChannel];
+}
+
+// Computes kResizeNearest by copying pixels as they are stored. T is the type of their elements.
+template <class T>
+void CopyNearestPixels(const Call& call) {
+  const Shape& in = call.input().shape;
+  const T* from = call.input().As<T>();
+  T* to = call.result().As<T>();
+  ForEachResizedPixel(call, [&](int64_t batch, const Position& row, const Position& column) {
+    const T* pixel = from + GetPixelIndex(in, batch, row.first, column.first);
+    to = std::copy_n(pixel, in[kChannel], to);
+  });
+}
+
 }  // namespace
 
 // Computes kResizeBilinear and kResizeNearest: finds for each pixel of the result where it lies in
 // the input, and takes the value there.
 void Resize(const Call& call) {
-  const Attributes& attributes = call.attributes;
-  const bool isNearest = call.op == Op::kResizeNearest;
   const Shape& in = call.input().shape;
-  const Shape& out = call.result().shape;
-  const float heightRatio = GetResizeRatio(call, attributes.sampling.heightRatio, kHeight);
-  const float widthRatio = GetResizeRatio(call, attributes.sampling.widthRatio, kWidth);
+  const float low = call.attributes.low, high = call.attributes.high;
+  const bool isNearest = call.op == Op::kResizeNearest;
+  // Pixels can be copied as they are stored if no number changes on the way.
+  const bool canCopyPixels = isNearest && SameQuantisation(call.input(), call.result()) &&
+                             std::isinf(low) && std::isinf(high);
 
-  // If no number changes on the way, pixels can be copied as they are stored.
-  const bool copies = isNearest && SameQuantisation(call.input(), call.result()) &&
-                      std::isinf(attributes.low) && std::isinf(attributes.high);
   WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
+    if (canCopyPixels) return CopyNearestPixels<T>(call);
+
     const Elements<T> y(call.result());
-    int64_t element = 0;
-    for (int64_t batch = 0; batch < out[kBatch]; ++batch) {
-      for (int64_t row = 0; row < out[kHeight]; ++row) {
-        const Position inputRow = LocateInInput(call, row, heightRatio, in[kHeight]);
-        for (int64_t column = 0; column < out[kWidth]; ++column) {
-          const Position inputColumn = LocateInInput(call, column, widthRatio, in[kWidth]);
-          const int64_t pixel =
-              (batch * in[kHeight] + inputRow.first) * in[kWidth] + inputColumn.first;
-          if (copies) {
-            std::copy_n(call.input().As<T>() + pixel * in[kChannel], in[kChannel],
-                        call.result().As<T>() + element);
-            element += in[kChannel];
-            continue;
-          }
-          for (int64_t channel = 0; channel < in[kChannel]; ++channel) {
-            const float value =
-                isNearest ? x[pixel * in[kChannel] + channel]
-                          : InterpolatePixels(x, in, batch, inputRow, inputColumn, channel);
-            y.Set(element++, std::clamp(value, attributes.low, attributes.high));
-          }
-        }
+    int64_t element = 0;  // of the result, which is written in order
+    ForEachResizedPixel(call, [&](int64_t batch, const Position& row, const Position& column) {
+      // A position lies between two rows or columns. kResizeNearest takes the first one.
+      const int64_t nearestPixel = GetPixelIndex(in, batch, row.first, column.first);
+      for (int64_t channel = 0; channel < in[kChannel]; ++channel) {
+        const float value = isNearest ? x[nearestPixel + channel]
+                                      : InterpolatePixels(x, in, batch, row, column, channel);
+        y.Set(element++, std::clamp(value, low, high));
       }
-    }
+    });
   });
 }
 
@@ -258,15 +300,20 @@ const char* CheckRoiAlign(const Call& call) {
     return kWrongShapes;
   }
 
-  const Attributes& attributes = call.attributes;
+  const Sampling& sampling = call.attributes.sampling;
   const auto isPossible = [](float ratio) { return ratio > 0 && std::isnormal(ratio); };
+  if (!isPossible(sampling.widthRatio) || !isPossible(sampling.heightRatio)) {
+    return kWrongAttributes;
+  }
+
   // EstimateIterations multiplies the samples in a cell's width, those in its height and the number
   // of results. Below this limit, their product fits 64 bits.
   constexpr int32_t kTooManySamples = 1 << 15;
   const auto areFew = [](int32_t samples) { return samples >= 0 && samples < kTooManySamples; };
-  const bool fits = isPossible(attributes.sampling.widthRatio) &&
-                    isPossible(attributes.sampling.heightRatio) &&
-                    areFew(attributes.window.width) && areFew(attributes.window.height);
+  // For kRoiAlign, `window` is the number of samples in a cell's width and height, or 0 for about
+  // one a pixel.
+  const Size& samplesInCell = call.attributes.window;
+  const bool fits = areFew(samplesInCell.width) && areFew(samplesInCell.height);
   return fits ? nullptr : kWrongAttributes;
 }
 
@@ -374,23 +421,23 @@ const char* CheckInstanceNorm(const Call& call) {
 
 namespace {
 
-// Returns the means and the variances of several neighbouring channels of an image. Element `begin`
+// Returns the means and the variances of `count` neighbouring channels of an image. Element `begin`
 // of x is the first of these channels in the first pixel, and each further pixel lies `step`
-// elements farther, up to `end`. `zeros` is an array with a 0 for each of the channels.
-template <class T, class Numbers>
-std::pair<Numbers, Numbers> GetMeansAndVariances(const Elements<T>& x, int64_t begin, int64_t end,
-                                                 int64_t step, const Numbers& zeros) {
+// elements farther, up to `end`.
+template <size_t count, class T>
+std::pair<std::array<double, count>, std::array<double, count>> GetMeansAndVariances(
+    const Elements<T>& x, int64_t begin, int64_t end, int64_t step) {
   const auto pixels = static_cast<double>((end - begin + step - 1) / step);
-  Numbers means = zeros;
+  std::array<double, count> means = {};
   for (int64_t pixel = begin; pixel < end; pixel += step) {
-    for (size_t c = 0; c < means.size(); ++c) means[c] += x[pixel + c];
+    for (size_t c = 0; c < count; ++c) means[c] += x[pixel + c];
   }
   for (double& mean : means) mean /= pixels;
 
   // The variance is the mean of the squared distances from the mean.
-  Numbers variances = zeros;
+  std::array<double, count> variances = {};
   for (int64_t pixel = begin; pixel < end; pixel += step) {
-    for (size_t c = 0; c < means.size(); ++c) {
+    for (size_t c = 0; c < count; ++c) {
       const double distance = x[pixel + c] - means[c];
       variances[c] += distance * distance;
     }
@@ -399,38 +446,60 @@ std::pair<Numbers, Numbers> GetMeansAndVariances(const Elements<T>& x, int64_t b
   return {means, variances};
 }
 
+// Returns the gammas or betas of `count` neighbouring channels. `tensor` has one for each channel
+// of the image, or a single one that all channels share.
+template <size_t count, class T>
+std::array<double, count> GetForChannels(const Tensor& tensor, int64_t firstChannel) {
+  const Elements<T> elements(tensor);
+  const bool isShared = tensor.Count() == 1;
+  std::array<double, count> numbers = {};
+  for (size_t c = 0; c < count; ++c) {
+    numbers[c] = elements[isShared ? 0 : firstChannel + static_cast<int64_t>(c)];
+  }
+  return numbers;
+}
+
+// Computes kInstanceNorm for `count` neighbouring channels of one image, from `firstChannel` on.
+// Since the compiler knows `count`, it can compute these channels at once with vector instructions.
+template <size_t count, class T>
+void NormaliseChannels(const Call& call, const Elements<T>& x, int64_t image,
+                       int64_t firstChannel) {
+  const Shape& shape = call.input().shape;
+  const int64_t channels = shape[kChannel];
+  const int64_t imageSize = shape.Count(kHeight, kChannel) * channels;  // in elements
+  const int64_t begin = image * imageSize + firstChannel, end = (image + 1) * imageSize;
+
+  const auto [means, variances] = GetMeansAndVariances<count>(x, begin, end, channels);
+  const auto gammas = GetForChannels<count, T>(*call.inputs[1], firstChannel);
+  const auto betas = GetForChannels<count, T>(*call.inputs[2], firstChannel);
+  std::array<double, count> factors = {};
+  for (size_t c = 0; c < count; ++c) {
+    factors[c] = gammas[c] / std::sqrt(variances[c] + call.attributes.epsilon);
+  }
+
+  const Elements<T> y(call.result());
+  for (int64_t pixel = begin; pixel < end; pixel += channels) {
+    std::array<double, count> results = {};
+    for (size_t c = 0; c < count; ++c) {
+      results[c] = (x[pixel + c] - means[c]) * factors[c] + betas[c];
+    }
+    for (size_t c = 0; c < count; ++c) y.Set(pixel + c, static_cast<float>(results[c]));
+  }
+}
+
 }  // namespace
 
 // Computes kInstanceNorm: shifts and scales each channel of each image so that its pixels have a
 // mean of 0 and a variance of 1. Then multiplies them by the channel's gamma and adds its beta.
 void InstanceNorm(const Call& call) {
   const Shape& shape = call.input().shape;
-  const int64_t channels = shape[kChannel];
-  const int64_t imageSize = shape.Count(kHeight, kChannel) * channels;  // in elements
-  WithElements<float, Float16>(call.input(), [&]<class T>(Elements<T> x) {
-    const Elements<T> gammas(*call.inputs[1]), betas(*call.inputs[2]), y(call.result());
-    // All channels can share one gamma or beta. Then the step from channel to channel is 0.
-    const int64_t gammaStep = call.inputs[1]->Count() > 1 ? 1 : 0;
-    const int64_t betaStep = call.inputs[2]->Count() > 1 ? 1 : 0;
-
+  WithElements<float, Float16>(call.input(), [&](auto x) {
     for (int64_t image = 0; image < shape[kBatch]; ++image) {
-      const int64_t end = (image + 1) * imageSize;
-      // Compute several neighbouring channels at once, from channel `first` on. `zeros` is an array
-      // with a 0 for each of them.
-      ForEachGroup(channels, [&](int64_t first, const auto zeros) {
-        const int64_t begin = image * imageSize + first;
-        const auto [means, variances] = GetMeansAndVariances(x, begin, end, channels, zeros);
-        auto factors = zeros;
-        for (size_t c = 0; c < zeros.size(); ++c) {
-          const double deviation = std::sqrt(variances[c] + call.attributes.epsilon);
-          factors[c] = gammas[(first + c) * gammaStep] / deviation;
-        }
-        for (int64_t pixel = begin; pixel < end; pixel += channels) {
-          for (size_t c = 0; c < zeros.size(); ++c) {
-            const double scaled = (x[pixel + c] - means[c]) * factors[c];
-            y.Set(pixel + c, static_cast<float>(scaled + betas[(first + c) * betaStep]));
-          }
-        }
+      // Compute several neighbouring channels at once: as many as `sums` has elements. The elements
+      // themselves aren't needed.
+      ForEachGroup(shape[kChannel], [&](int64_t firstChannel, auto sums) {
+        constexpr size_t kCount = sums.size();
+        NormaliseChannels<kCount>(call, x, image, firstChannel);
       });
     }
   });

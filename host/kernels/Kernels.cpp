@@ -175,7 +175,7 @@ const char* Check(const Operation& operation, Operands inputs, Operands outputs)
   if (const char* problem = checkOperands(inputs, canLackInputs)) return problem;
 
   // Only filters can have a scale for each channel. The kernels would ignore those of other
-  // operands.
+  // operands. An operation has a filter if one of these two functions checks it.
   const bool hasFilter = kernel.check == CheckConvolution || kernel.check == CheckFullyConnected;
   const auto hasScales = [](const Tensor* tensor) { return tensor && !tensor->scales.empty(); };
   bool hasMisplacedScales = std::ranges::any_of(outputs, hasScales);
@@ -192,8 +192,8 @@ void Compute(const Operation& operation, Operands inputs, Operands outputs) {
   KernelOf(operation.op).compute({operation.op, operation.attributes, inputs, outputs});
 }
 
-// Estimates how often the innermost loop of the operation's kernel runs. Callers refuse operations
-// that would take minutes, and give only large ones to several threads.
+// Estimates how often the innermost loop of the operation's kernel runs. RunOnce refuses operations
+// that would take many minutes, and a Network gives only large ones to several threads.
 int64_t EstimateIterations(const Operation& operation, Operands inputs, Operands outputs) {
   const int64_t results = outputs[0]->Count();
   switch (operation.op) {

@@ -213,7 +213,7 @@ struct Attributes {
   Size stride = {};    // convolutions, pools
   Size dilation = {};  // convolutions
   Size window = {};    // pools; kRoiAlign: samples in each cell, 0 for about one a pixel
-  int32_t groups = 1;  // convolutions but kDepthwiseConv2D, kChannelShuffle
+  int32_t groups = 1;  // kChannelShuffle, convolutions but kDepthwiseConv2D
   Size block = {};     // kDepthToSpace, kSpaceToDepth, kBatchToSpace, kSpaceToBatch
   int32_t axis = -1;   // operations along one dimension, kLayerNorm; negative: from the end
   float alpha = 1;     // kElu
@@ -259,7 +259,8 @@ inline void Compute(const Operation& operation, std::initializer_list<const Tens
 }
 
 // Estimates how often the innermost loop of Compute runs, for instance once for each multiplication
-// of a convolution, and once for each element of an activation function.
+// of a convolution, and once for each element of an activation function. Doesn't count the pixels
+// in the windows of a pool.
 int64_t EstimateIterations(const Operation& operation, Operands inputs, Operands outputs);
 
 const char* NameOf(Op op);

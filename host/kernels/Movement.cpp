@@ -49,12 +49,13 @@ void CopyElements(const CopyLoops& loops, const Tensor& x, const Tensor& y) {
   if (IsEightBit(x.type) && !SameQuantisation(x, y)) {
     // Look each element up in a table that holds the converted element for all 256 values.
     const ByteTable table = MakeByteTable(Op::kConvert, {}, x, y);
-    loops.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
-      const auto [inputBegin, resultBegin] = begin;
-      const auto [inputStep, resultStep] = step;
-      const uint8_t* from = x.As<uint8_t>() + inputBegin;
-      uint8_t* to = y.As<uint8_t>() + resultBegin;
-      for (int64_t i = 0; i < count; ++i) to[i * resultStep] = table[from[i * inputStep]];
+    loops.ForEachRow([&](const auto& begins, int64_t count, const auto& steps) {
+      // `begins` and `steps` have a number for each tensor.
+      const auto [xBegin, yBegin] = begins;
+      const auto [xStep, yStep] = steps;
+      const uint8_t* from = x.As<uint8_t>() + xBegin;
+      uint8_t* to = y.As<uint8_t>() + yBegin;
+      for (int64_t i = 0; i < count; ++i) to[i * yStep] = table[from[i * xStep]];
     });
     return;
   }
@@ -178,39 +179,42 @@ const char* CheckConcat(const Call& call) {
   return total != whole.shape[axis] ? kWrongShapes : nullptr;
 }
 
-// Computes kConcat: joins the inputs along the axis. For each index in the dimensions outside the
-// axis, every input has a run of neighbouring elements. The result has a longer run, in which these
-// follow one another.
+// Computes kConcat: joins the inputs along the axis. For example, inputs of 2 x 3 and 2 x 5
+// elements become a result of 2 x 8, each row of which has a row of the first input and one of the
+// second.
 void Concat(const Call& call) {
   const Shape& y = call.result().shape;
   const int32_t axis = ResolveAxis(call.attributes.axis, y);
-  const int64_t runs = y.Count(0, axis), resultRunLength = y.Count(axis, y.rank());
-  int64_t begin = 0;  // where the input's elements begin in a run of the result
+
+  // Regard each tensor as a matrix: the dimensions before the axis make up its rows.
+  const int64_t rows = y.Count(0, axis), resultRowLength = y.Count(axis, y.rank());
+  int64_t firstColumn = 0;  // where the input begins in each row of the result
   for (const Tensor* input : call.inputs) {
-    const int64_t runLength = input->shape.Count(axis, y.rank());
-    CopyLoops loops({.input = 0, .result = begin});
-    loops.AddLoop(runs, {.input = runLength, .result = resultRunLength});
-    loops.AddLoop(runLength, {.input = 1, .result = 1});
+    const int64_t inputRowLength = input->shape.Count(axis, y.rank());
+    CopyLoops loops(/*begin=*/{.input = 0, .result = firstColumn});
+    loops.AddLoop(rows, /*stride=*/{.input = inputRowLength, .result = resultRowLength});
+    loops.AddLoop(inputRowLength, /*stride=*/{.input = 1, .result = 1});
     CopyElements(loops, *input, call.result());
-    begin += runLength;
+    firstColumn += inputRowLength;
   }
 }
 
-// Computes kSplit, the reverse of Concat: cuts the input along the axis, and copies each part to a
-// result of its own. For each index in the dimensions outside the axis, the input has a run of
-// neighbouring elements, of which each result gets a part.
+// Computes kSplit: cuts the input along the axis. For example, an input of 2 x 8 elements can
+// become results of 2 x 3 and 2 x 5, each of which gets a part of each row.
 void Split(const Call& call) {
   const Shape& x = call.input().shape;
   const int32_t axis = ResolveAxis(call.attributes.axis, x);
-  const int64_t runs = x.Count(0, axis), inputRunLength = x.Count(axis, x.rank());
-  int64_t begin = 0;  // where the result's elements begin in a run of the input
+
+  // Regard each tensor as a matrix: the dimensions before the axis make up its rows.
+  const int64_t rows = x.Count(0, axis), inputRowLength = x.Count(axis, x.rank());
+  int64_t firstColumn = 0;  // where the part for the result begins in each row of the input
   for (const Tensor* result : call.outputs) {
-    const int64_t runLength = result->shape.Count(axis, x.rank());
-    CopyLoops loops({.input = begin, .result = 0});
-    loops.AddLoop(runs, {.input = inputRunLength, .result = runLength});
-    loops.AddLoop(runLength, {.input = 1, .result = 1});
+    const int64_t resultRowLength = result->shape.Count(axis, x.rank());
+    CopyLoops loops(/*begin=*/{.input = firstColumn, .result = 0});
+    loops.AddLoop(rows, /*stride=*/{.input = inputRowLength, .result = resultRowLength});
+    loops.AddLoop(resultRowLength, /*stride=*/{.input = 1, .result = 1});
     CopyElements(loops, call.input(), *result);
-    begin += runLength;
+    firstColumn += resultRowLength;
   }
 }
 
@@ -234,6 +238,7 @@ void Pad(const Call& call) {
   CopyDistance begin;  // of this part, in the input and in the result
   std::array<int64_t, kMaxRank> extents = {};
   for (size_t i = 0; i < x.rank(); ++i) {
+    // Along this dimension, input element k becomes result element k + paddingBefore.
     const int64_t paddingBefore = call.attributes.dimensions[i];
     const int64_t first = std::max<int64_t>(-paddingBefore, 0);
     const int64_t end = std::min<int64_t>(x[i], y[i] - paddingBefore);
@@ -277,9 +282,11 @@ void StridedSlice(const Call& call) {
   const Shape& y = call.result().shape;
   const auto inputStrides = Strides(x), outputStrides = Strides(y);
 
+  // For this operation, the attribute `dimensions` has the first index along each dimension.
+  const std::vector<int32_t>& firstIndexes = call.attributes.dimensions;
   int64_t begin = 0;  // the first element that is taken from the input
   for (size_t i = 0; i < x.rank(); ++i) {
-    int64_t firstIndex = call.attributes.dimensions[i];
+    int64_t firstIndex = firstIndexes[i];
     if (firstIndex < 0) firstIndex += x[i];  // a negative index counts from the end
     begin += firstIndex * inputStrides[i];
   }
@@ -292,40 +299,49 @@ void StridedSlice(const Call& call) {
   CopyElements(loops, call.input(), call.result());
 }
 
-// Returns why an operation that packs or unpacks blocks of pixels, such as kSpaceToDepth, can't be
-// computed on these operands, or nullptr if it can. `Blocking` describes these operations.
-const char* CheckBlocks(const Call& call) {
-  const auto& [width, height] = call.attributes.block;
-  const Blocking blocking(call);
+namespace {
+
+// Returns whether the packed image has the right number of channels and images. For example, blocks
+// of 2 x 2 pixels turn 3 channels into 12 (kSpaceToDepth), or 3 images into 12 (kSpaceToBatch).
+bool DoChannelsAndBatchFit(const Blocking& blocking, const Size& block) {
   const Shape& image = blocking.image.shape;
   const Shape& packed = blocking.packed.shape;
-  if (!CanCopy(call.input(), call.result())) return kWrongTypes;
-  if (image.rank() != 4 || packed.rank() != 4) return kWrongShapes;
+  const size_t multiplied = blocking.onChannels ? kChannel : kBatch;
+  const size_t unchanged = blocking.onChannels ? kBatch : kChannel;
+  const int64_t blockPixels = int64_t{block.width} * block.height;
+  return packed[unchanged] == image[unchanged] && packed[multiplied] % blockPixels == 0 &&
+         packed[multiplied] / blockPixels == image[multiplied];
+}
 
-  if (width < 1 || height < 1) return kWrongAttributes;
+// Returns whether each pixel of the image lies in a block. The blocks also cover the padding above
+// and to the left of the image.
+bool DoBlocksCoverImage(const Blocking& blocking, const Size& block, const Padding& padding) {
+  const Shape& image = blocking.image.shape;
+  const Shape& packed = blocking.packed.shape;
+  return int64_t{packed[kHeight]} * block.height >= int64_t{image[kHeight]} + padding.top &&
+         int64_t{packed[kWidth]} * block.width >= int64_t{image[kWidth]} + padding.left;
+}
+
+}  // namespace
+
+// Returns why an operation that packs or unpacks blocks of pixels, such as kSpaceToDepth, can't be
+// computed on these operands, or nullptr if it can.
+const char* CheckBlocks(const Call& call) {
+  if (!CanCopy(call.input(), call.result())) return kWrongTypes;
+  if (call.input().shape.rank() != 4 || call.result().shape.rank() != 4) return kWrongShapes;
+
+  const Size& block = call.attributes.block;
   const Padding& padding = call.attributes.padding;
+  if (block.width < 1 || block.height < 1) return kWrongAttributes;
   if (std::min({padding.top, padding.bottom, padding.left, padding.right}) < 0) {
     return kWrongAttributes;
   }
 
-  // Packing multiplies the number of channels, or else the number of images in the batch, by the
-  // number of pixels in a block.
-  const int64_t blockPixels = int64_t{width} * height;
-  const size_t multiplied = blocking.onChannels ? kChannel : kBatch;
-  const size_t unchanged = blocking.onChannels ? kBatch : kChannel;
-  if (packed[multiplied] % blockPixels != 0 ||
-      packed[multiplied] / blockPixels != image[multiplied] ||
-      image[unchanged] != packed[unchanged]) {
-    return kWrongShapes;
-  }
-
-  // An unpacked image may leave out pixels of the outermost blocks, but each of its own pixels must
-  // be in a block.
-  if (blocking.unpacks &&
-      (int64_t{packed[kHeight]} * height < int64_t{image[kHeight]} + padding.top ||
-       int64_t{packed[kWidth]} * width < int64_t{image[kWidth]} + padding.left)) {
-    return kWrongShapes;
-  }
+  const Blocking blocking(call);  // tells which operand is the image, and which its packed form
+  if (!DoChannelsAndBatchFit(blocking, block)) return kWrongShapes;
+  // When blocks are unpacked, they must fill the whole result. When they are packed, the result may
+  // have any height and width: pixels that don't fit are left out, and missing ones are 0.
+  if (blocking.unpacks && !DoBlocksCoverImage(blocking, block, padding)) return kWrongShapes;
   return nullptr;
 }
 
@@ -405,13 +421,16 @@ void ChannelShuffle(const Call& call) {
   const int64_t channelSize = shape.Count(axis + 1, shape.rank());  // in elements
   const int64_t allChannels = shape[axis] * channelSize;
 
-  // Channel i of group g is channel g * groupSize + i of the input and i * groups + g of the
-  // result.
+  // In the input, the channels of a group lie side by side. In the result, the first channels of
+  // all groups come first, then their second channels, and so on.
+  const CopyDistance nextInGroup = {.input = channelSize, .result = groups * channelSize};
+  const CopyDistance nextGroup = {.input = groupSize * channelSize, .result = channelSize};
+
   CopyLoops loops;
-  loops.AddLoop(shape.Count(0, axis), {.input = allChannels, .result = allChannels});
-  loops.AddLoop(groupSize, {.input = channelSize, .result = groups * channelSize});
-  loops.AddLoop(groups, {.input = groupSize * channelSize, .result = channelSize});
-  loops.AddLoop(channelSize, {.input = 1, .result = 1});
+  loops.AddLoop(shape.Count(0, axis), /*stride=*/{.input = allChannels, .result = allChannels});
+  loops.AddLoop(groupSize, /*stride=*/nextInGroup);
+  loops.AddLoop(groups, /*stride=*/nextGroup);
+  loops.AddLoop(channelSize, /*stride=*/{.input = 1, .result = 1});
   CopyElements(loops, call.input(), call.result());
 }
 
@@ -424,21 +443,24 @@ const char* CheckGather(const Call& call) {
   return call.result().Count() != x.Count() / x[axis] * indexes.Count() ? kWrongShapes : nullptr;
 }
 
-// Computes kGather: the second input is a list of indexes along the axis. For each of them, copies
-// the elements of the first input that have this index, which are called a slice here.
+// Computes kGather: the second input is a list of indexes along the axis. Copies the parts of the
+// first input that have these indexes, in the order of the list. In a matrix, these are rows if the
+// axis is 0, and columns if it is 1.
 void Gather(const Call& call) {
   const Shape& x = call.input().shape;
   const Tensor& indexes = *call.inputs[1];
   const int32_t axis = ResolveAxis(call.attributes.axis, x);
 
-  // For each index in the dimensions outside the axis, a slice has a run of neighbouring elements.
-  const int64_t runs = x.Count(0, axis), runLength = x.Count(axis + 1, x.rank());
+  // Regard the input as a tensor of outer * x[axis] * inner elements, and the result as one of
+  // outer * indexes.Count() * inner elements.
+  const int64_t outer = x.Count(0, axis), inner = x.Count(axis + 1, x.rank());
+  const CopyDistance outerStride = {.input = x[axis] * inner, .result = indexes.Count() * inner};
   for (int64_t i = 0; i < indexes.Count(); ++i) {
     // An index outside the input stands for the first or the last one.
     const int32_t index = std::clamp(indexes.As<int32_t>()[i], 0, x[axis] - 1);
-    CopyLoops loops({.input = index * runLength, .result = i * runLength});
-    loops.AddLoop(runs, {.input = x[axis] * runLength, .result = indexes.Count() * runLength});
-    loops.AddLoop(runLength, {.input = 1, .result = 1});
+    CopyLoops loops(/*begin=*/{.input = index * inner, .result = i * inner});
+    loops.AddLoop(outer, outerStride);
+    loops.AddLoop(inner, /*stride=*/{.input = 1, .result = 1});
     CopyElements(loops, call.input(), call.result());
   }
 }
@@ -465,14 +487,15 @@ const char* CheckTile(const Call& call) {
   return nullptr;
 }
 
-// Computes kTile: fills the result with copies of the input that lie side by side.
+// Computes kTile: fills the result with copies of the input that lie side by side. For example, a
+// result of 4 x 6 elements has room for 2 x 3 copies of an input of 2 x 2 elements.
 void Tile(const Call& call) {
   const Shape& x = call.input().shape;
   const Shape& y = call.result().shape;
   const auto inputStrides = Strides(x), outputStrides = Strides(y);
 
-  // Copies the whole input to the result, where it begins at element `begin`.
-  const auto copyInput = [&](int64_t begin) {
+  // Copies the whole input to the result, where its first element becomes element `begin`.
+  const auto copyInputTo = [&](int64_t begin) {
     CopyLoops loops({.input = 0, .result = begin});
     for (size_t i = 0; i < x.rank(); ++i) {
       loops.AddLoop(x[i], {.input = inputStrides[i], .result = outputStrides[i]});
@@ -480,11 +503,13 @@ void Tile(const Call& call) {
     CopyElements(loops, call.input(), call.result());
   };
 
-  // Visit each element of the result where a copy begins.
+  // Loop over the copies. Along dimension i, one begins every x[i] elements.
   LoopNest<1> copies;
-  for (size_t i = 0; i < x.rank(); ++i) copies.AddLoop(y[i] / x[i], {x[i] * outputStrides[i]});
-  copies.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
-    for (int64_t i = 0; i < count; ++i) copyInput(begin[0] + i * step[0]);
+  for (size_t i = 0; i < x.rank(); ++i) {
+    copies.AddLoop(/*extent=*/y[i] / x[i], /*strides=*/{x[i] * outputStrides[i]});
+  }
+  copies.ForEachRow([&](const auto& firstBegin, int64_t count, const auto& stride) {
+    for (int64_t i = 0; i < count; ++i) copyInputTo(firstBegin[0] + i * stride[0]);
   });
 }
 

@@ -23,10 +23,10 @@ struct Graph {
     Tensor tensor;  // Its data are only used if the value is constant.
     Role role = Role::kTemporary;
   };
-  static constexpr size_t kAbsent = ~size_t{0};  // stands for an operand that a node lacks
+  static constexpr size_t kAbsent = ~size_t{0};  // stands for an input that a node lacks
   struct Node {
     Operation operation;
-    std::vector<size_t> inputs, outputs;  // Indexes into `values`, or kAbsent.
+    std::vector<size_t> inputs, outputs;  // Indexes into `values`. An input can also be kAbsent.
   };
 
   std::vector<Value> values;

@@ -23,11 +23,12 @@ using Role = Graph::Role;
 
 namespace {
 
-// How large a network must be to use several threads, as EstimateIterations counts. Threads take
-// time, too, to start and to wait for each other.
+// A network only uses several threads if it takes at least this many iterations, as
+// EstimateIterations counts them. Threads take time, too, to start and to wait for each other.
 constexpr int64_t kMinNetworkForThreads = 1 << 27;
 
-// How large a single operation of such a network must be to use several threads.
+// In a network that uses several threads, an operation still runs on a single one if it takes fewer
+// iterations than this.
 constexpr int64_t kMinOperationForThreads = 1 << 15;
 
 // Returns whether an operation can also compute the activation function that follows it, by
@@ -101,7 +102,8 @@ class NetworkBuilder {
  private:
   struct Node : Graph::Node {
     size_t origin;  // the index of the node in the caller's graph that it was made for
-    std::optional<Type> eightBitType = {};  // the type of its 8-bit inputs and results
+    // The type of its 8-bit inputs and results. Only a constant filter can have the other one.
+    std::optional<Type> eightBitType = {};
   };
 
   static Node MakeConversion(size_t from, size_t to, size_t origin) {
@@ -114,19 +116,22 @@ class NetworkBuilder {
   }
 
   void ChooseTypes();
-  void ChooseInputTypes(Node& node);
+  std::vector<Node> ChooseInputTypes(Node& node);
   std::vector<Node> ChooseOutputTypes(Node& node);
   static Type ChooseType(Type type, const Node& node);
   std::optional<Type> GetRequiredEightBitType(const Node& node) const;
-  size_t ConvertInput(size_t value, Type type, size_t origin);
+  size_t ConvertInput(size_t value, Type type, const Node& reader, std::vector<Node>& conversions);
   size_t AddTwin(size_t value, Type type);
 
   void MergeActivations();
+  std::vector<size_t> CountReaders() const;
+  bool CanMerge(const Node& activation, const Node& writer, size_t readerCount) const;
 
   void MakeTensors();
   void PlaceTemporaries();
   void PrepareOperations();
-  void PrepareOperation(const Node& node, Network::PreparedOperation& prepared);
+  Network::PreparedOperation MakeOperation(Node& node) const;
+  void FinishOperation(const Node& node, Network::PreparedOperation& prepared);
   std::unique_ptr<XnnOperator> MakeXnnOperator(const Network::PreparedOperation& prepared);
   const Tensor* CopyConstant(const Tensor& constant, Type type);
   std::byte* Allocate(size_t bytes);
@@ -136,11 +141,9 @@ class NetworkBuilder {
   std::vector<Graph::Value> values_;
   std::vector<Node> nodes_;
 
-  // These are only used by ChooseTypes. `newNodes_` gets each node once its types are chosen, and
-  // the conversions between them.
-  std::vector<Node> newNodes_;
-  std::vector<size_t> twins_;    // for each value: the one with the same numbers in another type
-  std::vector<bool> isWritten_;  // for each value: whether it is an input or a new node writes it
+  // These are only used by ChooseTypes and the functions that it calls. For each value:
+  std::vector<size_t> twins_;    // the one with the same numbers in another type, or kAbsent
+  std::vector<bool> isWritten_;  // whether it is an input or a node has written it by now
 
   // Operators of kFullyConnected, by filter, bias, bounds and size of the result. Recurrent
   // networks run the same layer again and again. All these runs share the filter that XNNPACK has
@@ -184,21 +187,26 @@ std::string NetworkBuilder::FindProblem() const {
   return "";
 }
 
-// Chooses the types in which each node reads and writes its data. Values in half precision are kept
-// as 32-bit floats, and some nodes need 8-bit data of a certain type. A value that is needed in
-// another type than its own gets a twin: a second value with the same numbers in that type. If both
-// are needed, one is converted to the other.
+// Chooses the types in which each node reads and writes its data, and adds conversions between
+// them. For example, nodes compute with 32-bit floats in place of half precision.
 void NetworkBuilder::ChooseTypes() {
+  // A value that is needed in another type gets a twin: a second value with the same numbers in
+  // that type. So far, there are no twins, and only the inputs of the graph have been written.
   twins_.assign(values_.size(), Graph::kAbsent);
   for (const auto& [tensor, role] : values_) isWritten_.push_back(role == Role::kInput);
+
+  std::vector<Node> newNodes;
   for (Node& node : nodes_) {
+    // Some nodes only work on UInt8, or only on Int8. For all others, this is std::nullopt, and
+    // ChooseInputTypes can choose one of these types.
     node.eightBitType = GetRequiredEightBitType(node);
-    ChooseInputTypes(node);  // also adds conversions that must run before the node
-    const std::vector<Node> conversionsOfResults = ChooseOutputTypes(node);
-    newNodes_.push_back(std::move(node));
-    newNodes_.insert(newNodes_.end(), conversionsOfResults.begin(), conversionsOfResults.end());
+    const std::vector<Node> conversionsBefore = ChooseInputTypes(node);
+    const std::vector<Node> conversionsAfter = ChooseOutputTypes(node);
+    newNodes.insert(newNodes.end(), conversionsBefore.begin(), conversionsBefore.end());
+    newNodes.push_back(std::move(node));
+    newNodes.insert(newNodes.end(), conversionsAfter.begin(), conversionsAfter.end());
   }
-  nodes_ = std::move(newNodes_);
+  nodes_ = std::move(newNodes);
 }
 
 // Returns the type in which the node reads or writes a value of the given type.
@@ -207,34 +215,52 @@ Type NetworkBuilder::ChooseType(Type type, const Node& node) {
   return IsEightBit(type) && node.eightBitType ? *node.eightBitType : type;
 }
 
-// Lets the node read each input in the chosen type, and adds the conversions that this takes.
-// Constants are converted later, when they are copied.
-void NetworkBuilder::ChooseInputTypes(Node& node) {
-  for (size_t& value : node.inputs) {
-    if (value == Graph::kAbsent || IsConstant(value)) continue;
-    if (!isWritten_[value]) value = twins_[value];  // only the twin was computed
-    // A node without a required type takes that of its first 8-bit input.
-    const Type type = values_[value].tensor.type;
+// Lets the node read each input in the type that it needs, such as 32-bit floats in place of half
+// precision. Returns the conversions that must run before the node.
+std::vector<NetworkBuilder::Node> NetworkBuilder::ChooseInputTypes(Node& node) {
+  std::vector<Node> conversions;
+  for (size_t& input : node.inputs) {
+    if (input == Graph::kAbsent) continue;
+    if (IsConstant(input)) continue;  // converted later, when it is copied
+
+    // An earlier node may have written only the value's twin: the same numbers in another type.
+    const size_t written = isWritten_[input] ? input : twins_[input];
+    const Type type = values_[written].tensor.type;
+
+    // A node works on UInt8 or on Int8, not on both. If it can choose, it takes the type of
+    // its first 8-bit input that isn't constant.
     if (IsEightBit(type) && !node.eightBitType) node.eightBitType = type;
-    value = ConvertInput(value, ChooseType(type, node), node.origin);
+
+    const Type neededType = ChooseType(type, node);
+    input = neededType == type ? written : ConvertInput(written, neededType, node, conversions);
   }
+  return conversions;
 }
 
-// Lets the node write each result in the chosen type. If that isn't the result's own type, the node
-// writes its twin instead, and later nodes use the twin. But an output of the graph must also exist
-// in its own type: returns the conversions that compute such outputs from their twins.
+// Lets the node write each result in the type that ChooseType returns. Returns the conversions that
+// must run after the node.
 std::vector<NetworkBuilder::Node> NetworkBuilder::ChooseOutputTypes(Node& node) {
   std::vector<Node> conversions;
-  for (size_t& value : node.outputs) {
-    const Type type = ChooseType(values_[value].tensor.type, node);
-    const bool keepsType = type == values_[value].tensor.type;
-    const bool isOutput = values_[value].role == Role::kOutput;
-    isWritten_[value] = keepsType || isOutput;
-    if (keepsType) continue;
-    const size_t twin = AddTwin(value, type);
+  for (size_t& output : node.outputs) {
+    const size_t original = output;
+    const Type originalType = values_[original].tensor.type;
+    const Type chosenType = ChooseType(originalType, node);
+    if (chosenType == originalType) {
+      isWritten_[original] = true;
+      continue;
+    }
+
+    // Let the node write a twin instead: a new value with the same numbers in the chosen type.
+    // Later nodes find it by `twins_`, where AddTwin enters it.
+    const size_t twin = AddTwin(original, chosenType);
+    output = twin;
     isWritten_[twin] = true;
-    if (isOutput) conversions.push_back(MakeConversion(twin, value, node.origin));
-    value = twin;
+
+    // The caller needs an output of the graph in its original type.
+    if (values_[original].role == Role::kOutput) {
+      conversions.push_back(MakeConversion(/*from=*/twin, /*to=*/original, node.origin));
+      isWritten_[original] = true;
+    }
   }
   return conversions;
 }
@@ -253,13 +279,15 @@ std::optional<Type> NetworkBuilder::GetRequiredEightBitType(const Node& node) co
   return filter.zeroPoint == symmetricZeroPoint ? std::nullopt : std::optional(Type::kUInt8);
 }
 
-// Returns a value with the same numbers in the given type: `value` itself or its twin. If nothing
-// has written the twin yet, adds a conversion that does. `origin` is the node that needs it.
-size_t NetworkBuilder::ConvertInput(size_t value, Type type, size_t origin) {
-  if (values_[value].tensor.type == type) return value;
+// Returns the twin of a value: the same numbers in the given type, which `reader` needs. If nothing
+// has written the twin yet, adds a conversion that does to `conversions`.
+size_t NetworkBuilder::ConvertInput(size_t value, Type type, const Node& reader,
+                                    std::vector<Node>& conversions) {
   if (twins_[value] == Graph::kAbsent) AddTwin(value, type);
   const size_t twin = twins_[value];
-  if (!isWritten_[twin]) newNodes_.push_back(MakeConversion(value, twin, origin));
+  if (!isWritten_[twin]) {
+    conversions.push_back(MakeConversion(/*from=*/value, /*to=*/twin, reader.origin));
+  }
   isWritten_[twin] = true;
   return twin;
 }
@@ -274,47 +302,56 @@ size_t NetworkBuilder::AddTwin(size_t value, Type type) {
   return twin;
 }
 
-// Merges activation functions into the operations before them, which saves a pass over the data.
-// That is possible for functions that clamp their input to a range, such as kRelu, if the operation
-// that computes the input can do so itself, nothing else reads the input, and the result has the
-// input's type, scale and zero point.
-void NetworkBuilder::MergeActivations() {
-  std::vector<size_t> readerCounts(values_.size());  // for each value: how many nodes read it
+// Returns for each value how often it is the input of a node.
+std::vector<size_t> NetworkBuilder::CountReaders() const {
+  std::vector<size_t> counts(values_.size());
   for (const Node& node : nodes_) {
     for (size_t value : node.inputs) {
-      if (value != Graph::kAbsent) ++readerCounts[value];
+      if (value != Graph::kAbsent) ++counts[value];
     }
   }
+  return counts;
+}
 
+// Returns whether `writer`, which computes the input of an activation function, can apply this
+// function to its own results. `readerCount` tells how often the input is read.
+bool NetworkBuilder::CanMerge(const Node& activation, const Node& writer,
+                              size_t readerCount) const {
+  const Graph::Value& input = values_[activation.inputs[0]];
+  const Graph::Value& output = values_[activation.outputs[0]];
+  // Nothing else may need the input, since `writer` then writes the output in its place.
+  const bool isNeededElsewhere = readerCount != 1 || input.role != Role::kTemporary;
+  return CanClampResults(writer.operation.op) && !isNeededElsewhere &&
+         SameQuantisation(input.tensor, output.tensor);
+}
+
+// Merges activation functions such as kRelu into the operations that compute their inputs. That
+// saves a pass over the data: the operation clamps its results before it writes them.
+void NetworkBuilder::MergeActivations() {
+  const std::vector<size_t> readerCounts = CountReaders();
   std::vector<Node> keptNodes;
   // For each value: the index of the node in `keptNodes` that writes it, or Graph::kAbsent.
   std::vector<size_t> writers(values_.size(), Graph::kAbsent);
-  // Returns the operation that can apply the activation function `node` to its own results, or
-  // nullptr if there is none.
-  const auto findMergeTarget = [&](const Node& node) -> Node* {
-    const size_t input = node.inputs[0], output = node.outputs[0];
-    const bool isOnlyForThisNode =
-        readerCounts[input] == 1 && values_[input].role == Role::kTemporary;
-    if (writers[input] == Graph::kAbsent || !isOnlyForThisNode ||
-        !SameQuantisation(values_[input].tensor, values_[output].tensor)) {
-      return nullptr;
-    }
-    Node& writer = keptNodes[writers[input]];
-    return CanClampResults(writer.operation.op) ? &writer : nullptr;
-  };
 
   for (Node& node : nodes_) {
+    // Only activation functions that clamp their input to a range can be merged.
     const std::optional<Range> range = GetClampRange(node.operation.op);
-    if (Node* target = range ? findMergeTarget(node) : nullptr) {
-      Attributes& attributes = target->operation.attributes;
-      attributes.low = std::max(attributes.low, range->low);
-      attributes.high = std::min(attributes.high, range->high);
-      target->outputs = node.outputs;
-      writers[node.outputs[0]] = target - keptNodes.data();
-    } else {
+    const size_t writer = range ? writers[node.inputs[0]] : Graph::kAbsent;
+    const bool canMerge =
+        writer != Graph::kAbsent && CanMerge(node, keptNodes[writer], readerCounts[node.inputs[0]]);
+    if (!canMerge) {
+      // Keep the node, and remember that it writes these values.
       for (size_t value : node.outputs) writers[value] = keptNodes.size();
       keptNodes.push_back(std::move(node));
+      continue;
     }
+
+    // Let the writer clamp its results, and write them to the output of the activation function.
+    Attributes& attributes = keptNodes[writer].operation.attributes;
+    attributes.low = std::max(attributes.low, range->low);
+    attributes.high = std::min(attributes.high, range->high);
+    keptNodes[writer].outputs = node.outputs;
+    writers[node.outputs[0]] = writer;
   }
   nodes_ = std::move(keptNodes);
 }
@@ -331,11 +368,15 @@ void NetworkBuilder::MakeTensors() {
   static std::max_align_t unbound;
   for (size_t i = 0; i < values_.size(); ++i) {
     const auto& [tensor, role] = values_[i];
-    network_->tensors_.push_back(tensor);
+    // Pointers to a tensor stay valid when others are added, since `tensors_` is a deque.
+    Tensor& added = network_->tensors_.emplace_back(tensor);
     if (role == Role::kInput || role == Role::kOutput) {
-      network_->tensors_.back().data = &unbound;
-      network_->ports_.push_back(
-          {i, &network_->tensors_.back(), role == Role::kInput, nullptr, {}});
+      added.data = &unbound;
+      network_->ports_.push_back({.value = i,
+                                  .tensor = &added,
+                                  .isInput = role == Role::kInput,
+                                  .data = nullptr,
+                                  .staging = {}});
     }
   }
   PlaceTemporaries();
@@ -370,7 +411,7 @@ void NetworkBuilder::PlaceTemporaries() {
     }
   }
 
-  // Choose an offset for each of them.
+  // Choose an offset for each temporary.
   std::stable_sort(blocks.begin(), blocks.end(),
                    [](const Block& a, const Block& b) { return a.bytes > b.bytes; });
   std::vector<const Block*> placed;  // by rising offset
@@ -412,29 +453,35 @@ const Tensor* NetworkBuilder::CopyConstant(const Tensor& constant, Type type) {
 
 // Creates the network's operations from the nodes, and decides whether they use several threads.
 void NetworkBuilder::PrepareOperations() {
-  int64_t iterations = 0;  // of the whole network
+  // Find out how much work the whole network is. Several threads only save time if it is large.
+  int64_t iterations = 0;
   for (Node& node : nodes_) {
-    // Constants are still in the caller's memory. PrepareOperation copies those that are needed
-    // later.
-    const auto getTensor = [&](size_t value) -> const Tensor* {
-      if (value == Graph::kAbsent) return nullptr;
-      return IsConstant(value) ? &values_[value].tensor : &network_->tensors_[value];
-    };
-    Network::PreparedOperation prepared{std::move(node.operation), node.origin, {}, {}, nullptr};
-    for (size_t value : node.inputs) prepared.inputs.push_back(getTensor(value));
-    for (size_t value : node.outputs) prepared.outputs.push_back(getTensor(value));
-    iterations += EstimateIterations(prepared.operation, prepared.inputs, prepared.outputs);
-    network_->operations_.push_back(std::move(prepared));
+    const Network::PreparedOperation& made =
+        network_->operations_.emplace_back(MakeOperation(node));
+    iterations += EstimateIterations(made.operation, made.inputs, made.outputs);
   }
-
-  // Only now is it known how much work the network is, and so whether several threads save time.
   if (iterations >= kMinNetworkForThreads) network_->threads_ = SharedThreads();
-  for (size_t i = 0; i < nodes_.size(); ++i) PrepareOperation(nodes_[i], network_->operations_[i]);
+
+  // Only now can the operations be finished: their XNNPACK operators are set up for the threads.
+  for (size_t i = 0; i < nodes_.size(); ++i) FinishOperation(nodes_[i], network_->operations_[i]);
+}
+
+// Moves the operation out of a node, and returns it with its operands. It can't run before
+// FinishOperation was called for it: until then, its constants are in the caller's memory.
+Network::PreparedOperation NetworkBuilder::MakeOperation(Node& node) const {
+  const auto getTensor = [&](size_t value) -> const Tensor* {
+    if (value == Graph::kAbsent) return nullptr;
+    return IsConstant(value) ? &values_[value].tensor : &network_->tensors_[value];
+  };
+  Network::PreparedOperation made{std::move(node.operation), node.origin, {}, {}, nullptr};
+  for (size_t value : node.inputs) made.inputs.push_back(getTensor(value));
+  for (size_t value : node.outputs) made.outputs.push_back(getTensor(value));
+  return made;
 }
 
 // Creates an operation's XNNPACK operator, if XNNPACK can compute it, and copies the constants that
 // are read when it runs.
-void NetworkBuilder::PrepareOperation(const Node& node, Network::PreparedOperation& prepared) {
+void NetworkBuilder::FinishOperation(const Node& node, Network::PreparedOperation& prepared) {
   const bool hasFilter = XnnOperator::PacksFilter(prepared.operation.op);
   // Copies the constants among inputs `first` to `end` - 1.
   const auto copyConstants = [&](size_t first, size_t end) {
@@ -495,6 +542,20 @@ void NetworkBuilder::PrepareOperation(const Node& node, Network::PreparedOperati
   }
 }
 
+namespace {
+
+// Returns about how many iterations an operation takes. Unlike EstimateIterations, also counts the
+// pixels in the windows of a pool.
+double EstimateWork(const Operation& operation, Operands inputs, Operands outputs) {
+  // Other operations normally have the default window of 1 x 1, which makes no difference. The
+  // product is a double, since a damaged file can describe windows of any size.
+  const auto [width, height] = operation.attributes.window;
+  const double pixelsInWindows = 1.0 * outputs[0]->Count() * width * height;
+  return std::max<double>(EstimateIterations(operation, inputs, outputs), pixelsInWindows);
+}
+
+}  // namespace
+
 // Returns an operator that is ready to run, or nullptr if the plain kernel has to compute this
 // operation. Large operations use the network's threads.
 std::unique_ptr<XnnOperator> NetworkBuilder::MakeXnnOperator(
@@ -502,13 +563,7 @@ std::unique_ptr<XnnOperator> NetworkBuilder::MakeXnnOperator(
   auto xnnOperator = XnnOperator::Create(prepared.operation, prepared.inputs, prepared.outputs);
   if (!xnnOperator) return nullptr;
 
-  // For a pool, EstimateIterations doesn't count how many pixels each window has. So multiply the
-  // number of results by the size of a window. The product is a double, since a damaged file can
-  // describe windows of any size.
-  const auto [width, height] = prepared.operation.attributes.window;
-  const double iterations =
-      std::max<double>(EstimateIterations(prepared.operation, prepared.inputs, prepared.outputs),
-                       1.0 * prepared.outputs[0]->Count() * width * height);
+  const double iterations = EstimateWork(prepared.operation, prepared.inputs, prepared.outputs);
   pthreadpool* threads = iterations >= kMinOperationForThreads ? network_->threads_.get() : nullptr;
   return xnnOperator->SetUp(threads) ? std::move(xnnOperator) : nullptr;
 }

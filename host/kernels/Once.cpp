@@ -1,6 +1,7 @@
 #include "host/kernels/Once.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <vector>
 
@@ -16,6 +17,17 @@ constexpr int64_t kMaxIterations = int64_t{1} << 37;
 // The smallest operation that Way::kByWork gives to XNNPACK, which takes time to prepare each one.
 constexpr int64_t kMinIterationsForXnnpack = 1000;
 
+// XNNPACK reads a few bytes past the end of operands. Where that could end the process, this lets
+// the operand point to a longer copy of its data, which is added to `copies`.
+void MakeReadablePastEnd(std::vector<Tensor>& operands, std::vector<std::vector<uint8_t>>& copies) {
+  for (Tensor& operand : operands) {
+    if (XnnOperator::CanReadPastEnd(operand)) continue;
+    auto& copy = copies.emplace_back(operand.Bytes() + XNN_EXTRA_BYTES);
+    std::memcpy(copy.data(), operand.data, operand.Bytes());
+    operand.data = copy.data();
+  }
+}
+
 // Computes the operation by XNNPACK. Returns false if there is no XNNPACK operator for it, or if
 // that fails.
 bool RunOnXnnpack(const Operation& operation, Operands inputs, Operands outputs) {
@@ -25,39 +37,39 @@ bool RunOnXnnpack(const Operation& operation, Operands inputs, Operands outputs)
   std::vector<Tensor> operands;
   for (const Tensor* input : inputs) operands.push_back(*input);
   operands.push_back(*outputs[0]);
-  std::vector<const Tensor*> pointers;
-  for (const Tensor& operand : operands) pointers.push_back(&operand);
+  const Tensor& result = operands.back();
+  std::vector<const Tensor*> newInputs;
+  for (size_t i = 0; i < inputs.size(); ++i) newInputs.push_back(&operands[i]);
+  const std::array newOutputs = {&result};
 
-  // XNNPACK reads a few bytes past the end of operands. Where that could end the process, it gets a
-  // longer copy.
+  // XNNPACK reads a filter when the operator is created, so copies must be made before.
   std::vector<std::vector<uint8_t>> copies;
-  const auto copyWhereNeeded = [&] {
-    for (Tensor& operand : operands) {
-      if (XnnOperator::CanReadPastEnd(operand)) continue;
-      auto& copy = copies.emplace_back(operand.Bytes() + XNN_EXTRA_BYTES);
-      std::memcpy(copy.data(), operand.data, operand.Bytes());
-      operand.data = copy.data();
-    }
-  };
-
-  // An operator with a filter reads it when it is created, so its operands must be copied before.
-  // For all others, wait until there is an operator: XNNPACK has none for most operations, and
-  // copying would be wasted time.
   const bool hasFilter = XnnOperator::PacksFilter(operation.op);
-  if (hasFilter) copyWhereNeeded();
-
-  const Operands all(pointers);
-  const auto xnnOperator = XnnOperator::Create(operation, all.first(inputs.size()), all.last(1));
+  if (hasFilter) MakeReadablePastEnd(operands, copies);
+  const auto xnnOperator = XnnOperator::Create(operation, newInputs, newOutputs);
   if (!xnnOperator) return false;
 
-  if (!hasFilter) copyWhereNeeded();
-  if (!xnnOperator->SetUp(/*pool=*/nullptr) || !xnnOperator->Run()) return false;
+  // Without a filter, copies are only made now, since most operations have no operator.
+  if (!hasFilter) MakeReadablePastEnd(operands, copies);
 
-  const Tensor& result = operands.back();
-  if (result.data != outputs[0]->data) {
-    std::memcpy(outputs[0]->data, result.data, result.Bytes());
-  }
+  if (!xnnOperator->SetUp(/*pool=*/nullptr) || !xnnOperator->Run()) return false;
+  const bool isCopy = result.data != outputs[0]->data;
+  if (isCopy) std::memcpy(outputs[0]->data, result.data, result.Bytes());
   return true;
+}
+
+// Returns the elements of a tensor in half precision as 32-bit floats.
+std::vector<float> ToFloats(const Tensor& tensor) {
+  std::vector<float> floats(tensor.Count());
+  Float16::ToFloats(tensor.As<uint16_t>(), floats.data(), floats.size());
+  return floats;
+}
+
+// Returns the description of a tensor of the same shape whose elements are these floats.
+Tensor WithFloats(Tensor tensor, std::vector<float>& floats) {
+  tensor.type = Type::kFloat32;
+  tensor.data = floats.data();
+  return tensor;
 }
 
 // Computes an operation with a filter on half-precision operands by XNNPACK: converts the inputs to
@@ -66,25 +78,20 @@ bool RunOnXnnpack(const Operation& operation, Operands inputs, Operands outputs)
 bool RunHalfPrecisionOnXnnpack(const Operation& operation, Operands inputs, Operands outputs) {
   if (!XnnOperator::PacksFilter(operation.op) || inputs[0]->type != Type::kFloat16) return false;
 
-  // Make a tensor of floats for each operand, and fill those of the inputs.
-  std::vector<std::vector<float>> memory;
-  std::vector<Tensor> tensors;
-  for (const Operands operands : {inputs, outputs}) {
-    for (const Tensor* operand : operands) {
-      Tensor& floats = tensors.emplace_back(*operand);
-      floats.type = Type::kFloat32;
-      floats.data = memory.emplace_back(operand->Count()).data();
-    }
-  }
-  for (size_t i = 0; i < inputs.size(); ++i) {
-    Float16::ToFloats(inputs[i]->As<uint16_t>(), memory[i].data(), inputs[i]->Count());
-  }
+  std::vector<float> inputElements = ToFloats(*inputs[0]);
+  std::vector<float> filterElements = ToFloats(*inputs[kFilter]);
+  std::vector<float> biasElements = ToFloats(*inputs[kBias]);
+  std::vector<float> resultElements(outputs[0]->Count());
 
-  std::vector<const Tensor*> pointers;
-  for (const Tensor& tensor : tensors) pointers.push_back(&tensor);
-  const Operands all(pointers);
-  if (!RunOnXnnpack(operation, all.first(inputs.size()), all.subspan(inputs.size()))) return false;
-  Float16::FromFloats(memory.back().data(), outputs[0]->As<uint16_t>(), outputs[0]->Count());
+  const Tensor input = WithFloats(*inputs[0], inputElements);
+  const Tensor filter = WithFloats(*inputs[kFilter], filterElements);
+  const Tensor bias = WithFloats(*inputs[kBias], biasElements);
+  const Tensor result = WithFloats(*outputs[0], resultElements);
+  const std::array floatInputs = {&input, &filter, &bias};
+  const std::array floatOutputs = {&result};
+  if (!RunOnXnnpack(operation, floatInputs, floatOutputs)) return false;
+
+  Float16::FromFloats(resultElements.data(), outputs[0]->As<uint16_t>(), resultElements.size());
   return true;
 }
 
@@ -99,10 +106,12 @@ const char* RunOnce(const Operation& operation, Operands inputs, Operands output
 
   const bool triesXnnpack =
       way == Way::kFast || (way == Way::kByWork && iterations >= kMinIterationsForXnnpack);
-  if (!triesXnnpack || (!RunHalfPrecisionOnXnnpack(operation, inputs, outputs) &&
-                        !RunOnXnnpack(operation, inputs, outputs))) {
-    Compute(operation, inputs, outputs);
+  bool isComputed = false;
+  if (triesXnnpack) {
+    isComputed = RunHalfPrecisionOnXnnpack(operation, inputs, outputs) ||
+                 RunOnXnnpack(operation, inputs, outputs);
   }
+  if (!isComputed) Compute(operation, inputs, outputs);
   return nullptr;
 }
 

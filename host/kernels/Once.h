@@ -16,8 +16,8 @@ enum class Way : uint8_t {
 inline constexpr Way kLastWay = Way::kPlain;
 
 // Computes one operation, on the calling thread. Returns nullptr when that is done, or why the
-// operation can't be computed. An operation that would take many minutes isn't computed either,
-// since its parameters may come out of a damaged file.
+// operation can't be computed. An operation for which EstimateIterations returns too much isn't
+// computed either: its parameters may come out of a damaged file, and it would take many minutes.
 const char* RunOnce(const Operation& operation, Operands inputs, Operands outputs,
                     Way way = Way::kByWork);
 

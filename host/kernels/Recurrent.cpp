@@ -45,11 +45,13 @@ constexpr size_t kGates = 4;
 // separate inputs, in the order of Gate: the recurrent weights of gate g are input
 // kRecurrentWeights + g.
 constexpr size_t kInputWeights = 1, kRecurrentWeights = 5;
-// The other inputs of kLstm. Peepholes are its cell-to-gate weights, which the cell gate lacks.
+// The positions of kLstm's inputs behind the input weights and recurrent weights. Peepholes are the
+// cell-to-gate weights, which the cell gate lacks.
 constexpr size_t kPeepholes = 9, kBiases = 12;
 constexpr size_t kProjection = 16, kProjectionBias = 17, kOutputState = 18, kCellState = 19;
 constexpr size_t kCellClip = 20, kProjectionClip = 21, kNormWeights = 22;
-// The other inputs of kQuantizedLstm.
+// The positions of kQuantizedLstm's biases and states. Its weights have the same positions as those
+// of kLstm.
 constexpr size_t kQuantizedBiases = 9, kQuantizedCellState = 13, kQuantizedOutputState = 14;
 
 // The positions of kLstm's results.
@@ -96,8 +98,9 @@ class LstmCell {
       hidden[i] = Sigmoid(hidden[i]) * Activate(call_.attributes.activation, cell[i]);
     }
 
-    // Project that to the output, if there are weights for it. The new state may share its memory
-    // with the old one, which isn't read any more.
+    // Compute the output from `hidden`: apply the projection if the layer has one, and copy the
+    // numbers otherwise. The new output state gets the same numbers, and may share its memory with
+    // the old one, which isn't read any more.
     float* newState = call_.outputs[kNewOutputState]->As<float>() + batch * outputs_;
     float* output = call_.outputs[kOutput]->As<float>() + batch * outputs_;
     const float* projection = GetValues(kProjection);
@@ -199,7 +202,7 @@ const char* CheckLstm(const Call& call) {
             hasShape(call.inputs[kRecurrentWeights + gate], {units, outputs}) &&
             hasShape(call.inputs[kBiases + gate], {units}) &&
             hasShape(call.inputs[kNormWeights + gate], {units}) &&
-            // There are only three peepholes: the cell gate has none.
+            // Here, `gate` counts peepholes. There are only three: the cell gate has none.
             (gate == 3 || hasShape(call.inputs[kPeepholes + gate], {units}));
   }
 
@@ -238,9 +241,16 @@ const char* CheckQuantizedLstm(const Call& call) {
   // Each row of the input gives a row of the output, with a number for each unit of the layer.
   if (x.shape.rank() == 0 || y.shape.rank() == 0) return kWrongShapes;
   const int32_t inputs = x.shape[x.shape.rank() - 1], units = y.shape[y.shape.rank() - 1];
-  bool fits = x.Count() / inputs == y.Count() / units && cell.Count() == y.Count() &&
-              call.inputs[kQuantizedCellState]->Count() == y.Count() &&
-              call.inputs[kQuantizedOutputState]->Count() == y.Count();
+  const int64_t inputRows = x.Count() / inputs, outputRows = y.Count() / units;
+  if (inputRows != outputRows) return kWrongShapes;
+
+  // The old and new states have as many elements as the output.
+  const Tensor& oldCell = *call.inputs[kQuantizedCellState];
+  const Tensor& oldOutput = *call.inputs[kQuantizedOutputState];
+  bool fits =
+      cell.Count() == y.Count() && oldCell.Count() == y.Count() && oldOutput.Count() == y.Count();
+
+  // Each gate has weights for the input and for the old output, and a bias for each unit.
   for (size_t gate = 0; gate < kGates; ++gate) {
     fits &= call.inputs[kInputWeights + gate]->shape == Shape{units, inputs} &&
             call.inputs[kRecurrentWeights + gate]->shape == Shape{units, units} &&
@@ -251,16 +261,37 @@ const char* CheckQuantizedLstm(const Call& call) {
 
 namespace {
 
-// Returns the dot product of a row of `numbers` and the weights of a unit, both `length` long. It
-// is in units of the scale of `numbers`.
-float MultiplyRows(const Elements<uint8_t>& numbers, int64_t row, const Tensor& weights,
-                   int64_t unit, int64_t length) {
-  const Elements<uint8_t> weightElements(weights);
+// Returns the dot product of a row of `numbers` and the weights of a unit, without their scales: it
+// must still be multiplied by the scale of each tensor.
+int64_t MultiplyRows(const Tensor& numbers, int64_t row, const Tensor& weights, int64_t unit) {
+  const Elements<uint8_t> numberElements(numbers), weightElements(weights);
+  const int64_t length = weights.shape[1];
   int64_t sum = 0;
   for (int64_t i = 0; i < length; ++i) {
-    sum += numbers.GetUnscaled(row * length + i) * weightElements.GetUnscaled(unit * length + i);
+    sum += numberElements.GetUnscaled(row * length + i) *
+           weightElements.GetUnscaled(unit * length + i);
   }
-  return static_cast<float>(sum) * weights.scale;
+  return sum;
+}
+
+// Returns what goes into a gate's activation function: the sum of its bias, of the weighted input,
+// and of the weighted output state.
+float SumQuantizedGate(const Call& call, Gate gate, int64_t row, int64_t unit) {
+  const Tensor& input = call.input();
+  const Tensor& inputWeights = *call.inputs[kInputWeights + gate];
+  const Tensor& state = *call.inputs[kQuantizedOutputState];
+  const Tensor& stateWeights = *call.inputs[kRecurrentWeights + gate];
+
+  // These numbers aren't scaled yet. A sum of products has two scales: that of the input or state,
+  // and that of its weights. The bias has the same scales as `inputSum`.
+  const auto inputSum = static_cast<float>(MultiplyRows(input, row, inputWeights, unit));
+  const auto stateSum = static_cast<float>(MultiplyRows(state, row, stateWeights, unit));
+  const auto bias = static_cast<float>(call.inputs[kQuantizedBiases + gate]->As<int32_t>()[unit]);
+
+  // Adding the bias before anything is scaled would be simpler, but round differently.
+  const float fromInput = (inputSum * inputWeights.scale + bias * inputWeights.scale) * input.scale;
+  const float fromState = stateSum * stateWeights.scale * state.scale;
+  return fromInput + fromState;
 }
 
 }  // namespace
@@ -268,36 +299,19 @@ float MultiplyRows(const Elements<uint8_t>& numbers, int64_t row, const Tensor& 
 // Computes kQuantizedLstm: for each unit of each row of the input, updates the cell state, which is
 // the layer's memory, and computes the output from it.
 void QuantizedLstm(const Call& call) {
-  const Tensor& outputState = *call.inputs[kQuantizedOutputState];
-  const Elements<uint8_t> x(call.input()), state(outputState), y(*call.outputs[1]);
-  const Elements<int16_t> oldCell(*call.inputs[kQuantizedCellState]), cell(*call.outputs[0]);
+  const Elements<int16_t> oldCell(*call.inputs[kQuantizedCellState]), newCell(*call.outputs[0]);
+  const Elements<uint8_t> output(*call.outputs[1]);
   const int64_t units = call.inputs[kRecurrentWeights]->shape[0];
-  const int64_t inputs = call.inputs[kInputWeights]->shape[1];
-
-  // Returns what goes into a gate's activation function: the sum of its bias and of the weighted
-  // input and output state.
-  const auto sumGate = [&](Gate gate, int64_t row, int64_t unit) {
-    const Tensor& inputWeights = *call.inputs[kInputWeights + gate];
-    const Tensor& recurrentWeights = *call.inputs[kRecurrentWeights + gate];
-    const float fromInput = MultiplyRows(x, row, inputWeights, unit, inputs);
-    const float fromState = MultiplyRows(state, row, recurrentWeights, unit, units);
-
-    // The bias is in units of the input's scale times that of its weights. Multiplied by the
-    // latter, it has the input's scale, as `fromInput` has.
-    const int32_t storedBias = call.inputs[kQuantizedBiases + gate]->As<int32_t>()[unit];
-    const float bias = static_cast<float>(storedBias) * inputWeights.scale;
-    return (fromInput + bias) * call.input().scale + fromState * outputState.scale;
-  };
-
   const int64_t rows = call.outputs[1]->Count() / units;
+
   for (int64_t row = 0; row < rows; ++row) {
     for (int64_t unit = 0; unit < units; ++unit) {
+      const auto sumGate = [&](Gate gate) { return SumQuantizedGate(call, gate, row, unit); };
       const int64_t i = row * units + unit;
-      const auto kept = Sigmoid(sumGate(kForgetGate, row, unit)) * oldCell[i];
-      const auto added =
-          Sigmoid(sumGate(kInputGate, row, unit)) * std::tanh(sumGate(kCellGate, row, unit));
-      cell.Set(i, kept + added);
-      y.Set(i, Sigmoid(sumGate(kOutputGate, row, unit)) * std::tanh(cell[i]));
+      const float kept = Sigmoid(sumGate(kForgetGate)) * oldCell[i];
+      const float added = Sigmoid(sumGate(kInputGate)) * std::tanh(sumGate(kCellGate));
+      newCell.Set(i, kept + added);
+      output.Set(i, Sigmoid(sumGate(kOutputGate)) * std::tanh(newCell[i]));
     }
   }
 }

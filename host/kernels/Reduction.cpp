@@ -20,6 +20,10 @@ struct Lines {
         length(shape[axis]),
         stride(shape.Count(axis + 1, shape.rank())) {}
 
+  // Returns the offset of the first element of a line. `stride` lines begin side by side, and
+  // behind their last elements come the next ones.
+  int64_t GetBegin(int64_t line) const { return line / stride * length * stride + line % stride; }
+
   // Calls f(offset of the first element, index of the line) for each line.
   template <class F>
   void ForEach(F&& f) const {
@@ -234,43 +238,51 @@ void ArgMaxOrMin(const Call& call) {
 // Returns why kTopK can't be computed on these operands, or nullptr if it can. The extent of the
 // results along the axis tells how many elements to find.
 const char* CheckTopK(const Call& call) {
-  const int32_t axis = ResolveAxis(call.attributes.axis, call.input().shape);
-  const Tensor &y = call.result(), &indexes = *call.outputs[1];
-  if (!IsReal(call.input().type) || call.input().type != y.type || indexes.type != Type::kInt32) {
-    return kWrongTypes;
-  }
+  const Tensor &x = call.input(), &y = call.result(), &indexes = *call.outputs[1];
+  if (!IsReal(x.type) || x.type != y.type || indexes.type != Type::kInt32) return kWrongTypes;
+  const int32_t axis = ResolveAxis(call.attributes.axis, x.shape);
   if (axis < 0) return kWrongAttributes;
-  Shape shape = call.input().shape;
-  if (y.shape.rank() != shape.rank() || y.shape[axis] > shape[axis]) return kWrongShapes;
-  shape[axis] = y.shape[axis];
-  return y.shape != shape || indexes.shape != shape ? kWrongShapes : nullptr;
+
+  // There can't be more elements to find than the input has along the axis.
+  if (y.shape.rank() != x.shape.rank() || y.shape[axis] > x.shape[axis]) return kWrongShapes;
+
+  // Along all other dimensions, both results have the extents of the input.
+  Shape resultShape = x.shape;
+  resultShape[axis] = y.shape[axis];
+  return y.shape == resultShape && indexes.shape == resultShape ? nullptr : kWrongShapes;
 }
 
-// Computes kTopK: finds the greatest elements of each line along the axis, and their indexes. Of
-// equal elements, the one with the lower index comes first.
+// Sets the first `count` elements of `order` to the indexes of the greatest elements of a line, the
+// greatest first. Of equal elements, the one with the lower index comes first. `order` must be as
+// long as the line, and getElement(i) returns element i of it.
+template <class F>
+void FindGreatest(F&& getElement, int64_t count, std::vector<int32_t>& order) {
+  const auto comesBefore = [&](int32_t a, int32_t b) {
+    return getElement(a) > getElement(b) || (getElement(a) == getElement(b) && a < b);
+  };
+  std::iota(order.begin(), order.end(), 0);
+  std::partial_sort(order.begin(), order.begin() + count, order.end(), comesBefore);
+}
+
+// Computes kTopK: finds the greatest elements of each line along the axis, and their indexes. A
+// line of the results only has room for these elements.
 void TopK(const Call& call) {
   const int32_t axis = ResolveAxis(call.attributes.axis, call.input().shape);
   const Lines lines(call.input().shape, axis), resultLines(call.result().shape, axis);
-  std::vector<int32_t> order(lines.length);  // the indexes of a line's elements, greatest first
+  auto* indexes = call.outputs[1]->As<int32_t>();
+  std::vector<int32_t> order(lines.length);
   WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
     const Elements<T> y(call.result());
     lines.ForEach([&](int64_t begin, int64_t line) {
       const auto getElement = [&](int32_t i) { return x[begin + i * lines.stride]; };
-      const auto comesBefore = [&](int32_t a, int32_t b) {
-        return getElement(a) > getElement(b) || (getElement(a) == getElement(b) && a < b);
-      };
-      std::iota(order.begin(), order.end(), 0);
-      std::partial_sort(order.begin(), order.begin() + resultLines.length, order.end(),
-                        comesBefore);
+      FindGreatest(getElement, resultLines.length, order);
 
-      // Write them to the line with the same index in the results, which is shorter. Lines are
-      // interleaved: `stride` lines begin side by side, and behind their end come the next ones.
-      const int64_t stride = lines.stride;
-      const int64_t linesBefore = line / stride * resultLines.length * stride;
-      int64_t offset = linesBefore + line % stride;
-      for (int32_t i = 0; i < resultLines.length; ++i, offset += stride) {
+      // `order` now begins with the indexes of the greatest elements, the greatest first.
+      const int64_t resultBegin = resultLines.GetBegin(line);
+      for (int32_t i = 0; i < resultLines.length; ++i) {
+        const int64_t offset = resultBegin + i * resultLines.stride;
         y.Set(offset, getElement(order[i]));
-        call.outputs[1]->As<int32_t>()[offset] = order[i];
+        indexes[offset] = order[i];
       }
     });
   });

@@ -22,14 +22,37 @@ void Serialize(Archive& archive, Suppression& suppression) {
   Fields(archive, kind, maxBoxes, minScore, minOverlap, sigma, minReducedScore);
 }
 
-// Returns whether a tensor that was read from a file has a known type, and a size that fits 32
-// bits.
+// Returns whether a tensor that was read from a file has a known type, a possible shape, and a size
+// in bytes that fits int32_t.
 bool IsPossible(const Tensor& tensor) {
   if (tensor.shape.rank() > kMaxRank || tensor.type > Type::kBool) return false;
   auto size = static_cast<int64_t>(SizeOf(tensor.type));
   return std::ranges::all_of(tensor.shape, [&](int32_t extent) {
     return extent > 0 && (size *= extent) <= std::numeric_limits<int32_t>::max();
   });
+}
+
+// Returns whether a role that was read from a file exists.
+bool IsPossible(Graph::Role role) {
+  // As an unsigned number, a negative role is too large, too.
+  return static_cast<uint32_t>(role) <= static_cast<uint32_t>(Graph::Role::kConstant);
+}
+
+// Write the data of a constant, or let the tensor point to its data in the stored bytes.
+void SerializeData(Writer& writer, Tensor& constant) {
+  writer.Data(constant.data, constant.Bytes());
+}
+void SerializeData(Reader& reader, Tensor& constant) {
+  constant.data = const_cast<std::byte*>(reader.Data(constant.Bytes()));
+}
+
+// Write the scales of a tensor, or let the tensor point to its scales in the stored bytes.
+void SerializeScales(Writer& writer, Tensor& tensor, uint32_t /*count*/) {
+  writer.Data(tensor.scales.data(), tensor.scales.size_bytes());
+}
+void SerializeScales(Reader& reader, Tensor& tensor, uint32_t count) {
+  const std::byte* data = reader.Data(count * sizeof(float));
+  if (data) tensor.scales = {reinterpret_cast<const float*>(data), count};
 }
 
 // Reads or writes a value of a graph: its role, its tensor, and the data of the tensor if the value
@@ -39,18 +62,10 @@ void Serialize(Archive& archive, Graph::Value& value) {
   archive.Field(value.role);
   Serialize(archive, value.tensor);
   if constexpr (Archive::kReads) {
-    // Damaged data can have any number as the role. As an unsigned number, a negative one is too
-    // large, too.
-    const auto role = static_cast<uint32_t>(value.role);
-    if (role > static_cast<uint32_t>(Graph::Role::kConstant)) archive.Fail();
+    if (!IsPossible(value.role)) archive.Fail();
     if (archive.failed()) return;
   }
-  if (value.role != Graph::Role::kConstant) return;
-  if constexpr (Archive::kReads) {
-    value.tensor.data = const_cast<std::byte*>(archive.Data(value.tensor.Bytes()));
-  } else {
-    archive.Data(value.tensor.data, value.tensor.Bytes());
-  }
+  if (value.role == Graph::Role::kConstant) SerializeData(archive, value.tensor);
 }
 
 // Returns whether the graph has all values that its nodes refer to. An input can also be absent.
@@ -108,26 +123,22 @@ void Serialize(Archive& archive, Tensor& tensor) {
   auto scaleCount = static_cast<uint32_t>(tensor.scales.size());
   Fields(archive, tensor.type, tensor.shape, tensor.scale, tensor.zeroPoint, scaleCount);
   if constexpr (Archive::kReads) {
-    if (!IsPossible(tensor) || scaleCount > archive.BytesLeft() / sizeof(float))
-      return archive.Fail();
-    if (scaleCount == 0) return;
-    // Let the tensor point to the scales in the stored bytes, instead of copying them.
-    if (const std::byte* data = archive.Data(scaleCount * sizeof(float))) {
-      tensor.scales = {reinterpret_cast<const float*>(data), scaleCount};
-    }
-  } else if (scaleCount > 0) {
-    archive.Data(tensor.scales.data(), tensor.scales.size_bytes());
+    const bool hasAllScales = scaleCount <= archive.BytesLeft() / sizeof(float);
+    if (!IsPossible(tensor) || !hasAllScales) return archive.Fail();
   }
+  if (scaleCount > 0) SerializeScales(archive, tensor, scaleCount);
 }
 
 // Reads or writes a graph: its values, and the nodes that read and write them.
 template <class Archive>
 void Serialize(Archive& archive, Graph& graph) {
-  // `minBytes` is a lower limit for the size of a stored element, by which List recognises a length
-  // that can't be right. A value takes more bytes than its shape, and a node more than its padding.
-  List(archive, graph.values, /*minBytes=*/sizeof(Tensor::shape),
+  // A stored value has at least the shape of its tensor, and a node at least the padding of its
+  // operation. If fewer bytes are left than a list needs, its length comes from damaged data, and
+  // List refuses it.
+  constexpr size_t kMinValueBytes = sizeof(Tensor::shape), kMinNodeBytes = sizeof(Padding);
+  List(archive, graph.values, kMinValueBytes,
        [&](Graph::Value& value) { Serialize(archive, value); });
-  List(archive, graph.nodes, /*minBytes=*/sizeof(Padding), [&](Graph::Node& node) {
+  List(archive, graph.nodes, kMinNodeBytes, [&](Graph::Node& node) {
     Serialize(archive, node.operation);
     ValueIndexes(archive, node.inputs);
     ValueIndexes(archive, node.outputs);

@@ -7,7 +7,7 @@
 //   });                              if (reader.failed()) ...
 //
 // The bytes may be damaged. A Reader that finds an impossible value, or too few bytes, fails: from
-// then on, it gives every field its default value, which is mostly 0.
+// then on, it gives every field the default value of the field's type, which is mostly 0.
 #pragma once
 
 #include <algorithm>
@@ -106,8 +106,8 @@ class Reader {
     Field(byte);
     value = byte != 0;
   }
-  // Returns a pointer to `size` bytes that Writer::Data has written. Fails and returns nullptr if
-  // fewer bytes are left.
+  // Returns a pointer to `size` bytes that Writer::Data has written. Fails if fewer bytes are left.
+  // Returns nullptr if the reader fails or has failed before.
   const std::byte* Data(size_t size);
 
   // Returns how many bytes haven't been read yet.
@@ -116,8 +116,8 @@ class Reader {
   bool failed() const { return failed_; }
 
  private:
-  // Returns a pointer to the next `size` bytes, and goes on behind them. Fails and returns nullptr
-  // if fewer bytes are left.
+  // Returns a pointer to the next `size` bytes, and goes on behind them. Fails if fewer bytes are
+  // left. Returns nullptr if the reader fails or has failed before.
   const std::byte* Take(size_t size);
 
   std::span<const std::byte> bytes_;
@@ -164,9 +164,9 @@ void ValueIndexes(Archive& archive, std::vector<size_t>& values) {
 }
 
 // Read or write a record. `Archive` is Reader or Writer. A Reader fails if there is no such
-// operation, if a tensor's type or extents are impossible, or if a graph's node refers to a value
-// that the graph doesn't have. Whether an operation or a graph can be computed is left to Check and
-// FindProblem.
+// operation, if a tensor's type or extents or a value's role are impossible, or if a graph's node
+// refers to a value that the graph doesn't have. Whether an operation or a graph can be computed is
+// left to Check and FindProblem.
 template <class Archive>
 void Serialize(Archive& archive, Operation& operation);
 template <class Archive>

@@ -589,8 +589,8 @@ class Builder {
 
 }  // namespace
 
-// Creates the XNNPACK operator by the Builder for the type of the operands. There is none for types
-// such as Int32, and none if the result has another type than the input.
+// Creates the XNNPACK operator for a call. Leaves `op` as nullptr if there is none, for instance if
+// the result has another type than the input.
 BuiltOperator BuildXnnOperator(const Call& call) {
   const Padding& padding = call.attributes.padding;
   const Size &stride = call.attributes.stride, &dilation = call.attributes.dilation,
@@ -602,7 +602,9 @@ BuiltOperator BuildXnnOperator(const Call& call) {
     return built;
   }
 
-  WithElements<float, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T>) {
+  // Only the type of the input's elements is needed here: T. If it isn't one of these three,
+  // WithElements does nothing.
+  WithElements<float, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> /*input*/) {
     if (call.result().type != call.input().type) return;
     Builder<T> builder(call);
     builder.Build();

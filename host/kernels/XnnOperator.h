@@ -17,8 +17,8 @@ namespace quiren::kernels {
 class XnnOperator {
  public:
   // Returns nullptr if XNNPACK can't compute the operation, wouldn't be faster than the plain
-  // kernel, or would give other results. They may differ by rounding, and the sigmoid of huge
-  // numbers can be NaN. The operands must have passed Check.
+  // kernel, or would give other results. These differences are accepted: results may be rounded
+  // differently, and the sigmoid of huge numbers can be NaN. The operands must have passed Check.
   static std::unique_ptr<XnnOperator> Create(const Operation& operation, Operands inputs,
                                              Operands outputs);
 
@@ -43,7 +43,7 @@ class XnnOperator {
   using Setup =
       std::function<xnn_status(xnn_operator_t, const Tensor* x, const Tensor* y, pthreadpool_t)>;
 
-  // For Create and std::make_unique only.
+  // This constructor is only public because Create calls it through std::make_unique.
   XnnOperator(xnn_operator_t op, Setup setup, std::vector<const Tensor*> operands);
 
   // Creates an operator that does the same as `other`, which must have a filter, with another input

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <numeric>
+#include <span>
 
 namespace quiren::host::kipu {
 
@@ -24,26 +25,33 @@ bool Is8Bit(const KipuTensorDesc& tensor) {
   return tensor.type == DataType::kUInt8 || tensor.type == DataType::kInt8;
 }
 
-// Returns whether the compiler makes tiles for an input of an operation. It makes none for a few
-// inputs that are no tensors of the network, such as the axis of ArgMax.
+// Returns whether the compiler makes tiles for an input of an operation. It makes none for the few
+// inputs that don't stand for a tensor of the network, which KipuOpDesc lists.
 bool HasTiles(const quiren::kipu::KipuOpDesc& description, size_t input) {
   namespace op = quiren::kipu::op;
+  const KipuTensorDesc& tensor = description.inputs[input];
+  const bool isLeftOut = tensor.type == DataType::kInvalid;  // an optional input
+  if (isLeftOut) return false;
+
   const bool isLast = input + 1 == description.inputs.size();
-  if (description.inputs[input].type == DataType::kInvalid) return false;
   switch (description.type) {
     case op::kArgMax:
     case op::kArgMin:
-    case op::kSplit:
-      return !isLast;
+    case op::kSplit: {
+      const bool isAxis = isLast;
+      return !isAxis;
+    }
     case op::kStridedSlice: {
-      constexpr size_t kEnd = 2;  // the inputs are data, begin, end and strides
+      // The inputs are data, begin, end and strides. The network's layer has no operand for the
+      // end: only its description for the KIPU has one.
+      constexpr size_t kEnd = 2;
       return input != kEnd;
     }
     case op::kNamed: {
-      // All named operations but VYK_REQUANTIZE are for image processing. The compiler makes no
-      // tiles for their last input if it is constant.
+      // Of the named operations that the libraries have, all but VYK_REQUANTIZE are for image
+      // processing. If their last input is constant, it has no tiles.
       const bool isForImages = description.name != "VYK_REQUANTIZE";
-      return !(isForImages && isLast && IsConstant(description.inputs[input]));
+      return !(isForImages && isLast && IsConstant(tensor));
     }
     default:
       return true;
@@ -63,31 +71,77 @@ TileBufferDesc MakeWholeTile(const quiren::kipu::Shape& extents,
   return tile;
 }
 
-// Returns an input or output of a kernel: the part of a tensor that begins at `begin` and has the
-// extents of `tensor`. It lies in the buffer of `tile`. Throws Unsupported if the buffer doesn't
-// have all of it.
-KernelOperand MakeOperand(kernels::Tensor tensor, const Shape& begin, const TileBufferDesc& tile,
-                          quiren::kipu::MemoryController* memory) {
-  const size_t rank = tensor.shape.rank();
+// Returns an input or output of a kernel: the part of a tensor that begins at `beginInTensor` and
+// has the extents of `part`. `tile` tells which elements of the tensor are in a buffer, and where.
+// Throws Unsupported if the buffer lacks some elements of this part.
+KernelOperand MakeOperand(const kernels::Tensor& part, const Shape& beginInTensor,
+                          const TileBufferDesc& tile, quiren::kipu::MemoryController* memory) {
+  const size_t rank = part.shape.rank();
   Require(tile.pitch.size() == rank && tile.bufferShape.size() == rank,
           "a tile has another number of dimensions than its tensor");
 
-  // Find the part in the buffer. The tile begins at `dataOffset` of its buffer, with the border
-  // `padding`. Then come the elements of the tensor from `offset` on.
-  KernelOperand operand = {.tensor = tensor, .buffer = nullptr, .extents = {}, .begin = {}};
+  KernelOperand operand = {.tensor = part, .buffer = nullptr, .extents = {}, .begin = {}};
   const auto getOrZero = [](const quiren::kipu::Shape& shape, size_t i) {
     return i < shape.size() ? shape[i] : 0;
   };
   for (size_t i = 0; i < rank; ++i) {
+    // Find where the part begins in the tile. For example, if the tile has 1 row of padding and
+    // then the tensor's rows from 8 on, row 9 of the tensor is row 2 of the tile.
     const int32_t padding = i < tile.padding.size() ? tile.padding[i].first : 0;
-    const int64_t inTile = int64_t{padding} + begin[i] - getOrZero(tile.offset, i);
-    Require(inTile >= 0 && inTile + tensor.shape[i] <= tile.bufferShape[i],
+    const int32_t tileBeginInTensor = getOrZero(tile.offset, i);  // without the padding
+    const int64_t beginInTile = int64_t{padding} + beginInTensor[i] - tileBeginInTensor;
+    Require(beginInTile >= 0 && beginInTile + part.shape[i] <= tile.bufferShape[i],
             "it needs more of an input than there is");
-    operand.begin.Append(getOrZero(tile.dataOffset, i) + static_cast<int32_t>(inTile));
-    operand.extents.Append(tile.pitch[i]);
+
+    // Find where it begins in the buffer, which can be larger than the tile.
+    const int32_t tileBeginInBuffer = getOrZero(tile.dataOffset, i);
+    operand.begin.Append(tileBeginInBuffer + static_cast<int32_t>(beginInTile));
+    operand.extents.Append(tile.pitch[i]);  // of the whole buffer
   }
-  if (memory) operand.buffer = memory->GetMemoryObject(tile.handle, 0).buffer;
+  if (memory) operand.buffer = memory->GetMemoryObject(tile.handle, /*offset=*/0).buffer;
   return operand;
+}
+
+// Returns whether an operation that works element by element can be cut into tiles, as far as this
+// input is concerned. `resultExtents` are those of the operation's result.
+bool AllowsCutByElements(const KipuTensorDesc& input, const quiren::kipu::Shape& resultExtents) {
+  const quiren::kipu::Shape& extents = input.dimensions;
+  if (!IsConstant(input)) return extents == resultExtents;
+  // All tiles read the same constant. That works if it only has extents in the last two dimensions,
+  // which are never cut.
+  return extents.size() <= 2 || std::all_of(extents.begin(), extents.end() - 2,
+                                            [](int32_t extent) { return extent == 1; });
+}
+
+// The windows of a convolution or pool along one dimension of its image.
+struct Windows {
+  int32_t extent, stride;
+  int32_t paddingBefore;  // how far the first window begins before the image
+};
+
+// Rows or columns from number `begin` on, and before number `end`.
+struct Range {
+  int32_t begin, end;
+};
+
+// Returns which rows of an image lie under the windows that compute `resultCount` rows of the
+// result, from row `firstResult` on. These can include padding: rows before 0, and rows from
+// `imageExtent` on. Columns work in the same way.
+Range GetRangeUnderWindows(const Windows& windows, int32_t firstResult, int32_t resultCount,
+                           int32_t imageExtent) {
+  const auto& [extent, stride, paddingBefore] = windows;
+  Require(extent > 0 && stride > 0 && paddingBefore >= 0, "an attribute is out of range");
+  // Each window must cover at least one pixel of the image, and not only padding.
+  Require(paddingBefore < extent, "a window fits into the border");
+  const int64_t begin = int64_t{firstResult} * stride - paddingBefore;
+  const int64_t lastWindow = begin + int64_t{resultCount - 1} * stride;
+  Require(lastWindow < imageExtent, "a window lies behind the picture");
+  return {static_cast<int32_t>(begin), static_cast<int32_t>(lastWindow + extent)};
+}
+
+// Returns the rows or columns of the range that lie inside an image of this height or width.
+Range ClipToImage(Range range, int32_t imageExtent) {
+  return {std::max(0, range.begin), std::min(range.end, imageExtent)};
 }
 
 }  // namespace
@@ -167,12 +221,23 @@ void SetActivation(Call& call, quiren::kipu::FusedActivation activation) {
 KernelMaker::KernelMaker(const Kind& kind, const quiren::kipu::KipuOpDesc& description)
     : kind_(kind), description_(description), call_{description, {kind.op}} {
   Require(!description.outputs.empty(), "it has no results");
+
+  // Number the inputs that have tiles. For example, if input 1 of 3 has none, inputs 0 and 2 get
+  // the numbers 0 and 1.
   for (size_t i = 0; i < description.inputs.size(); ++i) {
-    tileIndices_.push_back(HasTiles(description, i) ? std::optional(tiledInputCount_++)
-                                                    : std::nullopt);
-    if (i < kind.dataInputs && tileIndices_[i]) call_.kernelInputs.push_back(i);
+    std::optional<size_t>& tileIndex = tileIndices_.emplace_back();
+    if (HasTiles(description, i)) tileIndex = tiledInputCount_++;
   }
-  kind.readAttributes(call_);  // can also change which inputs the kernel gets
+
+  // Normally, the kernel gets the first `dataInputs` inputs, without those that have no tiles.
+  for (size_t i = 0; i < std::min(kind.dataInputs, tileIndices_.size()); ++i) {
+    if (tileIndices_[i]) call_.kernelInputs.push_back(i);
+  }
+
+  // Fill in the operation's attributes in `call_`. For a few operations, this also replaces
+  // `kernelInputs`: the kernel of a select, for example, takes its inputs in another order. So
+  // check that list only now.
+  kind.readAttributes(call_);
   for (const size_t input : call_.kernelInputs) {
     Require(input < tileIndices_.size() && tileIndices_[input], "an input is missing");
   }
@@ -180,29 +245,25 @@ KernelMaker::KernelMaker(const Kind& kind, const quiren::kipu::KipuOpDesc& descr
   cut_ = FindCut();
 }
 
-// Returns how the operation can be cut into tiles. Its Kind says how that is possible in principle,
-// but all inputs of the kernel must allow it, too.
+// Returns how the operation can be cut into tiles: as its Kind says, or not at all if the inputs of
+// its kernel don't allow that.
 Cut KernelMaker::FindCut() const {
-  const auto& inputs = description_.inputs;
-  const auto& result = description_.outputs[0].dimensions;
+  const std::span<const size_t> inputs = call_.kernelInputs;
+  const auto isConstant = [&](size_t input) { return IsConstant(description_.inputs[input]); };
   const auto allowsCut = [&](size_t input) {
-    const KipuTensorDesc& tensor = inputs[input];
-    // If the operation has windows, as a convolution does, the image must not be constant, and the
-    // filter and the bias must be.
-    if (kind_.cut == Cut::kWindow) {
-      const bool isImage = input == call_.kernelInputs[0];
-      return isImage ? !IsConstant(tensor) : IsConstant(tensor);
-    }
-    if (!IsConstant(tensor)) return tensor.dimensions == result;
-    // All tiles read the same constant. That works if it only has extents in the last two
-    // dimensions, which are never cut.
-    const auto& extents = tensor.dimensions;
-    return extents.size() <= 2 || std::all_of(extents.begin(), extents.end() - 2,
-                                              [](int32_t extent) { return extent == 1; });
+    return AllowsCutByElements(description_.inputs[input], description_.outputs[0].dimensions);
   };
-  const bool isComputed = std::ranges::any_of(
-      call_.kernelInputs, [&](size_t input) { return !IsConstant(inputs[input]); });
-  const bool canBeCut = isComputed && std::ranges::all_of(call_.kernelInputs, allowsCut);
+
+  // The compiler never cuts constants: each tile of the operation gets them as a whole.
+  if (std::ranges::all_of(inputs, isConstant)) return Cut::kNever;
+  bool canBeCut = false;
+  if (kind_.cut == Cut::kWindow) {
+    // The first input, the image, is cut. Each tile needs the whole filter and the whole bias of a
+    // convolution, so these must be constant.
+    canBeCut = !isConstant(inputs[0]) && std::ranges::all_of(inputs.subspan(1), isConstant);
+  } else if (kind_.cut == Cut::kElements) {
+    canBeCut = std::ranges::all_of(inputs, allowsCut);
+  }
   return canBeCut ? kind_.cut : Cut::kNever;
 }
 
@@ -262,78 +323,76 @@ kernels::Tensor KernelMaker::MakeTensor(const KipuTensorDesc& description) const
   return tensor;
 }
 
-// Returns the part of an input that is needed to compute the part `result` of the result, which is
-// a tile.
+// Returns the part of an input that is needed to compute the part `result` of the result. If the
+// input is the image of a convolution or pool, also sets the padding in `attributes` to what the
+// kernel must add around this part.
 KernelMaker::Region KernelMaker::GetNeededRegion(size_t input, const Region& result,
                                                  kernels::Attributes& attributes) const {
+  // `kind_.cut` tells how this kind of operation can be cut, and `cut_` whether this one can. An
+  // image under windows can need padding even if it isn't cut, so `cut_` doesn't matter here.
+  const bool isUnderWindows = kind_.cut == Cut::kWindow && input == call_.kernelInputs[0];
+  if (isUnderWindows) return GetRegionOfWindows(result, attributes);
+
   const Shape wholeShape = call_.GetShape(input);
-  Region region = {wholeShape, {}};
-  for (size_t i = 0; i < wholeShape.rank(); ++i) region.begin.Append(0);
+  if (cut_ == Cut::kElements) return GetRegionOfElements(wholeShape, result);
 
-  // Convolutions and pools need the part of the image that lies under their windows. That also
-  // holds for one that can't be cut into tiles: `result` is then the whole result.
-  const bool hasWindows = kind_.cut == Cut::kWindow;
-  if (hasWindows && input == call_.kernelInputs[0]) return GetRegionOfWindows(result, attributes);
+  // A filter or bias is needed as a whole, and so are the inputs of operations that can't be cut.
+  Region whole = {.shape = wholeShape, .begin = {}};
+  for (size_t i = 0; i < wholeShape.rank(); ++i) whole.begin.Append(0);
+  return whole;
+}
 
-  // Each tile needs the whole input, unless the operation is cut into tiles element by element.
-  if (cut_ != Cut::kElements) return region;
-
-  // An element of the result needs the element of the input at the same position. An input with
-  // fewer dimensions than the result lacks the first ones. Along a dimension with the extent 1, the
-  // input is broadcast, so each tile needs all of it.
+// Returns which part of an input is needed for the part `result` of the result, if the operation
+// works element by element: the elements at the same positions. `wholeShape` is the input's shape.
+KernelMaker::Region KernelMaker::GetRegionOfElements(const Shape& wholeShape,
+                                                     const Region& result) {
+  // An input with fewer dimensions than the result lacks the first ones.
   const size_t missing = result.shape.rank() - std::min(wholeShape.rank(), result.shape.rank());
+  Region region;
   for (size_t i = 0; i < wholeShape.rank(); ++i) {
-    if (wholeShape[i] == 1) continue;
-    region.shape[i] = result.shape[i + missing];
-    region.begin[i] = result.begin[i + missing];
+    // Along a dimension with the extent 1, the input is broadcast: its only element is always used.
+    const bool isBroadcast = wholeShape[i] == 1;
+    region.shape.Append(isBroadcast ? 1 : result.shape[i + missing]);
+    region.begin.Append(isBroadcast ? 0 : result.begin[i + missing]);
   }
   return region;
 }
 
 // Returns the part of an image that a convolution or pool needs to compute the part `result` of its
-// result: everything under the windows of these pixels. Sets the padding in `attributes` to the
-// part of the windows that lies beyond the edges of the image.
+// result: all pixels under the windows. Sets the padding in `attributes` to what the kernel must
+// add around this part.
 KernelMaker::Region KernelMaker::GetRegionOfWindows(const Region& result,
                                                     kernels::Attributes& attributes) const {
   const Shape wholeShape = call_.GetShape(call_.kernelInputs[0]);
   Require(wholeShape.rank() == kImageRank && result.shape.rank() == kImageRank,
           "it works on no pictures");
-  const kernels::Size window = GetWindow();
+  const int32_t height = wholeShape[kH], width = wholeShape[kW];
+  const kernels::Size window = GetWindow(), stride = attributes.stride;
+  const kernels::Padding imagePadding = attributes.padding;  // around the whole image
 
-  // Returns the first row or column under the windows, and the one behind the last. Both can lie
-  // beyond the edges of the image.
-  const auto findRange = [&](Dimension i, int32_t extent, int32_t stride, int32_t paddingBefore) {
-    Require(extent > 0 && stride > 0 && paddingBefore >= 0, "an attribute is out of range");
-    // Each window must cover at least one pixel of the image, and not only padding.
-    Require(paddingBefore < extent, "a window fits into the border");
-    const int64_t begin = int64_t{result.begin[i]} * stride - paddingBefore;
-    const int64_t end = begin + int64_t{result.shape[i] - 1} * stride + extent;
-    Require(end - extent < wholeShape[i], "a window lies behind the picture");
-    return std::pair(static_cast<int32_t>(begin), static_cast<int32_t>(end));
-  };
-  kernels::Padding& padding = attributes.padding;
-  auto [top, bottom] = findRange(kH, window.height, attributes.stride.height, padding.top);
-  auto [left, right] = findRange(kW, window.width, attributes.stride.width, padding.left);
+  // Find what lies under the windows. That can include padding around the image.
+  const Range neededRows = GetRangeUnderWindows({window.height, stride.height, imagePadding.top},
+                                                result.begin[kH], result.shape[kH], height);
+  const Range neededColumns = GetRangeUnderWindows({window.width, stride.width, imagePadding.left},
+                                                   result.begin[kW], result.shape[kW], width);
 
-  // The image's buffer can have the padding as elements around the image. Then the part includes
-  // these elements, and the kernel adds no padding. Otherwise, the part ends at the edges of the
-  // image, and the kernel gets the padding as an attribute.
-  if (ReadsPadding()) {
-    padding = {};
-  } else {
-    padding = {std::max(0, -top), std::max(0, bottom - wholeShape[kH]), std::max(0, -left),
-               std::max(0, right - wholeShape[kW])};
-    top += padding.top;
-    bottom -= padding.bottom;
-    left += padding.left;
-    right -= padding.right;
-  }
-  return {{result.shape[kN], bottom - top, right - left, wholeShape[kC]},
-          {result.begin[kN], top, left, 0}};
+  // Find what the image's buffer has of it. Some buffers include the padding.
+  const bool hasPadding = ReadsPadding();
+  const Range rows = hasPadding ? neededRows : ClipToImage(neededRows, height);
+  const Range columns = hasPadding ? neededColumns : ClipToImage(neededColumns, width);
+
+  // The kernel must add the rest, as padding around this part.
+  attributes.padding = {.top = rows.begin - neededRows.begin,
+                        .bottom = neededRows.end - rows.end,
+                        .left = columns.begin - neededColumns.begin,
+                        .right = neededColumns.end - columns.end};
+  return {.shape = {result.shape[kN], rows.end - rows.begin, columns.end - columns.begin,
+                    wholeShape[kC]},
+          .begin = {result.begin[kN], rows.begin, columns.begin, 0}};
 }
 
-// Returns the call of a kernel that computes one tile of the operation. `tiles` has the tile of
-// each output and input, and `memory` knows the buffers that they lie in.
+// Returns the call of a kernel that computes one tile of the operation. `tiles` tells where each
+// output, each input with tiles, and the table, if any, lie in `memory`.
 KernelCommand KernelMaker::Make(const KernelTiles& tiles,
                                 quiren::kipu::MemoryController* memory) const {
   Require(tiles.inputs.size() == tiledInputCount_ + HasTable() &&
@@ -386,9 +445,14 @@ KernelCommand KernelMaker::Make(const KernelTiles& tiles,
 KernelCommand KernelMaker::MakeWhole() const {
   KernelTiles tiles;
   for (size_t i = 0; i < description_.inputs.size(); ++i) {
-    if (!tileIndices_[i]) continue;
+    const bool hasTiles = tileIndices_[i].has_value();
+    if (!hasTiles) continue;  // for example, the axis of ArgMax
+
+    // If the kernel reads padding from memory, the tile of its image must include the padding. The
+    // image is the kernel's first input.
     quiren::kipu::Borders padding;
-    if (ReadsPadding() && i == call_.kernelInputs[0]) {
+    const bool isPaddedImage = ReadsPadding() && i == call_.kernelInputs[0];
+    if (isPaddedImage) {
       const auto& [top, bottom, left, right] = GetAttributes().padding;
       padding = {{0, 0}, {top, bottom}, {left, right}, {0, 0}};
     }
@@ -398,7 +462,7 @@ KernelCommand KernelMaker::MakeWhole() const {
   for (const KipuTensorDesc& output : description_.outputs) {
     tiles.outputs.push_back(MakeWholeTile(output.dimensions));
   }
-  return Make(tiles, nullptr);
+  return Make(tiles, /*memory=*/nullptr);
 }
 
 }  // namespace quiren::host::kipu

@@ -8,10 +8,11 @@
 namespace quiren::host::kipu {
 
 // Makes the calls of kernels that compute an operation: one for each tile of the result, or one for
-// the whole operation. Throws Unsupported if the kernels can't compute it.
+// the whole operation. Throws Unsupported if it can't make them. Whether a kernel supports the
+// operation must be checked by kernels::Check, with the call that MakeWhole returns.
 //
-// The compiler cuts most inputs into tiles, too. KipuOpDesc lists those that have none, such as the
-// axis of ArgMax.
+// Most inputs have tiles, too, but constants are never cut. KipuOpDesc lists the inputs that have
+// none, such as the axis of ArgMax.
 class KernelMaker {
  public:
   // `kind` and `description` must live as long as the KernelMaker.
@@ -54,9 +55,11 @@ class KernelMaker {
   kernels::Tensor MakeTensor(const quiren::kipu::KipuTensorDesc& tensor) const;
   // Return the part of an input that is needed to compute the part `result` of the result.
   // GetRegionOfWindows is for the image of an operation with windows, such as a convolution. It
-  // also sets the padding in `attributes` to that of this part.
+  // also sets the padding in `attributes` to that of this part. GetRegionOfElements is for an input
+  // with the extents `wholeShape` of an operation that is cut element by element.
   Region GetNeededRegion(size_t input, const Region& result, kernels::Attributes& attributes) const;
   Region GetRegionOfWindows(const Region& result, kernels::Attributes& attributes) const;
+  static Region GetRegionOfElements(const kernels::Shape& wholeShape, const Region& result);
 
   const Kind& kind_;
   const quiren::kipu::KipuOpDesc& description_;

@@ -61,7 +61,9 @@ struct Kind {
   const char* name;  // empty unless `type` is kNamed
   kernels::Op op;
   Cut cut;
-  size_t dataInputs;  // the kernel gets this number of inputs, or less; the others are parameters
+  // The kernel gets the first inputs, at most this number, unless `readAttributes` chooses others.
+  // The remaining inputs are parameters.
+  size_t dataInputs;
   void (*readAttributes)(Call&) = [](Call&) {};
 };
 inline constexpr size_t kAllInputs = ~size_t{0};

@@ -85,7 +85,7 @@ class KernelOperation final : public quiren::kipu::Operation {
   std::vector<Shape> GetOutputPitches(const std::vector<Shape>& shapes) override { return shapes; }
   void SetInputShapes(const std::vector<Shape>&) override {}  // each tile has its shape, too
 
-  std::vector<TileRegion> GetOutputShapeOffset(const std::vector<TileRegion>& inputs) override;
+  std::vector<TileRegion> GetOutputShapeOffset(const std::vector<TileRegion>& inputParts) override;
 
   // Records the kernel that computes one tile of the operation, in the batch of `runtime`. The
   // kernel runs after the events in `waits`, and adds the event of its own end to `done`.
@@ -112,6 +112,10 @@ class KernelOperation final : public quiren::kipu::Operation {
 
  private:
   void SetTilingInfo();
+  void SetWindowInfo();
+  void SetPaddingInfo();
+  TileRegion GetComputableRegion(const TileRegion& image) const;
+
   // Returns the name of a tile's kernel in profiles, such as "Conv2D_L3_T0": the first tile of
   // layer 3.
   std::string MakeName(const KernelTiles& tiles) const {
@@ -131,49 +135,70 @@ class KernelOperation final : public quiren::kipu::Operation {
   bool hasThreeBytePixels_ = false;
 };
 
-// Tells the compiler how it may cut the operation into tiles: how small they can be, and for
-// operations with windows, such as convolutions, the extents, strides and padding of these windows.
+// Tells the compiler how it may cut the operation into tiles, and how small the tiles of each input
+// can be.
 void KernelOperation::SetTilingInfo() {
   const Cut cut = maker_.GetCut();
-  if (cut == Cut::kNever) return;
+  if (cut == Cut::kNever) return;  // `tiling_` says so by default
+
+  tiling_.tileType = info_.fusionClass;  // tileType has the same values as fusionClass
+
   const auto& inputs = info_.description.inputs;
-  const auto& tileIndices = maker_.GetTileIndices();
-  tiling_.tileType = info_.fusionClass;
-
-  // Set the extents of the smallest tile of each input. Constants are never cut, and neither are
-  // the last two dimensions of element-wise operations.
   for (size_t i = 0; i < inputs.size(); ++i) {
-    if (!tileIndices[i]) continue;
+    // Some inputs have no tiles, such as the axis of ArgMax. These have no tile index.
+    const bool hasTiles = maker_.GetTileIndices()[i].has_value();
+    if (!hasTiles) continue;
     Shape& smallest = tiling_.basicTileShapes.emplace_back(inputs[i].dimensions);
-    if (cut == Cut::kWindow || inputs[i].role == quiren::kipu::Role::kConstant) continue;
-    for (size_t k = 0; k + 2 < smallest.size(); ++k) smallest[k] = 1;
-  }
-  if (cut != Cut::kWindow) return;
 
+    // Element-wise operations can be cut along all dimensions but the last two. Constants are never
+    // cut.
+    const bool isConstant = inputs[i].role == quiren::kipu::Role::kConstant;
+    if (cut == Cut::kElements && !isConstant) {
+      for (size_t k = 0; k + 2 < smallest.size(); ++k) smallest[k] = 1;
+    }
+  }
+  if (cut == Cut::kWindow) SetWindowInfo();
+}
+
+// Tells the compiler which windows a convolution or pool has, and how small the tiles of its image
+// can be.
+void KernelOperation::SetWindowInfo() {
   const kernels::Attributes& attributes = maker_.GetAttributes();
   const kernels::Size window = maker_.GetWindow(), stride = attributes.stride;
   tiling_.strideW = stride.width;
   tiling_.strideH = stride.height;
   tiling_.kernelW = window.width;
   tiling_.kernelH = window.height;
-  // The smallest tile of the image is as large as a window, or as a stride if that is larger.
+
+  // The smallest tile of the image is as large as a window, or as a stride if that is larger. If
+  // the image is smaller, it is the whole image.
   Shape& smallest = tiling_.basicTileShapes[0];
   smallest = {1, std::min(smallest[kH], std::max(window.height, stride.height)),
               std::min(smallest[kW], std::max(window.width, stride.width)), smallest[kC]};
+
   const auto& [top, bottom, left, right] = attributes.padding;
   tiling_.pads = {{0, 0}, {top, bottom}, {left, right}, {0, 0}};
+
+  // The rest is only for convolutions, whose kernels read the padding from the image's buffer.
   if (!maker_.ReadsPadding()) return;
+  SetPaddingInfo();
 
-  // The compiler has to fill the padding with zeros. For quantised 8-bit elements, that is their
-  // zero point.
+  // If pixels have three bytes, GetInputPitches asks the compiler for four bytes per pixel.
+  const quiren::kipu::KipuTensorDesc& image = info_.description.inputs[0];
+  hasThreeBytePixels_ = kernels::IsEightBit(ToType(image.type)) && image.dimensions[kC] == 3;
+}
+
+// Tells the compiler to fill the padding around a convolution's image with zeros, since the kernel
+// reads it from the image's buffer.
+void KernelOperation::SetPaddingInfo() {
+  const auto& [top, bottom, left, right] = maker_.GetAttributes().padding;
   tiling_.padEnable = std::max({top, bottom, left, right}) > 0;
-  using quiren::kipu::DataType;
-  const quiren::kipu::KipuTensorDesc& x = inputs[0];
-  if (x.type != DataType::kUInt8 && x.type != DataType::kInt8) return;
-  tiling_.padValue = static_cast<uint8_t>(x.quantisation.zeroPoints[0]);
 
-  // GetInputPitches makes room for a fourth byte, which the compiler adds to pixels of three bytes.
-  hasThreeBytePixels_ = x.dimensions[kC] == 3;
+  // By default, `padValue` is 0. In quantised elements, the zero point stands for 0.
+  const quiren::kipu::KipuTensorDesc& image = info_.description.inputs[0];
+  if (kernels::IsEightBit(ToType(image.type))) {
+    tiling_.padValue = static_cast<uint8_t>(image.quantisation.zeroPoints[0]);
+  }
 }
 
 // Rows or columns from number `begin` on, and before number `end`.
@@ -182,62 +207,78 @@ struct Range {
 };
 
 // Returns which rows of a convolution's or pool's result can be computed from the rows `part` of
-// its image: those whose windows lie completely in this part, not counting the padding around the
-// image. Columns work in the same way. `padding` is the number of rows that the first window begins
-// before the image.
+// its image, or which columns from its columns. For example, rows 4 to 9 are enough for rows 4 to 7
+// of the result if the windows have 3 rows, a stride of 1 and no padding.
 Range GetComputableRange(Range part, int32_t imageRows, int32_t resultRows, int32_t window,
-                         int32_t stride, int32_t padding) {
-  int32_t first = 0;
-  if (part.begin != 0) first = (part.begin + padding + stride - 1) / stride;
+                         int32_t stride, int32_t paddingBefore) {
+  // Count rows from the start of the padding, so that window i begins at row i * stride.
+  const int32_t partBegin = part.begin + paddingBefore;
+  const int32_t partEnd = part.end + paddingBefore;
 
-  int32_t end = 0;
-  if (part.end == imageRows) {
-    end = resultRows;
-  } else if (part.end + padding >= window) {
-    end = (part.end + padding - window) / stride + 1;
+  // Find the first window that doesn't begin before the part. At the top of the image, windows may,
+  // since only padding is there.
+  const bool isAtTop = part.begin == 0;
+  const int32_t first = isAtTop ? 0 : (partBegin + stride - 1) / stride;  // rounded up
+
+  // Count the windows that end inside the part or before it. At the bottom of the image, windows
+  // may end behind the part, since only padding is there.
+  const bool isAtBottom = part.end == imageRows;
+  int32_t end = resultRows;
+  if (!isAtBottom) {
+    const int32_t lastBegin = partEnd - window;  // a window that begins later ends behind the part
+    end = lastBegin < 0 ? 0 : lastBegin / stride + 1;
   }
 
-  first = std::min(first, resultRows);
-  return {first, std::max(first, std::min(end, resultRows))};
+  // The range is empty if no window fits.
+  const int32_t clippedFirst = std::min(first, resultRows);
+  return {clippedFirst, std::max(clippedFirst, std::min(end, resultRows))};
 }
 
-// Returns which part of each output can be computed from these parts of the inputs. The compiler
-// needs that to cut several operations in a row into tiles.
+// Returns which part of a convolution's or pool's result can be computed from the part `image` of
+// its image.
+TileRegion KernelOperation::GetComputableRegion(const TileRegion& image) const {
+  const Shape& wholeImage = info_.description.inputs[0].dimensions;
+  const Shape& wholeResult = info_.description.outputs[0].dimensions;
+  const kernels::Padding& padding = maker_.GetAttributes().padding;
+  const auto getPart = [&](Dimension i) {
+    return Range{image.offset[i], image.offset[i] + image.shape[i]};
+  };
+  const Range rows = GetComputableRange(getPart(kH), wholeImage[kH], wholeResult[kH],
+                                        tiling_.kernelH, tiling_.strideH, padding.top);
+  const Range columns = GetComputableRange(getPart(kW), wholeImage[kW], wholeResult[kW],
+                                           tiling_.kernelW, tiling_.strideW, padding.left);
+  return {.shape = {image.shape[kN], rows.end - rows.begin, columns.end - columns.begin,
+                    wholeResult[kC]},
+          .offset = {image.offset[kN], rows.begin, columns.begin, 0}};
+}
+
+// Returns the shape and the offset of the part of each output that can be computed from these parts
+// of the inputs. `inputParts` lacks the inputs that have no tiles. The compiler needs this to cut
+// several operations in a row into tiles.
 std::vector<TileRegion> KernelOperation::GetOutputShapeOffset(
-    const std::vector<TileRegion>& inputs) {
+    const std::vector<TileRegion>& inputParts) {
   const KipuOpDesc& description = info_.description;
-  std::vector<TileRegion> regions;
-  for (const auto& output : description.outputs) {
-    regions.push_back({output.dimensions, Shape(output.dimensions.size(), 0)});
+  const Cut cut = maker_.GetCut();
+  if (cut == Cut::kWindow) return {GetComputableRegion(/*image=*/inputParts.at(0))};
+
+  if (cut == Cut::kElements) {
+    // The output is cut like the inputs, so return the part of the first input that is cut.
+    for (size_t i = 0; i < description.inputs.size(); ++i) {
+      // The index of input i in `inputParts`, or std::nullopt if the input has no tiles.
+      const std::optional<size_t> partIndex = maker_.GetTileIndices()[i];
+      const bool isConstant = description.inputs[i].role == quiren::kipu::Role::kConstant;
+      const bool isCut = partIndex && !isConstant;  // constants are never cut
+      if (isCut) return {inputParts.at(*partIndex)};
+    }
   }
 
-  if (maker_.GetCut() == Cut::kElements) {
-    // An element-wise operation: the output has the same part as the first input that isn't
-    // constant.
-    for (size_t i = 0; i < description.inputs.size(); ++i) {
-      const std::optional<size_t> tileIndex = maker_.GetTileIndices()[i];
-      if (!tileIndex || description.inputs[i].role == quiren::kipu::Role::kConstant) continue;
-      regions[0] = inputs.at(*tileIndex);
-      break;
-    }
-  } else if (maker_.GetCut() == Cut::kWindow) {
-    const TileRegion& x = inputs.at(0);
-    const Shape& wholeShape = description.inputs[0].dimensions;
-    TileRegion& result = regions[0];
-    const auto setRange = [&](Dimension i, int32_t window, int32_t stride, int32_t padding) {
-      const Range part = {x.offset[i], x.offset[i] + x.shape[i]};
-      const Range computable =
-          GetComputableRange(part, wholeShape[i], result.shape[i], window, stride, padding);
-      result.offset[i] = computable.begin;
-      result.shape[i] = computable.end - computable.begin;
-    };
-    const kernels::Attributes& attributes = maker_.GetAttributes();
-    setRange(kH, tiling_.kernelH, tiling_.strideH, attributes.padding.top);
-    setRange(kW, tiling_.kernelW, tiling_.strideW, attributes.padding.left);
-    result.shape[kN] = x.shape[kN];
-    result.offset[kN] = x.offset[kN];
+  // The operation can't be cut, so it computes the whole outputs.
+  std::vector<TileRegion> wholeOutputs;
+  for (const auto& output : description.outputs) {
+    const Shape offset(output.dimensions.size(), 0);
+    wholeOutputs.push_back({.shape = output.dimensions, .offset = offset});
   }
-  return regions;
+  return wholeOutputs;
 }
 
 }  // namespace
@@ -276,16 +317,20 @@ bool IsSupportedOp(const KipuOpDesc& description, std::string* reason) {
 // Returns whether an activation can be fused with the operation, so that one kernel computes both.
 // The compiler asks that before it fuses them.
 bool IsActivationSupported(const KipuOpDesc& description, uint32_t activation) {
+  // No operation can be fused with kTanh, the only activation behind kReLU6.
+  if (activation > static_cast<uint32_t>(FusedActivation::kReLU6)) return false;
+
   using kernels::Op;
-  // The kernels of the operations that can have a fused activation.
-  constexpr Op kWithBounds[] = {Op::kConv2D,      Op::kDepthwiseConv2D,
-                                Op::kAveragePool, Op::kL2Pool,
-                                Op::kMaxPool,     Op::kFullyConnected,
-                                Op::kAdd,         Op::kSub,
-                                Op::kMul,         Op::kDiv};
-  return host::Guard(host::kipu::kLibrary, false, [&] {
-    return activation <= static_cast<uint32_t>(FusedActivation::kReLU6) &&
-           std::ranges::count(kWithBounds, host::kipu::FindKind(description).op) > 0;
+  constexpr Op kOpsWithActivation[] = {Op::kConv2D,      Op::kDepthwiseConv2D,
+                                       Op::kAveragePool, Op::kL2Pool,
+                                       Op::kMaxPool,     Op::kFullyConnected,
+                                       Op::kAdd,         Op::kSub,
+                                       Op::kMul,         Op::kDiv};
+  // FindKind throws if this library lacks the operation. Guard then logs that and returns
+  // `failure`.
+  return host::Guard(host::kipu::kLibrary, /*failure=*/false, [&] {
+    const Op op = host::kipu::FindKind(description).op;
+    return std::ranges::count(kOpsWithActivation, op) > 0;
   });
 }
 

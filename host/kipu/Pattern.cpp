@@ -45,8 +45,11 @@ template <class Archive>
 void Serialize(Archive& archive, Kernel& kernel) {
   Serialize(archive, kernel.operation);
   archive.Field(kernel.way);
+  // A stored operand has its rows and a description of its tensor, so it is larger than the rows
+  // alone. List refuses a length for which too few bytes are left.
+  constexpr size_t kMinOperandBytes = sizeof(Rows);
   for (auto* operands : {&kernel.inputs, &kernel.outputs}) {
-    List(archive, *operands, sizeof(Rows), [&](Operand& operand) {
+    List(archive, *operands, kMinOperandBytes, [&](Operand& operand) {
       Serialize(archive, operand.tensor);
       Serialize(archive, operand.rows);
     });
@@ -87,6 +90,26 @@ void Serialize(Archive& archive, Argument& argument) {
   List(archive, name);
   archive.Field(argument.size);
   argument.name.assign(name.begin(), name.end());
+}
+
+// Returns the constants of a stored pattern, which have `size` bytes. The reader fails if fewer are
+// left, which happens if the pattern is damaged.
+std::span<const uint8_t> ReadConstants(kernels::Reader& reader, uint64_t size) {
+  if (size > reader.BytesLeft()) {
+    reader.Fail();
+    return {};
+  }
+  const std::byte* constants = reader.Data(static_cast<size_t>(size));
+  return {reinterpret_cast<const uint8_t*>(constants), static_cast<size_t>(size)};
+}
+
+// Writes constants in the form that ReadConstants reads.
+void WriteConstants(kernels::Writer& writer,
+                    const std::vector<std::span<const uint8_t>>& constants) {
+  // Each call of `Data` first writes zeros up to an aligned position. The reader skips these zeros
+  // even if there are no constants, so `Data` must be called at least once.
+  writer.Data(nullptr, /*size=*/0);
+  for (const auto& constant : constants) writer.Data(constant.data(), constant.size());
 }
 
 // Returns how many bytes the rows have together, without the gaps between them. The rows must be
@@ -164,23 +187,19 @@ void Pattern::Serialize(Archive& archive) {
   archive.Field(header);
   List(archive, addresses);
   archive.Field(isOutOfOrder);
-  List(archive, arguments, sizeof(Argument::size),
+  // When a list is read, its length is refused if too few bytes are left for so many elements. So
+  // List must know how many bytes an element takes at least.
+  constexpr size_t kMinArgumentBytes = sizeof(Argument::size);
+  List(archive, arguments, kMinArgumentBytes,
        [&](Argument& argument) { kipu::Serialize(archive, argument); });
   archive.Field(constantBytes_);
   if constexpr (Archive::kReads) {
-    // A damaged pattern can claim to have more constants than there are bytes left. Then ask for
-    // one byte more than there is, which makes the reader fail.
-    const auto size =
-        static_cast<size_t>(std::min<uint64_t>(constantBytes_, archive.BytesLeft() + 1));
-    constants_ = {{reinterpret_cast<const uint8_t*>(archive.Data(size)), size}};
+    constants_ = {ReadConstants(archive, constantBytes_)};
   } else {
-    // `Data` first writes zeros up to an aligned position. The reader skips these zeros even if
-    // there are no constants, so `Data` must be called at least once.
-    archive.Data(nullptr, /*size=*/0);
-    for (const auto& constant : constants_) archive.Data(constant.data(), constant.size());
+    WriteConstants(archive, constants_);
   }
-  constexpr size_t kSmallestCommand = 3 * sizeof(uint32_t);  // two empty lists and a kind
-  List(archive, commands, kSmallestCommand,
+  constexpr size_t kMinCommandBytes = 3 * sizeof(uint32_t);  // two empty lists and a kind
+  List(archive, commands, kMinCommandBytes,
        [&](Command& command) { kipu::Serialize(archive, command); });
 }
 
@@ -188,7 +207,7 @@ void Pattern::Serialize(Archive& archive) {
 // is checked. Returns false, and the reason in `problem`, if something is wrong.
 bool Pattern::Read(std::span<const uint8_t> bytes, std::string& problem) {
   kernels::Reader reader(std::as_bytes(bytes));
-  Serialize(reader);
+  Serialize(reader);  // with a Reader, this reads all fields of the pattern
   if (header.magic != PatternHeader::kMagic || header.version != PatternHeader::kVersion) {
     problem = "this is no pattern of this version";
     return false;
@@ -208,7 +227,7 @@ bool Pattern::Read(std::span<const uint8_t> bytes, std::string& problem) {
   // argument.
   for (size_t i = 0; i < commands.size(); ++i) {
     const Command& command = commands[i];
-    const char* reason = FindProblem(command);
+    const char* reason = FindProblem(command);  // if there are several problems, one is reported
     if (std::ranges::any_of(command.waits, [&](uint32_t other) { return other >= i; })) {
       reason = "it waits for one that comes later";
     }

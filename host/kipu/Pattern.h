@@ -1,6 +1,6 @@
 // A pattern is a compiled program for the KIPU: commands, and the constants that they read. All
-// other buffers that the commands use are the pattern's arguments. It gets them anew for each run,
-// and commands refer to them by number.
+// other buffers that the commands use are the pattern's arguments. They can be others in each run,
+// so commands refer to them by number.
 //
 //   a batch ─► Finish, Write ─► bytes ─► Read ─► the player, and the KIPU
 #pragma once
@@ -24,8 +24,8 @@ struct Rows {
   static constexpr uint64_t kInvalidSpan = ~uint64_t{0};
 
   // Returns the number of bytes from the start of the first row to the end of the last one, gaps
-  // included. Returns kInvalidSpan if the rows are empty or overlap, or if the number has more than
-  // 32 bits.
+  // included. Returns kInvalidSpan if the rows are empty, if a row, slice or block begins before
+  // the end of the previous one, or if the number has more than 32 bits.
   uint64_t GetSpan() const;
   // Returns whether there are no gaps between the rows.
   bool IsDense() const;
@@ -91,9 +91,9 @@ inline constexpr size_t kOffsetOfAddresses = sizeof(PatternHeader) + sizeof(uint
 
 class Pattern {
  public:
-  // Reads a stored pattern, which could be damaged. Returns false, and the reason in `problem`, if
-  // it is, or if a command would reach beyond the end of an argument. The address of `bytes` must
-  // be a multiple of 16. They are needed as long as the pattern, because it doesn't copy its
+  // Reads a stored pattern. Returns false, and the reason in `problem`, if something is wrong with
+  // it: for example, if a command would reach beyond the end of an argument. The address of `bytes`
+  // must be a multiple of 16. They are needed as long as the pattern, because it doesn't copy its
   // constants.
   bool Read(std::span<const uint8_t> bytes, std::string& problem);
 
@@ -106,7 +106,8 @@ class Pattern {
   // Adds a constant and returns its offset, for Rows::offset. `bytes` must exist until `Write` has
   // copied them.
   uint32_t AddConstant(std::span<const uint8_t> bytes);
-  // Returns the memory of all constants. Only for patterns that were read.
+  // Returns the memory of all constants. This may only be called after `Read`: the constants that
+  // AddConstant adds don't lie together.
   std::span<const uint8_t> GetConstants() const { return constants_.front(); }
 
   PatternHeader header;

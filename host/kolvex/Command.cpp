@@ -29,7 +29,7 @@ uint32_t ToMicroseconds(Clock::duration time) {
 }
 
 // Runs the sub-commands of a pack, which accelerators would execute at the same time. Returns 0,
-// kTimedOut if they wait for each other, or -1 for a failure.
+// kTimedOut if they would wait for signals forever, or -1 for a failure.
 int RunPack(const Pack& pack) {
   soc::Signals signals;
   std::vector<std::unique_ptr<soc::Job>> jobs;
@@ -85,6 +85,13 @@ int RunPack(const Pack& pack) {
   return 0;
 }
 
+// Allocates zeroed memory, of which the system provides each page only when it is used.
+uint8_t* MapZeros(size_t size) {
+  void* memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (memory == MAP_FAILED) throw std::bad_alloc();
+  return static_cast<uint8_t*>(memory);
+}
+
 }  // namespace
 
 bool IsLoggingCommands() { return std::getenv("QUIREN_HOST_COMMANDS") != nullptr; }
@@ -106,24 +113,23 @@ soc::Block L1::GetBlock() {
   return block_;
 }
 
-// Adds L1, the fast memory on the chip, to the memory that a sub-command sees. Each context has
-// contents of its own there, but all find L1 at the same device address. So the contents for
-// `context` hide those that the session itself sees. If `usage`, the number of bytes that the
-// sub-command needs, is 0, it finds no memory at this address, except in kContextOfSession.
+// Gives a sub-command its context's own contents of L1, the fast memory on the chip. `memory` is
+// the memory that the sub-command sees, and `usage` is how many bytes of L1 it needs.
 void L1::AddTo(soc::Memory& memory, uint64_t context, uint64_t usage) {
   const std::lock_guard lock(mutex_);
-  if (!block_.host || context == kContextOfSession) return;
+  if (!block_.host) return;  // the session hasn't allocated L1
 
-  soc::Block ownBlock = {nullptr, block_.address, block_.size};
+  // Without a block of its own, a sub-command sees the session's contents.
+  if (context == kContextOfSession) return;
+
+  // A sub-command of another context gets its own block. It has the same device address as the
+  // session's block, and hides that one.
+  soc::Block ownBlock = {.host = nullptr, .address = block_.address, .size = block_.size};
+
+  // If the sub-command needs no L1, its block stays without memory, and any access to it fails.
   if (usage > 0) {
     auto& contents = contents_[context];
-    if (!contents) {
-      // The system provides a page only when it is used.
-      void* memory =
-          mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-      if (memory == MAP_FAILED) throw std::bad_alloc();
-      contents.reset(static_cast<uint8_t*>(memory));
-    }
+    if (!contents) contents.reset(MapZeros(kSize));
     ownBlock.host = contents.get();
   }
   memory.Add(ownBlock);
@@ -214,38 +220,45 @@ bool Command::Build() {
   return true;
 }
 
-// Logs what the command consists of, for developers who set QUIREN_HOST_COMMANDS. Sub-commands are
-// numbered in the order of their creation. "packs 0+1 2, edges 0>2" means that the first two run at
-// the same time, and that the third one waits for them.
+// Returns a text such as "type 2, parameters 1=5, buffers 4096 64". It has the ids and values of
+// the parameters, and the sizes of the buffers in bytes. The size of a released buffer is 0.
+static std::string Describe(const SubCommand& subCommand) {
+  std::string text = fmt::format("type {}", static_cast<uint32_t>(subCommand.type));
+  text += ", parameters";
+  for (const auto& [id, value] : subCommand.parameters) {
+    text += fmt::format(" {}={}", static_cast<uint32_t>(id), value);
+  }
+  text += ", buffers";
+  for (const uint8_t* buffer : subCommand.buffers) {
+    const soc::Block block = soc::Find(buffer);
+    text += fmt::format(" {}", block.host ? block.size - (buffer - block.host) : 0);
+  }
+  return text;
+}
+
+// Logs the sub-commands, numbered in the order of their creation, and then how they depend on each
+// other. For instance, "packs 0+1 2, edges 0>2" means that sub-commands 0 and 1 run at the same
+// time, and that sub-command 2 waits for sub-command 0.
 void Command::Log() const {
   std::map<const SubCommand*, size_t> numbers;
-  std::map<Handle, size_t> numbersByHandle;
   for (const auto& [handle, subCommand] : subCommands_) {
     const size_t number = numbers.size();
-    numbers[subCommand.get()] = numbersByHandle[handle] = number;
-    std::string line =
-        fmt::format("sub-command {}: type {}", number, static_cast<uint32_t>(subCommand->type));
-    line += ", parameters";
-    for (const auto& [id, value] : subCommand->parameters) {
-      line += fmt::format(" {}={}", static_cast<uint32_t>(id), value);
-    }
-    line += ", buffers";
-    for (const uint8_t* buffer : subCommand->buffers) {
-      const soc::Block block = soc::Find(buffer);
-      line += fmt::format(" {}", block.host ? block.size - (buffer - block.host) : 0);
-    }
-    LogCommand(line);
+    numbers[subCommand.get()] = number;
+    LogCommand(fmt::format("sub-command {}: {}", number, Describe(*subCommand)));
   }
+
   std::string line = "packs";
   for (const Pack& pack : packs_) {
-    line += pack.empty() ? "" : " ";
+    char separator = ' ';
     for (const SubCommand* subCommand : pack) {
-      line += fmt::format("{}{}", subCommand == pack.front() ? "" : "+", numbers[subCommand]);
+      line += fmt::format("{}{}", separator, numbers[subCommand]);
+      separator = '+';
     }
   }
   line += ", edges";
   for (const auto& [first, second] : edges_) {
-    line += fmt::format(" {}>{}", numbersByHandle[first], numbersByHandle[second]);
+    line += fmt::format(" {}>{}", numbers[subCommands_.at(first).get()],
+                        numbers[subCommands_.at(second).get()]);
   }
   LogCommand(line);
 }
@@ -255,26 +268,37 @@ int Command::Run() {
   return RunNow();
 }
 
-// Runs the command in a thread, as soon as `inputFence` signals, or at once if that is -1. A fence
-// is a file descriptor that becomes readable when it signals. Returns a fence that signals at the
-// end of the run, or -1 if that fails.
+// Waits until a fence signals. A fence is a file descriptor that becomes readable when it signals.
+static void WaitForFence(int fence) {
+  constexpr int kNoTimeout = -1;
+  pollfd request = {fence, POLLIN, 0};
+  int result;
+  do {
+    result = poll(&request, 1, kNoTimeout);
+  } while (result < 0 && (errno == EINTR || errno == EAGAIN));  // poll may work next time
+}
+
+// Runs the command in a thread, as soon as `inputFence` signals, or at once if that is -1. Returns
+// an output fence, which signals at the end of the run, or -1 if a descriptor can't be made.
 int Command::RunFenced(int inputFence) {
-  WaitForFencedRun();
-  // The thread needs copies of the fences, because the caller may close its own while the command
-  // runs.
-  util::FileDescriptor input = util::DuplicateDescriptor(inputFence);
-  util::FileDescriptor output(eventfd(0, EFD_CLOEXEC));
-  util::FileDescriptor answer = util::DuplicateDescriptor(output.Get());
-  if (!answer || (inputFence >= 0 && !input)) return Fail("a fenced run has no descriptors");
-  fencedRun_ = std::thread([this, input = std::move(input), output = std::move(output)] {
-    pollfd request = {input.Get(), POLLIN, 0};
-    while (input && poll(&request, 1, -1) < 0 && (errno == EINTR || errno == EAGAIN)) {
-    }
-    status_ = RunStatus::kFailed;  // stays like this if RunNow throws
-    host::Guard(kLibrary, -1, [this] { return RunNow(); });
-    eventfd_write(output.Get(), 1);
-  });
-  return answer.Release();
+  WaitForFencedRun();  // an earlier one
+
+  // The caller has a descriptor of each fence, and may close it while the command runs. So the
+  // thread has its own descriptor of each fence.
+  util::FileDescriptor ownInputFence = util::DuplicateDescriptor(inputFence);
+  util::FileDescriptor ownOutputFence(eventfd(0, EFD_CLOEXEC));
+  util::FileDescriptor callersOutputFence = util::DuplicateDescriptor(ownOutputFence.Get());
+  const bool lacksInputFence = inputFence >= 0 && !ownInputFence;
+  if (!callersOutputFence || lacksInputFence) return Fail("a fenced run has no descriptors");
+
+  fencedRun_ =
+      std::thread([this, input = std::move(ownInputFence), output = std::move(ownOutputFence)] {
+        if (input) WaitForFence(input.Get());
+        status_ = RunStatus::kFailed;  // stays like this if RunNow throws
+        host::Guard(kLibrary, -1, [this] { return RunNow(); });
+        eventfd_write(output.Get(), 1);  // signals the output fence
+      });
+  return callersOutputFence.Release();
 }
 
 void Command::WaitForFencedRun() {
@@ -283,7 +307,7 @@ void Command::WaitForFencedRun() {
 
 int Command::RunNow() {
   const std::lock_guard lock(*isRunning_);
-  int result = packs_.empty() ? Fail("a command runs that isn't built") : FindBuffers();
+  int result = packs_.empty() ? Fail("a command runs that isn't built") : SetSimulatorBuffers();
   if (result == 0) result = RunPacks(packs_, abortTime_);
   l1_->ClearContexts();
   status_ = result == 0           ? RunStatus::kDone
@@ -292,18 +316,19 @@ int Command::RunNow() {
   return result;
 }
 
-// Tells the simulators where the buffers of all sub-commands are, and how large. Returns 0, or -1
-// if a buffer was released, or if a sub-command has none.
-int Command::FindBuffers() {
+// Writes into SubCommand::work, which the simulators get, where the buffers of each sub-command are
+// and how large. Returns 0, or -1 if a buffer was released, or if a sub-command has none.
+int Command::SetSimulatorBuffers() {
   for (const auto& [handle, subCommand] : subCommands_) {
-    auto& found = subCommand->work.buffers;
-    found.clear();
+    soc::SubCommand& work = subCommand->work;
+    work.buffers.clear();
     for (uint8_t* buffer : subCommand->buffers) {
-      const soc::Block block = soc::Find(buffer);
+      const soc::Block block = soc::Find(buffer);  // the buffer can begin in the middle of it
       if (!block.host) return Fail("a buffer of a sub-command is gone");
-      found.emplace_back(buffer, block.size - (buffer - block.host));
+      const uint64_t size = block.size - (buffer - block.host);
+      work.buffers.emplace_back(buffer, size);
     }
-    if (found.empty()) return Fail("a sub-command has no buffers");
+    if (work.buffers.empty()) return Fail("a sub-command has no buffers");
   }
   return 0;
 }

@@ -26,7 +26,7 @@ void LogCommand(const std::string& line);
 // are lost after each run.
 class L1 {
  public:
-  // The context that sees the same contents as the session itself.
+  // The context whose sub-commands find the same contents in L1 as the session itself.
   static constexpr uint64_t kContextOfSession = 1;
 
   L1() = default;
@@ -37,9 +37,11 @@ class L1 {
   // Returns L1 as the session itself sees it. The first call allocates it.
   host::soc::Block GetBlock();
   // Adds L1 to the memory that a sub-command of `context` sees. `usage` is the number of bytes that
-  // it needs. If that is 0, it can't access L1, except in kContextOfSession.
+  // it needs. If that is 0, it can't access L1, except in kContextOfSession. Does nothing before
+  // the first call of GetBlock.
   void AddTo(host::soc::Memory& memory, uint64_t context, uint64_t usage);
-  // Clears the contents that are lost after a run. This must be called after each run.
+  // Fills L1 with zeros for all contexts above kContextOfSession. This must be called after each
+  // run, because their contents don't outlast it.
   void ClearContexts();
 
  private:
@@ -115,9 +117,9 @@ class Command {
   int Run();
   // Starts the command in a thread, as soon as `inputFence` signals, or at once if that is -1.
   // First waits for the end of an earlier fenced run of this command. Returns a fence that signals
-  // at the end of the run, or -1 if it can't be made.
+  // at the end of the run, or -1 for a failure.
   int RunFenced(int inputFence);
-  // Returns how the last run ended.
+  // Returns how the last run ended. This is only valid when no run is going on.
   RunStatus GetStatus() const { return status_; }
 
   const std::map<Handle, std::shared_ptr<SubCommand>>& GetSubCommands() const {
@@ -132,7 +134,7 @@ class Command {
   int RunNow();
   // Tells the simulators where the buffers of all sub-commands are. Returns 0, or -1 if a buffer
   // was released, or if a sub-command has none.
-  int FindBuffers();
+  int SetSimulatorBuffers();
 
   std::shared_ptr<L1> l1_;
   std::shared_ptr<std::mutex> isRunning_;

@@ -135,8 +135,8 @@ class Image {
   }
 
  private:
-  // Returns a piece of the image. Throws if the image ends before it, and `name` is then its name
-  // in the log.
+  // Returns a piece of the image. Throws if the image doesn't have all of it, and `name` is then
+  // its name in the log.
   std::span<uint8_t> GetBytes(uint64_t offset, uint64_t size, std::string_view name) const {
     if (offset > bytes_.size() || size > bytes_.size() - offset) {
       Refuse("{} has {} bytes at {}, but there are {}", name, size, offset, bytes_.size());
@@ -324,7 +324,8 @@ class MicroP : public Instance {
     });
   }
 
-  // Allocates memory for an image. Returns nullptr if there isn't enough.
+  // Allocates memory for an image. Returns nullptr if there isn't enough, or if `alignment` is
+  // larger than a page.
   InstanceBuffer* Alloc(uint32_t size, uint32_t alignment) override {
     return host::Guard(kLibrary, static_cast<InstanceBuffer*>(nullptr), [&]() -> InstanceBuffer* {
       constexpr uint32_t kPage = 4096;  // each block begins at a multiple of it

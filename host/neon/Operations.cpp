@@ -43,8 +43,8 @@ constexpr NeonDataType ToTensorType(NeonDataType type) {
   }
 }
 
-// Returns the type by which host/kernels knows the elements of a tensor. For types that the kernels
-// don't have, the result doesn't matter, since IsSupported refuses operations on them.
+// Returns the kernels::Type that corresponds to `type`. If there is none, the result doesn't
+// matter, since IsSupported refuses operations on such tensors.
 Type ToKernelType(NeonDataType type) {
   switch (ToTensorType(type)) {
     case NeonDataType::TENSOR_FLOAT16:
@@ -332,67 +332,83 @@ const Row* FindRow(NeonOperationCode code) {
   return row != std::end(kRows) ? row : nullptr;
 }
 
-// Returns the types that input i of an operation can have. `data` is the type of its first input,
-// on which the types of most others depend.
-Types GetInputTypes(const Row& row, size_t i, Types data) {
+// Returns the set of types that input i of an operation can have. `firstType` has only the type of
+// input 0, which most other inputs must have, too.
+Types GetInputTypes(const Row& row, size_t i, Types firstType) {
   if (i == 0) return row.input;
 
   // Parameters are integers, except for the value with which PAD_V2 fills the padding.
   if (i >= row.dataInputs) {
     const bool isPadValue = row.code == Code::PAD_V2 && i == 2;
-    return isPadValue ? data : kInt32;
+    return isPadValue ? firstType : kInt32;
   }
 
-  const bool isQuantised = (data & kQuantised) != 0;
   switch (row.op) {
     case Op::kConv2D:
     case Op::kDepthwiseConv2D:
     case Op::kTransposeConv2D:
-    case Op::kFullyConnected:
-      if (i == kernels::kBias) return isQuantised ? kInt32 : data;
-      return isQuantised ? data | kSymmetric : data;
-    case Op::kQuantizedLstm: {
-      constexpr size_t kFirstBias = 9, kCellState = 13;  // the biases lie before the cell state
-      if (i == kCellState) return kInt16;
-      const bool isBias = i >= kFirstBias && i < kCellState;
-      return isBias ? kInt32 : data;
+    case Op::kFullyConnected: {
+      const bool isQuantised = (firstType & kQuantised) != 0;
+      if (!isQuantised) return firstType;
+      return i == kernels::kBias ? kInt32 : firstType | kSymmetric;  // the bias, or the filter
     }
+    case Op::kQuantizedLstm:
+      // Inputs 9 to 12 are the biases, and input 13 is the cell state.
+      if (i >= 9 && i <= 12) return kInt32;
+      return i == 13 ? kInt16 : firstType;
     default:
-      return data;
+      return firstType;
   }
 }
 
-// Returns the types that result i of an operation can have. `data` is the type of its first input.
-Types GetOutputTypes(const Row& row, size_t i, Types data) {
+// Returns the set of types that result i of an operation can have. `firstType` has only the type of
+// its first input.
+Types GetOutputTypes(const Row& row, size_t i, Types firstType) {
   if (row.op == Op::kQuantizedLstm && i == 1) return kUInt8;
-  return row.output == kSameAsInput ? data : row.output;
+  return row.output == kSameAsInput ? firstType : row.output;
+}
+
+// Reads the extents of a tensor. Returns false if it has 2^31 elements or more.
+bool ReadShape(const NeonTensorDesc& record, kernels::Shape& shape) {
+  constexpr int64_t kMaxCount = std::numeric_limits<int32_t>::max();
+  int64_t count = 1;
+  for (uint32_t i = 0; i < record.rank; ++i) {
+    count *= std::min<int64_t>(record.dims[i], kMaxCount + 1);  // can't overflow
+    if (count > kMaxCount) return false;
+    shape.Append(static_cast<int32_t>(record.dims[i]));
+  }
+  return true;
 }
 
 }  // namespace
 
-// Looks the operation up in kRows, and compares the number, the types and the ranks of its operands
-// with what the kernel takes.
+// Returns whether there is a kernel for the operation that takes this number of operands, with
+// these types. Of the shapes, this only checks that no rank is too high.
 bool IsSupported(NeonOperationCode code, std::span<const NeonTensorDesc> inputs,
                  std::span<const NeonTensorDesc> outputs) {
+  // The row tells which kernel computes the operation, and for which types.
   const Row* row = FindRow(code);
-  const NeonOperationInfo* info = FindNeonOperation(code);
-  if (row == nullptr || inputs.empty() || outputs.size() != info->outputs ||
-      (info->inputs != kAnyCount && inputs.size() != info->inputs)) {
-    return false;
-  }
+  if (row == nullptr) return false;
 
-  const Types data = TypesOf(ToTensorType(inputs[0].dataType));
-  const auto fits = [](const NeonTensorDesc& tensor, Types types) {
-    return tensor.rank <= kernels::kMaxRank &&
-           (TypesOf(ToTensorType(tensor.dataType)) & types) != 0;
+  // Check the numbers of inputs and outputs.
+  const NeonOperationInfo* info = FindNeonOperation(code);
+  if (inputs.empty() || outputs.size() != info->outputs) return false;
+  if (info->inputs != kAnyCount && inputs.size() != info->inputs) return false;
+
+  // Check the types and ranks. A `Types` is a set of types. `firstType` has only the type of the
+  // first input, which most other operands must have, too.
+  const Types firstType = TypesOf(ToTensorType(inputs[0].dataType));
+  const auto isAllowed = [](const NeonTensorDesc& tensor, Types allowedTypes) {
+    const Types type = TypesOf(ToTensorType(tensor.dataType));
+    return tensor.rank <= kernels::kMaxRank && (type & allowedTypes) != 0;
   };
   for (size_t i = 0; i < inputs.size(); ++i) {
     // Only an LSTM has inputs that can be absent.
     const bool isAbsent = row->op == Op::kLstm && inputs[i].dataType == NeonDataType::NONE;
-    if (!isAbsent && !fits(inputs[i], GetInputTypes(*row, i, data))) return false;
+    if (!isAbsent && !isAllowed(inputs[i], GetInputTypes(*row, i, firstType))) return false;
   }
   for (size_t i = 0; i < outputs.size(); ++i) {
-    if (!fits(outputs[i], GetOutputTypes(*row, i, data))) return false;
+    if (!isAllowed(outputs[i], GetOutputTypes(*row, i, firstType))) return false;
   }
   return true;
 }
@@ -430,22 +446,14 @@ bool GraphReader::ReadTensor(const NeonTensorDesc& record, std::string& problem)
     problem = reason;
     return false;
   };
-  if (!indexes_.emplace(record.id, graph_.values.size()).second)
-    return refuse("it is known already");
+  const bool isNew = indexes_.emplace(record.id, graph_.values.size()).second;
+  if (!isNew) return refuse("it is known already");
   if (record.rank > kernels::kMaxRank) return refuse("its rank is above 6");
   if (record.lifetime > NeonLifetime::CONSTANT) return refuse("its lifetime is unknown");
 
-  // Read its extents. There must be fewer than 2^31 elements.
   Graph::Value value{{ToKernelType(record.dataType)}, static_cast<Graph::Role>(record.lifetime)};
   Tensor& tensor = value.tensor;
-  constexpr int64_t kMaxCount = std::numeric_limits<int32_t>::max();
-  int64_t count = 1;
-  for (uint32_t i = 0; i < record.rank; ++i) {
-    count *= std::min<int64_t>(record.dims[i], kMaxCount + 1);  // can't overflow
-    if (count > kMaxCount) return refuse("it is too large");
-    tensor.shape.Append(static_cast<int32_t>(record.dims[i]));
-  }
-
+  if (!ReadShape(record, tensor.shape)) return refuse("it is too large");
   if (record.dataType == NeonDataType::TENSOR_QUANT8_SYMM_PER_CHANNEL) {
     if (record.scalesSize == 0 || record.scales == nullptr) return refuse("it has no scales");
     tensor.scales = {record.scales, record.scalesSize};
@@ -454,11 +462,13 @@ bool GraphReader::ReadTensor(const NeonTensorDesc& record, std::string& problem)
     tensor.zeroPoint = record.zeroPoint;
   }
 
-  // A constant's data are in the caller's memory. The kernels need them aligned.
   if (value.role == Graph::Role::kConstant) {
-    tensor.data = reinterpret_cast<void*>(static_cast<uintptr_t>(record.memoryId));
+    // For a constant, memoryId is the address of its data in the caller's memory.
+    const auto address = static_cast<uintptr_t>(record.memoryId);
+    tensor.data = reinterpret_cast<void*>(address);
     if (tensor.data == nullptr) return refuse("its data are missing");
-    if (record.memoryId % kernels::SizeOf(tensor.type) != 0) {
+    const bool isAligned = record.memoryId % kernels::SizeOf(tensor.type) == 0;
+    if (!isAligned) {  // the kernels need an aligned copy
       std::vector<int32_t> aligned(tensor.Bytes() / sizeof(int32_t) + 1);
       std::memcpy(aligned.data(), tensor.data, tensor.Bytes());
       tensor.data = KeepConstant(std::move(aligned));
@@ -527,19 +537,22 @@ bool GraphReader::ReadOperation(const NeonOperation& operation, std::string& pro
   return true;
 }
 
-// Converts a constant quantised bias to the scale that the kernels expect, if its record has
-// another `scale`. The kernels expect the scale of the products to which the bias is added, that
-// is, the image's times the filter's. If the filter has a scale for each channel, the one in the
-// record has no meaning, and the bias stays as it is.
+// Converts a constant quantised bias from `scale`, which its record has, to the scale that the
+// kernels expect: that of the image times that of the filter.
 void GraphReader::ConvertBias(Graph::Node& node, float scale) {
+  const Tensor& image = graph_.values[node.inputs[0]].tensor;
   const Tensor& filter = graph_.values[node.inputs[kernels::kFilter]].tensor;
   const Graph::Value& bias = graph_.values[node.inputs[kernels::kBias]];
-  const float expectedScale = graph_.values[node.inputs[0]].tensor.scale * filter.scale;
+  const bool isConstant = bias.role == Graph::Role::kConstant;
+  const bool isQuantised = bias.tensor.type == Type::kInt32 && scale > 0;
+  if (!isConstant || !isQuantised) return;
+  // If the filter has a scale for each channel, `scale` has no meaning.
+  if (!filter.scales.empty()) return;
+
+  const float expectedScale = image.scale * filter.scale;
   constexpr float kTolerance = 1e-5f;  // a smaller difference only comes from rounding
-  const bool canConvert = bias.tensor.type == Type::kInt32 && bias.role == Graph::Role::kConstant &&
-                          filter.scales.empty() && scale > 0;
   const bool differs = std::abs(scale - expectedScale) > kTolerance * expectedScale;
-  if (!canConvert || !differs) return;
+  if (!differs) return;
 
   std::vector<int32_t> values(bias.tensor.As<int32_t>(),
                               bias.tensor.As<int32_t>() + bias.tensor.Count());

@@ -12,7 +12,8 @@
 
 namespace quiren::neon {
 
-// Returns whether the CPU can compute the operation on operands of these types and ranks.
+// Returns whether the CPU has a kernel for the operation that takes operands of these types. Of the
+// shapes, this only checks that no rank is too high.
 bool IsSupported(NeonOperationCode code, std::span<const NeonTensorDesc> inputs,
                  std::span<const NeonTensorDesc> outputs);
 
@@ -23,7 +24,7 @@ class GraphReader {
   explicit GraphReader(std::span<const NeonTensorDesc> tensors);
 
   // Reads all tensors and the given operations into the graph. Returns false if a record is
-  // invalid, with the reason in `problem`.
+  // invalid or an operation isn't supported, with the reason in `problem`.
   bool Read(std::span<const NeonOperation> operations, std::string& problem);
 
   const kernels::Graph& graph() const { return graph_; }
@@ -42,7 +43,7 @@ class GraphReader {
   // The index of each tensor in tensors_ and in graph_.values, by its id.
   std::unordered_map<uint64_t, size_t> indexes_;
   kernels::Graph graph_;
-  // Changed copies of constants, where the kernels can't use the caller's data.
+  // Copies of constants, where the kernels can't use the caller's data.
   std::deque<std::vector<int32_t>> constants_;
 };
 

@@ -9,8 +9,8 @@
 
 namespace quiren::host {
 
-// Logs an error in a stand-in, or in the way it is called. `library` is the name of the library
-// that the stand-in replaces.
+// Logs an error in a stand-in, or in the way it is called. `library` is a short name for the
+// stand-in, such as "kolvex".
 template <class... Args>
 void LogError(const char* library, fmt::format_string<Args...> format, Args&&... args) {
   constexpr int kErrorPriority = 6;

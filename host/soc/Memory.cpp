@@ -191,6 +191,17 @@ bool SimulatesCaches() {
   return simulatesCaches;
 }
 
+// Returns the accelerators' copy of an imported file, which all blocks from this file share. If
+// there are no such blocks yet, makes the copy from `memory`, where the file is mapped.
+std::shared_ptr<DeviceView> GetSharedView(const FileId& file, uint64_t size, uint8_t* memory) {
+  std::shared_ptr<DeviceView> view = GetAddressSpace().Find(file).view;
+  if (!view) {
+    view = std::make_shared<DeviceView>(size, file);
+    view->Synchronize(memory, /*toDevice=*/true);
+  }
+  return view;
+}
+
 bool Covers(const Block& block, uint32_t address) {
   return address >= block.address && address - block.address < block.size;
 }
@@ -204,8 +215,8 @@ Block Allocate(uint64_t size, bool isCached) {
 }
 
 // Maps a whole file as a block that the host caches, and that accelerators can use. Phones pass
-// memory between libraries in this way. Returns an empty block if `fd` is no file, or if it is
-// empty or too large.
+// memory between libraries in this way. Returns an empty block if the file can't be mapped, for
+// instance because it is empty or too large.
 Block Import(int fd) {
   struct stat status;
   if (fstat(fd, &status) != 0 || status.st_size <= 0 ||
@@ -214,18 +225,15 @@ Block Import(int fd) {
   }
   const uint64_t size = status.st_size;
   void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
-  if (!SimulatesCaches()) return GetAddressSpace().Add(memory, size, nullptr);
+  if (memory == MAP_FAILED) return {};
+  if (!SimulatesCaches()) return GetAddressSpace().Add(memory, size, /*view=*/nullptr);
 
-  // All blocks from the same file share the accelerators' copy of it, the DeviceView. The mutex
-  // prevents that two threads, which import the same file at the same time, both make one.
+  // To simulate the host's cache, accelerators get their own copy of the file. The mutex prevents
+  // that two threads, which import the same file at the same time, both make one.
   static std::mutex mutex;
   const std::lock_guard lock(mutex);
-  std::shared_ptr<DeviceView> view = GetAddressSpace().Find(GetFileId(status)).view;
-  const bool isFirst = !view;
-  if (isFirst) view = std::make_shared<DeviceView>(size, GetFileId(status));
-  if (isFirst && memory != MAP_FAILED) {
-    view->Synchronize(static_cast<uint8_t*>(memory), /*toDevice=*/true);
-  }
+  std::shared_ptr<DeviceView> view =
+      GetSharedView(GetFileId(status), size, static_cast<uint8_t*>(memory));
   return GetAddressSpace().Add(memory, size, std::move(view));
 }
 
@@ -247,19 +255,22 @@ void SynchronizeFile(int fd, bool toDevice) {
 }
 
 // Returns where this process has the `size` bytes that accelerators see at a device address.
-// Returns nullptr and logs an error if they aren't all in one block: then the accelerator's
-// commands are wrong.
+// Returns nullptr and logs an error if they aren't all in one block, for example because the
+// accelerator's commands are wrong.
 uint8_t* Memory::At(uint32_t address, uint64_t size) const {
   // Blocks that only this sub-command sees come first.
   const auto ownBlock =
       std::ranges::find_if(own_, [&](const Block& block) { return Covers(block, address); });
   const Block block = ownBlock != own_.end() ? *ownBlock : GetAddressSpace().Find(address);
   const uint64_t offset = uint64_t{address} - block.address;
-  if (block.host && offset <= block.size && size <= block.size - offset) {
-    return (block.view ? block.view->memory : block.host) + offset;
+  if (!block.host || offset > block.size || size > block.size - offset) {
+    LogError("soc", "{} bytes at {:#x} don't lie in any block", size, address);
+    return nullptr;
   }
-  LogError("soc", "{} bytes at {:#x} don't lie in any block", size, address);
-  return nullptr;
+
+  // If the host's cache is simulated for this block, accelerators see their own copy, the view.
+  uint8_t* const seenByAccelerators = block.view ? block.view->memory : block.host;
+  return seenByAccelerators + offset;
 }
 
 }  // namespace quiren::host::soc

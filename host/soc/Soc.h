@@ -15,14 +15,14 @@
 namespace quiren::host::soc {
 
 // Memory that the host (the CPU) and the accelerators use. The host finds it at another address
-// than the accelerators do. At least one unused page follows each block, so that an access just
-// behind a block fails.
+// than the accelerators do. At least one unused page of device addresses follows each block, so
+// that an accelerator's access just behind a block fails.
 struct Block {
   uint8_t* host = nullptr;  // nullptr if there is no such block
   uint32_t address = 0;     // the device address
   uint64_t size = 0;
-  // The accelerators' copy of the contents, if the host caches the block. nullptr if host and
-  // accelerators see the same memory.
+  // The accelerators' copy of the contents, if the host's cache is simulated for the block. nullptr
+  // if host and accelerators see the same memory.
   std::shared_ptr<struct DeviceView> view = nullptr;
 };
 
@@ -45,9 +45,9 @@ Block Find(const void* host);
 // Returns the size of all blocks together.
 uint64_t CountBytes();
 
-// The memory as one sub-command sees it: all blocks, and others that only this sub-command has. L1,
-// the fast memory on the chip, is an example: sub-commands of different contexts find different
-// contents at the same device address.
+// The memory as one sub-command sees it: the blocks that all sub-commands share, and blocks of its
+// own. The latter are needed for L1, the fast memory on the chip, where sub-commands of different
+// contexts find different contents at the same device address.
 class Memory {
  public:
   Memory() = default;
@@ -93,7 +93,8 @@ class Job {
 class Simulator {
  public:
   virtual ~Simulator() = default;
-  // Returns a job that executes the sub-command, or nullptr if its commands are wrong.
+  // Returns a job that executes the sub-command, or nullptr if it can't be started. Some wrong
+  // commands are only noticed by Job::Run.
   virtual std::unique_ptr<Job> Start(const SubCommand& command) = 0;
 };
 

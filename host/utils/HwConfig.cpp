@@ -12,7 +12,7 @@ static const char kDefaultConfig[] = R"({"devices": {"NEON": {"version": 1000000
 
 // Returns a description of the accelerators as JSON, and its length in `size`: the content of the
 // file that the environment variable QUIREN_HOST_DEVICES names, or the default. The caller frees
-// it. Returns nullptr if the file can't be read.
+// it. Returns nullptr if that fails, for example because the file can't be read.
 extern "C" __attribute__((visibility("default"))) char* queryHwConfigInternal(uint32_t* size) {
   return quiren::host::Guard<char*>("utilities", nullptr, [&]() -> char* {
     std::string text = kDefaultConfig;

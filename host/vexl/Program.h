@@ -32,19 +32,21 @@ struct VexlProgram {
   std::vector<Tensor> inputs, outputs;  // by the index that callers know
   std::shared_ptr<const Recording> recording;
 
-  // Computes the recording. The run of the phase kInit creates it.
+  // The network that executes `recording`. It is created when the caller runs the phase kInit.
   std::unique_ptr<kernels::Network> network;
   std::vector<double> times;  // milliseconds of each operation in the last run, if it was profiled
 
   // Points to this program itself, and keeps it alive until the caller releases it: callers only
-  // have plain pointers. Parents, streams and handles have shared pointers of their own.
+  // have plain pointers. Whatever else keeps the program, such as its parent or a VexlStream, has a
+  // shared pointer of its own.
   std::shared_ptr<VexlProgram> handle;
 };
 
 using ProgramList = std::vector<std::shared_ptr<VexlProgram>>;
 
-// Write programs to the bytes of a stream, which callers can store, and read them again. If the
-// bytes are damaged, ReadStream returns std::nullopt, with the reason in `problem`.
+// Write programs to the bytes of a stream, which callers can store, and read them again. If that
+// fails, for example because the bytes are damaged, ReadStream returns std::nullopt, with the
+// reason in `problem`, which must be empty before.
 kernels::StoredBytes WriteStream(const ProgramList& programs);
 std::optional<ProgramList> ReadStream(std::span<const std::byte> bytes, std::string& problem);
 

@@ -1,5 +1,5 @@
-// Stores programs as bytes, and reads them again. Serialize visits the fields of a program for both
-// purposes.
+// Stores programs as bytes, and reads them again. The same functions do both: they write the fields
+// of a program if they get a kernels::Writer, and read them if they get a kernels::Reader.
 
 #include <algorithm>
 #include <optional>
@@ -13,58 +13,76 @@ using kernels::Graph;
 
 constexpr uint32_t kMagic = 0x6C786556;  // "Vexl"
 constexpr uint32_t kVersion = 3;
-// How deep programs may be nested. Without a limit, damaged bytes could exhaust the stack.
+// How deep programs may be nested.
 constexpr int kMaxDepth = 4;
 
-// Writes or reads a program and its children. When a program is read, its constants stay where they
-// are stored: `bytes` keeps these data alive. `depth` is the number of programs around this one.
+void WriteRecording(kernels::Writer& writer, const Recording& recording) {
+  Graph graph = recording.graph;  // a copy, since Serialize doesn't take a const graph
+  Serialize(writer, graph);
+}
+
+// Reads a recording. The constants of its graph stay where they are stored, in `bytes`, so the
+// recording keeps these alive.
+std::shared_ptr<const Recording> ReadRecording(kernels::Reader& reader,
+                                               const std::shared_ptr<const void>& bytes) {
+  auto recording = std::make_shared<Recording>();
+  Serialize(reader, recording->graph);
+  recording->constants = {bytes};
+  return recording;
+}
+
+// Reads a program and its children if `archive` is a Reader, and writes them if it is a Writer.
+// Only a Reader needs `bytes`, which hold the stored programs, and `depth`, the number of programs
+// around this one.
 template <class Archive>
-void Serialize(Archive& archive, VexlProgram& program,
-               const std::shared_ptr<const void>& bytes = nullptr, int depth = 0) {
-  uint8_t hasRecording = program.recording != nullptr;
+void ReadOrWriteProgram(Archive& archive, VexlProgram& program,
+                        const std::shared_ptr<const void>& bytes = nullptr, int depth = 0) {
+  if constexpr (Archive::kReads) {
+    // Damaged bytes could nest programs so deep that the stack is exhausted.
+    if (depth == kMaxDepth) return archive.Fail();
+  }
+
+  // Fields, List and ValueIndex store values when writing, and replace them when reading.
+  uint8_t hasRecording = program.recording != nullptr;  // when reading, Fields sets it
   Fields(archive, program.phase, hasRecording);
   for (auto* tensors : {&program.inputs, &program.outputs}) {
-    List(archive, *tensors, sizeof(uint32_t),
+    List(archive, *tensors, /*minBytes=*/sizeof(uint32_t),
          [&](VexlProgram::Tensor& tensor) { ValueIndex(archive, tensor.value); });
   }
   if (hasRecording) {
-    // The program's own recording is const, so write a copy of its graph, or read a new recording.
-    auto recording = std::make_shared<Recording>();
-    if (!Archive::kReads) recording->graph = program.recording->graph;
-    Serialize(archive, recording->graph);
     if constexpr (Archive::kReads) {
-      recording->constants = {bytes};
-      program.recording = std::move(recording);
+      program.recording = ReadRecording(archive, bytes);
+    } else {
+      WriteRecording(archive, *program.recording);
     }
   }
-  // Damaged bytes could nest programs so deep that the stack is exhausted.
-  if constexpr (Archive::kReads) {
-    if (depth == kMaxDepth) return archive.Fail();
-  }
-  List(archive, program.children, sizeof(program.phase), [&](std::shared_ptr<VexlProgram>& child) {
-    if (!child) child = std::make_shared<VexlProgram>();
-    Serialize(archive, *child, bytes, depth + 1);
-  });
+  List(archive, program.children, /*minBytes=*/sizeof(program.phase),
+       [&](std::shared_ptr<VexlProgram>& child) {
+         if (!child) child = std::make_shared<VexlProgram>();  // only when reading
+         ReadOrWriteProgram(archive, *child, bytes, depth + 1);
+       });
 }
 
 // Returns why a program that was read from bytes can't run, or an empty text if it can. Damaged
 // bytes can name the wrong values of the graph as inputs and outputs, or describe an impossible
 // graph.
 std::string FindProblem(const VexlProgram& program) {
+  // Check the graph that was recorded for this program, if there is one.
   if (program.recording) {
     const Graph& graph = program.recording->graph;
-    // Returns a function that tells whether a tensor has this role in the graph.
-    const auto isPort = [&](Graph::Role role) {
-      return [&graph, role](const VexlProgram::Tensor& tensor) {
-        return tensor.value < graph.values.size() && graph.values[tensor.value].role == role;
-      };
+    const auto hasRole = [&](const VexlProgram::Tensor& tensor, Graph::Role role) {
+      return tensor.value < graph.values.size() && graph.values[tensor.value].role == role;
     };
-    if (!std::ranges::all_of(program.inputs, isPort(Graph::Role::kInput)) ||
-        !std::ranges::all_of(program.outputs, isPort(Graph::Role::kOutput))) {
+    const auto isInput = [&](const auto& tensor) { return hasRole(tensor, Graph::Role::kInput); };
+    const auto isOutput = [&](const auto& tensor) { return hasRole(tensor, Graph::Role::kOutput); };
+    if (!std::ranges::all_of(program.inputs, isInput) ||
+        !std::ranges::all_of(program.outputs, isOutput)) {
       return "an input or output isn't one";
     }
     if (std::string problem = kernels::FindProblem(graph); !problem.empty()) return problem;
   }
+
+  // Check the programs that belong to this one, such as those that a root has for its phases.
   for (const auto& child : program.children) {
     if (std::string problem = FindProblem(*child); !problem.empty()) return problem;
   }
@@ -79,28 +97,35 @@ kernels::StoredBytes WriteStream(const ProgramList& programs) {
   ProgramList list = programs;
   return kernels::Store([&](kernels::Writer& writer) {
     Fields(writer, kMagic, kVersion);
-    List(writer, list, /*minBytes=*/1,
-         [&](const std::shared_ptr<VexlProgram>& program) { Serialize(writer, *program); });
+    List(writer, list, /*minBytes=*/1, [&](const std::shared_ptr<VexlProgram>& program) {
+      ReadOrWriteProgram(writer, *program);
+    });
   });
 }
 
-// Reads the programs, and checks that they can run.
+// Reads programs that WriteStream has written, and checks that they can run. Returns std::nullopt
+// if either fails, with the reason in `problem`, which must be empty before.
 std::optional<ProgramList> ReadStream(std::span<const std::byte> bytes, std::string& problem) {
   // The programs point to their constants in the bytes, so they need a copy that lives as long as
   // they do.
   const auto copy = std::make_shared<std::vector<std::byte>>(bytes.begin(), bytes.end());
   kernels::Reader reader(*copy);
   uint32_t magic, version;
-  Fields(reader, magic, version);
+  reader.Field(magic);
+  reader.Field(version);
   if (magic != kMagic || version != kVersion) {
     problem = "these are no commands of this version";
     return std::nullopt;
   }
+
+  // List reads how many programs there are, and calls the lambda to read each of them.
   ProgramList programs;
-  List(reader, programs, sizeof(VexlPhase), [&](std::shared_ptr<VexlProgram>& program) {
+  constexpr size_t kMinProgramBytes = sizeof(VexlPhase);  // each program begins with its phase
+  List(reader, programs, kMinProgramBytes, [&](std::shared_ptr<VexlProgram>& program) {
     program = std::make_shared<VexlProgram>();
-    Serialize(reader, *program, copy);
+    ReadOrWriteProgram(reader, *program, copy);
   });
+
   if (reader.failed()) problem = "its commands are damaged";
   for (const auto& program : programs) {
     if (problem.empty()) problem = FindProblem(*program);

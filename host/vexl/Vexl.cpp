@@ -218,8 +218,8 @@ uint32_t Vexl_ReleaseHandle(VexlHandle* handle) {
   return kSuccess;
 }
 
-// Loads the programs of a stored stream. The caller can then ask for pointers to them, and run
-// them.
+// Loads the programs of a stored stream, and adds them to `handle->tree`, the list of loaded
+// programs. The caller can then ask for pointers to them, and run them.
 uint32_t Vexl_LoadByBuffer(VexlHandle* handle, const void* data, uint32_t size) {
   return Guard([&] {
     if (!handle || !data) return false;
@@ -228,8 +228,8 @@ uint32_t Vexl_LoadByBuffer(VexlHandle* handle, const void* data, uint32_t size) 
     if (!programs) return Refuse("a stream can't be loaded: {}", problem);
 
     for (const auto& program : *programs) {
-      // Callers only have plain pointers. So a program holds a shared pointer to itself, which
-      // keeps it alive until the caller releases it.
+      // Callers only have plain pointers. So VexlProgram::handle is a shared pointer to the program
+      // itself, which keeps it alive until the caller releases it.
       program->handle = program;
       handle->tree.push_back(program);
     }

@@ -13,8 +13,8 @@ namespace {
 // Command records refer to buffers by numbers below this one.
 constexpr uint32_t kBufferNumbers = vpu::kUnsetIndex;
 
-// Returns a part of `block` as a buffer, or an empty buffer if the block is too small. The block is
-// released when the last copy of the buffer is destroyed.
+// Returns a part of `block` as a buffer, or an empty buffer if `block` is empty or too small. The
+// block is released when the last copy of the buffer is destroyed.
 Buffer MakeBuffer(const soc::Block& block, uint32_t offset, uint32_t size) {
   if (!block.host) return {};
   std::shared_ptr<const soc::Block> owner(new soc::Block(block), [](const soc::Block* released) {
@@ -96,8 +96,12 @@ Status Driver::PrepareCommand(uint64_t id) {
                command.output.size);
       return Status::kCommandError;
     }
-    command.request = {command.records.address, size,           command.output.address,
-                       command.output.size,     table_.address, kBufferNumbers};
+    command.request = {.records = command.records.address,
+                       .recordsSize = size,
+                       .output = command.output.address,
+                       .outputSize = command.output.size,
+                       .buffers = table_.address,
+                       .bufferCount = kBufferNumbers};
     command.isPrepared = true;
     return Status::kSuccess;
   });
@@ -106,14 +110,19 @@ Status Driver::PrepareCommand(uint64_t id) {
 namespace {
 
 // Runs a request on the simulated DSP. Returns the answer that the DSP writes to `output`, or
-// std::nullopt if it writes none.
+// std::nullopt if it writes none. The DSP finds this memory by its device address, which is in
+// Request::output.
 std::optional<uint32_t> RunOnDsp(soc::Simulator& simulator, Request request, uint8_t* output) {
   constexpr uint32_t kNoAnswer = ~0u;  // the DSP replaces this value
   std::memcpy(output, &kNoAnswer, sizeof kNoAnswer);
 
+  const std::span requestBytes(reinterpret_cast<uint8_t*>(&request), sizeof request);
   soc::Signals signals;
-  const std::span bytes(reinterpret_cast<uint8_t*>(&request), sizeof request);
-  const soc::SubCommand subCommand = {soc::AcceleratorType::kVpu, 0, {bytes}, {}, &signals};
+  const soc::SubCommand subCommand = {.type = soc::AcceleratorType::kVpu,
+                                      .core = 0,
+                                      .buffers = {requestBytes},
+                                      .memory = {},
+                                      .signals = &signals};
   const std::unique_ptr<soc::Job> job = simulator.Start(subCommand);
   if (!job) return std::nullopt;
   job->Run();
@@ -128,14 +137,14 @@ std::optional<uint32_t> RunOnDsp(soc::Simulator& simulator, Request request, uin
 
 // Runs a prepared command on the simulated DSP, and writes the time that it took to `info`.
 Status Driver::RunCommand(uint64_t id, RunInfo& info) {
-  // This thread needs its own pointer to the command, because another one may replace it while the
-  // DSP runs.
+  // Another thread may replace the command while the DSP runs. So this pointer keeps it alive.
   std::shared_ptr<Command> command;
-  const Status found = WithCommand(id, [&](const Command&) {
-    command = commands_[id];  // the mutex is locked here
-    return command->isPrepared ? Status::kSuccess : Status::kCommandError;
-  });
-  if (found != Status::kSuccess) return found;
+  {
+    const std::lock_guard lock(mutex_);
+    const auto found = commands_.find(id);
+    if (found == commands_.end() || !found->second->isPrepared) return Status::kCommandError;
+    command = found->second;
+  }
 
   soc::Simulator* simulator = soc::FindSimulator(soc::AcceleratorType::kVpu);
   if (!simulator) return Status::kDriverError;
@@ -147,10 +156,9 @@ Status Driver::RunCommand(uint64_t id, RunInfo& info) {
 
   info.bandwidth = 0;
   info.nanoseconds = std::chrono::nanoseconds(Clock::now() - start).count();
-  return WithCommand(id, [&](Command&) {
-    command->result = *answer;
-    return Status::kSuccess;
-  });
+  const std::lock_guard lock(mutex_);
+  command->result = *answer;
+  return Status::kSuccess;
 }
 
 // Gets the requests by which another driver, that of Kolvex, can run a prepared command: one for

@@ -31,17 +31,17 @@ enum class Status : uint32_t {
 // Memory that the host (the CPU) and the DSP share: a part of a block. The block is released when
 // the last Buffer that refers to it is destroyed. An empty buffer has no memory.
 struct Buffer {
-  std::shared_ptr<const soc::Block> block;
-  uint32_t address = 0;  // as the DSP sees it
+  std::shared_ptr<const soc::Block> block;  // nullptr if the buffer doesn't keep its memory
+  uint32_t address = 0;                     // as the DSP sees it
   uint32_t size = 0;
   uint8_t* host = nullptr;
-  bool isShared = false;  // whether the caller has allocated the memory
+  bool isShared = false;  // whether `Import` has made the buffer
 };
 
 // Allocates a buffer. Returns an empty one if there isn't enough memory.
 Buffer Allocate(uint32_t size);
 // Returns a buffer in memory of the caller, which is a part of the file `fd`. Returns an empty
-// buffer if the file is too small.
+// buffer if that fails, for example because the file is too small.
 Buffer Import(int fd, uint32_t offset, uint32_t size);
 
 struct Command {
@@ -50,7 +50,7 @@ struct Command {
   bool isPrepared = false;
   Request request = {};   // for the first core, which does all the work
   Request idle = {};      // for the other cores
-  uint32_t result = ~0u;  // the DSP's answer to the last run
+  uint32_t result = ~0u;  // the DSP's answer to the last successful RunCommand
 };
 
 // Manages buffers and commands. All functions can be called from any thread, also while the DSP
@@ -66,8 +66,8 @@ class Driver {
   Status RemoveBuffer(uint64_t id);
   Buffer FindBuffer(uint64_t id) const;
 
-  // Flushes or invalidates the cache for a buffer in memory of the caller. The driver's own memory
-  // isn't cached.
+  // Flushes or invalidates the cache for a buffer that `Import` has made. Fails for all others: the
+  // driver's own memory, for instance, isn't cached.
   Status Synchronize(uint64_t id, vpu::xrp::Direction direction) const {
     const Buffer buffer = FindBuffer(id);
     const bool toDevice = direction == vpu::xrp::Direction::kToDevice;

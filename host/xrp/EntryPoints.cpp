@@ -11,7 +11,8 @@ namespace {
 using host::xrp::Buffer;
 using host::xrp::Command;
 using host::xrp::Driver;
-using Answer = host::xrp::Status;  // the same values as Status, which is a number in this interface
+// The driver's enumeration of status codes. In this interface, Status is a plain number.
+using Answer = host::xrp::Status;
 
 struct Instances {
   std::mutex mutex;
@@ -36,11 +37,11 @@ Status CallDriver(Instance instance, F&& function) {
     }
     return driver ? function(*driver) : Answer::kInvalidArguments;
   });
-  return static_cast<Status>(answer);
+  return static_cast<Status>(answer);  // callers get the status as a plain number
 }
 
 // Adds a buffer to the driver, and describes it to the caller. Fails if the buffer doesn't have
-// `size` bytes: then there wasn't enough memory, or the imported file is too small.
+// `size` bytes, for example because there wasn't enough memory or the imported file is too small.
 Answer AddBuffer(Driver& driver, const Buffer& buffer, uint32_t size, BufferDesc* description) {
   if (buffer.size != size) return Answer::kMemoryError;
   description->kind = buffer.isShared;
@@ -55,14 +56,17 @@ Answer AddBuffer(Driver& driver, const Buffer& buffer, uint32_t size, BufferDesc
 // buffer with its records, or Command::output, for the one where the DSP writes its answer.
 Status SetCommandBuffer(Instance instance, uint64_t command, const BufferDesc* description,
                         Buffer Command::* member) {
+  // The function below returns an Answer, which CallDriver converts to a Status.
   return CallDriver(instance, [&](Driver& driver) {
     Buffer buffer = driver.FindBuffer(description->id);  // its size is 0 if there is no such buffer
     if (buffer.size < description->size || buffer.size == 0) return Answer::kInvalidArguments;
     buffer.size = description->size;
-    return driver.WithCommand(command, [&](Command& found) {
+
+    const auto setBuffer = [&](Command& found) {
       found.*member = buffer;
       return Answer::kSuccess;
-    });
+    };
+    return driver.WithCommand(command, setBuffer);  // fails if there is no such command
   });
 }
 

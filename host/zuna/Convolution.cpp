@@ -14,6 +14,43 @@ using zuna1::Convolution;
 
 // --- The filter ---
 
+// Returns for how many input channels each output of the filter has weights.
+uint32_t GetFilterInputs(const Command& command) {
+  if (command.IsDepthwise()) return 1;
+  // If there are too many channels for the field filterInputs, it is 0.
+  const uint32_t inputs = command[Field::filterInputs];
+  return inputs > 0 ? inputs : command[Field::inputChannels];
+}
+
+// Returns how many outputs a depthwise convolution has for each channel.
+uint32_t GetOutputsPerChannel(const Command& command, Type input) {
+  if (command.As<Convolution>(Field::convolution) != Convolution::kDepthMultiplied) return 1;
+  // For 8-bit data, the field holds twice the number of outputs.
+  return command[Field::depthMultiplier] / (input.GetSize() == 1 ? 2 : 1);
+}
+
+// Sets the fields of `shape` that describe the outputs of a depthwise filter.
+void DescribeDepthwiseOutputs(const Command& command, const Tensor& input, FilterShape& shape) {
+  // The command can skip the first channels when it reads the input. The filter has an output for
+  // each of them, too, which isn't computed. For example, if 2 of 8 channels are skipped, 6 outputs
+  // remain. Convolutions with several outputs for each channel can't skip any.
+  const uint32_t skipped = command[Field::inputSkipChannels];
+  if (skipped > 0 && shape.convolution == Convolution::kDepthMultiplied) {
+    command.Refuse(Field::inputSkipChannels, "this convolution can't skip any");
+  }
+  const uint32_t allOutputs = command[Field::filterOutputs];
+  shape.skippedChannels = skipped;
+  shape.outputs = allOutputs - std::min(allOutputs, skipped);
+
+  // `input` is already without the skipped channels.
+  shape.outputsPerChannel = GetOutputsPerChannel(command, input.type);
+  const uint32_t expectedOutputs = input.extents.channels * shape.outputsPerChannel;
+  if (shape.outputs != expectedOutputs) {
+    command.Refuse(Field::filterOutputs,
+                   fmt::format("there are {} channels", input.extents.channels));
+  }
+}
+
 // Returns what the command's fields say about the filter, which PackedFilter needs to find its
 // weights.
 FilterShape GetFilterShape(const Command& command, const Tensor& input) {
@@ -24,55 +61,43 @@ FilterShape GetFilterShape(const Command& command, const Tensor& input) {
   shape.outputs = command[Field::filterOutputs];
   shape.height = command[Field::filterHeight];
   shape.width = command[Field::filterWidth];
+  shape.inputs = GetFilterInputs(command);
   shape.elementSize = input.type.GetSize();
-  const uint32_t skipped = command[Field::inputSkipChannels];
-  if (!command.IsDepthwise()) {
-    // The field is 0 if there are too many channels for it.
-    shape.inputs = command[Field::filterInputs];
-    if (shape.inputs == 0) shape.inputs = command[Field::inputChannels];
-    return shape;
-  }
-
-  // In a depthwise convolution, each channel has one output, or several with kDepthMultiplied.
-  if (shape.convolution == Convolution::kDepthMultiplied) {
-    if (skipped > 0) command.Refuse(Field::inputSkipChannels, "this convolution can't skip any");
-    // For 8-bit data, the field holds twice the number of outputs.
-    shape.outputsPerChannel = command[Field::depthMultiplier] * shape.elementSize / 2;
-  }
-  // The field filterOutputs also counts the channels that the command skips when it reads the
-  // input.
-  shape.skippedChannels = skipped;
-  shape.outputs -= std::min(shape.outputs, skipped);
-  if (shape.outputs != input.extents.channels * shape.outputsPerChannel) {
-    command.Refuse(Field::filterOutputs,
-                   fmt::format("there are {} channels", input.extents.channels));
-  }
+  if (command.IsDepthwise()) DescribeDepthwiseOutputs(command, input, shape);
   return shape;
+}
+
+// Returns the `size` bytes at the address in the field `address`.
+std::span<const uint8_t> GetSpan(const Command& command, Field address, uint64_t size) {
+  if (size == 0) return {};
+  return {command.GetBytes(address, /*offset=*/0, size), size_t(size)};
+}
+
+// Reads a compressed filter from memory, and returns its `size` bytes without compression.
+std::vector<uint8_t> ReadCompressedFilter(const Command& command, uint64_t size) {
+  // A bitmap tells which units of 16 bits are stored. The others all have the value `commonUnit`.
+  const uint64_t bitmapSize = CompressedFilter::GetBitmapSize(size);
+  const CompressedFilter filter = {.bitmap = GetSpan(command, Field::bitmapAddress, bitmapSize),
+                                   .size = size};
+  const std::span<const uint8_t> storedUnits =
+      GetSpan(command, Field::filterAddress, filter.GetSize());
+  return filter.Expand(storedUnits, command[Field::commonUnit]);
 }
 
 // Reads the filter from memory, and expands it if it is compressed. Returns the bits of all
 // weights, in the order output, row, column, input.
 std::vector<uint16_t> ReadWeights(const Command& command, const FilterShape& shape) {
-  const auto filter = PackedFilter::Describe(shape);
+  const std::optional<PackedFilter> filter = PackedFilter::Describe(shape);
   if (!filter) command.Refuse(Field::convolution, "there is no such filter");
-  const uint64_t size = filter->GetSize();
 
-  if (command[Field::compressed] != command[Field::compressedAgain]) {
+  // Two fields say whether the filter is compressed, and must agree.
+  const bool isCompressed = command[Field::compressed];
+  if (isCompressed != (command[Field::compressedAgain] != 0)) {
     command.Refuse(Field::compressed, "the second mark says something else");
   }
-  if (!command[Field::compressed]) {
-    return filter->Read({command.GetBytes(Field::filterAddress, 0, size), size_t(size)});
-  }
-
-  // A compressed filter has a bitmap that tells which units of 16 bits are stored. The others all
-  // have the value `commonUnit`.
-  const uint64_t bitmapSize = CompressedFilter::GetBitmapSize(size);
-  const CompressedFilter compressed{
-      {command.GetBytes(Field::bitmapAddress, 0, bitmapSize), size_t(bitmapSize)}, size};
-  const uint64_t storedSize = compressed.GetSize();
-  const uint8_t* bytes =
-      storedSize > 0 ? command.GetBytes(Field::filterAddress, 0, storedSize) : nullptr;
-  return filter->Read(compressed.Expand({bytes, size_t(storedSize)}, command[Field::commonUnit]));
+  const uint64_t size = filter->GetSize();  // without compression
+  if (isCompressed) return filter->Read(ReadCompressedFilter(command, size));
+  return filter->Read(GetSpan(command, Field::filterAddress, size));
 }
 
 // Returns the zero points of the filter, one for each output. The command holds one for the whole
@@ -93,9 +118,10 @@ struct ChannelRange {
   uint32_t first, count;
 };
 
-// Returns the input channels of the filter that `input` has. The filter can also have weights for
-// other channels: first those that the command skips when it reads the input, and further ones
-// behind the channels of `input`.
+// Returns which of the filter's input channels belong to the channels of `input`. If the filter has
+// more channels, its first ones are for those that the command skips when it reads the input. For
+// example, if the command skips 2 channels and `input` has 4, these are the filter's channels 2
+// to 5.
 ChannelRange GetUsedChannels(const Command& command, const FilterShape& shape,
                              const Tensor& input) {
   // Each output of a depthwise filter has weights for a single channel.
@@ -103,6 +129,8 @@ ChannelRange GetUsedChannels(const Command& command, const FilterShape& shape,
 
   const uint32_t count = input.extents.channels;
   if (shape.inputs == count) return {.first = 0, .count = count};
+
+  // Otherwise, the filter must also have weights for the skipped channels.
   const uint32_t skipped = command[Field::inputSkipChannels];
   if (shape.inputs < skipped + count) {
     command.Refuse(Field::filterInputs, fmt::format("there are {} channels", count));
@@ -116,17 +144,21 @@ template <class Element>
 std::vector<Element> DecodeWeights(const Command& command, const FilterShape& shape,
                                    const Tensor& input) {
   const Type type = {input.type.dataClass, command[Field::filterSigned] != 0};
-  const std::vector<uint16_t> codes = ReadWeights(command, shape);
+  const std::vector<uint16_t> allBits = ReadWeights(command, shape);
   const std::vector<float> zeroPoints = ReadFilterZeroPoints(command, type, shape.outputs);
   const ChannelRange used = GetUsedChannels(command, shape, input);
+  const uint32_t taps = shape.height * shape.width;  // positions in the filter's window
 
   std::vector<Element> weights;
-  weights.reserve(codes.size() / shape.inputs * used.count);
-  const uint16_t* pixel = codes.data();  // the weights of one output, row and column
-  for (const float zeroPoint : zeroPoints) {
-    for (uint32_t i = 0; i < shape.height * shape.width; ++i, pixel += shape.inputs) {
+  weights.reserve(allBits.size() / shape.inputs * used.count);
+  for (uint32_t output = 0; output < shape.outputs; ++output) {
+    const float zeroPoint = zeroPoints[output];
+    for (uint32_t tap = 0; tap < taps; ++tap) {
+      // The weights of this tap lie side by side, one for each input channel of the filter.
+      const uint64_t firstWeight = (uint64_t{output} * taps + tap) * shape.inputs;
+      const uint16_t* bits = allBits.data() + firstWeight;
       for (uint32_t channel = used.first; channel < used.first + used.count; ++channel) {
-        weights.push_back(type.Decode(pixel[channel]) - zeroPoint);
+        weights.push_back(type.Decode(bits[channel]) - zeroPoint);
       }
     }
   }
@@ -210,42 +242,46 @@ class Scaling {
 
 // --- The sums ---
 
+// Returns the stride of the convolution along an axis. The field `step` holds it, multiplied by
+// `factor`.
+uint32_t GetStride(const Command& command, Field step, uint32_t factor) {
+  const uint32_t value = command[step], stride = value / factor;
+  // The accelerator has strides of 1 to 4, and 8 unless the convolution is depthwise.
+  const bool isPossible = (stride >= 1 && stride <= 4) || (stride == 8 && !command.IsDepthwise());
+  if (value % factor != 0 || !isPossible) command.Refuse(step, "that is no stride");
+  return stride;
+}
+
 // Returns which windows of the image a filter of this shape is multiplied with: their padding,
 // stride, dilation and size.
 Windows GetWindows(const Command& command, const FilterShape& shape) {
   // A fully connected layer has windows of a single pixel.
   if (shape.convolution == Convolution::kFullyConnected) return {};
-  const auto get = [&](Field field) { return static_cast<uint32_t>(command[field]); };
 
-  // The fields stepX and stepY hold the strides of the convolution, multiplied by a factor that
-  // depends on the shape of the blocks in which the accelerator computes.
-  const uint32_t stepX = get(Field::stepX), stepY = get(Field::stepY);
+  // The fields stepX and stepY hold the strides, multiplied by factors. These depend on the size of
+  // the blocks in which the accelerator computes the result.
   uint32_t factorX = 1, factorY = 1;
-  if (shape.blockShapes == kAllNines) factorX = 2;
-  if (shape.blockShapes == kAllTens) {
+  if (shape.blockShapes == kBlocksOf16x8) {
+    factorX = 2;
+  } else if (shape.blockShapes == kBlocksOf32x16) {
     factorX = 4;
     factorY = 2;
   }
-  // The accelerator has strides of 1 to 4, and 8 unless the convolution is depthwise.
-  const auto isStep = [&](uint32_t step, uint32_t factor) {
-    const uint32_t stride = step / factor;
-    return step % factor == 0 && stride != 0 &&
-           (stride <= 4 || (stride == 8 && !command.IsDepthwise()));
-  };
-  if (!isStep(stepX, factorX)) command.Refuse(Field::stepX, "that is no stride");
-  if (!isStep(stepY, factorY)) command.Refuse(Field::stepY, "that is no stride");
+  const uint32_t strideX = GetStride(command, Field::stepX, factorX);
+  const uint32_t strideY = GetStride(command, Field::stepY, factorY);
 
+  const auto get = [&](Field field) { return static_cast<uint32_t>(command[field]); };
   Windows windows;
   windows.y = {.before = get(Field::padTop),
                .after = get(Field::padBottom),
                .inserted = get(Field::insertedRows),
-               .step = stepY / factorY,
+               .step = strideY,
                .dilation = 1u << get(Field::dilationY),
                .taps = shape.height};
   windows.x = {.before = get(Field::padLeft),
                .after = get(Field::padRight),
                .inserted = get(Field::insertedColumns),
-               .step = stepX / factorX,
+               .step = strideX,
                .dilation = 1u << get(Field::dilationX),
                .taps = shape.width};
   return windows;

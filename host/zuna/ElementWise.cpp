@@ -12,31 +12,72 @@ namespace {
 using zuna1::Activation;
 using zuna1::Function;
 
-// The accelerator scales an integer by a multiplication and a shift to the right. Returns the
-// number of bits by which it always shifts. The command only says how many more there are.
-int GetFixedShift(Type type) { return type.IsWide() ? 19 : 11; }
+// Returns the factor by which the accelerator scales an integer of type `type`. It multiplies by
+// `multiplier`, and shifts to the right by `shift` bits and by a fixed number of further bits.
+double DecodeFactor(int64_t multiplier, int64_t shift, Type type) {
+  const int fixedShift = type.IsWide() ? 19 : 11;
+  return std::ldexp(static_cast<double>(multiplier), -static_cast<int>(shift + fixedShift));
+}
 
-// Returns the factor that the fields `multiplier` and `shift` stand for. `furtherShift` is a number
-// of bits by which the accelerator shifts to the right in addition. Numbers in half precision
+// Returns the factor that the fields `multiplier` and `shift` stand for. Numbers in half precision
 // aren't scaled, so their factor is 1.
-double GetFactor(const Command& command, Type type, Field multiplier, Field shift,
-                 int furtherShift = 0) {
-  if (type.IsHalf()) return 1;
-  const int64_t totalShift = command[shift] + GetFixedShift(type) + furtherShift;
-  return std::ldexp(static_cast<double>(command[multiplier]), -static_cast<int>(totalShift));
+double ReadFactor(const Command& command, Type type, Field multiplier, Field shift) {
+  return type.IsHalf() ? 1 : DecodeFactor(command[multiplier], command[shift], type);
+}
+
+// Reads the factors by which an element-wise operation multiplies its operands, or their product.
+// `type` is the type of the operands.
+void ReadScales(const Command& command, Type type, OperationParameters& operation) {
+  // Numbers in half precision aren't scaled.
+  if (type.IsHalf()) return;
+  const double firstFactor = ReadFactor(command, type, Field::firstMultiplier, Field::firstShift);
+  operation.firstScale = firstFactor;
+
+  // For a sum of the operands a and b, the accelerator computes
+  //   (a * firstMultiplier + b * secondMultiplier / 2^secondShift) / 2^firstShift
+  // and shifts by a fixed number of further bits. So both shifts apply to b.
+  const int shiftOfSum = static_cast<int>(command[Field::firstShift]);
+  const double secondFactor =
+      ReadFactor(command, type, Field::secondMultiplier, Field::secondShift);
+  operation.secondScale = std::ldexp(secondFactor, -shiftOfSum);
+
+  // A product is multiplied by the first operand's factor, and then shifted to the right by a fixed
+  // number of further bits. A square isn't shifted further.
+  constexpr int kProductShift8Bit = 8, kProductShift16Bit = 12;
+  const int productShift = type.IsWide() ? kProductShift16Bit : kProductShift8Bit;
+  const bool isSquare = operation.function == Function::kSquare;
+  operation.productScale = isSquare ? firstFactor : std::ldexp(firstFactor, -productShift);
+}
+
+// Reads the zero points of the operands, which have the type `type`.
+void ReadZeroPoints(const Command& command, Type type, OperationParameters& operation) {
+  // If the activation comes first, the first operand is its result, whose zero point is in another
+  // field.
+  const Field firstZeroPoint =
+      command[Field::activatesFirst] ? Field::activationZeroPoint : Field::firstZeroPoint;
+  operation.firstZero = type.DecodeZeroPoint(command[firstZeroPoint]);
+
+  // With hasOneScale, both operands have the same zero point.
+  operation.secondZero = command[Field::hasOneScale]
+                             ? operation.firstZero
+                             : type.DecodeZeroPoint(command[Field::secondZeroPoint]);
 }
 
 // Returns the table of numbers that functions such as kAddTable add, one for each channel.
 std::vector<double> ReadAddends(const Command& command, Type type, uint32_t channels) {
   if (!command[Field::hasAddends]) command.Refuse(Field::hasAddends, "the function needs them");
+  // The table can begin with entries for channels that the command skips when it reads its input.
   const uint64_t skipped = command.CountSkippedEntries();
   std::vector<double> addends(channels);
   if (type.IsHalf()) {
     const auto table = command.ReadTable<uint16_t>(Field::addendsAddress, channels, skipped);
     std::ranges::transform(table, addends.begin(), Float16::ToFloat);
   } else {
+    // The accelerator adds them before it applies the first operand's shift.
+    const int shift = command[Field::firstShift];
     const auto table = command.ReadTable<int32_t>(Field::addendsAddress, channels, skipped);
-    std::ranges::copy(table, addends.begin());
+    std::ranges::transform(table, addends.begin(),
+                           [&](int32_t addend) { return std::ldexp(addend, -shift); });
   }
   return addends;
 }
@@ -44,47 +85,21 @@ std::vector<double> ReadAddends(const Command& command, Type type, uint32_t chan
 }  // namespace
 
 // Applies the command's element-wise operation to `input` and, if it has two operands, to `second`.
-// Reads the scales and zero points of the operands, and the zero point of the result.
-Tensor Combine(const Command& command, const Tensor& input, const Tensor* second, Type result) {
+// `result` is the type of the result.
+Tensor ApplyElementWise(const Command& command, const Tensor& input, const Tensor* second,
+                        Type result) {
+  // Collect the operation's parameters from the command.
   const Type type = input.type;
-  const uint32_t channels = input.extents.channels;
-  const auto function = command.As<Function>(Field::function);
-  const bool isExchanged = command[Field::exchanged];
-
-  // If the activation comes first, the first operand is its result, whose zero point is in another
-  // field.
-  const float firstZero = type.DecodeZeroPoint(
-      command[command[Field::activatesFirst] ? Field::activationZeroPoint : Field::firstZeroPoint]);
-  const float secondZero = command[Field::hasOneScale]
-                               ? firstZero
-                               : type.DecodeZeroPoint(command[Field::secondZeroPoint]);
-
-  // The accelerator shifts whole sums by the first operand's shift. So this shift applies to the
-  // second operand and to the addends, too.
-  const double scale = GetFactor(command, type, Field::firstMultiplier, Field::firstShift);
-  const int furtherShiftOfProducts = type.IsWide() ? 12 : 8;
-  const double productScale =
-      GetFactor(command, type, Field::firstMultiplier, Field::firstShift, furtherShiftOfProducts);
-  const int shift = type.IsHalf() ? 0 : command[Field::firstShift];
-  const double secondScale =
-      std::ldexp(GetFactor(command, type, Field::secondMultiplier, Field::secondShift), -shift);
-
-  std::vector<double> addends(channels);
-  if (function == Function::kAddTable || function == Function::kMultiplyAddTable) {
-    addends = ReadAddends(command, type, channels);
-    for (double& addend : addends) addend = std::ldexp(addend, -shift);
+  OperationParameters operation = {.function = command.As<Function>(Field::function),
+                                   .isExchanged = command[Field::exchanged] != 0};
+  ReadZeroPoints(command, type, operation);
+  ReadScales(command, type, operation);
+  if (operation.function == Function::kAddTable ||
+      operation.function == Function::kMultiplyAddTable) {
+    operation.addends = ReadAddends(command, type, input.extents.channels);
   }
 
-  // The accelerator shifts products further than other results, but not squares.
-  const OperationParameters operation = {
-      .function = function,
-      .firstZero = firstZero,
-      .secondZero = secondZero,
-      .firstScale = scale,
-      .secondScale = secondScale,
-      .productScale = function == Function::kSquare ? scale : productScale,
-      .isExchanged = isExchanged,
-      .addends = std::move(addends)};
+  // Combine computes all elements of the result. It returns std::nullopt for an unknown function.
   const float resultZero = result.DecodeZeroPoint(command[Field::functionZeroPoint]);
   const std::optional<Tensor> combined = Combine(operation, input, second, result, resultZero);
   if (!combined) command.Refuse(Field::function, "there is no such function");
@@ -93,36 +108,40 @@ Tensor Combine(const Command& command, const Tensor& input, const Tensor* second
 
 namespace {
 
-// Returns the factors by which a PReLU multiplies negative numbers, one for each channel.
-std::vector<double> ReadSlopes(const Command& command, Type type, uint32_t channels) {
-  const auto halfToDouble = [](int64_t bits) { return double{Float16::ToFloat(bits)}; };
+double HalfToDouble(int64_t bits) { return Float16::ToFloat(bits); }
 
-  // The command itself can hold one factor for all channels.
-  if (!command[Field::perChannelSlopes]) {
-    const double slope =
-        type.IsHalf() ? halfToDouble(command[Field::negativeMultiplier])
-                      : GetFactor(command, type, Field::negativeMultiplier, Field::negativeShift);
-    return std::vector<double>(channels, slope);
-  }
-
-  // Otherwise there is a table of factors. Those of integers consist of a multiplier and a shift,
-  // which are in two tables.
+// Reads a table of slopes for a PReLU, one for each channel.
+std::vector<double> ReadSlopeTable(const Command& command, Type type, uint32_t channels) {
   if (!command[Field::hasSlopes]) command.Refuse(Field::hasSlopes, "channels need them");
+  // The table can begin with entries for channels that the command skips when it reads its input.
   const uint64_t skipped = command.CountSkippedEntries();
   std::vector<double> slopes;
   if (type.IsHalf()) {
     const auto table = command.ReadTable<uint16_t>(Field::slopesAddress, channels, skipped);
-    for (const uint16_t slope : table) slopes.push_back(halfToDouble(slope));
+    for (const uint16_t slope : table) slopes.push_back(HalfToDouble(slope));
     return slopes;
   }
 
+  // A slope for integers consists of a multiplier and a shift, which are in two tables.
   if (!command[Field::hasSlopeShifts]) command.Refuse(Field::hasSlopeShifts, "channels need them");
   const auto multipliers = command.ReadTable<int32_t>(Field::slopesAddress, channels, skipped);
   const auto shifts = command.ReadTable<int8_t>(Field::slopeShiftsAddress, channels, skipped);
   for (uint32_t i = 0; i < channels; ++i) {
-    slopes.push_back(std::ldexp(double{1} * multipliers[i], -shifts[i] - GetFixedShift(type)));
+    slopes.push_back(DecodeFactor(multipliers[i], shifts[i], type));
   }
   return slopes;
+}
+
+// Returns the slopes of a PReLU, one for each channel: the factors by which it multiplies negative
+// numbers.
+std::vector<double> ReadSlopes(const Command& command, Type type, uint32_t channels) {
+  if (command[Field::perChannelSlopes]) return ReadSlopeTable(command, type, channels);
+
+  // The command itself holds one slope for all channels.
+  const double slope =
+      type.IsHalf() ? HalfToDouble(command[Field::negativeMultiplier])
+                    : ReadFactor(command, type, Field::negativeMultiplier, Field::negativeShift);
+  return std::vector<double>(channels, slope);
 }
 
 }  // namespace
@@ -155,11 +174,11 @@ Tensor Activate(const Command& command, const Tensor& input, Type result) {
       }
       if (!command[Field::rescalesClamped]) break;
       activation.scale =
-          GetFactor(command, type, Field::activationMultiplier, Field::activationShift);
+          ReadFactor(command, type, Field::activationMultiplier, Field::activationShift);
       break;
     case Activation::kPReLU:
       activation.scale =
-          GetFactor(command, type, Field::activationMultiplier, Field::activationShift);
+          ReadFactor(command, type, Field::activationMultiplier, Field::activationShift);
       activation.slopes = ReadSlopes(command, type, input.extents.channels);
       break;
     default:

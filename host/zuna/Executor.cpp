@@ -35,8 +35,8 @@ Extents GetInputExtents(const Command& command) {
 
 // Returns the extents of the command's result.
 Extents GetOutputExtents(const Command& command) {
-  // The field outputChannels also counts channels that the command skips when it reads the input,
-  // unless a convolution mixes the channels: then those of its result are other ones.
+  // Usually, the field outputChannels also counts the channels that the command skips when it reads
+  // the input. It doesn't in convolutions that mix channels, that is, in all but depthwise ones.
   const bool mixesChannels = command.Convolves() && !command.IsDepthwise();
   return {GetExtent(command, Field::outputBatches), GetExtent(command, Field::outputRows),
           GetExtent(command, Field::outputColumns),
@@ -74,80 +74,117 @@ Tensor TakeInput(const Command& command, const Tensor& previousResult) {
   return input;
 }
 
-// Reads a table with a value for each channel of `input`, which is the second operand of the
-// element-wise operation. Returns it as a tensor of one pixel. If `hasOneValue`, the table holds a
-// single value, which is repeated for all channels. Its first `skippedEntries` entries are left
-// out.
-Tensor ReadFactors(const Command& command, const Tensor& input, bool hasOneValue,
-                   uint64_t skippedEntries) {
+// Reads a second operand that has one value for each channel, from a table. Returns it as a tensor
+// of one pixel with the channels of `input`. `skippedEntries` entries of the table come before the
+// first channel's.
+Tensor ReadChannelValues(const Command& command, const Tensor& input, uint64_t skippedEntries) {
   if (!command[Field::hasFactors]) command.Refuse(Field::hasFactors, "the function needs them");
-  const Extents extents = {1, 1, 1, input.extents.channels};
   const TensorMemory memory = {.offset = static_cast<int64_t>(skippedEntries),
-                               .extents = {1, 1, 1, hasOneValue ? 1 : extents.channels}};
-  Tensor factors = memory.Read(command.At(Field::factorsAddress), input.type);
-  factors.values.resize(extents.channels, factors.values.front());
-  factors.extents = extents;
-  return factors;
+                               .extents = {1, 1, 1, input.extents.channels}};
+  return memory.Read(command.At(Field::factorsAddress), input.type);
+}
+
+// Reads a second operand that has a single value. Returns it as a tensor of one pixel, which has
+// this value in all channels of `input`.
+Tensor ReadSingleValue(const Command& command, const Tensor& input) {
+  if (!command[Field::hasFactors]) command.Refuse(Field::hasFactors, "the function needs them");
+  const TensorMemory memory = {.extents = {1, 1, 1, 1}};
+  Tensor operand = memory.Read(command.At(Field::factorsAddress), input.type);
+  operand.extents.channels = input.extents.channels;
+  operand.values.resize(input.extents.channels, operand.values.front());
+  return operand;
+}
+
+// Reads a second operand that is a tensor as large as `input`, without the columns and channels
+// that the command skips.
+Tensor ReadSecondTensor(const Command& command, const Tensor& input) {
+  // If the command doesn't convolve, it needs no filter, and the field for the filter's address
+  // holds that of the operand.
+  const Field address = command.Convolves() ? Field::convolvedSecondAddress : Field::filterAddress;
+  const int64_t columnPitch = command[Field::secondColumnPitch];
+  const int64_t skippedElements =
+      command[Field::secondSkipColumns] * columnPitch + command[Field::secondSkipChannels];
+  const TensorMemory memory = {.offset = skippedElements,
+                               .batchPitch = command[Field::secondBatchPitch],
+                               .rowPitch = command[Field::secondRowPitch],
+                               .columnPitch = columnPitch,
+                               .extents = input.extents};
+  return memory.Read(command.At(address), input.type);
+}
+
+// Returns whether an element-wise function combines two operands, of which the second one can be a
+// tensor.
+bool CombinesTensors(Function function) {
+  switch (function) {
+    case Function::kAdd:
+    case Function::kSubtract:
+    case Function::kSubtractFrom:
+    case Function::kMultiply:
+    case Function::kLarger:
+    case Function::kSmaller:
+      return true;
+    default:
+      return false;
+  }
 }
 
 // Returns the second operand of the element-wise operation, or std::nullopt if it has only one. The
-// operand is a table with a value for each channel, or a tensor that is as large as `input`.
+// operand has one pixel, which is used for all pixels of `input`, or is as large as `input`.
 std::optional<Tensor> ReadSecondOperand(const Command& command, const Tensor& input) {
   const auto function = command.As<Function>(Field::function);
   if (function == Function::kMultiplyTable || function == Function::kMultiplyAddTable) {
-    return ReadFactors(command, input, /*hasOneValue=*/false, command.CountSkippedEntries());
+    // The second operand of these functions is always a table with a factor for each channel. It
+    // can begin with factors for channels that the command skips when it reads its input.
+    return ReadChannelValues(command, input, command.CountSkippedEntries());
   }
-  const bool hasTwoOperands = function >= Function::kAdd && function <= Function::kSmaller;
-  if (!hasTwoOperands) return std::nullopt;
+  if (!CombinesTensors(function)) return std::nullopt;
 
-  // The operand can be one pixel, which is used for all pixels of `input`.
-  constexpr int64_t kBroadcastPixel = 2;
-  if (command[Field::broadcast] == kBroadcastPixel) {
-    return ReadFactors(command, input, command[Field::hasOneValue], /*skippedEntries=*/0);
+  // The field `broadcast` tells whether the second operand is as large as `input`.
+  enum : int64_t { kWholeTensor = 0, kOnePixel = 2 };
+  switch (command[Field::broadcast]) {
+    case kWholeTensor:
+      return ReadSecondTensor(command, input);
+    case kOnePixel:
+      // Memory holds one value for all channels of the pixel, or a value for each channel.
+      return command[Field::hasOneValue] ? ReadSingleValue(command, input)
+                                         : ReadChannelValues(command, input, /*skippedEntries=*/0);
+    default:
+      command.Refuse(Field::broadcast, "that is unknown");
   }
-  if (command[Field::broadcast]) command.Refuse(Field::broadcast, "that is unknown");
+}
 
-  // Otherwise the operand is a tensor in memory. If the command doesn't convolve, it needs no
-  // filter, and the field for the filter's address holds that of the operand.
-  const int64_t columnPitch = command[Field::secondColumnPitch];
-  const Field address = command.Convolves() ? Field::convolvedSecondAddress : Field::filterAddress;
-  const TensorMemory memory = {
-      command[Field::secondSkipColumns] * columnPitch + command[Field::secondSkipChannels],
-      command[Field::secondBatchPitch], command[Field::secondRowPitch], columnPitch, input.extents};
-  return memory.Read(command.At(address), input.type);
+// Reads the second operand of the element-wise operation, if it has one, and applies the operation.
+Tensor ApplyOperation(const Command& command, const Tensor& input, Type resultType) {
+  const std::optional<Tensor> second = ReadSecondOperand(command, input);
+  return ApplyElementWise(command, input, second ? &*second : nullptr, resultType);
 }
 
 // Applies the element-wise operation and the activation function to a tensor, in the order that the
 // command asks for. A command can have both, one, or none of them.
 Tensor ApplyFunctions(const Command& command, Tensor tensor) {
-  // If there are two functions, the first one gives a tensor of type operandType, which the second
-  // one reads. A single function reads this type, too.
+  const bool hasOperation = command[Field::function], hasActivation = command[Field::activation];
+  if (!hasOperation && !hasActivation) return tensor;
+
+  // `operandType` is the type that the last function reads, and `resultType` that of its result.
   const Type operandType = command.GetType(Field::operandClass, Field::operandSigned);
   const Type resultType = command.GetType(Field::resultClass, Field::resultSigned);
-  const bool hasOperation = command[Field::function], hasActivation = command[Field::activation];
-  const bool activatesFirst = command[Field::activatesFirst];
-
-  for (const bool isActivation : {activatesFirst, !activatesFirst}) {
-    const bool isWanted = isActivation ? hasActivation : hasOperation;
-    if (!isWanted) continue;
-
-    const bool isFirstOfTwo = hasOperation && hasActivation && isActivation == activatesFirst;
-    if (!isFirstOfTwo) {
-      if (!tensor.type.StoresLike(operandType)) {
-        command.Refuse(Field::operandClass, "what comes in has another type");
-      }
-      tensor.type = operandType;
+  if (hasOperation && hasActivation) {
+    // The second function reads the first one's result, so that has the type `operandType`.
+    if (command[Field::activatesFirst]) {
+      tensor = Activate(command, tensor, operandType);
+      return ApplyOperation(command, tensor, resultType);
     }
-
-    const Type type = isFirstOfTwo ? operandType : resultType;
-    if (isActivation) {
-      tensor = Activate(command, tensor, type);
-    } else {
-      const std::optional<Tensor> second = ReadSecondOperand(command, tensor);
-      tensor = Combine(command, tensor, second ? &*second : nullptr, type);
-    }
+    tensor = ApplyOperation(command, tensor, operandType);
+    return Activate(command, tensor, resultType);
   }
-  return tensor;
+
+  // A single function reads `tensor` itself, so `tensor` must be stored like `operandType`.
+  if (!tensor.type.StoresLike(operandType)) {
+    command.Refuse(Field::operandClass, "what comes in has another type");
+  }
+  tensor.type = operandType;
+  return hasActivation ? Activate(command, tensor, resultType)
+                       : ApplyOperation(command, tensor, resultType);
 }
 
 // Refuses a border around the second tensor, which the simulator doesn't support. The fields for it
@@ -214,32 +251,37 @@ Tensor Execute(const Command& command, const Tensor* previousResult) {
              : tensor;
 }
 
-// Writes the elements with the extents of the result, or with those that the command asks for if it
-// reshapes the result.
-void StoreResult(const Command& command, const Tensor& result) {
-  TensorMemory memory = {.offset = 0,
-                         .batchPitch = command[Field::outputBatchPitch],
-                         .rowPitch = command[Field::outputRowPitch],
-                         .columnPitch = command[Field::outputColumnPitch],
-                         .extents = result.extents};
-  if (command[Field::reshapes]) {
-    // The elements are written, in their order, as a tensor with other rows, columns and channels.
-    const uint32_t rows = GetExtent(command, Field::reshapedRows);
-    const uint32_t columns = GetExtent(command, Field::reshapedColumns);
-    const uint64_t count = result.values.size(),
-                   pixels = uint64_t{result.extents.batches} * rows * columns;
-    // If both fields have this value, all elements are written side by side.
-    constexpr uint32_t kSideBySide = 0x8000;
-    if (rows == kSideBySide && columns == kSideBySide) {
-      memory.extents = {1, 1, 1, static_cast<uint32_t>(count)};
-    } else if (pixels > 0 && count % pixels == 0) {
-      memory.extents.rows = rows;
-      memory.extents.columns = columns;
-      memory.extents.channels = static_cast<uint32_t>(count / pixels);
-    } else {
-      command.Refuse(Field::reshapedRows, "the results don't fill such a tensor");
-    }
+// Returns the extents with which the elements of `result` are written if the command reshapes it.
+// Their number and order stay the same.
+static Extents GetReshapedExtents(const Command& command, const Tensor& result) {
+  const uint32_t rows = GetExtent(command, Field::reshapedRows);
+  const uint32_t columns = GetExtent(command, Field::reshapedColumns);
+  const uint64_t count = result.values.size();
+
+  // If both fields have this value, all elements are written side by side.
+  constexpr uint32_t kSideBySide = 0x8000;
+  if (rows == kSideBySide && columns == kSideBySide) {
+    return {1, 1, 1, static_cast<uint32_t>(count)};
   }
+
+  // The command gives the rows and columns. The elements are divided among these pixels.
+  const uint32_t batches = result.extents.batches;
+  const uint64_t pixels = uint64_t{batches} * rows * columns;
+  if (pixels == 0 || count % pixels != 0) {
+    command.Refuse(Field::reshapedRows, "the results don't fill such a tensor");
+  }
+  return {batches, rows, columns, static_cast<uint32_t>(count / pixels)};
+}
+
+// Writes the result to memory. The command tells where, and can reshape the result.
+void StoreResult(const Command& command, const Tensor& result) {
+  const bool reshapes = command[Field::reshapes];
+  const TensorMemory memory = {
+      .offset = 0,
+      .batchPitch = command[Field::outputBatchPitch],
+      .rowPitch = command[Field::outputRowPitch],
+      .columnPitch = command[Field::outputColumnPitch],
+      .extents = reshapes ? GetReshapedExtents(command, result) : result.extents};
   memory.Write(command.At(Field::outputAddress), result);
 }
 

@@ -143,30 +143,37 @@ double LookUp16Bit(std::span<const uint32_t> table, int32_t number) {
   return result + difference * (position & 255) / 256.0;
 }
 
+// Returns the table's entry for an 8-bit number. There is one for each number. If `isSymmetric`,
+// they are sorted from -128 to 127. Otherwise they are sorted by the 8 bits of the number, so that
+// negative numbers come last: -1 has the last entry.
+uint32_t LookUp8Bit(std::span<const uint32_t> table, int32_t number, bool isSymmetric) {
+  const int32_t firstNumber = isSymmetric ? -128 : 0;
+  return table[static_cast<uint8_t>(number - firstNumber)];
+}
+
 }  // namespace
 
 // Applies a function whose results the compiler has stored in a table, such as tanh of integers.
 // The table also accounts for the scales and zero points of input and result.
 Tensor LookUp(std::span<const uint32_t> table, const Tensor& input, Type result) {
-  const uint32_t channels = input.extents.channels;
+  // Computes lookUpNumber(number) for all elements.
+  const auto apply = [&](auto lookUpNumber) {
+    constexpr float kNoZeroPoint = 0;  // the results in the table include the zero point
+    return ForEachPixel(input, result, kNoZeroPoint,
+                        [&](const float* pixel, uint64_t, double* results) {
+                          for (uint32_t i = 0; i < input.extents.channels; ++i) {
+                            results[i] = lookUpNumber(static_cast<int32_t>(pixel[i]));
+                          }
+                        });
+  };
   if (input.type.IsWide()) {
-    return ForEachPixel(input, result, 0, [&](const float* pixel, uint64_t, double* results) {
-      for (uint32_t i = 0; i < channels; ++i) {
-        results[i] = LookUp16Bit(table, static_cast<int32_t>(pixel[i]));
-      }
-    });
+    return apply([&](int32_t number) { return LookUp16Bit(table, number); });
   }
 
-  // There is an entry for each 8-bit number. For a symmetric type, the first one is for -128. For
-  // other types, it is for the number whose bits are 0.
+  // For 8-bit numbers, the table has the bits of the results, which must be decoded.
   const bool isSymmetric = input.type.dataClass == zuna1::DataClass::kSymmetric8;
-  const int32_t offset = isSymmetric ? 128 : 0;
-  return ForEachPixel(input, result, 0, [&](const float* pixel, uint64_t, double* results) {
-    for (uint32_t i = 0; i < channels; ++i) {
-      const int32_t entry = (static_cast<int32_t>(pixel[i]) + offset) & 255;
-      results[i] = result.Decode(table[entry]);
-    }
-  });
+  return apply(
+      [&](int32_t number) { return result.Decode(LookUp8Bit(table, number, isSymmetric)); });
 }
 
 namespace {
@@ -251,26 +258,48 @@ Tensor PoolWindows(zuna1::PoolFunction function, const Tensor& input, float zero
   return result;
 }
 
-// Finds where each row (or column) of a resized image lies in the source.
+namespace {
+
+// Returns the two rows of the source between which `position` lies, and how far it lies from the
+// first towards the second one. If the resize takes a single row, returns this row twice.
+// `position` is a fixed-point number with kPositionFractionBits, and the source has `extent` rows.
+// Fractions below `leastFraction` count as 0.
+SourcePosition GetSourcePosition(zuna1::PoolFunction function, int64_t position, uint32_t extent,
+                                 double leastFraction) {
+  constexpr int64_t kOneRow = int64_t{1} << kPositionFractionBits;
+  const auto clampToSource = [&](int64_t row) {
+    return static_cast<uint32_t>(std::clamp<int64_t>(row, 0, extent - int64_t{1}));
+  };
+  const auto takeOneRow = [&](int64_t row) -> SourcePosition {
+    return {.first = clampToSource(row), .second = clampToSource(row), .fraction = 0};
+  };
+
+  // Shifts round down, to the row at or before the position.
+  const int64_t rowBefore = position >> kPositionFractionBits;
+  const int64_t nearestRow = (position + kOneRow / 2) >> kPositionFractionBits;
+  if (function == zuna1::PoolFunction::kNearestAligned) return takeOneRow(nearestRow);
+  if (function != zuna1::PoolFunction::kBilinear) return takeOneRow(rowBefore);
+
+  // Interpolate between two rows, unless the position is on the first one, or hardly behind it.
+  const int64_t distance = position - rowBefore * kOneRow;  // in fixed point, like `position`
+  const double fraction = std::ldexp(distance, -kPositionFractionBits);
+  if (fraction == 0 || fraction < leastFraction) return takeOneRow(rowBefore);
+  return {.first = clampToSource(rowBefore),
+          .second = clampToSource(rowBefore + 1),
+          .fraction = fraction};
+}
+
+}  // namespace
+
+// Finds where each row (or column) of a resized image lies in the source. Row i lies at
+// start + i * scale. If it lies less than `leastFraction` behind a row of the source, it is taken
+// to lie on that row.
 std::vector<SourcePosition> GetSourcePositions(zuna1::PoolFunction function, int64_t start,
                                                int64_t scale, uint32_t extent, uint32_t results,
                                                double leastFraction) {
-  constexpr int kFractionBits = kPositionFractionBits;
-  const auto clampToSource = [&](int64_t i) {
-    return static_cast<uint32_t>(std::clamp<int64_t>(i, 0, extent - int64_t{1}));
-  };
-
-  // kNearestAligned takes the nearest row, while kNearest takes the one at or before the position.
-  if (function == zuna1::PoolFunction::kNearestAligned) start += int64_t{1} << (kFractionBits - 1);
   std::vector<SourcePosition> positions;
   for (uint32_t i = 0; i < results; ++i) {
-    // Split the position into a row and a fraction, which only kBilinear uses.
-    const int64_t position = start + i * scale, first = position >> kFractionBits;
-    const double fraction = std::ldexp(position - (first << kFractionBits), -kFractionBits);
-    const bool isBetweenRows =
-        function == zuna1::PoolFunction::kBilinear && fraction > 0 && fraction >= leastFraction;
-    positions.push_back(
-        {clampToSource(first), clampToSource(first + isBetweenRows), isBetweenRows ? fraction : 0});
+    positions.push_back(GetSourcePosition(function, start + i * scale, extent, leastFraction));
   }
   return positions;
 }
@@ -287,16 +316,17 @@ Tensor Interpolate(const Tensor& input, float zeroPoint, std::span<const SourceP
   for (uint32_t batch = 0; batch < from.batches; ++batch) {
     for (const SourcePosition& row : rows) {
       for (const SourcePosition& column : columns) {
-        const auto source = [&](uint32_t i, uint32_t j) {
-          return input.GetPixel((uint64_t{batch} * from.rows + i) * from.columns + j);
+        const auto getPixel = [&](uint32_t y, uint32_t x) {
+          return input.GetPixel((uint64_t{batch} * from.rows + y) * from.columns + x);
         };
-        // Top left, top right, bottom left and bottom right.
-        const float* corners[] = {source(row.first, column.first), source(row.first, column.second),
-                                  source(row.second, column.first),
-                                  source(row.second, column.second)};
+        const float* topLeft = getPixel(row.first, column.first);
+        const float* topRight = getPixel(row.first, column.second);
+        const float* bottomLeft = getPixel(row.second, column.first);
+        const float* bottomRight = getPixel(row.second, column.second);
         for (uint32_t i = 0; i < from.channels; ++i) {
-          const double above = std::lerp(corners[0][i], corners[1][i], column.fraction);
-          const double below = std::lerp(corners[2][i], corners[3][i], column.fraction);
+          const double above = std::lerp(topLeft[i], topRight[i], column.fraction);
+          const double below = std::lerp(bottomLeft[i], bottomRight[i], column.fraction);
+          // The pixels include the zero point. Subtract it, because `round` adds it again.
           numbers[i] = std::lerp(above, below, row.fraction) - zeroPoint;
         }
         round(numbers, pixel);

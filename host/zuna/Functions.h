@@ -25,14 +25,15 @@ struct OperationParameters {
 std::optional<Tensor> Combine(const OperationParameters& operation, const Tensor& input,
                               const Tensor* second, Type result, float zeroPoint);
 
-// An activation that needs no lookup table. For integers, only clamps and PReLU need none.
+// An activation that needs no lookup table. For integers, only clamps, ReLU and PReLU need none.
 struct ActivationParameters {
   zuna1::Activation function;
   float zeroPoint = 0;  // of the input
-  // Clamps multiply their result by this factor, and PReLU numbers above the zero point. Other
-  // functions ignore it.
+  // The factor by which a clamp, or kReLU for integers, multiplies its result, and by which kPReLU
+  // multiplies numbers above the zero point. Other functions ignore it.
   double scale = 1;
-  float low = 0, high = 0;  // the bounds of a clamp, as numbers of the input's type
+  // The bounds of a clamp, or of kReLU for integers, as numbers of the input's type.
+  float low = 0, high = 0;
   // The factors for numbers below the zero point: one for each channel, or a single one for kElu.
   std::vector<double> slopes = {};
 };
@@ -55,8 +56,8 @@ struct WindowRange {
   int64_t first, end;
 };
 
-// Returns whether `function` pools windows, as kAverage does. Other functions resize or don't
-// exist.
+// Returns whether `function` pools windows, as kAverage does. Returns false if it resizes an image,
+// or if it is a number from a command that stands for no function.
 bool HasWindows(zuna1::PoolFunction function);
 
 // Pools an image. `rows` and `columns` have an element for each row and column of the result, and

@@ -23,8 +23,8 @@ std::vector<uint64_t> ListOffsets(uint32_t count, GetOffset getOffset) {
 
 // Returns whether the weights of the filter are laid out for at most 8 outputs.
 bool HasFewOutputs(const FilterShape& shape) {
-  return shape.blockShapes == kAllNines ||
-         (shape.blockShapes == kAllTens && shape.convolution == Convolution::kPlain);
+  return shape.blockShapes == kBlocksOf16x8 ||
+         (shape.blockShapes == kBlocksOf32x16 && shape.convolution == Convolution::kPlain);
 }
 
 constexpr uint64_t kMaxSize = 1 << 30;  // of a filter, in weights and in bytes
@@ -57,21 +57,22 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
     });
   };
 
-  // The numbers below are what the accelerator expects, in bytes. `o` is an output channel, and
-  // `unit` a unit of input channels.
+  // The numbers below are what the accelerator expects, in bytes. `o` is an output channel. `unit`
+  // stands for one 16-bit input channel, or for two neighbouring 8-bit ones.
   switch (shape.convolution) {
     case Convolution::kPlain:
     case Convolution::kDilated:
     case Convolution::kTransposed:
       if (HasFewOutputs(shape)) {
         if (shape.outputs > 8) return std::nullopt;
-        // The units of 8 outputs lie side by side.
+        // For each tap and unit of input channels, there are 16 bytes: 2 for each of 8 outputs.
         filter.tapPitch_ = 16;
         filter.outputOffsets_ = ListOffsets(shape.outputs, [](uint64_t o) { return o * 2; });
         filter.inputOffsets_ = listInputs([&](uint64_t unit) { return unit * taps * 16; });
       } else {
-        // The units of 16 outputs lie side by side. Each 16 outputs have two blocks: one for the
-        // even units of their inputs, one for the odd units.
+        // For each tap and unit of input channels, there are 32 bytes: 2 for each of 16 outputs.
+        // Every 16 outputs have two blocks: the first one for the even units, the second one for
+        // the odd units.
         filter.tapPitch_ = 32;
         filter.outputOffsets_ =
             ListOffsets(shape.outputs, [&](uint64_t o) { return o / 16 * 2 * block + o % 16 * 2; });
@@ -82,15 +83,15 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
     case Convolution::kFullyConnected:
       if (taps != 1) return std::nullopt;
       if (shape.blockShapes != 0) {
-        // For several rows of input. Each 64 outputs have two blocks: one for the even units of
-        // their inputs, one for the odd units.
+        // This layout is for a batch of several images. Every 64 outputs have two blocks: the
+        // first one for the even units of input channels, the second one for the odd units.
         filter.outputOffsets_ =
             ListOffsets(shape.outputs, [&](uint64_t o) { return o / 64 * 2 * block + o % 64 * 2; });
         filter.inputOffsets_ = listInputs(
             [&](uint64_t unit) { return unit % 2 * block + unit / 8 * 512 + unit % 8 / 2 * 128; });
       } else {
-        // For a single row of input. Of each 128 outputs, the second 64 lie in the second half of
-        // the filter.
+        // This layout is for a batch of one image. Of every 128 outputs, the second 64 lie in
+        // the second half of the filter.
         const uint64_t halfSize = RoundUp(shape.outputs, 512) / 512 * block;
         filter.outputOffsets_ = ListOffsets(shape.outputs, [&](uint64_t o) {
           return o / 64 % 2 * halfSize + o / 512 * block + o % 512 / 128 * 128 + o % 64 * 2;
@@ -99,7 +100,7 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
       }
       break;
     case Convolution::kDepthwise: {
-      // The weights of a group of channels, 32 bytes, lie side by side.
+      // For each tap, the weights of a group of channels lie side by side and take 32 bytes.
       const uint64_t groupChannels = 32 / shape.elementSize;
       filter.tapPitch_ = 32;
       filter.outputOffsets_ = ListOffsets(shape.outputs, [&](uint64_t o) {
@@ -113,8 +114,8 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
       const uint64_t multiplier = shape.outputsPerChannel;
       if (multiplier == 0 || shape.outputs % multiplier != 0) return std::nullopt;
       // A row of the filter holds one 16-bit channel, or two 8-bit channels one behind the other:
-      // the first one in the lower byte of its units, and the second one in the upper byte. In a
-      // row, the units of 16 outputs lie side by side.
+      // the first one in the lower byte of its units, and the second one in the upper byte. For
+      // each tap, a row has 16 units side by side: one for each of 16 outputs.
       const uint64_t rowChannels = 2 / shape.elementSize;
       const uint64_t channelSize = 2 * taps * multiplier;
       const uint64_t rowSize = RoundUp(rowChannels * channelSize, 256);

@@ -11,10 +11,10 @@
 namespace quiren::host::zuna {
 
 // Two values of a command's field blockShapes, which holds the numbers of eight block shapes in 4
-// bits each. Here all of these numbers are 9, or all are 10. In both cases, the strides in the
-// command are multiples of the layer's strides, and a filter with up to 8 outputs can have a layout
-// of its own.
-inline constexpr uint32_t kAllNines = 0x99999999, kAllTens = 0xAAAAAAAA;
+// bits each. Here all of them are 9, which stands for blocks of 16 x 8 pixels, or all are 10, which
+// stands for 32 x 16 pixels. In both cases, the strides in the command are multiples of the layer's
+// strides, and a filter with up to 8 outputs can have a layout of its own.
+inline constexpr uint32_t kBlocksOf16x8 = 0x99999999, kBlocksOf32x16 = 0xAAAAAAAA;
 
 // What a command says about its filter. That determines in which order the weights lie in memory.
 struct FilterShape {
@@ -37,7 +37,8 @@ class PackedFilter {
   // Returns the filter's layout, or std::nullopt if there can't be a filter of this shape.
   static std::optional<PackedFilter> Describe(const FilterShape& shape);
 
-  // Returns the number of bytes from the first weight to the end of the last one, uncompressed.
+  // Returns the number of bytes from the filter's address to the end of its last weight, without
+  // compression.
   uint64_t GetSize() const { return size_; }
 
   // Returns the bits of all weights, in the order output, row, column, input. `bytes` must hold at
@@ -63,10 +64,11 @@ struct CompressedFilter {
   // Returns the size of the bitmap for a packed filter of `size` bytes.
   static uint64_t GetBitmapSize(uint64_t size) { return (size + 15) / 16; }
 
-  // Returns the number of bytes up to the end of the last stored unit.
+  // Returns the number of bytes from the start of the compressed filter to the end of its last
+  // stored unit, including gaps between stored units.
   uint64_t GetSize() const;
-  // Returns the packed filter. `bytes` are the stored units, at least GetSize() bytes, and
-  // `commonUnit` is the value of those that are left out.
+  // Returns the packed filter without compression. `bytes` has the compressed filter, at least
+  // GetSize() bytes, and `commonUnit` is the value of the units that aren't stored.
   std::vector<uint8_t> Expand(std::span<const uint8_t> bytes, uint16_t commonUnit) const;
 };
 

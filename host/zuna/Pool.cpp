@@ -13,28 +13,37 @@ using zuna1::PoolFunction;
 
 // --- Windows ---
 
-// Returns for each row of the result which rows of the image are in its window. The parameters from
-// `window` to `after` are the fields with the height and the stride of the windows, and the padding
-// before and after the image. The image has `extent` rows, and the result `results` rows. The same
-// works for columns.
-std::vector<WindowRange> GetWindows(const Command& command, Field window, Field step, Field before,
-                                    Field after, uint32_t extent, uint32_t results) {
-  const int64_t size = command[window];
-  // The windows cover the rows up to `end`, and the padding around them. So `end` is the height
-  // that all windows cover, less the padding. Further rows of the image aren't in any window.
-  const int64_t end =
-      (results - int64_t{1}) * command[step] + size - command[before] - command[after];
-  if (results == 0 || end > extent)
-    command.Refuse(window, "the picture ends before the windows do");
+// The fields that describe a pool's windows along one axis: their size and stride, and the padding
+// before and after the image.
+struct WindowFields {
+  Field size, step, before, after;
+};
+
+// Returns for each row of the result which rows of the image are in its window. The image has
+// `extent` rows, and the result `results` rows. The same works for columns.
+std::vector<WindowRange> GetWindows(const Command& command, const WindowFields& fields,
+                                    uint32_t extent, uint32_t results) {
+  const int64_t size = command[fields.size], step = command[fields.step];
+  const int64_t before = command[fields.before], after = command[fields.after];
+
+  // Together, the windows span the padding and the first `usedRows` rows of the image. Further rows
+  // of the image aren't in any window.
+  const int64_t spannedRows = (results - int64_t{1}) * step + size;
+  const int64_t usedRows = spannedRows - before - after;
+  if (results == 0 || usedRows > extent) {
+    command.Refuse(fields.size, "the picture ends before the windows do");
+  }
 
   // Cut off the parts of the windows that lie in the padding.
   std::vector<WindowRange> windows;
   for (int64_t i = 0; i < results; ++i) {
-    const int64_t first = i * command[step] - command[before];
-    windows.push_back({std::max<int64_t>(first, 0), std::min(first + size, end)});
-    if (windows.back().first >= windows.back().end) {
-      command.Refuse(window, "a window lies outside of the picture");
+    const int64_t first = i * step - before;
+    const WindowRange window = {.first = std::max<int64_t>(first, 0),
+                                .end = std::min(first + size, usedRows)};
+    if (window.first >= window.end) {
+      command.Refuse(fields.size, "a window lies outside of the picture");
     }
+    windows.push_back(window);
   }
   return windows;
 }
@@ -51,64 +60,88 @@ bool PoolsWholeImage(const Command& command) {
   return isWhole;
 }
 
+// Returns 1 / number of pixels in the image. The command has it as a number with 34 bits behind the
+// binary point, in two fields.
+double ReadReciprocal(const Command& command) {
+  return (command[Field::reciprocal] + std::ldexp(command[Field::reciprocalHigh], 32)) * 0x1p-34;
+}
+
 // Makes a pixel of the pixels in each window of the image, for instance their mean. The result has
 // `rows` rows and `columns` columns.
-Tensor PoolWindows(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns) {
+Tensor ExecutePool(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns) {
   const auto function = command.As<PoolFunction>(Field::poolFunction);
+  const float zeroPoint = input.type.DecodeZeroPoint(command[Field::poolZeroPoint]);
   const Extents& from = input.extents;
-  const bool poolsWholeImage = PoolsWholeImage(command);
-  std::vector<WindowRange> windowRows = {{0, from.rows}}, windowColumns = {{0, from.columns}};
-  if (!poolsWholeImage) {
-    windowRows = GetWindows(command, Field::windowHeight, Field::windowStepY, Field::windowPadTop,
-                            Field::windowPadBottom, from.rows, rows);
-    windowColumns = GetWindows(command, Field::windowWidth, Field::windowStepX,
-                               Field::windowPadLeft, Field::windowPadRight, from.columns, columns);
+  if (PoolsWholeImage(command)) {
+    // The only window is the whole image. To get a mean, PoolWindows multiplies the sum by the
+    // reciprocal of the number of pixels, which the command holds.
+    const WindowRange allRows = {0, from.rows}, allColumns = {0, from.columns};
+    return PoolWindows(function, input, zeroPoint, {&allRows, 1}, {&allColumns, 1},
+                       ReadReciprocal(command));
   }
 
-  // 1 / number of pixels in the window. It has 34 bits in two fields, all of them behind the binary
-  // point. It is only used if the window is the whole image.
-  const double reciprocal =
-      (command[Field::reciprocal] + std::ldexp(command[Field::reciprocalHigh], 32)) * 0x1p-34;
-  const float zeroPoint = input.type.DecodeZeroPoint(command[Field::poolZeroPoint]);
-  return PoolWindows(function, input, zeroPoint, windowRows, windowColumns,
-                     poolsWholeImage ? reciprocal : 0);
+  constexpr WindowFields kAlongY = {.size = Field::windowHeight,
+                                    .step = Field::windowStepY,
+                                    .before = Field::windowPadTop,
+                                    .after = Field::windowPadBottom};
+  constexpr WindowFields kAlongX = {.size = Field::windowWidth,
+                                    .step = Field::windowStepX,
+                                    .before = Field::windowPadLeft,
+                                    .after = Field::windowPadRight};
+  const std::vector<WindowRange> windowRows = GetWindows(command, kAlongY, from.rows, rows);
+  const std::vector<WindowRange> windowColumns =
+      GetWindows(command, kAlongX, from.columns, columns);
+  // With a reciprocal of 0, PoolWindows itself counts the pixels of each window.
+  return PoolWindows(function, input, zeroPoint, windowRows, windowColumns, /*reciprocal=*/0);
 }
 
 // --- Resizing ---
 
-// Returns a signed number of 36 bits. The field `low` holds its lowest 32 bits, and `high` the
-// others.
-int64_t ReadPosition(const Command& command, Field low, Field high) {
+// The two fields of a number with 36 bits: `low` holds its lowest 32 bits, and `high` the others.
+struct WideField {
+  Field low, high;
+};
+
+// Returns the signed number that a WideField holds.
+int64_t ReadWideField(const Command& command, WideField field) {
   constexpr int kUnusedBits = 64 - 36;
-  return static_cast<int64_t>(static_cast<uint64_t>(command[high]) << (32 + kUnusedBits) |
-                              static_cast<uint64_t>(command[low]) << kUnusedBits) >>
+  return static_cast<int64_t>(static_cast<uint64_t>(command[field.high]) << (32 + kUnusedBits) |
+                              static_cast<uint64_t>(command[field.low]) << kUnusedBits) >>
          kUnusedBits;
+}
+
+// Returns where each of the `results` rows of a resized image lies in the source, which has
+// `extent` rows. The first one lies at `start`, and the next ones are `scale` apart. The same works
+// for columns.
+std::vector<SourcePosition> ReadSourcePositions(const Command& command, WideField start,
+                                                WideField scale, uint32_t extent,
+                                                uint32_t results) {
+  // The compiler makes the scales a little too large, so that a row of the result that should lie
+  // exactly on a row of the source comes to lie a little behind it. Ignore such small distances.
+  constexpr double kLeastFraction = 0x1p-9;
+  return GetSourcePositions(command.As<PoolFunction>(Field::poolFunction),
+                            ReadWideField(command, start), ReadWideField(command, scale), extent,
+                            results, kLeastFraction);
 }
 
 // Resizes an image to `rows` rows and `columns` columns. The command says where the first row and
 // column lie in the source, and how far apart the next ones are.
 Tensor Resize(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns) {
-  const auto function = command.As<PoolFunction>(Field::poolFunction);
+  constexpr WideField kStartY = {.low = Field::startY, .high = Field::startYHigh};
+  constexpr WideField kScaleY = {.low = Field::scaleY, .high = Field::scaleYHigh};
+  constexpr WideField kStartX = {.low = Field::startX, .high = Field::startXHigh};
+  constexpr WideField kScaleX = {.low = Field::scaleX, .high = Field::scaleXHigh};
+
   const Extents& from = input.extents;
   if (from.rows == 0 || from.columns == 0) {
     command.Refuse(Field::poolFunction, "the image has no pixels");
   }
-  const auto getPositions = [&](Field start, Field startHigh, Field scale, Field scaleHigh,
-                                uint32_t extent, uint32_t results) {
-    // The compiler makes the scales a little too large, so that a row of the result that should lie
-    // exactly on a row of the source comes to lie a little behind it. Ignore such small distances.
-    constexpr double kLeastFraction = 0x1p-9;
-    return GetSourcePositions(function, ReadPosition(command, start, startHigh),
-                              ReadPosition(command, scale, scaleHigh), extent, results,
-                              kLeastFraction);
-  };
-  const auto rowPositions = getPositions(Field::startY, Field::startYHigh, Field::scaleY,
-                                         Field::scaleYHigh, from.rows, rows);
-  const auto columnPositions = getPositions(Field::startX, Field::startXHigh, Field::scaleX,
-                                            Field::scaleXHigh, from.columns, columns);
-
-  return Interpolate(input, input.type.DecodeZeroPoint(command[Field::poolZeroPoint]), rowPositions,
-                     columnPositions);
+  const std::vector<SourcePosition> rowPositions =
+      ReadSourcePositions(command, kStartY, kScaleY, from.rows, rows);
+  const std::vector<SourcePosition> columnPositions =
+      ReadSourcePositions(command, kStartX, kScaleX, from.columns, columns);
+  const float zeroPoint = input.type.DecodeZeroPoint(command[Field::poolZeroPoint]);
+  return Interpolate(input, zeroPoint, rowPositions, columnPositions);
 }
 
 }  // namespace
@@ -116,7 +149,7 @@ Tensor Resize(const Command& command, const Tensor& input, uint32_t rows, uint32
 // Pools or resizes, whichever the field poolFunction asks for.
 Tensor Pool(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns) {
   const auto function = command.As<PoolFunction>(Field::poolFunction);
-  if (HasWindows(function)) return PoolWindows(command, input, rows, columns);
+  if (HasWindows(function)) return ExecutePool(command, input, rows, columns);
   switch (function) {
     case PoolFunction::kBilinear:
     case PoolFunction::kNearestAligned:

@@ -15,42 +15,53 @@ uint32_t Divide(const Command& command, uint32_t whole, uint32_t part) {
   return whole / part;
 }
 
-// Returns the side of a square block of `count` pixels.
-uint32_t GetSide(const Command& command, uint32_t count) {
+// Returns the side of a square that consists of `pixels` pixels, such as 3 for 9 pixels. Refuses
+// the command if there is no such square.
+uint32_t GetSideOfSquare(const Command& command, uint32_t pixels) {
   uint32_t side = 1;
-  while (side * side < count) ++side;
-  if (side * side != count) command.Refuse(Field::rearranges, "its blocks aren't square");
+  while (side * side < pixels) ++side;
+  if (side * side != pixels) command.Refuse(Field::rearranges, "its blocks aren't square");
   return side;
 }
 
 }  // namespace
 
-// Computes the extents from those of the output, by reversing what Rearrange does.
+// Returns the extents that a tensor must have before Rearrange, so that it has the extents `output`
+// afterwards. Its batches and channels are given.
 Extents GetExtentsToRearrange(const Command& command, uint32_t batches, uint32_t channels,
                               const Extents& output) {
-  Extents input = {batches, output.rows, output.columns, channels};
   const auto rearrangement = command.As<Rearrangement>(Field::rearranges);
-  // The field swapsColumns is 0 or 1, and never set together with another rearrangement.
-  const int64_t maxSwapsColumns = rearrangement == Rearrangement::kNone ? 1 : 0;
-  if (command[Field::swapsColumns] > maxSwapsColumns) {
-    command.Refuse(Field::swapsColumns, "that is unknown");
+  // Begin with the rows and columns of the output, and undo what Rearrange does to them.
+  Extents input = {batches, output.rows, output.columns, channels};
+
+  // If swapsColumns is 1, columns and channels change places. There can't be another rearrangement
+  // then, and higher values are unknown.
+  const int64_t swapsColumns = command[Field::swapsColumns];
+  if (swapsColumns != 0) {
+    if (swapsColumns != 1 || rearrangement != Rearrangement::kNone) {
+      command.Refuse(Field::swapsColumns, "that is unknown");
+    }
+    input.columns = output.channels;
+    return input;
   }
+
   switch (rearrangement) {
     case Rearrangement::kNone:
-      // If columns and channels change places, the input has a column for each channel of the
-      // output.
-      if (command[Field::swapsColumns]) input.columns = output.channels;
       break;
     case Rearrangement::kColumnsIntoChannels:
+      // For example, an output of one column with 6 channels needs 2 columns with 3 channels.
       input.columns *= Divide(command, output.channels, channels);
       break;
     case Rearrangement::kChannelsIntoPixels: {
-      const uint32_t block = GetSide(command, Divide(command, channels, output.channels));
-      input.rows = Divide(command, output.rows, block);
-      input.columns = Divide(command, output.columns, block);
+      // For example, an output of 2 x 2 pixels with 3 channels needs one pixel with 12 channels.
+      const uint32_t pixelsOfSquare = Divide(command, channels, output.channels);
+      const uint32_t side = GetSideOfSquare(command, pixelsOfSquare);
+      input.rows = Divide(command, output.rows, side);
+      input.columns = Divide(command, output.columns, side);
       break;
     }
     case Rearrangement::kColumnsIntoBatches:
+      // For example, an output of 2 batches with 4 columns needs one batch with 8 columns.
       if (batches != 1) command.Refuse(Field::rearranges, "there are batches already");
       input.columns *= output.batches;
       break;
@@ -58,41 +69,59 @@ Extents GetExtentsToRearrange(const Command& command, uint32_t batches, uint32_t
   return input;
 }
 
-// Copies each element of `input` to its new place.
-Tensor Rearrange(const Command& command, const Tensor& input, const Extents& output) {
-  const Extents& from = input.extents;
-  // Returns the batch, row, column and channel of the result to which the element in batch `n`, row
-  // `r`, column `c` and channel `k` goes.
-  const auto getTarget = [&](uint32_t n, uint32_t r, uint32_t c, uint32_t k) -> Extents {
-    switch (command.As<Rearrangement>(Field::rearranges)) {
-      case Rearrangement::kColumnsIntoChannels: {
-        // `block` neighbouring columns become one, with all their channels.
-        const uint32_t block = from.columns / output.columns;
-        return {n, r, c / block, c % block * from.channels + k};
-      }
-      case Rearrangement::kChannelsIntoPixels: {
-        // The channels of a pixel become a square of `block` * `block` pixels.
-        const uint32_t block = output.rows / from.rows, pixel = k / output.channels;
-        return {n, r * block + pixel / block, c * block + pixel % block, k % output.channels};
-      }
-      case Rearrangement::kColumnsIntoBatches:
-        // Neighbouring columns go to different batches.
-        return {c % output.batches, r, c / output.batches, k};
-      default:  // swapsColumns: columns and channels change places
-        return {n, r, k, c};
-    }
-  };
+namespace {
 
+// The position of an element in a tensor.
+struct Position {
+  uint32_t batch, row, column, channel;
+};
+
+// Returns where Rearrange moves the element at `from`. `input` and `output` are the extents before
+// and afterwards.
+Position GetNewPosition(Rearrangement rearrangement, const Extents& input, const Extents& output,
+                        Position from) {
+  const auto [batch, row, column, channel] = from;
+  switch (rearrangement) {
+    case Rearrangement::kColumnsIntoChannels: {
+      // Several neighbouring columns become one, which has the channels of all of them.
+      const uint32_t merged = input.columns / output.columns;
+      const uint32_t indexAmongMerged = column % merged;
+      return {batch, row, column / merged, indexAmongMerged * input.channels + channel};
+    }
+    case Rearrangement::kChannelsIntoPixels: {
+      // Each pixel becomes a square of pixels, among which its channels are divided.
+      const uint32_t side = output.rows / input.rows;
+      const uint32_t indexInSquare = channel / output.channels;
+      const uint32_t rowInSquare = indexInSquare / side, columnInSquare = indexInSquare % side;
+      return {batch, row * side + rowInSquare, column * side + columnInSquare,
+              channel % output.channels};
+    }
+    case Rearrangement::kColumnsIntoBatches:
+      // Neighbouring columns go to different batches.
+      return {column % output.batches, row, column / output.batches, channel};
+    default:  // kNone: the command only exchanges columns and channels
+      return {batch, row, channel, column};
+  }
+}
+
+}  // namespace
+
+// Copies each element of `input` to its new position.
+Tensor Rearrange(const Command& command, const Tensor& input, const Extents& output) {
+  const auto rearrangement = command.As<Rearrangement>(Field::rearranges);
+  const Extents& extents = input.extents;
   Tensor result(input.type, output);
-  const float* number = input.values.data();
-  for (uint32_t n = 0; n < from.batches; ++n) {
-    for (uint32_t r = 0; r < from.rows; ++r) {
-      for (uint32_t c = 0; c < from.columns; ++c) {
-        for (uint32_t k = 0; k < from.channels; ++k) {
-          const Extents to = getTarget(n, r, c, k);
+  const float* value = input.values.data();  // of the current element
+  for (uint32_t batch = 0; batch < extents.batches; ++batch) {
+    for (uint32_t row = 0; row < extents.rows; ++row) {
+      for (uint32_t column = 0; column < extents.columns; ++column) {
+        for (uint32_t channel = 0; channel < extents.channels; ++channel) {
+          const Position to =
+              GetNewPosition(rearrangement, extents, output, {batch, row, column, channel});
           const uint64_t pixel =
-              (uint64_t{to.batches} * output.rows + to.rows) * output.columns + to.columns;
-          result.values[pixel * output.channels + to.channels] = *number++;
+              (uint64_t{to.batch} * output.rows + to.row) * output.columns + to.column;
+          result.GetPixel(pixel)[to.channel] = *value;
+          ++value;
         }
       }
     }

@@ -2,10 +2,10 @@
 // own fields of the command, and the tables to which they point. All stages throw CommandError if a
 // field has an impossible value.
 //
-//   input -> Convolve -> Pool -> Combine <-> Activate -> Pool -> Rearrange -> output
+//   input -> Convolve -> Pool -> ApplyElementWise <-> Activate -> Pool -> Rearrange -> output
 //
 // A command can leave out any stage. It pools at most once, at one of the two places, and its
-// fields say whether Combine or Activate comes first.
+// fields say whether ApplyElementWise or Activate comes first.
 #pragma once
 
 #include "host/zuna/Command.h"
@@ -20,7 +20,8 @@ Tensor Pool(const Command& command, const Tensor& input, uint32_t rows, uint32_t
 
 // Applies the element-wise operation. `second` is its second operand, which is as large as `input`
 // or has one value for each channel, or nullptr for operations with a single operand.
-Tensor Combine(const Command& command, const Tensor& input, const Tensor* second, Type result);
+Tensor ApplyElementWise(const Command& command, const Tensor& input, const Tensor* second,
+                        Type result);
 
 // Applies the activation function.
 Tensor Activate(const Command& command, const Tensor& input, Type result);

@@ -59,7 +59,7 @@ inline size_t LimitSize(double count) {
 }
 
 // A tensor between two stages. Its values are floats, which can represent every number of every
-// Type exactly. Values of integer types are the stored numbers, with their zero point.
+// Type exactly. Values of integer types are the stored numbers: the zero point isn't subtracted.
 struct Tensor {
   Type type;
   Extents extents;

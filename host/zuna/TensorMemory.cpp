@@ -1,6 +1,7 @@
 #include "host/zuna/TensorMemory.h"
 
 #include <array>
+#include <ranges>
 
 namespace quiren::host::zuna {
 namespace {
@@ -19,8 +20,8 @@ std::array<Axis, 3> GetAxes(const TensorMemory& memory) {
            {extents.columns, memory.columnPitch}}};
 }
 
-// Returns a pointer to the tensor's first element. Refuses the address unless the whole tensor is
-// in one block of memory. `size` is the number of bytes of an element.
+// Returns a pointer to the tensor's first element. Refuses the address if the tensor is empty,
+// misaligned, or not in one block of memory. `size` is the number of bytes of an element.
 uint8_t* GetFirstElement(const Address& address, const TensorMemory& memory, size_t size) {
   const int64_t channels = memory.extents.channels;
   if (memory.extents.CountPixels() == 0 || channels == 0) address.Refuse("its tensor is empty");
@@ -45,23 +46,29 @@ uint8_t* GetFirstElement(const Address& address, const TensorMemory& memory, siz
   return bytes + (memory.offset - begin) * static_cast<int64_t>(size);
 }
 
+// Returns the length of the tensor's runs: parts whose elements lie side by side. A run has the
+// channels of one pixel, or of a whole row of pixels if there are no gaps between them, and so on.
+// Sets the extent of each axis that lies within a run to 1.
+int64_t MergeIntoRuns(int64_t channels, std::array<Axis, 3>& axes) {
+  int64_t runLength = channels;
+  for (Axis& axis : std::views::reverse(axes)) {  // columns, rows, batches
+    const bool hasGaps = axis.extent > 1 && axis.pitch != runLength;
+    if (hasGaps) break;
+    runLength *= axis.extent;
+    axis.extent = 1;
+  }
+  return runLength;
+}
+
 // Calls f(pointer to the run, number of its elements) for each run of elements that lie side by
 // side, in the order of the tensor's elements. `first` points to the tensor's first element, and
 // `size` is the number of bytes of an element.
 template <class F>
 void ForEachRun(uint8_t* first, const TensorMemory& memory, size_t size, F f) {
-  std::array<Axis, 3> axes = GetAxes(memory);  // batches, rows, columns
-
-  // The channels of a pixel are a run. If there is no gap between the columns of a row, the whole
-  // row is one run, and so is an image without gaps between its rows. Long runs are copied faster.
-  // An axis that becomes a part of the run has an extent of 1 afterwards.
-  int64_t runLength = memory.extents.channels;
-  for (size_t i = axes.size(); i-- > 0;) {
-    const bool hasGaps = axes[i].extent > 1 && axes[i].pitch != runLength;
-    if (hasGaps) break;
-    runLength *= axes[i].extent;
-    axes[i].extent = 1;
-  }
+  // Make the runs as long as possible, since long runs are copied faster. Afterwards, `axes` only
+  // count runs.
+  std::array<Axis, 3> axes = GetAxes(memory);
+  const int64_t runLength = MergeIntoRuns(memory.extents.channels, axes);
 
   const auto& [batches, rows, columns] = axes;
   for (int64_t batch = 0; batch < batches.extent; ++batch) {

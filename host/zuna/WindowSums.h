@@ -6,8 +6,8 @@
 
 namespace quiren::host::zuna {
 
-// The windows of a convolution along the height or the width of an image. They lie `step` rows (or
-// columns) apart, and each has `taps` rows of the image, `dilation` rows apart.
+// The windows of a convolution along one axis, such as the height of an image. They lie `step` rows
+// apart, and each has `taps` rows of the image, `dilation` rows apart.
 struct Axis {
   uint32_t before = 0, after = 0;  // padding at the image's edges
   uint32_t inserted = 0;           // rows or columns of padding between two of the image's
@@ -27,8 +27,8 @@ struct Axis {
 // The windows of a convolution.
 struct Windows {
   Axis y, x;
-  // In a 3D convolution, the images of a batch are the layers of a body, and windows span several
-  // of them. Otherwise each image is convolved by itself.
+  // In a 3D convolution, the images of a batch are the layers of a volume, and windows span several
+  // layers. Otherwise each image is convolved by itself.
   Axis layer = {};
 };
 
@@ -102,7 +102,8 @@ class WindowSums {
     std::vector<double> numbers(filter_.outputs);
     float* pixel = result.values.data();
     for (uint32_t layer = 0; layer < layers; ++layer) {
-      // Prepare the images that the windows of this layer span.
+      // Prepare the images of the input from which image number `layer` of the result is computed.
+      // Only a 3D convolution can need several of them.
       for (uint32_t tap = 0; tap < images.size(); ++tap) {
         // If a window begins before the first image, this wraps around to a large number.
         const uint32_t source = layer + tap - windows_.layer.before;

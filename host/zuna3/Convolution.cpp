@@ -2,7 +2,6 @@
 // result.
 
 #include <cmath>
-#include <numeric>
 #include <utility>
 
 #include "host/zuna/WindowSums.h"
@@ -19,27 +18,28 @@ bool IsSet(const Packet& packet, Field field) {
 
 // --- The filter ---
 
-// Collects the fields that describe the filter from the packet's commands.
+// Copies the fields that describe the filter from the packet's commands. FilterFields has them
+// under the same names.
 FilterFields GetFilterFields(const Packet& packet) {
   const auto get = [&](auto field) { return GetNumber(packet, field); };
   return {.dde_func = static_cast<ConvolutionFunction>(get(CONV_CFG::dde_func)),
           .dde_it_mode = static_cast<DataFormat>(get(CONV_CFG::dde_it_mode)),
           .dde_dynamic_quant_enable = IsSet(packet, CONV_CFG::dde_dynamic_quant_enable),
           .dde_conv_weight_mode = get(CONV_CFG::dde_conv_weight_mode),
-          .dde_ob_c_2XACC = IsSet(packet, CONV_CFG::dde_ob_c_2XACC),
+          .dde_ob_c_2XACC = IsSet(packet, CONV_CFG::dde_ob_c_2XACC),  // computes two pixels at once
           .dde_blk_0_cfg = get(CONV_CFG::dde_blk_0_cfg),
-          .dde_wt_k = get(CONV_CFG::dde_wt_k),
-          .dde_wt_h = get(CONV_CFG::dde_wt_h),
-          .dde_wt_w = get(CONV_CFG::dde_wt_w),
-          .wt_c = get(CBLD_WT::wt_c),
+          .dde_wt_k = get(CONV_CFG::dde_wt_k),  // outputs
+          .dde_wt_h = get(CONV_CFG::dde_wt_h),  // height
+          .dde_wt_w = get(CONV_CFG::dde_wt_w),  // width
+          .wt_c = get(CBLD_WT::wt_c),           // inputs; unused for depthwise filters
           .dde_stride_h = get(CONV_CFG::dde_stride_h),
           .dde_stride_w = get(CONV_CFG::dde_stride_w),
-          .dde_deconv_en = IsSet(packet, CONV_CFG::dde_deconv_en),
+          .dde_deconv_en = IsSet(packet, CONV_CFG::dde_deconv_en),  // transposed convolution
           .dde_dilated_en = IsSet(packet, CONV_CFG::dde_dilated_en),
           .dde_front_invalid_c_size = get(CONV_CFG::dde_front_invalid_c_size),
           .conv3d_en = IsSet(packet, CBLD_CFG::conv3d_en),
-          .conv3d_df = get(CBLD_CFG::conv3d_df),
-          .wt_bank_pitch = get(CBLD_WT::wt_bank_pitch),
+          .conv3d_df = get(CBLD_CFG::conv3d_df),         // depth
+          .wt_bank_pitch = get(CBLD_WT::wt_bank_pitch),  // size, in units of 256 bytes
           .wt_compress = IsSet(packet, CBLD_CFG::wt_compress),
           .wt_psize = get(CBLD_WT::wt_psize),
           .first_tile_c = get(CFG_FLOW::first_tile_c),
@@ -51,32 +51,42 @@ FilterFields GetFilterFields(const Packet& packet) {
 // or the network computes it. For a computed filter there are two values, which mean the same here.
 enum FilterSource : int64_t { kPackedFilter = 1, kComputedFilter = 2, kComputedFilterAlias = 3 };
 
-// Returns the bits of all weights of a filter that the network has computed. It isn't packed, but
-// lies in memory as a tensor: in the order output, row, column, input, or for a depthwise filter
-// row, column, output. Each pixel is padded to a multiple of 16 bytes.
+// Returns the bits of all weights of a filter that the network has computed, in the order output,
+// row, column, input. Such a filter isn't packed, but lies in memory as a tensor.
 std::vector<uint16_t> ReadComputedFilter(const FilterFields& fields, const zuna::Address& address) {
   if (fields.dde_deconv_en || fields.conv3d_en || fields.wt_compress) {
     Refuse(CBLD_CFG::wt_src, kComputedFilter, "such filters are always packed");
   }
 
+  // The weights lie in memory in runs. A depthwise filter has a run for each tap, with the weights
+  // for all outputs. Other filters have a run for each tap of each output, with the weights for all
+  // inputs.
   const bool isDepthwise = fields.IsDepthwise();
-  const size_t size = fields.GetWeightSize();
+  const uint64_t outputs = fields.dde_wt_k, inputs = fields.wt_c;
   const uint64_t taps = uint64_t{fields.dde_wt_h} * fields.dde_wt_w;
-  const uint64_t outputs = fields.dde_wt_k;
-  const uint64_t pixels = isDepthwise ? taps : outputs * taps;
-  const uint64_t channels = isDepthwise ? outputs : fields.wt_c;
-  const uint64_t pitch = (channels * size + kUnitBytes - 1) / kUnitBytes * kUnitBytes;
-  if (pixels == 0 || channels == 0) address.Refuse("the filter is empty");
+  const uint64_t runs = isDepthwise ? taps : outputs * taps;
+  const uint64_t weightsOfRun = isDepthwise ? outputs : inputs;
+  if (runs == 0 || weightsOfRun == 0) address.Refuse("the filter is empty");
 
-  // Read pixel by pixel. A depthwise filter must be transposed, since its outputs are the channels.
-  const uint8_t* bytes = address.GetBytes(0, pixels * pitch);
-  std::vector<uint16_t> weights(pixels * channels);
-  for (uint64_t pixel = 0; pixel < pixels; ++pixel, bytes += pitch) {
-    for (uint64_t c = 0; c < channels; ++c) {
-      uint16_t weight = 0;
-      std::memcpy(&weight, bytes + c * size, size);
-      const uint64_t position = isDepthwise ? c * taps + pixel : pixel * channels + c;
-      weights[position] = weight;
+  // Each run is padded to a multiple of 16 bytes.
+  const size_t weightSize = fields.GetWeightSize();
+  const uint64_t runSize = (weightsOfRun * weightSize + kUnitBytes - 1) / kUnitBytes * kUnitBytes;
+  const uint8_t* bytes = address.GetBytes(/*offset=*/0, runs * runSize);
+  const auto readWeight = [&](uint64_t run, uint64_t indexInRun) {
+    uint16_t weight = 0;
+    std::memcpy(&weight, bytes + run * runSize + indexInRun * weightSize, weightSize);
+    return weight;
+  };
+
+  std::vector<uint16_t> weights(runs * weightsOfRun);
+  uint16_t* next = weights.data();
+  if (isDepthwise) {
+    for (uint64_t output = 0; output < outputs; ++output) {
+      for (uint64_t tap = 0; tap < taps; ++tap) *next++ = readWeight(tap, output);
+    }
+  } else {
+    for (uint64_t run = 0; run < runs; ++run) {
+      for (uint64_t input = 0; input < inputs; ++input) *next++ = readWeight(run, input);
     }
   }
   return weights;
@@ -87,12 +97,14 @@ std::vector<uint16_t> ReadComputedFilter(const FilterFields& fields, const zuna:
 // filter of a transposed convolution.
 std::vector<uint16_t> ReadFilter(const Packet& packet, const FilterFields& fields,
                                  const soc::Memory& memory) {
+  // The field wt_baddr holds the address of the filter, and wt_src says which kind of filter it is.
   const FieldAddress address(memory, CBLD_WT::wt_baddr, packet.Get(CBLD_WT::wt_baddr));
   switch (packet.Get(CBLD_CFG::wt_src)) {
-    case kPackedFilter:
-      if (fields.GetSize() == 0) Refuse(packet, CBLD_WT::wt_bank_pitch, "there is no filter");
-      return ReadPackedFilter(fields,
-                              {address.GetBytes(0, fields.GetSize()), size_t(fields.GetSize())});
+    case kPackedFilter: {
+      const size_t size = fields.GetSize();  // in bytes, computed from wt_bank_pitch
+      if (size == 0) Refuse(packet, CBLD_WT::wt_bank_pitch, "there is no filter");
+      return ReadPackedFilter(fields, {address.GetBytes(/*offset=*/0, size), size});
+    }
     case kComputedFilter:
     case kComputedFilterAlias:
       return ReadComputedFilter(fields, address);
@@ -101,8 +113,8 @@ std::vector<uint16_t> ReadFilter(const Packet& packet, const FilterFields& field
   }
 }
 
-// Returns the type of the weights: that of the input, or 8-bit integers for a 16-bit input with
-// 8-bit weights.
+// Returns the type of the weights: that of the input, or 8-bit integers if the weights are smaller
+// than the elements of the input.
 Type GetFilterType(const FilterFields& fields, Type input) {
   if (fields.GetWeightSize() == input.GetSize()) return input;
   return {zuna1::DataClass::kSymmetric8, true};
@@ -115,27 +127,43 @@ void CheckTablePlaces(const Packet& packet, const Tables& tables) {
 }
 
 // Returns the zero point of the filter for each output. The command has one for all outputs, or
-// there is a table.
+// there is a table. Although their names say mul_const, both fields are for zero points.
 std::vector<float> ReadZeroPoints(const Packet& packet, const Tables& tables, Type filter,
                                   uint32_t outputs) {
-  std::vector<float> zeroPoints(outputs,
-                                filter.DecodeZeroPoint(packet.Get(CONV_CFG::conv_quant_mul_const)));
-  if (IsSet(packet, CONV_CFG::conv_rqu_const_channelwise_en) &&
-      tables.Has(CFLD_CONV::mul_const_addr)) {
-    CheckTablePlaces(packet, tables);
-    const auto codes = tables.Read<uint8_t>(CFLD_CONV::mul_const_addr, outputs);
-    std::ranges::transform(codes, zeroPoints.begin(),
-                           [&](uint8_t code) { return filter.DecodeZeroPoint(code); });
+  const bool hasTable = IsSet(packet, CONV_CFG::conv_rqu_const_channelwise_en) &&
+                        tables.Has(CFLD_CONV::mul_const_addr);
+  if (!hasTable) {
+    const float zeroPoint = filter.DecodeZeroPoint(packet.Get(CONV_CFG::conv_quant_mul_const));
+    return std::vector<float>(outputs, zeroPoint);
+  }
+
+  CheckTablePlaces(packet, tables);
+  std::vector<float> zeroPoints;
+  for (const uint8_t code : tables.Read<uint8_t>(CFLD_CONV::mul_const_addr, outputs)) {
+    zeroPoints.push_back(filter.DecodeZeroPoint(code));
   }
   return zeroPoints;
 }
 
 // --- From sums to results ---
 
-// Returns for each output the factor that brings its sums to the scale of the result. `from` is the
-// type of the input, `to` that of the result.
-std::vector<double> ReadFactors(const Packet& packet, const Tables& tables, Type from, Type to,
+// Returns by how many bits to the right the product of a sum and its multiplier is shifted. That
+// includes the multiplier's fractional bits: 30 for results in half precision, otherwise 31.
+// `shift` is the stored shift, and `exponent` the value of the field rqu_fp_exp_bias.
+int GetTotalShift(Type input, Type result, int shift, int exponent) {
+  // For results in half precision, there is a second shift. `exponent` is 27 minus this shift.
+  if (result.IsHalf()) return 30 + shift + (27 - exponent);
+  // For integer results of an input in half precision, only `exponent` counts: the shift plus 151.
+  if (input.IsHalf()) return 31 + (exponent - 151);
+  return 31 + shift;
+}
+
+// Returns for each output the factor that brings its sums to the scale of the result. `input` and
+// `result` are the types of the convolution's input and result.
+std::vector<double> ReadFactors(const Packet& packet, const Tables& tables, Type input, Type result,
                                 uint32_t outputs) {
+  // The packet has a multiplier and a shift for all outputs, unless there are tables with one for
+  // each output.
   std::vector<int32_t> multipliers(outputs, packet.Get(CONV_CFG::rqu_mul_const));
   std::vector<int8_t> shifts(outputs, packet.Get(CONV_CFG::rqu_shift_const));
   if (IsSet(packet, CONV_CFG::conv_rqu_const_channelwise_en)) {
@@ -145,18 +173,13 @@ std::vector<double> ReadFactors(const Packet& packet, const Tables& tables, Type
     }
   }
 
-  // A factor is multiplier * 2^power. The constants belong to the format of the fields for shift
-  // and exponent, which depends on the types of input and result.
+  // Each factor is multiplier / 2^shift. This shift also counts the multiplier's fractional bits,
+  // and depends on `exponent` if the input or the result has half precision.
   const int exponent = packet.Get(CONV_CFG::rqu_fp_exp_bias);
   std::vector<double> factors(outputs);
   for (uint32_t i = 0; i < outputs; ++i) {
-    int power = -31 - shifts[i];
-    if (to.IsHalf()) {
-      power = exponent - shifts[i] - 57;
-    } else if (from.IsHalf()) {
-      power = 120 - exponent;
-    }
-    factors[i] = std::ldexp(multipliers[i], power);
+    const int shift = GetTotalShift(input, result, shifts[i], exponent);
+    factors[i] = std::ldexp(multipliers[i], -shift);
   }
   return factors;
 }
@@ -182,35 +205,49 @@ struct Scaling {
   }
 };
 
-// Returns how to turn the sums of `outputs` outputs into results. `from` is the type of the input,
-// `to` that of the result. Entry `firstAddend` of the table of addends is for the first output.
-Scaling ReadScaling(const Packet& packet, const Tables& tables, Type from, Type to,
+// Returns the numbers that are added to the sums of `outputs` outputs, such as the bias. Entry
+// `firstAddend` of their table is for the first output. `from` is the type of the input.
+std::vector<double> ReadAddends(const Packet& packet, const Tables& tables, Type from,
+                                uint32_t outputs, uint32_t firstAddend) {
+  std::vector<double> addends(outputs);
+  if (!IsSet(packet, CONV_CFG::conv_bias_en)) return addends;
+
+  CheckTablePlaces(packet, tables);
+  if (from.IsHalf()) {
+    std::ranges::copy(tables.Read<float>(CFLD_CONV::add_const_addr, outputs, firstAddend),
+                      addends.begin());
+  } else {
+    std::ranges::copy(tables.Read<int32_t>(CFLD_CONV::add_const_addr, outputs, firstAddend),
+                      addends.begin());
+  }
+  return addends;
+}
+
+// Returns the addends and factors that turn the sums of `outputs` outputs into results. `input` and
+// `result` are the types of the convolution's input and result. Entry `firstAddend` of the table of
+// addends is for the first output.
+Scaling ReadScaling(const Packet& packet, const Tables& tables, Type input, Type result,
                     bool has8BitFilter, uint32_t outputs, uint32_t firstAddend) {
-  Scaling scaling = {std::vector<double>(outputs), std::vector<double>(outputs, 1)};
-  if (IsSet(packet, CONV_CFG::conv_bias_en)) {
-    CheckTablePlaces(packet, tables);
-    if (from.IsHalf()) {
-      std::ranges::copy(tables.Read<float>(CFLD_CONV::add_const_addr, outputs, firstAddend),
-                        scaling.addends.begin());
-    } else {
-      std::ranges::copy(tables.Read<int32_t>(CFLD_CONV::add_const_addr, outputs, firstAddend),
-                        scaling.addends.begin());
-    }
+  Scaling scaling;
+  scaling.addends = ReadAddends(packet, tables, input, outputs, firstAddend);
+
+  // Sums of 16-bit data can be shifted to the right. The field holds the shift minus 1.
+  const bool shiftsSums = IsSet(packet, CONV_CFG::conv_acc40b_en);
+  if (shiftsSums) {
+    if (!input.IsWide()) Refuse(packet, CONV_CFG::conv_acc40b_en, "the input hasn't 16 bits");
+    const int shift = static_cast<int>(packet.Get(CONV_CFG::conv_acc40b_shift)) + 1;
+    scaling.sumFactor = std::ldexp(1, -shift);
   }
 
-  // Sums of 16-bit data can be shifted to the right.
-  if (IsSet(packet, CONV_CFG::conv_acc40b_en)) {
-    if (!from.IsWide()) Refuse(packet, CONV_CFG::conv_acc40b_en, "the input hasn't 16 bits");
-    scaling.sumFactor =
-        std::ldexp(1, -1 - static_cast<int>(packet.Get(CONV_CFG::conv_acc40b_shift)));
-  }
-
-  // No factor is needed if the input, the filter and the result all have half precision.
-  const bool rescales = !(from.IsHalf() && to.IsHalf()) || has8BitFilter;
-  if (IsSet(packet, CONV_CFG::rqu_use_scale) != rescales) {
+  // There are factors unless the input, the filter and the result all have half precision. The
+  // field rqu_use_scale must say the same.
+  const bool isAllHalf = input.IsHalf() && result.IsHalf() && !has8BitFilter;
+  const bool hasFactors = IsSet(packet, CONV_CFG::rqu_use_scale);
+  if (hasFactors == isAllHalf) {
     Refuse(packet, CONV_CFG::rqu_use_scale, "the types say something else");
   }
-  if (rescales) scaling.factors = ReadFactors(packet, tables, from, to, outputs);
+  scaling.factors = hasFactors ? ReadFactors(packet, tables, input, result, outputs)
+                               : std::vector<double>(outputs, 1);
   return scaling;
 }
 
@@ -233,16 +270,18 @@ zuna::Windows GetWindows(const Packet& packet, const FilterFields& fields) {
                .after = get(CBLD_CFG::pad_right),
                .taps = fields.dde_wt_w};
 
-  // In a dilated convolution, the fields for the stride hold the dilation. A transposed convolution
-  // consists of slices, which have no stride. There the product of these fields is the number of
-  // slices.
   if (fields.dde_dilated_en) {
+    // A dilated convolution has its dilation in the fields for the stride.
     windows.y.dilation = fields.dde_stride_h;
     windows.x.dilation = fields.dde_stride_w;
-  } else if (!fields.dde_deconv_en) {
+  } else if (fields.dde_deconv_en) {
+    // A transposed convolution is computed as several convolutions with a stride of 1.
+    windows.y.step = windows.x.step = 1;
+  } else {
     windows.y.step = fields.dde_stride_h;
     windows.x.step = fields.dde_stride_w;
   }
+
   if (fields.conv3d_en) {
     windows.layer = {.before = get(CBLD_CFG::conv3d_d_pad_f),
                      .after = get(CBLD_CFG::conv3d_d_pad_b),
@@ -251,27 +290,59 @@ zuna::Windows GetWindows(const Packet& packet, const FilterFields& fields) {
   return windows;
 }
 
-// Returns the result of a transposed convolution. It consists of blocks of `rows` * `columns`
-// pixels, and the accelerator computes a convolution for each pixel of a block. The result of this
-// convolution is a slice, which has the same pixel of all blocks: slices[i * columns + j] has the
-// one in row i and column j.
-Tensor Interleave(const std::vector<Tensor>& slices, uint32_t rows, uint32_t columns) {
+// Returns the result of a transposed convolution, which the accelerator computes in slices. With
+// strides of 2, slices[0] has the pixels in even rows and even columns, slices[1] those in even
+// rows and odd columns, and slices[2] and slices[3] have the odd rows in the same way.
+Tensor Interleave(const std::vector<Tensor>& slices, uint32_t strideY, uint32_t strideX) {
   const Extents& from = slices.front().extents;
   Tensor result(slices.front().type,
-                {from.batches, from.rows * rows, from.columns * columns, from.channels});
+                {from.batches, from.rows * strideY, from.columns * strideX, from.channels});
   float* pixel = result.values.data();
-  for (uint32_t n = 0; n < from.batches; ++n) {
-    for (uint32_t r = 0; r < result.extents.rows; ++r) {
-      for (uint32_t c = 0; c < result.extents.columns; ++c, pixel += from.channels) {
-        // The pixel's place in its block tells the slice, and the block tells the pixel of the
-        // slice.
-        const Tensor& slice = slices[r % rows * columns + c % columns];
-        const uint64_t source = (uint64_t{n} * from.rows + r / rows) * from.columns + c / columns;
+  for (uint32_t batch = 0; batch < from.batches; ++batch) {
+    for (uint32_t row = 0; row < result.extents.rows; ++row) {
+      for (uint32_t column = 0; column < result.extents.columns; ++column) {
+        const Tensor& slice = slices[row % strideY * strideX + column % strideX];
+        const uint32_t sliceRow = row / strideY, sliceColumn = column / strideX;
+        const uint64_t source =
+            (uint64_t{batch} * from.rows + sliceRow) * from.columns + sliceColumn;
         std::copy_n(slice.GetPixel(source), from.channels, pixel);
+        pixel += from.channels;
       }
     }
   }
   return result;
+}
+
+// Turns the bits of a filter's weights into numbers, and subtracts the filter's zero points.
+// `codes` has the bits, output by output, and `zeroPoints` has the zero point of each output.
+template <class Element>
+std::vector<Element> DecodeWeights(std::span<const uint16_t> codes, Type filter,
+                                   const std::vector<float>& zeroPoints) {
+  std::vector<Element> weights(codes.size());
+  const size_t weightsOfOutput = codes.size() / zeroPoints.size();
+  const uint16_t* code = codes.data();
+  Element* weight = weights.data();
+  for (const float zeroPoint : zeroPoints) {
+    for (size_t i = 0; i < weightsOfOutput; ++i) *weight++ = filter.Decode(*code++) - zeroPoint;
+  }
+  return weights;
+}
+
+// Corrects the addend of each output for the input's zero point: subtracts `inputZero` times the
+// sum of the output's stored weights. `weights` are already without the filter's zero points.
+template <class Element>
+void SubtractInputZero(float inputZero, const std::vector<Element>& weights,
+                       const std::vector<float>& zeroPoints, Scaling& scaling) {
+  if (inputZero == 0) return;
+  const size_t weightsOfOutput = weights.size() / zeroPoints.size();
+  const Element* weight = weights.data();
+  for (size_t output = 0; output < zeroPoints.size(); ++output) {
+    // A stored weight is the number in `weights` plus the zero point. So begin with the zero points
+    // of all weights, and add the numbers.
+    double sumOfStoredWeights = double{zeroPoints[output]} * weightsOfOutput;
+    for (size_t i = 0; i < weightsOfOutput; ++i) sumOfStoredWeights += *weight++;
+    scaling.addends[output] -= inputZero * sumOfStoredWeights * scaling.sumFactor;
+  }
 }
 
 // Computes the convolution. `Element` is the type of the numbers that are multiplied, and `Sum`
@@ -284,45 +355,40 @@ Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input,
   const std::vector<uint16_t> codes = ReadFilter(packet, fields, tables.GetMemory());
   const zuna::Windows windows = GetWindows(packet, fields);
   const Type filter = GetFilterType(fields, from);
-  const uint32_t outputs = fields.dde_wt_k, slices = fields.CountSlices();
+  const uint32_t outputs = fields.dde_wt_k;
   const std::vector<float> zeroPoints = ReadZeroPoints(packet, tables, filter, outputs);
   const float inputZero = from.DecodeZeroPoint(packet.Get(CONV_CFG::conv_quant_mulwt_const));
+  const float resultZero = to.DecodeZeroPoint(packet.Get(CONV_CFG::rqu_add_const));
+  const auto padding = static_cast<Element>(from.Decode(packet.Get(CBLD_CFG::pad_value)));
+
   // If the input has a zero point, the addends correct the sums for it. They then depend on the
   // weights, so each slice of a transposed convolution has its own, padded to a multiple of 16.
   const bool hasAddendsPerSlice =
       fields.dde_deconv_en && from.dataClass == zuna1::DataClass::kAsymmetric8;
+  const uint32_t addendsPerSlice = hasAddendsPerSlice ? (outputs + 15) / 16 * 16 : 0;
 
+  // A transposed convolution is computed in several slices, which have their own weights. All other
+  // convolutions have a single slice.
+  const uint32_t slices = fields.CountSlices();
+  const size_t weightsOfSlice = codes.size() / slices / outputs * outputs;
   std::vector<Tensor> results;
-  const size_t weightsOfOutput = codes.size() / slices / outputs;
-  const uint16_t* code = codes.data();
   for (uint32_t slice = 0; slice < slices; ++slice) {
-    const uint32_t firstAddend = hasAddendsPerSlice ? slice * ((outputs + 15) / 16 * 16) : 0;
-    Scaling scaling =
-        ReadScaling(packet, tables, from, to,
-                    /*has8BitFilter=*/fields.GetWeightSize() == 1, outputs, firstAddend);
+    Scaling scaling = ReadScaling(packet, tables, from, to,
+                                  /*has8BitFilter=*/fields.GetWeightSize() == 1, outputs,
+                                  /*firstAddend=*/slice * addendsPerSlice);
+    const std::span sliceCodes(codes.data() + slice * weightsOfSlice, weightsOfSlice);
+    std::vector<Element> weights = DecodeWeights<Element>(sliceCodes, filter, zeroPoints);
+    SubtractInputZero(inputZero, weights, zeroPoints, scaling);
 
-    // Decode the weights. If the command holds a zero point of the input, the accelerator subtracts
-    // it times the sum of the stored weights from the sums of each output.
-    std::vector<Element> weights(weightsOfOutput * outputs);
-    Element* weight = weights.data();
-    for (uint32_t o = 0; o < outputs; ++o, code += weightsOfOutput) {
-      std::transform(code, code + weightsOfOutput, weight,
-                     [&](uint16_t bits) { return filter.Decode(bits) - zeroPoints[o]; });
-      if (inputZero != 0) {
-        const double sum = std::accumulate(weight, weight + weightsOfOutput,
-                                           double{zeroPoints[o]} * weightsOfOutput);
-        scaling.addends[o] -= inputZero * sum * scaling.sumFactor;
-      }
-      weight += weightsOfOutput;
-    }
-
+    const bool isDepthwise = fields.IsDepthwise();
     zuna::WindowSums<Element, Sum> sums(
         windows,
-        {outputs, fields.IsDepthwise(), fields.IsDepthwise() ? outputs / input.extents.channels : 1,
-         std::move(weights)},
-        from.Decode(packet.Get(CBLD_CFG::pad_value)));
-    results.push_back(
-        sums(input, to, to.DecodeZeroPoint(packet.Get(CONV_CFG::rqu_add_const)), scaling));
+        {.outputs = outputs,
+         .isDepthwise = isDepthwise,
+         .outputsPerChannel = isDepthwise ? outputs / input.extents.channels : 1,
+         .weights = std::move(weights)},
+        padding);
+    results.push_back(sums(input, to, resultZero, scaling));
     if (results.back().values.empty()) {
       Refuse(packet, CONV_CFG::dde_wt_h, "no window fits into the picture");
     }
@@ -358,28 +424,45 @@ Type GetInputType(const Packet& packet) {
   return GetType(packet, CONV_CFG::dde_it_mode, CONV_CFG::conv_gcu_tc_en);
 }
 
-// Checks that the packet's fields agree with each other and with the input, and then convolves in
-// the types that suit the input.
-Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input) {
-  const Type from = GetInputType(packet);
-  const Type to = GetType(packet, CONV_CFG::rqu_data_out_type, CONV_CFG::rqu_out_tc_en);
-  if (!input.type.StoresLike(from)) {
+namespace {
+
+// Refuses the packet unless its fields agree with each other and with `input`. `typeInPacket` is
+// the type that the input has according to the packet. Refuse puts the field and its value before
+// the text, for instance "CBLD_WT wt_c is 0x10: there are 3 channels".
+void CheckInput(const Packet& packet, const Tensor& input, Type typeInPacket) {
+  if (!input.type.StoresLike(typeInPacket)) {
     Refuse(packet, CONV_CFG::dde_it_mode, "the input has another type");
   }
-  if (IsSet(packet, CONV_CFG::dde_dynamic_quant_enable) && !from.IsHalf()) {
+  // With dynamic quantisation, the input has half precision, and the filter has 8-bit weights.
+  if (IsSet(packet, CONV_CFG::dde_dynamic_quant_enable) && !typeInPacket.IsHalf()) {
     Refuse(packet, CONV_CFG::dde_dynamic_quant_enable, "the input has no halves");
   }
+
   if (input.extents.channels != CountInputChannels(packet)) {
     Refuse(packet, CBLD_WT::wt_c, fmt::format("there are {} channels", input.extents.channels));
   }
+  // For a depthwise filter, wt_c holds the number of outputs, as dde_wt_k does.
   if (GetFilterFields(packet).IsDepthwise() &&
       packet.Get(CBLD_WT::wt_c) != packet.Get(CONV_CFG::dde_wt_k)) {
     Refuse(packet, CBLD_WT::wt_c, "a depthwise filter has as many outputs");
   }
+
+  // In a 3D convolution, the images of the batch are the layers of a body. The field conv3d_di
+  // holds their number.
   if (IsSet(packet, CBLD_CFG::conv3d_en) &&
       packet.Get(CBLD_CFG::conv3d_di) != input.extents.batches) {
     Refuse(packet, CBLD_CFG::conv3d_di, fmt::format("there are {} layers", input.extents.batches));
   }
+}
+
+}  // namespace
+
+// Checks the packet, and then convolves with numbers that can hold the elements of the input:
+// floats for half precision, and otherwise integers.
+Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input) {
+  const Type from = GetInputType(packet);
+  const Type to = GetType(packet, CONV_CFG::rqu_data_out_type, CONV_CFG::rqu_out_tc_en);
+  CheckInput(packet, input, from);
   if (from.IsHalf()) return Convolve<float, float>(packet, tables, input, from, to);
   if (from.IsWide()) return Convolve<int32_t, int64_t>(packet, tables, input, from, to);
   return Convolve<int16_t, int32_t>(packet, tables, input, from, to);

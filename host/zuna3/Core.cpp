@@ -20,21 +20,6 @@ Packet Join(const Packet& packet, const Packet& other) {
   return joined;
 }
 
-// Returns where the elements of a tensor lie that SBLD_ACT1 or SBLD_ACT2 loads. The fields of these
-// two commands have the same names but different types, so the caller passes the fields.
-// `skippedFours` and `skipped` say how many elements to skip at the beginning: four times the first
-// number plus the second one.
-template <class Field>
-zuna::TensorMemory GetLoadLayout(const Packet& packet, Field skippedFours, Field skipped,
-                                 Field pitchH, Field pitchW, Field pitchC, Type type,
-                                 const Extents& extents) {
-  return {.offset = 4 * packet.Get(skippedFours) + packet.Get(skipped),
-          .batchPitch = packet.Get(pitchH) * kUnitBytes / static_cast<int64_t>(type.GetSize()),
-          .rowPitch = packet.Get(pitchW),
-          .columnPitch = packet.Get(pitchC),
-          .extents = extents};
-}
-
 // Returns the extents of a tensor that is broadcast to `extents`.
 Extents GetExtentsBeforeBroadcast(Extents extents, Broadcast broadcast) {
   if (broadcast == Broadcast::kPixel) extents.rows = extents.columns = 1;
@@ -79,13 +64,62 @@ Tensor ConcatenateChannels(const Tensor& first, const Tensor& second) {
   return result;
 }
 
-std::shared_ptr<const Tensor> Share(Tensor tensor) {
+std::shared_ptr<const Tensor> MakeShared(Tensor tensor) {
   return std::make_shared<const Tensor>(std::move(tensor));
+}
+
+// Returns the extents of the part of a convolution's input that comes from memory. `buffered` holds
+// the other channels of the input, or is nullptr if all of them come from memory.
+Extents GetExtentsInMemory(const Packet& packet, const Tensor* buffered) {
+  const uint32_t allChannels = CountInputChannels(packet);
+  if (buffered) {
+    Extents extents = buffered->extents;
+    if (extents.channels >= allChannels) {
+      Refuse(packet, CBLD_WT::wt_c, "no channels come from memory");
+    }
+    extents.channels = allChannels - extents.channels;
+    return extents;
+  }
+
+  // In a 3D convolution, the layers of the input take the place of the batches.
+  const bool is3D = packet.Get(CBLD_CFG::conv3d_en) != 0;
+  return {
+      .batches = is3D ? GetNumber(packet, CBLD_CFG::conv3d_di) : GetNumber(packet, CFG_FLOW::act_n),
+      .rows = GetNumber(packet, CFG_FLOW::act_h),
+      .columns = GetNumber(packet, CFG_FLOW::act_w),
+      .channels = allChannels};
+}
+
+// Refuses a convolution that could overwrite its own filter. The engine CBLD can load the next part
+// of a filter while the engine CONV still uses the part before. Then both parts need places of
+// their own on the chip.
+void CheckFilterPlaces(const Packet& packet) {
+  const bool hasSeveralParts = packet.Get(CFG_FLOW::tile_c) != 0;
+  const bool loadsAhead = packet.Get(CBLD_CFG::cbld_dde_w_tr_dist) != 0;
+  const bool sharePlace = packet.Get(CBLD_WT::wt0_start) == packet.Get(CBLD_WT::wt1_start);
+  if (hasSeveralParts && loadsAhead && sharePlace) {
+    Refuse(packet, CBLD_WT::wt1_start,
+           "the next part of the filter comes where this one is in use");
+  }
+}
+
+// Refuses a packet for the engine HSFL if it keeps the edges of a tile with another distance
+// between pixels than the next convolution expects. `loader` loads the input of this convolution.
+void CheckKeptEdges(const Packet& packet, const Packet& loader) {
+  // CBLD_LH loads the right edge of the tile to the left, which HSFL_R has kept. CBLD_TH loads the
+  // bottom edge of the tile above, which HSFL_B has kept.
+  const bool readsRightEdge = packet.Find(CommandId::HSFL_R) && loader.Find(CommandId::CBLD_LH);
+  const bool readsBottomEdge = packet.Find(CommandId::HSFL_B) && loader.Find(CommandId::CBLD_TH);
+  const bool hasSameDistance = packet.Get(HSFL_CFG::pitch_c) == loader.Get(CBLD_CFG::pitch_c);
+  if ((readsRightEdge || readsBottomEdge) && !hasSameDistance) {
+    Refuse(packet, HSFL_CFG::pitch_c, "CBLD_CFG, which reads these edges, has another one");
+  }
 }
 
 }  // namespace
 
-// Calls the function that executes packets for this engine.
+// Calls the function that executes packets for this engine. Returns false if the packet must wait
+// for a signal, and be executed again later.
 bool Core::Execute(const Packet& packet) {
   CheckIsUnderstood(packet);
   if (packet.position == 0) batch_ = {};  // a new batch begins
@@ -119,12 +153,12 @@ bool Core::Execute(const Packet& packet) {
       Transpose(packet);
       break;
     case Engine::HSFL:  // keeps tensors on the chip
-      Keep(packet);
+      KeepOnChip(packet);
       break;
     case Engine::STE:  // stores tensors in memory
       Store(packet);
       break;
-    default:
+    default:  // CTRL: waits for signals, and computes registers
       return Control(packet);
   }
   return true;
@@ -166,45 +200,58 @@ void Core::WriteBuffer(const Packet& packet, Field first, Field last, BufferedTe
 
 // --- SBLD, which loads tensors into the share buffer ---
 
-// Puts the tensors that an operation reads into the share buffer. SBLD_ACT1 loads the first one
-// from memory. The second one comes from memory if there is SBLD_ACT2, and with SBLD_MH it is a
-// tensor that HSFL_M has kept on the chip.
+// Executes a packet for the engine SBLD, which loads the tensors that an operation reads into the
+// share buffer.
 void Core::LoadTensors(const Packet& packet) {
+  // The command SBLD_BL has parameters of a resize, which the engine POOL reads later.
   if (packet.Find(CommandId::SBLD_BL)) batch_.resize = packet;
+
+  // The command SBLD_ACT1 loads the first tensor of an operation.
   if (packet.Find(CommandId::SBLD_ACT1)) {
     WriteBuffer(packet, SBLD_CFG::act1_wsbuf_startaddr, SBLD_CFG::act1_wsbuf_endaddr,
-                {Share(LoadFirst(packet))});
+                {.tensor = MakeShared(LoadFirst(packet))});
   }
 
-  // How large a second tensor is turns out only when the operation is executed. Until then, the
-  // buffer has a function that loads it.
-  if (packet.Find(CommandId::SBLD_ACT2)) {
-    const auto load = [this, packet](const Tensor& first, Broadcast broadcast) {
-      return LoadSecond(packet, first, broadcast);
-    };
+  // The extents of a second tensor depend on the first one, and no command for SBLD tells them. So
+  // put only a function into the buffer. It loads the tensor when the operation is executed.
+  if (SecondTensorLoader loader = GetSecondTensorLoader(packet)) {
     WriteBuffer(packet, SBLD_CFG::act2_wsbuf_startaddr, SBLD_CFG::act2_wsbuf_endaddr,
-                {/*tensor=*/nullptr, load});
+                {.tensor = nullptr, .load = std::move(loader)});
   }
+}
+
+// Returns a function that loads the second tensor of an operation, or nullptr if the packet loads
+// no second tensor. It can't be loaded yet, because its extents depend on the operation's first
+// tensor.
+Core::SecondTensorLoader Core::GetSecondTensorLoader(const Packet& packet) {
+  // The command SBLD_MH takes a tensor that the command HSFL_M has kept on the chip.
   if (packet.Find(CommandId::SBLD_MH)) {
     const auto found = batch_.kept.find(packet.Get(SBLD_MH::start_addr1));
     if (found == batch_.kept.end()) {
       Refuse(packet, SBLD_MH::start_addr1, "nothing was kept there");
     }
-    const auto load = [packet, kept = found->second](const Tensor& first, Broadcast) {
+    return [packet, kept = found->second](const Tensor& first, Broadcast) {
       return TakePart(packet, *kept.tensor, kept.firstRow, kept.firstColumn, first);
     };
-    WriteBuffer(packet, SBLD_CFG::act2_wsbuf_startaddr, SBLD_CFG::act2_wsbuf_endaddr,
-                {/*tensor=*/nullptr, load});
   }
+
+  // The command SBLD_ACT2 loads a tensor from memory.
+  if (packet.Find(CommandId::SBLD_ACT2)) {
+    return [this, packet](const Tensor& first, Broadcast broadcast) {
+      return LoadSecond(packet, first, broadcast);
+    };
+  }
+  return nullptr;
 }
 
-// Reads a tensor from memory. If stores are still delayed, makes sure that none of them changes
-// what was read: a device could have read the old or the new data.
+// Reads a tensor from memory. If a store that is still delayed changes what was read, FinishStores
+// will throw CommandError: a device could have read the old or the new data.
 template <class Field>
 Tensor Core::Load(const zuna::TensorMemory& layout, const FieldAddress<Field>& address, Type type) {
   Tensor tensor = layout.Read(address, type);
   if (!batch_.pending.empty()) {
-    // FinishStores calls this after the stores that are pending now.
+    // FinishStores calls the functions in `pending` in order: first the stores that are delayed
+    // now, and then this check.
     batch_.pending.push_back([=] {
       const Tensor stored = layout.Read(address, type);
       const size_t size = tensor.values.size() * sizeof(float);
@@ -216,115 +263,134 @@ Tensor Core::Load(const zuna::TensorMemory& layout, const FieldAddress<Field>& a
   return tensor;
 }
 
-// Loads the first tensor of an operation. The batch's settings tell its type and extents. If the
-// packet has the command SBLD_BL, the tensor is resized later: then the settings hold the extents
-// of the resized tensor, and SBLD_BL those of the tensor in memory.
-Tensor Core::LoadFirst(const Packet& packet) {
-  const Type type = GetType(batch_.flow, CFG_FLOW::data_type, CFG_FLOW::data_tc_en);
-  const bool resizes = packet.Find(CommandId::SBLD_BL) != nullptr;
-  const Extents extents = {
-      GetNumber(batch_.flow, CFG_FLOW::act_n),
-      resizes ? GetNumber(packet, SBLD_BL::input_act_h) : GetNumber(batch_.flow, CFG_FLOW::act_h),
-      resizes ? GetNumber(packet, SBLD_BL::input_act_w) : GetNumber(batch_.flow, CFG_FLOW::act_w),
-      GetNumber(batch_.flow, CFG_FLOW::act_c)};
-  const zuna::TensorMemory layout =
-      GetLoadLayout(packet, SBLD_ACT1::invalid_x_size_1c4c, SBLD_ACT1::front_invalid_c_size,
-                    SBLD_ACT1::pitch_h, SBLD_ACT1::pitch_w, SBLD_ACT1::pitch_c, type, extents);
-  return Load(layout, FieldAddress(memory_, SBLD_ACT1::addr, packet.Get(SBLD_ACT1::addr)), type);
+// Loads a tensor with the given type and extents from memory. `LoadCommand` is SBLD_ACT1 or
+// SBLD_ACT2. Their fields have the same names, and tell where the tensor lies.
+template <class LoadCommand>
+Tensor Core::LoadWithCommand(const Packet& packet, Type type, const Extents& extents) {
+  // The tensor begins some elements behind the address. The first field counts them in fours, and
+  // the second one counts the rest.
+  const int64_t skipped = 4 * packet.Get(LoadCommand::invalid_x_size_1c4c) +
+                          packet.Get(LoadCommand::front_invalid_c_size);
+
+  // Each pitch is named after what it spans: pitch_c spans the channels of a pixel, so it is the
+  // distance between columns. In the same way, pitch_w is the distance between rows, and pitch_h
+  // that between images. Only pitch_h is in units of 16 bytes, the others are in elements.
+  const int64_t imagePitchBytes = packet.Get(LoadCommand::pitch_h) * kUnitBytes;
+  const int64_t elementSize = type.GetSize();
+  const zuna::TensorMemory layout = {.offset = skipped,
+                                     .batchPitch = imagePitchBytes / elementSize,
+                                     .rowPitch = packet.Get(LoadCommand::pitch_w),
+                                     .columnPitch = packet.Get(LoadCommand::pitch_c),
+                                     .extents = extents};
+  const FieldAddress address(memory_, LoadCommand::addr, packet.Get(LoadCommand::addr));
+  return Load(layout, address, type);
 }
 
-// Loads the second tensor of an element-wise operation. It has the type of the first one, and the
-// same extents unless it is broadcast.
+// Loads the first tensor of an operation from memory. The command CFG_FLOW, which begins each
+// batch of packets, tells its type and extents.
+Tensor Core::LoadFirst(const Packet& packet) {
+  const Type type = GetType(batch_.flow, CFG_FLOW::data_type, CFG_FLOW::data_tc_en);
+  Extents extents = {.batches = GetNumber(batch_.flow, CFG_FLOW::act_n),
+                     .rows = GetNumber(batch_.flow, CFG_FLOW::act_h),
+                     .columns = GetNumber(batch_.flow, CFG_FLOW::act_w),
+                     .channels = GetNumber(batch_.flow, CFG_FLOW::act_c)};
+
+  // If the tensor is resized after loading, CFG_FLOW has the height and width of the resized
+  // tensor, and the command SBLD_BL has those of the tensor in memory.
+  if (packet.Find(CommandId::SBLD_BL)) {
+    extents.rows = GetNumber(packet, SBLD_BL::input_act_h);
+    extents.columns = GetNumber(packet, SBLD_BL::input_act_w);
+  }
+  return LoadWithCommand<SBLD_ACT1>(packet, type, extents);
+}
+
+// Loads the second tensor of an element-wise operation from memory. It has the type of the first
+// tensor, and the same extents unless the operation broadcasts it, as `broadcast` says.
 Tensor Core::LoadSecond(const Packet& packet, const Tensor& first, Broadcast broadcast) {
-  const bool hasOneChannel =
-      static_cast<Broadcast>(packet.Get(SBLD_ACT2::broadcast_mode)) == Broadcast::kChannel;
-  if (hasOneChannel != (broadcast == Broadcast::kChannel)) {
+  // The load command also says whether the tensor has a single channel, and must agree with the
+  // operation.
+  const auto loadedBroadcast = static_cast<Broadcast>(packet.Get(SBLD_ACT2::broadcast_mode));
+  const bool loadsOneChannel = loadedBroadcast == Broadcast::kChannel;
+  const bool needsOneChannel = broadcast == Broadcast::kChannel;
+  if (loadsOneChannel != needsOneChannel) {
     Refuse(packet, SBLD_ACT2::broadcast_mode, "the operation says something else");
   }
 
-  const zuna::TensorMemory layout =
-      GetLoadLayout(packet, SBLD_ACT2::invalid_x_size_1c4c, SBLD_ACT2::front_invalid_c_size,
-                    SBLD_ACT2::pitch_h, SBLD_ACT2::pitch_w, SBLD_ACT2::pitch_c, first.type,
-                    GetExtentsBeforeBroadcast(first.extents, broadcast));
-  return Load(layout, FieldAddress(memory_, SBLD_ACT2::addr, packet.Get(SBLD_ACT2::addr)),
-              first.type);
+  const Extents extents = GetExtentsBeforeBroadcast(first.extents, broadcast);
+  return LoadWithCommand<SBLD_ACT2>(packet, first.type, extents);
 }
 
 // --- CBLD, which loads the input of a convolution, and CONV, which computes it ---
 
-// Loads the input of a convolution from memory. If some of its channels come from the share buffer,
-// loads only the others.
+// Loads the input of a convolution from memory. If `buffered` isn't nullptr, it already holds some
+// of the channels, and only the others are loaded.
 Tensor Core::LoadConvolutionInput(const Packet& packet, const Tensor* buffered) {
   const Type type = GetInputType(packet);
-  Extents extents = {packet.Get(CBLD_CFG::conv3d_en) ? GetNumber(packet, CBLD_CFG::conv3d_di)
-                                                     : GetNumber(packet, CFG_FLOW::act_n),
-                     GetNumber(packet, CFG_FLOW::act_h), GetNumber(packet, CFG_FLOW::act_w),
-                     CountInputChannels(packet)};
-  if (buffered) {
-    // The channels in the buffer and those in memory are `allChannels` together.
-    const uint32_t allChannels = extents.channels;
-    extents = buffered->extents;
-    if (extents.channels >= allChannels) {
-      Refuse(packet, CBLD_WT::wt_c, "no channels come from memory");
-    }
-    extents.channels = allChannels - extents.channels;
-  }
+  const Extents extents = GetExtentsInMemory(packet, buffered);
 
-  // For fully connected layers, the field pitch_h counts elements instead of units of 16 bytes.
-  const int64_t size = type.GetSize(), pitchH = packet.Get(CBLD_ACT::pitch_h);
-  const zuna::TensorMemory layout = {
-      .offset = 0,
-      .batchPitch = packet.Get(CBLD_CFG::fc_en) ? pitchH : pitchH * kUnitBytes / size,
-      .rowPitch = packet.Get(CBLD_ACT::pitch_w),
-      .columnPitch = packet.Get(CBLD_CFG::pitch_c),
-      .extents = extents};
-  return Load(layout,
-              FieldAddress(memory_, CBLD_ACT::baddr, packet.Get(CBLD_ACT::baddr),
-                           packet.Get(CBLD_ACT::baddr_3_0)),
-              type);
+  // The field pitch_h holds the distance between images. It is in units of 16 bytes, but for fully
+  // connected layers it is in elements.
+  int64_t batchPitch = packet.Get(CBLD_ACT::pitch_h);
+  const bool isFullyConnected = packet.Get(CBLD_CFG::fc_en) != 0;
+  const int64_t elementSize = type.GetSize();
+  if (!isFullyConnected) batchPitch = batchPitch * kUnitBytes / elementSize;
+
+  // The fields pitch_w and pitch_c hold the distances between rows and between columns, always in
+  // elements.
+  const zuna::TensorMemory layout = {.offset = 0,
+                                     .batchPitch = batchPitch,
+                                     .rowPitch = packet.Get(CBLD_ACT::pitch_w),
+                                     .columnPitch = packet.Get(CBLD_CFG::pitch_c),
+                                     .extents = extents};
+  const FieldAddress address(memory_, CBLD_ACT::baddr, packet.Get(CBLD_ACT::baddr),
+                             /*lowBits=*/packet.Get(CBLD_ACT::baddr_3_0));
+  return Load(layout, address, type);
 }
 
 // Returns what a convolution reads: a tensor from memory, one from the share buffer, or with
 // fuse_concat_en a concatenation of both.
 std::shared_ptr<const Tensor> Core::GetConvolutionInput(const Packet& packet) {
-  const bool readsBuffer = packet.Get(CBLD_CFG::af_src) != 0;
   const bool concatenates = packet.Get(CBLD_CFG::fuse_concat_en) != 0;
-  if (!readsBuffer && !concatenates) {
-    return Share(LoadConvolutionInput(packet, /*buffered=*/nullptr));
+  const bool isAfSrcSet = packet.Get(CBLD_CFG::af_src) != 0;
+
+  // Without a concatenation, af_src says whether the input comes from the share buffer.
+  if (!concatenates && !isAfSrcSet) {
+    return MakeShared(LoadConvolutionInput(packet, /*buffered=*/nullptr));
   }
   const BufferedTensor& buffered =
       ReadBuffer(packet, CBLD_CFG::rsbuf_startaddr, CBLD_CFG::rsbuf_endaddr);
   if (!concatenates) return buffered.tensor;
 
-  // If af_src is set, the channels from the share buffer come last, otherwise first.
   if (!buffered.tensor->type.StoresLike(GetInputType(packet))) {
     Refuse(packet, CONV_CFG::dde_it_mode, "the input has another type");
   }
+  // Load only the channels that the tensor from the share buffer doesn't have.
   const Tensor loaded = LoadConvolutionInput(packet, buffered.tensor.get());
-  return Share(readsBuffer ? ConcatenateChannels(loaded, *buffered.tensor)
-                           : ConcatenateChannels(*buffered.tensor, loaded));
+
+  // With a concatenation, af_src says whether the channels from the share buffer come last.
+  const bool bufferedComesLast = isAfSrcSet;
+  return MakeShared(bufferedComesLast ? ConcatenateChannels(loaded, *buffered.tensor)
+                                      : ConcatenateChannels(*buffered.tensor, loaded));
 }
 
-// Executes a convolution. CONV computes it, but the engine CBLD has got a packet before, which
-// tells where the input and the filter are.
+// Executes a packet for the engine CONV, which computes a convolution. The engine CBLD has got a
+// packet before, which tells where the input and the filter are.
 void Core::Convolve(const Packet& packet) {
   if (batch_.loader.commands.empty()) throw CommandError("CBLD_CFG is missing");
-  const Packet joined = Join(Join(packet, std::exchange(batch_.loader, {})), batch_.flow);
 
-  // While CONV uses one part of the filter, CBLD can already load the next one. Check that this
-  // doesn't overwrite the first one, although the simulator itself has no such parts.
-  const bool loadsAhead = joined.Get(CBLD_CFG::cbld_dde_w_tr_dist) && joined.Get(CFG_FLOW::tile_c);
-  if (loadsAhead && joined.Get(CBLD_WT::wt0_start) == joined.Get(CBLD_WT::wt1_start)) {
-    Refuse(joined, CBLD_WT::wt1_start,
-           "the next part of the filter comes where this one is in use");
-  }
+  // The functions below read settings from three packets: for CONV, for CBLD, and for the whole
+  // batch of packets. Join them, so that one packet has all settings.
+  const Packet loader = std::exchange(batch_.loader, {});
+  const Packet joined = Join(Join(packet, loader), batch_.flow);
+  CheckFilterPlaces(joined);
 
-  // The result goes to the share buffer, or directly to the engine EWE.
-  const auto input = GetConvolutionInput(joined);
-  BufferedTensor result = {Share(zuna3::Convolve(joined, tables_, *input)), /*load=*/{},
-                           GetInterleaving(packet)};
+  const std::shared_ptr<const Tensor> input = GetConvolutionInput(joined);
+  BufferedTensor result = {.tensor = MakeShared(zuna3::Convolve(joined, tables_, *input)),
+                           .interleaving = GetInterleaving(packet)};
+
+  // The result goes directly to the engine EWE, or to the share buffer.
   if (packet.Get(CONV_CFG::rqu_direct2ewe)) {
-    batch_.link = std::move(result);
+    batch_.directResult = std::move(result);
   } else {
     WriteBuffer(packet, CONV_CFG::rqu_wsbuf_startaddr, CONV_CFG::rqu_wsbuf_endaddr,
                 std::move(result));
@@ -333,54 +399,81 @@ void Core::Convolve(const Packet& packet) {
 
 // --- The engines that read the share buffer ---
 
-// Executes a packet for EWE: an element-wise operation, an activation function, or both in either
-// order. The first tensor comes from the share buffer, or directly from the convolution before.
+// Executes a packet for the engine EWE: an element-wise operation such as an addition, an
+// activation function, or both.
 void Core::ApplyFunctions(const Packet& packet) {
-  const bool isLinked = packet.Get(EWE_CFG::rqu_acti_link) != 0;
-  BufferedTensor buffered =
-      isLinked ? std::exchange(batch_.link, {})
-               : ReadBuffer(packet, EWE_CFG::act1_rsbuf_startaddr, EWE_CFG::act1_rsbuf_endaddr);
-  if (!buffered.tensor) {
-    Refuse(packet, EWE_CFG::rqu_acti_link, "no convolution hands its result on");
+  // The input comes directly from the convolution before, or from the share buffer.
+  BufferedTensor buffered;
+  if (packet.Get(EWE_CFG::rqu_acti_link)) {
+    buffered = std::exchange(batch_.directResult, {});
+    if (!buffered.tensor) {
+      Refuse(packet, EWE_CFG::rqu_acti_link, "no convolution hands its result on");
+    }
+  } else {
+    buffered = ReadBuffer(packet, EWE_CFG::act1_rsbuf_startaddr, EWE_CFG::act1_rsbuf_endaddr);
   }
 
-  const Type result = GetType(packet, EWE_CFG::data_out_type, EWE_CFG::out_tc_en);
-  const bool hasBoth = HasOperation(packet) && HasActivation(packet);
+  // Either function can be missing. Then the tensor stays as it is.
+  const Type resultType = GetType(packet, EWE_CFG::data_out_type, EWE_CFG::out_tc_en);
   const bool activatesFirst = packet.Get(EWE_CFG::func_order) != 0;
-
-  // Apply what comes first, and then what comes second. Either can be missing.
-  for (const bool activates : {activatesFirst, !activatesFirst}) {
-    if (!(activates ? HasActivation(packet) : HasOperation(packet))) continue;
-
-    // If there is an operation and an activation, a field says which of them converts its result to
-    // the final type.
-    const bool changesType = !hasBoth || activates == (packet.Get(EWE_CFG::type_conv_in_acti) != 0);
-    const Type type = changesType ? result : buffered.tensor->type;
-    if (activates) {
-      buffered.tensor = Share(Activate(packet, tables_, *buffered.tensor, type));
-      continue;
-    }
-
-    // Load the second tensor if SBLD couldn't do so yet.
-    std::shared_ptr<const Tensor> second;
-    if (HasSecondTensor(packet)) {
-      const auto broadcast = static_cast<Broadcast>(packet.Get(EWE_CFG::broadcast_mode));
-      const BufferedTensor& other =
-          FindInBuffer(packet, EWE_CFG::act2_rsbuf_startaddr, EWE_CFG::act2_rsbuf_endaddr);
-      second = other.load ? Share(other.load(*buffered.tensor, broadcast)) : other.tensor;
-    }
-    buffered.tensor = Share(Combine(packet, tables_, *buffered.tensor, second.get(), type));
+  if (activatesFirst) {
+    buffered.tensor = ApplyActivation(packet, buffered.tensor, resultType);
+    buffered.tensor = ApplyOperation(packet, buffered.tensor, resultType);
+  } else {
+    buffered.tensor = ApplyOperation(packet, buffered.tensor, resultType);
+    buffered.tensor = ApplyActivation(packet, buffered.tensor, resultType);
   }
-  if (!buffered.tensor->type.StoresLike(result)) {
+
+  // If both functions are missing, nothing has converted the tensor to `resultType`.
+  if (!buffered.tensor->type.StoresLike(resultType)) {
     Refuse(packet, EWE_CFG::data_out_type, "the tensor has another type");
   }
   WriteBuffer(packet, EWE_CFG::wsbuf_startaddr, EWE_CFG::wsbuf_endaddr, std::move(buffered));
 }
 
+// Applies the packet's activation function to `input`. Returns `input` itself if there is none.
+std::shared_ptr<const Tensor> Core::ApplyActivation(const Packet& packet,
+                                                    const std::shared_ptr<const Tensor>& input,
+                                                    Type resultType) const {
+  if (!HasActivation(packet)) return input;
+
+  // If there is an element-wise operation too, a field says which of them converts the tensor to
+  // `resultType`. The other one keeps the type of its input.
+  const bool converts = !HasOperation(packet) || packet.Get(EWE_CFG::type_conv_in_acti) != 0;
+  return MakeShared(Activate(packet, tables_, *input, converts ? resultType : input->type));
+}
+
+// Applies the packet's element-wise operation to `input`, and to a second tensor if the operation
+// has one. Returns `input` itself if there is no operation.
+std::shared_ptr<const Tensor> Core::ApplyOperation(const Packet& packet,
+                                                   const std::shared_ptr<const Tensor>& input,
+                                                   Type resultType) const {
+  if (!HasOperation(packet)) return input;
+
+  // If there is an activation function too, a field says which of them converts the tensor to
+  // `resultType`. The other one keeps the type of its input.
+  const bool converts = !HasActivation(packet) || packet.Get(EWE_CFG::type_conv_in_acti) == 0;
+  const Type type = converts ? resultType : input->type;
+  std::shared_ptr<const Tensor> second;
+  if (HasSecondTensor(packet)) second = GetSecondTensor(packet, *input);
+  return MakeShared(Combine(packet, tables_, *input, second.get(), type));
+}
+
+// Returns the second tensor of an element-wise operation, whose first tensor is `first`. Loads it
+// now if LoadTensors has left that to the operation.
+std::shared_ptr<const Tensor> Core::GetSecondTensor(const Packet& packet,
+                                                    const Tensor& first) const {
+  const BufferedTensor& second =
+      FindInBuffer(packet, EWE_CFG::act2_rsbuf_startaddr, EWE_CFG::act2_rsbuf_endaddr);
+  if (!second.load) return second.tensor;
+  const auto broadcast = static_cast<Broadcast>(packet.Get(EWE_CFG::broadcast_mode));
+  return MakeShared(second.load(first, broadcast));
+}
+
 void Core::Pool(const Packet& packet) {
   BufferedTensor buffered = ReadBuffer(packet, POOL_CFG::rsbuf_startaddr, POOL_CFG::rsbuf_endaddr);
   const Packet joined = Join(Join(packet, batch_.resize), batch_.flow);
-  buffered.tensor = Share(zuna3::Pool(joined, registers_, *buffered.tensor));
+  buffered.tensor = MakeShared(zuna3::Pool(joined, registers_, *buffered.tensor));
   WriteBuffer(packet, POOL_CFG::wsbuf_startaddr, POOL_CFG::wsbuf_endaddr, std::move(buffered));
 }
 
@@ -388,38 +481,36 @@ void Core::Transpose(const Packet& packet) {
   const BufferedTensor& buffered =
       ReadBuffer(packet, TNPS_CFG::rsbuf_startaddr, TNPS_CFG::rsbuf_endaddr);
   WriteBuffer(packet, TNPS_CFG::wsbuf_startaddr, TNPS_CFG::wsbuf_endaddr,
-              {Share(zuna3::Transpose(*buffered.tensor))});
+              {MakeShared(zuna3::Transpose(*buffered.tensor))});
 }
 
-// Executes a packet for HSFL, which keeps tensors on the chip that are needed again.
-void Core::Keep(const Packet& packet) {
+// Executes a packet for the engine HSFL, which keeps tensors on the chip for later operations.
+void Core::KeepOnChip(const Packet& packet) {
   const BufferedTensor& buffered =
       ReadBuffer(packet, HSFL_CFG::rsbuf_startaddr, HSFL_CFG::rsbuf_endaddr);
 
-  // HSFL_R and HSFL_B keep the edges of a tile for the convolution of the next tile, which CBLD_LH
-  // and CBLD_TH load. Since packets here compute whole tensors, the edges aren't needed.
-  const Packet& loader = batch_.loader;
-  const bool keepsLoadedEdges =
-      (packet.Find(CommandId::HSFL_R) && loader.Find(CommandId::CBLD_LH)) ||
-      (packet.Find(CommandId::HSFL_B) && loader.Find(CommandId::CBLD_TH));
-  if (keepsLoadedEdges && packet.Get(HSFL_CFG::pitch_c) != loader.Get(CBLD_CFG::pitch_c)) {
-    Refuse(packet, HSFL_CFG::pitch_c, "CBLD_CFG, which reads these edges, has another one");
-  }
+  // Some commands keep the edges of a tile for the next tile. The simulator doesn't need the edges,
+  // since it computes whole tensors, but it checks these commands.
+  CheckKeptEdges(packet, batch_.loader);
 
-  // HSFL_M keeps a whole tensor, which a later SBLD_MH reads.
-  if (!packet.Find(CommandId::HSFL_M)) return;
-  batch_.kept[packet.Get(HSFL_M::start_addr1)] = {buffered.tensor,
-                                                  GetNumber(packet, HSFL_M::first_tile_start_h),
-                                                  GetNumber(packet, HSFL_M::first_tile_start_w)};
+  // The command HSFL_M keeps a tensor. Later, the command SBLD_MH loads it from the same address.
+  if (packet.Find(CommandId::HSFL_M)) {
+    const int64_t addressOnChip = packet.Get(HSFL_M::start_addr1);
+    batch_.kept[addressOnChip] = {.tensor = buffered.tensor,
+                                  .firstRow = GetNumber(packet, HSFL_M::first_tile_start_h),
+                                  .firstColumn = GetNumber(packet, HSFL_M::first_tile_start_w)};
+  }
 }
 
-// Leaves it to FinishStores to store a tensor in memory, and to send the signals that say so. On a
-// device, too, later packets may read the memory before the tensor is stored.
+// Executes a packet for the engine STE, which stores a tensor in memory. Leaves the work to
+// FinishStores: on a device, too, later packets can read the memory before the tensor is stored.
 void Core::Store(const Packet& packet) {
   const BufferedTensor& buffered =
       ReadBuffer(packet, STE_CFG::rsbuf_startaddr, STE_CFG::rsbuf_endaddr);
   batch_.pending.push_back([this, packet, buffered] {
     zuna3::Store(packet, memory_, buffered.interleaving, *buffered.tensor);
+
+    // Signal the semaphores that the packet names.
     for (const auto field :
          {STE_CFG::wakeup_ste_mrv_id_0, STE_CFG::wakeup_ste_mrv_id_1, STE_CFG::wakeup_ste_mrv_id_2,
           STE_CFG::wakeup_ste_mrv_id_3, STE_CFG::wakeup_ste_mrv_id_4, STE_CFG::wakeup_ste_mrv_id_5,
@@ -446,7 +537,8 @@ bool Core::Control(const Packet& packet) {
   return true;
 }
 
-// Takes the signals that the commands WAIT_VID name. Stores that came before must be done by then.
+// Takes the signals that the packet's WAIT_VID commands name. If there are any, calls FinishStores
+// first: stores that are still pending send their signals only then.
 bool Core::TakeSignals(const Packet& packet) {
   // Count how many signals are needed from each semaphore.
   soc::Signals needed;

@@ -31,14 +31,17 @@ class Core {
   void FinishStores();
 
  private:
+  // Loads the second tensor of an element-wise operation. `first` is the operation's first tensor.
+  using SecondTensorLoader = std::function<Tensor(const Tensor& first, Broadcast broadcast)>;
+
   // A tensor in the share buffer, the memory on the chip through which engines pass on their
   // results.
   struct BufferedTensor {
     std::shared_ptr<const Tensor> tensor;
     // Set instead of `tensor` for the second tensor of an element-wise operation. The commands that
-    // load it don't tell its extents, which depend on the operation's first tensor, `first`. So it
-    // is only loaded when the operation is executed.
-    std::function<Tensor(const Tensor& first, Broadcast broadcast)> load = {};
+    // load it don't tell its extents, which depend on the operation's first tensor. So it is only
+    // loaded when the operation is executed.
+    SecondTensorLoader load = {};
     Interleaving interleaving = {};
   };
   // A tensor that the engine HSFL keeps on the chip for a later operation. This operation reads the
@@ -55,7 +58,7 @@ class Core {
   void ApplyFunctions(const Packet& packet);  // EWE
   void Pool(const Packet& packet);            // POOL
   void Transpose(const Packet& packet);       // TNPS
-  void Keep(const Packet& packet);            // HSFL
+  void KeepOnChip(const Packet& packet);      // HSFL
   void Store(const Packet& packet);           // STE
   bool Control(const Packet& packet);         // CTRL
 
@@ -67,15 +70,32 @@ class Core {
   // changes what was read.
   template <class Field>
   Tensor Load(const zuna::TensorMemory& layout, const FieldAddress<Field>& address, Type type);
+  // Loads a tensor that the command `LoadCommand` describes, which is SBLD_ACT1 or SBLD_ACT2.
+  template <class LoadCommand>
+  Tensor LoadWithCommand(const Packet& packet, Type type, const Extents& extents);
   // Load the first and the second tensor of an operation from memory, as a packet for SBLD says.
   // `first` is the operation's first tensor.
   Tensor LoadFirst(const Packet& packet);
   Tensor LoadSecond(const Packet& packet, const Tensor& first, Broadcast broadcast);
+  // Returns a function that loads the second tensor of an operation, or nullptr if the packet for
+  // SBLD loads no second tensor.
+  SecondTensorLoader GetSecondTensorLoader(const Packet& packet);
   // Loads the channels of a convolution's input that come from memory. `buffered` holds those that
   // come from the share buffer, or is nullptr.
   Tensor LoadConvolutionInput(const Packet& packet, const Tensor* buffered);
   // Returns the input of a convolution, from memory, from the share buffer, or from both.
   std::shared_ptr<const Tensor> GetConvolutionInput(const Packet& packet);
+
+  // Apply the activation or the element-wise operation of a packet for EWE to `input`. Return
+  // `input` itself if the packet has none. `resultType` is the type of what the packet computes.
+  std::shared_ptr<const Tensor> ApplyActivation(const Packet& packet,
+                                                const std::shared_ptr<const Tensor>& input,
+                                                Type resultType) const;
+  std::shared_ptr<const Tensor> ApplyOperation(const Packet& packet,
+                                               const std::shared_ptr<const Tensor>& input,
+                                               Type resultType) const;
+  // Returns the second tensor of the element-wise operation, whose first tensor is `first`.
+  std::shared_ptr<const Tensor> GetSecondTensor(const Packet& packet, const Tensor& first) const;
 
   // Read or write a tensor in the share buffer. It is identified by the first and the last bank
   // that it takes, whose numbers are in the packet's fields `first` and `last`. FindInBuffer also
@@ -98,7 +118,7 @@ class Core {
     Packet loader;  // the latest packet for CBLD, until a packet for CONV uses it
     Packet resize;  // the latest packet with SBLD_BL
     std::map<std::pair<int64_t, int64_t>, BufferedTensor> buffer;  // by first and last bank
-    BufferedTensor link;                 // a result that CONV hands to EWE directly
+    BufferedTensor directResult;         // what CONV hands to EWE without the share buffer
     std::map<int64_t, KeptTensor> kept;  // by address on the chip
     // The delayed stores, and behind them a check for each load that came later: whether a store
     // has changed what it read. FinishStores calls them in this order.

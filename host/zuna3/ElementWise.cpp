@@ -19,7 +19,7 @@ double GetFactor(int64_t multiplier, int64_t shift) {
 // products. Commands only hold how many more there are. `result` is the type of the result.
 int GetFixedShift(Type result) { return result.IsWide() ? 19 : 11; }
 
-// Returns whether the packet has an activation, and applies it before the element-wise operation.
+// Returns whether the packet has an activation that comes first. It can also be the only function.
 bool ActivatesFirst(const Packet& packet) {
   return HasActivation(packet) && packet.Get(EWE_CFG::func_order);
 }
@@ -52,7 +52,8 @@ void CheckResultType(const Packet& packet, Type from, Type to) {
 // Returns a second operand that is a table. It becomes a tensor of one pixel, with a value for each
 // channel of `input`. The table can also hold a single value for all channels.
 Tensor ReadOperandTable(const Packet& packet, const Tables& tables, const Tensor& input) {
-  // The engine must look for the table where it was loaded to.
+  // The command CFLD_BN has loaded the table to the chip. The engine must look for it in the same
+  // place, which two fields describe.
   tables.CheckPlaceOnChip(packet, EWE_CFG::bn_const_sram_startptr_0, CFLD_BN::sram_startptr_0);
   tables.CheckPlaceOnChip(packet, EWE_CFG::bn_const_sram_startptr_1, CFLD_BN::sram_startptr_1);
 
@@ -63,6 +64,7 @@ Tensor ReadOperandTable(const Packet& packet, const Tables& tables, const Tensor
     std::ranges::transform(codes, table.values.begin(),
                            [&](uint32_t code) { return input.type.Decode(code); });
   };
+  // The field mul_addr has the table's address in memory.
   if (input.type.GetSize() == 1) {
     decode(tables.Read<uint8_t>(CFLD_BN::mul_addr, count));
   } else {
@@ -175,33 +177,39 @@ Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
 
 namespace {
 
-// Returns the factors by which a PReLU multiplies negative numbers, one for each channel.
+// Returns the factors by which a PReLU multiplies negative numbers, one for each channel. `type` is
+// the type of its input, and `result` that of its result.
 std::vector<double> ReadSlopes(const Packet& packet, const Tables& tables, Type type, Type result,
                                uint32_t channels) {
-  const auto halfToDouble = [](int64_t bits) { return double{Float16::ToFloat(bits)}; };
+  // For integers, a slope is stored as a multiplier and a shift to the right. The accelerator adds
+  // a fixed number of bits to this shift.
+  const auto getIntegerSlope = [&](int64_t multiplier, int64_t shift) {
+    return GetFactor(multiplier, shift + GetFixedShift(result));
+  };
 
-  // The packet itself can hold one factor for all channels.
-  if (!packet.Get(EWE_CFG::prelu_const_channelwise_en)) {
-    const int64_t multiplier = packet.Get(EWE_ACT_PRELU::neg_mul_const);
-    const int64_t shift = packet.Get(EWE_ACT_PRELU::neg_shift_const) + GetFixedShift(result);
-    const double slope = type.IsHalf() ? halfToDouble(multiplier) : GetFactor(multiplier, shift);
+  // The packet itself can hold one slope for all channels.
+  const bool hasSlopePerChannel = packet.Get(EWE_CFG::prelu_const_channelwise_en) != 0;
+  if (!hasSlopePerChannel) {
+    const int64_t bitsOrMultiplier = packet.Get(EWE_ACT_PRELU::neg_mul_const);
+    const double slope =
+        type.IsHalf()
+            ? Float16::ToFloat(bitsOrMultiplier)
+            : getIntegerSlope(bitsOrMultiplier, packet.Get(EWE_ACT_PRELU::neg_shift_const));
     return std::vector<double>(channels, slope);
   }
 
-  // Otherwise there is a table of factors. Those of integers consist of a multiplier and a shift,
-  // which are in two tables.
+  // Otherwise there are tables, which were loaded to the chip before. Check that the packet looks
+  // for them in the same place.
   tables.CheckPlaceOnChip(packet, EWE_ACT_PRELU::sram_startptr_0, CFLD_PRELU::sram_startptr_0);
   tables.CheckPlaceOnChip(packet, EWE_ACT_PRELU::sram_startptr_1, CFLD_PRELU::sram_startptr_1);
   std::vector<double> slopes(channels);
   if (type.IsHalf()) {
-    std::ranges::transform(tables.Read<uint16_t>(CFLD_PRELU::mul_addr, channels), slopes.begin(),
-                           halfToDouble);
-    return slopes;
-  }
-  const auto multipliers = tables.Read<int32_t>(CFLD_PRELU::mul_addr, channels);
-  const auto shifts = tables.Read<int8_t>(CFLD_PRELU::shift_addr, channels);
-  for (uint32_t i = 0; i < channels; ++i) {
-    slopes[i] = GetFactor(multipliers[i], shifts[i] + GetFixedShift(result));
+    const auto halves = tables.Read<uint16_t>(CFLD_PRELU::mul_addr, channels);
+    for (uint32_t i = 0; i < channels; ++i) slopes[i] = Float16::ToFloat(halves[i]);
+  } else {
+    const auto multipliers = tables.Read<int32_t>(CFLD_PRELU::mul_addr, channels);
+    const auto shifts = tables.Read<int8_t>(CFLD_PRELU::shift_addr, channels);
+    for (uint32_t i = 0; i < channels; ++i) slopes[i] = getIntegerSlope(multipliers[i], shifts[i]);
   }
   return slopes;
 }

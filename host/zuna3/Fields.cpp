@@ -65,18 +65,25 @@ constexpr bool IsAlways0(std::string_view name) {
   if (std::ranges::find(kNames, name) != std::end(kNames)) return true;
   if (name.starts_with("rvd") || name.starts_with("cbuf_") || name.ends_with("_sw")) return true;
   // Fields with this ending say whether another field holds the number of a register. Only
-  // positions of a resize, sfx_ and sfy_, come from registers, so the others are always 0.
+  // the start and the scale of a resize, sfx_ and sfy_, come from registers, so the others are
+  // always 0.
   if (name.ends_with("_idf")) return !name.starts_with("sfx_") && !name.starts_with("sfy_");
   return name.find("power_index") != name.npos;
 }
 
-// Tells for each field of kFields whether it is always 0. This isn't constexpr, because the
-// evaluation takes more steps than Clang allows.
+// Tells for each element of kFields whether this field is always 0. This isn't constexpr, because
+// the evaluation takes more steps than Clang allows.
 const auto kAlways0 = [] {
   std::array<bool, std::size(kFields)> always0 = {};
   for (size_t i = 0; i < always0.size(); ++i) always0[i] = IsAlways0(kFields[i].name);
   return always0;
 }();
+
+// Returns whether a field must be 0. `field` must be an element of the array kFields.
+bool MustBe0(const FieldInfo& field) {
+  const size_t index = &field - kFields;
+  return kAlways0[index];
+}
 
 }  // namespace
 
@@ -86,15 +93,17 @@ void CheckIsUnderstood(const Packet& packet) {
   for (const Command& command : packet.commands) {
     const CommandInfo& info = *command.info;
     if (!IsKnown(info.id)) throw CommandError(fmt::format("{} isn't understood", info.name));
+
     // Only CTRL executes several commands of a kind. Other engines take one configuration.
-    if (packet.engine != Engine::CTRL && packet.Find(info.id) != &command) {
-      throw CommandError(fmt::format("the packet has {} twice", info.name));
+    if (packet.engine != Engine::CTRL) {
+      const Command* const firstOfKind = packet.Find(info.id);
+      if (&command != firstOfKind) {
+        throw CommandError(fmt::format("the packet has {} twice", info.name));
+      }
     }
 
-    // info.fields is a part of kFields, so the position there is the index for kAlways0.
     for (const FieldInfo& field : info.fields) {
-      const size_t index = &field - kFields;
-      if (!kAlways0[index]) continue;
+      if (!MustBe0(field)) continue;
       const int64_t value = field.Read(command.words);
       if (value != 0) {
         throw CommandError(

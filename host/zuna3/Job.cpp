@@ -80,7 +80,8 @@ class StreamJob : public soc::Job {
   }
 
  private:
-  // Reads the next packet into `packet_`. Returns false behind the last one.
+  // Reads the next packet into `packet_`. Returns false behind the last one, or if the stream is
+  // invalid there.
   bool TakePacket() {
     packet_ = reader_.Next();
     if (!packet_) return false;
@@ -96,8 +97,8 @@ class StreamJob : public soc::Job {
     counters_.Record(flow_);
   }
 
-  // Throws CommandError if the batch reaches across a multiple of 1 MiB in the stream, which the
-  // accelerator doesn't allow.
+  // Throws CommandError if the packet is empty, or if the batch reaches across a multiple of 1 MiB
+  // in the stream, which the accelerator doesn't allow.
   void CheckBatchPosition() {
     if (packet_->commands.empty()) throw CommandError("a packet is empty");
     constexpr size_t kPartWords = (1 << 20) / sizeof(uint32_t);

@@ -15,25 +15,35 @@ constexpr uint64_t DivideUp(uint64_t value, uint64_t unit) { return (value + uni
 // How the weights lie in a filter that isn't depthwise. The first three layouts have the weights of
 // one, two or four output channels side by side. The others are for convolutions that compute two
 // or four pixels at once.
-enum class Layout { kSingly, kInPairs, kInFours, kForTwoPixels, kForFourPixels };
+enum class Layout {
+  kSingleOutputs,
+  kPairsOfOutputs,
+  kFoursOfOutputs,
+  kForTwoPixels,
+  kForFourPixels
+};
 
 // The values of the field dde_conv_weight_mode, which says how many outputs lie side by side, or
 // that the filter is depthwise.
 enum WeightMode : uint32_t { kSingleOutputs, kPairsOfOutputs, kFoursOfOutputs, kDepthwiseFilter };
 
-// Returns the layout of a filter that isn't depthwise, as the command's fields determine it.
+// Returns how the weights lie in a filter that isn't depthwise: how many output channels have their
+// weights side by side, or how many pixels the filter is packed for.
 Layout GetLayout(const FilterFields& fields) {
-  if (fields.dde_func == ConvolutionFunction::kFullyConnected) return Layout::kInFours;
+  if (fields.dde_func == ConvolutionFunction::kFullyConnected) return Layout::kFoursOfOutputs;
+  const bool computesTwoPixelsAtOnce = fields.dde_ob_c_2XACC;
+  const bool computesFourPixelsAtOnce = fields.dde_blk_0_cfg == kFourPixelBlock;
   switch (fields.dde_conv_weight_mode) {
     case kSingleOutputs:
-      // The convolution can compute two or four pixels at once.
-      if (fields.dde_ob_c_2XACC) return Layout::kForTwoPixels;
-      return fields.dde_blk_0_cfg == kFourPixelBlock ? Layout::kForFourPixels : Layout::kSingly;
+      if (computesTwoPixelsAtOnce) return Layout::kForTwoPixels;
+      if (computesFourPixelsAtOnce) return Layout::kForFourPixels;
+      return Layout::kSingleOutputs;
     case kPairsOfOutputs:
-      return Layout::kInPairs;
+      return Layout::kPairsOfOutputs;
     case kFoursOfOutputs:
-      return Layout::kInFours;
+      return Layout::kFoursOfOutputs;
     default:
+      // The mode is kDepthwiseFilter or unknown. Neither fits this filter, which isn't depthwise.
       Refuse(CONV_CFG::dde_conv_weight_mode, fields.dde_conv_weight_mode, "it isn't depthwise");
   }
 }
@@ -44,50 +54,57 @@ struct OutputPosition {
   uint32_t lane, group, slot;
 };
 
-// Returns where the weights of output channel `o` lie in a packed filter. The filter consists of 16
-// lanes, and a lane of groups. A group has the weights of one, two or four outputs side by side:
-// each of these outputs has a slot. The accelerator determines which output lies where.
-OutputPosition GetOutputPosition(Layout layout, uint32_t o) {
-  switch (layout) {
-    case Layout::kSingly:  // outputs 0 to 15 lie in lanes 0 to 15, and output 16 in lane 0 again
-      return {.lane = o % 16, .group = o / 16, .slot = 0};
-    case Layout::kInPairs:  // lane 0 begins with outputs 0 and 16, lane 1 with outputs 1 and 17
-      return {.lane = o % 16, .group = o / 32, .slot = o % 32 / 16};
-    case Layout::kInFours:  // lane 0 begins with outputs 0 to 3, lane 4 with 4 to 7, lane 1 with 16
-                            // to 19
-      return {.lane = o % 64 / 16 + o % 16 / 4 * 4, .group = o / 64, .slot = o % 4};
-    // For several pixels at once, further lanes repeat the weights, which isn't needed here.
-    case Layout::kForTwoPixels:  // lane 0 begins with outputs 0 and 8, lane 1 with outputs 1 and 9
-      return {.lane = o % 8, .group = o / 16, .slot = o % 16 / 8};
-    case Layout::kForFourPixels:
-      break;
-  }
-  return {.lane = o, .group = 0, .slot = 0};
-}
-
-uint32_t CountSlots(Layout layout) {
-  return layout == Layout::kInFours                                      ? 4
-         : layout == Layout::kInPairs || layout == Layout::kForTwoPixels ? 2
-                                                                         : 1;
-}
-
-// Returns how many outputs a group has in all lanes together. Layout::kForFourPixels has fewer than
-// that, but also has only one group.
+// Returns how many outputs a group has in all lanes together. For Layout::kForFourPixels, that is
+// only an upper limit: a filter with this layout has a single group of at most 4 outputs.
 uint32_t CountOutputsOfGroup(Layout layout) {
   switch (layout) {
-    case Layout::kInPairs:
+    case Layout::kPairsOfOutputs:
       return 32;
-    case Layout::kInFours:
+    case Layout::kFoursOfOutputs:
       return 64;
     default:
       return 16;
   }
 }
 
-// The order of the taps in a packed filter. A tap is a position in the filter's window. If the
-// window moves by more than its own size each time, the packed filter also has room for taps that
-// don't exist.
-struct Window {
+// Returns in which lane, group and slot the weights of an output channel lie. Each of the 16 lanes
+// consists of groups, and a group has a slot for each output whose weights lie side by side there.
+// The examples below are for the first group.
+OutputPosition GetOutputPosition(Layout layout, uint32_t output) {
+  const uint32_t group = output / CountOutputsOfGroup(layout);
+  const uint32_t i = output % CountOutputsOfGroup(layout);  // index in the group, through all lanes
+  switch (layout) {
+    case Layout::kPairsOfOutputs:
+      // Lane 0 has outputs 0 and 16, lane 1 has outputs 1 and 17, and so on.
+      return {.lane = i % 16, .group = group, .slot = i / 16};
+    case Layout::kForTwoPixels:
+      // Lane 0 has outputs 0 and 8, lane 1 has outputs 1 and 9, and so on. Further lanes repeat
+      // these weights, which isn't needed here.
+      return {.lane = i % 8, .group = group, .slot = i / 8};
+    case Layout::kFoursOfOutputs: {
+      // Lane 0 has outputs 0 to 3, lane 4 has outputs 4 to 7, and so on, in the order of this
+      // table.
+      constexpr uint32_t kLanesOfFours[] = {0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15};
+      return {.lane = kLanesOfFours[i / 4], .group = group, .slot = i % 4};
+    }
+    case Layout::kSingleOutputs:
+    case Layout::kForFourPixels:
+      break;
+  }
+  // Output 0 is in lane 0, output 1 in lane 1, and so on.
+  return {.lane = i, .group = group, .slot = 0};
+}
+
+uint32_t CountSlots(Layout layout) {
+  return layout == Layout::kFoursOfOutputs                                      ? 4
+         : layout == Layout::kPairsOfOutputs || layout == Layout::kForTwoPixels ? 2
+                                                                                : 1;
+}
+
+// The taps of a filter, numbered in the order in which they are packed. A tap is a position in the
+// filter's window. If the window moves by more than its own size each time, the packed filter also
+// has room for taps that don't exist.
+struct TapNumbers {
   uint32_t count = 0;  // of all taps in the packed filter
   // For each tap of the filter, row by row, its number in the packed filter.
   std::vector<uint32_t> numbers;
@@ -101,40 +118,51 @@ std::pair<uint32_t, uint32_t> GetWindowSteps(const FilterFields& fields) {
       fields.dde_func == ConvolutionFunction::kFullyConnected) {
     stepX = stepY = 1;
   }
+  // A depthwise filter is packed in the same way however many pixels are computed at once.
   if (fields.IsDepthwise()) return {stepX, stepY};
 
-  // If a convolution computes several pixels at once, the window moves by all of them.
+  // If another convolution computes several pixels at once, the window moves by all of them.
   const Layout layout = GetLayout(fields);
   if (layout == Layout::kForTwoPixels || layout == Layout::kForFourPixels) stepX *= 2;
   if (layout == Layout::kForFourPixels) stepY *= 2;
   return {stepX, stepY};
 }
 
-// Returns the order of the taps, which are the positions in the filter's window: those that are a
-// multiple of the stride apart follow each other. With a stride of 2, the taps in even rows and
-// even columns come first, then those in even rows and odd columns, and then the odd rows in the
-// same way.
-Window GetWindow(const FilterFields& fields) {
-  const auto [stepX, stepY] = GetWindowSteps(fields);
+// Numbers the taps of a filter, that is, the positions in its window, in the order in which they
+// are packed. If the window moves by 2 pixels each time, the taps in even rows and columns come
+// first. Then those of a 3 x 3 window have these numbers:
+//
+//   0 4 1
+//   6 8 7
+//   2 5 3
+TapNumbers NumberTaps(const FilterFields& fields) {
+  const std::pair<uint32_t, uint32_t> steps = GetWindowSteps(fields);
+  const uint32_t stepX = steps.first, stepY = steps.second;
+  const uint32_t width = fields.dde_wt_w, height = fields.dde_wt_h;  // of the window
 
   // If a step is larger than the window, the packed filter also has room for taps that don't exist.
-  const uint32_t width = std::max(fields.dde_wt_w, stepX);
-  const uint32_t height = std::max(fields.dde_wt_h, stepY);
+  // These get numbers, too.
+  const uint32_t paddedWidth = std::max(width, stepX);
+  const uint32_t paddedHeight = std::max(height, stepY);
 
-  // Number all taps in their new order, and write down the numbers of those that exist.
-  Window window;
-  window.numbers.resize(fields.dde_wt_w * fields.dde_wt_h);
-  for (uint32_t firstY = 0; firstY < stepY; ++firstY) {
-    for (uint32_t firstX = 0; firstX < stepX; ++firstX) {
-      for (uint32_t y = firstY; y < height; y += stepY) {
-        for (uint32_t x = firstX; x < width; x += stepX, ++window.count) {
-          const bool exists = y < fields.dde_wt_h && x < fields.dde_wt_w;
-          if (exists) window.numbers[y * fields.dde_wt_w + x] = window.count;
-        }
+  TapNumbers taps;
+  taps.numbers.resize(width * height);
+
+  // Numbers the tap at `firstX` and `firstY`, and all taps that are whole steps to the right of it
+  // or below.
+  const auto numberTapsFrom = [&](uint32_t firstX, uint32_t firstY) {
+    for (uint32_t y = firstY; y < paddedHeight; y += stepY) {
+      for (uint32_t x = firstX; x < paddedWidth; x += stepX) {
+        const uint32_t number = taps.count++;
+        const bool exists = y < height && x < width;
+        if (exists) taps.numbers[y * width + x] = number;
       }
     }
+  };
+  for (uint32_t firstY = 0; firstY < stepY; ++firstY) {
+    for (uint32_t firstX = 0; firstX < stepX; ++firstX) numberTapsFrom(firstX, firstY);
   }
-  return window;
+  return taps;
 }
 
 // Where the weights lie in the packed filter, in bytes. A pixel of the filter has the weights of
@@ -144,9 +172,9 @@ struct WeightOffsets {
   std::vector<uint64_t> pixels;  // by slice, output, layer, row, column
   std::vector<uint64_t> inputs;
 
-  // Adds the pixel that lies `offset` bytes behind the start of `slice` in `lane`. Refuses the
-  // filter if it reaches beyond its lane. `inputs` must be complete.
-  void AddPixel(uint64_t lane, uint64_t offset, uint64_t slice, const FilterFields& fields) {
+  // Adds the offset of the pixel that lies `offset` bytes behind the start of `slice` in `lane`.
+  // Refuses the filter if it reaches beyond its lane. `inputs` must be complete.
+  void AddOffset(uint64_t lane, uint64_t offset, uint64_t slice, const FilterFields& fields) {
     const uint64_t laneBytes = uint64_t{kRowBytes} * fields.wt_bank_pitch;
     const uint64_t sliceStart =
         slice * fields.wt_bank_pitch / fields.CountSlices() * uint64_t{kRowBytes};
@@ -159,15 +187,16 @@ struct WeightOffsets {
 
 // Finds the weights of a filter that isn't depthwise. Each lane consists of slices, a slice of
 // groups of outputs, and a group of layers. A layer consists of packs: a pack has the weights for
-// neighbouring inputs that take 4 bytes together. The packs are in the order input, tap, slot.
+// 4 neighbouring 8-bit inputs, or for 2 neighbouring 16-bit ones. The packs are in the order input,
+// tap, slot.
 class GroupedFilter {
  public:
   explicit GroupedFilter(const FilterFields& fields)
-      : fields_(fields), layout_(GetLayout(fields)), window_(GetWindow(fields)) {
+      : fields_(fields), layout_(GetLayout(fields)), taps_(NumberTaps(fields)) {
     inputsOfPack_ = fields.GetInputSize() == 1 ? 4 : 2;
     unusedInputs_ = fields.dde_front_invalid_c_size % inputsOfPack_;
     packSize_ = inputsOfPack_ * fields.GetWeightSize();
-    layerSize_ = DivideUp(fields.wt_c + unusedInputs_, inputsOfPack_) * window_.count *
+    layerSize_ = DivideUp(fields.wt_c + unusedInputs_, inputsOfPack_) * taps_.count *
                  CountSlots(layout_) * packSize_;
     groupRows_ = DivideUp(fields.CountLayers() * layerSize_, kRowBytes);
     groups_ = DivideUp(fields.dde_wt_k, CountOutputsOfGroup(layout_));
@@ -181,18 +210,18 @@ class GroupedFilter {
     WeightOffsets offsets;
     for (uint32_t c = 0; c < fields_.wt_c; ++c) {
       const uint64_t pack = (c + unusedInputs_) / inputsOfPack_;
-      offsets.inputs.push_back(pack * window_.count * CountSlots(layout_) * packSize_ +
+      offsets.inputs.push_back(pack * taps_.count * CountSlots(layout_) * packSize_ +
                                (c + unusedInputs_) % inputsOfPack_ * fields_.GetWeightSize());
     }
     for (uint32_t slice = 0; slice < fields_.CountSlices(); ++slice) {
       for (uint32_t o = 0; o < fields_.dde_wt_k; ++o) {
         const auto [lane, group, slot] = GetOutputPosition(layout_, o);
         for (uint32_t layer = 0; layer < fields_.CountLayers(); ++layer) {
-          for (const uint32_t tap : window_.numbers) {
-            offsets.AddPixel(lane,
-                             group * groupRows_ * kRowBytes + layer * layerSize_ +
-                                 (uint64_t{tap} * CountSlots(layout_) + slot) * packSize_,
-                             slice, fields_);
+          for (const uint32_t tap : taps_.numbers) {
+            offsets.AddOffset(lane,
+                              group * groupRows_ * kRowBytes + layer * layerSize_ +
+                                  (uint64_t{tap} * CountSlots(layout_) + slot) * packSize_,
+                              slice, fields_);
           }
         }
       }
@@ -280,7 +309,7 @@ class GroupedFilter {
 
   const FilterFields& fields_;
   Layout layout_;
-  Window window_;
+  TapNumbers taps_;
   uint32_t inputsOfPack_;
   uint32_t unusedInputs_;          // before the first input, in its pack
   uint64_t packSize_, layerSize_;  // in bytes
@@ -291,55 +320,125 @@ class GroupedFilter {
 // Returns where the weight for channel `c` and a tap lies in its row of a depthwise filter, in
 // bytes.
 uint32_t GetByteInDepthwiseRow(bool has16BitInput, bool has16BitFilter, uint32_t c, uint32_t tap) {
-  // The row has 4 taps of each of 4 channels.
+  // With an 8-bit input, a row has 4 taps of each of 4 channels.
   if (!has16BitInput) return c % 4 * 4 + tap % 4;
-  // It has 4 taps of each of 2 channels, with 2 bytes a weight.
+  // With a 16-bit input and a 16-bit filter, a row has 4 taps of each of 2 channels.
   if (has16BitFilter) return c % 2 * 8 + tap % 4 * 2;
-  // It has 4 taps of each of 2 channels, and then 4 more taps of each.
+  // With a 16-bit input and an 8-bit filter, a row has 8 taps of each of 2 channels: the first 4
+  // taps of both channels, and then the other 4.
   return tap % 8 / 4 * 8 + c % 2 * 4 + tap % 4;
 }
 
-// Returns where all weights of a depthwise filter lie. The packed filter consists of 16 lanes, and
-// a lane of rows of 16 bytes. A row has some taps, that is, positions in the filter's window, of a
+// Where a weight lies: `offset` bytes behind the start of a lane, or of its slice if the lane has
+// several slices.
+struct WeightPosition {
+  uint64_t lane, offset;
+};
+
+// How a depthwise filter is packed. Its weights fill rows of 16 bytes. A row has some taps of a
 // group of neighbouring channels.
-WeightOffsets GetDepthwiseWeightOffsets(const FilterFields& fields) {
+struct DepthwiseLayout {
+  bool has16BitInput, has16BitFilter;
+  uint32_t tapsOfRow;    // for each channel of the group
+  uint64_t rowsOfGroup;  // the number of rows that have all taps of a group
+};
+
+// Returns how a depthwise filter with the given number of taps is packed.
+DepthwiseLayout GetDepthwiseLayout(const FilterFields& fields, uint32_t taps) {
+  const bool has16BitInput = fields.GetInputSize() == 2;
+  const bool has16BitFilter = fields.GetWeightSize() == 2;
+
+  // A row of 16 bytes has 4 taps of each channel, or 8 taps for a 16-bit input and 8-bit weights.
+  const uint32_t tapsOfRow = has16BitInput && !has16BitFilter ? 8 : 4;
+  return {.has16BitInput = has16BitInput,
+          .has16BitFilter = has16BitFilter,
+          .tapsOfRow = tapsOfRow,
+          .rowsOfGroup = DivideUp(taps, tapsOfRow)};
+}
+
+// Returns where the weight for channel `c` and a tap lies in a depthwise filter. The weights fill
+// rows of 16 bytes, and a group of neighbouring channels shares its rows.
+WeightPosition GetDepthwisePosition(const DepthwiseLayout& layout, uint32_t c, uint32_t tap) {
+  // Lanes 0 to 3 together hold channels 0 to 3, 16 to 19 and so on. Lanes 4 to 7 hold channels 4 to
+  // 7, 20 to 23 and so on.
+  const uint32_t firstLane = c % 16 / 4 * 4;
+
+  // Count the groups that lie before this channel's group in these lanes.
+  uint32_t groupsBefore;
+  if (layout.has16BitInput) {
+    // A group has 2 channels. For channel 18, they are the groups of channels 0 and 1, 2 and 3, and
+    // 16 and 17.
+    groupsBefore = c / 16 * 2 + c % 4 / 2;
+  } else {
+    // A group has 4 channels. For channel 18, there is only the group of channels 0 to 3.
+    groupsBefore = c / 16;
+  }
+
+  // The rows of all groups are dealt out to the four lanes in turn.
+  const uint64_t row = groupsBefore * layout.rowsOfGroup + tap / layout.tapsOfRow;
+  const uint64_t lane = firstLane + row % 4;
+  const uint64_t rowStart = row / 4 * kRowBytes;
+  const uint32_t byteInRow =
+      GetByteInDepthwiseRow(layout.has16BitInput, layout.has16BitFilter, c, tap);
+  return {.lane = lane, .offset = rowStart + byteInRow};
+}
+
+// Throws CommandError if a depthwise filter can't have such fields.
+void CheckDepthwiseFields(const FilterFields& fields) {
   if (fields.dde_conv_weight_mode != kDepthwiseFilter) {
     Refuse(CONV_CFG::dde_conv_weight_mode, fields.dde_conv_weight_mode, "it is depthwise");
   }
   if (fields.conv3d_en) Refuse(CBLD_CFG::conv3d_en, 1, "it is depthwise");
   if (fields.wt_compress) Refuse(CBLD_CFG::wt_compress, 1, "depthwise filters aren't compressed");
-  const Window window = GetWindow(fields);
-  const bool has16BitInput = fields.GetInputSize() == 2,
-             has16BitFilter = fields.GetWeightSize() == 2;
-  const uint32_t tapsOfRow = has16BitInput && !has16BitFilter ? 8 : 4;
-  const uint64_t rowsOfGroup = DivideUp(window.count, tapsOfRow);
+}
+
+// Returns where all weights of a depthwise filter lie, in the order slice, channel, tap. The filter
+// of a transposed convolution consists of several slices, any other filter is a single slice.
+WeightOffsets GetDepthwiseWeightOffsets(const FilterFields& fields) {
+  CheckDepthwiseFields(fields);
+  // A tap is a position in the filter's window. Its number is its place in the packed order.
+  const TapNumbers taps = NumberTaps(fields);
+  const DepthwiseLayout layout = GetDepthwiseLayout(fields, taps.count);
 
   WeightOffsets offsets;
-  offsets.inputs = {0};
+  offsets.inputs = {0};  // each output has weights for a single input
   for (uint32_t slice = 0; slice < fields.CountSlices(); ++slice) {
-    for (uint32_t c = 0; c < fields.dde_wt_k; ++c) {
-      // Of each 16 channels, four lanes together hold channels 0 to 3, the next four lanes channels
-      // 4 to 7, and so on. These 4 channels are one group, or two groups if the input has 16 bits.
-      const uint32_t firstLane = c % 16 / 4 * 4;
-      const uint32_t groupsBefore = has16BitInput ? c / 16 * 2 + c % 4 / 2 : c / 16;
-      for (const uint32_t tap : window.numbers) {
-        // The rows of all groups are dealt out to the four lanes in turn.
-        const uint64_t row = groupsBefore * rowsOfGroup + tap / tapsOfRow;
-        const uint32_t lane = firstLane + row % 4;
-        const uint64_t rowStart = row / 4 * kRowBytes;
-        const uint32_t byte = GetByteInDepthwiseRow(has16BitInput, has16BitFilter, c, tap);
-        offsets.AddPixel(lane, rowStart + byte, slice, fields);
+    for (uint32_t channel = 0; channel < fields.dde_wt_k; ++channel) {
+      for (const uint32_t tap : taps.numbers) {
+        const WeightPosition position = GetDepthwisePosition(layout, channel, tap);
+        // The packed filter consists of 16 lanes, and each lane of slices. AddOffset turns the
+        // position into an offset in the whole filter.
+        offsets.AddOffset(position.lane, position.offset, slice, fields);
       }
     }
   }
   return offsets;
 }
 
+// Throws CommandError if the packed filter is larger than `bytes`, or too small for its weights.
+// The field wt_bank_pitch tells its size.
+void CheckSize(const FilterFields& fields, std::span<const uint8_t> bytes) {
+  if (fields.GetSize() > bytes.size()) {
+    Refuse(CBLD_WT::wt_bank_pitch, fields.wt_bank_pitch,
+           fmt::format("there are {} bytes", bytes.size()));
+  }
+
+  // Faulty fields can ask for billions of weights. Refuse them before memory is allocated for each
+  // weight. Not even a compressed filter has more than kMaxWeightsPerByte.
+  constexpr double kMaxWeightsPerByte = 16;
+  const uint32_t outputs = fields.dde_wt_k, rows = fields.dde_wt_h, columns = fields.dde_wt_w;
+  const uint32_t inputs = fields.IsDepthwise() ? 1 : fields.wt_c;
+  const uint32_t slices = fields.CountSlices();  // 1 unless the convolution is transposed
+  const uint32_t layers = fields.CountLayers();  // 1 unless the convolution is 3D
+  const double weights = double{1} * slices * outputs * layers * rows * columns * inputs;
+  if (weights > kMaxWeightsPerByte * fields.GetSize()) {
+    // The filter is larger than wt_bank_pitch says.
+    Refuse(CBLD_WT::wt_bank_pitch, fields.wt_bank_pitch, "the filter is larger");
+  }
+}
+
 // Throws CommandError if no filter can have such fields, or if it is larger than `bytes`.
 void CheckFields(const FilterFields& fields, std::span<const uint8_t> bytes) {
-  const auto checkIsSet = [](auto field, uint32_t value) {
-    if (value == 0) Refuse(field, value, "there is no such filter");
-  };
   switch (fields.dde_func) {
     case ConvolutionFunction::kPlain:
     case ConvolutionFunction::kDepthwise:
@@ -349,27 +448,19 @@ void CheckFields(const FilterFields& fields, std::span<const uint8_t> bytes) {
     default:
       Refuse(CONV_CFG::dde_func, static_cast<int64_t>(fields.dde_func), "there is no such filter");
   }
-  checkIsSet(CONV_CFG::dde_wt_k, fields.dde_wt_k);
-  checkIsSet(CONV_CFG::dde_wt_h, fields.dde_wt_h);
-  checkIsSet(CONV_CFG::dde_wt_w, fields.dde_wt_w);
-  checkIsSet(CONV_CFG::dde_stride_h, fields.dde_stride_h);
-  checkIsSet(CONV_CFG::dde_stride_w, fields.dde_stride_w);
-  if (!fields.IsDepthwise()) checkIsSet(CBLD_WT::wt_c, fields.wt_c);
-  if (fields.conv3d_en) checkIsSet(CBLD_CFG::conv3d_df, fields.conv3d_df);
-  if (fields.GetSize() > bytes.size()) {
-    Refuse(CBLD_WT::wt_bank_pitch, fields.wt_bank_pitch,
-           fmt::format("there are {} bytes", bytes.size()));
-  }
 
-  // Even a compressed filter has at most kMaxWeightsPerByte. Checking this early limits the memory
-  // that the functions above allocate for faulty fields.
-  constexpr double kMaxWeightsPerByte = 16;
-  const double weights = double{1} * fields.CountSlices() * fields.dde_wt_k * fields.CountLayers() *
-                         fields.dde_wt_h * fields.dde_wt_w *
-                         (fields.IsDepthwise() ? 1 : fields.wt_c);
-  if (weights > kMaxWeightsPerByte * fields.GetSize()) {
-    Refuse(CBLD_WT::wt_bank_pitch, fields.wt_bank_pitch, "the filter is larger");
-  }
+  // No extent and no stride may be 0.
+  const auto checkIsNot0 = [](auto field, uint32_t value) {
+    if (value == 0) Refuse(field, value, "there is no such filter");
+  };
+  checkIsNot0(CONV_CFG::dde_wt_k, fields.dde_wt_k);  // output channels
+  checkIsNot0(CONV_CFG::dde_wt_h, fields.dde_wt_h);
+  checkIsNot0(CONV_CFG::dde_wt_w, fields.dde_wt_w);
+  checkIsNot0(CONV_CFG::dde_stride_h, fields.dde_stride_h);
+  checkIsNot0(CONV_CFG::dde_stride_w, fields.dde_stride_w);
+  if (!fields.IsDepthwise()) checkIsNot0(CBLD_WT::wt_c, fields.wt_c);        // input channels
+  if (fields.conv3d_en) checkIsNot0(CBLD_CFG::conv3d_df, fields.conv3d_df);  // layers
+  CheckSize(fields, bytes);
 }
 
 // Returns the weights that lie at the given offsets of `bytes`. Each of them has `weightSize`
@@ -397,18 +488,21 @@ std::vector<uint16_t> ReadWeights(const WeightOffsets& offsets, size_t weightSiz
 std::vector<uint16_t> ReadPackedFilter(const FilterFields& fields, std::span<const uint8_t> bytes) {
   CheckFields(fields, bytes);
   const size_t weightSize = fields.GetWeightSize();
-  if (fields.IsDepthwise()) {
+  if (fields.IsDepthwise()) {  // such filters are never compressed
     return ReadWeights(GetDepthwiseWeightOffsets(fields), weightSize, bytes);
   }
   if (!fields.wt_compress) {
     return ReadWeights(GroupedFilter(fields).GetWeightOffsets(), weightSize, bytes);
   }
 
-  // The expanded lanes have another length, which the fields must tell.
-  const std::vector<uint8_t> plain = GroupedFilter(fields).Expand(bytes);
-  FilterFields expanded = fields;
-  expanded.wt_bank_pitch = plain.size() / (kLanes * kRowBytes);
-  return ReadWeights(GroupedFilter(expanded).GetWeightOffsets(), weightSize, plain);
+  const GroupedFilter compressed(fields);
+  const std::vector<uint8_t> expandedBytes = compressed.Expand(bytes);
+
+  // A filter consists of 16 lanes, and wt_bank_pitch holds their length. The expanded filter has
+  // the same fields, except for this length.
+  FilterFields expandedFields = fields;
+  expandedFields.wt_bank_pitch = compressed.GetPlainPitch();
+  return ReadWeights(GroupedFilter(expandedFields).GetWeightOffsets(), weightSize, expandedBytes);
 }
 
 }  // namespace quiren::host::zuna3

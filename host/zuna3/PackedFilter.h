@@ -55,19 +55,20 @@ struct FilterFields {
                ? 1
                : GetInputSize();
   }
-  // A transposed convolution consists of plain convolutions, one for each pixel of a block in the
-  // result. The block is as high and as wide as the strides. The filter has a slice for each of
-  // them.
+  // A transposed convolution consists of plain convolutions: one for each pixel of a block
+  // in the result that is as high and as wide as the strides. The packed filter has a slice of
+  // weights for each plain convolution.
   uint32_t CountSlices() const { return dde_deconv_en ? dde_stride_w * dde_stride_h : 1; }
-  // The layers of a 3D convolution's filter.
+  // Returns the depth of a 3D convolution's filter, in layers. Any other filter has one layer.
   uint32_t CountLayers() const { return conv3d_en ? conv3d_df : 1; }
   // Returns the size of the packed filter, in bytes.
   uint64_t GetSize() const { return uint64_t{256} * wt_bank_pitch; }
 };
 
-// Returns the bits of all weights, in the order slice, output, layer, row, column, input. `bytes`
-// must begin at the address wt_baddr. Throws CommandError if the accelerator has no filter with
-// such fields, or if `bytes` are too few for it.
+// Returns the bits of all weights, in the order slice, output, layer, row, column, input. Only
+// transposed convolutions have several slices (see CountSlices), and only 3D convolutions several
+// layers. `bytes` must begin at the address wt_baddr. Throws CommandError if the accelerator has no
+// filter with such fields, or if `bytes` are too few for it.
 std::vector<uint16_t> ReadPackedFilter(const FilterFields& fields, std::span<const uint8_t> bytes);
 
 }  // namespace quiren::host::zuna3

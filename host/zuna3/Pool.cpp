@@ -12,12 +12,17 @@ namespace {
 using zuna::SourcePosition;
 using zuna::WindowRange;
 
+// Returns which kind of pooling or resize the packet asks for. zuna/Functions.h takes the
+// enumeration of the earlier versions of ZUNA, in which each function has the same code.
+zuna1::PoolFunction GetPoolFunction(const Packet& packet) {
+  return static_cast<zuna1::PoolFunction>(packet.Get(POOL_CFG::func));
+}
+
 // --- Windows ---
 
-// Returns for each row of the result which rows of the image are in its window. There are as many
-// windows as fit into the padded image, which has `extent` rows without its padding. The parameters
-// from `sizeField` to `afterField` are the fields with the height and the stride of the windows,
-// and the padding before and after the image. The same works for columns.
+// Returns for each row of the result which rows of the image are in its window. The image has
+// `extent` rows. Four fields hold the height and the stride of the windows, and the padding before
+// and after the image. The same works for columns.
 template <class Field>
 std::vector<WindowRange> GetWindows(const Packet& packet, Field sizeField, Field stepField,
                                     Field beforeField, Field afterField, uint32_t extent) {
@@ -26,7 +31,7 @@ std::vector<WindowRange> GetWindows(const Packet& packet, Field sizeField, Field
   if (size == 0) Refuse(packet, sizeField, "that is no window");
   if (step == 0) Refuse(packet, stepField, "that is no stride");
 
-  // Cut off the parts of the windows that lie in the padding.
+  // Add windows as long as they fit into the padded image. Cut off their parts in the padding.
   std::vector<WindowRange> windows;
   for (int64_t first = -before; first + size <= extent + after; first += step) {
     windows.push_back({std::max<int64_t>(first, 0), std::min<int64_t>(first + size, extent)});
@@ -38,29 +43,47 @@ std::vector<WindowRange> GetWindows(const Packet& packet, Field sizeField, Field
   return windows;
 }
 
+// Returns 1 / number of pixels of the image, by which sums are multiplied to get means. Two fields
+// hold its 36 bits, which all lie behind the binary point.
+double GetReciprocal(const Packet& packet) {
+  const double high = std::ldexp(packet.Get(POOL_CFG::pool_recip_35_32), 32);
+  return (high + packet.Get(POOL_CFG::pool_recip_31_0)) * 0x1p-36;
+}
+
 // Makes one pixel of each image, for instance its mean.
 Tensor PoolWholeImage(const Packet& packet, const Tensor& input, float zeroPoint) {
-  using enum PoolFunction;
+  // The window is always the whole image, so the fields that describe windows must be 0.
   for (const auto field :
        {POOL_CFG::size_w, POOL_CFG::size_h, POOL_CFG::stride_w, POOL_CFG::stride_h,
         POOL_CFG::pad_left, POOL_CFG::pad_right, POOL_CFG::pad_top, POOL_CFG::pad_bottom}) {
     if (packet.Get(field)) Refuse(packet, field, "the window is the whole picture");
   }
 
-  const auto function = static_cast<PoolFunction>(packet.Get(POOL_CFG::func));
-  // 1 / number of pixels of the image, by which sums are multiplied to get means. It has 36 bits in
-  // two fields, all of them behind the binary point.
-  const double reciprocal = (std::ldexp(packet.Get(POOL_CFG::pool_recip_35_32), 32) +
-                             packet.Get(POOL_CFG::pool_recip_31_0)) *
-                            0x1p-36;
-  if (reciprocal == 0 &&
-      (function == kAverage || function == kRootMeanSquare || function == kReciprocalRootMean)) {
+  using enum zuna1::PoolFunction;
+  const zuna1::PoolFunction function = GetPoolFunction(packet);
+  const bool computesMean =
+      function == kAverage || function == kRootMeanSquare || function == kReciprocalRootMean;
+  const double reciprocal = GetReciprocal(packet);
+  if (computesMean && reciprocal == 0) {
     Refuse(packet, POOL_CFG::pool_recip_31_0, "a mean can't be computed without it");
   }
 
   const WindowRange rows = {0, input.extents.rows}, columns = {0, input.extents.columns};
-  return zuna::PoolWindows(static_cast<zuna1::PoolFunction>(function), input, zeroPoint, {&rows, 1},
-                           {&columns, 1}, reciprocal);
+  return zuna::PoolWindows(function, input, zeroPoint, {&rows, 1}, {&columns, 1}, reciprocal);
+}
+
+// Makes one pixel of each window of the image.
+Tensor PoolEachWindow(const Packet& packet, const Tensor& input, float zeroPoint) {
+  const std::vector<WindowRange> columns =
+      GetWindows(packet, POOL_CFG::size_w, POOL_CFG::stride_w, POOL_CFG::pad_left,
+                 POOL_CFG::pad_right, input.extents.columns);
+  const std::vector<WindowRange> rows =
+      GetWindows(packet, POOL_CFG::size_h, POOL_CFG::stride_h, POOL_CFG::pad_top,
+                 POOL_CFG::pad_bottom, input.extents.rows);
+
+  // With a reciprocal of 0, a mean is the sum divided by the number of pixels in the window.
+  return zuna::PoolWindows(GetPoolFunction(packet), input, zeroPoint, rows, columns,
+                           /*reciprocal=*/0);
 }
 
 // --- Resizes ---
@@ -68,7 +91,8 @@ Tensor PoolWholeImage(const Packet& packet, const Tensor& input, float zeroPoint
 // Returns a parameter of a resize. It is in `field`, or in a register if the network has computed
 // it. In that case the field `isRegister` is set, and `field` holds the number of the register.
 template <class Field>
-uint32_t GetValue(const Packet& packet, const Registers& registers, Field field, Field isRegister) {
+uint32_t GetFieldOrRegister(const Packet& packet, const Registers& registers, Field field,
+                            Field isRegister) {
   if (!packet.Get(isRegister)) return GetNumber(packet, field);
   const auto found = registers.find(GetNumber(packet, field));
   if (found == registers.end()) Refuse(packet, field, "nothing has filled this register");
@@ -100,38 +124,61 @@ constexpr AxisFields kRows = {SBLD_BL::sfy_layer_start_31_0,
 std::vector<SourcePosition> GetLoadedPositions(const Packet& packet, const Registers& registers,
                                                const AxisFields& axis, uint32_t extent,
                                                uint32_t results) {
-  const uint64_t low = GetValue(packet, registers, axis.start, axis.startIsRegister);
-  const uint64_t high = GetValue(packet, registers, axis.startHigh, axis.startHighIsRegister);
+  // Each parameter is in a field, or in a register whose number the field holds.
+  const uint64_t low = GetFieldOrRegister(packet, registers, axis.start, axis.startIsRegister);
+  const uint64_t high =
+      GetFieldOrRegister(packet, registers, axis.startHigh, axis.startHighIsRegister);
+  const uint32_t scale = GetFieldOrRegister(packet, registers, axis.scale, axis.scaleIsRegister);
 
   // The start is a signed number of 37 bits.
   constexpr int kUnusedBits = 64 - 37;
   const int64_t start = static_cast<int64_t>((high << 32 | low) << kUnusedBits) >> kUnusedBits;
-  const uint32_t scale = GetValue(packet, registers, axis.scale, axis.scaleIsRegister);
-  return zuna::GetSourcePositions(static_cast<zuna1::PoolFunction>(packet.Get(POOL_CFG::func)),
-                                  start, scale, extent, results);
+
+  // The field for the pool's function also says how to resize, for instance kBilinear.
+  const zuna1::PoolFunction resizeFunction = GetPoolFunction(packet);
+  return zuna::GetSourcePositions(resizeFunction, start, scale, extent, results);
+}
+
+// The fields of POOL_FUSE_BL that say where the columns (or rows) of a resized image lie in the
+// source. `scaleIsRegister` says whether `scale` holds the number of a register.
+struct FusedAxisFields {
+  POOL_FUSE_BL::Field scale, scaleIsRegister, furtherResults;
+};
+constexpr FusedAxisFields kFusedColumns = {POOL_FUSE_BL::sfx_tile_31_0,
+                                           POOL_FUSE_BL::sfx_tile_31_0_idf,
+                                           POOL_FUSE_BL::output_layer_extend_w};
+constexpr FusedAxisFields kFusedRows = {POOL_FUSE_BL::sfy_tile_31_0,
+                                        POOL_FUSE_BL::sfy_tile_31_0_idf,
+                                        POOL_FUSE_BL::output_layer_extend_h};
+
+// Returns how many rows of a resized image lie before the last row of the source, which has
+// `extent` rows. Row i lies at i * scale, with kPositionFractionBits. The same works for columns.
+uint64_t CountResultsBeforeLast(uint64_t scale, uint32_t extent) {
+  // A scale of 1 stands for 0, from which no number of rows follows.
+  if (scale == 1) return 0;
+  const uint64_t lastPosition = (uint64_t{extent} - 1) << zuna::kPositionFractionBits;
+  return (lastPosition + scale - 1) / scale;
 }
 
 // Returns where the rows or columns of a resized image lie in the source, for a resize that is
-// fused with the operation before it, and reads its source from the share buffer. The command
-// POOL_FUSE_BL tells how far apart they are. `extent` is the extent of the source.
+// fused with the operation before it. The source has `extent` rows or columns.
 std::vector<SourcePosition> GetFusedPositions(const Packet& packet, const Registers& registers,
-                                              POOL_FUSE_BL::Field scaleField,
-                                              POOL_FUSE_BL::Field isRegister,
-                                              POOL_FUSE_BL::Field furtherResults, uint32_t extent) {
-  const uint64_t scale = GetValue(packet, registers, scaleField, isRegister);
-  if (scale == 0) Refuse(packet, scaleField, "that is no scale");
+                                              const FusedAxisFields& axis, uint32_t extent) {
+  // The scale is the distance between neighbouring results in the source.
+  const uint64_t scale = GetFieldOrRegister(packet, registers, axis.scale, axis.scaleIsRegister);
+  if (scale == 0) Refuse(packet, axis.scale, "that is no scale");
 
-  // No field holds the extent of the result. The accelerator computes it from the scale, and adds
-  // `furtherResults`. If the scale is 1, `furtherResults` alone is the extent.
-  const uint64_t lastPosition = (uint64_t{extent} - 1) << zuna::kPositionFractionBits;
-  const uint64_t resultsFromScale = scale == 1 ? 0 : (lastPosition + scale - 1) / scale;
-  const uint64_t results = resultsFromScale + GetNumber(packet, furtherResults);
+  // No field holds the number of results. It is the number of those that lie before the last row of
+  // the source, plus the field furtherResults. For instance, if the source has 4 rows and results
+  // are half a row apart, 6 results lie before its last row. With 2 further ones, there are 8.
+  const uint64_t resultsBeforeLast = CountResultsBeforeLast(scale, extent);
+  const uint64_t results = resultsBeforeLast + GetNumber(packet, axis.furtherResults);
   constexpr uint64_t kMaxExtent = 0xFFFF;
   if (results == 0 || results > kMaxExtent) {
-    Refuse(packet, furtherResults, fmt::format("the result has an extent of {}", results));
+    Refuse(packet, axis.furtherResults, fmt::format("the result has an extent of {}", results));
   }
-  return zuna::GetSourcePositions(static_cast<zuna1::PoolFunction>(packet.Get(POOL_CFG::func)), 0,
-                                  scale, extent, static_cast<uint32_t>(results));
+  return zuna::GetSourcePositions(GetPoolFunction(packet), /*start=*/0, scale, extent,
+                                  static_cast<uint32_t>(results));
 }
 
 // Resizes an image: finds out where the rows and columns of the result lie in it, and interpolates
@@ -141,22 +188,36 @@ Tensor Resize(const Packet& packet, const Registers& registers, const Tensor& in
   const Extents& from = input.extents;
   std::vector<SourcePosition> rows, columns;
   if (packet.Get(POOL_CFG::fuse_bl_en)) {
-    columns = GetFusedPositions(packet, registers, POOL_FUSE_BL::sfx_tile_31_0,
-                                POOL_FUSE_BL::sfx_tile_31_0_idf,
-                                POOL_FUSE_BL::output_layer_extend_w, from.columns);
-    rows = GetFusedPositions(packet, registers, POOL_FUSE_BL::sfy_tile_31_0,
-                             POOL_FUSE_BL::sfy_tile_31_0_idf, POOL_FUSE_BL::output_layer_extend_h,
-                             from.rows);
+    // The resize is fused with the operation before it. The command POOL_FUSE_BL describes it.
+    columns = GetFusedPositions(packet, registers, kFusedColumns, from.columns);
+    rows = GetFusedPositions(packet, registers, kFusedRows, from.rows);
   } else {
+    // The image was loaded from memory for the resize. The command SBLD_BL describes the resize,
+    // and CFG_FLOW has the extents of the result.
     if (!packet.Find(CommandId::SBLD_BL)) {
       Refuse(packet, POOL_CFG::fuse_bl_en, "nothing tells the places of the resize");
     }
-    columns = GetLoadedPositions(packet, registers, kColumns, from.columns,
-                                 GetNumber(packet, CFG_FLOW::act_w));
-    rows =
-        GetLoadedPositions(packet, registers, kRows, from.rows, GetNumber(packet, CFG_FLOW::act_h));
+    const uint32_t resultColumns = GetNumber(packet, CFG_FLOW::act_w);
+    const uint32_t resultRows = GetNumber(packet, CFG_FLOW::act_h);
+    columns = GetLoadedPositions(packet, registers, kColumns, from.columns, resultColumns);
+    rows = GetLoadedPositions(packet, registers, kRows, from.rows, resultRows);
   }
   return zuna::Interpolate(input, zeroPoint, rows, columns);
+}
+
+// Returns the float that lies `offset` bytes behind an address.
+float ReadFloat(const zuna::Address& address, int64_t offset) {
+  float number;
+  std::memcpy(&number, address.GetBytes(offset, sizeof number), sizeof number);
+  return number;
+}
+
+// Converts a number of pixels to fixed point with kPositionFractionBits, and rounds it away from 0.
+// The network can compute any number. One that doesn't fit becomes 0.
+int64_t ToFixedPoint(double pixels) {
+  const double exact = std::ldexp(pixels, zuna::kPositionFractionBits);
+  const double rounded = std::copysign(std::ceil(std::abs(exact)), pixels);
+  return std::abs(rounded) < 0x1p62 ? static_cast<int64_t>(rounded) : 0;
 }
 
 }  // namespace
@@ -164,23 +225,16 @@ Tensor Resize(const Packet& packet, const Registers& registers, const Tensor& in
 // Pools or resizes, whichever the field `func` asks for.
 Tensor Pool(const Packet& packet, const Registers& registers, const Tensor& input) {
   using enum PoolFunction;
-  const auto function = static_cast<PoolFunction>(packet.Get(POOL_CFG::func));
   const float zeroPoint = input.type.DecodeZeroPoint(packet.Get(POOL_CFG::pool_zero_point));
-  switch (function) {
+  switch (static_cast<PoolFunction>(packet.Get(POOL_CFG::func))) {
     case kAverage:
     case kRootMeanSquare:
     case kLargest:
     case kSmallest:
     case kReciprocalSum:
     case kReciprocalRootMean:
-      if (packet.Get(POOL_CFG::global)) return PoolWholeImage(packet, input, zeroPoint);
-      return zuna::PoolWindows(
-          static_cast<zuna1::PoolFunction>(function), input, zeroPoint,
-          GetWindows(packet, POOL_CFG::size_h, POOL_CFG::stride_h, POOL_CFG::pad_top,
-                     POOL_CFG::pad_bottom, input.extents.rows),
-          GetWindows(packet, POOL_CFG::size_w, POOL_CFG::stride_w, POOL_CFG::pad_left,
-                     POOL_CFG::pad_right, input.extents.columns),
-          /*reciprocal=*/0);
+      return packet.Get(POOL_CFG::global) ? PoolWholeImage(packet, input, zeroPoint)
+                                          : PoolEachWindow(packet, input, zeroPoint);
     case kBilinear:
     case kNearest:
     case kNearestBefore:
@@ -190,35 +244,30 @@ Tensor Pool(const Packet& packet, const Registers& registers, const Tensor& inpu
   }
 }
 
-// Computes for rows (or columns) where the first row of a resized image lies in the source, and how
-// far apart the next ones are. Writes both to registers.
+// Executes the command CAL_SF, for a network that computes which part of an image is resized.
+// Writes to registers where the first row of the result lies in the image, and the scale, that is,
+// how far apart the next rows lie. The same works for columns.
 void ComputeScale(const Packet& packet, const soc::Memory& memory, Registers& registers) {
-  // The network has computed which part of the source is resized. Memory holds four floats, as
-  // fractions of the image: the start of this part along both dimensions, and then its ends. The
-  // command's address is that of the start along this dimension.
+  // Memory holds where the part starts and ends, as fractions of the image. The field addr points
+  // to the start. Behind it comes a float for the other dimension, and then the end.
   const FieldAddress address(memory, CAL_SF::addr, packet.Get(CAL_SF::addr));
-  float start, end;
-  constexpr int64_t kEndOffset = 2 * sizeof(float);
-  std::memcpy(&start, address.GetBytes(0, sizeof start), sizeof start);
-  std::memcpy(&end, address.GetBytes(kEndOffset, sizeof end), sizeof end);
+  const float start = ReadFloat(address, 0);
+  const float end = ReadFloat(address, 2 * sizeof(float));
 
-  // Converts a number of rows to fixed point, rounded away from 0. The network can compute any
-  // number. One that doesn't fit becomes 0.
-  const auto toFixedPoint = [](double number) {
-    const double steps =
-        std::copysign(std::ceil(std::abs(std::ldexp(number, zuna::kPositionFractionBits))), number);
-    return std::abs(steps) < 0x1p62 ? static_cast<int64_t>(steps) : 0;
-  };
-
-  // The command holds the extents of the source and of the result.
+  // The command has the number of rows of the image, and that of the result.
   const double lastRow = packet.Get(CAL_SF::imm1) - 1.0;
   const double lastResultRow = packet.Get(CAL_SF::imm2) - 1.0;
-  const int64_t firstPosition = toFixedPoint(start * lastRow);
-  const int64_t scale =
-      lastResultRow == 0 ? 0 : toFixedPoint((double{end} - start) * lastRow / lastResultRow);
-  registers[GetNumber(packet, CAL_SF::rd0)] = static_cast<uint32_t>(scale);
-  registers[GetNumber(packet, CAL_SF::rd1)] = static_cast<uint32_t>(firstPosition);
-  registers[GetNumber(packet, CAL_SF::rd2)] = static_cast<uint32_t>(firstPosition >> 32);
+  const int64_t firstPosition = ToFixedPoint(start * lastRow);
+  const double firstToLastRow = (double{end} - start) * lastRow;
+  const int64_t scale = lastResultRow == 0 ? 0 : ToFixedPoint(firstToLastRow / lastResultRow);
+
+  // The command names the registers to write. They have 32 bits, so the position takes two.
+  const uint32_t scaleRegister = GetNumber(packet, CAL_SF::rd0);
+  const uint32_t lowPositionRegister = GetNumber(packet, CAL_SF::rd1);
+  const uint32_t highPositionRegister = GetNumber(packet, CAL_SF::rd2);
+  registers[scaleRegister] = static_cast<uint32_t>(scale);
+  registers[lowPositionRegister] = static_cast<uint32_t>(firstPosition);
+  registers[highPositionRegister] = static_cast<uint32_t>(firstPosition >> 32);
 }
 
 // Exchanges columns and channels in each row.

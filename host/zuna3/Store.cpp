@@ -49,8 +49,8 @@ class Storer {
     }
   }
 
-  // Writes the elements, in their order, as a tensor of other extents. It consists of groups, whose
-  // extents are in the command STE_RESHAPE.
+  // Writes all elements, in their order, as several smaller tensors ("groups"). The extents of a
+  // group are in the command STE_RESHAPE.
   void StoreReshaped() const {
     const Extents& extents = tensor_.extents;
     if (packet_.Get(STE_RESHAPE::act_out_size_w) != extents.columns) {

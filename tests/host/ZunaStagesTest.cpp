@@ -58,7 +58,8 @@ TEST_F(ZunaFunctions, CombineIntegers) {
     zuna1::CommandRecord record = MakeRecord(common);
     Set(record, {{Field::function, function}});
     Set(record, fields);
-    EXPECT_THAT(Combine(Command(record, memory), a, &b, kUInt8).values, ElementsAre(result))
+    EXPECT_THAT(ApplyElementWise(Command(record, memory), a, &b, kUInt8).values,
+                ElementsAre(result))
         << record.ToText();
   }
 }
@@ -70,11 +71,11 @@ TEST_F(ZunaFunctions, The16BitOperationsHaveTheirOwnShifts) {
                                             {firstMultiplier, 1 << 20},
                                             {firstShift, 2},
                                             {secondMultiplier, 1 << 19}});
-  EXPECT_THAT(Combine(Command(record, memory), a, &b, kInt16).values,
+  EXPECT_THAT(ApplyElementWise(Command(record, memory), a, &b, kInt16).values,
               ElementsAre(500 - 125, -1))  // -1.5 + 0.25
       << "shifted by 19 and 2";
   Set(record, {{function, Function::kMultiply}});
-  EXPECT_THAT(Combine(Command(record, memory), a, &b, kInt16).values, ElementsAre(-61, 0))
+  EXPECT_THAT(ApplyElementWise(Command(record, memory), a, &b, kInt16).values, ElementsAre(-61, 0))
       << "shifted by 31 and 2";
 }
 
@@ -82,7 +83,7 @@ TEST_F(ZunaFunctions, CombineHalfPrecisionNumbersWithoutScaling) {
   const Tensor a = MakeTensor(kHalf, {1, 1, 2, 2}, {1, 2, 3, 60000}),
                b = MakeTensor(kHalf, {1, 1, 1, 2}, {0.5, 10000});
   const zuna1::CommandRecord record = MakeRecord({{function, Function::kAdd}});
-  EXPECT_THAT(Combine(Command(record, memory), a, &b, kHalf).values,
+  EXPECT_THAT(ApplyElementWise(Command(record, memory), a, &b, kHalf).values,
               ElementsAre(1.5, 10000, 3.5, 65504))
       << "b has a value for each channel; the results are at most 65504";
 }

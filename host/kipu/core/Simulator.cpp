@@ -233,7 +233,7 @@ class PatternJob : public soc::Job {
       throw std::runtime_error(fmt::format("command {}: {}", number + 1, problem));
     }
 
-    // Copy results from these copies to the outputs.
+    // If an output was replaced by a copy above, write the result from that copy to the output.
     for (size_t i = 0; i < kernel.outputs.size(); ++i) {
       const Operand& output = kernel.outputs[i];
       if (outputs[i]->data == At(output.rows)) continue;

@@ -65,20 +65,24 @@ void ReadConvolution(Call& call) {
 
 // Reads the attributes of a pool: its window, strides and padding, and a fused activation.
 void ReadPool(Call& call) {
+  // Get throws if the parameters are of another kind than kOfPools.
   const auto& params = call.Get<quiren::kipu::PoolParams>({kOfPools});
   Attributes& attributes = call.operation.attributes;
   attributes.padding = ToPadding(params.padding);
   attributes.stride = ToSize(params.stride);
   attributes.window = ToSize(params.window);
   SetActivation(call, params.activation);
-  if (params.stride.width > 0 || params.stride.height > 0) return;
 
   // A pool without strides has a single window, which covers the whole image.
-  const kernels::Shape image = call.GetShape(0);
-  Require(image.rank() == 4, "it works on no pictures");
-  attributes.padding = {};
-  attributes.stride = {};
-  attributes.window = {image[kW], image[kH]};
+  const bool hasStrides = params.stride.width > 0 || params.stride.height > 0;
+  if (!hasStrides) {
+    const kernels::Shape image = call.GetShape(0);
+    const bool isImage = image.rank() == 4;  // batch, height, width and channels
+    Require(isImage, "it works on no pictures");
+    attributes.padding = {};
+    attributes.stride = {};
+    attributes.window = {image[kW], image[kH]};
+  }
 }
 
 void ReadActivation(Call& call) {
@@ -127,7 +131,7 @@ void ReadGather(Call& call) {
 
 // Copies the integers of input 1 to the attribute `dimensions`. They are the new order of the
 // dimensions for a transpose, the first index along each dimension for a slice, and the dimensions
-// to reduce for a mean or a sum.
+// to reduce for a reduction such as a mean.
 void ReadDimensions(Call& call) { call.operation.attributes.dimensions = call.GetIntegers(1); }
 
 // Reads the axis along which an operation works. `input` is the index of the input that has it.
@@ -149,7 +153,7 @@ void ReadStridedSlice(Call& call) {
   call.operation.attributes.steps = call.GetIntegers(kStrides);
 }
 
-// Returns the real number that a quantised constant stands for. The constant has a single element.
+// Returns the real number that a constant with a single element stands for, quantised or not.
 float ReadNumber(const quiren::kipu::KipuTensorDesc& tensor) {
   Require(tensor.role == quiren::kipu::Role::kConstant && tensor.data, "its value isn't constant");
   const auto& [perChannel, scales, zeroPoints] = tensor.quantisation;
@@ -205,7 +209,7 @@ void ReadRoiAlign(Call& call) {
   call.operation.attributes.sampling.heightRatio = params.heightRatio;
 }
 
-// Sets how steep a heat map must be around its greatest element. If it is flatter, the kernel
+// Sets how curved a heat map must be around its greatest element. If it is flatter, the kernel
 // doesn't interpolate there.
 void ReadHeatmapMax(Call& call) { call.operation.attributes.epsilon = 1e-5f; }
 

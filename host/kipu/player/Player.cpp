@@ -54,7 +54,8 @@ int32_t Answer(const T& value, uint32_t size, void* to, uint32_t* sizeOut) {
 
 struct PlayerPattern {
  public:
-  // Returns false, and logs why, if the bytes aren't a valid pattern.
+  // Returns false if there isn't enough memory, or if the bytes aren't a valid pattern. In the
+  // second case, also logs why.
   bool Load(const void* bytes, uint32_t size) {
     memory_ = Allocate(size);
     if (!memory_) return false;
@@ -111,8 +112,8 @@ struct PlayerPattern {
     }
   }
 
-  // Answers with the CounterRecords of the last run, which tell when each kernel has started and
-  // ended.
+  // Answers with all memory for CounterRecords. It begins with those of the last run, which tell
+  // when each kernel has started and ended. CounterSummary::bytes is their size.
   int32_t GetCounters(uint32_t buffer, uint32_t size, void* value, uint32_t* sizeOut) {
     const std::lock_guard lock(mutex_);
     if (!counters_ || buffer != 0) return kInvalid;
@@ -161,7 +162,8 @@ struct PlayerPattern {
     return kDone;
   }
 
-  // Writes the addresses of arguments and counters into the pattern.
+  // Writes the addresses of arguments and counters into the pattern. The player's interface calls
+  // this decoding.
   int32_t Decode() {
     const std::lock_guard lock(mutex_);
     return DecodeWhileLocked();

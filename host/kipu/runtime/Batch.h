@@ -26,7 +26,7 @@ struct ClBatch : host::kipu::Counted {
   using Pitches = std::array<uint64_t, 3>;
   // Returns the rows of a buffer that a command uses. The first one begins at byte `offset`.
   // Rows::buffer is a number that only this batch knows, and `Finalise` replaces it by the number
-  // of an argument.
+  // of an argument or by kConstants.
   host::kipu::Rows MakeRows(ClBuffer* buffer, uint64_t offset, const Region& region,
                             const Pitches& pitches);
 
@@ -44,6 +44,8 @@ struct ClBatch : host::kipu::Counted {
   // `WritePattern` still reads them.
   void Finalise();
 
+  // Returns whether `Finalise` has completed the pattern.
+  bool IsFinalised() const { return GetPatternSize() != 0; }
   // Returns the size of the pattern in bytes, or 0 before `Finalise` was called.
   uint32_t GetPatternSize() const { return pattern_.header.size; }
   void WritePattern(std::byte* memory) { pattern_.Write(memory); }
@@ -53,6 +55,9 @@ struct ClBatch : host::kipu::Counted {
  private:
   std::vector<host::kipu::Operand> MakeOperands(
       const std::vector<host::kipu::KernelOperand>& operands);
+  // Returns the number that commands of this batch have for a buffer. The first call gives the
+  // buffer its number.
+  uint32_t GetNumber(ClBuffer* buffer);
 
   host::kipu::Pattern pattern_;
   std::vector<host::kipu::Held<ClBuffer>> buffers_;

@@ -3,6 +3,7 @@
 
 #include <cstdio>
 #include <cstring>
+#include <limits>
 
 #include "host/kipu/runtime/Batch.h"
 
@@ -17,7 +18,7 @@ using host::kipu::Rows;
 // Runs the body of an exported function. Returns kInvalidValue if it throws, and kInvalidHandle if
 // `handle` is nullptr.
 template <class F>
-Status Run(const void* handle, F&& body) {
+Status CatchErrors(const void* handle, F&& body) {
   if (!handle) return kInvalidHandle;
   return host::Guard(host::kipu::kRuntime, Status{kInvalidValue}, [&] {
     body();
@@ -36,33 +37,43 @@ T Read(const void* command) {
   return copy;
 }
 
-// Returns the rows of a buffer that a copy or fill uses. `origin` tells where they begin: the
-// number of the byte in its row, that of the row in its slice, that of the slice in its block, and
-// that of the block. `region` has the number of bytes in a row, of rows in a slice, of slices in a
-// block, and of blocks.
-Rows MakeRows(ClBatch& batch, ClBuffer* buffer, const uint32_t* origin, const uint32_t* region,
-              const std::array<uint32_t, 3>& pitches) {
+// Returns the part of a buffer that a copy or fill uses. `origin` tells at which byte, row, slice
+// and block it begins, and `region` how many of each it has. `pitches` are the distances between
+// rows, slices and blocks, in bytes.
+Rows GetRowsOfPart(ClBatch& batch, ClBuffer* buffer, const uint32_t* origin, const uint32_t* region,
+                   const std::array<uint32_t, 3>& pitches) {
   if (!origin || !region) throw std::invalid_argument("a command has no origin or no region");
-  uint64_t offset = origin[0];
-  for (size_t i = 0; i < pitches.size(); ++i) {
-    if (pitches[i] == 0 && (origin[i + 1] > 0 || region[i + 1] != 1)) {
+  enum Dimension { kByte, kRow, kSlice, kBlock };
+  // Returns how many bytes the origin lies behind the start of the buffer along a dimension. Throws
+  // if the part needs a pitch there, but has none.
+  const auto getDistance = [&](Dimension dimension, uint32_t pitch) {
+    const bool needsPitch = origin[dimension] > 0 || region[dimension] != 1;
+    if (needsPitch && pitch == 0) {
       throw std::invalid_argument("a command uses a dimension that has no pitch");
     }
-    const uint64_t distance = uint64_t{origin[i + 1]} * pitches[i];
-    if (distance > ~uint32_t{0}) throw std::invalid_argument("an origin lies beyond all buffers");
-    offset += distance;
-  }
-  return batch.MakeRows(buffer, offset, {region[0], region[1], region[2], region[3]},
-                        {pitches[0], pitches[1], pitches[2]});
+    const uint64_t distance = uint64_t{origin[dimension]} * pitch;
+    if (distance > std::numeric_limits<uint32_t>::max()) {
+      throw std::invalid_argument("an origin lies beyond all buffers");
+    }
+    return distance;
+  };
+  const auto [rowPitch, slicePitch, blockPitch] = pitches;
+  uint64_t offset = origin[kByte];
+  offset += getDistance(kRow, rowPitch);
+  offset += getDistance(kSlice, slicePitch);
+  offset += getDistance(kBlock, blockPitch);
+  return batch.MakeRows(buffer, offset,
+                        {region[kByte], region[kRow], region[kSlice], region[kBlock]},
+                        {rowPitch, slicePitch, blockPitch});
 }
 
 Command ReadCopy(ClBatch& batch, const void* command) {
   const auto copy = Read<CopyRectCommand>(command);
   return {.work = host::kipu::Copy{
-              MakeRows(batch, copy.source, copy.sourceOrigin, copy.region,
-                       {copy.sourceRowPitch, copy.sourceSlicePitch, copy.sourceThirdPitch}),
-              MakeRows(batch, copy.target, copy.targetOrigin, copy.region,
-                       {copy.targetRowPitch, copy.targetSlicePitch, copy.targetThirdPitch})}};
+              GetRowsOfPart(batch, copy.source, copy.sourceOrigin, copy.region,
+                            {copy.sourceRowPitch, copy.sourceSlicePitch, copy.sourceThirdPitch}),
+              GetRowsOfPart(batch, copy.target, copy.targetOrigin, copy.region,
+                            {copy.targetRowPitch, copy.targetSlicePitch, copy.targetThirdPitch})}};
 }
 
 // Reads a command that copies pixels of three elements, and adds a fourth one to each.
@@ -70,23 +81,38 @@ Command ReadArgbCopy(ClBatch& batch, const void* command) {
   const auto copy = Read<CopyArgbCommand>(command);
   const auto makeRows = [&](const CopyArgbCommand::Side& side) {
     if (!side.pitches) throw std::invalid_argument("a command has no pitches");
-    return MakeRows(batch, side.buffer, side.origin, side.region,
-                    {side.pitches[0], side.pitches[1], 0});
+    return GetRowsOfPart(batch, side.buffer, side.origin, side.region,
+                         {side.pitches[0], side.pitches[1], 0});
   };
   if (copy.elementBytes != 1 && copy.elementBytes != 2 && copy.elementBytes != 4) {
     throw std::invalid_argument("an element has an impossible size");
   }
-  return {.work =
-              host::kipu::Copy{makeRows(copy.source), makeRows(copy.target), copy.elementBytes}};
+  // If `elementBytes` isn't 0, a Copy adds a fourth element of this size to each pixel.
+  return {.work = host::kipu::Copy{.source = makeRows(copy.source),
+                                   .target = makeRows(copy.target),
+                                   .elementBytes = copy.elementBytes}};
 }
 
 Command ReadFill(ClBatch& batch, const void* command) {
   const auto fill = Read<FillCommand>(command);
   const auto* bytes = static_cast<const uint8_t*>(fill.pattern);
   if (!bytes) throw std::invalid_argument("a fill has no pattern");
-  return {.work = host::kipu::Fill{MakeRows(batch, fill.buffer, fill.origin, fill.region,
-                                            {fill.rowPitch, fill.slicePitch, fill.thirdPitch}),
+  return {.work = host::kipu::Fill{GetRowsOfPart(batch, fill.buffer, fill.origin, fill.region,
+                                                 {fill.rowPitch, fill.slicePitch, fill.thirdPitch}),
                                    {bytes, bytes + fill.patternSize}}};
+}
+
+// Returns the ids of the semaphores in a SemaphoreList. Throws if there are none, or if one has
+// another value than 1.
+std::vector<uint32_t> ReadSemaphores(const void* value) {
+  constexpr char kProblem[] = "an event has no semaphores, or counts them";
+  SemaphoreList list;
+  if (value) std::memcpy(&list, value, sizeof list);
+  if (!list.ids || !list.values || list.count == 0) throw std::invalid_argument(kProblem);
+  for (uint32_t i = 0; i < list.count; ++i) {
+    if (list.values[i] != 1) throw std::invalid_argument(kProblem);
+  }
+  return {list.ids, list.ids + list.count};
 }
 
 // Returns how many bytes of L1, the KIPU's own memory, the runtime needs for itself. `item` is one
@@ -98,6 +124,16 @@ uint64_t GetReserved(uint32_t item) {
     std::sscanf(text, "%llu,%llu,%llu", &values[0], &values[1], &values[2]);
   }
   return values[item - kBatchReservedFirst];
+}
+
+// Writes the pattern of a batch to `value`, which has room for `size` bytes. `sizeOut` gets the
+// size of the pattern. If `value` is nullptr, the caller only wants to know this size.
+Status AnswerPattern(ClBatch& batch, size_t size, void* value, size_t* sizeOut) {
+  if (!batch.IsFinalised()) return kInvalidOperation;
+  const auto write = [&](void* to) { batch.WritePattern(static_cast<std::byte*>(to)); };
+  return host::Guard(host::kipu::kRuntime, Status{host::kipu::kOutOfMemory}, [&] {
+    return host::kipu::AnswerBy(write, batch.GetPatternSize(), size, value, sizeOut);
+  });
 }
 
 }  // namespace
@@ -114,26 +150,21 @@ Status clRetainBatchVYK(ClBatch* batch) { return host::kipu::Retain(batch); }
 Status clReleaseBatchVYK(ClBatch* batch) { return host::kipu::Release(batch); }
 
 Status clFinalizeBatchVYK(ClBatch* batch) {
-  return Run(batch, [&] { batch->Finalise(); });
+  return CatchErrors(batch, [&] { batch->Finalise(); });
 }
 
 // Answers a question about a batch of commands, such as what its pattern is, or which kernels it
-// has.
+// has. `value` gets the answer, and `sizeOut` the size of the answer.
 Status clGetBatchInfoVYK(ClBatch* batch, uint32_t item, size_t size, void* value, size_t* sizeOut) {
   if (!batch) return kInvalidHandle;
   switch (item) {
+    // Three questions about how much of L1, the KIPU's own memory, the runtime needs for itself.
     case kBatchReservedFirst:
     case kBatchReservedSecond:
     case kBatchReservedUse:
       return Answer(GetReserved(item), size, value, sizeOut);
-    case kBatchPattern: {
-      if (batch->GetPatternSize() == 0) return kInvalidOperation;  // not finalised yet
-      return host::Guard(host::kipu::kRuntime, Status{host::kipu::kOutOfMemory}, [&] {
-        return host::kipu::AnswerBy(
-            [&](void* to) { batch->WritePattern(static_cast<std::byte*>(to)); },
-            batch->GetPatternSize(), size, value, sizeOut);
-      });
-    }
+    case kBatchPattern:
+      return AnswerPattern(*batch, size, value, sizeOut);
     case kBatchKernels:
       return Answer(batch->GetKernels(), size, value, sizeOut);
     default:
@@ -152,7 +183,7 @@ ClBatchGroup* clCreateBatchGroupVYK(ClContext* context, const char*, const uint6
 Status clAddBatchToBatchGroupVYK(ClBatchGroup* group, ClBatch* batch, uint32_t,
                                  ClBatchEvent* const*, ClBatchEvent**) {
   if (!group || !batch) return kInvalidHandle;
-  return batch->GetPatternSize() == 0 ? kInvalidOperation : kSuccess;
+  return batch->IsFinalised() ? kSuccess : kInvalidOperation;
 }
 Status clFinalizeBatchGroupVYK(ClBatchGroup* group) { return group ? kSuccess : kInvalidHandle; }
 Status clReleaseBatchGroupVYK(ClBatchGroup* group) { return host::kipu::Release(group); }
@@ -162,7 +193,7 @@ Status clReleaseBatchGroupVYK(ClBatchGroup* group) { return host::kipu::Release(
 Status clBatchCopyBufferAdvanceVYK(ClBatch* batch, uint32_t code, const void* command,
                                    uint32_t waitCount, ClBatchEvent* const* waits,
                                    ClBatchEvent** event, const char*) {
-  return Run(batch, [&] {
+  return CatchErrors(batch, [&] {
     switch (code) {
       case kCopyRect:
         return batch->Add(ReadCopy(*batch, command), waitCount, waits, event);
@@ -178,32 +209,23 @@ Status clBatchCopyBufferAdvanceVYK(ClBatch* batch, uint32_t code, const void* co
 Status clRetainBatchEventVYK(ClBatchEvent* event) { return host::kipu::Retain(event); }
 Status clReleaseBatchEventVYK(ClBatchEvent* event) { return host::kipu::Release(event); }
 
-// Connects the batch with hardware semaphores, by which accelerators wait for each other. With
-// kSendSemaphores, the command of `event` sends signals to them. With kWaitForSemaphores, `event`
-// gets the event of a new command that waits for their signals.
+// Lets the KIPU wait for other accelerators, or others for the KIPU, by hardware semaphores.
+// `value` is a SemaphoreList, and `property` tells which of the two to do.
 Status clSetBatchEventPropertyVYK(ClContext* context, ClBatch* batch, ClBatchEvent** event,
                                   uint32_t property, const void* value) {
   if (!context || !event) return kInvalidHandle;
-  return Run(batch, [&] {
-    SemaphoreList list;
-    if (value) std::memcpy(&list, value, sizeof list);
-    if (!list.ids || !list.values || list.count == 0) {
-      throw std::invalid_argument("an event has no semaphores, or counts them");
-    }
-    // Each semaphore comes with a value, which must be 1.
-    for (uint32_t i = 0; i < list.count; ++i) {
-      if (list.values[i] != 1) {
-        throw std::invalid_argument("an event has no semaphores, or counts them");
-      }
-    }
-
-    std::vector<uint32_t> semaphores(list.ids, list.ids + list.count);
-    if (property == kSendSemaphores) return batch->Send(*event, semaphores);
-    const bool hasEvent = *event != nullptr;
-    if (property != kWaitForSemaphores || hasEvent) {
+  return CatchErrors(batch, [&] {
+    std::vector<uint32_t> semaphores = ReadSemaphores(value);
+    if (property == kSendSemaphores) {
+      // `event` is that of an earlier command, which is to send a signal when it is done.
+      batch->Send(*event, semaphores);
+    } else if (property == kWaitForSemaphores && *event == nullptr) {
+      // Add a command that only waits for signals. `event` gets its event, so that later commands
+      // can wait for it.
+      batch->Add({.semaphores = std::move(semaphores)}, /*waitCount=*/0, /*waits=*/nullptr, event);
+    } else {
       throw std::invalid_argument("there is no such property, or the event isn't a new one");
     }
-    batch->Add({.semaphores = std::move(semaphores)}, /*waitCount=*/0, /*waits=*/nullptr, event);
   });
 }
 
@@ -215,8 +237,8 @@ namespace quiren::host::kipu {
 // later commands can wait for it, or nullptr if that fails. The libraries of operations call this.
 quiren::kipu::BatchEvent RecordKernel(quiren::kipu::ClBatch* batch, const KernelCommand& command,
                                       const std::vector<quiren::kipu::BatchEvent>& waits) {
-  quiren::kipu::ClBatchEvent* done = nullptr;
-  quiren::kipu::Run(batch, [&] {
+  quiren::kipu::ClBatchEvent* done = nullptr;  // stays nullptr if the kernel can't be recorded
+  quiren::kipu::CatchErrors(batch, [&] {
     std::vector<quiren::kipu::ClBatchEvent*> events;
     for (const quiren::kipu::BatchEvent& event : waits) events.push_back(event.get());
     batch->AddKernel(command, events.size(), events.data(), &done);

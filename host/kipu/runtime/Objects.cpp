@@ -139,16 +139,25 @@ ClQueue* clCreateCommandQueue(ClContext* context, ClDevice* on, uint64_t, Status
 Status clRetainCommandQueue(ClQueue* queue) { return host::kipu::Retain(queue); }
 Status clReleaseCommandQueue(ClQueue* queue) { return host::kipu::Release(queue); }
 
-// Creates a buffer for the KIPU. `flags` tell which memory it is in. It only gets memory here when
-// the caller writes to it.
-ClBuffer* clCreateBufferVYK(ClContext* context, uint64_t flags, size_t size, void* host,
+// Creates a buffer for the KIPU. `flags` choose its memory: L1, L2 or DRAM. The simulated memory is
+// only allocated when the buffer is first used.
+ClBuffer* clCreateBufferVYK(ClContext* context, uint64_t flags, size_t size, void* callersMemory,
                             Status* status, const char* name) {
   return host::kipu::Make<ClBuffer>(status, [&](Status& result) -> ClBuffer* {
-    if (!context || size == 0 || host) {  // memory of the caller's own isn't supported
-      result = context ? kInvalidValue : kInvalidHandle;
+    if (!context) {
+      result = kInvalidHandle;
       return nullptr;
     }
-    if (!HasRoom(flags, size)) return nullptr;
+    // A buffer that uses the caller's memory isn't supported.
+    if (size == 0 || callersMemory) {
+      result = kInvalidValue;
+      return nullptr;
+    }
+    if (!HasRoom(flags, size)) {
+      result = host::kipu::kOutOfMemory;
+      return nullptr;
+    }
+
     auto buffer = std::make_unique<ClBuffer>();
     buffer->flags = flags;
     buffer->size = static_cast<uint32_t>(size);
@@ -161,11 +170,19 @@ ClBuffer* clCreateBufferVYK(ClContext* context, uint64_t flags, size_t size, voi
 ClBuffer* clCreateSubBufferVYK(ClBuffer* parent, uint64_t flags, uint32_t kind, const void* region,
                                Status* status, const char* name) {
   return host::kipu::Make<ClBuffer>(status, [&](Status& result) -> ClBuffer* {
+    if (!parent) {
+      result = kInvalidHandle;
+      return nullptr;
+    }
+    if (!region || kind != kCreateByRegion) {
+      result = kInvalidValue;
+      return nullptr;
+    }
+
     BufferRegion part;
-    if (region) std::memcpy(&part, region, sizeof part);
-    if (!parent || kind != kCreateByRegion || part.size == 0 ||
-        uint64_t{part.origin} + part.size > parent->size) {
-      result = parent ? kInvalidValue : kInvalidHandle;
+    std::memcpy(&part, region, sizeof part);
+    if (part.size == 0 || uint64_t{part.origin} + part.size > parent->size) {
+      result = kInvalidValue;
       return nullptr;
     }
     auto buffer = std::make_unique<ClBuffer>();
@@ -200,18 +217,28 @@ Status clGetMemObjectInfo(ClBuffer* buffer, uint32_t item, size_t size, void* va
   }
 }
 
-// Returns the address where the caller can read and write a part of a buffer. `event` tells when it
-// may do so, which is at once.
-void* clEnqueueMapBuffer(ClQueue* queue, ClBuffer* buffer, uint32_t, uint64_t, size_t offset,
-                         size_t size, uint32_t, ClEvent* const*, ClEvent** event, Status* status) {
+// Returns the address where the caller can read and write `size` bytes of a buffer, from `offset`
+// on. Calls of this library only return when their work is done, so there is nothing to wait for,
+// and `event` gets an event that is already done.
+void* clEnqueueMapBuffer(ClQueue* queue, ClBuffer* buffer, uint32_t /*blocking*/,
+                         uint64_t /*flags*/, size_t offset, size_t size, uint32_t /*waitCount*/,
+                         ClEvent* const* /*waits*/, ClEvent** event, Status* status) {
   return host::kipu::Make<void>(status, [&](Status& result) -> void* {
-    if (!queue || !buffer || offset > buffer->size || size > buffer->size - offset) {
-      result = queue && buffer ? kInvalidValue : kInvalidHandle;
+    if (!queue || !buffer) {
+      result = kInvalidHandle;
+      return nullptr;
+    }
+    if (offset > buffer->size || size > buffer->size - offset) {
+      result = kInvalidValue;
       return nullptr;
     }
     uint8_t* memory = buffer->GetMemory();
-    if (memory && event) *event = new ClEvent;
-    return memory ? memory + offset : nullptr;
+    if (!memory) {
+      result = host::kipu::kOutOfMemory;
+      return nullptr;
+    }
+    if (event) *event = new ClEvent;
+    return memory + offset;
   });
 }
 

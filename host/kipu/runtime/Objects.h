@@ -37,7 +37,8 @@ template <class T>
 struct ReleaseCounted {
   void operator()(T* object) const { object->Release(); }
 };
-// A pointer that is a holder of its object. Hold returns one.
+// A pointer that counts as one of its object's holders, and releases the object in the end. `Hold`
+// makes such a pointer.
 template <class T>
 using Held = std::unique_ptr<T, ReleaseCounted<T>>;
 template <class T>

@@ -7,7 +7,8 @@
 namespace quiren::host::xrp {
 namespace {
 
-// Returns the square root of x, or 1 divided by the root if `divides` is true.
+// Returns the square root of x, or 1 divided by the root if `divides` is true. Negative numbers
+// count as 0.
 double TakeRoot(double x, bool divides) {
   if (x <= 0) return divides ? std::numeric_limits<double>::infinity() : 0;
   return divides ? 1 / std::sqrt(x) : std::sqrt(x);
@@ -24,9 +25,16 @@ void TakeRoots(const vpu::TensorArithmeticQuantParams& params, const Call& call,
   });
 }
 
-// The values of the field `type` in records of root operations: the type of the elements, plus
-// kDoesntDivide if the operation doesn't divide 1 by the root.
-enum RootType { kFloat16Elements = 0, kUInt8 = 2, kInt8 = 4, kDoesntDivide = 1 };
+// The field `type` in records of root operations is the type of the elements, plus kDoesntDivide if
+// the operation doesn't divide 1 by the root.
+enum ElementType { kFloat16Elements = 0, kUInt8Elements = 2, kInt8Elements = 4 };
+constexpr int kDoesntDivide = 1;
+
+// Returns the type of the elements from the record of a root operation.
+template <class Params>
+int GetElementType(const Params& params) {
+  return params.type & ~kDoesntDivide;
+}
 
 template <class Params>
 void CheckRootParams(const Params& params, size_t elementSize, bool divides) {
@@ -34,6 +42,12 @@ void CheckRootParams(const Params& params, size_t elementSize, bool divides) {
   Require(((params.type & kDoesntDivide) == 0) == divides, "its type is another operation's");
   Require(Count(params.input, params.batchIn) == Count(params.output, params.batchOut),
           "the result has another size");
+}
+
+// Returns a factor that a record has as a 16-bit multiplier with 15 fractional bits and a shift to
+// the left.
+double FactorFromShortMultiplier(int16_t multiplier, int32_t shift) {
+  return FactorFromLeftShift(multiplier * (1 << 16), shift);
 }
 
 }  // namespace
@@ -66,30 +80,24 @@ void Tanh(const vpu::TanhParams& params, const Call& call) {
   });
 }
 
-// Computes the hard swish function, x * clamp(x + 3, 0, 6) / 6, of each 8-bit element. The record
-// has a factor that brings x to a scale in which the function is computed, and one that brings the
-// result to the scale of the output.
+// Computes the hard swish function, x * clamp(x + 3, 0, 6) / 6, of each 8-bit element.
 void HardSwish(const vpu::HardSwishParams& params, const Call& call) {
   const uint64_t count = Count(params.output, params.batchOut);
   Require(count == Count(params.input, params.batchIn), "the result has another size");
 
-  // The multipliers of this record have 16 bits. Times kShortMultiplier, they are 32-bit
-  // multipliers like those of other records.
-  constexpr int kShortMultiplier = 1 << 16;
-  const double inputFactor =
-      FactorFromLeftShift(params.reluishMultiplier * kShortMultiplier, params.reluishShift);
-  const double outputFactor =
-      FactorFromLeftShift(params.outMultiplier * kShortMultiplier, params.outShift);
+  // The record has inputScale * 32768 / 384, so undo that.
+  const double storedScale =
+      FactorFromShortMultiplier(params.reluishMultiplier, params.reluishShift);
+  const double inputScale = storedScale * 384 / 32768;
+  // The input's scale divided by that of the result. The record has scaleRatio / 128.
+  const double storedRatio = FactorFromShortMultiplier(params.outMultiplier, params.outShift);
+  const double scaleRatio = storedRatio * 128;
 
-  // The DSP first multiplies x by kPreFactor. The record's factor then gives a 16-bit number, in
-  // which kThree stands for 3.
-  constexpr double kPreFactor = 128, kThree = 32768;
-  const double inputScale = inputFactor * kPreFactor * 3 / kThree;
   Map8Bit(call, count, [&](int byte) {
-    const int x = byte - params.zeroPtInput;
-    const double gate = std::clamp(x * inputScale + 3, 0.0, 6.0) / 6;
-    return ToUInt8(x * gate * (outputFactor * kPreFactor), params.zeroPtOutput, params.min,
-                   params.max);
+    const int input = byte - params.zeroPtInput;
+    const double x = input * inputScale;
+    const double gate = std::clamp(x + 3, 0.0, 6.0) / 6;
+    return ToUInt8(input * gate * scaleRatio, params.zeroPtOutput, params.min, params.max);
   });
 }
 
@@ -101,11 +109,13 @@ void PRelu(const vpu::PReluParams& params, const Call& call) {
   const uint8_t *x = call.GetInput(0, count), *alpha = call.GetInput(1, slopes);
   uint8_t* y = call.GetOutput(0, count);
   const double zeroX = params.zeroPtInput, zeroAlpha = params.zeroPtAlpha;
-  // If the record has no multiplier for elements that aren't negative, they keep their scale.
+  // If the record has no multiplier for elements that aren't negative, they keep their scale. This
+  // factor can be above 1, so the record has a shift to the left for it.
   const double positiveFactor =
       params.posOutMultiplier == 0
           ? 1
           : FactorFromLeftShift(params.posOutMultiplier, params.posOutShift);
+  // This factor is always below 1, so the record has a shift to the right.
   const double negativeFactor = FactorFromRightShift(params.negOutMultiplier, params.negOutShift);
   for (uint64_t i = 0; i < count; ++i) {
     const double value = x[i] - zeroX;
@@ -119,26 +129,26 @@ void PRelu(const vpu::PReluParams& params, const Call& call) {
 // that are too large become the largest half-precision number.
 void RootOfFloat16(const vpu::TensorArithmeticParams& params, const Call& call) {
   const bool divides = call.record.opType == vpu::OpType::RSQRT;
-  CheckRootParams(params, sizeof(Float16), divides);
-  Require((params.type & ~kDoesntDivide) == kFloat16Elements, "there are no such elements");
+  CheckRootParams(params, /*elementSize=*/sizeof(Float16), divides);
+  Require(GetElementType(params) == kFloat16Elements, "there are no such elements");
   const vpu::Dims4 dims = WithBatch(params.output, params.batchOut);
   const Tensor in = GetInput(call, 0, dims, Type::kFloat16),
                out = GetOutput(call, 0, dims, Type::kFloat16);
   const kernels::Elements<Float16> x(in), y(out);
-  constexpr double kMaxHalf = 65504;
+  constexpr double kMaxFloat16 = 65504;
   for (int64_t i = 0; i < out.Count(); ++i) {
-    y.Set(i, static_cast<float>(std::min(TakeRoot(x[i], divides), kMaxHalf)));
+    y.Set(i, static_cast<float>(std::min(TakeRoot(x[i], divides), kMaxFloat16)));
   }
 }
 
 // Computes the square root of each 8-bit element, or 1 divided by it for XFL_RSQRT_QUANT.
 void RootOf8Bit(const vpu::TensorArithmeticQuantParams& params, const Call& call) {
   const bool divides = call.record.opType == vpu::OpType::XFL_RSQRT_QUANT;
-  CheckRootParams(params, 1, divides);
-  switch (params.type & ~kDoesntDivide) {
-    case kUInt8:
+  CheckRootParams(params, /*elementSize=*/1, divides);
+  switch (GetElementType(params)) {
+    case kUInt8Elements:
       return TakeRoots<uint8_t>(params, call, divides);
-    case kInt8:
+    case kInt8Elements:
       return TakeRoots<int8_t>(params, call, divides);
     default:
       throw Failure(Code::kInvalidArgument, "there are no such elements");
@@ -153,15 +163,17 @@ void Softmax(const vpu::SoftmaxParams& params, const Call& call) {
   const Type type = isQuantised ? Type::kUInt8 : Type::kFloat16;
   const vpu::Dims4 dims = WithBatch(params.input, params.batch);
   Tensor x = GetInput(call, 0, dims, type), y = GetOutput(call, 0, dims, type);
-  kernels::Attributes attributes{.axis = ToAxis(static_cast<uint32_t>(params.axis) - 1),
-                                 .beta = params.beta};
+
+  // This record counts axes from 1, which is the innermost one. ToAxis counts from 0.
+  const uint32_t axisFromInnermost = static_cast<uint32_t>(params.axis) - 1;
+  kernels::Attributes attributes{.axis = ToAxis(axisFromInnermost), .beta = params.beta};
   if (isQuantised) {
-    // The record's factor already includes beta. Its products with the input have 26 fractional
-    // bits.
+    // The record has the product of beta, the input's scale and 2^26. So use beta * scale as the
+    // scale, and 1 as beta.
+    const double product =
+        FactorFromLeftShift(params.input_beta_multiplier, params.input_beta_left_shift);
+    x.scale = static_cast<float>(product / (1 << 26));
     attributes.beta = 1;
-    x.scale = static_cast<float>(
-        FactorFromLeftShift(params.input_beta_multiplier, params.input_beta_left_shift) /
-        (1 << 26));
     y.scale = 1.0f / 256;
   }
   Compute({Op::kSoftmax, attributes}, {&x}, y);

@@ -22,9 +22,26 @@ void CallWithTypes(uint8_t elementSize, F&& f) {
 template <class T>
 constexpr bool kIsFloat16 = std::is_same_v<T, Float16>;
 
+// How stored numbers are converted: each becomes (number - zeroPoint) * factor.
+struct Conversion {
+  int32_t zeroPoint = 0;
+  double factor = 1;
+};
+
+// Makes operand number `slot` of a kernel a copy of the DSP operation's input with the same number.
+// Its elements have the type T in memory.
+template <class T>
+void ReadInput(Floats& operands, size_t slot, const Call& call,
+               std::initializer_list<uint32_t> extents, const Conversion& conversion = {}) {
+  operands.Read<T>(slot, call, slot, extents, conversion.zeroPoint, conversion.factor);
+}
+
+// Does the same as ReadInput for the coordinates of corners, and converts them to pixels.
 template <class Corner>
-void ReadCorners(Floats& operands, size_t slot, const Call& call, uint32_t rows, uint32_t columns) {
-  operands.Read<Corner>(slot, call, slot, {rows, columns}, 0, kIsFloat16<Corner> ? 1 : kCornerUnit);
+void ReadCorners(Floats& operands, size_t slot, const Call& call,
+                 std::initializer_list<uint32_t> extents) {
+  ReadInput<Corner>(operands, slot, call, extents,
+                    {.factor = kIsFloat16<Corner> ? 1 : kCornerUnit});
 }
 template <class Corner>
 void WriteCorners(const Call& call, size_t slot, const Tensor& corners) {
@@ -37,38 +54,64 @@ uint32_t CountCoordinates(uint32_t classes) {
   return 4 * classes;
 }
 
+// Throws a Failure if the record's value for 1 / width doesn't fit the width of its heat maps. Only
+// records for 8-bit heat maps have this value.
+void CheckInverseWidth(const vpu::HeatmapParams& params) {
+  const double inverseWidth =
+      params.oneByHeatmapSizeScale / PowerOfTwo(params.oneByHeatmapSizeShift);
+  constexpr double kTolerance = 1e-4;  // the record's value is rounded
+  Require(std::abs(inverseWidth * params.input.w - 1) < kTolerance, "it has another width");
+}
+
+// Throws a Failure if a box lies on none of the `images` images. An input of the operation has the
+// number of its image for each box.
+void CheckImageNumbers(const Call& call, size_t slot, uint32_t boxes, int64_t images) {
+  const int32_t* numbers = call.GetInput<int32_t>(slot, Count(boxes));
+  const auto isImage = [&](int64_t number) { return number >= 0 && number < images; };
+  Require(std::all_of(numbers, numbers + boxes, isImage), "a box lies on no image");
+}
+
+// Return how to convert the deltas, and the extents of images, to real numbers. Half-precision
+// numbers stay as they are.
+template <class Delta>
+Conversion GetDeltaConversion(const vpu::BoxTransformParams& params) {
+  if (kIsFloat16<Delta>) return {};
+  return {.zeroPoint = params.delta_zeroPt,
+          .factor = FactorFromRightShift(params.delta_scale, params.delta_shift)};
+}
+template <class Extent>
+Conversion GetExtentConversion(const vpu::BoxTransformParams& params) {
+  if (kIsFloat16<Extent>) return {};
+  return {.zeroPoint = params.image_dims_zeroPt, .factor = 1 / PowerOfTwo(params.image_dims_shift)};
+}
+
 }  // namespace
 
 // Moves and resizes boxes by deltas, which a detector has found for each box and each class. The
 // results are limited to the extents of their images.
 void TransformBoxes(const vpu::BoxTransformParams& params, const Call& call) {
   enum Input : size_t { kBoxes, kDeltas, kImageNumbers, kImageExtents, kInputs };
+  enum Output : size_t { kMovedBoxes, kOutputs };
   const uint32_t boxes = params.tot_num_rois, coordinates = CountCoordinates(params.num_classes);
-  const int32_t *images = call.GetInput<int32_t>(kImageNumbers, Count(boxes)),
-                *end = images + boxes;
-  Require(std::all_of(images, end, [&](int64_t i) { return i >= 0 && i < params.batch; }),
-          "a box lies on no image");
-  CallWithTypes(params.elemSize, [&]<class Corner, class Delta>(Corner, Delta) {
-    // Integers stand for real numbers, by the zero points and factors in the record.
-    int32_t deltaZeroPoint = 0, extentZeroPoint = 0;
-    double deltaFactor = 1, extentFactor = 1;
-    if (!kIsFloat16<Delta>) {
-      deltaZeroPoint = params.delta_zeroPt;
-      deltaFactor = FactorFromRightShift(params.delta_scale, params.delta_shift);
-      extentZeroPoint = params.image_dims_zeroPt;
-      extentFactor = 1 / PowerOfTwo(params.image_dims_shift);
-    }
+  CheckImageNumbers(call, kImageNumbers, boxes, /*images=*/params.batch);
 
+  // The types of coordinates and deltas in memory depend on elemSize. If it is 1, Corner is
+  // uint16_t and Delta is uint8_t. If it is 2, both are Float16.
+  CallWithTypes(params.elemSize, [&]<class Corner, class Delta>(Corner, Delta) {
+    const Conversion deltaConversion = GetDeltaConversion<Delta>(params);
+    const Conversion extentConversion = GetExtentConversion<Corner>(params);
+
+    // Read all inputs as floats. ReadCorners also converts the coordinates to pixels.
     Floats operands(kInputs);
-    ReadCorners<Corner>(operands, kBoxes, call, boxes, 4);
-    operands.Read<Delta>(kDeltas, call, kDeltas, {boxes, coordinates}, deltaZeroPoint, deltaFactor);
-    operands.Read<int32_t>(kImageNumbers, call, kImageNumbers, {boxes});
-    operands.Read<Corner>(kImageExtents, call, kImageExtents, {params.batch, 2}, extentZeroPoint,
-                          extentFactor);
-    Floats result(1);
-    result.Add(0, {boxes, coordinates});
-    ComputeAll({Op::kBoxTransform}, operands.GetPointers(), result.GetPointers());
-    WriteCorners<Corner>(call, 0, result[0]);
+    ReadCorners<Corner>(operands, kBoxes, call, {boxes, 4});
+    ReadInput<Delta>(operands, kDeltas, call, {boxes, coordinates}, deltaConversion);
+    ReadInput<int32_t>(operands, kImageNumbers, call, {boxes});
+    ReadInput<Corner>(operands, kImageExtents, call, {params.batch, 2}, extentConversion);
+
+    Floats results(kOutputs);
+    results.Add(kMovedBoxes, {boxes, coordinates});
+    ComputeAll({Op::kBoxTransform}, operands.GetPointers(), results.GetPointers());
+    WriteCorners<Corner>(call, kMovedBoxes, results[kMovedBoxes]);
   });
 }
 
@@ -95,9 +138,9 @@ void SelectBoxes(const vpu::BoxNmsParams& params, const Call& call) {
     Require(suppression.kind <= kernels::Suppression::kGaussian, "there is no such kernel");
 
     Floats operands(kInputs);
-    operands.Read<Score>(kScores, call, kScores, {boxes, classes}, zeroPoint);
-    ReadCorners<Corner>(operands, kBoxes, call, boxes, CountCoordinates(classes));
-    operands.Read<int32_t>(kImageNumbers, call, kImageNumbers, {boxes});
+    ReadInput<Score>(operands, kScores, call, {boxes, classes}, {.zeroPoint = zeroPoint});
+    ReadCorners<Corner>(operands, kBoxes, call, {boxes, CountCoordinates(classes)});
+    ReadInput<int32_t>(operands, kImageNumbers, call, {boxes});
 
     const auto maxCount = static_cast<uint32_t>(operands[kScores].Count());
     Floats results(kOutputs);
@@ -143,25 +186,31 @@ void FindKeypoints(const vpu::HeatmapParams& params, const Call& call) {
   enum Output : size_t { kScores, kPositions, kOutputs };
   const auto [points, columns, rows, boxes] = params.input;
   Require(params.output == vpu::Dims4{2, points, boxes, 1}, "its result has other extents");
-  CallWithTypes(params.elemSize, [&]<class Corner, class Score>(Corner, Score) {
-    constexpr bool isFloat16 = kIsFloat16<Score>;
-    // The DSP multiplies by 1 / width, which is in the record. Check that it belongs to the width
-    // of the heat maps.
-    const double width =
-        1.0 * params.oneByHeatmapSizeScale * columns / PowerOfTwo(params.oneByHeatmapSizeShift);
-    Require(isFloat16 || std::abs(width - 1) < 1e-4, "it has another width");
 
-    Floats operands(kInputs), results(kOutputs);
-    operands.Read<Score>(kHeatmaps, call, kHeatmaps, {boxes, rows, columns, points},
-                         isFloat16 ? 0 : params.heatMapZeroPt);
-    ReadCorners<Corner>(operands, kBoxes, call, boxes, 4);
+  // The types of coordinates and scores in memory depend on elemSize. If it is 1, Corner is
+  // uint16_t and Score is uint8_t. If it is 2, both are Float16.
+  CallWithTypes(params.elemSize, [&]<class Corner, class Score>(Corner, Score) {
+    // Records for 8-bit heat maps also have 1 / columns. It isn't needed here, but must be right.
+    if (!kIsFloat16<Score>) CheckInverseWidth(params);
+
+    // Read the inputs as floats. Only 8-bit heat maps have a zero point.
+    const int32_t zeroPoint = kIsFloat16<Score> ? 0 : params.heatMapZeroPt;
+    Floats operands(kInputs);
+    ReadInput<Score>(operands, kHeatmaps, call, {boxes, rows, columns, points},
+                     {.zeroPoint = zeroPoint});
+    ReadCorners<Corner>(operands, kBoxes, call, {boxes, 4});
+
+    // Find the points. fpRtol tells how flat a heat map may be around its highest value.
+    Floats results(kOutputs);
     results.Add(kScores, {boxes, points});
     results.Add(kPositions, {boxes, points, 2});
     ComputeAll({Op::kHeatmapMax, {.epsilon = params.fpRtol}}, operands.GetPointers(),
                results.GetPointers());
-    Write<Score>(
-        call, kScores, results[kScores], isFloat16 ? 0 : params.outScoreZeroPt,
-        isFloat16 ? 1 : FactorFromLeftShift(params.outScoreMultiplier, params.outScoreShift));
+
+    // Write ignores the zero point and the factor if scores have half precision.
+    const double scoreFactor = FactorFromLeftShift(params.outScoreMultiplier, params.outScoreShift);
+    Write<Score>(call, kScores, results[kScores], params.outScoreZeroPt, scoreFactor);
+    // Positions are stored in the same type and unit as the corners of boxes.
     WriteCorners<Corner>(call, kPositions, results[kPositions]);
   });
 }

@@ -19,7 +19,8 @@ using kernels::Type;
 using enum vpu::DataCode;
 
 // ComputeAll runs a kernel, and Compute one with a single output. They use XNNPACK where that is
-// faster. They throw a Failure if the kernel doesn't take these operands.
+// faster. They throw a Failure if that fails, for example because the kernel doesn't take these
+// operands.
 void ComputeAll(const kernels::Operation& operation, kernels::Operands inputs,
                 kernels::Operands outputs);
 inline void Compute(const kernels::Operation& operation,
@@ -75,8 +76,8 @@ inline int32_t ToAxis(uint32_t fromInnermost) {
   return 3 - static_cast<int32_t>(fromInnermost);
 }
 
-// Return the operation's input or output number `slot` as a tensor. Throw a Failure if its buffer
-// is too small.
+// Return the operation's input or output number `slot` as a tensor. Throw a Failure if that
+// isn't possible, for example because its buffer is too small.
 inline Tensor GetInput(const Call& call, size_t slot, const vpu::Dims4& dims,
                        Type type = Type::kUInt8) {
   const void* data = call.GetInput(slot, Count(dims), SizeOf(type));

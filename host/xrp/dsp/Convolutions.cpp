@@ -14,8 +14,8 @@ namespace {
 
 using vpu::OpType;
 
-// The inputs of a convolution. Only those with a scale for each output channel have multipliers and
-// shifts.
+// The inputs of a convolution. A convolution only has multipliers and shifts if each output channel
+// has a scale of its own.
 enum Input : size_t { kImage, kFilter, kBias, kMultipliers, kShifts };
 
 // Adds a number to a 32-bit sum. If that overflows, it wraps around, as sums do in the DSP.
@@ -49,12 +49,17 @@ Convolution DescribeConvolution(const Params& params, OpType type) {
                    .height = params.kernelH,
                    .width = params.kernelW,
                    .inputs = params.input.d,
-                   .tile = params.tile.d};
+                   .tile = params.tile.d};  // the output channels that the DSP computes together
+
+  // In the names of operations, DW stands for depthwise, PC for a scale per output channel, and DI
+  // for dilated.
   result.filter.isDepthwise = type == OpType::DWCONV2D || type == OpType::DIDWCONV2D ||
                               type == OpType::PCDWCONV2D || type == OpType::DIPCDWCONV2D;
-  if (result.filter.isDepthwise) result.filter.inputs = 1;
   result.isPerChannel = type == OpType::PCCONV2D || type == OpType::PCDWCONV2D ||
                         type == OpType::DIPCCONV2D || type == OpType::DIPCDWCONV2D;
+
+  // In a depthwise convolution, each output channel reads only one input channel.
+  if (result.filter.isDepthwise) result.filter.inputs = 1;
   result.attributes.stride = {params.stride, params.stride};
   SetBounds(params, result.attributes);
   return result;
@@ -197,8 +202,8 @@ enum ConvolutionProgram : uint32_t {
   kFirstLayerProgram = 9,
 };
 
-// Returns whether the program supports the size and the stride of the convolution's window. Some
-// programs are made for certain windows only.
+// Returns whether the program supports the convolution's window, stride and number of channels.
+// Some programs are made for certain convolutions only.
 bool SupportsWindow(uint32_t program, const vpu::ConvParams& params) {
   const auto isSquare = [&](uint32_t extent, uint32_t stride) {
     return params.kernelW == extent && params.kernelH == extent && params.stride == stride;
@@ -272,21 +277,22 @@ void Convolve(const vpu::ConvParams& params, const Call& call) {
 void ConvolveDilated(const vpu::DilatedConvParams& params, const Call& call) {
   Convolution convolution = DescribeConvolution(params, call.record.opType);
 
-  // The record doesn't have the padding itself, but an offset by which it is less than half a
-  // window.
+  // The record has offsets instead of the padding: half a window minus the padding.
   const auto getPadding = [&](int32_t taps, int32_t offset) {
-    const int32_t windowExtent = params.dilation * (taps - 1) + 1;  // with the gaps
+    // With the gaps, a window of 3 taps and the dilation 2 covers 5 pixels.
+    const int32_t windowExtent = params.dilation * (taps - 1) + 1;
     return windowExtent / 2 - offset;
   };
   convolution.attributes.padding.top = getPadding(params.kernelH, params.offsetY);
   convolution.attributes.padding.left = getPadding(params.kernelW, params.offsetX);
   convolution.attributes.dilation = {params.dilation, params.dilation};
 
-  // Dilated convolutions have other filters than plain ones: the weights lie in another order, and
-  // only filters with a scale for each output channel have signed weights.
+  // The weights lie in another order than those of plain convolutions: see FilterLayout.
   convolution.filter.layout =
       convolution.filter.isDepthwise ? FilterLayout::kDenseTiles : FilterLayout::kTilesByInput;
+  // Here, weights are only signed if each output channel has a scale of its own.
   convolution.hasSignedWeights = convolution.isPerChannel;
+  // The DSP subtracts the zero points, as the kernel does, so the bias needs no correction.
   convolution.subtractsZeroPoints = true;
   Convolve8Bit(params, call, convolution);
 }
@@ -316,8 +322,9 @@ void ConvolveTransposed(const vpu::DeconvParams& params, const Call& call) {
       static_cast<float>(FactorFromRightShift(params.quantizedScale, params.outputShift)),
       params.zeroPtCoeff - 128};
 
-  // Compute the bias that the kernel needs for each phase: the number from the table, plus the
-  // bias, plus what the zero point of the image contributes to the sums of the DSP.
+  // The phase of a pixel is its row and column modulo the strides. Compute the bias that the kernel
+  // needs for each phase: the number from the filter's table, plus the operation's own bias, plus
+  // what the zero point of the image contributes to the sums of the DSP.
   const auto* bias = call.GetInput<int32_t>(kBias, shape.outputs);
   std::vector<int32_t>& biases = stored.table;
   for (uint32_t output = 0; output < shape.outputs; ++output) {
@@ -378,26 +385,31 @@ void ConvolveTransposed(const vpu::DeconvParams& params, const Call& call) {
 // Executes a pool: each pixel of the result is the largest value, or the average, in a window of
 // the input.
 void Pool(const vpu::PoolParams& params, const Call& call) {
-  Require(params.type <= 1, "there is no such pool");
+  enum PoolType { kMaximum = 0, kAverage = 1 };
+  Require(params.type <= kAverage, "there is no such pool");
   Tensor x = GetInput(call, 0, WithBatch(params.input, params.batch));
   Tensor y = GetOutput(call, 0, WithBatch(params.output, params.batch));
   x.zeroPoint = params.zeroPtInput;
   y.zeroPoint = params.zeroPtOutput;
   if (params.qFlag) {
-    x.scale = static_cast<float>(FactorFromRightShift(params.multiplierOut, params.shiftOut) *
-                                 PowerOfTwo(params.leftShift));
+    // The record doesn't have the two scales, but their quotient x.scale / y.scale, as a product of
+    // two factors. So x gets the quotient as its scale, and y keeps the scale 1.
+    const double outFactor = FactorFromRightShift(params.multiplierOut, params.shiftOut);
+    x.scale = static_cast<float>(outFactor * PowerOfTwo(params.leftShift));
   }
-  kernels::Attributes attributes = {.padding = {.top = params.kernelH / 2 - params.offsetY,
-                                                .left = params.kernelW / 2 - params.offsetX},
-                                    .stride = {params.stride, params.stride},
+
+  kernels::Attributes attributes = {.stride = {params.stride, params.stride},
                                     .window = {params.kernelW, params.kernelH}};
   SetBounds(params, attributes);
 
+  // The record has offsets instead of the padding: half a window minus the padding.
+  attributes.padding.top = params.kernelH / 2 - params.offsetY;
+  attributes.padding.left = params.kernelW / 2 - params.offsetX;
   // If the window covers the whole image, there is no padding, whatever the record's offsets say.
   const bool coversImage = params.stride == 1 && params.output.w == 1 && params.output.h == 1 &&
                            params.kernelW == params.input.w && params.kernelH == params.input.h;
   if (coversImage) attributes.padding = {};
-  Compute({params.type == 1 ? Op::kAveragePool : Op::kMaxPool, attributes}, {&x}, y);
+  Compute({params.type == kAverage ? Op::kAveragePool : Op::kMaxPool, attributes}, {&x}, y);
 }
 
 }  // namespace quiren::host::xrp

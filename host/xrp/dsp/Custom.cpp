@@ -10,6 +10,11 @@
 namespace quiren::host::xrp {
 namespace {
 
+// Returns the real number that a quantised element stands for.
+double ToReal(int element, const SubtractProductOperand& quantisation) {
+  return (1.0 * element - quantisation.zeroPoint) * quantisation.scale;
+}
+
 // Computes x - w * y for each element, for tensors with elements of type T. That is the operation
 // of the sample in examples/plugin/. Integers are quantised, so they are converted to real numbers
 // and back.
@@ -23,11 +28,9 @@ void SubtractProducts(const SubtractProductParams& params, const Call& call) {
     if constexpr (std::is_same_v<T, float>) {
       result[i] = x[i] - w[i] * y[i];
     } else {
-      const auto read = [](const auto& quantisation, T byte) {
-        return (1.0 * byte - quantisation.zeroPoint) * quantisation.scale;
-      };
-      const double real = read(params.x, x[i]) - read(params.w, w[i]) * read(params.y, y[i]);
-      result[i] = kernels::Round<T>(real / params.result.scale + params.result.zeroPoint, 0);
+      const double real = ToReal(x[i], params.x) - ToReal(w[i], params.w) * ToReal(y[i], params.y);
+      const double quantised = real / params.result.scale + params.result.zeroPoint;
+      result[i] = kernels::Round<T>(quantised, /*zero=*/0);  // the zero point is already added
     }
   }
 }

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cmath>
-#include <functional>
 
 #include "host/kernels/LoopNest.h"
 #include "host/xrp/dsp/Compute.h"
@@ -11,28 +10,31 @@ namespace {
 
 using vpu::Dims4;
 
+// Returns how many elements an input goes on when the result goes on by one along each axis. That
+// is 0 where the input is broadcast, since it has only one element there.
+std::array<int64_t, kernels::kMaxRank> GetSteps(const kernels::Shape& input,
+                                                const kernels::Shape& result) {
+  std::array<int64_t, kernels::kMaxRank> steps = kernels::Strides(input);
+  for (size_t axis = 0; axis < 4; ++axis) {
+    Require(input[axis] == result[axis] || input[axis] == 1,
+            "its operands have extents that don't go together");
+    if (input[axis] == 1) steps[axis] = 0;
+  }
+  return steps;
+}
+
 // Calls f(i, j, k) for each element k of a result, which is computed from element i of the first
 // input and element j of the second one. `a`, `b` and `y` are the extents of the inputs and of the
 // result. An input is broadcast along the axes on which its extent is 1.
 template <class F>
 void ForEachPair(const Dims4& a, const Dims4& b, const Dims4& y, F&& f) {
-  const kernels::Shape shapeA = ToShape(a), shapeB = ToShape(b), resultShape = ToShape(y);
-  const auto stridesA = kernels::Strides(shapeA), stridesB = kernels::Strides(shapeB),
-             resultStrides = kernels::Strides(resultShape);
-
-  // Returns how far an input goes on when the result goes on by one along an axis. That is 0 if the
-  // input is broadcast, since it has only one element there.
-  const auto getStep = [](int32_t inputExtent, int32_t resultExtent, int64_t inputStride) {
-    Require(inputExtent == resultExtent || inputExtent == 1,
-            "its operands have extents that don't go together");
-    return inputExtent == 1 ? 0 : inputStride;
-  };
+  const kernels::Shape shapeA = ToShape(a), shapeB = ToShape(b), result = ToShape(y);
+  const auto stepsA = GetSteps(shapeA, result), stepsB = GetSteps(shapeB, result);
+  const auto resultSteps = kernels::Strides(result);
 
   kernels::LoopNest<3> loops;  // over the elements of both inputs and of the result
   for (size_t axis = 0; axis < 4; ++axis) {
-    const int32_t extent = resultShape[axis];
-    loops.AddLoop(extent, {getStep(shapeA[axis], extent, stridesA[axis]),
-                           getStep(shapeB[axis], extent, stridesB[axis]), resultStrides[axis]});
+    loops.AddLoop(result[axis], {stepsA[axis], stepsB[axis], resultSteps[axis]});
   }
   loops.ForEachRow([&](const auto& begin, int64_t count, const auto& steps) {
     for (int64_t i = 0; i < count; ++i) {
@@ -135,20 +137,42 @@ void Square8Bit(const vpu::ElementwiseParams& params, const Call& call) {
   });
 }
 
-// Returns 1 if `a` is greater than `b`, -1 if it is less, and 0 if they are equal. They were
-// computed from elements of type T.
+// The result of a comparison of two numbers a and b: whether it is true if a is less than b, if
+// both are equal, and if a is greater.
+struct Comparison {
+  bool ifLess, ifEqual, ifGreater;
+};
+
+// Returns the comparison that a record asks for. Each comparison has two codes: one for inputs with
+// the same extents, and one for inputs that are broadcast.
+Comparison GetComparison(uint8_t code) {
+  constexpr Comparison kComparisons[] = {
+      {.ifLess = false, .ifEqual = false, .ifGreater = true},  // codes 0 and 1: a > b
+      {.ifLess = false, .ifEqual = true, .ifGreater = true},   // codes 2 and 3: a >= b
+      {.ifLess = true, .ifEqual = false, .ifGreater = false},  // codes 4 and 5: a < b
+      {.ifLess = true, .ifEqual = true, .ifGreater = false},   // codes 6 and 7: a <= b
+      {.ifLess = false, .ifEqual = true, .ifGreater = false},  // codes 8 and 9: a == b
+      {.ifLess = true, .ifEqual = false, .ifGreater = true},   // codes 10 and 11: a != b
+  };
+  Require(code / 2u < std::size(kComparisons), "there is no such comparison");
+  return kComparisons[code / 2];
+}
+
+// Returns whether the comparison is true for `a` and `b`, which were computed from elements of type
+// T.
 template <class T>
-int GetOrder(double a, double b) {
+bool IsTrue(const Comparison& comparison, double a, double b) {
   // The factors of 8-bit inputs are rounded. So numbers that are equal, but have different scales,
   // can seem to differ a little.
   constexpr double kTolerance = sizeof(T) == 1 ? 0x1p-22 : 0;
   const double margin = kTolerance * std::abs(a);
-  if (a - b > margin) return 1;
-  return a - b < -margin ? -1 : 0;
+  if (a - b > margin) return comparison.ifGreater;
+  return a - b < -margin ? comparison.ifLess : comparison.ifEqual;
 }
 
 // Compares the elements of two tensors, which have the type T. The result is 1 where the comparison
-// is true, and otherwise 0. Both inputs are quantised, so they are first brought to the same scale.
+// is true, and otherwise 0. Both inputs can be quantised, so they are first brought to the same
+// scale.
 template <class T>
 void CompareElements(const vpu::CompareParams& params, const Call& call) {
   const Dims4 dimsA = params.inp[0], dimsB = params.inp[1];
@@ -162,33 +186,12 @@ void CompareElements(const vpu::CompareParams& params, const Call& call) {
   const double factorA = FactorFromRightShift(params.multiplierInpA, params.shiftInpA);
   const double factorB = FactorFromRightShift(params.multiplierInpB, params.shiftInpB);
 
-  // `isTrue` compares the order of two numbers with 0: std::less() tells whether a is less than b.
-  const auto compare = [&](auto isTrue) {
-    ForEachPair(dimsA, dimsB, dims, [&](int64_t i, int64_t j, int64_t k) {
-      const double numberA = (1.0 * a[i] - zeroA) * factorA;
-      const double numberB = (1.0 * b[j] - zeroB) * factorB;
-      y[k] = isTrue(GetOrder<T>(numberA, numberB), 0);
-    });
-  };
-
-  // Each comparison has two codes: one for inputs with the same extents, and one for inputs that
-  // are broadcast. Both are computed in the same way, since ForEachPair broadcasts where needed.
-  switch (params.eltOpType / 2) {
-    case 0:
-      return compare(std::greater());
-    case 1:
-      return compare(std::greater_equal());
-    case 2:
-      return compare(std::less());
-    case 3:
-      return compare(std::less_equal());
-    case 4:
-      return compare(std::equal_to());
-    case 5:
-      return compare(std::not_equal_to());
-    default:
-      throw Failure(Code::kInvalidArgument, "there is no such comparison");
-  }
+  const Comparison comparison = GetComparison(params.eltOpType);
+  ForEachPair(dimsA, dimsB, dims, [&](int64_t i, int64_t j, int64_t k) {
+    const double numberA = (1.0 * a[i] - zeroA) * factorA;
+    const double numberB = (1.0 * b[j] - zeroB) * factorB;
+    y[k] = IsTrue<T>(comparison, numberA, numberB);
+  });
 }
 
 }  // namespace
@@ -198,18 +201,22 @@ void Elementwise(const vpu::ElementwiseParams& params, const Call& call) {
   params.type < kAddFloat16 ? Combine8Bit(params, call) : CombineFloat16(params, call);
 }
 
-// Selects each element of the result from one of two 8-bit inputs. Another input, the first one,
-// has Booleans that tell which. The 8-bit inputs can have other scales than the result.
+// Takes each element of the result from `a` where `condition` is true, and otherwise from `b`.
+// These two inputs have 8-bit elements, and can have other scales than the result.
 void Select(const vpu::SelectParams& params, const Call& call) {
   const Dims4 dims = WithBatch(params.input, params.batch);
   const Tensor condition = GetInput(call, 0, dims, Type::kBool);
   Tensor a = GetInput(call, 1, dims), b = GetInput(call, 2, dims), y = GetOutput(call, 0, dims);
+
+  // The record doesn't have the scales themselves, but factors that convert the inputs to the scale
+  // of the result: one for each input, and two that apply to both. So each input gets the product
+  // of its factors as its scale, and the result keeps the scale 1.
+  const double factorA = FactorFromRightShift(params.multiplierInpA, params.shiftInpA);
+  const double factorB = FactorFromRightShift(params.multiplierInpB, params.shiftInpB);
   const double commonFactor =
       FactorFromRightShift(params.multiplierOut, params.shiftOut) * PowerOfTwo(params.leftShift);
-  a.scale = static_cast<float>(FactorFromRightShift(params.multiplierInpA, params.shiftInpA) *
-                               commonFactor);
-  b.scale = static_cast<float>(FactorFromRightShift(params.multiplierInpB, params.shiftInpB) *
-                               commonFactor);
+  a.scale = static_cast<float>(factorA * commonFactor);
+  b.scale = static_cast<float>(factorB * commonFactor);
   a.zeroPoint = params.zeroPtInpA;
   b.zeroPoint = params.zeroPtInpB;
   y.zeroPoint = params.zeroPtOut;

@@ -1,5 +1,5 @@
-// Reads the filters of convolutions. The DSP has several programs for convolutions, and most have
-// their own layout for filters.
+// Reads the filters of convolutions. The DSP has several programs for convolutions, which take
+// filters in different layouts.
 #pragma once
 
 #include <cstdint>
@@ -18,11 +18,12 @@ enum class FilterLayout {
   kTiles,         // [tile][row][column][input][output], padded to a multiple of 64 outputs
   kDenseTiles,    // [tile][row][column][input][output]
   kTilesByInput,  // [tile][input][column][row][output], padded to a whole tile
-  // [64 outputs of a tile][half][row][column and input][output]. The first half has the weights 0,
-  // 1, 4, 5, 8, 9 and so on of each row, and the second half has all others.
+  // [tile][part][half][row][column and input][output], where a part has up to 64 outputs of the
+  // tile. The first half has the weights 0, 1, 4, 5, 8, 9 and so on of each row, and the second
+  // half has all others.
   kTwoHalves,
-  // [tile][output][row][column][input], with the last row and the last column first. A table of
-  // numbers follows each tile.
+  // [tile][output][row][column][input], with the last row and the last column first. Behind each
+  // tile lie numbers that are added to the biases of its outputs: see Filter::table.
   kReversed,
 };
 
@@ -32,18 +33,19 @@ struct FilterShape {
   uint32_t inputs = 1;     // the number of channels that each output reads
   uint32_t groups = 1;     // of a grouped convolution; each group begins with a new tile
   uint32_t tile = 1;       // the number of outputs in a tile
-  uint32_t tableRows = 0;  // of the table that FilterLayout::kReversed has
+  uint32_t tableRows = 0;  // of Filter::table
   bool isDepthwise = false;
 };
 
 struct Filter {
   // [output][row][column][input], or [row][column][output] for a depthwise convolution.
   std::vector<uint8_t> weights;
-  std::vector<int32_t> table;  // [row][output], for FilterLayout::kReversed
+  // Numbers that are added to the biases: [row][output]. Only FilterLayout::kReversed has them.
+  std::vector<int32_t> table;
 };
 
 // Returns the filter that is stored in these bytes. Throws a Failure if there aren't enough of
-// them.
+// them, if an extent is 0, or if the groups can't have equally many outputs.
 Filter ReadFilter(const FilterShape& shape, std::span<const uint8_t> stored);
 
 }  // namespace quiren::host::xrp

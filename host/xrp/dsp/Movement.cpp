@@ -1,5 +1,5 @@
-// Operations of the simulated vision DSP that copy elements to other places. Some can also convert
-// them to another scale and zero point.
+// Operations of the simulated vision DSP that copy elements to other places. Concat can also
+// convert them to another scale and zero point.
 
 #include <cstring>
 
@@ -40,32 +40,36 @@ void Concat(const vpu::ConcatParams& params, const Call& call) {
   const uint32_t axis = ToAxis(params.axis);
   const kernels::Shape shape = ToShape(ToDims(params.output));
 
-  // For each position on the axes before `axis`, the result has a row, which consists of a part of
-  // each input. An element has one byte, so these sizes are in bytes, too.
-  const uint64_t rows = shape.Count(0, axis), stride = shape.Count(axis + 1, shape.rank());
-  const uint64_t rowSize = stride * shape[axis];
+  // The result consists of rows, which have a part of each input. For instance, if tensors of 5x2x8
+  // and 5x3x8 bytes are joined along the middle axis, there are 5 rows of 16 + 24 bytes.
+  const uint64_t rows = shape.Count(0, axis);
+  const uint64_t innerSize = shape.Count(axis + 1, shape.rank());  // 8 in the example
+  const uint64_t rowSize = shape[axis] * innerSize;
   uint8_t* y = call.GetOutput(0, Count(ToDims(params.output)));
   Require(params.numInputs >= 1 && params.numInputs <= std::size(params.input),
           "a record has room for six inputs");
 
-  uint64_t begin = 0;  // where the part of the current input begins in a row
+  uint64_t partBegin = 0;  // where the part of the current input begins in each row
   for (size_t i = 0; i < params.numInputs; ++i) {
-    const uint64_t partSize = params.input[i] * stride;
-    const uint8_t* x = call.GetInput(i, Count(uint32_t{params.input[i]}) * stride * rows);
-    Require(begin + partSize <= rowSize, "the inputs are larger than the result");
+    const uint64_t extent = Count(uint32_t{params.input[i]});  // throws a Failure if it is 0
+    const uint64_t partSize = extent * innerSize;
+    const uint8_t* x = call.GetInput(i, partSize * rows);
+    Require(partBegin + partSize <= rowSize, "the inputs are larger than the result");
 
     const auto convertedBytes = ConvertAllBytes(params, i);
-    for (uint64_t row = 0; row < rows; ++row, x += partSize) {
-      uint8_t* to = y + row * rowSize + begin;
+    for (uint64_t row = 0; row < rows; ++row) {
+      const uint8_t* from = x + row * partSize;
+      uint8_t* to = y + row * rowSize + partBegin;
       if (params.reQuantFlags[i]) {
-        std::transform(x, x + partSize, to, [&](uint8_t byte) { return convertedBytes[byte]; });
+        std::transform(from, from + partSize, to,
+                       [&](uint8_t byte) { return convertedBytes[byte]; });
       } else {
-        std::memmove(to, x, partSize);
+        std::memmove(to, from, partSize);
       }
     }
-    begin += partSize;
+    partBegin += partSize;
   }
-  Require(begin == rowSize, "the inputs are smaller than the result");
+  Require(partBegin == rowSize, "the inputs are smaller than the result");
 }
 
 void Reshape(const vpu::ConcatParams& params, const Call& call) {
@@ -113,6 +117,7 @@ void ShuffleChannels(const vpu::ChannelShuffleParams& params, const Call& call) 
 // Copies slices of the first input to the result. The second input has their positions along an
 // axis.
 void Gather(const vpu::GatherParams& params, const Call& call) {
+  // The record counts axes from the innermost one, but `axis` counts from the outermost one.
   const int32_t axis = ToAxis(params.axis);
   const vpu::Dims4 dims = WithBatch(params.input, params.batch);
   const Tensor x = GetInput(call, 0, dims);
@@ -129,10 +134,12 @@ void Gather(const vpu::GatherParams& params, const Call& call) {
 void Slice(const vpu::SliceParams& params, const Call& call) {
   const Tensor x = GetInput(call, 0, WithBatch(params.input, params.batchIn));
   kernels::Attributes attributes;
+  std::vector<int32_t>& begins = attributes.dimensions;  // the field where the kernel expects them
+  // The record begins with the innermost dimension, the channels, but kernels want it last.
   for (size_t i = 4; i-- > 0;) {
     // In this record, a negative position isn't counted from the end, so it is an error.
     Require(params.begins[i] >= 0, "it begins before its input");
-    attributes.dimensions.push_back(params.begins[i]);
+    begins.push_back(params.begins[i]);
     attributes.steps.push_back(params.strides[i]);
   }
   Compute({Op::kStridedSlice, attributes}, {&x},
@@ -143,15 +150,19 @@ void Slice(const vpu::SliceParams& params, const Call& call) {
 void Split(const vpu::SplitParams& params, const Call& call) {
   const vpu::Dims4 dims = {params.input[0], params.input[1], params.input[2], params.input[3]};
   const Tensor x = GetInput(call, 0, dims);
+  // The record counts axes from the innermost one, but `axis` counts from the outermost one.
   const int32_t axis = ToAxis(params.axis);
   Require(params.numOutputs <= std::size(params.output), "a record has room for six results");
+
+  // The kernel expects the position where a part begins in the field `dimensions`.
   kernels::Attributes part{.dimensions = {0, 0, 0, 0}, .steps = {1, 1, 1, 1}};
+  int32_t& partBegin = part.dimensions[axis];
   for (size_t i = 0; i < params.numOutputs; ++i) {
     const Tensor y = GetOutput(call, i, ReplaceExtent(dims, params.axis, params.output[i]));
     Compute({Op::kStridedSlice, part}, {&x}, y);
-    part.dimensions[axis] += y.shape[axis];
+    partBegin += y.shape[axis];
   }
-  Require(part.dimensions[axis] == x.shape[axis], "the results are smaller than the input");
+  Require(partBegin == x.shape[axis], "the results are smaller than the input");
 }
 
 void Transpose(const vpu::TransposeParams& params, const Call& call) {
@@ -170,20 +181,27 @@ void Tile(const vpu::TileParams& params, const Call& call) {
   Compute({Op::kTile}, {&x}, GetOutput(call, 0, params.output));
 }
 
-// Pads images, and cuts them into blocks. The result has an image for each position in a block,
-// with the pixels that all blocks have there.
+// Pads images, and cuts them into blocks. With blocks of 2x2 pixels, each image becomes four
+// smaller ones: one with the top left pixels of all blocks, one with the top right ones, and so on.
 void SpaceToBatch(const vpu::BatchNSpaceParams& params, const Call& call) {
   Tensor x = GetInput(call, 0, params.input), y = GetOutput(call, 0, params.output);
   x.zeroPoint = y.zeroPoint = params.zeroPtInput;  // this is also the value of the padding
-  const kernels::Padding padding = {params.input_pad_low[1], params.input_pad_high[1],
-                                    params.input_pad_low[0], params.input_pad_high[0]};
-  const auto covers = [](uint64_t blocks, uint64_t blockSize, uint64_t extent, int32_t padded) {
-    return blocks * blockSize == extent + static_cast<uint32_t>(padded);
+  // The record's arrays have the padding of the width first, and then that of the height.
+  const kernels::Padding padding = {.top = params.input_pad_low[1],
+                                    .bottom = params.input_pad_high[1],
+                                    .left = params.input_pad_low[0],
+                                    .right = params.input_pad_high[0]};
+
+  // Images of the result have one pixel for each block. So their extents are the numbers of blocks,
+  // which must exactly cover the padded input.
+  const auto covers = [](uint64_t blocks, uint64_t blockSize, uint64_t extent, int32_t added) {
+    return blocks * blockSize == extent + static_cast<uint32_t>(added);
   };
   Require(
       covers(params.output.w, params.blockSizeW, params.input.w, padding.left + padding.right) &&
           covers(params.output.h, params.blockSizeH, params.input.h, padding.top + padding.bottom),
       "its blocks don't cover the input");
+
   const kernels::Size block = {static_cast<int32_t>(params.blockSizeW),
                                static_cast<int32_t>(params.blockSizeH)};
   Compute({Op::kSpaceToBatch, {.padding = padding, .block = block}}, {&x}, y);

@@ -109,9 +109,9 @@ void RunWithParams(void (*function)(const Params&, const Call&), const Call& cal
   if constexpr (requires { copy.structSize; }) {
     Require(copy.structSize == sizeof copy, "its record has another size");
   }
-  // The simulator computes whole tensors, and ignores into which tiles the compiler has cut them.
-  // But the DSP couldn't run with empty tiles, so these are refused. Records have different names
-  // for tiles.
+  // The simulator computes whole tensors. It only needs the tiles to find the weights of some
+  // filters. But the DSP couldn't run with empty tiles, so these are refused. Records have
+  // different names for tiles.
 #define REQUIRE_TILE(name) \
   if constexpr (requires { copy.name; }) RequireTile(copy.name)
   REQUIRE_TILE(tile);
@@ -124,8 +124,9 @@ void RunWithParams(void (*function)(const Params&, const Call&), const Call& cal
   function(copy, call);
 }
 
-// Runs an operation by calling function(parameters, call). The table of all operations needs
-// functions of this form.
+// Runs an operation: calls function(parameters, call) with the parameters in its record. Each
+// Run<function> is a `Function`, so the table of all operations can hold it, whatever type the
+// parameters have.
 template <auto function>
 void Run(const Call& call) {
   RunWithParams(function, call, call.record.params);

@@ -8,42 +8,50 @@ namespace quiren::host::xrp {
 
 namespace {
 
-// The network's input, the hidden state and the result of an LSTM have this scale and zero point.
+// The input, the hidden state and the result of QuantizedLstm have this scale and zero point.
 constexpr float kLstmScale = 1.0f / 128;
 constexpr int kLstmZeroPoint = 128;
 constexpr float kLstmCellScale = 1.0f / 2048;  // of the cell state
 
-// Returns the inputs of an LSTM. The operation has them in the same order as the kernel: the
-// network's input, the weights and biases of the four gates, and the two states.
+// Returns the inputs of QuantizedLstm. They have the same numbers in the DSP's operation and in the
+// kernel.
 std::vector<Tensor> GetLstmInputs(const vpu::LstmParams& params, const Call& call) {
   constexpr int kGates = 4;
   const uint32_t batch = params.input.n, units = params.output.d;
   std::vector<Tensor> inputs;
   const auto addInput = [&](uint32_t rows, uint32_t columns, Type type, double scale,
                             int zeroPoint) {
-    Tensor tensor = GetInput(call, inputs.size(), {columns, rows, 1, 1}, type);
-    tensor.shape = {tensor.shape[2], tensor.shape[3]};  // only rows and columns
+    const size_t slot = inputs.size();
+    Tensor tensor = GetInput(call, slot, {.d = columns, .w = rows, .h = 1, .n = 1}, type);
+    // GetInput returns four dimensions, but the kernel wants weights with two.
+    tensor.shape = {static_cast<int32_t>(rows), static_cast<int32_t>(columns)};
     tensor.scale = static_cast<float>(scale);
     tensor.zeroPoint = zeroPoint;
     inputs.push_back(tensor);
   };
-  addInput(batch, params.input.d, Type::kUInt8, kLstmScale, kLstmZeroPoint);
 
-  // All biases have the same scale. It follows from the record's factor, which brings the sum of a
-  // gate to the scale 1/4096. All weights have the same scale, too.
-  const double biasScale =
-      FactorFromLeftShift(static_cast<int32_t>(params.accMultiplier), params.accShift) / 4096;
+  // The record has biasScale * 4096, so undo that.
+  const double storedScale =
+      FactorFromLeftShift(static_cast<int32_t>(params.accMultiplier), params.accShift);
+  const double biasScale = storedScale / 4096;
+  // A bias is added to products of weights and inputs, so biasScale = weightScale * kLstmScale.
   const double weightScale = biasScale / kLstmScale;
 
-  // First come the weights for the input, then those for the hidden state.
+  // Input 0 is that of the network.
+  addInput(batch, params.input.d, Type::kUInt8, kLstmScale, kLstmZeroPoint);
+  // Inputs 1 to 4 are the gates' weights for it, and 5 to 8 those for the hidden state.
   for (const uint32_t columns : {params.input.d, units}) {
     for (int gate = 0; gate < kGates; ++gate) {
       addInput(units, columns, Type::kUInt8, weightScale, params.zeroPtWeights);
     }
   }
-  for (int gate = 0; gate < kGates; ++gate) addInput(1, units, Type::kInt32, biasScale, 0);
-  addInput(batch, units, Type::kInt16, kLstmCellScale, 0);           // cell state
-  addInput(batch, units, Type::kUInt8, kLstmScale, kLstmZeroPoint);  // hidden state
+  // Inputs 9 to 12 are the biases of the gates.
+  for (int gate = 0; gate < kGates; ++gate) {
+    addInput(/*rows=*/1, units, Type::kInt32, biasScale, /*zeroPoint=*/0);
+  }
+  // Input 13 is the cell state, and 14 the hidden state.
+  addInput(batch, units, Type::kInt16, kLstmCellScale, /*zeroPoint=*/0);
+  addInput(batch, units, Type::kUInt8, kLstmScale, kLstmZeroPoint);
   return inputs;
 }
 
@@ -53,9 +61,10 @@ std::vector<Tensor> GetLstmInputs(const vpu::LstmParams& params, const Call& cal
 // new cell state, which is its memory, and a result for each of its units.
 void QuantizedLstm(const vpu::LstmParams& params, const Call& call) {
   const uint32_t batch = params.input.n, units = params.output.d;
-  Require(Count(params.input) == Count(params.input.d, batch) &&
-              Count(params.output) == Count(units, batch),
-          "its operands aren't rows");
+  // The input must consist of `batch` rows, and the result of as many rows with `units` elements.
+  Require(Count(params.input) == Count(params.input.d, batch), "its operands aren't rows");
+  Require(Count(params.output) == Count(units, batch), "its operands aren't rows");
+
   const std::vector<Tensor> inputs = GetLstmInputs(params, call);
   std::vector<const Tensor*> operands;
   for (const Tensor& input : inputs) operands.push_back(&input);
@@ -71,9 +80,9 @@ void QuantizedLstm(const vpu::LstmParams& params, const Call& call) {
 
 namespace {
 
-// A gate of the cell adds up three products: of weights with the input, with the hidden state, and
-// with the cell state. The first three factors bring these products to the scale of the sum. `norm`
-// is the scale of the weights of layer normalisation.
+// A gate of the cell computes the sum of up to three products: of weights with the input, with the
+// hidden state, and with the cell state. The first three factors bring these products to the scale
+// of the sum. `norm` is the scale of the weights of layer normalisation.
 struct GateFactors {
   double input, recurrent, cell, norm;
 };
@@ -102,7 +111,7 @@ void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call) {
 
   // The numbers of the kernel's operands. Some operands exist for each gate: then this is the
   // number of the first gate's. The DSP's inputs have the same numbers, except that it has none for
-  // the two clips. So its input 20 is operand 22.
+  // the two clips. So its input 20, kNormSlots, is operand 22.
   enum : size_t {
     kInput = 0,
     kInputWeights = 1,

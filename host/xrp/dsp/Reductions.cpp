@@ -27,7 +27,10 @@ void Mean(const vpu::MeanParams& params, const Call& call) {
   }
   x.zeroPoint = params.zeroPtInput;
   y.zeroPoint = params.zeroPtOutput;
+  // qFlag is set if the input and the result have different scales or zero points.
   if (params.qFlag) {
+    // The record only has the quotient of the two scales. So x gets the quotient as its scale, and
+    // y keeps the scale 1.
     x.scale = static_cast<float>(GetRequantisingFactor(params.multiplierOut, params.shiftOut));
   }
   // If no dimension is reduced, only convert the elements: Op::kMean would reduce all dimensions.

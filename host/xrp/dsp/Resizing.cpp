@@ -1,4 +1,4 @@
-// Operations of the simulated vision DSP that interpolate between pixels.
+// Operations of the simulated vision DSP that resize images, or parts of them.
 
 #include <vector>
 
@@ -29,14 +29,19 @@ template <class Params>
 void ResizeByScales(Op op, const Params& params, const Call& call) {
   Require(params.dataType == kDataUInt8 || params.dataType == kDataInt8,
           "there are no such elements");
-  // Scales are above 0, except that with aligned corners, an extent of 1 has the scale 0.
-  Require(
-      (params.fscaleW > 0 || params.input.w == 1) && (params.fscaleH > 0 || params.input.h == 1),
-      "it has no scales");
+  // Scales must be above 0, except along an axis where the input has only one pixel: there, the
+  // scale can be 0 if corners are aligned.
+  const bool hasScaleW = params.fscaleW > 0 || params.input.w == 1;
+  const bool hasScaleH = params.fscaleH > 0 || params.input.h == 1;
+  Require(hasScaleW && hasScaleH, "it has no scales");
+
   const Type type = params.dataType == kDataUInt8 ? Type::kUInt8 : Type::kInt8;
+  const kernels::Sampling sampling = {.alignCorners = params.alignCorners != 0,
+                                      .halfPixelCenters = params.halfPixelCenters != 0,
+                                      .widthRatio = params.fscaleW,
+                                      .heightRatio = params.fscaleH};
   Resize(op, params, GetInput(call, 0, params.input, type), GetOutput(call, 0, params.output, type),
-         {.sampling = {params.alignCorners != 0, params.halfPixelCenters != 0, params.fscaleW,
-                       params.fscaleH}});
+         {.sampling = sampling});
 }
 
 }  // namespace
@@ -68,40 +73,63 @@ std::vector<float> ReadCorners(const uint16_t* stored, size_t count, bool areInt
   return corners;
 }
 
+// Returns the input that tells for each box on which image it lies. Throws a Failure if a box lies
+// on none of the `images` images.
+Tensor GetImageNumbers(const Call& call, size_t slot, uint32_t boxes, int32_t images) {
+  const Tensor numbers = GetInput(call, slot, {.d = 1, .w = 1, .h = 1, .n = boxes}, Type::kInt32);
+  for (uint32_t i = 0; i < boxes; ++i) {
+    const int32_t image = numbers.As<int32_t>()[i];
+    Require(image >= 0 && image < images, "a box belongs to no picture");
+  }
+  return numbers;
+}
+
+// Returns the type of the images and of the result. Throws a Failure if the record has another one.
+Type GetImageType(const vpu::RoiAlignParams& params) {
+  if (params.elemSize == 2) return Type::kFloat16;
+  Require(params.elemSize == 1 && params.dataType == kDataUInt8, "there are no such elements");
+  return Type::kUInt8;
+}
+
+// Sets the scales and zero points of 8-bit images and of the result. The record only has the
+// quotient of the two scales, divided by 256. So the images get the quotient as their scale, and
+// the result keeps the scale 1.
+void SetQuantisation(const vpu::RoiAlignParams& params, Tensor& images, Tensor& result) {
+  const double quotient = FactorFromLeftShift(params.multiplierScale, params.multiplierShift) * 256;
+  images.scale = static_cast<float>(quotient);
+  images.zeroPoint = params.zeroPointIn;
+  result.zeroPoint = params.zeroPointOut;
+}
+
 }  // namespace
 
 // Cuts boxes out of images, and resizes all of them to the extents of the result. The inputs are
 // the images, the corners of the boxes, and the image that each box belongs to.
 void AlignRegions(const vpu::RoiAlignParams& params, const Call& call) {
   enum Input : size_t { kImages, kBoxes, kImageNumbers };
-  Require(params.elemSize == 1 || params.elemSize == 2, "there are no such elements");
-  const bool isQuantised = params.elemSize == 1;
-  Require(!isQuantised || params.dataType == kDataUInt8, "there are no such elements");
-  const Type type = isQuantised ? Type::kUInt8 : Type::kFloat16;
-  Tensor x = GetInput(call, kImages, WithBatch(params.input, params.batch), type);
+  const Type type = GetImageType(params);
+  const bool isQuantised = type == Type::kUInt8;
+  Tensor images = GetInput(call, kImages, WithBatch(params.input, params.batch), type);
   Tensor y = GetOutput(call, 0, params.output, type);
-  if (isQuantised) {
-    // The record's factor is the input's scale, divided by that of the result and by 256.
-    x.scale = static_cast<float>(
-        FactorFromLeftShift(params.multiplierScale, params.multiplierShift) * 256);
-    x.zeroPoint = params.zeroPointIn;
-    y.zeroPoint = params.zeroPointOut;
-  }
+  if (isQuantised) SetQuantisation(params, images, y);
 
-  const uint32_t count = params.output.n;  // of the boxes
-  const Tensor imageNumbers = GetInput(call, kImageNumbers, {1, 1, 1, count}, Type::kInt32);
-  for (uint32_t i = 0; i < count; ++i) {
-    const int32_t image = imageNumbers.As<int32_t>()[i];
-    Require(image >= 0 && image < x.shape[0], "a box belongs to no picture");
-  }
+  // Read the boxes, and on which image each of them lies.
+  const uint32_t boxCount = params.output.n;
+  const Tensor imageNumbers =
+      GetImageNumbers(call, kImageNumbers, boxCount, images.shape[kernels::kBatch]);
+  const uint64_t coordinates = Count(boxCount, 4u);  // left, top, right and bottom of each box
+  // The corners are integers for 8-bit images, and otherwise in half precision.
+  std::vector<float> corners =
+      ReadCorners(call.GetInput<uint16_t>(kBoxes, coordinates), coordinates,
+                  /*areIntegers=*/isQuantised);
+  const Tensor boxes{Type::kFloat32, {static_cast<int32_t>(boxCount), 4}, corners.data()};
 
-  std::vector<float> corners = ReadCorners(call.GetInput<uint16_t>(kBoxes, Count(4u, count)),
-                                           size_t{4} * count, isQuantised);
-  const Tensor boxes{Type::kFloat32, {y.shape[0], 4}, corners.data()};
+  // Each pixel of the result is the mean of some samples. `window` tells how many, and `sampling`
+  // how many units of the corners' coordinates make up a pixel of the image.
   const kernels::Attributes attributes = {
       .window = {params.sampling_ratioX, params.sampling_ratioY},
       .sampling = {.widthRatio = params.widthStride, .heightRatio = params.heightStride}};
-  Compute({Op::kRoiAlign, attributes}, {&x, &boxes, &imageNumbers}, y);
+  Compute({Op::kRoiAlign, attributes}, {&images, &boxes, &imageNumbers}, y);
 }
 
 }  // namespace quiren::host::xrp

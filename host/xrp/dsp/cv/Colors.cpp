@@ -27,6 +27,17 @@ constexpr double kBlackLuma = 16, kGreyChroma = 128;
 // it goes from -(1 - weight) to 1 - weight.
 constexpr double GetDifferenceRange(double weight) { return 2 * (1 - weight); }
 
+// Returns the value of U or V for a difference between a color and the luma. The color is blue for
+// U and red for V, and `weight` is its weight in the luma.
+double EncodeChroma(double difference, double weight) {
+  return kGreyChroma + kChromaScale * difference / GetDifferenceRange(weight);
+}
+
+// Returns the difference that a value of U or V stands for: the reverse of EncodeChroma.
+double DecodeChroma(double chroma, double weight) {
+  return (chroma - kGreyChroma) / kChromaScale * GetDifferenceRange(weight);
+}
+
 // Where a channel is: in which input or output of the operation, and how it lies there.
 struct Channel {
   size_t slot;
@@ -79,16 +90,17 @@ void ToYuv(const Params& params, const Call& call, const Channels& channels) {
   WriteImage(call, 0, channels.y,
              [&](int64_t x, int64_t y) { return kBlackLuma + kLumaScale * getLuma(x, y); });
 
-  // Writes U or V: the mean difference between `color` and the luma in 2 x 2 pixels.
+  // Writes U or V: the mean difference between `color` and the luma in 2 x 2 pixels. `weight` is
+  // the weight of this color in the luma.
   const auto writeChroma = [&](const Channel& channel, const Plane& color, double weight) {
     WriteImage(call, channel.slot, channel.layout, [&](int64_t x, int64_t y) {
-      double sum = 0;  // of the differences of these four pixels
+      double sumOfDifferences = 0;
       for (const int64_t row : {2 * y, 2 * y + 1}) {
         for (const int64_t column : {2 * x, 2 * x + 1}) {
-          sum += color.Row(row)[column] - getLuma(column, row);
+          sumOfDifferences += color.Row(row)[column] - getLuma(column, row);
         }
       }
-      return kGreyChroma + kChromaScale * sum / 4 / GetDifferenceRange(weight);
+      return EncodeChroma(sumOfDifferences / 4, weight);
     });
   };
   writeChroma(channels.u, blue, weights.blue);
@@ -96,33 +108,31 @@ void ToYuv(const Params& params, const Call& call, const Channels& channels) {
 }
 
 // Converts a YUV image to RGB, or to RGBA, whose fourth channel is always 255. `channels` tells
-// where the channels of both images are. Y is the luma, a weighted sum of red, green and blue. U
-// tells how much blue differs from the luma, and V how much red does.
+// where the channels of both images are.
 void ToRgb(const Params& params, const Call& call, const Channels& channels) {
   enum : size_t { kRed, kGreen, kBlue, kAlpha };
-  const Standard weights = params.spec == 0 ? kBt709 : kBt601;
-  const Plane lumas = ReadImage(call, 0, channels.y),
-              u = ReadImage(call, channels.u.slot, channels.u.layout),
-              v = ReadImage(call, channels.v.slot, channels.v.layout);
-
-  // Returns the difference between a color and the luma at the pixel (x, y). `chroma` is U or V,
-  // which has half as many rows and columns as the image.
-  const auto getDifference = [](const Plane& chroma, double weight, int64_t x, int64_t y) {
-    return (chroma.Row(y / 2)[x / 2] - kGreyChroma) / kChromaScale * GetDifferenceRange(weight);
-  };
+  const Standard lumaWeights = params.spec == 0 ? kBt709 : kBt601;
+  const Plane yPlane = ReadImage(call, 0, channels.y),
+              uPlane = ReadImage(call, channels.u.slot, channels.u.layout),
+              vPlane = ReadImage(call, channels.v.slot, channels.v.layout);
 
   for (size_t color = 0; color < channels.rgb.size(); ++color) {
     WriteImage(call, 0, channels.rgb[color], [&](int64_t x, int64_t y) {
       if (color == kAlpha) return 255.0;
-      const double luma = (lumas.Row(y)[x] - kBlackLuma) / kLumaScale;
-      const double redDifference = getDifference(v, weights.red, x, y);
-      const double blueDifference = getDifference(u, weights.blue, x, y);
-      if (color == kRed) return luma + redDifference;
-      if (color == kBlue) return luma + blueDifference;
 
-      // Since the luma is the weighted sum of all three colors, their weighted differences from it
-      // add up to 0. From this follows the difference of green.
-      return luma - (weights.red * redDifference + weights.blue * blueDifference) / weights.green();
+      // U and V have half as many rows and columns as the image.
+      const double luma = (yPlane.Row(y)[x] - kBlackLuma) / kLumaScale;
+      const double blueMinusLuma = DecodeChroma(uPlane.Row(y / 2)[x / 2], lumaWeights.blue);
+      const double redMinusLuma = DecodeChroma(vPlane.Row(y / 2)[x / 2], lumaWeights.red);
+      if (color == kRed) return luma + redMinusLuma;
+      if (color == kBlue) return luma + blueMinusLuma;
+
+      // The luma is the weighted mean of the three colors, so their weighted differences from it
+      // add up to 0. That gives the difference of green.
+      const double greenMinusLuma =
+          -(lumaWeights.red * redMinusLuma + lumaWeights.blue * blueMinusLuma) /
+          lumaWeights.green();
+      return luma + greenMinusLuma;
     });
   }
 }

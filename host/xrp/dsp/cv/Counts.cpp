@@ -8,30 +8,47 @@ namespace quiren::host::xrp {
 
 // Computes the histogram of an 8-bit image: how many pixels have each value.
 void ComputeHistogram(const vpu::HistogramParams& params, const Call& call) {
-  Require(params.histDims == 1 && params.histSize == 256 && params.lowerBound == 0 &&
-              params.upperBound == 256,
-          "it counts each value of a byte");
-  const Plane source = ReadImage(call, 0, {params.width, params.height, params.width});
-  double counts[256] = {};
+  // Other histograms, such as those with several values in a bin, aren't supported.
+  constexpr int kValues = 256;
+  const bool countsEachValue = params.histDims == 1 && params.histSize == kValues &&
+                               params.lowerBound == 0 && params.upperBound == kValues;
+  Require(countsEachValue, "it counts each value of a byte");
+
+  const Layout image = {.width = params.width, .height = params.height, .pitch = params.width};
+  const Plane source = ReadImage(call, 0, image);
+  double counts[kValues] = {};
   for (int64_t y = 0; y < source.height(); ++y) {
     for (int64_t x = 0; x < source.width(); ++x) ++counts[static_cast<int>(source.Row(y)[x])];
   }
-  WriteImage(call, 0, {256, 1, 256, Element::kInt32},
-             [&](int64_t x, int64_t) { return counts[x]; });
+
+  // The result is an image of a single row.
+  const Layout histogram = {
+      .width = kValues, .height = 1, .pitch = kValues, .element = Element::kInt32};
+  WriteImage(call, 0, histogram, [&](int64_t x, int64_t) { return counts[x]; });
 }
 
 // Computes the integral image: each pixel is the sum of all source pixels above it and to its left.
+// The first row and column of the result are 0, so it has one more of each than the source.
 void Integrate(const vpu::IntegralParams& params, const Call& call) {
   Require(params.cn == 1, "it takes one channel");
   const Plane source = ReadImage(call, 0, {params.srcWidth, params.srcHeight, params.srcStride});
-  const int64_t width = source.width() + 1, height = source.height() + 1;
-  std::vector<double> above(width);  // the result's row above the current one
-  double left = 0;                   // the sum of the source's row up to the current pixel
-  WriteImage(call, 0, {width, height, params.dstStride, Element::kInt32},
-             [&](int64_t x, int64_t y) {
-               left = x == 0 || y == 0 ? 0 : left + source.Row(y - 1)[x - 1];
-               return above[x] += left;
-             });
+  const Layout result = {source.width() + 1, source.height() + 1, params.dstStride,
+                         Element::kInt32};
+
+  // WriteImage asks for the pixels row by row, from left to right. So each one can be computed from
+  // the one above it and the sum of the source's row so far.
+  std::vector<double> rowAbove(result.width);
+  double rowSum = 0;
+  WriteImage(call, 0, result, [&](int64_t x, int64_t y) {
+    if (x == 0 || y == 0) {
+      rowSum = 0;
+      return 0.0;
+    }
+    rowSum += source.Row(y - 1)[x - 1];
+    const double sum = rowAbove[x] + rowSum;
+    rowAbove[x] = sum;  // for the next row
+    return sum;
+  });
 }
 
 // Computes the sum of the pixels in each cell of an image. The input is the image's integral image,
@@ -60,20 +77,28 @@ void SumCells(const vpu::CellSumParams& params, const Call& call) {
 void NumberRegions(const vpu::ComponentParams& params, const Call& call) {
   constexpr double kUnnumbered = -1;
   Require(params.connectivityType <= 1, "there is no such connection");
-  Plane regions = ReadImage(call, 0, {params.srcWidth, params.srcHeight, params.srcStride}, 1,
-                            {Border::kZeros});
+  // FloodFill needs a margin of other pixels, at which it stops.
+  Plane regions = ReadImage(call, 0, {params.srcWidth, params.srcHeight, params.srcStride},
+                            /*margin=*/1, {Border::kZeros});
   for (int64_t y = 0; y < regions.height(); ++y) {
     for (int64_t x = 0; x < regions.width(); ++x) {
       if (regions.Row(y)[x] != 0) regions.Row(y)[x] = kUnnumbered;
     }
   }
+
+  // Whenever there is a pixel without a number, give its whole region the next number.
+  const bool diagonally = params.connectivityType == 1;
   double count = 0;
+  for (int64_t y = 0; y < regions.height(); ++y) {
+    for (int64_t x = 0; x < regions.width(); ++x) {
+      if (regions.Row(y)[x] != kUnnumbered) continue;
+      ++count;
+      FloodFill(regions, x, y, count, diagonally);
+    }
+  }
+
   const Layout numbers = {params.srcWidth, params.srcHeight, params.dstStride, Element::kUInt16};
-  WriteImage(call, 0, numbers, [&](int64_t x, int64_t y) {
-    const double& region = regions.Row(y)[x];  // a reference, because FloodFill changes it
-    if (region == kUnnumbered) FloodFill(regions, x, y, ++count, params.connectivityType == 1);
-    return region;
-  });
+  WriteImage(call, 0, numbers, [&](int64_t x, int64_t y) { return regions.Row(y)[x]; });
 }
 
 }  // namespace quiren::host::xrp

@@ -1,6 +1,6 @@
-// All operations of the simulated vision DSP on images. Their records have the same operation type,
-// and parameters that begin with a vpu::CvOperation. That tells which operation it is, and has its
-// own parameters.
+// All operations of the simulated vision DSP on images. Their records all have the operation type
+// BUILTIN_CV_OP, and a vpu::CvOperation as parameters: its field `type` tells which operation it
+// is, and its field `params` holds the parameters that the functions below take.
 #pragma once
 
 #include "host/xrp/dsp/Operation.h"
@@ -32,8 +32,8 @@ void SumCells(const vpu::CellSumParams& params, const Call& call);
 void NumberRegions(const vpu::ComponentParams& params, const Call& call);
 
 // Sizes.cpp
-void Halve(const vpu::PyramidDownParams& params, const Call& call);
-void Double(const vpu::PyramidUpParams& params, const Call& call);
+void HalveExtents(const vpu::PyramidDownParams& params, const Call& call);
+void DoubleExtents(const vpu::PyramidUpParams& params, const Call& call);
 void Resize(const vpu::ImageResizeParams& params, const Call& call);
 void ResizeChannels(const vpu::UvResizeParams& params, const Call& call);
 

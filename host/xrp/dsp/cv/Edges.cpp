@@ -94,38 +94,50 @@ static Plane AverageProducts(const Plane& a, const Plane& b, double maxSlope, in
   return Filter(products, ones, ones);
 }
 
+// The means of the products of slopes in the block around each pixel: x * x, x * y and y * y.
+struct SlopeProducts {
+  Plane xx, xy, yy;
+};
+
+// Computes the slopes of an image, and the means of their products. The slopes are divided by the
+// steepest possible one, so the means lie between -1 and 1.
+static SlopeProducts GetSlopeProducts(const Plane& source, const Kernel& kernel, Element element,
+                                      int64_t blockSize) {
+  const Slopes slopes = GetSlopes(source, kernel);
+  const double maxSlope = GetMaxSlope(kernel, element);
+  return {.xx = AverageProducts(slopes.x, slopes.x, maxSlope, blockSize),
+          .xy = AverageProducts(slopes.x, slopes.y, maxSlope, blockSize),
+          .yy = AverageProducts(slopes.y, slopes.y, maxSlope, blockSize)};
+}
+
 // Computes for each pixel of an image how much it looks like a corner, by the method of Harris: at
 // a corner, the image is steep in all directions. So this looks at the slopes in the block around a
 // pixel.
 void FindCorners(const vpu::CornerHarrisParams& params, const Call& call) {
+  constexpr int64_t kMaxBlockSize = 27;
   const int64_t blockSize = params.blockSize;
-  Require(blockSize > 0 && blockSize <= 27, "there is no block of this size");
+  Require(blockSize > 0 && blockSize <= kMaxBlockSize, "there is no block of this size");
   Require(params.kernelSize % 2 == 1, "there is no window of this size");
-  // Kernels of the sizes 3, 5 and 7 have the codes 0, 1 and 2.
+  // ToKernel takes the codes 0, 1 and 2 for windows of 3, 5 and 7 pixels, and refuses all others.
   const Kernel kernel = ToKernel((params.kernelSize - 3) / 2);
   const Element element = GetElementOfSize(params.bytesPerPelSrc);
   Require(params.bytesPerPelDst == 2 || params.bytesPerPelDst == 4, "there are no such elements");
   const bool isWide = params.bytesPerPelDst == 4;
 
-  // Compute the slopes along x and y, and the means of their products in the block around each
-  // pixel.
+  // The blocks reach beyond the edges of the image, and so do the windows that slopes come from.
   const int64_t margin = kernel.radius() + blockSize / 2;
   const Plane source =
       ReadImage(call, 0, GetSourceLayout(params, element), margin, {params.borderType});
-  const Slopes slopes = GetSlopes(source, kernel);
-  const double maxSlope = GetMaxSlope(kernel, element);
-  const Plane xx = AverageProducts(slopes.x, slopes.x, maxSlope, blockSize);
-  const Plane xy = AverageProducts(slopes.x, slopes.y, maxSlope, blockSize);
-  const Plane yy = AverageProducts(slopes.y, slopes.y, maxSlope, blockSize);
+  const SlopeProducts means = GetSlopeProducts(source, kernel, element, blockSize);
 
-  // These means form a matrix (a b; b c). The result is its determinant - k * trace^2, scaled to
-  // the range of the result's elements.
+  // At each pixel, these means form the matrix (xx xy; xy yy). The result is the matrix's
+  // determinant minus k * trace^2. It is stored as an integer, in which maxResult stands for 1.
   const double k = double{params.k_sqrt} * params.k_sqrt;
   const double maxResult = isWide ? std::numeric_limits<int32_t>::max() : 32767;
   const Layout result = GetDestinationLayout(params, isWide ? Element::kInt32 : Element::kInt16);
   WriteImage(call, 0, result, [&](int64_t x, int64_t y) {
-    const double a = xx.Row(y)[x], b = xy.Row(y)[x], c = yy.Row(y)[x];
-    const double determinant = a * c - b * b, trace = a + c;
+    const double xx = means.xx.Row(y)[x], xy = means.xy.Row(y)[x], yy = means.yy.Row(y)[x];
+    const double determinant = xx * yy - xy * xy, trace = xx + yy;
     return (determinant - k * trace * trace) * maxResult;
   });
 }

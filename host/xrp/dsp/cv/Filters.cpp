@@ -2,6 +2,7 @@
 // around it.
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 
 #include "host/xrp/dsp/cv/CvOperations.h"
@@ -39,27 +40,33 @@ void WriteExtremePixels(const vpu::MorphologyParams& params, const Call& call, F
 
 constexpr int kRangeEntries = 64;  // the number of entries in the table of GetRangeWeights
 
-// Returns the weights by which a bilateral filter keeps edges sharp: entry i is for pixels that
+// Returns the weights by which a bilateral filter keeps edges sharp: element i is for pixels that
 // differ by i from the pixel in the middle of the window. `table`, an input of the operation, has
-// the weights for some differences, and all others are interpolated between its entries.
-//
-// For 8-bit images, the entries are for the differences 0, 4, 8 and so on. For 16-bit images, the
-// weight for the difference 0 is always 32768. In its place, the first entry tells the distance
-// between the entries: a difference of 1 takes this many 65536ths of an entry.
+// the weights for some of these differences. Between them, the weights are interpolated.
 std::vector<float> GetRangeWeights(const uint16_t* table, Element element) {
-  const bool isWide = element == Element::kInt16;
-  const double entriesPerDifference = isWide ? table[0] / 65536.0 : 0.25;
-  const auto getEntry = [&](int i) -> double { return isWide && i == 0 ? 32768 : table[i]; };
+  std::array<double, kRangeEntries> entries;
+  std::copy_n(table, kRangeEntries, entries.begin());
 
-  std::vector<float> weights(isWide ? 65536 : 256);
-  for (size_t difference = 0; difference < weights.size(); ++difference) {
+  // For 8-bit images, the entries are for the differences 0, 4, 8 and so on.
+  size_t differences = 256;
+  double entriesPerDifference = 0.25;
+  if (element == Element::kInt16) {
+    // For 16-bit images, the first entry isn't a weight. It holds `entriesPerDifference`, as a
+    // multiple of 1/65536. The weight for the difference 0 is always 32768.
+    differences = 65536;
+    entriesPerDifference = table[0] / 65536.0;
+    entries[0] = 32768;
+  }
+
+  std::vector<float> weights(differences);
+  for (size_t difference = 0; difference < differences; ++difference) {
     // Find the position in the table. Differences beyond its end have the weight of its last entry.
     const double position = std::min(difference * entriesPerDifference, kRangeEntries - 1.0);
     const int entry = std::min(static_cast<int>(position), kRangeEntries - 2);
 
     // Interpolate between this entry and the next one.
     const double fraction = position - entry;
-    weights[difference] = getEntry(entry) + fraction * (getEntry(entry + 1) - getEntry(entry));
+    weights[difference] = entries[entry] + fraction * (entries[entry + 1] - entries[entry]);
   }
   return weights;
 }
@@ -83,15 +90,16 @@ void BoxFilter(const vpu::BoxFilterParams& params, const Call& call) {
   const Kernel kernel = ToKernel(params.kernelType);
   const bool isMean = params.srcElemSize == params.dstElemSize;
   const Element from = GetElementOfSize(params.srcElemSize);
+  // Elements of the result mustn't be smaller than those of the image.
   Require(isMean || params.srcElemSize < params.dstElemSize, "it has no narrower result");
   const Element to = isMean ? from : Element::kUInt16;
   const Plane source =
       ReadImage(call, 0, GetSourceLayout(params, from), kernel.radius(), {params.borderType});
   const std::vector<double> ones(kernel.size(), 1);
   const Plane sums = Filter(source, ones, ones);
-  const double total = isMean ? kernel.size() * kernel.size() : 1;
+  const double divisor = isMean ? kernel.size() * kernel.size() : 1;
   WriteImage(call, 0, GetDestinationLayout(params, to),
-             [&](int64_t x, int64_t y) { return sums.Row(y)[x] / total; });
+             [&](int64_t x, int64_t y) { return sums.Row(y)[x] / divisor; });
 }
 
 void Median(const vpu::MedianParams& params, const Call& call) {

@@ -40,16 +40,62 @@ uint64_t CountElements(const Layout& layout) {
   return Count(uint64_t(layout.pitch), uint64_t(layout.height)) - (layout.pitch - rowSize);
 }
 
+constexpr int64_t kNoPixel = -1;
+
 // Returns which of the `count` pixels of a row or column gives the value at position `i`, which can
-// lie beyond its ends. `code` is a Border::Code. Returns -1 if it asks for a fixed value there.
+// lie beyond its ends. `code` is a Border::Code. Returns kNoPixel if it asks for a fixed value.
 int64_t GetRepeatedPixel(int64_t i, int64_t count, uint8_t code) {
   if (i >= 0 && i < count) return i;
   if (code == Border::kNearest) return i < 0 ? 0 : count - 1;
-  if (code != Border::kMirrored) return -1;
+  if (code != Border::kMirrored) return kNoPixel;
   // An image that is mirrored at both ends, again and again, repeats itself after `period` pixels.
   const int64_t period = std::max<int64_t>(2 * count - 2, 1);
   i = std::abs(i) % period;
   return std::min(i, period - i);
+}
+
+// Copies one channel of an image from a buffer to `plane`, without its margin.
+void CopyPixels(const void* buffer, const Layout& layout, Plane& plane) {
+  CallWithType(layout.element, [&](auto zero) {
+    using T = decltype(zero);
+    for (int64_t y = 0; y < layout.height; ++y) {
+      const T* from = static_cast<const T*>(buffer) + y * layout.pitch + layout.first;
+      double* row = plane.Row(y);
+      for (int64_t x = 0; x < layout.width; ++x) row[x] = from[x * layout.step];
+    }
+  });
+}
+
+// Fills the margin of `plane` with the values that `border` asks for.
+void FillMargin(Plane& plane, Border border) {
+  const int64_t width = plane.width(), height = plane.height(), margin = plane.margin();
+  // The value of pixels in the margin that don't repeat a pixel of the image.
+  const double fixedValue = border.code == Border::kValue ? border.value : 0;
+
+  // Extend the rows of the image to the left and to the right.
+  const auto fillPixel = [&](double* row, int64_t x) {
+    const int64_t repeated = GetRepeatedPixel(x, width, border.code);
+    row[x] = repeated == kNoPixel ? fixedValue : row[repeated];
+  };
+  for (int64_t y = 0; y < height; ++y) {
+    for (int64_t i = 1; i <= margin; ++i) {
+      fillPixel(plane.Row(y), -i);
+      fillPixel(plane.Row(y), width - 1 + i);
+    }
+  }
+
+  // Fill the rows above and below the image.
+  for (int64_t i = 1; i <= margin; ++i) {
+    for (const int64_t y : {-i, height - 1 + i}) {
+      const int64_t repeated = GetRepeatedPixel(y, height, border.code);
+      double* begin = plane.Row(y) - margin;
+      if (repeated == kNoPixel) {
+        std::fill_n(begin, width + 2 * margin, fixedValue);
+      } else {
+        std::copy_n(plane.Row(repeated) - margin, width + 2 * margin, begin);
+      }
+    }
+  }
 }
 
 }  // namespace
@@ -67,47 +113,16 @@ Plane::Plane(int64_t width, int64_t height, int64_t margin)
 Plane ReadImage(const Call& call, size_t slot, const Layout& layout, int64_t margin,
                 Border border) {
   Require(border.code <= Border::kMirrored, "there is no such border");
-  const int64_t width = layout.width, height = layout.height;
   const void* data = call.GetInput(slot, CountElements(layout), SizeOf(layout.element));
-  Plane plane(width, height, margin);
-  CallWithType(layout.element, [&](auto zero) {
-    for (int64_t y = 0; y < height; ++y) {
-      const auto* from = static_cast<const decltype(zero)*>(data) + y * layout.pitch + layout.first;
-      double* row = plane.Row(y);
-      for (int64_t x = 0; x < width; ++x) row[x] = from[x * layout.step];
-    }
-  });
-
-  // Fill the margin on the left and on the right.
-  const double value = border.code == Border::kValue ? border.value : 0;
-  const auto fillPixel = [&](double* row, int64_t x) {
-    const int64_t repeated = GetRepeatedPixel(x, width, border.code);
-    row[x] = repeated < 0 ? value : row[repeated];
-  };
-  for (int64_t y = 0; y < height; ++y) {
-    for (int64_t i = 1; i <= margin; ++i) {
-      fillPixel(plane.Row(y), -i);
-      fillPixel(plane.Row(y), width - 1 + i);
-    }
-  }
-
-  // Fill the rows of the margin at the top and at the bottom.
-  for (int64_t i = 1; i <= margin; ++i) {
-    for (const int64_t y : {-i, height - 1 + i}) {
-      const int64_t repeated = GetRepeatedPixel(y, height, border.code);
-      double* begin = plane.Row(y) - margin;
-      if (repeated < 0) {
-        std::fill_n(begin, width + 2 * margin, value);
-      } else {
-        std::copy_n(plane.Row(repeated) - margin, width + 2 * margin, begin);
-      }
-    }
-  }
+  Plane plane(layout.width, layout.height, margin);
+  CopyPixels(data, layout, plane);
+  FillMargin(plane, border);
   return plane;
 }
 
 // Sets the pixel at (x, y) to `value`, and also all pixels that have the same old value and are
 // connected with it. `diagonally` tells whether pixels that only touch at a corner are connected.
+// The margin of `plane` must have other values: nothing else stops the filling at the edges.
 void FloodFill(Plane& plane, int64_t x, int64_t y, double value, bool diagonally) {
   const double oldValue = std::exchange(plane.Row(y)[x], value);
   // Pixels that are filled, but whose neighbours weren't checked yet.

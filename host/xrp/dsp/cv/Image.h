@@ -11,12 +11,13 @@ namespace quiren::host::xrp {
 // The type of an image's elements. Command records use the numbers of the first three types.
 enum class Element : int32_t { kUInt8, kInt16, kInt8, kUInt16, kInt32 };
 
-// Returns the type of elements that a record gives by its number.
+// Returns the type of an image's elements by its number in a command record.
 inline Element ToElement(int32_t code) {
   Require(code >= 0 && code <= 2, "there is no such type of elements");
   return Element{code};
 }
-// Returns the type of elements that a record gives by its size in bytes.
+// Returns the type of an image's elements by the size of one element in bytes, for command records
+// that only have this size.
 inline Element GetElementOfSize(uint8_t size) {
   Require(size == 1 || size == 2, "there are no such elements");
   return size == 1 ? Element::kUInt8 : Element::kInt16;
@@ -82,7 +83,8 @@ Plane ReadImage(const Call& call, size_t slot, const Layout& layout, int64_t mar
 // too. The region mustn't reach the outermost pixels of the margin.
 void FloodFill(Plane& plane, int64_t x, int64_t y, double value, bool diagonally);
 
-// Returns the memory of an operation's output. Throws a Failure if it has no room for the image.
+// Returns the memory of an operation's output. Throws a Failure if the image can't be stored there,
+// for example because there is no room.
 void* GetTarget(const Call& call, size_t slot, const Layout& layout);
 // Writes a row of an image. Numbers are rounded, and limited to the range of the elements' type.
 void StoreRow(const std::vector<double>& row, const Layout& layout, int64_t y, void* target);

@@ -28,7 +28,7 @@ class Window {
  public:
   Window(int64_t width, int64_t height) : width_(width), height_(height), pixels_(width * height) {}
 
-  // Fills the window with the part of `plane` around `center`, which must lie in it.
+  // Copies the pixels around `center`. The margin of `plane` must be wide enough for them.
   void CopyFrom(const Plane& plane, Point center) {
     const double left = center.x - (width_ - 1) / 2.0, top = center.y - (height_ - 1) / 2.0;
     const auto x = static_cast<int64_t>(std::floor(left)),
@@ -65,7 +65,7 @@ class Tracker {
 
   // Finds the position in the image `next` that looks like `previous` at `from`. `to` is a first
   // guess, and gets the result. Returns false, and doesn't change `to`, if the image has too little
-  // contrast around the point, or if the point leaves the image.
+  // contrast around the point, or if the point lies outside one of the images.
   bool Follow(const Plane& previous, const Plane& next, Point from, Point& to) {
     if (!Contains(previous, from)) return false;
     previousWindow_.CopyFrom(previous, from);
@@ -131,15 +131,22 @@ struct Pyramids {
   std::vector<Plane> previous, next;
 };
 
+// Reads the images from the operation's inputs. The first inputs are the previous image in all its
+// sizes, and the following ones are the next image in the same sizes.
 Pyramids ReadPyramids(const vpu::OpticalFlowParams& params, const Call& call) {
-  constexpr int64_t kMargin = kMaxWindow / 2 + 3;  // windows don't reach further beyond an image
+  // Half of a window can lie beyond the edge of an image. The slopes and the interpolation at the
+  // window's own edge need a few pixels more.
+  constexpr int64_t kMargin = kMaxWindow / 2 + 3;
   const size_t levels = params.numPryLevels;
   Pyramids pyramids;
   Layout layout = {params.width, params.height, params.srcPitch, GetElementOfSize(params.elemSize)};
-  for (size_t i = 0; i < levels; ++i) {
-    pyramids.previous.push_back(ReadImage(call, i, layout, kMargin, {params.borderType}));
-    pyramids.next.push_back(ReadImage(call, levels + i, layout, kMargin, {params.borderType}));
-    // The next image has half the extents, and no gaps between its rows.
+  for (size_t level = 0; level < levels; ++level) {
+    const size_t previousSlot = level, nextSlot = levels + level;
+    pyramids.previous.push_back(
+        ReadImage(call, previousSlot, layout, kMargin, {params.borderType}));
+    pyramids.next.push_back(ReadImage(call, nextSlot, layout, kMargin, {params.borderType}));
+
+    // The images of the next level have half the extents, and no gaps between their rows.
     layout.width = layout.pitch = (layout.width + 1) / 2;
     layout.height = (layout.height + 1) / 2;
   }
@@ -147,7 +154,8 @@ Pyramids ReadPyramids(const vpu::OpticalFlowParams& params, const Call& call) {
 }
 
 // Finds where the point that lies at `start` in the largest previous image is in the next one, and
-// sets `result` to this position. Returns whether the point was found in the largest image.
+// sets `result` to this position. Returns false if the point wasn't found in the largest image.
+// `result` is only a guess then.
 bool FollowPoint(Tracker& tracker, const Pyramids& pyramids, Point start, Point& result) {
   // Returns `start` in the coordinates of a smaller image: they halve from one level to the next.
   const auto scaleStart = [&](size_t level) {
@@ -157,12 +165,12 @@ bool FollowPoint(Tracker& tracker, const Pyramids& pyramids, Point start, Point&
   // Begin with the smallest images, and with the guess that the point hasn't moved. Each larger
   // image refines the guess.
   const size_t levels = pyramids.previous.size();
-  Point guess = scaleStart(levels);
+  Point guess = scaleStart(levels - 1);
   bool isFollowed = false;
   for (size_t level = levels; level-- > 0;) {
-    guess = guess * 2;
     isFollowed =
         tracker.Follow(pyramids.previous[level], pyramids.next[level], scaleStart(level), guess);
+    if (level > 0) guess = guess * 2;  // coordinates are twice as large at level - 1
   }
   result = guess;
   return isFollowed;

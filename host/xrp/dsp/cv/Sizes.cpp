@@ -5,9 +5,15 @@
 #include "host/xrp/dsp/cv/Weights.h"
 
 namespace quiren::host::xrp {
+namespace {
+
+// Returns `i` if it is even, or else i + 1.
+int64_t RoundUpToEven(int64_t i) { return i + (i & 1); }
+
+}  // namespace
 
 // Halves the extents of an image: blurs it, and keeps every second row and column.
-void Halve(const vpu::PyramidDownParams& params, const Call& call) {
+void HalveExtents(const vpu::PyramidDownParams& params, const Call& call) {
   Require(params.cn == 1, "it takes one channel");
   const Element element = GetElementOfSize(params.elemSize);
   const Weights smooth = ToKernel(params.kernelType).smooth;
@@ -23,29 +29,30 @@ void Halve(const vpu::PyramidDownParams& params, const Call& call) {
 
 // Doubles the extents of an image: puts a row of zeros behind each row and a column of zeros behind
 // each column, and blurs the result.
-void Double(const vpu::PyramidUpParams& params, const Call& call) {
+void DoubleExtents(const vpu::PyramidUpParams& params, const Call& call) {
   Require(params.cn == 1, "it takes one channel");
   const Element element = GetElementOfSize(params.elemSize);
   const Kernel kernel = ToKernel(params.kernelType);
   const int64_t size = kernel.size(), radius = kernel.radius();  // of the window that is blurred
+  // Windows reach `radius` pixels beyond the enlarged image, which is about half as many pixels of
+  // the source.
+  const int64_t margin = radius / 2 + 1;
   const Plane source =
-      ReadImage(call, 0, {params.srcWidth, params.srcHeight, params.srcPitch, element},
-                radius / 2 + 1, {params.borderType});
+      ReadImage(call, 0, {params.srcWidth, params.srcHeight, params.srcPitch, element}, margin,
+                {params.borderType});
   const double totalWeight = Sum(kernel.smooth) * Sum(kernel.smooth);
   const Layout enlarged = {2 * source.width(), 2 * source.height(), params.dstPitch, element};
 
   WriteImage(call, 0, enlarged, [&](int64_t x, int64_t y) {
-    // The pixels of the source are in the even rows and columns of the enlarged image. All others
-    // are zeros, which needn't be added. So begin with the first even row and column of the window,
-    // and take every second one.
+    // Add up the window around (x, y). The odd rows and columns of the enlarged image are zeros, so
+    // visit only the even ones. Row 2 * i of the enlarged image is row i of the source.
     const int64_t left = x - radius, top = y - radius;
-    const int64_t firstRow = top & 1,
-                  firstColumn = left & 1;  // 1 if the window begins at an odd one
     double sum = 0;
-    for (int64_t j = firstRow; j < size; j += 2) {
-      const double* sourceRow = source.Row((top + j) / 2);
-      for (int64_t i = firstColumn; i < size; i += 2) {
-        sum += kernel.smooth[j] * kernel.smooth[i] * sourceRow[(left + i) / 2];
+    for (int64_t row = RoundUpToEven(top); row < top + size; row += 2) {
+      const double* sourceRow = source.Row(row / 2);
+      for (int64_t column = RoundUpToEven(left); column < left + size; column += 2) {
+        const double weight = kernel.smooth[row - top] * kernel.smooth[column - left];
+        sum += weight * sourceRow[column / 2];
       }
     }
     return 4 * sum / totalWeight;  // 4, since three of four pixels are zeros
@@ -56,16 +63,19 @@ void Double(const vpu::PyramidUpParams& params, const Call& call) {
 void Resize(const vpu::ImageResizeParams& params, const Call& call) {
   Require(params.cn == 1, "it takes one channel");
   const Element element = GetElementOfSize(params.elemSize);
+  constexpr int64_t kMargin = 2;  // cubic interpolation reads up to 2 pixels beyond the edges
   const Plane source =
-      ReadImage(call, 0, {params.srcWidth, params.srcHeight, params.srcStride, element}, 2);
+      ReadImage(call, 0, {params.srcWidth, params.srcHeight, params.srcStride, element}, kMargin);
   const Layout result = {params.dstWidth, params.dstHeight, params.dstStride, element};
-  const uint8_t interpolation = params.interpolation;
 
-  // Returns the rows or columns of the source from which row or column number `i` of the result is
-  // interpolated. `in` and `out` are the extents of source and result.
+  // Returns the taps for row or column `i` of the result: the rows or columns of the source from
+  // which it is interpolated, and their weights. `in` and `out` are the extents of source and
+  // result.
   const auto getTaps = [&](int64_t i, int64_t in, int64_t out) {
-    const double position = interpolation == kNearest ? i * in / out : (i + 0.5) * in / out - 0.5;
-    return Taps(position, interpolation);
+    if (params.interpolation == kNearest) return Taps(i * in / out, kNearest);
+    // The middle of pixel i is at i + 0.5, in the source as well as in the result.
+    const double position = (i + 0.5) * in / out - 0.5;
+    return Taps(position, params.interpolation);
   };
   WriteImage(call, 0, result, [&](int64_t x, int64_t y) {
     return Interpolate(source, getTaps(x, source.width(), result.width),
@@ -73,35 +83,46 @@ void Resize(const vpu::ImageResizeParams& params, const Call& call) {
   });
 }
 
-// Resizes an image whose channels alternate, such as the chroma of a semi-planar YUV image.
+namespace {
+
+// Returns where row or column `i` of a resized image lies in the source. `in` and `out` are the
+// extents of source and result. If `alignsCorners`, the last pixel of the result lies on the last
+// pixel of the source.
+double GetSourcePosition(int64_t i, int64_t in, int64_t out, bool alignsCorners) {
+  if (!alignsCorners) return double(i) * in / out;
+  return out > 1 ? double(i) * (in - 1) / (out - 1) : 0;
+}
+
+}  // namespace
+
+// Resizes an image whose channels alternate, such as the chroma of a semi-planar YUV image. Each
+// channel is resized by itself, with linear interpolation.
 void ResizeChannels(const vpu::UvResizeParams& params, const Call& call) {
   Require(params.inputN == 1 && params.doRequant == 0, "it takes one picture, and keeps its scale");
   const int64_t channels = params.inputC;
   Require(channels > 0 && channels <= 16, "it takes 16 channels at most");
-  const bool isAligned = params.alignCorners != 0;
-  // Returns the rows or columns of the source from which row or column number `i` of the result is
-  // interpolated. `in` and `out` are the extents of source and result.
-  const auto getTaps = [&](int64_t i, int64_t in, int64_t out) {
-    double position = 0;
-    if (!isAligned) {
-      position = double(i) * in / out;
-    } else if (out > 1) {
-      // The last pixel of the result lies on the last pixel of the source.
-      position = double(i) * (in - 1) / (out - 1);
-    }
-    return Taps(position, kLinear);
-  };
+  const bool alignsCorners = params.alignCorners != 0;
+
+  // The record counts pitches in pixels, but Layout counts them in elements. Each pixel has
+  // `channels` elements.
+  const int64_t sourcePitch = params.srcPitchUV * channels;
+  const int64_t resultPitch = params.dstPitchUV * channels;
   for (int64_t channel = 0; channel < channels; ++channel) {
-    // Returns how this channel lies in an image, between the other channels.
-    const auto layout = [&](int32_t width, int32_t height, int32_t pitch) {
-      return Layout{width, height, pitch * channels, Element::kUInt8, channels, channel};
-    };
-    const Plane source =
-        ReadImage(call, 0, layout(params.inputW, params.inputH, params.srcPitchUV), 1);
-    const Layout result = layout(params.outputW, params.outputH, params.dstPitchUV);
-    WriteImage(call, 0, result, [&](int64_t x, int64_t y) {
-      return Interpolate(source, getTaps(x, source.width(), result.width),
-                         getTaps(y, source.height(), result.height));
+    const Layout from = {.width = params.inputW,
+                         .height = params.inputH,
+                         .pitch = sourcePitch,
+                         .step = channels,
+                         .first = channel};
+    const Layout to = {.width = params.outputW,
+                       .height = params.outputH,
+                       .pitch = resultPitch,
+                       .step = channels,
+                       .first = channel};
+    const Plane source = ReadImage(call, 0, from, /*margin=*/1);
+    WriteImage(call, 0, to, [&](int64_t x, int64_t y) {
+      const double sourceX = GetSourcePosition(x, from.width, to.width, alignsCorners);
+      const double sourceY = GetSourcePosition(y, from.height, to.height, alignsCorners);
+      return Interpolate(source, Taps(sourceX, kLinear), Taps(sourceY, kLinear));
     });
   }
 }

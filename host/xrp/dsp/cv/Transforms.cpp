@@ -25,11 +25,22 @@ Matrix Invert(const Matrix& matrix) {
                           f * g - d * i, a * i - c * g, c * d - a * f,   //
                           d * h - e * g, b * g - a * h, a * e - b * d};  //
 
-  // The determinant is the product of the matrix's first row and the first column of `inverse`.
+  // `inverse` is the inverse matrix times the determinant. So the determinant is the product of the
+  // first row of `matrix` and the first column of `inverse`.
   const double determinant = a * inverse.at[0] + b * inverse.at[3] + c * inverse.at[6];
   Require(determinant != 0 && std::isfinite(determinant), "the matrix has no inverse",
           Code::kSingularTransform);
   return inverse;
+}
+
+// Returns the pixels of a row or column from which the value at `position` is interpolated, and
+// their weights. The row or column has `extent` pixels.
+//
+// All pixels beyond an end have the same value. So a position further away is moved to the first
+// pixel beyond the end, which gives the same result.
+Taps GetTapsNearImage(double position, int64_t extent, uint8_t interpolation) {
+  const double notBefore = std::max(-1.0, position);  // -1 if `position` is a NaN
+  return Taps(std::min<double>(notBefore, extent), interpolation);
 }
 
 // Warps an image, for instance turns or tilts it. `matrix` maps points of the source to points of
@@ -42,16 +53,12 @@ void Warp(const vpu::WarpParams& params, const Call& call, const Matrix& matrix)
   const Element element = GetElementOfSize(params.elemSize);
   const Matrix inverse = Invert(matrix);
 
-  // Beyond an edge, all pixels have the same value: that of the outermost pixel, or a fixed one. So
-  // positions that are further away are moved to the first pixel beyond the edge. There, linear
-  // interpolation also reads the next pixel, so the source needs a margin of two pixels.
+  // A pixel of the result can come from outside the source. GetTapsNearImage then chooses pixels in
+  // the margin, at most 2 pixels beyond an edge.
   constexpr int64_t kMargin = 2;
   const Plane source =
       ReadImage(call, 0, {params.srcWidth, params.srcHeight, params.srcPitch, element}, kMargin,
                 {params.borderType, params.borderValueC1});
-  const auto getTaps = [&](double position, int64_t extent) {
-    return Taps(std::min<double>(std::max(-1.0, position), extent), interpolation);
-  };
 
   const Layout result = {params.dstWidth, params.dstHeight, params.dstPitch, element};
   WriteImage(call, 0, result, [&](int64_t x, int64_t y) {
@@ -63,7 +70,8 @@ void Warp(const vpu::WarpParams& params, const Call& call, const Matrix& matrix)
     };
     const double divisor = multiplyRow(2);
     const double sourceX = multiplyRow(0) / divisor, sourceY = multiplyRow(1) / divisor;
-    return Interpolate(source, getTaps(sourceX, source.width()), getTaps(sourceY, source.height()));
+    return Interpolate(source, GetTapsNearImage(sourceX, source.width(), interpolation),
+                       GetTapsNearImage(sourceY, source.height(), interpolation));
   });
 }
 

@@ -29,25 +29,30 @@ Kernel ToKernel(uint8_t code) {
 Plane Filter(const Plane& plane, Weights alongX, Weights alongY) {
   const auto radiusX = static_cast<int64_t>(alongX.size() / 2);
   const auto radiusY = static_cast<int64_t>(alongY.size() / 2);
-  const int64_t margin = plane.margin() - std::max(radiusX, radiusY);  // of the result
-  Require(margin >= 0, "a filter is larger than the margin");
+  const int64_t resultMargin = plane.margin() - std::max(radiusX, radiusY);
+  Require(resultMargin >= 0, "a filter is larger than the margin");
 
   // Adds the pixels of the row `from`, multiplied by `weight`, to those of the row `to`.
   const auto addRow = [&](const double* from, double weight, double* to) {
-    for (int64_t x = -margin; x < plane.width() + margin; ++x) to[x] += weight * from[x];
+    for (int64_t x = -resultMargin; x < plane.width() + resultMargin; ++x) {
+      to[x] += weight * from[x];
+    }
   };
 
-  // Filter each row. Rows in the margin are needed, too, since windows along y reach there.
+  // Filter each row, also in the margin, since windows along y reach there. For example, the first
+  // of 3 weights is for the left neighbour of each pixel, so add the row that begins one pixel
+  // further left.
   Plane filteredRows(plane.width(), plane.height(), plane.margin());
   for (int64_t y = -plane.margin(); y < plane.height() + plane.margin(); ++y) {
     for (size_t i = 0; i < alongX.size(); ++i) {
-      addRow(plane.Row(y) - radiusX + i, alongX[i], filteredRows.Row(y));
+      const double* shiftedRow = plane.Row(y) - radiusX + i;
+      addRow(shiftedRow, alongX[i], filteredRows.Row(y));
     }
   }
 
-  // Filter each column.
-  Plane result(plane.width(), plane.height(), margin);
-  for (int64_t y = -margin; y < plane.height() + margin; ++y) {
+  // Filter each column. The first of 3 weights is for the row above.
+  Plane result(plane.width(), plane.height(), resultMargin);
+  for (int64_t y = -resultMargin; y < plane.height() + resultMargin; ++y) {
     for (size_t j = 0; j < alongY.size(); ++j) {
       addRow(filteredRows.Row(y - radiusY + j), alongY[j], result.Row(y));
     }
