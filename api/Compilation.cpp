@@ -43,6 +43,41 @@ bool HasBatch(const SubgraphRecord& graph) {
   return !dimensions.empty() && dimensions[0] > 1;
 }
 
+// Returns whether the caller has given the operand a value that is lost now. A constant loses its
+// value, but not the value's length, when the caller also names it as an input or output.
+bool HasLostItsValue(const OperandRecord& operand) {
+  return operand.valueLength != 0 && !operand.valuePointer;
+}
+
+// Returns whether the compiler options can be parsed. If not, logs an error.
+bool AreValidOptions(const std::vector<std::string>& options) {
+  std::vector<std::string> arguments = {"adapter"};  // stands for the program's name
+  arguments.insert(arguments.end(), options.begin(), options.end());
+  return GlobalOptions().Parse(arguments).has_value();
+}
+
+// Returns the memory object of an input or output of the network: the tensor as its accelerator
+// stores it. Returns nullptr if there is none.
+const dla::MemoryObject* FindInputOrOutput(const dla::CompiledGraph& graph, bool isInput,
+                                           int32_t index) {
+  const auto& usesByIndex = (isInput ? graph.mIOMap.mInputMap : graph.mIOMap.mOutputMap).mData;
+  if (index < 0 || static_cast<size_t>(index) >= usesByIndex.size()) {
+    LogError("Fail to get IOMap, isInput{}, index: {}", int{isInput}, index);
+    return nullptr;
+  }
+
+  // Several parts of the network ("compiled results") can use the same input. Look only at the
+  // first one: if the caller suppresses the input's conversion, all of them need the same shape.
+  const std::vector<dla::IOEntry>& uses = usesByIndex[index];
+  if (uses.empty() || uses.front().mCompiledResultIdx >= graph.mCompiledResults.size()) {
+    LogError("the network doesn't use {} {}", isInput ? "input" : "output", index);
+    return nullptr;
+  }
+  const dla::IOEntry& firstUse = uses.front();
+  const dla::CompiledResult& result = *graph.mCompiledResults[firstUse.mCompiledResultIdx];
+  return result.mMemoryMap.FindObject(firstUse.mId);
+}
+
 }  // namespace
 
 // Creates a compilation of a finished model for the devices that the caller has chosen. If
@@ -176,18 +211,13 @@ QuirenResultCode Compilation::AddOptimizationString(const std::string& text) {
 
 // Replaces the runtime by one that is made from the present settings of this compilation. The
 // runtime runs the compiled network and also has the compiler's options, and callers may have
-// changed the settings since the last one was made.
+// changed the settings since the last runtime was made.
 bool Compilation::RecreateRuntime() {
-  // Check the options that the caller has written, and only these. BuildCompilerArguments adds
-  // others behind them. So if the caller's last option lacked its value, the next option would be
-  // taken for the value, and nobody would notice.
-  std::vector<std::string> callerArguments = {"adapter"};
-  callerArguments.insert(callerArguments.end(), optimizationStrings_.begin(),
-                         optimizationStrings_.end());
-
-  // If they are valid, make the runtime from all options.
+  // Check the caller's options by themselves, because BuildCompilerArguments appends others. If the
+  // caller's last option is "--gno" without its value, the next option would be taken for the
+  // value.
   std::unique_ptr<Runtime> runtime;
-  if (GlobalOptions().Parse(callerArguments)) {
+  if (AreValidOptions(optimizationStrings_)) {
     runtime = Runtime::CreateFromOptions(BuildCompilerArguments());
   }
   if (!runtime) {
@@ -222,21 +252,22 @@ QuirenResultCode Compilation::Compile() {
     return Refuse(QUIREN_BAD_STATE, "QuirenCompilation_finish called more than once");
   }
 
-  // Refuse a constant that the caller has also named as an input or output. That has removed its
-  // value, but not the value's length.
-  for (size_t i = 0; i < model_.graph.operands.size(); ++i) {
-    const OperandRecord& operand = model_.graph.operands[i];
-    const bool hasLostItsValue = operand.valueLength != 0 && !operand.valuePointer;
-    if (hasLostItsValue) {
+  // A constant loses its value if the caller also names it as an input or output. Refuse that.
+  const std::vector<OperandRecord>& operands = model_.graph.operands;
+  for (size_t i = 0; i < operands.size(); ++i) {
+    if (HasLostItsValue(operands[i])) {
       return Refuse(QUIREN_BAD_DATA, "Operand index {} does not have operand value", i);
     }
   }
 
   // Compile the model. The runtime gets the compiled network.
-  if (!RecreateRuntime() || !CompileModel(model_, GetCompilerOptions(), *runtime_)) {
+  const bool isCompiled =
+      RecreateRuntime() && CompileModel(model_, GetCompilerOptions(), *runtime_);
+  if (!isCompiled) {
     if (IsForDebug()) LogError("DebugCompilation::Compile error");
     return QUIREN_COMPILE_FAILED;
   }
+
   if (cache_) {
     cache_->Store({settings_.preference, settings_.priority}, [this](std::vector<uint8_t>& out) {
       return runtime_->WriteCompiledNetwork(out);
@@ -267,15 +298,15 @@ std::unique_ptr<QuirenExecution> Compilation::CreateExecution() {
   return std::make_unique<QuirenExecution>(*runtime_, model_, qosHints_, hmpTimeInfo_);
 }
 
-// Creates an execution for debugging, which runs the network layer by layer and reports on each of
-// them.
+// Creates an execution for debugging, which writes reports, and normally runs the network layer by
+// layer.
 std::unique_ptr<QuirenExecution> Compilation::CreateDebugExecution() {
   // Convert the model again, because the compiler has changed the graph that it got.
   auto context = std::make_unique<qir::Context>();
   if (!ConvertModel(model_, /*allowUnknown=*/false, context->GetModule())) return nullptr;
 
-  // Remove layers whose results aren't used. The compiler removes them, too, so perhaps no target
-  // can run them.
+  // Remove layers whose results aren't used, as the compiler does. Otherwise, running the network
+  // layer by layer would fail if no target can run such a layer.
   qir::DeadCodeEliminationPass().Run(*context->GetModule().GetMainGraph());
 
   CompilerOptions options(runtime_->GetOptions());
@@ -294,7 +325,7 @@ std::unique_ptr<QuirenExecution> Compilation::CreateDebugExecution() {
 // for instance because the cache doesn't have it.
 bool Compilation::LoadFromCache() {
   if (finished_) {
-    // Finish calls Compile next, which refuses the call and logs the same line again.
+    // A second call of Finish logs this line twice: here, and then in Compile, which refuses it.
     LogError("QuirenCompilation_finish called more than once");
     return false;
   }
@@ -344,23 +375,7 @@ QuirenResultCode Compilation::GetPaddedShape(bool isInput, int32_t index, Padded
     return Refuse(QUIREN_BAD_STATE, "padded shapes are known once the compilation is finished");
   }
 
-  // Find which parts of the network, called compiled results, use the input or output.
-  const dla::CompiledGraph& graph = network->GetFirstGraph();
-  const auto& usesByIndex = (isInput ? graph.mIOMap.mInputMap : graph.mIOMap.mOutputMap).mData;
-  if (index < 0 || static_cast<size_t>(index) >= usesByIndex.size()) {
-    return Refuse(QUIREN_BAD_DATA, "Fail to get IOMap, isInput{}, index: {}", int{isInput}, index);
-  }
-  const auto& uses = usesByIndex[index];
-  if (uses.empty() || uses.front().mCompiledResultIdx >= graph.mCompiledResults.size()) {
-    return Refuse(QUIREN_BAD_DATA, "the network doesn't use {} {}", isInput ? "input" : "output",
-                  index);
-  }
-
-  // Get the shape from the first of these parts. Several parts can read an input. But if the caller
-  // suppresses its conversion, they all use the same shape, or the network couldn't be compiled.
-  const auto& firstUse = uses.front();
-  const auto& result = *graph.mCompiledResults[firstUse.mCompiledResultIdx];
-  const dla::MemoryObject* object = result.mMemoryMap.FindObject(firstUse.mId);
+  const dla::MemoryObject* object = FindInputOrOutput(network->GetFirstGraph(), isInput, index);
   if (!object) return QUIREN_BAD_DATA;
   const qir::Dimensions dimensions = object->GetPaddedDimensions();
   std::copy(dimensions.begin(), dimensions.end(), shape.dimensions.begin());
@@ -382,8 +397,9 @@ QuirenResultCode Compilation::CheckStorable(const char* function) const {
   return QUIREN_NO_ERROR;
 }
 
-// Writes the model, the settings and the compiled network into `storedNetwork_`, and gets how many
-// bytes that are. The caller then allocates a buffer and calls StoreCompiledNetwork.
+// Gets the size of the stored network in bytes. To find it out, writes the model, the settings and
+// the compiled network into `storedNetwork_`. The caller then allocates a buffer of this size and
+// calls StoreCompiledNetwork.
 QuirenResultCode Compilation::GetCompiledNetworkSize(size_t& size) {
   constexpr char kFunction[] = "QuirenCompilation_getCompiledNetworkSize";
   if (const auto code = CheckStorable(kFunction); code != QUIREN_NO_ERROR) return code;
@@ -427,7 +443,8 @@ QuirenResultCode Compilation::StoreCompiledNetwork(std::span<uint8_t> buffer) {
 }
 
 // Finishes the compilation without compiling: takes over the settings and the compiled network that
-// an earlier process, for instance, has stored by StoreCompiledNetwork.
+// an earlier process, for instance, has stored by StoreCompiledNetwork. Unlike LoadFromCache,
+// doesn't set `qosHints_`, so inferences run with the default preference and priority.
 QuirenResultCode Compilation::Restore(std::span<const uint8_t> settings,
                                       std::span<const uint8_t> network) {
   BinaryReader(settings).Read(settings_);

@@ -39,8 +39,8 @@ struct CompilationSettings {
 // network.
 //
 // The public functions do the work of the QuirenCompilation_ functions in quiren.h, which have
-// checked their pointers for null. If a setting has a wrong value, the compilation keeps the former
-// one. Make all settings before Finish: later ones are refused, or don't change the compiled
+// checked their pointers for null. If a setting is refused, the compilation keeps the former
+// value. Make all settings before Finish: later ones are refused, or don't change the compiled
 // network any more.
 class Compilation {
  public:
@@ -84,7 +84,7 @@ class Compilation {
   // its accelerator needs.
   struct PaddedShape {
     std::array<uint32_t, 4> dimensions;  // N, H, W, C
-    uint64_t size;                       // in bytes
+    uint64_t size;                       // in bytes, or 0 if a dimension isn't known yet
   };
   QuirenResultCode GetPaddedShape(bool isInput, int32_t index, PaddedShape& shape);
 

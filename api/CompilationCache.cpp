@@ -155,11 +155,11 @@ std::optional<std::vector<std::string>> ReadSettings(const File& file, const std
   return {};
 }
 
-// Reads a compiled network from its file in the cache and hands it to `restore`. In the file,
-// `token` comes before the network: a hash of the bytes by which the caller identifies the network,
-// so that another one isn't taken for it. Returns false, and logs an error, if the file can't be
-// read or doesn't begin with `token`, if its hash isn't `hash`, which the settings file states, or
-// if `restore` fails.
+// Reads a compiled network from its file in the cache and hands it to `restore`. Returns false, and
+// logs an error, if any step fails.
+//
+// The file has to begin with `token`, which identifies the network. `hash` is the hash that the
+// whole file should have.
 bool LoadNetwork(const File& file, const std::string& hash, const std::string& token,
                  const std::function<bool(std::span<const uint8_t>)>& restore) {
   const auto contents = file.Read();

@@ -47,9 +47,10 @@ int GetPaddedDimensions(const char* function, QuirenCompilation* compilation, bo
                         int32_t index, uint32_t* dimensions) {
   return CallExported(function, [&] {
     if (!compilation) {
+      // The log has this name for inputs and outputs alike, in place of `function`.
       return RefuseNull("QuirenCompilation_getInputOutputDimensions passed a nullptr");
     }
-    if (!dimensions) return QUIREN_UNEXPECTED_NULL;
+    if (!dimensions) return QUIREN_UNEXPECTED_NULL;  // the same code, but nothing is logged
     Compilation::PaddedShape shape;
     const QuirenResultCode code = compilation->GetPaddedShape(isInput, index, shape);
     if (code == QUIREN_NO_ERROR) std::ranges::copy(shape.dimensions, dimensions);
@@ -139,8 +140,8 @@ int QuirenCompilation_create(QuirenModel* model, QuirenCompilation** compilation
   });
 }
 
-// Creates a compilation that uses only the chosen devices. EDMA, a copy engine, and the interpreter
-// QVM can't be chosen: they serve all devices.
+// Creates a compilation that uses only the chosen devices, apart from EDMA, a copy engine, and the
+// interpreter QVM, which serve all devices.
 int QuirenCompilation_createForDevices(QuirenModel* model, const QuirenDevice* const* devices,
                                        uint32_t deviceCount, QuirenCompilation** compilation) {
   return CallExported(__func__, [&] {

@@ -9,8 +9,8 @@
 namespace quiren {
 namespace {
 
-// Returns the number that the vendor's frequency-hint library has for the compiler, or 0 if there
-// is no such library.
+// Returns the value of the option --h2o-information: a number from the vendor's frequency-hint
+// library, or 0 if there is no such library. The compiler ignores this option.
 uint32_t GetHmpInformation() {
   static const auto read = reinterpret_cast<uint32_t (*)()>(LoadHmpSymbol("HMPReadFileInternal"));
   return read ? read() : 0;

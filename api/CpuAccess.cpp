@@ -43,20 +43,24 @@ Sync* FindAddress(SyncFunction& function) {
   return address;
 }
 
-// Begins or ends the CPU's access to the memory behind the descriptor `fd`, which devices use, too.
-// `function` is the platform's function for one or the other. Returns false, and logs an error, if
-// the platform has no such function or if it fails.
+// Returns the allocator that the platform's functions for synchronising caches take, although they
+// allocate nothing. It is created at the first call, for the whole process.
+Allocator* GetAllocator() {
+  static Allocator* const allocator = CreateAllocator();
+  return allocator;
+}
+
+// Begins or ends the CPU's access to memory that it shares with devices, and synchronises the CPU's
+// caches with it. `function` is `beginAccess` or `endAccess`, and `fd` is the memory's file
+// descriptor. Returns false, and logs an error, if that fails.
 bool SyncCaches(SyncFunction& function, int fd) {
   constexpr int kReadAndWrite = 3;
-  int result = -1;
+  int error = -1;  // stays so if the platform has no such function
   if (Sync* const sync = FindAddress(function)) {
-    // The platform's functions take one of its allocators, although they allocate nothing. Create
-    // it at the first call, for the whole process.
-    static Allocator* const allocator = CreateAllocator();
-    result = sync(allocator, fd, kReadAndWrite, /*legacyCallback=*/nullptr, /*data=*/nullptr);
+    error = sync(GetAllocator(), fd, kReadAndWrite, /*legacyCallback=*/nullptr, /*data=*/nullptr);
   }
-  if (result != 0) LogError("{} failed: {}", function.name, result);
-  return result == 0;
+  if (error != 0) LogError("{} failed: {}", function.name, error);
+  return error == 0;
 }
 
 // Synchronises the CPU's caches with the file. For that, begins an access to it and ends it at

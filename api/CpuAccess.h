@@ -12,7 +12,8 @@ namespace quiren {
 // written. What the CPU writes while there is no CpuAccess normally reaches the devices when the
 // next one begins. But it may get lost then, for instance if devices have written next to it.
 //
-// If the constructor can't synchronise a file, it logs an error, and leaves out the files after it.
+// If the constructor can't synchronise a file, it logs an error, and leaves out this file and those
+// after it.
 class CpuAccess {
  public:
   // `files` isn't copied: the array must outlive this object.

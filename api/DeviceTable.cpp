@@ -33,18 +33,19 @@ constexpr DeviceTarget kTargets[] = {
 std::span<const DeviceTarget> GetDeviceTargets() { return kTargets; }
 
 // Returns the accelerators of this machine that a caller can choose, each once. `kTargets` has a
-// row for each compile target, with the name of the accelerator that it belongs to. The name is
-// empty if callers can't choose the target, such as the CPU.
+// row for each compile target, with the name of the accelerator that it belongs to.
 std::vector<QuirenDevice> BuildDeviceTable() {
   std::vector<QuirenDevice> table;
-  for (const auto& [kind, device, isPresent] : kTargets) {
-    // Several targets can belong to the same accelerator: each version of ZUNA has one, for
-    // instance. The first one that this machine has gives the accelerator its description, such as
-    // "ZUNA_2_1".
-    const bool canBeChosen = *device;  // the others have an empty name
-    const bool isListed = std::ranges::count(table, device, &QuirenDevice::name) != 0;
-    if (canBeChosen && !isListed && isPresent()) {
-      table.push_back({device, std::string(TargetId::KindName(kind))});
+  for (const DeviceTarget& target : kTargets) {
+    const std::string accelerator = target.device;  // such as "vyk-zuna"
+    if (accelerator.empty()) continue;  // callers can't choose this target, such as the CPU
+
+    // Several targets can belong to one accelerator: "vyk-zuna" has a target for each version of
+    // ZUNA. The first target that this machine has describes the accelerator.
+    const bool isListed = std::ranges::count(table, accelerator, &QuirenDevice::name) != 0;
+    if (!isListed && target.isPresent()) {
+      const std::string_view targetName = TargetId::KindName(target.kind);  // such as "ZUNA_2_1"
+      table.push_back({.name = accelerator, .description = std::string(targetName)});
     }
   }
   return table;

@@ -8,7 +8,7 @@
 #include "quiren/quiren.h"
 
 // An accelerator as callers see it. One device may stand for several compile targets: "vyk-dsp" is
-// the VPU and the KIPU.
+// the VPU, with or without a floating-point unit, and the KIPU.
 struct QuirenDevice {
   std::string name;         // "vyk-zuna"
   std::string description;  // the name of its first compile target on this machine: "ZUNA_2_1"

@@ -89,17 +89,25 @@ int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
     if (!execution || (!dependencies && count != 0)) return RefuseNull(kNullText);
     if (std::count(dependencies, dependencies + count, nullptr) != 0) return RefuseNull(kNullText);
 
-    // Allocated first: if there is no memory for it, the inference must not have started.
+    // Allocate the caller's event now, and fill it in at the end: once the inference is running,
+    // this function must not fail for lack of memory.
     auto newEvent = std::make_unique<QuirenEvent>(util::FileDescriptor(), /*inference=*/nullptr);
+
+    // A fence is a file descriptor that signals when some work is done. The inference begins when
+    // `inputFence` signals.
+    util::FileDescriptor inputFence = JoinFences({dependencies, count});
+
+    // ComputeFenced sets `outputFence` and `inference`, by which the event can wait for the end of
+    // the inference. Both stay empty if ComputeFenced has waited for the end itself.
     util::FileDescriptor outputFence;
     std::shared_ptr<FenceEvent> inference;
     const QuirenResultCode result =
-        execution->ComputeFenced(JoinFences({dependencies, count}), outputFence, inference);
-    if (result == QUIREN_NO_ERROR) {
-      *newEvent = {std::move(outputFence), std::move(inference)};
-      *event = newEvent.release();
-    }
-    return result;
+        execution->ComputeFenced(std::move(inputFence), outputFence, inference);
+    if (result != QUIREN_NO_ERROR) return result;
+
+    *newEvent = QuirenEvent(std::move(outputFence), std::move(inference));
+    *event = newEvent.release();
+    return QUIREN_NO_ERROR;
   });
 }
 
@@ -118,7 +126,8 @@ int QuirenExecution_setLoopTimeout(QuirenExecution* execution, uint64_t duration
   });
 }
 
-// Sets how far accelerators may raise their clocks for inferences, in percent.
+// Sets how far accelerators may raise their clocks, in percent, for all executions of the
+// compilation. QoSHints.h says with which preferences that counts.
 int QuirenExecution_setBoostHint(QuirenExecution* execution, uint8_t boostValue) {
   return CallExported(__func__, [&] {
     if (!execution) return RefuseNull("QuirenExecution_setBoostHint passed a nullptr.");

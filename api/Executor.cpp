@@ -23,8 +23,8 @@ namespace {
 bool HasUnknownDimension(llvm::ArrayRef<uint32_t> dims) { return llvm::is_contained(dims, 0u); }
 
 // Replaces the dynamic dimensions in `dims` by those that the caller gives for the next inference.
-// Returns false if `given` contradicts the other dimensions. In both lists, the number 0 stands for
-// an unknown dimension.
+// Returns false if `given` contradicts the other dimensions or has another length. In both lists,
+// the number 0 stands for an unknown dimension.
 bool FillInDimensions(qir::Dimensions& dims, llvm::ArrayRef<uint32_t> given) {
   if (given.size() != dims.size()) return false;
   for (size_t i = 0; i < given.size(); ++i) {
@@ -60,6 +60,19 @@ std::shared_ptr<uint8_t> CopyBytes(const void* bytes, size_t length) {
   const std::shared_ptr<uint8_t> copy(new uint8_t[length], std::default_delete<uint8_t[]>());
   std::memcpy(copy.get(), bytes, length);
   return copy;
+}
+
+bool RangesOverlap(uint64_t begin, uint64_t length, uint64_t otherBegin, uint64_t otherLength) {
+  return begin < otherBegin + otherLength && otherBegin < begin + length;
+}
+
+// Returns whether the runtime would copy one of the buffers that are bound now at the wrong time:
+// an input before the input fence has signalled that it is complete, or an output after the output
+// fence has signalled.
+bool CopiesAtWrongTime(const Runtime& runtime, bool hasInputFence) {
+  const bool copiesInputsTooEarly = hasInputFence && runtime.CopiesInputs();
+  const bool copiesOutputsTooLate = runtime.CopiesOutputs();
+  return copiesInputsTooEarly || copiesOutputsTooLate;
 }
 
 }  // namespace
@@ -157,7 +170,8 @@ QuirenResultCode Executor::SetOutputFromMemory(uint32_t index, const QuirenMemor
 }
 
 // Returns a binding to `length` bytes at `offset` of a memory object, which is a part of a file or
-// a hardware buffer. Returns std::nullopt if the CPU can't access it or it isn't large enough.
+// a hardware buffer. Returns std::nullopt if the memory object can't be used or isn't large enough.
+// Whether the CPU can access a hardware buffer turns out only at the inference.
 std::optional<Executor::Binding> Executor::CreateMemoryBinding(const QuirenMemory& memory,
                                                                size_t offset, size_t length,
                                                                bool isOutput) const {
@@ -267,11 +281,14 @@ QuirenResultCode Executor::ComputeFenced(util::FileDescriptor inputFence,
   const bool fallback = !CanRunFenced();
   LogInfo("ComputeFenced(), fallback: {}, input fd: {}", int{fallback}, inputFence.Get());
   if (!fallback) {
-    const auto result = StartFenced(inputFence.Get(), outputFence, inference);
+    // `result` is std::nullopt if nothing was started, because the runtime would copy a buffer at
+    // the wrong time.
+    const std::optional<QuirenResultCode> result =
+        TryToStartFenced(inputFence.Get(), outputFence, inference);
     if (result) return *result;
   }
 
-  // Nothing has been started. Wait for `inputFence` here, and then run the whole inference.
+  // Wait for `inputFence` here, and then run the whole inference.
   if (inputFence && !WaitForFence(inputFence.Get())) {
     LogError("ComputeFenced() can't wait for its input fence");
     return QUIREN_OP_FAILED;
@@ -284,45 +301,51 @@ QuirenResultCode Executor::ComputeFenced(util::FileDescriptor inputFence,
 }
 
 // Starts an inference that begins when `inputFence` signals, and returns while it is running.
-// Returns std::nullopt, and starts nothing, if the runtime would have to copy a buffer: it would
-// copy inputs before `inputFence` has signalled, and outputs after `outputFence` has.
-std::optional<QuirenResultCode> Executor::StartFenced(int inputFence,
-                                                      util::FileDescriptor& outputFence,
-                                                      std::shared_ptr<FenceEvent>& inference) {
+// Returns std::nullopt, and starts nothing, if CopiesAtWrongTime returns true.
+std::optional<QuirenResultCode> Executor::TryToStartFenced(int inputFence,
+                                                           util::FileDescriptor& outputFence,
+                                                           std::shared_ptr<FenceEvent>& inference) {
   const auto lock = LockRuntime();
+  // BindBuffers adds the caller's memory to `heldMemory_`. When this function returns, release what
+  // is still there.
   const auto release = llvm::make_scope_exit([this] { heldMemory_.clear(); });
-  auto event = std::make_shared<FenceEvent>(inputFence);
 
-  // Whether the runtime would have to copy a buffer is known only when the buffers are bound.
-  QuirenResultCode result = BindBuffers();
-  if (result == QUIREN_NO_ERROR &&
-      ((inputFence >= 0 && runtime_.CopiesInputs()) || runtime_.CopiesOutputs())) {
+  // `event` stands for the running inference, and keeps the memory that the devices use. Allocate
+  // it first, since nothing may fail for lack of memory once they are running.
+  auto event = std::make_shared<FenceEvent>(inputFence);
+  const auto mappedFiles = std::make_shared<std::vector<HeldMemory>>();
+  event->memory = mappedFiles;
+
+  const QuirenResultCode bindResult = BindBuffers();
+  if (bindResult != QUIREN_NO_ERROR) return bindResult;
+  if (CopiesAtWrongTime(runtime_, /*hasInputFence=*/inputFence >= 0)) {
     runtime_.DiscardFrame();  // lets the runtime forget the buffers
     return std::nullopt;
   }
 
-  // Allocated now, because nothing may fail for lack of memory once the devices are running.
-  const auto mappedFiles = std::make_shared<std::vector<HeldMemory>>();
-  if (result == QUIREN_NO_ERROR) result = RunInference(&event->record);
+  const QuirenResultCode startResult = RunInference(&event->record);
   if (event->record.outputFd > 0) outputFence = util::FileDescriptor(event->record.outputFd);
-  if (result != QUIREN_NO_ERROR) return result;
+  if (startResult != QUIREN_NO_ERROR) return startResult;
   if (inputFence >= 0 && IsDebugging(kDebugExecution)) {
     LogInfo("ComputeFenced() close input fd: {}", inputFence);
   }
+  // The devices still use the caller's files, so `event` keeps them from now on.
+  MoveMappedFiles(*mappedFiles);
 
-  // Unlock the hardware buffers already now. Devices don't need the lock, and the next network that
-  // uses these buffers has to lock them itself.
-  std::erase_if(heldMemory_, [](const HeldMemory& held) { return held.buffer != nullptr; });
-  // Let the event keep the files of the other memory mapped until the devices are done.
-  mappedFiles->swap(heldMemory_);
-  event->memory = mappedFiles;
-
+  // The next inference on this runtime waits for `event`, and so does the destructor.
   runtime_.SetFencedInference(event);
   fencedInference_ = event;
   inference = std::move(event);
   LogInfo("ComputeFenced() output fd: {}", outputFence.Get());
   hints_.PrintQoSInfo(runtime_.GetQoSInfo());
   return QUIREN_NO_ERROR;
+}
+
+// Moves the caller's mapped files from `heldMemory_` to `files`, and unlocks the hardware buffers.
+// Devices don't need the lock, and the next network that uses the buffers has to lock them again.
+void Executor::MoveMappedFiles(std::vector<HeldMemory>& files) {
+  std::erase_if(heldMemory_, [](const HeldMemory& held) { return held.buffer != nullptr; });
+  files.swap(heldMemory_);
 }
 
 std::unique_lock<std::mutex> Executor::LockRuntime() {
@@ -370,36 +393,44 @@ QuirenResultCode Executor::BindInputs() {
     }
     input.isNew = false;
 
-    // The caller can set an input to have no value. The runtime needs no buffer for it then, but
-    // that is an error if the network reads the input.
+    // The caller can set an input to have no value, unless the network reads it.
     const bool hasValue = input.address || input.pool;
-    if (!hasValue) {
-      if (!runtime_.ReadsInput(i)) continue;
+    if (hasValue) {
+      const QuirenResultCode result = BindInput(i);
+      if (result != QUIREN_NO_ERROR) return result;
+    } else if (runtime_.ReadsInput(i)) {
       LogError("Input {} has no value, and the network reads it", i);
       return QUIREN_BAD_DATA;
     }
-
-    void* address = GetAddress(input);
-    if (!address) return QUIREN_OP_FAILED;
-    const IoBufferDescriptor* descriptor = input.pool ? &input.descriptor : nullptr;
-
-    // If the buffer of an output overlaps this one, the network could overwrite the input before it
-    // has read it. So let it read a copy.
-    if (IsOverwritten(input)) {
-      const std::shared_ptr<uint8_t> copy = CopyBytes(address, input.length);
-      heldMemory_.push_back({/*buffer=*/nullptr, copy});
-      address = copy.get();
-      descriptor = nullptr;
-    }
-
-    const OperandRecord& operand = model_.graph.operands[model_.graph.inputIndexes[i]];
-    if (HasUnknownDimension(operand.dimensions) &&
-        !runtime_.SetInferenceInputShape(i, input.dims)) {
-      return QUIREN_BAD_DATA;
-    }
-    if (!runtime_.SetInferenceInput(i, address, input.length, descriptor)) return QUIREN_BAD_DATA;
   }
   return QUIREN_NO_ERROR;
+}
+
+// Hands the buffer of one input to the runtime, or a copy of it if an output overlaps the buffer:
+// the network could overwrite the input there before it has read it.
+QuirenResultCode Executor::BindInput(uint32_t index) {
+  const Binding& input = inputs_[index];
+  void* address = GetAddress(input);
+  if (!address) return QUIREN_OP_FAILED;
+
+  const bool needsCopy = IsOverwritten(input);
+  if (needsCopy) {
+    const std::shared_ptr<uint8_t> copy = CopyBytes(address, input.length);
+    heldMemory_.push_back({/*buffer=*/nullptr, copy});  // keeps the copy until the inference ends
+    address = copy.get();
+  }
+
+  const OperandRecord& operand = model_.graph.operands[model_.graph.inputIndexes[index]];
+  if (HasUnknownDimension(operand.dimensions) &&
+      !runtime_.SetInferenceInputShape(index, input.dims)) {
+    return QUIREN_BAD_DATA;
+  }
+
+  // The descriptor lets devices work directly in a memory object of the caller.
+  const bool isMemoryObject = input.pool && !needsCopy;
+  const IoBufferDescriptor* descriptor = isMemoryObject ? &input.descriptor : nullptr;
+  const bool isBound = runtime_.SetInferenceInput(index, address, input.length, descriptor);
+  return isBound ? QUIREN_NO_ERROR : QUIREN_BAD_DATA;
 }
 
 // Hands the buffers of all outputs that the caller wants to the runtime, for one inference.
@@ -417,21 +448,23 @@ QuirenResultCode Executor::BindOutputs() {
   return QUIREN_NO_ERROR;
 }
 
-// Returns whether two buffers of the caller have bytes in common. Returns true if that can't be
-// known.
+// Returns whether two buffers of the caller have bytes in common, or true if that can't be known.
 bool Executor::Binding::Overlaps(const Binding& other) const {
-  // If one buffer is plain memory and the other one a part of a memory object, it can't be known
-  // here whether they overlap: the caller may have mapped the object himself.
-  if (pool.has_value() != other.pool.has_value()) return isSet && other.isSet;
+  const bool areBothSet = isSet && other.isSet;
+  if (!areBothSet) return false;  // the caller has given only one buffer, or none
 
-  // A part of a memory object begins at an offset in its file, and plain memory at an address.
-  const auto getBegin = [](const Binding& binding) {
-    return binding.pool ? uint64_t{binding.descriptor.offset}
-                        : reinterpret_cast<uintptr_t>(binding.address);
-  };
-  const uint64_t begin = getBegin(*this), otherBegin = getBegin(other);
-  const bool isSameMemory = !pool || pool->identity == other.pool->identity;
-  return isSameMemory && begin < otherBegin + other.length && otherBegin < begin + length;
+  // A buffer is either plain memory or a part of a memory object. If there is one of each, it can't
+  // be known whether they overlap: the plain memory may be a mapping of the memory object.
+  const bool areSameKind = pool.has_value() == other.pool.has_value();
+  if (!areSameKind) return true;
+
+  if (pool) {
+    const bool isSameFile = pool->identity == other.pool->identity;
+    return isSameFile &&
+           RangesOverlap(descriptor.offset, length, other.descriptor.offset, other.length);
+  }
+  return RangesOverlap(reinterpret_cast<uintptr_t>(address), length,
+                       reinterpret_cast<uintptr_t>(other.address), other.length);
 }
 
 bool Executor::IsOverwritten(const Binding& input) const {
@@ -440,25 +473,31 @@ bool Executor::IsOverwritten(const Binding& input) const {
 }
 
 // Returns where the CPU finds a buffer of the caller, or nullptr if it can't access the buffer. The
-// buffer is plain memory or a part of a memory object, that is, of a file or a hardware buffer. A
-// memory object stays accessible as long as `heldMemory_` has an entry for it.
+// buffer is plain memory or a part of a memory object, that is, of a file or a hardware buffer.
 void* Executor::GetAddress(const Binding& binding) {
-  if (!binding.pool) return binding.address;
+  const bool isPlainMemory = !binding.pool;
+  if (isPlainMemory) return binding.address;
 
-  const RunTimePoolInfo& pool = *binding.pool;
-  // A hardware buffer can be locked only once, so look whether another binding has locked it.
-  const auto held = std::ranges::find_if(heldMemory_, [&pool](const HeldMemory& held) {
-    return pool.hardwareBuffer && held.buffer == pool.hardwareBuffer;
-  });
-  const std::shared_ptr<uint8_t> memory = held != heldMemory_.end() ? held->memory : pool.Lock();
-  if (!memory) return nullptr;
+  uint8_t* const memoryObject = HoldMemoryObject(*binding.pool);
+  if (!memoryObject) return nullptr;
+  // Both offsets count from the beginning of the file.
+  const uint32_t offsetInMemoryObject = binding.descriptor.offset - binding.pool->offset;
+  return memoryObject + offsetInMemoryObject;
+}
 
-  // Add an entry for this binding, too. Several entries can share the same memory.
-  heldMemory_.push_back({pool.hardwareBuffer, memory});
+// Lets the CPU access a memory object until `heldMemory_` is cleared. Returns the address of its
+// first byte, or nullptr if that fails.
+uint8_t* Executor::HoldMemoryObject(const RunTimePoolInfo& pool) {
+  // A hardware buffer can be locked only once. Another input or output may have locked it already.
+  if (pool.hardwareBuffer) {
+    for (const HeldMemory& held : heldMemory_) {
+      if (held.buffer == pool.hardwareBuffer) return held.memory.get();
+    }
+  }
 
-  // `memory` is the beginning of the memory object, which lies at `pool.offset` in its file. The
-  // offset of the binding also counts from the beginning of the file.
-  return memory.get() + (binding.descriptor.offset - pool.offset);
+  const std::shared_ptr<uint8_t> memory = pool.Lock();
+  if (memory) heldMemory_.push_back({pool.hardwareBuffer, memory});
+  return memory.get();
 }
 
 std::optional<Executor::BoundMemory> Executor::GetMemory(const Binding& binding) {
@@ -509,31 +548,35 @@ QuirenResultCode Executor::GetOutputDimensions(uint32_t index, qir::Dimensions& 
 
 void Executor::SetBoostHint(uint8_t percent) { hints_.boostHint = percent; }
 
-// Returns whether an inference can run while the caller's thread goes on: it begins when one fence
-// signals, and signals another one at its end. For that, devices have to work directly in the
-// caller's memory objects. Otherwise the runtime would copy inputs before the first fence has
-// signalled, and outputs after the second one has.
+// Returns whether ComputeFenced should try to return while the inference is still running. For
+// that, devices have to work directly in the caller's buffers. Otherwise the runtime would copy
+// inputs before the input fence has signalled that they are complete, and outputs after the output
+// fence has signalled.
 bool Executor::CanRunFenced() const {
-  constexpr uint32_t kAlignment = 128;  // bytes, for devices that work in the caller's memory
-  const auto canWorkInPlace = [this](bool isInput) {  // for all inputs, or for all outputs
-    const std::vector<Binding>& bindings = isInput ? inputs_ : outputs_;
-    for (uint32_t i = 0; i < bindings.size(); ++i) {
-      const Binding& binding = bindings[i];
-      const bool hasBuffer = binding.pool || binding.address;
-      if (!hasBuffer) continue;
-      const bool isAligned = binding.descriptor.offset % kAlignment == 0;
-      if (!binding.pool || !isAligned || !runtime_.WorksInPlace(isInput, i, binding.length)) {
-        return false;
-      }
-    }
-    return true;
-  };
+  if (!runtime_.IsFencedCapable()) return false;
 
-  // An input that an output overwrites needs a copy, too.
+  // The network needs a copy of an input that an output overlaps.
   const bool needsCopy =
       std::ranges::any_of(inputs_, [this](const Binding& input) { return IsOverwritten(input); });
-  return runtime_.IsFencedCapable() && !needsCopy && canWorkInPlace(/*isInput=*/true) &&
-         canWorkInPlace(/*isInput=*/false);
+  return !needsCopy && CanWorkInPlace(/*isInput=*/true) && CanWorkInPlace(/*isInput=*/false);
+}
+
+// Returns whether devices can work directly in the caller's buffers for all inputs, or for all
+// outputs. Each buffer must be in a memory object, at a multiple of 128 bytes.
+bool Executor::CanWorkInPlace(bool isInput) const {
+  constexpr uint32_t kAlignment = 128;
+  const std::vector<Binding>& bindings = isInput ? inputs_ : outputs_;
+  for (uint32_t i = 0; i < bindings.size(); ++i) {
+    const Binding& binding = bindings[i];
+    const bool hasBuffer = binding.pool || binding.address;
+    if (!hasBuffer) continue;
+
+    const bool isInMemoryObject = binding.pool.has_value();
+    const bool isAligned = binding.descriptor.offset % kAlignment == 0;
+    if (!isInMemoryObject || !isAligned) return false;
+    if (!runtime_.WorksInPlace(isInput, i, binding.length)) return false;
+  }
+  return true;
 }
 
 }  // namespace quiren

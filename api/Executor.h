@@ -103,7 +103,7 @@ class Executor {
   // true, the caller has set an input to have no value.
   struct Binding {
     bool isSet = false;  // whether the caller has set the input or output at all
-    bool isNew = false;  // whether no inference has used it yet
+    bool isNew = false;  // of an input: whether no inference has used it yet
     void* address = nullptr;
     size_t length = 0;
     qir::Dimensions dims;  // of an input; empty for an output
@@ -135,9 +135,15 @@ class Executor {
                                              size_t length, bool isOutput) const;
 
   // Starts an inference and returns while it is still running; see ComputeFenced. Returns
-  // std::nullopt, and starts nothing, if the runtime would have to copy a buffer.
-  std::optional<QuirenResultCode> StartFenced(int inputFence, util::FileDescriptor& outputFence,
-                                              std::shared_ptr<FenceEvent>& inference);
+  // std::nullopt, and starts nothing, if the runtime would copy a buffer too early or too late.
+  std::optional<QuirenResultCode> TryToStartFenced(int inputFence,
+                                                   util::FileDescriptor& outputFence,
+                                                   std::shared_ptr<FenceEvent>& inference);
+  // Moves the caller's mapped files from `heldMemory_` to `files`, and unlocks the hardware
+  // buffers.
+  void MoveMappedFiles(std::vector<HeldMemory>& files);
+  // Returns whether devices can work directly in the buffers of all inputs, or of all outputs.
+  bool CanWorkInPlace(bool isInput) const;
 
   // Waits until no other execution uses the runtime, and locks it. The lock is needed for
   // BindBuffers and the RunInference that follows.
@@ -145,6 +151,7 @@ class Executor {
   // Hands all buffers to the runtime. If one of them is refused, the runtime forgets the others.
   QuirenResultCode BindBuffers();
   QuirenResultCode BindInputs();
+  QuirenResultCode BindInput(uint32_t index);
   QuirenResultCode BindOutputs();
   // Runs the network on the buffers that are bound. `fence` is nullptr for an inference that ends
   // before this function returns.
@@ -156,6 +163,9 @@ class Executor {
   // Returns where the CPU finds the buffer, or nullptr if it can't be accessed. Memory of a pool
   // stays accessible until `heldMemory_` is cleared.
   void* GetAddress(const Binding& binding);
+  // Lets the CPU access a memory object until `heldMemory_` is cleared. Returns the address of its
+  // first byte, or nullptr if that fails.
+  uint8_t* HoldMemoryObject(const RunTimePoolInfo& pool);
   std::optional<BoundMemory> GetMemory(const Binding& binding);
   void SaveOutputDimensions();
 

@@ -23,32 +23,33 @@ void ForEachSubCommand(QoSInfo& qos, Visit visit) {
   }
 }
 
+// Sets the boost value of each device (how far its clock was raised, in percent) to the average of
+// its sub-commands' boost values, weighted by their times. `executionTime` of each device must be
+// the sum of these times already.
+void SetAverageBoostValues(QoSInfo& qos) {
+  std::map<const DeviceQoSInfo*, float> averages;
+  ForEachSubCommand(qos, [&averages](DeviceQoSInfo& device, const SubCmdQoSInfo& command) {
+    if (device.executionTime == 0) return;
+    const auto weightedBoost = static_cast<float>(command.executionTime * command.boostValue);
+    averages[&device] += weightedBoost / static_cast<float>(device.executionTime);
+  });
+  for (auto& [kind, device] : qos.devices) {
+    device.boostValue = static_cast<uint8_t>(averages[&device]);  // drops the fraction
+  }
+}
+
 // Sums up for each device what it has measured for its sub-commands, the pieces of work that it did
-// in an inference: the sum of their times, their largest bandwidth, and the average of their boost
-// values (how far the clock was raised, in percent), weighted by time.
+// in an inference: the sum of their times, their largest bandwidth and their average boost value.
 void SumUpDevices(QoSInfo& qos) {
   for (auto& [kind, device] : qos.devices) {
     device.executionTime = 0;
-    device.boostValue = 0;
     device.bandwidth = 0;
   }
   ForEachSubCommand(qos, [](DeviceQoSInfo& device, const SubCmdQoSInfo& command) {
     device.executionTime += command.executionTime;
     device.bandwidth = std::max(device.bandwidth, command.bandwidth);
   });
-
-  // Compute the average boost values. A sub-command's value counts by its share of the device's
-  // time.
-  std::map<const DeviceQoSInfo*, float> boosts;
-  ForEachSubCommand(qos, [&boosts](DeviceQoSInfo& device, const SubCmdQoSInfo& command) {
-    if (device.executionTime == 0) return;
-    boosts[&device] += static_cast<float>(command.executionTime * command.boostValue) /
-                       static_cast<float>(device.executionTime);
-  });
-  for (auto& [kind, device] : qos.devices) {
-    const auto boost = static_cast<uint32_t>(boosts[&device]);  // drops the fraction
-    device.boostValue = static_cast<uint8_t>(boost);
-  }
+  SetAverageBoostValues(qos);
 }
 
 // Sums up for the whole network what its devices have measured: the sum of their times, their
@@ -103,14 +104,15 @@ HmpTimeInfo::~HmpTimeInfo() {
   }
 }
 
-// Sums up what the devices have measured in the last inference, and remembers for each device,
-// except for EDMA, the shortest time so far.
+// Sums up in `qos` what the devices have measured in the last inference. Also remembers the
+// shortest time so far of each device but EDMA. The destructor reports these times to the vendor's
+// frequency-hint library.
 void HmpTimeInfo::CollectQoSData(QoSInfo& qos) {
   if (!isEnabled_) return;
-  SumUpDevices(qos);
-  SumUpNetwork(qos);
+  SumUpDevices(qos);  // sets the sums for each device
+  SumUpNetwork(qos);  // sets the sums for the whole network
   for (const auto& [kind, device] : qos.devices) {
-    // The library gets no times of EDMA, which only moves data.
+    // The times of EDMA, the copy engine, aren't reported.
     const bool isEdma = compiler::TargetId::KindName(kind).starts_with("EDMA");
     const bool hasRun = device.executionTime != 0;
     if (isEdma || !hasRun) continue;

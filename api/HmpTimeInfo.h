@@ -10,7 +10,8 @@ struct QoSInfo;
 // The chip's vendor may provide a library for frequency hints ("HMP"). It has configuration data
 // for our compiler, and we tell it how long inferences took.
 
-// Returns the configuration data, or nullptr if there is no such library or it has no data.
+// Returns the configuration data that the vendor's frequency-hint library has for the compiler, or
+// nullptr if there is no such library or it has no data.
 const char* GetHmpConfigData();
 
 // Remembers the shortest time that each device, except for EDMA, needed for an inference of one
@@ -33,7 +34,7 @@ class HmpTimeInfo {
 
   // Call this after a successful inference. `qos` has what the devices have measured for each of
   // their commands. Sums this up for each device and for the network, also in `qos`, and remembers
-  // the devices' times.
+  // the devices' times. Does nothing if `isEnabled` was false.
   void CollectQoSData(QoSInfo& qos);
 
   const std::map<uint32_t, double>& GetBestTimes() const { return bestTimes_; }

@@ -45,6 +45,18 @@ struct HardwareBufferFunctions {
   }
 };
 
+// Returns where in the file the mapping of a memory object has to begin: at the memory object, or
+// in front of it.
+size_t GetMappingOffset(const QuirenMemory& memory, bool isRegularFile) {
+  // A file that isn't regular, such as a device, is mapped from its beginning. Some devices create
+  // only as many bytes as are mapped, and these must reach to the end of the memory object.
+  if (!isRegularFile) return 0;
+
+  // A mapping has to begin at a page.
+  const size_t offsetInPage = memory.offset % sysconf(_SC_PAGESIZE);
+  return memory.offset - offsetInPage;
+}
+
 }  // namespace
 
 std::optional<RunTimePoolInfo> RunTimePoolInfo::Create(const QuirenMemory& memory, bool isWritten) {
@@ -69,14 +81,13 @@ std::optional<RunTimePoolInfo> RunTimePoolInfo::MapFile(const QuirenMemory& memo
     return std::nullopt;
   }
 
-  // A mapping has to begin at a page, so a few bytes in front of the memory are mapped, too. A file
-  // that isn't a regular one, such as a device, is mapped from its beginning: some devices create
-  // only as many bytes as are mapped, and these must reach to the end of the caller's part.
-  const size_t bytesBefore = isRegular ? memory.offset % sysconf(_SC_PAGESIZE) : memory.offset;
+  // A regular file is mapped from the beginning of a page, and anything else from its own
+  // beginning. So the mapping can have `bytesBefore` additional bytes in front of the memory.
+  const size_t mappingOffset = GetMappingOffset(memory, isRegular);
+  const size_t bytesBefore = memory.offset - mappingOffset;
   const size_t length = bytesBefore + memory.size;
   const int protect = memory.protect | PROT_READ | (isWritten ? PROT_WRITE : 0);
-  void* const start =
-      mmap(nullptr, length, protect, MAP_SHARED, memory.fd, memory.offset - bytesBefore);
+  void* const start = mmap(/*addr=*/nullptr, length, protect, MAP_SHARED, memory.fd, mappingOffset);
   if (start == MAP_FAILED) {
     LogError("RunTimePoolInfo can't map {} bytes at {} of fd {}: {}", memory.size, memory.offset,
              memory.fd, std::strerror(errno));

@@ -21,8 +21,9 @@ constexpr uint32_t kMaxValueLength = std::numeric_limits<uint32_t>::max();
 // memory.
 constexpr size_t kMaxCopiedLength = 128;
 
-// Returns how many bytes a value of the operand has, or 0 if its type is unknown. If the number is
-// too large for 64 bits, returns the largest one there is, which no value can match.
+// Returns how many bytes a value of the operand has, or 0 if its type is unknown or a dimension is
+// dynamic. If the number is too large for 64 bits, returns the largest one there is, which no value
+// can match.
 uint64_t GetExpectedLength(const OperandRecord& operand) {
   const OperandTypeInfo* info = FindOperandType(operand.type);
   if (!info) return 0;
@@ -49,85 +50,120 @@ std::optional<uint32_t> AppendToPool(std::vector<uint8_t>& pool, const void* val
   return static_cast<uint32_t>(offset);
 }
 
-// Returns whether the scales suit the operand, a filter with a scale for each output channel. If
-// not, logs the condition that they don't meet, as a C++ expression with its values.
+// Logs that a condition isn't met. Unlike LogError, writes no "ERROR: " in front of the text.
+template <typename... Args>
+void LogFailedCheck(fmt::format_string<Args...> text, Args&&... args) {
+  LogMessage(Severity::kError).stream()
+      << "Check failed: " << fmt::format(text, std::forward<Args>(args)...);
+}
+
+// Lets an operand refer to the model with this index in the list of subgraphs. `location` has the
+// index, too: it is stored with the model, and `subgraphIndex` isn't.
+void SetSubgraphIndex(OperandRecord& operand, int32_t index) {
+  operand.subgraphIndex = index;
+  operand.location.offset = static_cast<uint32_t>(index);
+}
+
+// Returns whether a filter can have these scales: a positive one for each position along the
+// channels' dimension. If not, logs which condition isn't met, with its values.
 bool CheckChannelScales(const OperandRecord& operand,
                         const QuirenSymmPerChannelQuantParams& channelQuant) {
-  const auto refuse = [](const std::string& condition, const std::string& detail = {}) {
-    LogMessage(Severity::kError).stream()
-        << "Check failed: " << condition << " QuirenModel_setOperandSymmPerChannelQuantParams"
-        << detail;
-    return false;
-  };
-
-  // Returns a text such as "a < b (a=5, b=3)".
-  const auto describe = [](const char* left, const char* comparison, const char* right,
-                           auto leftValue, auto rightValue) {
-    return fmt::format("{} {} {} ({}={}, {}={})", left, comparison, right, left, leftValue, right,
-                       rightValue);
-  };
+  constexpr char kFunction[] = "QuirenModel_setOperandSymmPerChannelQuantParams";
   const auto& [channelDim, scaleCount, scales] = channelQuant;
-  constexpr char kExtent[] = "operand.dimensions[channelQuant.channelDim]";
 
-  // Check that there is a scale for each position along the channels' dimension, and that all
-  // scales are positive.
   const size_t rank = operand.dimensions.size();
   if (channelDim >= rank) {
-    return refuse(
-        describe("channelQuant.channelDim", "<", "operand.dimensions.size()", channelDim, rank));
+    LogFailedCheck(
+        "channelQuant.channelDim < operand.dimensions.size() "
+        "(channelQuant.channelDim={}, operand.dimensions.size()={}) {}",
+        channelDim, rank, kFunction);
+    return false;
   }
-  if (!scales) return refuse("channelQuant.scales != nullptr");
-  const uint32_t extent = operand.dimensions[channelDim];
-  if (scaleCount != extent) {
-    return refuse(describe("channelQuant.scaleCount", "==", kExtent, scaleCount, extent));
+  if (!scales) {
+    LogFailedCheck("channelQuant.scales != nullptr {}", kFunction);
+    return false;
   }
-  if (extent == 0) {
-    return refuse(describe(kExtent, "!=", "0u", extent, 0),
-                  fmt::format(" channel dimension {} is underspecified", channelDim));
+
+  const uint32_t channels = operand.dimensions[channelDim];
+  if (scaleCount != channels) {
+    LogFailedCheck(
+        "channelQuant.scaleCount == operand.dimensions[channelQuant.channelDim] "
+        "(channelQuant.scaleCount={}, operand.dimensions[channelQuant.channelDim]={}) {}",
+        scaleCount, channels, kFunction);
+    return false;
   }
+  if (channels == 0) {
+    LogFailedCheck(
+        "operand.dimensions[channelQuant.channelDim] != 0u "
+        "(operand.dimensions[channelQuant.channelDim]=0, 0u=0) {} "
+        "channel dimension {} is underspecified",
+        kFunction, channelDim);
+    return false;
+  }
+
   for (uint32_t i = 0; i < scaleCount; ++i) {
-    if (!(scales[i] > 0.0f)) {
-      return refuse(describe("channelQuant.scales[i]", ">", "0.0f", scales[i], 0),
-                    fmt::format(" invalid scaleArray[{}]", i));
-    }
+    const bool isPositive = scales[i] > 0.0f;  // false for NaN, too
+    if (isPositive) continue;
+    LogFailedCheck(
+        "channelQuant.scales[i] > 0.0f (channelQuant.scales[i]={}, 0.0f=0) {} "
+        "invalid scaleArray[{}]",
+        scales[i], kFunction, i);
+    return false;
   }
   return true;
 }
 
-// Completes the lists of the models that a model refers to, such as the bodies of its loops. At
-// first, they only have the models that its own operands refer to. These can refer to further
-// models, which are appended here, each once. `graphs` has a copy of the graph of each of `models`.
+// Appends the models that the listed models refer to, and those that these refer to in turn.
+// `graphs[i]` is a copy of the graph of `models[i]`.
 //
-// The operands of a copied graph refer to models by indexes in the lists of another model, the
-// copy's owner. These are replaced by indexes in the completed lists.
+// Operands refer to models by their indexes in such lists. For example, `models` has only the body
+// of a loop, which refers to an inner loop's body by index 0 of its own lists. This function
+// appends the inner body, and changes the index in the copied graph to 1.
 void AppendNestedModels(std::vector<SubgraphRecord>& graphs,
                         std::vector<const ModelBuilder*>& models) {
-  std::vector<const ModelBuilder*> owners = models;       // one for each of `graphs`
-  std::map<const ModelBuilder*, int32_t> appendedModels;  // with their indexes in `models`
+  // For each of `graphs`, the model whose lists the old indexes of its operands belong to.
+  std::vector<const ModelBuilder*> listOwners = models;
+  std::map<const ModelBuilder*, int32_t> appendedModels;  // with their indexes in `graphs`
+
+  // Returns the new index of the model that has `oldIndex` in the lists of `listOwner`. Appends the
+  // model first, unless this function has done so already.
+  const auto findOrAppendModel = [&](const ModelBuilder* listOwner, int32_t oldIndex) {
+    const ModelBuilder* model = listOwner->referencedModels[oldIndex];
+    const auto nextIndex = static_cast<int32_t>(graphs.size());
+    const auto [entry, isNew] = appendedModels.try_emplace(model, nextIndex);
+    if (isNew) {
+      graphs.push_back(listOwner->subgraphs[oldIndex]);
+      models.push_back(model);
+      listOwners.push_back(listOwner);
+    }
+    return entry->second;
+  };
 
   // `graphs` grows during the loop, so the loop also comes to the graphs that it has appended.
   for (size_t i = 0; i < graphs.size(); ++i) {
-    const ModelBuilder* owner = owners[i];
     for (size_t j = 0; j < graphs[i].operands.size(); ++j) {
-      const int32_t indexInOwner = graphs[i].operands[j].subgraphIndex;
-      const bool refersToModel = indexInOwner >= 0;
+      const int32_t oldIndex = graphs[i].operands[j].subgraphIndex;
+      const bool refersToModel = oldIndex >= 0;
       if (!refersToModel) continue;
-
-      const ModelBuilder* model = owner->referencedModels[indexInOwner];
-      const auto [entry, isNew] =
-          appendedModels.try_emplace(model, static_cast<int32_t>(graphs.size()));
-      if (isNew) {
-        graphs.push_back(owner->subgraphs[indexInOwner]);
-        models.push_back(model);
-        owners.push_back(owner);
-      }
-
-      const int32_t newIndex = entry->second;
-      OperandRecord& operand = graphs[i].operands[j];
-      operand.subgraphIndex = newIndex;
-      operand.location.offset = static_cast<uint32_t>(newIndex);
+      const int32_t newIndex = findOrAppendModel(listOwners[i], oldIndex);
+      SetSubgraphIndex(graphs[i].operands[j], newIndex);
     }
   }
+}
+
+// Makes an operand an input or output, whose value is in a buffer of the caller. Remembers what the
+// operand was before, for RestoreFormerValue.
+void MakeInputOrOutput(OperandRecord& operand, OperandLifetime lifetime) {
+  // An operand can be named twice, for instance as an input and an output.
+  const bool isFirstTime = !operand.IsInputOrOutput();
+  if (isFirstTime) operand.former = {operand.lifetime, operand.valuePointer};
+  operand.lifetime = lifetime;
+  operand.valuePointer = nullptr;
+}
+
+// Undoes MakeInputOrOutput: gives the operand the lifetime and value that it had before.
+void RestoreFormerValue(OperandRecord& operand) {
+  std::tie(operand.lifetime, operand.valuePointer) = operand.former;
 }
 
 }  // namespace
@@ -150,7 +186,7 @@ QuirenResultCode ModelBuilder::SetOperandValue(uint32_t index, const void* buffe
   if (IsDebugging(kDebugModel)) LogInfo("SetOperandValue for operand {} size {}", index, length);
   if (finished) {
     LogError("QuirenModel_SetOperandValue can't modify after model finished");
-    return QUIREN_OUT_OF_MEMORY;
+    return QUIREN_OUT_OF_MEMORY;  // quiren.h names this code for a finished model
   }
   if (index >= graph.operands.size()) {
     LogError("QuirenModel_setOperandValue setting operand {} of {}", index, graph.operands.size());
@@ -170,16 +206,19 @@ QuirenResultCode ModelBuilder::SetOperandValue(uint32_t index, const void* buffe
     return QUIREN_BAD_DATA;
   }
 
-  const bool isCopied = length <= kMaxCopiedLength;
-  const std::optional<uint32_t> offset =
-      isCopied ? AppendToPool(constantCopyPool, buffer, length) : 0;
-  if (!offset) return QUIREN_OUT_OF_MEMORY;
-  operand.lifetime =
-      isCopied ? OperandLifetime::kConstantCopy : OperandLifetime::kConstantReference;
-  // A copied value gets its pointer in Finish: until then, the pool can grow and move in memory.
-  operand.valuePointer = isCopied ? nullptr : buffer;
-  operand.valueLength = static_cast<uint32_t>(length);
-  operand.location = {*offset, operand.valueLength};
+  const auto valueLength = static_cast<uint32_t>(length);
+  if (length <= kMaxCopiedLength) {
+    const std::optional<uint32_t> offset = AppendToPool(constantCopyPool, buffer, length);
+    if (!offset) return QUIREN_OUT_OF_MEMORY;
+    operand.lifetime = OperandLifetime::kConstantCopy;
+    operand.location = {.offset = *offset, .length = valueLength};
+    operand.valuePointer = nullptr;  // set in Finish, since the pool can still move in memory
+  } else {
+    operand.lifetime = OperandLifetime::kConstantReference;
+    operand.location = {.offset = 0, .length = valueLength};
+    operand.valuePointer = buffer;
+  }
+  operand.valueLength = valueLength;
   return QUIREN_NO_ERROR;
 }
 
@@ -192,7 +231,7 @@ QuirenResultCode ModelBuilder::SetOperandValueFromModel(uint32_t index, const Mo
   }
   if (finished) {
     LogError("QuirenModel_SetOperandValueFromModel can't modify after model finished");
-    return QUIREN_OUT_OF_MEMORY;
+    return QUIREN_OUT_OF_MEMORY;  // quiren.h names this code for a finished model
   }
   if (!value.finished) {
     LogError("QuirenModel_SetOperandValueFromModel value model must be finished");
@@ -212,9 +251,9 @@ QuirenResultCode ModelBuilder::SetOperandValueFromModel(uint32_t index, const Mo
 
   OperandRecord& operand = graph.operands[index];
   operand.lifetime = OperandLifetime::kSubgraph;
-  operand.subgraphIndex = static_cast<int32_t>(subgraphs.size() - 1);
-  operand.location = {static_cast<uint32_t>(operand.subgraphIndex), 0};
   operand.valuePointer = nullptr;
+  operand.location.length = 0;
+  SetSubgraphIndex(operand, static_cast<int32_t>(subgraphs.size() - 1));
   return QUIREN_NO_ERROR;
 }
 
@@ -281,8 +320,8 @@ QuirenResultCode ModelBuilder::SetOperandExtensionData(uint32_t index, const voi
 // named before.
 QuirenResultCode ModelBuilder::IdentifyInputsAndOutputs(std::vector<uint32_t> inputs,
                                                         std::vector<uint32_t> outputs) {
-  // Compilations and executions rely on the inputs and outputs of a finished model. So the caller
-  // can name them now only if he hasn't done so before.
+  // The inputs and outputs of a finished model can be set if it has none yet, but not changed,
+  // because compilations and executions rely on them.
   const bool hasInputsOrOutputs = !graph.inputIndexes.empty() || !graph.outputIndexes.empty();
   if (finished && hasInputsOrOutputs) {
     LogError("QuirenModel_identifyInputsAndOutputs can't modify after model finished");
@@ -297,32 +336,26 @@ QuirenResultCode ModelBuilder::IdentifyInputsAndOutputs(std::vector<uint32_t> in
     }
   }
 
-  // An operand that is no input or output any more gets back the lifetime and value that it had
-  // before it became one.
+  // Operands that an earlier call has made inputs or outputs become what they were before it, such
+  // as constants.
   for (OperandRecord& operand : graph.operands) {
-    if (!operand.IsInputOrOutput()) continue;
-    std::tie(operand.lifetime, operand.valuePointer) = operand.former;
+    if (operand.IsInputOrOutput()) RestoreFormerValue(operand);
   }
 
-  // The caller's buffers hold the values of inputs and outputs, so these operands have none here.
-  const auto setLifetime = [&](const std::vector<uint32_t>& indexes, OperandLifetime lifetime) {
-    for (const uint32_t index : indexes) {
-      OperandRecord& operand = graph.operands[index];
-      if (!operand.IsInputOrOutput()) operand.former = {operand.lifetime, operand.valuePointer};
-      operand.lifetime = lifetime;
-      operand.valuePointer = nullptr;
-    }
-  };
-  setLifetime(inputs, OperandLifetime::kInput);
-  setLifetime(outputs, OperandLifetime::kOutput);
+  for (const uint32_t index : inputs) {
+    MakeInputOrOutput(graph.operands[index], OperandLifetime::kInput);
+  }
+  for (const uint32_t index : outputs) {
+    MakeInputOrOutput(graph.operands[index], OperandLifetime::kOutput);
+  }
   graph.inputIndexes = std::move(inputs);
   graph.outputIndexes = std::move(outputs);
   return QUIREN_NO_ERROR;
 }
 
-// Gets the code by which this model knows a type of an extension. An extension is a set of types
-// that quiren.h doesn't list. Its prefix is its number in this model, from 1 on. The code has this
-// prefix in its upper half, and the number of the type within the extension in its lower half.
+// Gets the code by which this model knows a type of an extension, a set of types that quiren.h
+// doesn't list. The code has the extension's prefix in its upper 16 bits, and `typeWithinExtension`
+// in its lower ones: type 5 of the extension with prefix 1 has the code 0x10005.
 QuirenResultCode ModelBuilder::GetExtensionType(const char* extensionName,
                                                 uint16_t typeWithinExtension, int32_t& type) {
   if (!FindExtension(extensionName)) {
@@ -332,14 +365,16 @@ QuirenResultCode ModelBuilder::GetExtensionType(const char* extensionName,
   const bool logsDetails = IsDebugging(kDebugModel);
   if (logsDetails) LogInfo("GetExtensionPrefix name: {}", extensionName);
 
-  // Find the number of the extension in this model. At its first use, it gets the next one.
-  auto entry = std::ranges::find(extensionPrefixes, extensionName);
-  if (entry == extensionPrefixes.end()) {
-    entry = extensionPrefixes.insert(entry, extensionName);
-    if (logsDetails) LogInfo("Prefix = {}", extensionPrefixes.size());
+  // The prefix of an extension is its position in `extensionPrefixes`, counted from 1. At its first
+  // use in this model, the extension is appended there.
+  const auto entry = std::ranges::find(extensionPrefixes, extensionName);
+  const auto prefix = static_cast<int32_t>(entry - extensionPrefixes.begin() + 1);
+  const bool isFirstUse = entry == extensionPrefixes.end();
+  if (isFirstUse) {
+    extensionPrefixes.push_back(extensionName);
+    if (logsDetails) LogInfo("Prefix = {}", prefix);
   }
 
-  const auto prefix = static_cast<int32_t>(entry - extensionPrefixes.begin() + 1);
   type = prefix << kExtensionPrefixShift | typeWithinExtension;
   if (logsDetails) LogInfo("GetExtensionType Type: {:x}", type);
   return QUIREN_NO_ERROR;

@@ -45,11 +45,14 @@ struct OperandRecord {
     QUIREN_STORED(scaleCount, scales)
   } channelQuant;
 
-  // The members from here on aren't stored.
-  const void* valuePointer = nullptr;  // of a constant; a copy has it once the model is finished
-  uint32_t channelDim = 0;             // the dimension that `channelQuant.scales` run along
+  // The members from here on aren't stored with a compiled network.
+
+  // Where the value of a constant begins. For a kConstantCopy, this is nullptr until the model is
+  // finished.
+  const void* valuePointer = nullptr;
+  uint32_t channelDim = 0;  // the dimension that `channelQuant.scales` run along
   std::vector<uint8_t> extensionData;
-  int32_t subgraphIndex = -1;  // in `subgraphs` of the operand's model; -1 for other operands
+  int32_t subgraphIndex = -1;  // of a kSubgraph, in its model's list `subgraphs`; else -1
   // The lifetime and valuePointer that the operand had before it became an input or output. It gets
   // them back when the caller names other inputs and outputs.
   std::pair<OperandLifetime, const void*> former;
@@ -108,7 +111,8 @@ struct ModelBuilder {
   bool relaxFloat32toFloat16 = false;
   bool suppressInputConversion = false;
   bool suppressOutputConversion = false;
-  // The names of the extensions that this model uses. The first one has prefix 1.
+  // The names of the extensions that this model uses. An extension's prefix is its position here,
+  // counted from 1. The codes of its types have it in their upper 16 bits.
   std::vector<std::string> extensionPrefixes;
   std::string reportPath;  // the folder for debug reports; empty for the default one
 

@@ -45,7 +45,7 @@ TargetReport ReportUnsupportedLayers(const qir::Module& module, const CompilerOp
     }
   }
 
-  // List these layers with the reasons.
+  // List the layers that no target can run, each with the reasons of all targets.
   TargetReport report;
   size_t i = 0;
   for (const qir::Layer& layer : graph) {
@@ -124,33 +124,53 @@ CompileStatus TryLevel(const ModelBuilder& model, const CompilerOptions& options
   return status;
 }
 
+// Returns whether a layer stands for an operation that couldn't be converted, or runs a graph that
+// has such a layer. `incompleteGraphs` are the graphs that are known to have one.
+bool IsIncomplete(const qir::Layer& layer, const std::set<const qir::Graph*>& incompleteGraphs) {
+  if (layer.Is<qir::UnknownLayer>()) return true;
+  const auto* control = layer.As<qir::ControlFlowBase>();  // an If or While layer
+  if (!control) return false;
+  const auto& [firstGraph, secondGraph] = control->subgraphs;
+  return incompleteGraphs.contains(firstGraph.Get()) ||
+         incompleteGraphs.contains(secondGraph.Get());
+}
+
 // Returns for each of the model's `count` operations whether it could be converted into layers.
 // `module` has an UnknownLayer in place of an operation that couldn't. An operation that runs other
 // graphs, such as a loop, counts as converted only if all of their operations are.
 //
-// Call this before the compiler's passes run. They remove an unknown layer whose results aren't
-// used, but a compilation refuses the model because of it all the same.
+// Call this before the compiler's passes run. They remove unknown layers whose results aren't used,
+// and the operations of these layers would then wrongly count as converted.
 std::vector<bool> FindConvertedOperations(const qir::Module& module, size_t count) {
-  std::set<const qir::Graph*> incomplete;  // graphs with an unknown layer
-  const auto isIncomplete = [&](const qir::Layer& layer) {
-    const auto* control = layer.As<qir::ControlFlowBase>();
-    return layer.Is<qir::UnknownLayer>() ||
-           (control && (incomplete.contains(control->subgraphs.first.Get()) ||
-                        incomplete.contains(control->subgraphs.second.Get())));
-  };
-
-  // Find the incomplete graphs. The main graph is the first one in the module. Each other graph
-  // comes after the graphs that it runs, so these have been checked before it.
-  for (const auto& graph : llvm::drop_begin(module.graphs)) {
-    if (llvm::any_of(*graph, isIncomplete)) incomplete.insert(graph.get());
+  // Find the incomplete graphs among those that If and While layers run. Each comes after the
+  // graphs that it runs itself, so these have been checked before it.
+  std::set<const qir::Graph*> incompleteGraphs;
+  const auto graphsWithoutMain = llvm::drop_begin(module.graphs);  // the main graph is the first
+  for (const auto& graph : graphsWithoutMain) {
+    for (const qir::Layer& layer : *graph) {
+      if (IsIncomplete(layer, incompleteGraphs)) incompleteGraphs.insert(graph.get());
+    }
   }
 
-  // An operation of the main graph has failed if one of its layers is incomplete.
-  std::vector<bool> operations(count, true);
+  // The layers of the main graph come from the model's operations. A layer's origin tells which.
+  std::vector<bool> isConverted(count, true);
   for (const qir::Layer& layer : *module.GetMainGraph()) {
-    if (isIncomplete(layer)) operations[layer.origin->operation] = false;
+    if (IsIncomplete(layer, incompleteGraphs)) isConverted[layer.origin->operation] = false;
   }
-  return operations;
+  return isConverted;
+}
+
+// Sets `canRun` to false for each operation that has an unsupported layer. `supportedLayers` has an
+// entry for each layer of `graph`, and `canRun` one for each operation of the model.
+void ExcludeUnsupportedOperations(const qir::Graph& graph, const std::vector<bool>& supportedLayers,
+                                  std::vector<bool>& canRun) {
+  size_t i = 0;
+  for (const qir::Layer& layer : graph) {
+    const bool isSupported = supportedLayers[i++];
+    // A layer's origin is the operation that it was made for, if that is known.
+    const bool hasOperation = layer.origin && layer.origin->operation < canRun.size();
+    if (!isSupported && hasOperation) canRun[layer.origin->operation] = false;
+  }
 }
 
 struct SupportedOperations {
@@ -162,37 +182,39 @@ struct SupportedOperations {
 // compilation, which prepare the graph, and asks the targets which of the layers they support.
 SupportedOperations FindSupportedOperations(const ModelBuilder& model,
                                             const CompilerOptions& options) {
-  SupportedOperations result;
-  result.operations.resize(model.graph.operations.size());
+  // If the model can't be converted or prepared, no operation can run.
+  const size_t operationCount = model.graph.operations.size();
+  SupportedOperations result{.operations = std::vector<bool>(operationCount, false), .report = {}};
+
   qir::Context context;
   qir::Module& module = context.GetModule();
   if (!ConvertModel(model, /*allowUnknown=*/true, module)) return result;
-  std::vector<bool> canRun = FindConvertedOperations(module, result.operations.size());
+  std::vector<bool> canRun = FindConvertedOperations(module, operationCount);
 
   const TraceSection section("CompilerBase::GetSupportTable");
-  const qir::Graph& graph = *module.GetMainGraph();
   const auto passes = compiler::RunQirPasses(compiler::BuildQirPipeline(options), module);
   if (passes.status != CompileStatus::kSuccess) {
     result.report = ReportUnsupportedLayers(module, options);
     return result;
   }
 
-  // So far, `canRun` is true for each operation that could be converted into layers. Set it to
-  // false if no target supports one of these layers. A layer's origin names its operation.
+  // An operation can run if it could be converted into layers, and targets support all of these.
+  const qir::Graph& graph = *module.GetMainGraph();
   const std::vector<bool> supportedLayers =
       compiler::QuerySupportedLayers(compiler::CreateTargets(options), graph);
-  size_t i = 0;
-  for (const qir::Layer& layer : graph) {
-    const bool isSupported = supportedLayers[i++];
-    if (!isSupported && layer.origin && layer.origin->operation < canRun.size()) {
-      canRun[layer.origin->operation] = false;
-    }
-  }
+  ExcludeUnsupportedOperations(graph, supportedLayers, canRun);
   result.operations = std::move(canRun);
-  if (std::ranges::count(supportedLayers, false)) {
-    result.report = ReportUnsupportedLayers(module, options);
-  }
+
+  const bool areAllSupported = std::ranges::count(supportedLayers, false) == 0;
+  if (!areAllSupported) result.report = ReportUnsupportedLayers(module, options);
   return result;
+}
+
+// Returns whether another optimisation level may help after a compilation that ended with `status`:
+// if there is a layer that no target can run, or if generating code for the chosen targets failed.
+// Another level can lead to other layers.
+bool MayTryOtherLevel(CompileStatus status) {
+  return status == CompileStatus::kNoExecPlan || status == CompileStatus::kTargetCodeGen;
 }
 
 }  // namespace
@@ -203,12 +225,12 @@ bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Run
   TargetReport report;
   CompileStatus status = TryLevel(model, options, runtime, report);
 
-  // If some layer can't be compiled, try other optimisation levels, which may remove it. Level 2
+  // If layers couldn't be compiled, try other optimisation levels, which may remove them. Level 2
   // removes more layers than level 1. But it also replaces layers by constants, and fewer targets
   // can run some of the other layers if an input is a constant.
   constexpr int kSimplify = 1, kSimplifyAndFold = 2;
   for (const uint8_t level : {kSimplifyAndFold, kSimplify}) {
-    if (status != CompileStatus::kNoExecPlan && status != CompileStatus::kTargetCodeGen) break;
+    if (!MayTryOtherLevel(status)) break;
     if (level == options.optimizationLevel) continue;
     LogWarning("The network doesn't compile: trying level {}", level);
     CompilerOptions other = options;

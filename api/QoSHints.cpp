@@ -37,25 +37,24 @@ void AppendMeasurements(std::string& text, const DeviceQoSInfo& qos) {
 }  // namespace
 
 // Writes into `qos` how urgent the next inference is, and how far accelerators may raise their
-// clocks for it, the boost value. The runtime passes these values on to the accelerators' driver.
-// If `preference` isn't a QuirenPreference, only the urgency is written.
+// clocks for it (the boost value). The runtime passes these values on to the accelerators' driver.
 void QoSHints::Apply(QoSInfo& qos) const {
   qos.Priority = static_cast<uint8_t>(priorityLevel);
-  if (static_cast<size_t>(preference) >= std::size(kPowerModes)) return;
+  const bool isKnownPreference = static_cast<size_t>(preference) < std::size(kPowerModes);
+  if (!isKnownPreference) return;
+
   const PowerMode& mode = kPowerModes[preference];
   qos.Preference = mode.preference;
   qos.PowerPolicy = mode.powerPolicy;
 
-  // At full speed, accelerators may raise their clocks fully, whatever boost value the caller has
-  // chosen. The deadline stays as it was.
+  // At full speed, `boostHint` doesn't count, and the deadline stays as it was.
   if (mode.atFullSpeed) {
     qos.SetBoostValue(kFullBoost);
     return;
   }
 
-  // With the other preferences, the caller can choose the boost value himself. If he hasn't,
-  // `boostHint` is 0, and the value stays as it was.
-  if (boostHint != 0) qos.SetBoostValue(boostHint);
+  // Otherwise the caller can choose the boost value, and high priority resets the deadline.
+  if (boostHint != 0) qos.SetBoostValue(boostHint);  // 0 asks for nothing
   if (priorityLevel == kHighPriority) qos.Deadline = 0;
 }
 

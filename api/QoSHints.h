@@ -33,7 +33,7 @@ struct QoSHints {
 
   static constexpr uint8_t kFullBoost = 100;  // percent
 
-  // The priority levels of the accelerators' driver. The lowest one is the most urgent.
+  // The priority levels of the accelerators' driver. The smallest number is the most urgent.
   static constexpr int32_t kHighPriority = 0;
   static constexpr int32_t kMediumPriority = 10;
   static constexpr int32_t kLowPriority = 20;

@@ -11,32 +11,45 @@ namespace {
 
 constexpr uint32_t kVersion = 212205;
 
-// Writes a model. If `withReferences` is true, also writes the models that its operands refer to,
-// such as the body of a loop, and those that these refer to in turn. A finished model has all of
-// them in its own lists, so each of them is written without references.
-void WriteModel(BlockStreamWriter& out, const ModelBuilder& model, bool withReferences) {
-  out.BeginBlock();
-  // First come the graphs: that of the model, and those of the models that it refers to.
-  out.Write(model.graph);
-  out.Write(withReferences ? model.subgraphs : std::vector<SubgraphRecord>());
-
-  // Then come these models themselves, since they also have constants and settings.
-  out.BeginBlock();
-  const size_t count = withReferences ? model.referencedModels.size() : 0;
-  out.WriteU64(count);
-  for (size_t i = 0; i < count; ++i) {
-    out.BeginBlock();
-    WriteModel(out, *model.referencedModels[i], /*withReferences=*/false);
-    out.EndBlock();
-  }
-  out.EndBlock();
-
-  // At the end, there are the model's own constants and settings.
+void WriteConstantsAndSettings(BlockStreamWriter& out, const ModelBuilder& model) {
   out.Write(model.constantCopyPool);
   out.Write(model.finished);
   out.Write(model.relaxFloat32toFloat16);
   out.Write(model.suppressInputConversion);
   out.Write(model.suppressOutputConversion);
+}
+
+// Writes a model that the main model refers to, such as the body of a loop. The format is that of
+// WriteModel, but with empty lists of further models, since the main model lists them all.
+void WriteReferencedModel(BlockStreamWriter& out, const ModelBuilder& model) {
+  out.BeginBlock();
+  out.Write(model.graph);
+  out.Write(std::vector<SubgraphRecord>());  // subgraphs
+  out.BeginBlock();
+  out.WriteU64(0);  // the number of referencedModels
+  out.EndBlock();
+  WriteConstantsAndSettings(out, model);
+  out.EndBlock();
+}
+
+// Writes the main model of a network, and the models that it refers to, such as the body of a loop.
+void WriteModel(BlockStreamWriter& out, const ModelBuilder& model) {
+  out.BeginBlock();
+  out.Write(model.graph);
+  out.Write(model.subgraphs);
+
+  // Write the list of models as one block. A block begins with its length, so that ReadModel can
+  // skip the whole list.
+  out.BeginBlock();
+  out.WriteU64(model.referencedModels.size());
+  for (const ModelBuilder* referencedModel : model.referencedModels) {
+    out.BeginBlock();
+    WriteReferencedModel(out, *referencedModel);
+    out.EndBlock();
+  }
+  out.EndBlock();
+
+  WriteConstantsAndSettings(out, model);
   out.EndBlock();
 }
 
@@ -46,11 +59,11 @@ void SkipBlock(BinaryReader& in) { in.ReadBytes(in.Read32()); }
 // Reads what WriteModel has written. Returns false if the bytes are damaged.
 bool ReadModel(std::span<const uint8_t> bytes, ModelBuilder& model) {
   BinaryReader in(bytes);
-  in.SkipFieldHeader();
+  in.SkipFieldHeader();  // the length of the whole model
   in.Read(model.graph);
 
-  // Skip the models that this one refers to, such as the body of a loop. Executions only need the
-  // model's own graph, which describes the inputs and outputs.
+  // Skip the models that this one refers to, such as the body of a loop. They aren't needed, since
+  // the network is stored in compiled form, too.
   SkipBlock(in);  // subgraphs
   SkipBlock(in);  // referencedModels
   in.Read(model.constantCopyPool);
@@ -78,9 +91,9 @@ std::vector<uint8_t> BeginStoredNetwork(const ModelBuilder& model,
   // The model's length comes first. To find it out, write the model to a writer without a vector,
   // which only counts the bytes.
   BlockStreamWriter counter;
-  WriteModel(counter, model, /*withReferences=*/true);
+  WriteModel(counter, model);
   out.WriteU64(counter.size());
-  WriteModel(out, model, /*withReferences=*/true);
+  WriteModel(out, model);
 
   out.WriteU64(settings.size());
   out.WriteBytes(settings.data(), settings.size());

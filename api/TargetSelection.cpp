@@ -12,8 +12,8 @@ namespace {
 
 using compiler::TargetId;
 
-bool IsEdma(const DeviceTarget& target) {
-  return target.kind == TargetId::EDMA_2_0 || target.kind == TargetId::EDMA_3_0;
+bool IsEdma(TargetId::Kind target) {
+  return target == TargetId::EDMA_2_0 || target == TargetId::EDMA_3_0;
 }
 
 bool IsChosen(const DeviceTarget& target, const std::vector<const QuirenDevice*>& devices) {
@@ -23,11 +23,7 @@ bool IsChosen(const DeviceTarget& target, const std::vector<const QuirenDevice*>
 // EDMA and the QVM move and convert data for the other targets, and the QVM also runs If and While
 // layers. So they belong to every selection, and can't be chosen.
 bool ServesAllDevices(const DeviceTarget& target) {
-  return IsEdma(target) || target.kind == TargetId::QVM;
-}
-
-bool IsSelected(const DeviceTarget& target, const DeviceSelection& selection) {
-  return !selection || ServesAllDevices(target) || IsChosen(target, *selection);
+  return IsEdma(target.kind) || target.kind == TargetId::QVM;
 }
 
 // Returns whether a name that a developer has given stands for the target. Any name that begins
@@ -36,8 +32,8 @@ bool IsSelected(const DeviceTarget& target, const DeviceSelection& selection) {
 // be named on their own.
 bool IsNamed(const DeviceTarget& target, std::string_view name) {
   const std::string_view device = target.device;
-  if (name.starts_with("VPU")) return device == "vyk-dsp" || IsEdma(target);
-  if (name.starts_with("ZUNA")) return device == "vyk-zuna" || IsEdma(target);
+  if (name.starts_with("VPU")) return device == "vyk-dsp" || IsEdma(target.kind);
+  if (name.starts_with("ZUNA")) return device == "vyk-zuna" || IsEdma(target.kind);
   return !ServesAllDevices(target) && name == TargetId::KindName(target.kind);
 }
 
@@ -48,24 +44,29 @@ std::string ToUpper(std::string text) {
   return text;
 }
 
+// Returns the targets of this machine that `name` stands for, see IsNamed.
+TargetSet FindNamedTargets(std::string_view name) {
+  TargetSet targets;
+  for (const DeviceTarget& target : GetDeviceTargets()) {
+    if (IsNamed(target, name) && target.isPresent()) targets.insert(target.kind);
+  }
+  return targets;
+}
+
 // Returns the targets of this machine that a developer has named, for debugging, in place of those
-// that the caller has chosen. `names` are separated by commas. After each name, logs the targets
-// found so far.
+// that the caller has chosen. `names` are separated by commas, as in "zuna,gpu".
 TargetSet ResolveOverride(const std::string& names) {
   LogInfo("Debug target property: {}", names);
   TargetSet targets;
   for (const std::string& name : util::Split(names, ",")) {
-    bool isFound = false;
+    const TargetSet namedTargets = FindNamedTargets(ToUpper(name));
+    targets.insert(namedTargets.begin(), namedTargets.end());
 
-    // A name can stand for several targets. With some names comes EDMA, the copy engine, which
-    // doesn't count as a target that was found.
-    for (const DeviceTarget& target : GetDeviceTargets()) {
-      if (!IsNamed(target, ToUpper(name)) || !target.isPresent()) continue;
-      targets.insert(target.kind);
-      isFound |= !IsEdma(target);  // EDMA alone can't run a network
-    }
+    // "ZUNA" and "VPU" also stand for EDMA, the copy engine, which can be there even if this
+    // machine has no ZUNA or VPU. So EDMA alone doesn't count as a target of that name.
+    const bool hasOnlyEdma = std::ranges::all_of(namedTargets, IsEdma);  // or no target at all
+    if (hasOnlyEdma) LogWarning("\"{}\" is no target of this machine", name);
 
-    if (!isFound) LogWarning("\"{}\" is no target of this machine", name);
     LogInfo("Override target by debug property: ");
     for (const TargetId::Kind kind : targets) LogInfo("{}", TargetId::KindName(kind));
   }
@@ -85,10 +86,9 @@ QuirenResultCode SelectDevices(const QuirenDevice* const* devices, uint32_t coun
   };
   if (count == 0) return refuse("an empty device list");
 
-  // Each device must be an entry of the table of this machine's devices, and no device may be given
-  // twice. An unknown device is reported only after the loop, so that a null pointer or a duplicate
-  // behind it is reported instead.
-  bool areAllListed = true;  // in the table of this machine's devices
+  // Null pointers and duplicates are reported first, wherever they are in the array. So a device
+  // that isn't in the table of this machine's devices is reported only after the loop.
+  bool areAllListed = true;  // in this table
   for (const QuirenDevice* const device : std::span(devices, count)) {
     if (!device) return RefuseNull("GetSelectedDevices passed a nullptr as a device");
     if (std::count(devices, devices + count, device) > 1) return refuse("duplicate devices");
@@ -102,9 +102,8 @@ QuirenResultCode SelectDevices(const QuirenDevice* const* devices, uint32_t coun
 }
 
 // Returns the compile targets, such as VPU or KIPU, of the devices that the caller has chosen, or
-// all targets of this machine if he has chosen none. EDMA and the QVM, which serve all devices, are
-// always among them. For debugging, a developer can name other targets, by `override` or by a
-// tuning key.
+// all targets of this machine if he has chosen none. For debugging, a developer can name targets
+// that replace these, by `override` or by a tuning key.
 TargetSet ResolveTargets(const DeviceSelection& selection, const std::string& override) {
   const std::string property = tuning::kAdapterConfigTarget.Get();
   if (IsDebugging(kDebugCompilation)) {
@@ -120,9 +119,11 @@ TargetSet ResolveTargets(const DeviceSelection& selection, const std::string& ov
   const std::string& names = override.empty() ? property : override;
   if (!names.empty()) return ResolveOverride(names);
 
+  // EDMA and the QVM serve all devices, so they belong to every selection.
   TargetSet targets;
   for (const DeviceTarget& target : GetDeviceTargets()) {
-    if (IsSelected(target, selection) && target.isPresent()) targets.insert(target.kind);
+    const bool isSelected = !selection || IsChosen(target, *selection) || ServesAllDevices(target);
+    if (isSelected && target.isPresent()) targets.insert(target.kind);
   }
   return targets;
 }

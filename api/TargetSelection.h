@@ -28,16 +28,17 @@ using TargetSet = std::set<compiler::TargetId::Kind>;
 // Returns the targets of this machine that belong to the selected devices, and those that serve all
 // devices: EDMA and the QVM. Without a selection, returns all targets of this machine.
 //
-// For debugging, a list of names such as "zuna,gpu" replaces the selection. It can be given as
-// `override` or by the tuning key AdapterConfigTarget; `override` counts if there are both.
+// For debugging, a list of names such as "zuna,gpu" can replace all these targets. EDMA is then
+// included only if a name begins with "zuna" or "vpu". The list can be given as `override` or by
+// the tuning key AdapterConfigTarget; `override` counts if there are both.
 TargetSet ResolveTargets(const DeviceSelection& selection, const std::string& override = {});
 
 // Returns whether one of the targets belongs to a selected device, or true if there is no
 // selection.
 bool ServesSelection(const TargetSet& targets, const DeviceSelection& selection);
 
-// Adds the targets to those in `options`. Logs an error for a target that this machine doesn't
-// have.
+// Adds the targets to those in `options`. Logs an error for a target that isn't registered, see
+// RegisterAll, or that `options` has already.
 void AddTargets(const TargetSet& targets, CompilerOptions& options);
 
 // Replaces the targets in `options` by those that `override` names. If it is empty, takes all

@@ -7,8 +7,8 @@
 // All options of a compilation, as they are written in its options string. Options.h parses them.
 //
 // These are accepted, but have no effect: arch, dual-vpu, gen-usi, usi-file, cmodel, predictor,
-// show-target-capability, and parallel, since results run in parallel anyway unless no-parallel is
-// given.
+// show-target-capability and parallel. Even without `parallel`, several devices may work at the
+// same time, unless no-parallel is given.
 
 namespace quiren {
 

@@ -68,7 +68,8 @@ class Profiler {
   static void RecordElapsed(double milliseconds, const ProfileRecord& record);
 
   // Prints the reports of all groups and starts anew. The report of a group with a stage that still
-  // runs is printed when that stage stops. `inferences` is how many the times are divided by.
+  // runs is printed when that stage stops. To get a stage's average time per inference, its total
+  // time is divided by `inferences`.
   static void PrintReports(int32_t inferences);
 
   static bool IsEnabled();

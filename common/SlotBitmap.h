@@ -21,7 +21,8 @@ class SlotBitmap {
   // in use or doesn't exist, or while `usable` is false.
   bool ReserveRange(uint32_t start, uint32_t count);
   bool IsRangeFree(uint32_t start, uint32_t count) const;
-  // Releases the `count` slots from `start` on, which must all be reserved.
+  // Releases the `count` slots from `start` on, which must all be reserved. In spite of its name,
+  // this function never reserves slots.
   void ToggleRange(uint32_t start, uint32_t count);
 
   uint32_t size() const { return used_.size(); }

@@ -38,7 +38,7 @@ struct Bridge {
 std::optional<std::vector<Bridge>> BuildBridges(qir::Module& module,
                                                 std::span<EmissionProgress* const> steps,
                                                 bool bridgeInputs, bool bridgeOutputs);
-// Builds the bridges between steps whose backends have finished.
+// Builds the bridges for steps whose backends have finished.
 std::optional<std::vector<Bridge>> BuildBridges(
     qir::Module& module, std::span<const std::unique_ptr<dla::CompiledResult>> steps,
     bool bridgeInputs, bool bridgeOutputs);

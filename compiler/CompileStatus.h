@@ -9,11 +9,11 @@ namespace quiren::compiler {
 enum class CompileStatus : uint8_t {
   kUnknown,
   kSuccess,
-  kInvalidGraph,
+  kInvalidGraph,  // not used
   kInvalidModule,
   kCommonPipeline,       // a pass that prepares the network failed
   kCreateAdapterGraphs,  // a tensor needs a conversion that failed or isn't allowed
-  kNoExecPlan,           // there is a layer that no target can run
+  kNoExecPlan,           // a layer that no target can run, or an output that no layer computes
   kTargetPipeline,       // not used
   kTargetCodeGen,        // a step couldn't be compiled, or RunGlobalPasses failed
   kOutOfMemory,

@@ -17,8 +17,8 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
 
 // Inserts conversions where the compiled steps of a graph store a tensor in different layouts. Logs
 // and profiles call that a pass.
-bool RunCoordinatingPass(qir::Module& module, dla::CompiledGraph& graph,
-                         const CompilerOptions& options, Runtime& runtime) {
+bool RunConversionPass(qir::Module& module, dla::CompiledGraph& graph,
+                       const CompilerOptions& options, Runtime& runtime) {
   constexpr const char* kName = "GraphCoordinatingPass";
   const auto timer = util::Profiler::StartTimer({kName, kName, "Compiler CompiledNetwork Passes"});
   if (InsertConversions(module, graph, options, runtime)) return true;
@@ -46,8 +46,9 @@ void AddUnreadInputs(dla::CompiledGraph& compiled, const qir::Graph& graph) {
 }
 
 // Compiles all steps of a graph and adds the results to `compiled`. A step has layers that one
-// target runs, and the target's backend compiles it. All backends are started before one is
-// finished, because RunGlobalPasses looks at the needs of all of them while they wait.
+// target runs, and the target's backend compiles it. All backends are started before Finish is
+// called for the first one, because RunGlobalPasses looks at the needs of all of them while they
+// wait.
 CompileStatus CompileSteps(const StepContext& context, qir::Module& module,
                            std::span<const ExecutionStep> steps, dla::CompiledGraph& compiled) {
   std::vector<std::unique_ptr<CompileJob>> jobs;
@@ -76,12 +77,13 @@ CompileStatus CompileGraph(const StepContext& context, qir::Module& module, cons
   if (status != CompileStatus::kSuccess) return status;
   AddUnreadInputs(compiled, graph);
 
-  // Without `graphBridging`, no conversions may be inserted: check that the network needs none.
+  // Where two sides store a tensor differently, insert a conversion, also called a bridge. Without
+  // `graphBridging`, none may be inserted: check that the network needs none.
   const CompilerOptions& options = context.options;
-  const bool isConnected = options.graphBridging
-                               ? RunCoordinatingPass(module, compiled, options, context.runtime)
-                               : NeedsNoBridges(module, compiled, options);
-  return isConnected ? CompileStatus::kSuccess : CompileStatus::kCreateAdapterGraphs;
+  const bool isConsistent = options.graphBridging
+                                ? RunConversionPass(module, compiled, options, context.runtime)
+                                : NeedsNoBridges(module, compiled, options);
+  return isConsistent ? CompileStatus::kSuccess : CompileStatus::kCreateAdapterGraphs;
 }
 
 void PrintTargetExecutionOrder(const dla::CompiledNetwork& network, std::ostream& report) {

@@ -33,10 +33,12 @@ struct QirPassResult {
 QirPassResult RunQirPasses(qir::PassPipeline pipeline, qir::Module& module);
 
 // Compiles a network: prepares it, decides which target runs which layers, lets each target compile
-// its share, and gives the compiled network to `runtime`, in place of the one that it had. What the
-// options ask to be shown, such as the execution plan, goes to `report`.
+// its share, and gives the compiled network to `runtime`. The network that `runtime` had before is
+// lost, even if the compilation fails. What the options ask to be shown, such as the execution
+// plan, goes to `report`.
 //
-// The module can't be used afterwards, since its layers have moved into the graphs of the steps.
+// Once the targets are chosen, the module can't be used any more, since its layers have moved into
+// the graphs of the steps. After kNoExecPlan, the main graph normally still has its layers.
 CompileStatus Compile(qir::Module& module, const CompilerOptions& options, Runtime& runtime,
                       std::ostream* report = nullptr);
 

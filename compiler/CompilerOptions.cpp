@@ -11,7 +11,8 @@ namespace {
 
 using compiler::TargetId;
 
-// Sets `member` to the option's value. Leaves it as it is if the option isn't given.
+// Sets `member` to the option's value, or to its fallback in OptionTable.h if it isn't given. If
+// there is no fallback either, leaves `member` as it is.
 template <typename T>
 void ReadOption(const ParsedOptions& parsed, std::type_identity_t<OptionName<T>> name, T& member) {
   if (const auto value = parsed.Get(name)) member = *value;

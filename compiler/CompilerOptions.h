@@ -19,7 +19,7 @@ struct CompilerOptions {
   // target, or if it was added before.
   bool AddTarget(compiler::TargetId::Kind kind);
 
-  // Returns the target that converts tensors between other targets: among `targets`, the one with
+  // Returns the target that normally converts tensors between others: among `targets`, the one with
   // the highest priority in TargetPriority.h. If none of `targets` can convert, returns the QVM,
   // which every machine has, or ends the process if `graphBridging` is false.
   compiler::TargetId::Kind GetBridgingDevice() const;

@@ -22,8 +22,8 @@ CompilerOptions MakeInterpreterOptions() {
   return options;
 }
 
-// Returns the layers that the interpreter can run. On a machine without a CPU backend these are
-// only a few, and it would take time to try and compile the others.
+// Returns the layers that the interpreter can run as they are. On a machine without a CPU backend
+// these are only a few, and it would take time to try and compile the others.
 std::unordered_set<const Layer*> FindSupported(const qir::Graph& graph,
                                                const CompilerOptions& options) {
   std::unordered_set<const Layer*> layers;
@@ -48,7 +48,7 @@ bool HasConstantResults(const Layer& layer) {
 }
 
 // Makes constants of the results that the interpreter has computed for the layer. Returns an empty
-// list if their element type has no size.
+// list if that isn't possible, for instance because their element type has no size.
 std::vector<qir::Constant*> MakeConstants(qir::Context& context, const Interpreter& interpreter,
                                           const Layer& layer) {
   std::vector<qir::Constant*> constants;
@@ -71,12 +71,14 @@ bool ConstantFoldingPass::Run(qir::Graph& graph) {
   }
   if (worklist.empty()) return true;
 
-  // Compute the results of these layers, and let their readers read constants instead. A layer that
-  // the CPU can't run stays as it is.
+  // Compute the results of the layers in `worklist`, and let the layers that read them read
+  // constants instead. A layer that the CPU can't run stays as it is.
   Interpreter interpreter(MakeInterpreterOptions());
   const auto supported = FindSupported(graph, interpreter.options);
   NullStream nowhere;
-  std::unordered_set<const Layer*> queued;  // layers that the loop has added to `worklist`
+  // Layers that the loop has added to `worklist`. The first ones needn't be here: they only read
+  // constants from the start, so the loop never comes to them as readers of a result.
+  std::unordered_set<const Layer*> queued;
   std::vector<Layer*> folded;
   while (!worklist.empty()) {
     Layer* layer = worklist.front();

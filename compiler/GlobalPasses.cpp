@@ -31,7 +31,7 @@ bool AreInOneGroup(const Jobs& jobs) {
                       [&](const auto& job) { return job->GetStep().deviceGroup == deviceGroup; });
 }
 
-// Returns a job for each bridge, a small graph that converts tensors between two steps.
+// Returns a job for each bridge, a small graph that converts tensors.
 Jobs StartBridges(const StepContext& context, std::span<const Bridge> bridges,
                   uint8_t deviceGroup) {
   // `restoreFloat32IO` stays false: the 16-bit floats of a bridge are declared as such.
@@ -52,9 +52,8 @@ Jobs StartBridges(const StepContext& context, std::span<const Bridge> bridges,
 // Works on all steps of a graph together: inserts conversions between steps that store a tensor
 // differently, and then places the memory objects of all steps. Returns false if that fails.
 //
-// A backend that takes part is a coroutine, and waits for these decisions. AdvanceTo lets each go
-// on until it has published what the next part of the work needs. If any backend doesn't wait, the
-// rest of the work is left out.
+// Backends can pause for these decisions. AdvanceTo lets each one run until it pauses in the given
+// state. If a backend doesn't pause there, the rest of the work is left out, which is no failure.
 bool RunGlobalPasses(const StepContext& context, qir::Module& module, Jobs& jobs) {
   const CompilerOptions& options = context.options;
   if (!options.graphBridging || !AreInOneGroup(jobs)) return true;
@@ -62,7 +61,7 @@ bool RunGlobalPasses(const StepContext& context, qir::Module& module, Jobs& jobs
   // Add jobs that convert tensors where two steps, or a step and the caller, store them
   // differently.
   const auto unbridged = AdvanceTo(EmissionProgress::kObjectsReady, jobs);
-  if (unbridged.empty()) return true;
+  if (unbridged.empty()) return true;  // a backend didn't pause
   const auto bridges =
       BuildBridges(module, unbridged, !options.suppressInput, !options.suppressOutput);
   if (!bridges) return false;
@@ -74,7 +73,8 @@ bool RunGlobalPasses(const StepContext& context, qir::Module& module, Jobs& jobs
   // places in L1 for each device by itself.
   if (options.parsed.Given("disable-gba") || HwConfig::IsKolvexV1()) return true;
   const auto unplaced = AdvanceTo(EmissionProgress::kScheduleReady, jobs);
-  return unplaced.empty() || PlaceGlobally(options, unplaced);
+  if (unplaced.empty()) return true;  // a backend didn't pause
+  return PlaceGlobally(options, unplaced);
 }
 
 }  // namespace quiren::compiler

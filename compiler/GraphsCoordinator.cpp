@@ -28,10 +28,9 @@ std::unique_ptr<dla::CompiledResult> CompileBridge(qir::Graph& graph,
   return nullptr;
 }
 
-// Adapts a graph to the conversions that were inserted among its compiled results. Its lists of
-// inputs and outputs name the results that use them by their positions, which have changed, and
-// some inputs and outputs are now used by a conversion. The element types that are declared for
-// memory objects change as well.
+// Rebuilds the graph's lists of inputs and outputs after conversions were inserted among its
+// compiled results. The lists name the result that uses an input or output by the result's
+// position, and these positions have changed. Also updates the element types of memory objects.
 void RebuildIOMap(dla::CompiledGraph& graph) {
   // Remove the old entries, but keep those of inputs that no result reads: they name no result.
   for (dla::IOMapData* map : {&graph.mIOMap.mInputMap, &graph.mIOMap.mOutputMap}) {
@@ -45,8 +44,8 @@ void RebuildIOMap(dla::CompiledGraph& graph) {
   for (const auto& result : graph.mCompiledResults) {
     dla::SetIOMapResultIndex(*result, index++);
     dla::MergeFrontendLinks(graph.mIOMap, result->mIOOpndToTensorMap);
-    // Conversions between element types are results of their own now. So each object is declared
-    // with the element type that it has in memory.
+    // Where an element type has to change, one of the inserted conversions does that. So declare
+    // each object with the element type that it has in memory.
     for (dla::MemoryObject& object : result->mMemoryMap.mObjectMap) {
       object.objDataType = object.objRawDataType;
     }

@@ -107,8 +107,8 @@ CompileStatus Interpreter::Run(const Layer& layer, std::ostream& report) {
   qir::Graph& graph = *context.GetModule().AddGraph();
   std::vector<const Value*> inputs;
 
-  // LayerCopier calls this function for each of these operands, and fails if it returns nullptr
-  // because the operand has no value.
+  // Adds an input for an operand, and returns nullptr if the operand has no value. LayerCopier
+  // calls this function for each operand that isn't constant, and fails if it returns nullptr.
   const auto addInput = [&](const Tensor& operand) -> Tensor* {
     const Value* value = GetValue(operand);
     if (!value) return nullptr;

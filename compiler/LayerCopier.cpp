@@ -66,7 +66,8 @@ Layer* LayerCopier::Copy(const Layer& layer, Graph& graph,
 }
 
 // Returns the copy of a graph that an If or While layer runs. Several layers can share a graph, so
-// it is copied only once. Returns nullptr if one of its layers can't be copied.
+// it is copied only once. Returns nullptr if that fails, for instance because one of its layers
+// can't be copied.
 Graph* LayerCopier::CopyGraph(const Graph& graph) {
   const auto [known, isNew] = graphs_.try_emplace(&graph, nullptr);
   if (!isNew) return known->second;

@@ -18,9 +18,9 @@ class LayerCopier {
   // and returns the tensor that the copy reads instead. It isn't called for constants, nor for
   // optional operands that are left out.
   //
-  // Returns nullptr for a CompositeLayer, an UnknownLayer and an OutputLayer, which can't be
-  // copied, for an If or While layer whose graphs can't be copied, and when `mapOperand` returns
-  // nullptr.
+  // Returns nullptr when `mapOperand` does, and for layers that can't be copied, such as a
+  // CompositeLayer, an UnknownLayer, an OutputLayer, or an If or While layer whose graphs can't be
+  // copied.
   qir::Layer* Copy(const qir::Layer& layer, qir::Graph& graph,
                    llvm::function_ref<qir::Tensor*(const qir::Tensor&)> mapOperand);
 

@@ -40,9 +40,9 @@ OrderGraph::Command& OrderGraph::AppendInSequence(uint32_t sequence) {
 
 // Demands that the command `before` runs before the command `after`.
 //
-// All commands are divided into chains, in which each command runs after the one before. Every node
-// counts for each chain how many of the chain's commands run no later than itself. A new constraint
-// can raise these counts for `after`, and for all commands that come after it.
+// All commands are divided into chains, in which each command runs after the one before. A node's
+// `commandsUpTo` tells for each chain how many of the chain's commands run no later than the node.
+// A new constraint can raise these counts for `after`, and for all commands that come after it.
 void OrderGraph::Order(Key before, Key after) {
   const uint32_t earlier = FindOrAddNode(before, /*predecessor=*/nullptr);  // position in nodes_
   if (before == after) return;
@@ -56,14 +56,14 @@ void OrderGraph::Order(Key before, Key after) {
     successors.push_back(later);
   }
 
-  // What runs before `before` now also runs before `after`. Find the chains whose count grows by
-  // that, so that the loop below only has to update these.
+  // All commands up to `earlier` now run before `later`. Find the chains of which `later` has to
+  // count more commands than until now.
   const std::vector<uint32_t>& newCounts = nodes_[earlier].commandsUpTo;
   const std::vector<ChainPosition> higherCounts =
       FindHigherCounts(newCounts, nodes_[later].commandsUpTo);
 
-  // Raise the counts of `after` and of everything that comes after it. A command that already came
-  // after `before` needs no change, and neither do its successors.
+  // Raise these counts for `later` and all nodes that come after it. A node that already came after
+  // `earlier` has the right counts, and so have its successors.
   std::vector<uint32_t> pending = {later};
   while (!pending.empty()) {
     Node& node = nodes_[pending.back()];
@@ -112,14 +112,15 @@ uint32_t OrderGraph::FindOrAddNode(Key key, const uint32_t* predecessor) {
       index_.try_emplace(MakeIndexKey(key), static_cast<uint32_t>(nodes_.size()));
   if (!isNew) return it->second;
 
-  // Continue the chain of the predecessor if it is the last command there. All that runs before the
-  // predecessor then runs before the new command, too. Otherwise begin a chain.
+  // Continue the chain of the predecessor if it is the last command there. Otherwise begin a chain.
   Node node{key, {}, {}, {}};
   const Node* previous = predecessor ? &nodes_[*predecessor] : nullptr;
   const bool continuesChain =
       previous && previous->position.rank == chainLengths_[previous->position.chain];
   if (continuesChain) {
     node.position = {.chain = previous->position.chain, .rank = previous->position.rank + 1};
+    // `commandsUpTo` has a count for each chain: how many of its commands run no later than this
+    // one. All that the predecessor counts also run before this command.
     node.commandsUpTo = previous->commandsUpTo;
     ++chainLengths_[node.position.chain];
   } else {
@@ -127,7 +128,7 @@ uint32_t OrderGraph::FindOrAddNode(Key key, const uint32_t* predecessor) {
     chainLengths_.push_back(1);
   }
 
-  // `commandsUpTo` also counts the command itself.
+  // The command itself counts, too.
   const auto [chain, rank] = node.position;
   if (node.commandsUpTo.size() <= chain) node.commandsUpTo.resize(chain + 1);
   node.commandsUpTo[chain] = rank;

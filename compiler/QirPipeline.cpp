@@ -43,14 +43,15 @@ qir::SupportQuery MakeSupportQuery(const CompilerOptions& options) {
     for (const auto& target : *targets) {
       if (AreAllTrue(target->GetSupportedOperations(replacement))) return true;
 
-      // Neither this target nor a better one runs all new layers. If it runs a replaced layer, work
-      // would move to a worse target. That is only allowed if there is a replaced layer that no
-      // target runs.
+      // Neither this target nor a better one runs all new layers. If it runs no replaced layer
+      // either, a worse target may run the new ones.
       const bool runsReplacedLayer =
           llvm::is_contained(target->GetSupportedOperations(replacedGraph), true);
-      if (runsReplacedLayer && AreAllTrue(QuerySupportedLayers(*targets, replacedGraph))) {
-        return false;
-      }
+      if (!runsReplacedLayer) continue;
+
+      // Work would move to a worse target. Refuse that if every replaced layer can run somewhere.
+      const bool canRunReplaced = AreAllTrue(QuerySupportedLayers(*targets, replacedGraph));
+      if (canRunReplaced) return false;
     }
     // There is a replaced layer that can't run anywhere, so the new ones may run on any targets.
     return AreAllTrue(QuerySupportedLayers(*targets, replacement));

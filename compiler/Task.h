@@ -49,14 +49,14 @@ class [[nodiscard]] Task {
 
   // Returns whether the compilation has ended.
   bool IsReady() const { return !coroutine_ || coroutine_.done(); }
-  // Runs the coroutine until it yields or ends. The task must not be ready.
+  // Runs the coroutine until it yields or ends. This must not be called once IsReady returns true.
   void Resume() { coroutine_.resume(); }
 
   // Returns what the coroutine has yielded last, or nullptr before it first yields and once the
-  // task is ready.
+  // compilation has ended.
   EmissionProgress* GetProgress() const;
 
-  // Returns the result. May be called once, when the task is ready.
+  // Returns the result. May be called once, when the compilation has ended.
   Result TakeResult();
 
  private:

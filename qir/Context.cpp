@@ -36,13 +36,13 @@ bool FillElements(DataType type, void* data, uint32_t bytes, int32_t value) {
     case DataType::Boolean:
       return Fill<uint8_t>(data, bytes, value != 0);
     case DataType::Float16:
-    case DataType::DLFloat16:
+    case DataType::DLFloat16:  // stored like Float16
       return Fill<uint16_t>(data, bytes, Float16::FromFloat(value));
     case DataType::Float32:
       return Fill<float>(data, bytes, value);
     case DataType::Double:
       return Fill<double>(data, bytes, value);
-    case DataType::BFloat16:
+    case DataType::BFloat16:  // there is no function that converts numbers to this type
       return false;
     default:
       break;
@@ -223,20 +223,22 @@ void Context::Attach(Layer* layer, LayerKind kind, llvm::ArrayRef<Shape> results
 }
 
 // Returns a copy of the layer that reads the same tensors, has the same parameters, and computes
-// new tensors. Ends the process for kinds that can't be copied.
+// new tensors. Ends the process for kinds that can't be copied. Dispatch calls the lambda with the
+// layer as its own class T, and each `if constexpr` selects what is special for some classes.
 LayerPtr<> Context::Clone(const Layer& source) {
   return Dispatch(source, [&]<typename T>(const T& layer) -> LayerPtr<> {
     if constexpr (std::is_base_of_v<CustomBase, T> || std::is_same_v<T, CompositeLayer> ||
                   std::is_same_v<T, UnknownLayer>) {
-      // These kinds can't be copied. The call ends the process.
+      // These kinds can't be copied. The message gets the name of the kind in place of a reason.
       FailToClone(layer, layer.GetKindName());
     } else if constexpr (std::is_same_v<T, OutputLayer>) {
       FailToClone(layer, "Invalid operation for OutputLayer");
     } else {
       auto inputs = layer.GetInputTensors();
       if constexpr (std::is_base_of_v<TwoOperandLayer, T>) {
-        // A pass may have exchanged the operands without exchanging the inputs. The inputs of the
-        // copy are in the order of the operands.
+        // A pass can exchange the two operands by changing `firstOperand` and `secondOperand`,
+        // which are positions in the list of inputs. The copy's inputs are in the order of the
+        // operands.
         inputs = {layer.GetFirstInput(), layer.GetSecondInput()};
       }
       LayerPtr<T> copy = CreateLayer<T>(layer.GetOutputTypes(), inputs);

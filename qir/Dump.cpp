@@ -112,7 +112,7 @@ class LayerPrinter {
   }
 
  private:
-  // `tensor` is nullptr for an operand that is left out.
+  // `tensor` can be nullptr, for an operand that is left out.
   void PrintTensorOrNone(const Tensor* tensor) {
     os_ << kIndent;
     if (tensor) {
@@ -253,7 +253,7 @@ const char* GetTensorKindName(Tensor::Kind kind) {
   return kNames[static_cast<uint8_t>(kind)];
 }
 
-// Prints two lines, for example:
+// Prints a tensor, for example:
 //   [Conv2DLayer<12>:0 TensorId: 40]      the layer that computes the tensor, or the tensor's kind
 //   UInt8-Asymmetric<1 x 8 x 8 x 3> scale:0.5 offset:128
 std::ostream& PrintTensor(std::ostream& os, const Tensor& tensor) {
@@ -277,8 +277,9 @@ std::ostream& PrintTensor(std::ostream& os, const Tensor& tensor) {
   return os;
 }
 
-// Prints all elements of a constant between brackets. A quantised constant is printed as the
-// unsigned integers that are stored, and not as the numbers that they stand for.
+// Prints all elements of a constant between brackets. Except for Int8, Float16, Float32 and Double,
+// they are printed as unsigned integers, even if the type is signed or quantised: -1 of the type
+// Int32 becomes 4294967295.
 std::ostream& PrintConstantValues(std::ostream& os, const Constant& constant) {
   os << "[";
   const DataType type = constant.shape.type;

@@ -12,7 +12,8 @@ namespace quiren::qir {
 // Returns the label by which messages name a layer: "Conv2DLayer<12>{conv_3}" is the layer's kind,
 // and the number and name of the operation in the caller's model that it was made for, if known.
 std::string GetLayerBaseLabel(const Layer& layer);
-// Returns the same label, and for a composite also the labels of the layers in it.
+// Returns the label that GetLayerBaseLabel returns. For a composite, the labels of the layers in it
+// follow.
 std::string GetLayerLabel(const Layer& layer);
 
 const char* GetTensorKindName(Tensor::Kind kind);

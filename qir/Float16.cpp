@@ -44,7 +44,8 @@ constexpr FromFloatTables MakeFromFloatTables() {
       base = 0, shift = kAllBits;
     } else if (exponent < -14) {
       // Becomes a subnormal half. All of these have the exponent -14, so the mantissa moves to the
-      // right by the difference. Its leading 1 is stored, and `base` holds it.
+      // right by the difference. Its leading 1 is stored, and `base` holds it: for 2^-16, the
+      // difference is 2, and `base` is 0x0400 >> 2.
       const int difference = -14 - exponent;
       base = kLeadingOneOfHalf >> difference, shift = kExtraBits + difference;
     } else if (exponent <= 15) {  // becomes a normal half
@@ -197,8 +198,9 @@ uint16_t Float16::FromFloat(float value) {
   const uint32_t shift = kFromFloat.shift[signAndExponent];
   uint32_t half = kFromFloat.base[signAndExponent] + (mantissa >> shift);
 
-  // From 2^-25 on, half of the smallest half-precision number, a float can be rounded up to that
-  // number. Below 2^-24, the leading 1 of such a float is cut off, too.
+  // Floats between 2^-25 and 2^-24, the smallest half-precision number above 0, can be rounded up
+  // to the latter. So far, `half` stands for 0, since even the leading 1 of their mantissa is cut
+  // off. This 1 isn't in `mantissa`, so add it to the part that was cut off.
   const uint32_t exponent = signAndExponent & 0xFF;
   const bool isLeadingOneCutOff = exponent == 127 - 25;
   const uint32_t cutOff = (mantissa & ((1u << shift) - 1)) | (isLeadingOneCutOff ? kLeadingOne : 0);

@@ -21,7 +21,8 @@ class Float16 {
   }
 
   // Convert between a float and the bits of a half-precision number. ToFloat ignores all but the
-  // low 16 bits.
+  // low 16 bits. FromFloat keeps only the upper bits of a NaN's mantissa: if these are 0, the NaN
+  // becomes infinity.
   static uint16_t FromFloat(float value);
   static float ToFloat(uint32_t bits);
 

@@ -62,7 +62,7 @@ class Layer : public LayerNode {
   uint32_t GetNumOutputs() const { return GetOutputs().size(); }
   bool HasSingleOutput() const { return GetNumOutputs() == 1; }
 
-  // Returns nullptr if the operand is left out.
+  // Returns nullptr or an invalid tensor (see Tensor::IsInvalid) if the operand is left out.
   Tensor* GetInput(uint32_t i) const { return GetInputs()[i].Get(); }
   void SetInput(uint32_t i, Tensor* tensor) const { GetInputs()[i].Set(tensor); }
   OpResult* GetOutput(uint32_t i = 0) const { return &GetOutputs()[i]; }

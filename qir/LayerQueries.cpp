@@ -112,8 +112,9 @@ bool IsChannelwise(const Dimensions& a, const Dimensions& b) {
 Constant* MakeAxesConstant4D(Context& context, const Constant& axes, uint32_t rank) {
   llvm::SmallVector<int32_t, 4> result;
   for (int32_t axis : axes.GetValues<int32_t>()) {
-    // New axes are put in front of the others, so the position from the end doesn't change: it is
-    // -1 for the last axis.
+    // New axes are put in front of the others, so the position from the end doesn't change. It is
+    // -1 for the last axis, and negative for every axis that the tensor has. For example, axis 0 of
+    // a matrix is -2 from the end, and becomes axis 2.
     const int32_t fromEnd = axis >= 0 ? axis - static_cast<int32_t>(rank) : axis;
     const int32_t axis4D = fromEnd < 0 ? fromEnd + 4 : fromEnd;
     if (!llvm::is_contained(result, axis4D)) result.push_back(axis4D);
@@ -255,10 +256,11 @@ bool IsWithinRange(const Shape& inner, const Shape& outer) {
 }
 
 // Calls `predicate` for each channel, with the scale of `a` and that of `b`, and returns true if it
-// always holds.
+// always holds. If both have a scale for each channel, `a` tells the number of channels: `b` may
+// have more scales, which are ignored, but not fewer.
 bool CompareQuantScales(const Shape& a, const Shape& b,
                         const std::function<bool(float, float)>& predicate) {
-  // A shape with a single scale has the same one for all channels.
+  // A shape that isn't quantised per channel has one scale, which is compared for all channels.
   auto aScales = a.quant.GetScales(), bScales = b.quant.GetScales();
   if (!a.IsPerChannelQuantized()) aScales = aScales.take_front(1);
   if (!b.IsPerChannelQuantized()) bScales = bScales.take_front(1);

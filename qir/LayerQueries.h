@@ -43,7 +43,7 @@ const Layer& GetFirstLayer(const Layer& layer);
 // Returns true if the tensor is an output of the graph and isn't read within the graph.
 bool IsOnlyGraphOutput(const Tensor& tensor);
 
-// Returns the output layers that read a tensor, the latest first.
+// Returns the output layers that read a tensor. The one that was connected to it last comes first.
 llvm::SmallVector<Layer*, 1> GetOutputLayerUsers(const Tensor& tensor);
 
 // Returns the tensors that the layers read but no layer computes, such as inputs and constants.
@@ -64,6 +64,7 @@ Constant* MakeAxesConstant4D(Context& context, const Constant& axes, uint32_t ra
 
 // Returns the axes along which a layer such as ReduceMaxLayer reduces its input, all counted from
 // the first axis. In the layer's own operand they can also be negative, where -1 is the last axis.
+// Returns none if that operand isn't a constant with data.
 llvm::SmallVector<int32_t, 4> CountAxesFromFirst(const Layer& reduction);
 
 // Returns the quantisation with `delta` added to each zero point.
@@ -76,7 +77,7 @@ bool HasNonZeroData(const Constant& constant);
 
 // Returns true if every element of the constant stands for `value`, up to rounding. Supports
 // Float16, Float32, quantised Int8, UInt8Asymmetric and Int16Symmetric, and returns false for all
-// other types.
+// other types. All channels must have the same scale.
 bool HasOnlyValue(const Constant& constant, float value);
 
 // Returns true if the extents `a` and `b` can be equal when the network runs: a dynamic extent can
@@ -119,9 +120,9 @@ bool HasScaledIntegers(const Layer& layer);
 // Returns how many output channels a depthwise convolution computes from each input channel.
 uint32_t GetDepthMultiplier(const Layer& layer);
 
-// A transposed convolution can be computed as a convolution of a larger image, which has zeros
-// between the pixels. Returns the padding of that convolution if `layer` is the transposed one, and
-// the padding of the transposed one if `layer` is that convolution.
+// A transposed convolution without dilation can be computed as a convolution of a larger image,
+// which has zeros between the pixels. Returns the padding of that convolution if `layer` is the
+// transposed one, and the padding of the transposed one if `layer` is that convolution.
 NNPadding GetComplementPadding(const Conv2DBase& layer);
 
 // Returns true if both operands have the same extents, and the second one is the result of a 2-D

@@ -89,8 +89,10 @@ Constant* WriteNumbers(Context& context, const Shape& shape, llvm::ArrayRef<floa
       }
     }
     data = elements.data();
-    return true;
+    return true;  // CallWithElementType needs a result, but it isn't used here
   });
+
+  // If the element type isn't supported, `data` is still nullptr, and so is the constant.
   return context.CreateConstant(shape, data);
 }
 

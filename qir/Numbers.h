@@ -12,12 +12,12 @@ namespace quiren::qir {
 // where each channel, on the last axis, can have a scale and a zero point of its own.
 
 // Returns the numbers that the constant's elements stand for. Returns std::nullopt if the constant
-// has no data, or if its element type isn't one of those above.
+// has no data, or if its element type isn't supported.
 std::optional<std::vector<float>> ReadNumbers(const Constant& constant);
 
 // Returns a constant of this shape whose elements stand for `numbers`, rounded to what their type
 // can hold. If `numbers` holds a single number, it is used for all elements. Returns nullptr if an
-// extent is dynamic, or if the element type isn't one of those above.
+// extent is dynamic, or if the element type isn't supported.
 Constant* WriteNumbers(Context& context, const Shape& shape, llvm::ArrayRef<float> numbers);
 
 }  // namespace quiren::qir

@@ -7,13 +7,13 @@
 
 namespace quiren::qir::operands {
 
-// Convolutions and FullyConnectedLayer
+// Convolutions and FullyConnectedLayer: the operands with the weights and the bias
 inline constexpr uint32_t kWeights = 1, kBias = 2;
 
-// ReduceBase, L2NormLayer and ReverseLayer
+// ReduceBase, L2NormLayer and ReverseLayer: the operand that lists the axes to work along
 inline constexpr uint32_t kAxes = 1;
 
-// PReluLayer: the factors of negative elements
+// PReluLayer: the operand with the factors for negative elements
 inline constexpr uint32_t kSlope = 1;
 
 // ChannelWiseMulAddLayer: the factor and the summand of each channel
@@ -41,7 +41,8 @@ inline constexpr uint32_t kMultiples = 1;
 // how far apart they are
 inline constexpr uint32_t kBegin = 1, kSliceSize = 2, kSliceStride = 2;
 
-// PadBase: how many elements to add before and behind the input along each axis, and their value
+// PadBase: how many elements to add before and behind the input along each axis. Only a PadLayer
+// has an operand with their value.
 inline constexpr uint32_t kPaddings = 1, kPadValue = 2;
 
 // QLSTMV2Layer. Most weights and biases have an operand for each gate: the first one is at the

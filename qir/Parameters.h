@@ -91,10 +91,10 @@ enum class AfbcDecompressMode : uint32_t { kRGB, kRGBA };
 enum class BayerToRGBMode : uint32_t { kBayer10, kBayer12 };
 enum class RGBToBayerMode : uint32_t { kBayer10, kBayer12 };
 
-// Prints how many elements lie between images, rows and pixels: (H:32, W:8, C:2). Prints
-// "<invalid>" if all three extents are 0.
+// Prints the distances, in elements, from one image, row and pixel to the next, in this order:
+// (H:32, W:8, C:2). Prints "<invalid>" if `w`, `h` and `c` are all 0.
 std::ostream& operator<<(std::ostream& os, const Pitch& pitch);
-// Prints the link's key.
+// Prints the number that IOLink::GetKey returns.
 std::ostream& operator<<(std::ostream& os, const IOLink& link);
 
 // These print the name of the mode, such as "RELU6", and nothing if the value has no name.

@@ -18,10 +18,11 @@ Tensor* Reshape(GraphBuilder& builder, Tensor* tensor, const Dimensions& dims) {
 }
 
 // `expansion` has layers that a rewriter has just made. Replaces those that the rewriter can
-// replace again.
+// replace again: ExpandLayerRecursively makes their replacements, and calls this function for them.
 static void ExpandNewLayers(LayerRewriter& rewriter, Expansion& expansion) {
-  // For each new layer, remember the positions in `results` of the tensors that it computes. There
-  // can be very many results, so searching them for each new layer would take too long.
+  // If a new layer that computes some of `results` is replaced, these must be replaced, too. So
+  // remember their positions for each new layer. There can be very many results, so searching them
+  // for each new layer would take too long.
   std::vector<Tensor*>& results = expansion.results;
   std::map<const Layer*, llvm::SmallVector<size_t, 1>> resultsOf;
   for (size_t i = 0; i < results.size(); ++i) {
@@ -57,7 +58,8 @@ Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer) {
   }
   if (rewriter.hasFailed) return expansion;
 
-  // The rewriter's visit adds the new layers and results to `expansion`.
+  // Visit returns nothing. It adds the new layers and results to the Expansion to which
+  // `rewriter.expansion` points, so each call of this function sets that pointer to its own.
   const llvm::SaveAndRestore level(rewriter.level, rewriter.level + 1);
   rewriter.expansion = &expansion;
   rewriter.Visit(layer);

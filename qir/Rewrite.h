@@ -36,7 +36,7 @@ class LayerRewriter : public LayerVisitor {
 
   Context& context;
   Expansion* expansion = nullptr;
-  uint32_t level = 0;      // number of replacements that led to the visited layer
+  uint32_t level = 0;      // 1 for the layer to replace, 2 for its replacements, and so on
   bool hasFailed = false;  // set if a layer can't be replaced; no more layers are visited then
 };
 

@@ -31,7 +31,7 @@ class Use {
   Use& operator=(const Use&) = delete;
   ~Use() { Unlink(); }
 
-  // The target is nullptr for an operand that is left out.
+  // For an operand that is left out, the target is nullptr or an invalid tensor.
   Target* Get() const { return target_; }
   void Set(Target* target);
 
@@ -47,7 +47,7 @@ class Use {
   Use** previousNext_ = nullptr;
 };
 
-// The uses of a target, the latest first.
+// The list of all uses of a target. The use that was added last comes first.
 template <typename Target>
 class UseList {
  public:

@@ -44,7 +44,7 @@ bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::Memo
 
 // Enlarges the buffers that are too small for objects with a dynamic shape, such as a tensor whose
 // batch is larger than in earlier inferences. `getSize` returns how many bytes an object needs in
-// this inference, or std::nullopt if no object can have its shape.
+// this inference, or std::nullopt if its shape isn't valid, for instance because it is too large.
 bool EnlargeDynamicBuffers(
     dla::CompiledResult& result, MemoryManager& manager,
     llvm::function_ref<std::optional<uint64_t>(const dla::MemoryObject& object)> getSize);

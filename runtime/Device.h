@@ -44,8 +44,9 @@ struct DeviceBufferRef {
 
 DeviceBufferRef MakeBufferRef(MemoryManager& manager, dla::CompiledResult& result, uint64_t objId);
 
-// Runs compiled results, the compiled parts of a network, on one kind of accelerator. To support an
-// accelerator, derive from this class and register the new class in DeviceFactory.h.
+// Runs compiled results, the compiled parts of a network, on one kind of target, such as an
+// accelerator or the CPU. To support another target, derive from this class and register the new
+// class by RegisterDeviceFactory.
 //
 // A runtime has at most one device for each target kind. It calls a device's Execute for one result
 // at a time. But while a device runs an If or While layer, it may be called again, on the same
@@ -110,7 +111,8 @@ class Device {
   virtual bool FillConstantData(dla::CompiledResult& result, const TransitRecord& transit,
                                 bool afterInputs);
 
-  // Called when all results of a network are loaded. Returns false if it can't run after all.
+  // Called when all compiled results of a network are loaded. Returns false if the network can't
+  // run after all.
   virtual bool FinishLoading() { return true; }
 
   virtual util::StaticString GetTypeName() const = 0;

@@ -58,8 +58,8 @@ struct Frame {
   // for an input that isn't updated.
   std::vector<std::vector<uint8_t>> updates;
   ExecutionOptions options;
-  // How fast a device should run a compiled result, if this is the graph of an If or While layer.
-  // The network's own graph has such records in QoSInfo instead.
+  // Tells a device how fast to run a compiled result of `graph`. Only used if `graph` belongs to an
+  // If or While layer: the compiled results of the network's own graph have records in QoSInfo.
   SubgraphQoSInfo qos;
 };
 

@@ -77,7 +77,7 @@ uint64_t HostDeviceMemoryManager::GetDevBufferRef(uint64_t handle) {
 }
 
 // Enlarges a buffer to `size` bytes if it is smaller. What was in it is lost then. Returns false if
-// there isn't enough memory, or if the buffer lies in the caller's memory.
+// there isn't enough memory, or if a buffer that must grow lies in the caller's memory.
 bool HostDeviceMemoryManager::ReallocateBuffer(uint64_t handle, uint64_t size) {
   std::lock_guard lock(mutex_);
   Buffer& buffer = GetBuffer(handle);

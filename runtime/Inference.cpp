@@ -21,8 +21,8 @@ namespace {
 
 using util::Profiler;
 
-// If a device has this boost value, its sub-commands keep the values that they have. Real boost
-// values end at 100.
+// If a device has this boost value, its sub-commands keep their own boost values, bandwidth and
+// execution time. Real boost values end at 100.
 constexpr uint8_t kKeepSubCommandValues = 101;
 
 // Copies what the caller asks of each device, such as how far it may raise its clock, to its
@@ -39,8 +39,8 @@ void PassQoSToSubCommands(QoSInfo& qos) {
         command.bandwidth = device->bandwidth;
         command.executionTime = 0;
       }
-      // Each sub-command gets a share of the device's suggested time, in proportion to its own
-      // time. That is 0 if it was reset above.
+      // Each sub-command gets a share of the device's suggested time, in proportion to its
+      // `executionTime`. If this has been set to 0 above, the share is 0, too.
       if (device->executionTime != 0 && device->suggestedTime != 0) {
         command.suggestedTime =
             command.executionTime * device->suggestedTime / device->executionTime;
@@ -183,9 +183,9 @@ bool Runtime::ApplyUpdates(const Frame& frame) {
 // Copies the outputs of a run to the memory that the caller has bound to them. Copies nothing where
 // the device has worked in that memory.
 bool Runtime::FetchOutputs(Frame& frame) {
-  // With a fence, the device may still be at work. So only tell it where to copy the outputs when
-  // it is done. In spite of its name, ExecuteFenced starts nothing. Such networks have only one
-  // compiled result.
+  // With a fence, the device may still be at work. In spite of its name, ExecuteFenced starts
+  // nothing: it tells the device where the outputs go, and the device copies them there when its
+  // work is done. A network that runs with a fence has only one compiled result.
   if (frame.options.fence) {
     if (frame.outputs.empty()) return true;
     frame.graph->results.front().device->ExecuteFenced(std::move(frame.outputs));

@@ -82,8 +82,8 @@ std::vector<PassedTensor> CollectPassedTensors(const dla::CompiledGraph& graph) 
   return tensors;
 }
 
-// Finds out which compiled results of the graph have to wait for which others. Returns std::nullopt
-// if a result reads a tensor that a later one writes.
+// Finds out which compiled results of the graph wait for which others. Returns std::nullopt if
+// there are too many results, or if one reads a tensor that it or a later one writes.
 std::optional<WorkGraph> BuildWorkGraph(const dla::CompiledGraph& graph) {
   std::vector<WorkGraph::Dependency> dependencies;
   for (const PassedTensor& tensor : CollectPassedTensors(graph)) {

@@ -60,19 +60,22 @@ class MemoryManager {
   virtual uint64_t Allocate(const dla::BufferRecord& buffer, const dla::CompiledResult* owner);
 
   // Called when the buffers of a compiled result have been allocated, except those of its inputs
-  // and outputs, which can follow later. A manager can wait for this to place them in one pool.
+  // and outputs, which can follow later. A manager can leave it to this function to give the
+  // buffers their memory, for instance to place all of them in one pool.
   virtual bool FinalizeAllocation() = 0;
 
   // Lets the device work in the caller's memory at `address` instead of the buffer's own. If it
   // can't work there, the buffer keeps its own memory, and the runtime copies the data. If
-  // `address` is nullptr, the buffer returns to its own memory.
+  // `address` is nullptr, the buffer stops using the caller's memory.
+  //
+  // A buffer that has moved to another accelerator's memory (see KolvexTransit) can stay there for
+  // good. The runtime never binds the caller's memory to such a buffer.
   //
   // `size` is the size of `descriptor`, or of the buffer if `descriptor` is nullptr.
   virtual bool HintFrontendBuffer(uint64_t handle, void* address,
                                   const IoBufferDescriptor* descriptor, uint64_t size) = 0;
 
-  // Returns the buffer's address in this process, or nullptr if only the device can reach the
-  // buffer.
+  // Returns the buffer's address in this process, or nullptr if the CPU can't reach it (yet).
   virtual uint8_t* GetHostPtr(uint64_t handle) = 0;
   // GetDevBufferRef returns the number by which code refers to the buffer, and GetDeviceAddress the
   // buffer's address on the device. These are the same unless a manager overrides GetDeviceAddress.

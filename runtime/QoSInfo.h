@@ -21,20 +21,20 @@ struct DeviceQoSInfo {
 
 using SubCmdQoSInfo = DeviceQoSInfo;
 
-// What is asked of a device for one compiled result, and what it has measured there. Most results
-// have a single sub-command. A device that runs several results as one has a sub-command for each.
+// Tells a device how fast to run one compiled result, and takes what the device measures in that
+// run. Most compiled results have a single sub-command. If a device runs several as one, there is a
+// sub-command for each of them.
 struct SubgraphQoSInfo {
   std::vector<SubCmdQoSInfo> subCommands;
 };
 
-// Quality of service of a network: how fast the caller wants it to run, and what its inferences
-// took. Most values are passed on to the accelerators' driver.
+// Quality of service of a network: how fast the caller wants it to run, and how much time and
+// bandwidth its last inference took. Most values are passed on to the accelerators' driver.
 struct QoSInfo {
   // Sets the boost value of the network and of all its devices.
   void SetBoostValue(uint8_t value);
 
-  // Returns the record of the device with this target kind, or nullptr if the network doesn't use
-  // it.
+  // Returns the record of the device with this target kind, or nullptr if there is none.
   DeviceQoSInfo* GetDeviceQoS(uint8_t kind);
   DeviceQoSInfo& GetOrCreateDeviceQoS(uint8_t kind) { return devices[kind]; }
   // Returns the record of the compiled result with this position, or nullptr if there is none.
@@ -43,7 +43,7 @@ struct QoSInfo {
   uint64_t ExecTime = 0;  // nanoseconds
   uint32_t Bandwidth = 0;
   uint16_t Deadline = 0;   // milliseconds
-  uint16_t AbortTime = 0;  // milliseconds
+  uint16_t AbortTime = 0;  // milliseconds, 0 for no limit
   uint8_t BoostValue = 100;
   uint8_t ExecBoostValue = 100;
   uint8_t BoostValueRange[2] = {100, 100};

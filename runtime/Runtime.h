@@ -71,12 +71,14 @@ class Runtime {
     return std::unique_lock(inferenceMutex_);
   }
 
-  // Removes the network and all devices, but keeps the settings. Call this before compiling another
-  // network, since devices and their drivers keep data of all networks that they have run.
+  // Removes the network and all devices, and the engines, transit handlers and graph passes that
+  // were added, but keeps the settings. Call this before compiling another network, since devices
+  // and their drivers keep data of all networks that they have run.
   void Reset();
   // Replaces the network of this runtime. Returns false if `network` is nullptr.
   bool SetCompiledNetwork(std::unique_ptr<dla::CompiledNetwork> network);
-  // Replaces the network by a stored one, and prepares it. Returns false if that fails.
+  // Replaces the network by a stored one, after a Reset, and prepares it. Returns false if that
+  // fails.
   bool RestoreCompiledNetwork(std::span<const uint8_t> blob);
   // Returns the network, or nullptr if none is set or if Prepare has failed since.
   dla::CompiledNetwork* GetCompiledNetwork() { return network_.get(); }
@@ -92,8 +94,9 @@ class Runtime {
 
   // Bind memory to an input or output of the graph that runs next. That is the network's own graph,
   // unless a device has called PushFrame for another one. Both functions return false, and log an
-  // error, if there is no such input or output or the memory is unsuitable. Call DiscardFrame then
-  // to end the other bindings.
+  // error, if that fails, for example because there is no such input or output, or because the
+  // memory for an input is too small. Call DiscardFrame then to end the other bindings. If the
+  // memory for an output is too small, only the run itself fails.
   //
   // An `immediate` input is copied to the device at once, and keeps its value for later inferences.
   bool SetInferenceInput(uint64_t index, const void* address, uint64_t length,
@@ -127,8 +130,8 @@ class Runtime {
   std::shared_ptr<FenceEvent> GetFencedInference() const { return fencedInference_.lock(); }
   void SetFencedInference(std::weak_ptr<FenceEvent> event) { fencedInference_ = std::move(event); }
 
-  // Returns the dimensions that an output of the network had in the last inference, or nullptr if
-  // the network doesn't write such an output.
+  // Returns the dimensions that an output of the network had in the last inference. Returns nullptr
+  // if no network is prepared, or if it doesn't write such an output.
   const qir::Dimensions* GetInferenceOutputShape(uint64_t index);
 
   // Gives an input a new value from the next run on. Devices call this for networks that keep their
@@ -146,7 +149,7 @@ class Runtime {
   void DiscardFrame();
 
   // Returns the device for a target kind, which is created on first use. Returns nullptr, and logs
-  // a warning, if this phone has no such device.
+  // a warning, if this phone has no such device or can't use it.
   Device* GetOrCreateDevice(uint8_t kind);
   bool HasDevice(uint8_t kind) const { return devices_.contains(kind); }
   // Returns the device for a target kind, which must exist already.
@@ -156,7 +159,8 @@ class Runtime {
   // Keeps an engine, that is a memory manager that several devices share. `kind` is the target kind
   // of the device that created it. If there already is an engine for `kind`, that one stays.
   void AddEngine(uint8_t kind, std::unique_ptr<MemoryManager> engine);
-  // Returns the engine of KOLVEX_2_0, which must exist.
+  // Returns the engine that was added for the target kind KOLVEX_2_0: the memory manager that the
+  // accelerators behind Kolvex share. It must exist.
   MemoryManager& GetHostDevice() const;
 
   // Adds a handler that moves objects, such as tensors, between devices; see Transit.h. The runtime
@@ -164,7 +168,8 @@ class Runtime {
   void AddTransitHandler(std::unique_ptr<TransitHandler> handler);
   const TransitHandlers& GetTransitHandlers() const { return transitHandlers_; }
 
-  // Adds a pass that may replace compiled results in every graph that is loaded from now on.
+  // Adds a pass that may replace compiled results in every graph that is loaded until the next
+  // Reset.
   void AddGraphPass(std::unique_ptr<GraphPass> pass);
   std::span<const std::unique_ptr<GraphPass>> GetGraphPasses() const { return graphPasses_; }
 

@@ -37,10 +37,12 @@ struct TransitEnd {
 // The functions that the runtime calls before each run of a compiled result to fetch an object that
 // another result has written. They return false when they fail. An empty function does nothing.
 struct TransitActions {
-  // Moves the data. The runtime calls this after it has copied the caller's inputs.
+  // Moves the object's data to the device that reads the object. The runtime calls this after it
+  // has copied the caller's inputs.
   std::function<bool()> afterInputs;
-  // Passes on the object's shape. The runtime calls this only if the compiled result has dynamic
-  // shapes, and before Device::FitDynamicShape adapts the result to them.
+  // Tells the compiled result that reads the object which shape the object has in this inference.
+  // The runtime calls this only if that compiled result has dynamic shapes, and before
+  // Device::FitDynamicShape adapts it to them.
   std::function<bool()> beforeFit;
 };
 
@@ -49,8 +51,8 @@ struct TransitActions {
 class TransitHandler {
  public:
   virtual ~TransitHandler() = default;
-  // Returns the functions that move an object between these two devices, or std::nullopt if this
-  // handler isn't for them. The runtime then asks the next handler.
+  // Returns the functions that move an object between these two devices. Returns std::nullopt if
+  // this handler isn't for them, or fails. The runtime then asks the next handler.
   virtual std::optional<TransitActions> MakeTransit(const TransitEnd& source,
                                                     const TransitEnd& destination,
                                                     Runtime& runtime) = 0;
@@ -72,8 +74,8 @@ class TransitRecord {
   void Add(const TransitEnd& source, const TransitEnd& destination, TransitActions actions);
 
   // Fetches an object that `reader` reads from the compiled result that has written it: its data if
-  // `afterInputs` is true, and otherwise only its shape. Returns false if that fails, and true if
-  // there is nothing to do.
+  // `afterInputs` is true, and otherwise only its shape. Returns false if that fails. Does nothing
+  // and returns true if Add hasn't been given a function for it.
   bool FetchObject(const dla::CompiledResult& reader, uint64_t objId, bool afterInputs) const;
   // Whether a compiled result writes the object for another one, or reads it from another one. The
   // object can't lie in the caller's memory then.

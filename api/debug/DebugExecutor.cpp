@@ -25,12 +25,17 @@ CompilerOptions PrepareOptions(CompilerOptions options) {
   return options;
 }
 
-// Finds, in a compiler's plan, the name of the target that runs a layer. `position` is somewhere in
-// the lines on this layer, which come after the line "Target: NAME". Returns an empty text if there
-// is no such line.
-std::string FindTargetName(std::string_view plan, size_t position) {
+// Returns the name of the target that runs a layer: "NEON", if the compiler's text `plan` has
+//
+//   ├ Target: NEON
+//   └ Subgraph:
+//     ├ ReLULayer<3>{RELU}
+std::string FindTargetName(std::string_view plan) {
   constexpr std::string_view kBegin = "Target: ";
-  const size_t found = plan.rfind(kBegin, position);
+  // The plan can also list conversions for the layer, maybe on other targets. They have no number
+  // such as "<3>", so the layer's own target is the last one before this number.
+  const size_t layerNumber = plan.find('<');
+  const size_t found = plan.rfind(kBegin, layerNumber);
   if (found == plan.npos) return {};
   plan.remove_prefix(found + kBegin.size());
   return std::string(plan.substr(0, plan.find('\n')));
@@ -150,8 +155,9 @@ bool DebugExecutor::BindInputs() {
   return true;
 }
 
-// Runs one layer on the target that the configuration names for it, or on another one if that
-// target can't run it.
+// Runs one layer on the target that the configuration names for it. If that target can't run it,
+// sets `isUnsupported` to true, which the report shows, and runs the layer on another target. A
+// layer that the configuration doesn't list may use the targets that the layer before it could use.
 CompileStatus DebugExecutor::RunLayer(const Layer& layer, size_t position, std::ostream& plan,
                                       bool& isUnsupported) {
   if (IsDebugging(kDebugExecution)) LogInfo("Idx:{} Name: {}", position, layer.GetKindName());
@@ -173,20 +179,22 @@ CompileStatus DebugExecutor::RunLayer(const Layer& layer, size_t position, std::
 }
 
 // Adds a row for a layer that has run to the report, and writes the layer's results to files.
-// `plan` is the compiler's text on which target ran the layer.
+// `plan` is the compiler's text that says which target has run the layer.
 void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const std::string& plan,
                                 bool isUnsupported, DebugReport& report) {
   if (IsDebugging(kDebugExecution)) LogInfo("{}", plan);
-  // `plan` can also list layers that only convert data for `layer`, maybe on other targets. To find
-  // the target of `layer` itself, look for the number of its operation, such as "<3>": only the
-  // line on `layer` has one.
-  const size_t operationNumber = plan.find('<');
-  const DebugReport::Row row{GetLabel(position), layer.GetKindName(),
-                             FindTargetName(plan, operationNumber), isUnsupported};
+  const DebugReport::Row row{.label = GetLabel(position),
+                             .layerName = layer.GetKindName(),
+                             .target = FindTargetName(plan),
+                             .isUnsupported = isUnsupported};
   report.BeginRow(row);
+
+  // AddResult writes a result to a file of its own, and links to it from the row.
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
     report.AddResult(row, i, interpreter_.GetValue(*layer.GetOutput(i))->bytes);
   }
+
+  // Also list the layer in the report's config.json, by which a developer can repeat the run.
   report.AddLayerConfig(position, row.layerName, row.target);
 }
 
@@ -194,7 +202,7 @@ void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const std::
 QuirenResultCode DebugExecutor::CopyOutputs() {
   for (uint32_t i = 0; i < graph_.outputs.size(); ++i) {
     const std::optional<BoundMemory> memory = GetOutputMemory(i);
-    if (!memory) continue;  // the caller doesn't want it
+    if (!memory) continue;  // the caller doesn't want it, or it can't be accessed
     const auto* value = interpreter_.GetValue(*graph_.outputs[i]->GetInput(0));
     if (!value) {
       LogError("Error: No value in output: {}", i);

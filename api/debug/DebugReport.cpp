@@ -126,6 +126,8 @@ void DebugReport::BeginRow(const Row& row) {
 void DebugReport::AddResult(const Row& row, uint32_t index, std::span<const uint8_t> bytes) {
   LogRow(row);
   const std::string name = fmt::format("result/{}_{}_{}", row.label, row.layerName, index);
+
+  // Add a cell with the link, and end the row, whose "<tr>" BeginRow has written.
   summary_ << fmt::format("<th><a href=\"{}\">{}_result_{} </a></th></tr>\n", name, row.layerName,
                           index)
            << std::flush;
@@ -154,11 +156,14 @@ void DebugReport::AddFailure(const std::string& label, const std::string& layerN
 // Adds a layer, and the target where it ran, to the list "Layers" of the report's config.json.
 void DebugReport::AddLayerConfig(uint32_t index, const std::string& layerName,
                                  const std::string& target) {
-  // Between two entries, there are a closing bracket and a comma. So each call writes them for the
-  // entry before, and the destructor closes the last entry. The first call begins the list instead.
-  const char* const before = hasLayerConfigs_ ? "\n        },\n" : "    \"Layers\": [";
-  config_ << before
-          << fmt::format(R"(
+  // A comma follows each entry but the last one. So an entry is ended only by the next call, which
+  // knows that a comma is needed, or by the destructor.
+  if (hasLayerConfigs_) {
+    config_ << "\n        },\n";
+  } else {
+    config_ << "    \"Layers\": [";
+  }
+  config_ << fmt::format(R"(
         {{
             "index" : "{}",
             "layerName" : "{}",

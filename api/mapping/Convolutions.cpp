@@ -86,7 +86,7 @@ constexpr uint32_t GetPositionAfterPadding(uint32_t position, bool isExplicit) {
 }
 
 // Returns the size that the inputs `position` (width) and `position` + 1 (height) give.
-NNSize ReadSize(Operation& op, uint32_t position) {
+NNSize ReadWidthAndHeight(Operation& op, uint32_t position) {
   return {.width = op.ReadCount(position), .height = op.ReadCount(position + 1)};
 }
 
@@ -133,8 +133,8 @@ std::optional<QuantInfo> ComputeBiasScale(Operation& op, const Tensor& image,
   return std::nullopt;  // with other types of filters, the bias always keeps its scale
 }
 
-// Returns the bias of a convolution. If the convolution is quantised, and the caller has left out
-// or rounded the scale of the bias, the bias gets the exact scale here.
+// Returns the bias of a convolution. The caller may have left out or rounded its scale, so the bias
+// gets the one that ComputeBiasScale returns, if any.
 Tensor* GetBiasTensor(Operation& op) {
   const Tensor* image = op.Input(kImage);
   const Tensor* filter = op.Input(kFilter);
@@ -184,14 +184,30 @@ bool HasExplicitPadding(const Operation& op, bool hasGroups) {
   return op.NumInputs() >= minExplicitInputs && op.InputRecord(nchwOrStride).type == QUIREN_INT32;
 }
 
-// Creates a layer for a plain, depthwise or grouped convolution, and one for its activation. The
-// inputs of the operation are, with optional ones in brackets:
-//
-//   image, filter, bias, one or four for the padding, strideW, strideH, [multiplier or groups],
-//   fuseCode, [nchw], [dilationW, dilationH]
-//
-// Operations that were added by name, through an extension, have no nchw. If the operation is
-// marked as unsupported or invalid, the function goes on, but creates nothing.
+// The positions of the inputs that follow the padding of a convolution.
+struct Conv2DInputs {
+  uint32_t stride;  // the width; the height follows
+  uint32_t groups;  // the number of groups, or the multiplier of a depthwise convolution
+  uint32_t fuseCode;
+  uint32_t nchw;
+  uint32_t dilation;  // the width; the height follows
+};
+
+// Returns where these inputs are. If a convolution has no input for `groups` or `nchw`, the next
+// input has that position.
+constexpr Conv2DInputs LocateConv2DInputs(bool isPaddingExplicit, bool hasGroups, bool hasNchw) {
+  Conv2DInputs inputs = {};
+  inputs.stride = GetPositionAfterPadding(kPadding, isPaddingExplicit);
+  inputs.groups = inputs.stride + 2;
+  inputs.fuseCode = hasGroups ? inputs.groups + 1 : inputs.groups;
+  inputs.nchw = inputs.fuseCode + 1;
+  inputs.dilation = hasNchw ? inputs.nchw + 1 : inputs.nchw;
+  return inputs;
+}
+
+// Creates a layer for a plain, depthwise or grouped convolution, and one for its activation.
+// `kIsExtension` is true for operations that were added by name, through an extension. These have
+// no input for `nchw`.
 template <typename Layer, bool kIsExtension>
 void MapConv2D(Operation& op) {
   constexpr bool kIsDepthwise = std::is_same_v<Layer, DepthwiseConv2DLayer>;
@@ -201,20 +217,27 @@ void MapConv2D(Operation& op) {
     op.MarkUnsupportedWithError("MapDepthwiseConv2D: batches of filter should be 1");
   }
 
-  // Read the inputs after the padding one by one. `next` is the position of the next one.
-  const bool isExplicit = HasExplicitPadding(op, kHasGroups);
-  uint32_t next = GetPositionAfterPadding(kPadding, isExplicit);
-  const NNSize stride = ReadSize(op, next);
-  next += 2;
-  if (kHasGroups) CheckGroups(op, next++, kIsDepthwise);
-  const QuirenFuseCode fuseCode = op.ReadFuseCode(next++);
-  if (!kIsExtension) op.MarkUnsupportedIfNchw(next++);
-  const bool isDilated = op.NumInputs() == next + 2;
-  const NNSize dilation = isDilated ? ReadSize(op, next) : NNSize{1, 1};
+  // Find out where the parameters are among the inputs: the padding is one input or four, and some
+  // operations have no input for `groups` or `nchw`.
+  const bool isPaddingExplicit = HasExplicitPadding(op, kHasGroups);
+  const Conv2DInputs positions =
+      LocateConv2DInputs(isPaddingExplicit, kHasGroups, /*hasNchw=*/!kIsExtension);
 
-  const NNPadding padding = ReadPadding(op, kPadding, isExplicit,
-                                        {op.InputRecord(kImage).dimensions, stride,
-                                         GetFilterSize(op.InputRecord(kFilter)), dilation});
+  // Read the parameters.
+  const NNSize stride = ReadWidthAndHeight(op, positions.stride);
+  if (kHasGroups) CheckGroups(op, positions.groups, kIsDepthwise);
+  const QuirenFuseCode fuseCode = op.ReadFuseCode(positions.fuseCode);
+  if (!kIsExtension) op.MarkUnsupportedIfNchw(positions.nchw);
+  // The width and height of the dilation are the last two inputs, and can be left out.
+  const bool isDilated = op.NumInputs() == positions.dilation + 2;
+  const NNSize dilation = isDilated ? ReadWidthAndHeight(op, positions.dilation) : NNSize{1, 1};
+  const NNPadding padding = ReadPadding(op, kPadding, isPaddingExplicit,
+                                        {.image = op.InputRecord(kImage).dimensions,
+                                         .stride = stride,
+                                         .filter = GetFilterSize(op.InputRecord(kFilter)),
+                                         .dilation = dilation});
+
+  // Create the layers. Nothing is created if the operation was marked as unsupported or invalid.
   const Shape result = op.ResultShape();
   Tensor* bias = GetBiasTensor(op);
   op.Create<Layer>(result, {op.Input(kImage), op.Input(kFilter), bias}, stride, padding, dilation);
@@ -225,18 +248,17 @@ void MapConv2D(Operation& op) {
 struct TransposeConv2DInputs {
   uint32_t image, filter;
   uint32_t padding;  // the scheme, or the first of four numbers
-  uint32_t stride;   // the width; the height follows
-  uint32_t fuseCode;
   bool isPaddingExplicit;
+
+  // After the padding always come the width and height of the stride, and the fuse code. Some
+  // operations then have a flag for NCHW.
+  uint32_t GetStridePosition() const { return GetPositionAfterPadding(padding, isPaddingExplicit); }
+  uint32_t GetFuseCodePosition() const { return GetStridePosition() + 2; }
+  uint32_t GetNchwPosition() const { return GetFuseCodePosition() + 1; }
 };
 
-// Creates a layer for a transposed convolution, and one for its activation. A transposed
-// convolution is the reverse of a plain one: with the same stride and padding, a plain convolution
-// would turn an image of the shape `result` into one of the size of this operation's image. So if
-// the padding follows from a QuirenPaddingScheme, it is that of a plain convolution on the shape
-// `result`.
-//
-// If the operation is marked as unsupported or invalid, the function goes on, but creates nothing.
+// Creates a layer for a transposed convolution, and one for its activation. Creates nothing if the
+// operation is marked as unsupported or invalid, here or by the caller.
 void CreateTransposeConv2D(Operation& op, const TransposeConv2DInputs& inputs, const Shape& result,
                            Tensor* bias) {
   if (result.IsDynamic()) op.MarkUnsupported(": Not support dynamic output shape");
@@ -244,15 +266,18 @@ void CreateTransposeConv2D(Operation& op, const TransposeConv2DInputs& inputs, c
     op.MarkInvalid("Bias shape invalid");
   }
 
-  const NNSize stride = ReadSize(op, inputs.stride);
-  const QuirenFuseCode fuseCode = op.ReadFuseCode(inputs.fuseCode);
+  const NNSize stride = ReadWidthAndHeight(op, inputs.GetStridePosition());
+  const QuirenFuseCode fuseCode = op.ReadFuseCode(inputs.GetFuseCodePosition());
   const NNSize filter = GetFilterSize(op.InputRecord(inputs.filter));
   if (filter.width < stride.width || filter.height < stride.height) {
     op.MarkUnsupportedWithError("Kernel dimension smaller than stride");
   }
 
+  // A transposed convolution reverses a plain one, whose image would have the shape of `result`. A
+  // padding scheme stands for the padding of this plain convolution.
   const NNPadding padding =
-      ReadPadding(op, inputs.padding, inputs.isPaddingExplicit, {result.extents(), stride, filter});
+      ReadPadding(op, inputs.padding, inputs.isPaddingExplicit,
+                  {.image = result.extents(), .stride = stride, .filter = filter});
   op.Create<TransposeConv2DLayer>(result, {op.Input(inputs.image), op.Input(inputs.filter), bias},
                                   stride, padding, /*dilation=*/NNSize{1, 1});
   op.AppendActivation(fuseCode);
@@ -262,102 +287,93 @@ void CreateTransposeConv2D(Operation& op, const TransposeConv2DInputs& inputs, c
 //
 //   image, filter, bias, outputShape, scheme, strideW, strideH, fuseCode, nchw           or
 //   image, filter, bias, left, right, top, bottom, strideW, strideH, fuseCode, nchw
-//
-// In the second list, the padding is explicit: four numbers in place of a QuirenPaddingScheme.
 void MapTransposeConv2D(Operation& op) {
-  constexpr uint32_t kScheme = 4;           // the position in the first list
   constexpr uint32_t kExplicitInputs = 11;  // the length of the second list
   op.RequireConstants({kFilter, kBias}, "Weights as inputs not supported");
 
-  // Find the positions of the inputs that differ between the two lists.
-  const bool isExplicit = op.NumInputs() == kExplicitInputs;
-  const uint32_t padding = isExplicit ? kPadding : kScheme;
-  const uint32_t stride = GetPositionAfterPadding(padding, isExplicit);
-  const uint32_t fuseCode = stride + 2, nchw = stride + 3;  // after strideW and strideH
+  // In the first list, outputShape comes before the padding.
+  const bool isPaddingExplicit = op.NumInputs() == kExplicitInputs;
+  const TransposeConv2DInputs inputs = {.image = kImage,
+                                        .filter = kFilter,
+                                        .padding = isPaddingExplicit ? kPadding : kPadding + 1,
+                                        .isPaddingExplicit = isPaddingExplicit};
 
-  // If one of these checks marks the operation as unsupported, the function goes on, but
-  // CreateTransposeConv2D creates no layer.
-  op.MarkUnsupportedIfNchw(nchw);
+  op.MarkUnsupportedIfNchw(inputs.GetNchwPosition());
   const Shape result = op.ResultShape();
   if (std::ranges::count(op.InputRecord(kFilter).dimensions, 0u)) {
     op.MarkUnsupported(": Not support dynamic filter shape");
   }
   Tensor* bias = GetBiasTensor(op);
-  CreateTransposeConv2D(op,
-                        {.image = kImage,
-                         .filter = kFilter,
-                         .padding = padding,
-                         .stride = stride,
-                         .fuseCode = fuseCode,
-                         .isPaddingExplicit = isExplicit},
-                        result, bias);
+  CreateTransposeConv2D(op, inputs, result, bias);
+}
+
+// Returns a bias of zeros for a convolution with this result. Returns nullptr if there can't be
+// one, for instance because the operation has no filter.
+Tensor* CreateZeroBias(Operation& op, const Shape& result, uint32_t imageInput,
+                       uint32_t filterInput) {
+  const Tensor* image = op.Input(imageInput);
+  const Tensor* filter = op.Input(filterInput);
+  if (!image || !filter) return nullptr;
+  return MakeBiasTensor(op.context, result, image, filter, /*bias=*/nullptr);
 }
 
 // Creates a layer for a transposed convolution that was added by name, through the
-// general-operation extension. Its inputs are
+// general-operation extension. Its inputs are either
 //
-//   outputShape, filter, image, [bias], scheme, strideW, strideH, fuseCode, ...
+//   outputShape, filter, image, bias, scheme, strideW, strideH, fuseCode, ...            or
+//   outputShape, filter, image, scheme, strideW, strideH, fuseCode, ...
 //
-// Two operations of the extension have these inputs, and differ in how many follow at the end.
-// `kInputsWithBias` is the number of all inputs if there is a bias. Without one, the layer gets a
-// bias of zeros.
+// The first list has `kInputsWithBias` inputs.
 template <uint32_t kInputsWithBias>
 void MapTransposeConv2DOem(Operation& op) {
   enum { kOemOutputShape, kOemFilter, kOemImage, kOemBias };
-  const uint32_t hasBias = op.NumInputs() == kInputsWithBias ? 1 : 0;
+  const bool hasBias = op.NumInputs() == kInputsWithBias;
   const Shape result = op.ResultShapes()[0];
-  Tensor* bias = nullptr;
-  if (hasBias) {
-    bias = op.Input(kOemBias);
-  } else if (const Tensor* image = op.Input(kOemImage), *filter = op.Input(kOemFilter);
-             image && filter) {
-    bias = MakeBiasTensor(op.context, result, image, filter, /*bias=*/nullptr);
-  }
+  Tensor* bias = hasBias ? op.Input(kOemBias) : CreateZeroBias(op, result, kOemImage, kOemFilter);
 
-  // Without a bias, the inputs behind it come one position earlier.
-  const uint32_t scheme = kOemBias + hasBias;
-  CreateTransposeConv2D(op,
-                        {.image = kOemImage,
-                         .filter = kOemFilter,
-                         .padding = scheme,
-                         .stride = scheme + 1,
-                         .fuseCode = scheme + 3,
-                         .isPaddingExplicit = false},
-                        result, bias);
+  // Without a bias, the scheme comes in its place.
+  const uint32_t scheme = hasBias ? kOemBias + 1 : kOemBias;
+  CreateTransposeConv2D(
+      op, {.image = kOemImage, .filter = kOemFilter, .padding = scheme, .isPaddingExplicit = false},
+      result, bias);
 }
 
 // Creates a fully connected layer, and one for its activation.
 void MapFullyConnected(Operation& op) {
-  constexpr uint32_t kFuseCode = 3;
-  op.RequireConstants({kBias, kFuseCode}, "bias as inputs not supported");
+  constexpr uint32_t kFuseCodeInput = 3;
+  op.RequireConstants({kBias, kFuseCodeInput}, "bias as inputs not supported");
   RequireBiasType(op);
-  // The bias keeps the scale that the caller has given it, unless the weights have a scale for each
-  // channel.
-  const bool hasManyScales = op.InputRecord(kFilter).type == QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL;
-  Tensor* bias = hasManyScales ? GetBiasTensor(op) : op.Input(kBias);
-  const QuirenFuseCode fuseCode = op.ReadFuseCode(kFuseCode);
+
+  // If the weights have a scale for each channel, the bias gets such scales, too: GetBiasTensor
+  // computes them. Otherwise the bias keeps the scale that the caller has given it.
+  const bool hasChannelScales =
+      op.InputRecord(kFilter).type == QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL;
+  Tensor* bias = hasChannelScales ? GetBiasTensor(op) : op.Input(kBias);
+
+  const QuirenFuseCode fuseCode = op.ReadFuseCode(kFuseCodeInput);
   op.Emit<FullyConnectedLayer>({op.Input(kImage), op.Input(kFilter), bias});
   op.AppendActivation(fuseCode);
 }
 
-// Creates a layer for a pool on images, and one for its activation. The inputs of the operation are
-//
-//   image, one or four for the padding, strideW, strideH, windowW, windowH, fuseCode, [nchw]
+// Creates a layer for a pool on images, and one for its activation. The first inputs are the image
+// and the padding, which is either a QuirenPaddingScheme or four numbers, one for each side.
 template <typename Layer>
 void MapPool2D(Operation& op) {
   constexpr uint32_t kPoolPadding = 1;
-  constexpr uint32_t kMinExplicitInputs = 10;  // with four for the padding
-  const bool isExplicit = op.NumInputs() >= kMinExplicitInputs;
-  const uint32_t strideInput = GetPositionAfterPadding(kPoolPadding, isExplicit);
-  const uint32_t windowInput = strideInput + 2;
-  const uint32_t fuseCodeInput = windowInput + 2;
+  constexpr uint32_t kMinExplicitInputs = 10;  // if the padding is four numbers
+  const bool isPaddingExplicit = op.NumInputs() >= kMinExplicitInputs;
 
-  op.MarkUnsupportedIfNchw(fuseCodeInput + 1);
-  const NNSize stride = ReadSize(op, strideInput);
-  const NNSize window = ReadSize(op, windowInput);
-  const QuirenFuseCode fuseCode = op.ReadFuseCode(fuseCodeInput);
-  const NNPadding padding = ReadPadding(op, kPoolPadding, isExplicit,
-                                        {op.InputRecord(kImage).dimensions, stride, window});
+  // The inputs after the padding, in their order.
+  enum { kStrideWidth, kStrideHeight, kWindowWidth, kWindowHeight, kFuseCode, kNchw };
+  const uint32_t afterPadding = GetPositionAfterPadding(kPoolPadding, isPaddingExplicit);
+  op.MarkUnsupportedIfNchw(afterPadding + kNchw);
+  const NNSize stride = ReadWidthAndHeight(op, afterPadding + kStrideWidth);
+  const NNSize window = ReadWidthAndHeight(op, afterPadding + kWindowWidth);
+  const QuirenFuseCode fuseCode = op.ReadFuseCode(afterPadding + kFuseCode);
+
+  const NNPadding padding =
+      ReadPadding(op, kPoolPadding, isPaddingExplicit,
+                  {.image = op.InputRecord(kImage).dimensions, .stride = stride, .filter = window});
   op.Emit<Layer>({op.Input(kImage)}, window, stride, padding);
   op.AppendActivation(fuseCode);
 }

@@ -24,7 +24,7 @@ void MapBoxNmsLimit(Operation& op) {
     kScores,
     kBoxes,
     kBatchIndexes,
-    kScoreThreshold,  // the tensors end before this input
+    kScoreThreshold,
     kMaxDetections,
     kKernel,
     kIouThreshold,
@@ -37,10 +37,10 @@ void MapBoxNmsLimit(Operation& op) {
   // An operation without any valid result is unsupported. Create then creates no layer.
   if (llvm::all_of(shapes, isInvalid)) op.MarkUnsupported(" does not support invalid shape.");
 
-  op.Create<BoxNmsLimitLayer>(shapes, op.Inputs(kScores, kScoreThreshold),
-                              op.ReadFloat(kScoreThreshold), op.ReadInt(kMaxDetections),
-                              op.ReadInt(kKernel), op.ReadFloat(kIouThreshold),
-                              op.ReadFloat(kSigma), op.ReadFloat(kNmsScoreThreshold));
+  op.Create<BoxNmsLimitLayer>(
+      shapes, {op.Input(kScores), op.Input(kBoxes), op.Input(kBatchIndexes)},
+      op.ReadFloat(kScoreThreshold), op.ReadInt(kMaxDetections), op.ReadInt(kKernel),
+      op.ReadFloat(kIouThreshold), op.ReadFloat(kSigma), op.ReadFloat(kNmsScoreThreshold));
 }
 
 void MapHeatmapMaxKeypoint(Operation& op) {
@@ -59,29 +59,44 @@ void MapQLSTM(Operation& op) {
   CreateWithResults<QLSTMLayer>(op, op.Inputs(0, QLSTMLayer::kNumInputs));
 }
 
-// Creates a layer that cuts regions out of a feature map and scales them to one size. The inputs of
-// the operation are, with optional ones in brackets:
-//
-//   image, boxes, batchIndexes, size, heightRatio, widthRatio, samplesH, samplesW, [nchw]
-//
-// The size of the result isn't read, since the model states it for the output, too.
-// QUIREN_ROI_ALIGN has two inputs for it, a height and a width. The operation of the
-// general-operation extension has only one, and no nchw.
-template <bool kIsExtension>
+// Creates a layer that cuts regions out of a feature map and scales them to one size. The inputs
+// kHeight and kWidth, which give this size, aren't read: the model states it for the result, too.
 void MapRoiAlign(Operation& op) {
-  constexpr uint32_t kSize = 3;
-  constexpr uint32_t kNumSizeInputs = kIsExtension ? 1 : 2;
   enum {
-    kHeightRatio = kSize + kNumSizeInputs,
+    kImage,
+    kBoxes,
+    kBatchIndexes,
+    kHeight,
+    kWidth,
+    kHeightRatio,
     kWidthRatio,
     kSamplesAlongHeight,
     kSamplesAlongWidth,
-    kNchw,
+    kNchw
   };
-  if (!kIsExtension) op.MarkUnsupportedIfNchw(kNchw);
-  op.Emit<RoiAlignLayer>(op.Inputs(0, RoiAlignLayer::kNumInputs), op.ReadFloat(kHeightRatio),
-                         op.ReadFloat(kWidthRatio), op.ReadInt(kSamplesAlongHeight),
-                         op.ReadInt(kSamplesAlongWidth));
+  op.MarkUnsupportedIfNchw(kNchw);
+  op.Emit<RoiAlignLayer>({op.Input(kImage), op.Input(kBoxes), op.Input(kBatchIndexes)},
+                         op.ReadFloat(kHeightRatio), op.ReadFloat(kWidthRatio),
+                         op.ReadInt(kSamplesAlongHeight), op.ReadInt(kSamplesAlongWidth));
+}
+
+// Creates a layer that cuts regions out of a feature map and scales them to one size, for an
+// operation that was added by name, through an extension. The input kSize, which gives this size,
+// isn't read: the model states it for the result, too.
+void MapRoiAlignOem(Operation& op) {
+  enum {
+    kImage,
+    kBoxes,
+    kBatchIndexes,
+    kSize,
+    kHeightRatio,
+    kWidthRatio,
+    kSamplesAlongHeight,
+    kSamplesAlongWidth
+  };
+  op.Emit<RoiAlignLayer>({op.Input(kImage), op.Input(kBoxes), op.Input(kBatchIndexes)},
+                         op.ReadFloat(kHeightRatio), op.ReadFloat(kWidthRatio),
+                         op.ReadInt(kSamplesAlongHeight), op.ReadInt(kSamplesAlongWidth));
 }
 
 // Creates a layer that cuts boxes out of images and scales them to one size. The layer reads the
@@ -113,8 +128,8 @@ constexpr Mapping kMappings[] = {
     {QUIREN_HEATMAP_MAX_KEYPOINT, "", "MapHeatmapMaxKeypoint", Inputs(3), MapHeatmapMaxKeypoint,
      Outputs(2)},
     {QUIREN_TOPK_V2, "", "MapTopKV2", Inputs(2), MapTopK, Outputs(2)},
-    {QUIREN_ROI_ALIGN, "", "MapRoiAlign", Inputs(10), MapRoiAlign</*kIsExtension=*/false>},
-    {kNone, "VYKEXT_ROI_ALIGN", "MapRoiAlign", kUnchecked, MapRoiAlign</*kIsExtension=*/true>},
+    {QUIREN_ROI_ALIGN, "", "MapRoiAlign", Inputs(10), MapRoiAlign},
+    {kNone, "VYKEXT_ROI_ALIGN", "MapRoiAlign", kUnchecked, MapRoiAlignOem},
     {kNone, "VYKEXT_CROP_AND_RESIZE", "MapCropAndResize", kUnchecked, MapCropAndResize},
     {QUIREN_QUANTIZED_16BIT_LSTM, "", "MapQLSTM", Inputs(15), MapQLSTM, Outputs(2)},
 };

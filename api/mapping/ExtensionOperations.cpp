@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <optional>
 
 #include "api/Extensions.h"
 #include "api/InterfaceFrame.h"
@@ -63,18 +64,21 @@ bool IsScalar(const OperandRecord& operand) {
   return info && !info->isTensor;
 }
 
-// If the last input is a constant, removes it from `inputs` and returns its bytes. They are the
-// parameters of an operation that a vendor defines.
-std::vector<uint8_t> TakeParameters(const OperationMapper& mapper,
-                                    llvm::ArrayRef<uint32_t>& inputs) {
-  std::vector<uint8_t> parameters;
-  if (inputs.empty() || !mapper.operands[inputs.back()].IsConstant()) return parameters;
+// Returns the types and dimensions of an operation's results, or std::nullopt if a type
+// is invalid.
+std::optional<std::vector<Shape>> GetResultShapes(OperationMapper& mapper,
+                                                  llvm::ArrayRef<uint32_t> outputs) {
+  std::vector<Shape> shapes;
+  for (const uint32_t output : outputs) {
+    shapes.push_back(ConvertOperandType(mapper.builder.context, mapper.operands[output]));
+    if (shapes.back().type == DataType::Invalid) return std::nullopt;
+  }
+  return shapes;
+}
 
-  const OperandRecord& last = mapper.operands[inputs.back()];
-  const auto* bytes = static_cast<const uint8_t*>(last.valuePointer);
-  if (bytes) parameters.assign(bytes, bytes + last.valueLength);
-  inputs = inputs.drop_back();
-  return parameters;
+std::vector<uint8_t> GetBytes(const OperandRecord& constant) {
+  const auto* bytes = static_cast<const uint8_t*>(constant.valuePointer);
+  return bytes ? std::vector<uint8_t>(bytes, bytes + constant.valueLength) : std::vector<uint8_t>();
 }
 
 // Returns the tensors of the inputs. Scalars have none yet, so creates constants for them. Leaves
@@ -120,19 +124,39 @@ const Layer* CreateNamedLayer(GraphBuilder& builder, const OperationName& operat
                                             std::string(vendor), target, parameters);
 }
 
+// Returns whether the operation's type belongs to an extension that has this type.
+bool HasKnownType(const ModelBuilder& model, const OperationRecord& operation) {
+  const Extension* extension = model.FindExtensionOf(operation.type);
+  return extension &&
+         std::ranges::count(extension->operationTypes, GetTypeWithinExtension(operation.type)) != 0;
+}
+
+// Splits a text of the form "name:device:vendor", which describes an operation that a vendor
+// defines. Returns std::nullopt if the text has fewer than two colons.
+std::optional<OperationName> ParseVendorOperation(std::string_view text) {
+  const size_t firstColon = text.find(':');
+  if (firstColon == text.npos) return std::nullopt;
+  const size_t secondColon = text.find(':', firstColon + 1);
+  if (secondColon == text.npos) return std::nullopt;
+  return OperationName{.name = text.substr(0, firstColon),
+                       .vendor = text.substr(secondColon + 1),
+                       .deviceName = text.substr(firstColon + 1, secondColon - firstColon - 1)};
+}
+
 }  // namespace
 
 // Converts an operation that the caller has added through an extension into layers. The operation's
 // last input is a text that says which operation it is, such as "VYKEXT_CONV_2D".
+//
+// If the operation can't be converted, returns kNotTaken or kFailed, which MapOperation treats
+// alike.
 MapResult MapExtensionOperation(OperationMapper& mapper, const OperationRecord& operation) {
-  const Extension* extension = mapper.model.FindExtensionOf(operation.type);
-  if (!extension ||
-      !std::ranges::count(extension->operationTypes, GetTypeWithinExtension(operation.type))) {
+  if (!HasKnownType(mapper.model, operation)) {
     LogError("Unknown extension type: {}", GetOperationName(operation.type));
     return MapResult::kNotTaken;
   }
 
-  // Take the name from the last input.
+  // Separate the text from the other inputs.
   llvm::ArrayRef<uint32_t> inputs = operation.inputs;
   if (inputs.empty() || !IsExtensionType(mapper.operands[inputs.back()].type)) {
     LogError("Not oem operation");
@@ -141,20 +165,15 @@ MapResult MapExtensionOperation(OperationMapper& mapper, const OperationRecord& 
   const std::string_view text = ReadOperationName(mapper.operands[inputs.back()]);
   inputs = inputs.drop_back();
   if (IsDebugging(kDebugCompilation)) LogInfo("argString: {}", text);
+
+  // The text is either the name of an operation that we know, or describes one of a vendor.
   if (const Mapping* mapping = FindMapping(text)) {
     return ApplyMapping(mapper, *mapping, inputs, operation.outputs);
   }
-
-  // The extension has no operation of this name. If a vendor defines it, the text has the form
-  // "name:device:vendor".
-  const size_t firstColon = text.find(':');
-  const size_t secondColon = firstColon == text.npos ? text.npos : text.find(':', firstColon + 1);
-  if (secondColon == text.npos) return MapResult::kFailed;
-  return MapNamedOperation(
-      mapper, inputs, operation.outputs,
-      {.name = text.substr(0, firstColon),
-       .vendor = text.substr(secondColon + 1),
-       .deviceName = text.substr(firstColon + 1, secondColon - firstColon - 1)});
+  if (const std::optional<OperationName> vendorOperation = ParseVendorOperation(text)) {
+    return MapNamedOperation(mapper, inputs, operation.outputs, *vendorOperation);
+  }
+  return MapResult::kFailed;
 }
 
 // Converts an operation that a vendor defines into a custom layer. Which backend can run the layer
@@ -163,26 +182,31 @@ MapResult MapNamedOperation(OperationMapper& mapper, llvm::ArrayRef<uint32_t> in
                             llvm::ArrayRef<uint32_t> outputs, const OperationName& operation) {
   const auto& [name, vendor, deviceName] = operation;
   if (IsDebugging(kDebugCompilation)) LogInfo("MapExtension: {}/{}/{}", name, vendor, deviceName);
-  // Unless a device is named, these two names stand for an operation that has a mapping.
-  if (deviceName.empty() && (name == "VYK_REQUANTIZE" || name == "requantizevyk")) {
+
+  // There is a layer for requantising a tensor. Use it unless the caller has named a device.
+  const bool isRequantization = name == "VYK_REQUANTIZE" || name == "requantizevyk";
+  if (isRequantization && deviceName.empty()) {
     return ApplyMapping(mapper, *FindMapping(name), inputs, outputs);
   }
 
-  Context& context = mapper.builder.context;
-  std::vector<Shape> resultShapes;
-  for (const uint32_t output : outputs) {
-    resultShapes.push_back(ConvertOperandType(context, mapper.operands[output]));
-    if (resultShapes.back().type == DataType::Invalid) {
-      LogError("MapCustom does not support invalid shape.");
-      return MapResult::kNotTaken;
-    }
+  const std::optional<std::vector<Shape>> resultShapes = GetResultShapes(mapper, outputs);
+  if (!resultShapes) {
+    LogError("MapCustom does not support invalid shape.");
+    return MapResult::kNotTaken;
   }
 
-  // Create the layer, and make its results those of the operation.
-  const std::vector<uint8_t> parameters = TakeParameters(mapper, inputs);
+  // If the last input is a constant, its bytes are the parameters of the layer. The layer reads the
+  // other inputs as tensors.
+  std::vector<uint8_t> parameters;
+  if (!inputs.empty() && mapper.operands[inputs.back()].IsConstant()) {
+    parameters = GetBytes(mapper.operands[inputs.back()]);
+    inputs = inputs.drop_back();
+  }
   const std::vector<Tensor*> tensors = GetInputTensors(mapper, inputs);
+
+  // Create the layer, and make its results those of the operation.
   const Layer* layer =
-      CreateNamedLayer(mapper.builder, operation, resultShapes, tensors, parameters);
+      CreateNamedLayer(mapper.builder, operation, *resultShapes, tensors, parameters);
   for (size_t i = 0; i < outputs.size(); ++i) {
     if (!mapper.SetResult(outputs[i], layer->GetOutput(i))) return MapResult::kFailed;
   }

@@ -14,7 +14,8 @@ struct OperationName {
 };
 
 // Converts an operation that a vendor defines into a custom layer, which a backend runs if it knows
-// the operation's name. Two operations that requantise a tensor get a layer of their own.
+// the operation's name. Two operations that requantise a tensor become a RequantizeLayer if no
+// device is named.
 MapResult MapNamedOperation(OperationMapper& mapper, llvm::ArrayRef<uint32_t> inputs,
                             llvm::ArrayRef<uint32_t> outputs, const OperationName& operation);
 

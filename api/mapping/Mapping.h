@@ -58,17 +58,17 @@ inline std::array<std::span<const Mapping>, 5> GetMappingFamilies() {
           GetDetectionMappings(), GetControlFlowMappings()};
 }
 
-// ---- Mappings that several families use
+// ---- Functions for Mapping::map that several families of operations use
 
-// Creates a layer that has no parameters. It gets the first inputs of the operation, as many as it
-// takes.
+// Turns an operation into a layer that has no parameters. The layer reads the first
+// Layer::kNumInputs inputs of the operation.
 template <typename Layer>
 void MapToLayer(Operation& op) {
   op.Emit<Layer>(op.Inputs(0, Layer::kNumInputs));
 }
 
-// Calls the mapping `kMap`, but refuses operations on volumes (5 dimensions) that have a dynamic
-// dimension.
+// Calls `kMap`, another function for Mapping::map, but refuses operations on volumes (5 dimensions)
+// that have a dynamic dimension.
 template <void (*kMap)(Operation&)>
 void MapUnlessDynamicVolume(Operation& op) {
   op.MarkUnsupportedIfDynamicVolume();

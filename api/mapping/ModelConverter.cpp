@@ -166,49 +166,59 @@ uint32_t GetDepth(const SubgraphRecord& subgraph, const std::vector<uint32_t>& d
   return depth;
 }
 
-// Converts the models that `model` refers to, such as the body of a loop, into graphs.
-// `model.subgraphs` has a copy of each of these models, and `graphs` gets its graph at the same
-// index.
-//
-// These models can refer to each other, and each can be converted only after those that it refers
-// to. So the function goes through all of them in several rounds, and converts those that are
-// ready. If a round converts none, the models that are left refer to each other in a circle.
+// Returns whether all models that `subgraph` refers to have been converted into graphs already.
+bool CanBeConverted(const SubgraphRecord& subgraph, const std::vector<qir::Graph*>& graphs) {
+  return std::ranges::none_of(subgraph.operands, [&](const OperandRecord& operand) {
+    return operand.subgraphIndex >= 0 && !graphs[operand.subgraphIndex];
+  });
+}
+
+// Converts the model at `index` in `model.subgraphs` into `graphs[index]`, and sets `depths[index]`
+// to the number of levels of models from this one to the innermost. If `allowUnknown` is true,
+// unsupported operations become placeholders. Returns false, and logs an error, if that fails.
+bool ConvertSubgraph(const ModelBuilder& model, size_t index, bool allowUnknown,
+                     qir::Module& module, std::vector<qir::Graph*>& graphs,
+                     std::vector<uint32_t>& depths) {
+  const SubgraphRecord& subgraph = model.subgraphs[index];
+  depths[index] = GetDepth(subgraph, depths);
+  if (depths[index] > kMaxNestedGraphs) {
+    LogError("Models refer to each other more than {} levels deep", kMaxNestedGraphs);
+    return false;
+  }
+
+  // `subgraph` is a copy of the graph of `owner`, which also knows the extensions that it uses.
+  const ModelBuilder& owner = *model.referencedModels[index];
+  qir::Graph& graph = *module.AddGraph();
+  if (!GraphConverter(owner, subgraph, graphs, graph).Convert(allowUnknown)) {
+    LogError("Fail to map subgraph");
+    return false;
+  }
+  graphs[index] = &graph;
+  return true;
+}
+
+// Converts the models in `model.subgraphs`, such as the body of a loop, into `graphs`, which has a
+// nullptr for each of them. They can refer to each other, and each is converted after those that it
+// refers to.
 bool ConvertSubgraphs(const ModelBuilder& model, bool allowUnknown, qir::Module& module,
                       std::vector<qir::Graph*>& graphs) {
-  const auto isReady = [&](const SubgraphRecord& subgraph) {
-    return std::ranges::none_of(subgraph.operands, [&](const OperandRecord& operand) {
-      return operand.subgraphIndex >= 0 && !graphs[operand.subgraphIndex];
-    });
-  };
-  std::vector<uint32_t> depths(graphs.size());  // see GetDepth
-  size_t numLeft = graphs.size();
-  bool hasProgress = true;
-  while (numLeft > 0 && hasProgress) {
-    hasProgress = false;
+  std::vector<uint32_t> depths(graphs.size());
+  size_t numConverted = 0;
+  while (numConverted < graphs.size()) {
+    // Go through all models, and convert those that can be converted by now.
+    const size_t numConvertedBefore = numConverted;
     for (size_t i = 0; i < graphs.size(); ++i) {
-      const SubgraphRecord& subgraph = model.subgraphs[i];
-      const bool isConverted = graphs[i];
-      if (isConverted || !isReady(subgraph)) continue;
-
-      depths[i] = GetDepth(subgraph, depths);
-      if (depths[i] > kMaxNestedGraphs) {
-        LogError("Models refer to each other more than {} levels deep", kMaxNestedGraphs);
-        return false;
-      }
-
-      qir::Graph& graph = *module.AddGraph();
-      const ModelBuilder& owner = *model.referencedModels[i];  // which `subgraph` was copied from
-      if (!GraphConverter(owner, subgraph, graphs, graph).Convert(allowUnknown)) {
-        LogError("Fail to map subgraph");
-        return false;
-      }
-      graphs[i] = &graph;
-      --numLeft;
-      hasProgress = true;
+      const bool isConverted = graphs[i] != nullptr;
+      if (isConverted || !CanBeConverted(model.subgraphs[i], graphs)) continue;
+      if (!ConvertSubgraph(model, i, allowUnknown, module, graphs, depths)) return false;
+      ++numConverted;
+    }
+    if (numConverted == numConvertedBefore) {
+      LogError("Models refer to each other in a circle");
+      return false;
     }
   }
-  if (numLeft > 0) LogError("Models refer to each other in a circle");
-  return numLeft == 0;
+  return true;
 }
 
 }  // namespace

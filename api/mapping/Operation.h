@@ -69,7 +69,8 @@ class Operation {
   // Refuses the operation if input `i` exists and is true. This flag says that images have their
   // channels before height and width (NCHW), which we don't support.
   void MarkUnsupportedIfNchw(uint32_t i);
-  // Refuses an operation on volumes, that is, on 5 dimensions, if one of them is dynamic.
+  // Refuses an operation on volumes, that is, on 5 dimensions or more, if HasUnknownDimension
+  // returns true.
   void MarkUnsupportedIfDynamicVolume();
   // Returns whether the first input or the first output has a dynamic dimension, that is, one that
   // is known only at the execution.

@@ -74,8 +74,9 @@ class OperandCheck {
     return mapper_.operands[operand].lifetime == OperandLifetime::kNoValue;
   }
 
-  // Checks the inputs, or the outputs, and logs an error if they are wrong. `side` is "in" or
-  // "out", and `countFits` says whether there are as many of them as `acceptedCounts` has.
+  // Checks the inputs or the outputs of the operation, and logs an error if they are wrong. `side`
+  // is "in" or "out". `acceptedCounts` tells how many operands the mapping accepts, see Accepts,
+  // and `countFits` whether there are that many.
   bool CheckSide(const char* side, const std::vector<uint32_t>& operands, bool countFits,
                  uint32_t acceptedCounts) const {
     if (!countFits) {
@@ -160,10 +161,12 @@ MapResult MapOperation(OperationMapper& mapper, const OperationRecord& operation
 
 // Adds placeholders to the graph, an UnknownLayer for each output, for an operation that no layer
 // can compute. So a caller who asks which operations of a model are supported still gets an answer
-// for the operations that read these outputs.
+// for the operations that read these outputs. Returns kNotTaken if an output has an invalid type,
+// and kFailed if it has its value already.
 MapResult MapUnknown(OperationMapper& mapper, const std::vector<uint32_t>& inputs,
                      const std::vector<uint32_t>& outputs) {
-  // The unknown layers read the inputs that aren't constants, or the first one if all are.
+  // The unknown layers read the operands that are inputs or temporary tensors of the model. If
+  // there are none, they read the operation's first input.
   std::vector<qir::Tensor*> tensors;
   for (const uint32_t input : inputs) {
     const OperandLifetime lifetime = mapper.operands[input].lifetime;

@@ -9,9 +9,9 @@ namespace {
 
 using namespace qir;
 
-// Returns whether the layer works on images or volumes. Each of their dimensions has a meaning,
-// such as the height. So a model must state all of them as the layer computes them, even those of
-// 1.
+// Returns whether the layer works on images or volumes, and computes the size of its result, unlike
+// a resize. Each dimension of an image has a meaning, such as the height. So a model must state all
+// of them as the layer computes them, even those of 1.
 bool IsForImages(const Layer& layer) {
   return layer.Is<Conv2DBase, Conv3DLayer, Pool2DBase, Pool3DBase, BatchToSpaceLayer,
                   SpaceToBatchLayer, DepthToSpaceLayer, SpaceToDepthLayer, InstanceNormLayer>();
@@ -69,18 +69,29 @@ bool AreEquivalent(const Layer& layer, const Dimensions& computed, const Dimensi
 // Returns whether the dimensions that the layer computes for its results must be compared with
 // those that the model states. For the layers that aren't listed here, they are checked when the
 // graph is verified, or are those that the model states.
-bool IsCheckedHere(const Layer& layer) {
+bool MustCompareDimensions(const Layer& layer) {
   return IsForImages(layer) || layer.Is<ReduceBase, TwoOperandLayer, ArgMinMaxBase, GatherLayer,
                                         SplitLayer, TopKLayer, L2NormLayer, FullyConnectedLayer>();
 }
 
 // Returns whether the dimensions of the layer's results can be computed already. They can't if some
 // dimension is dynamic, or if the axes of a reduction, its second input, aren't constant.
-bool AreResultsKnown(const Layer& layer) {
+bool CanComputeDimensions(const Layer& layer) {
   const auto isUnknown = [](const Tensor* tensor) { return !tensor || tensor->shape.IsDynamic(); };
   if (layer.HasDynamicOutput() || llvm::any_of(layer.GetInputTensors(), isUnknown)) return false;
   constexpr uint32_t kAxes = 1;
   return !layer.Is<ReduceBase>() || AsConstant(layer.GetInput(kAxes));
+}
+
+// Returns the dimensions that the layer computes for its results. Returns std::nullopt, and logs an
+// error, if its operands don't fit together.
+std::optional<llvm::SmallVector<Dimensions, 4>> ComputeResultDimensions(const Layer& layer) {
+  // DeriveOutputShapes refuses a reduction whose axes are negative, that is, count from the end. So
+  // reductions have a function of their own.
+  if (const auto* reduction = layer.As<ReduceBase>()) {
+    return llvm::SmallVector<Dimensions, 4>{GetReducedDimensions(*reduction)};
+  }
+  return DeriveOutputShapes(layer);
 }
 
 }  // namespace
@@ -88,23 +99,20 @@ bool AreResultsKnown(const Layer& layer) {
 // Checks a layer that was created for an operation of the caller's model. Returns false if the
 // dimensions that the model states for a result don't match those that the layer computes.
 bool HasStatedExtents(std::string_view name, const Layer& layer) {
-  const auto* reduction = layer.As<ReduceBase>();
-  if (!IsCheckedHere(layer) || !AreResultsKnown(layer)) return true;
-
-  // Compute the dimensions of the results. DeriveOutputShapes refuses a reduction whose axes are
-  // negative, that is, count from the end. So reductions have a function of their own.
-  const auto results =
-      reduction ? std::optional(llvm::SmallVector<Dimensions, 4>{GetReducedDimensions(*reduction)})
-                : DeriveOutputShapes(layer);
+  // Some layers are checked later, or take their dimensions from the model. For others, the
+  // dimensions can't be computed yet, for instance because one is dynamic.
+  if (!MustCompareDimensions(layer) || !CanComputeDimensions(layer)) return true;
+  const auto results = ComputeResultDimensions(layer);
   if (!results) return false;
 
-  // Compare them with those that the model states.
+  // The dimensions needn't be equal: for most layers, a model may leave out those of 1.
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
     const Dimensions& computed = (*results)[i];
     const Dimensions& stated = layer.GetOutput(i)->shape;
-    if (AreEquivalent(layer, computed, stated)) continue;
-    LogError("{}: output {} is {}, but the model says {}", name, i, computed, stated);
-    return false;
+    if (!AreEquivalent(layer, computed, stated)) {
+      LogError("{}: output {} is {}, but the model says {}", name, i, computed, stated);
+      return false;
+    }
   }
   return true;
 }

@@ -51,38 +51,47 @@ void MapUnpack(Operation& op) {
   op.Create<UnpackLayer>(shapes, {op.Input(kTensor)}, static_cast<uint32_t>(op.ReadInt(kAxis)));
 }
 
+// Checks a slice along one dimension. Marks the operation as invalid if the slice begins outside of
+// the tensor, or isn't as long as the model states for the result. A `size` of -1 stands for all
+// elements from `begin` on.
+void CheckSlice(Operation& op, uint32_t dimension, int32_t begin, int32_t size, int64_t inputLength,
+                int64_t resultLength) {
+  if (begin < 0 || begin >= inputLength) {
+    op.MarkInvalid("MapSlice: The begin[{}]: {}is invaild.", dimension, begin);
+    return;
+  }
+  const bool reachesToEnd = size == -1;
+  if (reachesToEnd && resultLength != inputLength - begin) {
+    op.MarkInvalid(
+        "MapSlice: The size is -1 but the output dim is wrong! input dim = {} begin = {} outdim: "
+        "{}",
+        inputLength, begin, resultLength);
+  }
+  if (!reachesToEnd && resultLength != size) {
+    op.MarkInvalid("MapSlice: The size is not equal to output dim! Size = {} output dim = {}", size,
+                   resultLength);
+  }
+}
+
 // Creates a layer that cuts a part out of a tensor. The inputs tell where the part begins and how
 // large it is, with a number for each dimension.
 void MapSlice(Operation& op) {
   enum { kTensor, kBegin, kSize };
-  constexpr int32_t kUpToTheEnd = -1;  // a size that stands for all elements from `begin` on
   op.RequireConstants({kBegin, kSize}, "Not supported begin/size as input now");
   const std::vector<uint32_t>& input = op.InputRecord(kTensor).dimensions;
   const auto rank = static_cast<uint32_t>(input.size());
   const auto begin = op.ReadInts(kBegin, rank);
   const auto size = op.ReadInts(kSize, rank);
 
-  // Check that the part lies in the tensor, and that the model states its dimensions for the
-  // result. A wrong operation is marked as invalid, and Create below then does nothing.
   const Shape result = op.ResultShape();
   if (!op.IsRefused() && result.GetRank() != rank) {
     op.MarkInvalid("MapSlice: {} dimensions give {}", rank, result.GetRank());
   }
   for (uint32_t i = 0; i < rank && !op.IsRefused(); ++i) {
-    const int64_t inputLength = input[i], resultLength = result.extents()[i];
-    if (begin[i] < 0 || begin[i] >= inputLength) {
-      op.MarkInvalid("MapSlice: The begin[{}]: {}is invaild.", i, begin[i]);
-    } else if (size[i] == kUpToTheEnd && resultLength != inputLength - begin[i]) {
-      op.MarkInvalid(
-          "MapSlice: The size is -1 but the output dim is wrong! input dim = {} begin = {} outdim: "
-          "{}",
-          inputLength, begin[i], resultLength);
-    } else if (size[i] != kUpToTheEnd && size[i] != resultLength) {
-      op.MarkInvalid("MapSlice: The size is not equal to output dim! Size = {} output dim = {}",
-                     size[i], resultLength);
-    }
+    CheckSlice(op, /*dimension=*/i, begin[i], size[i], input[i], result.extents()[i]);
   }
 
+  // This creates nothing if the operation was marked as unsupported or invalid.
   op.Create<SliceLayer>(result, {op.Input(kTensor), op.CreateInt32Constant({rank}, begin),
                                  op.CreateInt32Constant({rank}, size)});
 }
@@ -102,9 +111,9 @@ StridedSliceArguments ReadStridedSliceArguments(Operation& op, uint32_t rank) {
   };
 }
 
-// To take a single element of a dimension, callers set `end` to `begin` + 1. For the last element,
-// at -1, that is 0, which would stand for the first element. So this function lets such a slice
-// reach to the end of the dimension instead, by a bit of `endMask`.
+// To take a single element of a dimension and drop the dimension, callers set `end` one higher than
+// `begin`. For the last element, at -1, that is 0, which would stand for the first element. So this
+// function lets such a slice reach to the end of the dimension instead, by a bit of `endMask`.
 void CorrectEndsOfLastElements(StridedSliceArguments& arguments, uint32_t rank) {
   constexpr uint32_t kMaskBits = 32;
   for (uint32_t i = 0; i < std::min(rank, kMaskBits); ++i) {
@@ -113,8 +122,17 @@ void CorrectEndsOfLastElements(StridedSliceArguments& arguments, uint32_t rank) 
   }
 }
 
+// Returns the dimensions of a slice that keeps all dimensions of the tensor, also those that
+// `shrinkMask` drops. The arguments have to describe a valid slice.
+Dimensions ComputeUnshrunkDimensions(llvm::ArrayRef<uint32_t> tensor,
+                                     StridedSliceArguments arguments) {
+  arguments.shrinkMask = 0;
+  return Dimensions(ComputeStridedSliceShape(tensor, arguments)->dimensions);
+}
+
 // Creates a layer that takes every n-th element of a tensor between two positions of each
-// dimension, and maybe a second layer that drops dimensions with one element.
+// dimension. If the caller wants to drop dimensions that have one element left, a second layer does
+// that.
 void MapStridedSlice(Operation& op) {
   op.RequireConstants({kBegin, kEnd, kStrides}, "Not support begin/end/strides as input now");
   const std::vector<uint32_t>& input = op.InputRecord(kSliced).dimensions;
@@ -122,28 +140,31 @@ void MapStridedSlice(Operation& op) {
   StridedSliceArguments arguments = ReadStridedSliceArguments(op, rank);
   Shape result = op.ResultShape();
   if (op.IsRefused()) return;
+
+  // To take only the last element of a dimension and drop the dimension, callers give the slice
+  // from -1 to 0. Let it reach to the end of the dimension instead.
   CorrectEndsOfLastElements(arguments, rank);
 
   // Compare the dimensions that the model states for the result with those of the slice.
-  const auto shrunkSlice = ComputeStridedSliceShape(input, arguments);
-  if (!shrunkSlice) {
-    op.Refuse(MapResult::kFailed);
+  const auto slice = ComputeStridedSliceShape(input, arguments);
+  if (!slice) {
+    op.Refuse(MapResult::kFailed);  // ComputeStridedSliceShape has logged the reason
     return;
   }
-  const Dimensions shrunkDims(shrunkSlice->dimensions);
-  if (!result.empty() && !MayBeEqual(result, shrunkDims)) {
-    op.MarkInvalid("MapStridedSlice: The slice has the extents {}, and not {}", shrunkDims,
+  const Dimensions resultDims(slice->dimensions);
+  if (!result.empty() && !MayBeEqual(result, resultDims)) {
+    op.MarkInvalid("MapStridedSlice: The slice has the extents {}, and not {}", resultDims,
                    result.dims());
   }
-  result.SetDimensions(shrunkDims);
+  result.SetDimensions(resultDims);
 
-  // The layer keeps all dimensions. If some are to be dropped, a reshape does that afterwards.
-  const bool shrinks = std::exchange(arguments.shrinkMask, 0) != 0;
-  const Dimensions allDims(ComputeStridedSliceShape(input, arguments)->dimensions);
+  // A StridedSliceLayer keeps all dimensions, so a reshape drops some of them afterwards.
+  const Shape unshrunk(result.type, ComputeUnshrunkDimensions(input, arguments), result.quant);
   auto* layer = op.Create<StridedSliceLayer>(
-      Shape(result.type, allDims, result.quant),
-      {op.Input(kSliced), op.CreateInt32Constant({rank}, shrunkSlice->begin), op.Input(kStrides)});
-  if (shrinks && layer) op.Create<ReshapeLayer>(result, {layer->GetOutput()});
+      unshrunk,
+      {op.Input(kSliced), op.CreateInt32Constant({rank}, slice->begin), op.Input(kStrides)});
+  const bool dropsDimensions = arguments.shrinkMask != 0;
+  if (layer && dropsDimensions) op.Create<ReshapeLayer>(result, {layer->GetOutput()});
 }
 
 // Creates a layer that reorders the dimensions of a tensor by a permutation. If the caller gives
@@ -172,22 +193,27 @@ void MapPad(Operation& op) {
   op.Create<PadLayer>(op.ResultShapes()[0], {op.Input(kTensor), op.Input(kPaddings)});
 }
 
+// Returns the padding value as a scalar of the type that `tensor` has, or nullptr if `value` can't
+// become one.
+Tensor* CreatePaddingValue(Context& context, const OperandRecord& tensor,
+                           const OperandRecord& value) {
+  Shape scalar = ConvertOperandType(context, tensor);
+  scalar.SetDimensions(Dimensions());
+
+  // Floats must have the tensor's type, but integers needn't: for a tensor of 8-bit integers, the
+  // caller gives an Int32. CreateConstant then takes its lowest byte, which comes first in memory.
+  const DataType givenType = ConvertOperandType(context, value).type;
+  const bool hasFloat = IsFloat(givenType) || IsFloat(scalar.type);
+  if (hasFloat && givenType != scalar.type) return nullptr;
+  return CreateConstant(context, scalar, value);
+}
+
 // Creates a layer that pads a tensor with a value that the caller gives.
 void MapPadV2(Operation& op) {
   enum { kTensor, kPaddings, kValue };
   op.RequireConstants({kPaddings, kValue}, "Paddings data as inputs not supported");
-
-  // Create a scalar of the tensor's type from the padding value. For a tensor of 8-bit integers,
-  // for instance, the caller gives an Int32, and the scalar is its first byte. That has the same
-  // value, since the lowest byte comes first in memory.
-  Shape valueShape = ConvertOperandType(op.context, op.InputRecord(kTensor));
-  valueShape.SetDimensions(Dimensions());
-  Tensor* value = CreateConstant(op.context, valueShape, op.InputRecord(kValue));
-  const DataType givenType = ConvertOperandType(op.context, op.InputRecord(kValue)).type;
-  const bool isFloat = IsFloat(givenType) || IsFloat(valueShape.type);
-  if (!value || (isFloat && givenType != valueShape.type)) {
-    op.MarkUnsupported(": the pad value should be of the input's type");
-  }
+  Tensor* value = CreatePaddingValue(op.context, op.InputRecord(kTensor), op.InputRecord(kValue));
+  if (!value) op.MarkUnsupported(": the pad value should be of the input's type");
   op.Emit<PadLayer>({op.Input(kTensor), op.Input(kPaddings), value});
 }
 
@@ -256,6 +282,21 @@ void MapResizeBilinearOem(Operation& op) {
   op.Emit<ResizeLayer>({op.Input(kImage)}, ResizeMode::kBilinear, alignCorners, halfPixelCenters);
 }
 
+// Marks the operation as invalid if a constant index of the layer lies outside of its axis.
+void CheckGatherIndexes(Operation& op, const GatherLayer& layer) {
+  // If the length of the axis isn't known, it is kDynamic, the highest number there is, so only
+  // negative indexes are refused. An axis that the tensor doesn't have is treated in the same way.
+  const Dimensions& dims = layer.GetInput(0)->shape;
+  const bool hasAxis = layer.axis < dims.GetRank();
+  const uint32_t axisLength = hasAxis ? dims[layer.axis] : kDynamic;
+  for (const int32_t index : GetConstantValues<int32_t>(layer.GetInput(1))) {
+    if (index < 0 || static_cast<uint32_t>(index) >= axisLength) {
+      op.MarkInvalid("MapGather: index {} lies outside of its axis, which has {}", index,
+                     axisLength);
+    }
+  }
+}
+
 // Creates a layer that selects elements of a tensor along an axis by their indexes.
 void MapGather(Operation& op) {
   enum { kTensor, kAxis, kIndexes };
@@ -263,19 +304,7 @@ void MapGather(Operation& op) {
   op.RequireType(kIndexes, {DataType::Int32});
   const auto* layer = op.Emit<GatherLayer>({op.Input(kTensor), op.Input(kIndexes)},
                                            static_cast<uint32_t>(op.ReadInt(kAxis)));
-  if (op.IsRefused()) return;
-
-  // If the indexes are constants, check that the axis has elements with these indexes. A dynamic
-  // axis has the length kDynamic, the highest number there is, so only negative indexes are refused
-  // there.
-  const Dimensions& dims = layer->GetInput(0)->shape;
-  const uint32_t axisLength = layer->axis < dims.GetRank() ? dims[layer->axis] : kDynamic;
-  for (const int32_t index : GetConstantValues<int32_t>(layer->GetInput(1))) {
-    if (index < 0 || static_cast<uint32_t>(index) >= axisLength) {
-      op.MarkInvalid("MapGather: index {} lies outside of its axis, which has {}", index,
-                     axisLength);
-    }
-  }
+  if (!op.IsRefused()) CheckGatherIndexes(op, *layer);
 }
 
 // Creates a layer that takes each element from one of two tensors, depending on a condition. The
@@ -285,29 +314,35 @@ void MapSelect(Operation& op) {
   op.Emit<SelectLayer>({op.Input(kValueIfTrue), op.Input(kValueIfFalse), op.Input(kCondition)});
 }
 
+// Marks the operation as invalid if `shape`, an input, contradicts the dimensions that the model
+// states for the result. Ignores a shape of another length: it is refused when the graph is
+// verified.
+void CheckFillShape(Operation& op, const Tensor* shape, const Shape& result) {
+  const Dimensions given(GetConstantValues<uint32_t>(shape));  // empty if `shape` isn't constant
+  const bool haveSameLength = given.size() == result.GetRank();
+  if (haveSameLength && !MayBeEqual(given, result)) {
+    op.MarkInvalid("MapFill: input 0 is {}, but the model says {}", given, result.dims());
+  }
+}
+
 // Creates a layer that makes a tensor of equal elements. The inputs are the shape and the value.
 void MapFill(Operation& op) {
   enum { kShape, kValue };
 
   // If the value is a constant, create a tensor for it: scalars have none yet.
   const OperandRecord& operand = op.InputRecord(kValue);
-  Tensor* value = nullptr;
-  if (operand.IsConstant()) {
-    value = CreateConstant(op.context, ConvertOperandType(op.context, operand), operand);
-    if (!value) op.MarkUnsupported(" does not support invalid value shape.");
-  } else {
-    value = op.Input(kValue);
-  }
+  Tensor* value = operand.IsConstant()
+                      ? CreateConstant(op.context, ConvertOperandType(op.context, operand), operand)
+                      : op.Input(kValue);
+  if (!value) op.MarkUnsupported(" does not support invalid value shape.");
 
-  // Compare the shape with the one that the model states for the result. If the shape isn't
-  // constant, `shape` is empty. One of a wrong length is refused later, when the graph is verified.
   op.RequireType(kShape, {DataType::Int32});
   const Shape result = op.ResultShape();
-  const Dimensions shape(GetConstantValues<uint32_t>(op.Input(kShape)));
-  if (shape.size() == result.GetRank() && !MayBeEqual(shape, result)) {
-    op.MarkInvalid("MapFill: input 0 is {}, but the model says {}", shape, result.dims());
-  }
-  op.Create<FillLayer>(result, {op.Input(kShape), value});  // does nothing for a marked operation
+  Tensor* shape = op.Input(kShape);
+  CheckFillShape(op, shape, result);
+
+  // This creates nothing if the operation was marked as unsupported or invalid.
+  op.Create<FillLayer>(result, {shape, value});
 }
 
 void MapChannelShuffle(Operation& op) {

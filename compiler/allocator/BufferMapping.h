@@ -30,7 +30,7 @@ struct AllocationResult {
   std::vector<dla::BufferRecord> buffers;
 };
 
-// A strategy that finds places for memory objects.
+// A strategy that finds places for memory objects. Some objects may get none, such as empty ones.
 class BufferMapping {
  public:
   virtual ~BufferMapping() = default;
@@ -41,7 +41,8 @@ enum class BufferMappingMode : uint8_t {
   kAutomatic = 0,         // the mode that the backend asks for; kTiered if it asks for none
   kPerObject = 1,         // every object has a buffer of its own
   kTiered = 2,            // see TieredBufferMapping
-  kTieredWithSlots = 3,   // like kTiered, but L1 is a single buffer, which many objects share
+  kTieredWithSlots = 3,   // like kTiered, but L1 is a single buffer, which many objects share.
+                          // Only CompilerOptions can ask for it: from a backend it means kTiered.
   kIntervalColoring = 4,  // see IntervalColoringAllocator
 };
 
@@ -61,8 +62,9 @@ struct BufferMappingRequest {
   // The first byte of L1 that is free. Only interval colouring can leave out the bytes before it,
   // so any value but 0 chooses that strategy, whatever the mode.
   uint64_t base = 0;
-  // Whether temporary objects that find no room in L1 are placed in ordinary memory. With `false`,
-  // interval colouring leaves them out of its result; the other strategies place them all the same.
+  // Whether temporary objects of fixed size that don't go to L1 are placed in ordinary memory. With
+  // `false`, interval colouring leaves them out of its result; the other strategies place them all
+  // the same.
   bool placeRestInDram = true;
 };
 
@@ -73,7 +75,8 @@ std::unique_ptr<BufferMapping> CreateBufferMapping(const BufferMappingRequest& r
 // compiled piece.
 dla::MemoryMap BuildMemoryObjectTable(BufferMapping& mapping);
 
-// Gives each object whose id `filter` accepts a buffer of its own in ordinary memory.
+// Gives each object whose id `filter` accepts a buffer of its own in ordinary memory, unless it has
+// a place already.
 void AddPerObjectBuffers(const dla::ObjectDeclTable& objects,
                          const std::function<bool(uint64_t id)>& filter, AllocationResult& result);
 

@@ -76,9 +76,9 @@ Coloring ColorBuffers(const AdjacencyGraph& graph, std::span<const uint64_t> siz
   return best;
 }
 
-// Returns the highest object of a memory layout and all objects that hold it up: its neighbours
-// below it, their neighbours below them, and so on. Neighbours are in use at the same time, so they
-// can't overlap. To lower the layout, one of these objects must be taken out.
+// Returns the highest object of a memory layout, and all objects on which its place can depend: its
+// neighbours below it, their neighbours below them, and so on. Neighbours are in use at the same
+// time, so they can't overlap. To lower the layout, one of these objects must be taken out.
 std::vector<uint32_t> FindPeakAndSupport(const AdjacencyGraph& graph, const Coloring& coloring) {
   const auto top =
       std::find_if(coloring.bottomUp.begin(), coloring.bottomUp.end(),
@@ -91,10 +91,10 @@ std::vector<uint32_t> FindPeakAndSupport(const AdjacencyGraph& graph, const Colo
   isFound[*top] = true;
   for (size_t i = 0; i < found.size(); ++i) {
     for (uint32_t arc : graph.Arcs(found[i])) {
-      // The arc leads to a neighbour of the object.
+      // The arc leads to a neighbour: above[arc] is 1 if that lies above the object, else -1.
       const uint32_t next = graph.Head(arc);
       const bool liesBelow = coloring.above[arc] < 0;
-      const bool wasTakenOut = coloring.ends[next] == 0;  // of the layout, by SinkWithout
+      const bool wasTakenOut = coloring.ends[next] == 0;  // SinkWithout marks objects like this
       if (!liesBelow || wasTakenOut || isFound[next]) continue;
       isFound[next] = true;
       found.push_back(next);
@@ -104,29 +104,38 @@ std::vector<uint32_t> FindPeakAndSupport(const AdjacencyGraph& graph, const Colo
 }
 
 // Returns where the objects of a layout end after `object` has been taken out and the objects above
-// it have sunk into the gap. This is faster than a new layout, but not always as low.
+// it have sunk into the gap. This is faster than a new layout, but not always as low. The end 0
+// marks objects that were taken out, now or earlier.
 std::vector<uint64_t> SinkWithout(uint32_t object, const AdjacencyGraph& graph,
                                   std::span<const uint64_t> sizes, uint64_t base,
                                   const Coloring& coloring) {
   std::vector<uint64_t> ends = coloring.ends;
   std::vector<bool> maySink(graph.size());  // objects above one that has sunk or was taken out
+  // An arc leads from an object to a neighbour, which is in use at the same time. above[arc] is 1
+  // if the neighbour lies above the object, else -1.
   const auto releaseNeighborsAbove = [&](uint32_t low) {
     for (uint32_t arc : graph.Arcs(low)) {
-      if (coloring.above[arc] > 0) maySink[graph.Head(arc)] = true;
+      const bool leadsUp = coloring.above[arc] > 0;
+      if (leadsUp) maySink[graph.Head(arc)] = true;
     }
   };
 
   // Go through the objects from the bottom up. Those above an object that has sunk may sink, too.
-  ends[object] = 0;  // marks objects that were taken out
+  ends[object] = 0;
   releaseNeighborsAbove(object);
   for (uint32_t next : coloring.bottomUp) {
-    if (!maySink[next] || ends[next] == 0) continue;
+    const bool wasTakenOut = ends[next] == 0;
+    if (!maySink[next] || wasTakenOut) continue;
+
+    // The object now starts where the highest of the neighbours below it ends.
     uint64_t start = base;
     for (uint32_t arc : graph.Arcs(next)) {
-      if (coloring.above[arc] < 0) start = std::max(start, ends[graph.Head(arc)]);
+      const bool leadsDown = coloring.above[arc] < 0;
+      if (leadsDown) start = std::max(start, ends[graph.Head(arc)]);
     }
-    if (start + sizes[next] == ends[next]) continue;
-    ends[next] = start + sizes[next];
+    const uint64_t end = start + sizes[next];
+    if (end == ends[next]) continue;  // it hasn't sunk
+    ends[next] = end;
     releaseNeighborsAbove(next);
   }
   return ends;

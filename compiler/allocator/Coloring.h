@@ -25,13 +25,15 @@ struct Coloring {
 // only takes the largest sum of sizes that are in use at one time.
 Coloring ColorBuffers(const AdjacencyGraph& graph, std::span<const uint64_t> sizes, uint64_t base);
 
-// Returns the first object in `bottomUp` that ends at the peak, then all objects that hold it up:
-// its neighbours below it, their neighbours below them, and so on. The peak can only sink when one
-// of these is taken out. The result is empty if the layout has no object.
+// Returns the highest object of a layout, then all objects that hold it up: its neighbours below
+// it, their neighbours below them, and so on. The layout's peak can only sink when one of these is
+// taken out. If several objects end at the peak, the first one in `coloring.bottomUp` is chosen.
+// The result is empty if the layout has no object.
 std::vector<uint32_t> FindPeakAndSupport(const AdjacencyGraph& graph, const Coloring& coloring);
 
-// Returns the ends that a layout has after `object` is taken out and the objects above it have sunk
-// into the gap. Objects that were taken out have the end 0.
+// Returns where each object of a layout ends after `object` has been taken out and the objects
+// above it have sunk into the gap. For `object`, and for those that earlier calls have taken out,
+// this is 0.
 std::vector<uint64_t> SinkWithout(uint32_t object, const AdjacencyGraph& graph,
                                   std::span<const uint64_t> sizes, uint64_t base,
                                   const Coloring& coloring);

@@ -69,11 +69,9 @@ IntervalColoringAllocator::L1Area IntervalColoringAllocator::PlaceHinted(
   };
   std::map<uint8_t, uint32_t> groups;  // address group to buffer id
 
-  // Objects without a fixed place go to the first buffer that is added below. `result` has no
-  // buffers yet, so this one gets the id 0. `l1.base` is the offset from which on it has room for
-  // them.
-  constexpr uint32_t kFirstBuffer = 0;  // its id
-  L1Area l1 = {kFirstBuffer, request_.base};
+  // Objects without a fixed place go to the first buffer that is added below, from the offset
+  // `l1.base` on. That buffer gets the id 0, since `result` has no buffers yet.
+  L1Area l1 = {.buffer = 0, .base = request_.base};
   for (const auto& [id, object] : request_.objects) {
     const MemoryHint* hint = FindHint(id);
     if (!hint || !hint->FixesL1Placement()) continue;
@@ -88,7 +86,8 @@ IntervalColoringAllocator::L1Area IntervalColoringAllocator::PlaceHinted(
     const uint64_t end = *hint->offset + *hint->size;
     if (buffer == l1.buffer) l1.base = std::max(l1.base, end);
   }
-  if (groups.empty()) l1.buffer = addL1Buffer(kDefaultL1Group);
+  const bool hasL1Buffer = !groups.empty();
+  if (!hasL1Buffer) l1.buffer = addL1Buffer(kDefaultL1Group);
   if (groups.size() > 1) {
     LogWarning(
         "Different L1 address group ID are fed. Allocate for them anyway, but the memory hint may "
@@ -118,8 +117,8 @@ std::vector<std::optional<uint64_t>> IntervalColoringAllocator::SelectForL1(
     const Candidates& candidates, const Lifetimes& lifetimes, const AdjacencyGraph& interference,
     uint64_t base) const {
   const CompilerOptions& options = request_.options;
-  // If the request has no function that rates choices, the time counts that it takes to move each
-  // object once.
+  // If the request has no function that rates choices, rate them by the time that it takes to move
+  // each object once. SelectL1 wants this time multiplied by `weight`.
   const CostFunction defaultCost = [](std::span<const ProposedObject> proposal, uint32_t weight) {
     uint64_t bytesInL1 = 0, otherBytes = 0;
     for (const ProposedObject& object : proposal) {
@@ -137,6 +136,7 @@ std::vector<std::optional<uint64_t>> IntervalColoringAllocator::SelectForL1(
       .base = base,
       .limit = options.l1Size,
       .exhaustive = options.optimizationLevel >= 3 && !options.parsed.Given("intval-color-fast"),
+      // If very many objects could be taken out of L1, only this share of them is compared.
       .coverage = options.intervalColoringCoverage,
       .cost = request_.cost ? request_.cost : defaultCost};
 

@@ -141,8 +141,9 @@ class ComponentSearch {
     }
     const bool anyFits = std::ranges::min(peaks) <= request_.limit;
 
-    // If it isn't enough to take out one object, the weight is the size of the layout without that
-    // object. So lower layouts cost less.
+    // Choose the object whose loss costs least. If the others don't fit into L1 whichever object is
+    // taken out, `weight` multiplies each cost by the size of the layout that remains. So lower
+    // layouts cost less.
     std::optional<uint32_t> best;
     double bestCost = 0;
     for (size_t i = 0; i < evictions.size(); ++i) {
@@ -162,7 +163,8 @@ class ComponentSearch {
   std::vector<uint32_t> FindEvictions(std::span<const uint32_t> nodes, const AdjacencyGraph& graph,
                                       std::span<const uint64_t> sizes,
                                       const Coloring& coloring) const {
-    // The layout only gets lower without its highest object, or without one that holds this up.
+    // The layout only gets lower if its highest object is taken out, or one that holds this object
+    // up.
     std::vector<uint32_t> evictions = FindPeakAndSupport(graph, coloring);
 
     // Preferred objects stay in L1. At least one other object remains: each object fits into L1
@@ -170,7 +172,7 @@ class ComponentSearch {
     // neighbours are preferred.
     std::erase_if(evictions, [&](uint32_t node) { return preferred_[nodes[node]]; });
 
-    // To save time, only try some of them if there are many.
+    // If there are many such objects, only try the largest ones, to save time.
     std::stable_sort(evictions.begin(), evictions.end(),
                      [&](uint32_t a, uint32_t b) { return sizes[a] > sizes[b]; });
     evictions.resize(CountTriedEvictions(evictions.size(), request_.coverage));
@@ -232,9 +234,11 @@ std::vector<std::optional<uint64_t>> SelectL1(L1Request request) {
     }
   }
 
-  // If two preferred objects are in use at the same time, no object is preferred: the two may not
-  // fit together, and the exhaustive search would find none to take out.
+  // Make a graph of only these objects. Its node i is the node fitting[i] of the request's graph.
   const AdjacencyGraph graph = request.graph.Subgraph(fitting);
+
+  // The exhaustive search never takes preferred objects out of L1. If two of them are in use at the
+  // same time, they may not fit together, and it would find none to take out. So prefer none then.
   if (HasPreferredNeighbors(graph, Pick(request.preferred, fitting))) {
     request.preferred.assign(request.preferred.size(), false);
   }
@@ -242,7 +246,7 @@ std::vector<std::optional<uint64_t>> SelectL1(L1Request request) {
   // Objects of different components are never in use at the same time, so each component has all of
   // L1.
   for (std::vector<uint32_t>& component : graph.ConnectedComponents()) {
-    // `graph` numbers only the fitting objects. Go back to the numbers that the request uses.
+    // Go back to the nodes of the request's graph.
     for (uint32_t& node : component) node = fitting[node];
     const std::vector<uint64_t> ends = ComponentSearch(request, component).Run();
     for (size_t i = 0; i < component.size(); ++i) {

@@ -38,8 +38,8 @@ struct L1Request {
   // cost least in L1, as many as fit together. Only an exhaustive search heeds `preferred`, and
   // only if no two preferred objects are in use at the same time.
   bool exhaustive;
-  // How many of the objects that could be taken out an exhaustive search compares, from 0 for a
-  // single one to 1 for all. See CountTriedEvictions.
+  // If an exhaustive search has many candidates to take out of L1, it compares only this share of
+  // them: from 0 for a single one to 1 for all. See CountTriedEvictions.
   float coverage;
   const CostFunction& cost;
 };

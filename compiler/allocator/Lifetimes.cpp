@@ -26,9 +26,9 @@ CommandTimes GetCommandTimes(const OrderGraph& schedule) {
   return times;
 }
 
-// Returns the lowest time of the commands that remain when the first ones of each chain are
-// skipped. `numSkipped` tells for each chain how many that are. Nothing is skipped of chains that
-// are missing at its end.
+// Returns the lowest time of all commands, except for the first `numSkipped[chain]` commands of
+// each chain. `numSkipped` can have fewer elements than there are chains. Then no command of the
+// last chains is skipped.
 uint64_t GetLowestTimeAfter(const CommandTimes& times, std::span<const uint32_t> numSkipped) {
   uint64_t lowest = ~uint64_t{0};
   for (uint32_t chain = 0; chain < times.size(); ++chain) {
@@ -55,7 +55,8 @@ Lifetimes::Lifetimes(const OrderGraph& schedule) {
     }
   }
 
-  // Sum up the uses of each object, so that BuildInterference can compare two objects fast.
+  // Sum up the uses of each object, so that BuildInterference can compare two objects fast. The
+  // time of a command is the number of commands that run no later than it.
   const CommandTimes times = GetCommandTimes(schedule);
   for (auto& [id, lifetime] : lifetimes_) {
     lifetime.begin = ~uint64_t{0};
@@ -64,10 +65,13 @@ Lifetimes::Lifetimes(const OrderGraph& schedule) {
       const uint64_t time = times[position.chain][position.rank - 1];
       lifetime.begin = std::min(lifetime.begin, time);
       lifetime.end = std::max(lifetime.end, time);
+      // Update the last use in each chain, and `predecessors`: how many commands of each chain run
+      // before all uses.
       AddUseToChains(lifetime, position, schedule.CountCommandsUpTo(use));
     }
 
-    // All commands with a lower time than `predecessorsBelow` run before every use of the object.
+    // Find the lowest time of the commands that aren't such predecessors. Every command with a
+    // lower time runs before all uses of the object.
     lifetime.predecessorsBelow = GetLowestTimeAfter(times, lifetime.predecessors);
   }
 }
@@ -85,8 +89,8 @@ void Lifetimes::AddUseToChains(Lifetime& lifetime, OrderGraph::ChainPosition use
     last->rank = std::max(last->rank, use.rank);
   }
 
-  // A command that runs before all uses also runs before this one. So the smaller number counts for
-  // each chain: that of the earlier uses, or that of this one.
+  // Find out how many commands of each chain run before all uses. If 5 commands of a chain run
+  // before the uses until now, but only 3 before this one, then 3 run before all.
   std::vector<uint32_t> beforeUse(commandsUpToUse.begin(), commandsUpToUse.end());
   --beforeUse[use.chain];  // without the use itself
   std::vector<uint32_t>& beforeAll = lifetime.predecessors;
@@ -142,6 +146,7 @@ AdjacencyGraph Lifetimes::BuildInterference(std::span<const uint64_t> ids) const
   std::vector<std::vector<uint32_t>> neighbors(ids.size());
   std::vector<Object> visited;  // in the order of their last uses
   for (const Object& object : objects) {
+    // Begin with the object that was used last.
     for (size_t i = visited.size(); i-- > 0;) {
       const Lifetime& earlier = *visited[i].lifetime;
 
@@ -151,6 +156,7 @@ AdjacencyGraph Lifetimes::BuildInterference(std::span<const uint64_t> ids) const
       const bool endedLongBefore = earlier.end < object.lifetime->predecessorsBelow;
       if (endedLongBefore) break;
 
+      // Otherwise compare the uses themselves.
       const bool mayShareMemory = Precedes(earlier, *object.lifetime);
       if (mayShareMemory) continue;
       neighbors[object.index].push_back(visited[i].index);

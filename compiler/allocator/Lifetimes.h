@@ -31,13 +31,13 @@ class Lifetimes {
     std::vector<OrderGraph::Key> uses;  // the commands that use the object
     bool isWritten = false;
 
-    // By chains: OrderGraph has put each command into a list in which each command runs after the
-    // one before.
+    // The next two members describe the uses by chains. OrderGraph has put each command into a
+    // chain: a list in which each command runs after the one before.
     std::vector<OrderGraph::ChainPosition> lastUses;  // the last use in each chain that has one
     std::vector<uint32_t> predecessors;  // how many commands of each chain run before all uses
 
-    // By time: each command has a number, which is larger than that of any command that runs before
-    // it.
+    // The next three members describe the uses by time. The time of a command is a number that is
+    // larger than that of any command that runs before it.
     uint64_t begin = 0;              // time of the first use
     uint64_t end = 0;                // time of the last use
     uint64_t predecessorsBelow = 0;  // every command with a lower time runs before all uses

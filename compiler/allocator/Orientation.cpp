@@ -37,9 +37,9 @@ class Orienter {
     }
   }
 
-  // Gives an edge any direction, and then all edges whose direction follows from it, directly or
-  // through others. Takes these edges out of the graph, and goes on with the next undecided edge.
-  // Returns false if an edge would need both directions, so that there is no transitive
+  // Gives an edge any direction. Then orients all edges whose direction follows from it, directly
+  // or through others. Takes these edges out of the graph, and goes on with the next undecided
+  // edge. Returns false if an edge would need both directions, so that there is no transitive
   // orientation, or if the search takes too long.
   bool OrientTransitively() {
     for (uint32_t object = 0; object < graph_.size(); ++object) {
@@ -53,8 +53,9 @@ class Orienter {
     return true;
   }
 
-  // Gives every edge a direction. After each edge, those follow that make a fork with it: A-B and
-  // B-C make a fork if A and C aren't neighbours. Returns false if that takes too long.
+  // Gives every edge a direction. When an edge has got one, the edges that make a fork with it come
+  // next: A-B and B-C make a fork if A and C aren't neighbours. Returns false if that takes too
+  // long.
   bool OrientGreedily() {
     for (uint32_t object = 0; object < graph_.size(); ++object) {
       for (uint32_t neighbor : graph_.Neighbors(object)) {
@@ -99,7 +100,8 @@ class Orienter {
     // they are part of the result.
     uint64_t above = 0;
   };
-  // The words of one object. They stand for the numbers from 64 * begin up to 64 * end.
+  // Where the words of one object are in `words_`. Their bits stand for its edges to the objects
+  // with the numbers from 64 * begin to 64 * end - 1.
   struct Row {
     uint32_t begin = 0;
     uint32_t end = 0;
@@ -232,7 +234,8 @@ class Orienter {
       pending_.pop_back();
       work_ += row.end - row.begin;
       for (uint32_t i = row.begin; i < row.end; ++i) {
-        // These objects lie directly above this one, and are reached for the first time.
+        // `added` has the objects that lie directly above this one, and are reached for the first
+        // time.
         uint64_t added = words_[row.offset + i - row.begin].above & ~reached_[i];
         reached_[i] |= added;
         for (; added; added &= added - 1) {
@@ -247,7 +250,7 @@ class Orienter {
   const AdjacencyGraph& graph_;
   std::vector<Row> rows_;  // by object
   std::vector<Word> words_;
-  std::vector<Edge> decided_;  // newly decided edges, whose forks must follow
+  std::vector<Edge> decided_;  // newly decided edges, whose forks come next
   uint64_t work_ = 0;          // how many words this attempt has looked at
 
   // For LeadsUp, which would otherwise allocate them in every call.

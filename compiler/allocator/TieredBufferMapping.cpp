@@ -68,8 +68,9 @@ void TieredBufferMapping::PlaceOutput(uint64_t id) {
   if (object->dims.IsDynamic()) return result_.PlaceInOwnBuffer(id, *object);
   if (object->size == 0 || result_.objects.count(id)) return;
 
-  // The values of MemoryAffinity go from the fastest memory to the slowest. Outputs of the
-  // compiled piece must lie in ordinary memory, and a hint rules out memories faster than its own.
+  // Find the fastest memory that the object may use. The values of MemoryAffinity go from the
+  // fastest memory to the slowest, and begin with kUnknown, which rules out none. Outputs of the
+  // compiled piece must lie in ordinary memory. A hint rules out memories faster than its own.
   auto fastest = dla::MemoryAffinity::kUnknown;
   if (object->kind == dla::ObjectKind::kOutput) {
     fastest = dla::MemoryAffinity::kDram;
@@ -77,7 +78,11 @@ void TieredBufferMapping::PlaceOutput(uint64_t id) {
     fastest = hints_->at(id).affinity.value_or(fastest);
   }
 
-  if (fastest <= dla::MemoryAffinity::kL1 && PlaceInSlots(id, *object)) return;
+  // L1 can be cut into slots, small pieces of equal size. Then its pool has no room.
+  const bool mayUseL1 = fastest <= dla::MemoryAffinity::kL1;
+  if (mayUseL1 && PlaceInSlots(id, *object)) return;
+
+  // Otherwise take a buffer from the fastest pool that has room.
   for (Pool& pool : pools_) {
     if (pool.affinity < fastest) continue;
     const std::optional<uint32_t> buffer = TakeBuffer(pool, *object);

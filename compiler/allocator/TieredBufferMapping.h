@@ -50,9 +50,9 @@ class TieredBufferMapping : public BufferMapping {
   std::unordered_map<uint64_t, Assignment> assignments_;  // by object id
   AllocationResult result_;
 
-  // With BufferMappingMode::kTieredWithSlots, unless ZUNA has two cores, one buffer takes the place
-  // of the L1 pool. It is cut into small slots of equal size, and an object uses as many as it
-  // needs.
+  // If CompilerOptions::bufferMapping is kTieredWithSlots, and ZUNA doesn't have two cores, one
+  // buffer takes the place of the L1 pool. It is cut into small slots of equal size, and an object
+  // uses as many as it needs.
   SlotBitmap slots_;                    // has no slots in other cases
   std::optional<uint32_t> slotBuffer_;  // made for the first object that uses slots
 };

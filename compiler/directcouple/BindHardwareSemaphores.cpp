@@ -50,7 +50,8 @@ std::map<uint64_t, Ends> FindSemaphores(const dla::CompiledResult& result) {
 // writes the numbers into the commands. The backend has left a binding for each place in the
 // commands where such a number belongs.
 bool BindHardwareSemaphores(dla::CompiledResult& result, MemoryManager& manager) {
-  // Semaphores with the same signaller and the same waiter share a number.
+  // Semaphores with the same ends share a number. The ends are the command buffer that signals the
+  // semaphore, and the one that waits for it.
   const std::map<uint64_t, Ends> semaphores = FindSemaphores(result);
   std::map<Ends, uint32_t> numbers;
   for (const auto& [id, ends] : semaphores) {
@@ -72,7 +73,7 @@ bool BindHardwareSemaphores(dla::CompiledResult& result, MemoryManager& manager)
       if (IsSemaphore(binding)) binding.Apply(code, numbers.at(semaphores.at(binding.mObjId)));
     }
     std::erase_if(list.mBindings, IsSemaphore);
-    list.MakeAllPending();  // the list has to know that its bindings have changed
+    list.MakeAllPending();  // updates the number of bindings that must still be applied
   }
   return true;
 }

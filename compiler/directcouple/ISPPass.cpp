@@ -186,7 +186,7 @@ void WriteHints(const DirectCouple& couple) {
 }  // namespace
 
 // Prepares the graph for direct couple, in which it exchanges tiles with the image processor (ISP).
-// Each failure logs several lines, from the innermost reason to the name of the failed part.
+// Most failures log several lines, from the innermost reason to the name of the failed part.
 bool ISPPass::Run(qir::Graph& graph) {
   // Read the options, and check that the graph can be coupled.
   const std::optional<uint32_t> coreNum = ReadCoreNum(options_);

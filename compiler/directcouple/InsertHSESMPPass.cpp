@@ -15,7 +15,7 @@ using qir::WakeLayer;
 
 namespace {
 
-// The semaphores that the image processor uses, which knows them by these ids.
+// The ids of the hardware semaphores that are reserved for the camera's image processor.
 constexpr uint32_t kColumnStartId = 29;  // a column of tiles begins
 constexpr uint32_t kWaitIspId = 30;      // the network waits for the image processor
 constexpr uint32_t kWakeIspId = 31;      // the network wakes the image processor
@@ -34,7 +34,8 @@ std::vector<Span> JoinOverlaps(const std::vector<Span>& spans) {
   for (const auto& [from, to] : spans) edges.insert({{from, true}, {to, false}});
 
   // The reader at the end of a span needs a signal from the last producer before it. If there was
-  // no producer since the last signal, that signal is enough.
+  // no producer since the last signal, that signal is enough. For [3, 9) and [5, 7), the reader at
+  // 7 needs a signal from 5, and the reader at 9 needs no other one.
   std::vector<Span> joined;
   std::optional<uint32_t> lastStart;  // since the last signal
   for (const auto& [position, isStart] : edges) {
@@ -55,12 +56,12 @@ struct Crossing {
   auto operator<=>(const Crossing&) const = default;
 };
 
-// Finds where data crosses between ZUNA and EDMA, the copy engine, because one of them runs a layer
-// that reads a result of the other. Lists the positions of both layers, for each direction and each
-// branch, which has the layers of one tile. Returns false if such a reader belongs to no branch.
+// Finds the layers on ZUNA that read a result of EDMA, the copy engine, and the other way round.
+// `crossings` gets the positions of the producer and the reader, sorted by direction and by branch,
+// that is, by the tile that they compute. Returns false if a reader belongs to no branch.
 bool FindCrossings(const DirectCouple& couple, std::map<Crossing, std::vector<Span>>& crossings) {
   for (const Layer& user : couple.GetInterval()) {
-    if (IsBranchStartLayer(user)) continue;
+    if (IsBranchStartLayer(user)) continue;  // reads a tensor from outside its branch
     const TargetId::Kind target = couple.hints.GetHintTarget(user);
     for (const qir::InputLink& input : user.GetInputs()) {
       const Layer* producer = input.Get() ? input.Get()->GetProducer() : nullptr;
@@ -143,7 +144,8 @@ bool InsertHSESMPPass::FindPairsInsideBranches() {
   std::map<Crossing, std::vector<Span>> crossings;
   if (!FindCrossings(couple_, crossings)) return false;
 
-  // Choose the pairs of layers that need a signal, and the semaphore for each.
+  // Choose the pairs of layers that need a signal, and the semaphore for each. Where the ways from
+  // producer to reader overlap, one signal is enough for several pairs.
   for (const auto& [crossing, spans] : crossings) {
     for (const auto& [from, to] : JoinOverlaps(spans)) {
       Layer *producer = layers[from], *user = layers[to];
@@ -181,9 +183,10 @@ bool InsertHSESMPPass::FindHeads() {
 // Finds the tails, that is, the last layer of each tile. There, the first core waits until the
 // other cores have finished their tiles, too.
 //
-// `ispTails_` gets the tails after which the image processor can take tiles. These are the tails of
-// the first core. Where EDMA, the copy engine, runs the tails, it is the last one of the tiles that
-// the cores compute at the same time.
+// `ispTails_` gets the tails after which the image processor can take tiles:
+// - of the tails that ZUNA runs, those on its first core;
+// - of the tails that EDMA, the copy engine, runs, the last one of each group of tiles that the
+//   cores compute at the same time.
 bool InsertHSESMPPass::FindTails() {
   std::vector<Layer*> tails;  // each tile has an output of its own
   for (const qir::OutputLayer* output : couple_.graph.outputs) {
@@ -192,7 +195,8 @@ bool InsertHSESMPPass::FindTails() {
   const uint8_t firstCore = couple_.groups.at(TargetId::ZUNA_3_0).front();
   for (size_t i = 0; i < tails.size(); ++i) {
     const Layer* next = i + 1 < tails.size() ? tails[i + 1] : nullptr;
-    if (GetGroup(*tails[i]) == firstCore || CompletesBlockOnEdma(*tails[i], next)) {
+    const bool isOnFirstCore = GetGroup(*tails[i]) == firstCore;
+    if (isOnFirstCore || CompletesBlockOnEdma(*tails[i], next)) {
       ispTails_.push_back(tails[i]);
     }
   }
@@ -213,14 +217,17 @@ bool InsertHSESMPPass::CompletesBlockOnEdma(const Layer& tail, const Layer* next
   return nextTile && nextTile->row == 0;
 }
 
-// Gets the first layers of all tiles, or the last ones. Where several cores compute tiles at the
-// same time, pairs the layer of the first core with that of each other core. With `firstCoreWakes`,
-// the first core wakes the others, else they wake it.
+// Pairs layers at which cores have to wait for each other. `layers` has the first layer of every
+// tile, or the last one. Where several cores compute tiles at the same time, pairs the layer of the
+// first core with that of each other core. If `firstCoreWakes` is true, the first core wakes the
+// others, else they wake it.
 bool InsertHSESMPPass::PairWithFirstCore(std::vector<Layer*> layers, bool firstCoreWakes) {
+  // Sort the layers by execution group: a core of ZUNA, or a direction in which EDMA copies tiles.
   std::ranges::sort(layers, {}, [&](const Layer* layer) {
     return std::pair(GetGroup(*layer), GetLocation(*layer));
   });
 
+  // Put the layers together whose tiles are computed at the same time. They stay sorted.
   const auto concurrentLayers = GroupConcurrentLayers(layers, couple_.coreNum);
   if (!concurrentLayers) return false;
 
@@ -228,8 +235,8 @@ bool InsertHSESMPPass::PairWithFirstCore(std::vector<Layer*> layers, bool firstC
     return GetGroup(*a) == GetGroup(*b);
   };
   for (const auto& [position, members] : *concurrentLayers) {
-    // `members` are sorted by group. If the first and the last one are in the same group, all are,
-    // and none has to wait for another.
+    // If the first and the last one are in the same execution group, all are, and none has to wait
+    // for another.
     if (sameGroup(members.front(), members.back())) continue;
     if (std::ranges::adjacent_find(members, sameGroup) != members.end()) {
       return Fail("All the groups in a SMP group are expected to be different.");
@@ -299,8 +306,8 @@ bool InsertHSESMPPass::InsertPairsBetweenBranches() {
   return true;
 }
 
-// Lets the network wait until the image processor has delivered tiles, and wake it when it can take
-// tiles.
+// Lets the network wait until the image processor has delivered tiles, and wake the image processor
+// when it can take tiles.
 bool InsertHSESMPPass::InsertIspSync() {
   // How a column of tiles exchanges data with the image processor.
   struct Column {
@@ -339,7 +346,8 @@ bool InsertHSESMPPass::InsertIspSync() {
   }
   if (!hasColumn) return Fail("The map recording head layers of ISP tile is empty.");
 
-  // Wake the image processor after these tails, once the other cores have finished theirs, too.
+  // Wake the image processor after each tail in `ispTails_`, once the other cores have finished
+  // their tiles, too.
   for (Layer* tail : ispTails_) {
     Layer* last = findOrSelf(tailWaits_, tail);
     Layer* wake =

@@ -27,11 +27,12 @@ class InsertHSESMPPass {
   bool Run();
 
  private:
-  // The group of layer `wake` wakes the group of layer `wait`.
+  // A signal between two execution groups, such as the cores of ZUNA: the group that runs layer
+  // `wake` sends it, and the group that runs layer `wait` waits for it.
   struct SyncPair {
     qir::Layer* wake;
     qir::Layer* wait;
-    uint32_t id;  // of the semaphore
+    uint32_t id;  // of the hardware semaphore for the signal
   };
   // What a WakeLayer or a WaitLayer is for. Its annotation "dcTarget" has the number.
   enum class SyncKind : uint32_t { kBetweenBranches = 1, kInsideBranch, kWithIsp, kColumnStart };
@@ -68,9 +69,11 @@ class InsertHSESMPPass {
   std::vector<qir::Layer*> ispHeads_;   // before them, the image processor has to deliver tiles
   std::vector<qir::Layer*> ispTails_;   // after them, the image processor can take tiles
 
-  // For each head of the first core: the first WakeLayer before it that wakes another core.
+  // By head, the first layer of a tile of the first core: the first of the WakeLayers before it
+  // that wake other cores. Heads without such layers are missing.
   std::unordered_map<const qir::Layer*, qir::Layer*> headWakes_;
-  // For each tail of the first core: the last WaitLayer behind it that waits for another core.
+  // By tail, the last layer of a tile of the first core: the last of the WaitLayers behind it that
+  // wait for other cores. Tails without such layers are missing.
   std::unordered_map<const qir::Layer*, qir::Layer*> tailWaits_;
 };
 

@@ -128,7 +128,8 @@ bool RewriteOutputPass::SortIntoTiles() {
 }
 
 // Finds the tail of each tile, the layer that finishes it. Checks that there are `expected` tails,
-// and that each has a result that can be an output of the graph.
+// and that each has a result that can be an output of the graph. The log calls a tile a branch, and
+// `tiles_` coordToLayerList.
 bool RewriteOutputPass::CheckTails(uint32_t expected) {
   uint32_t found = 0;  // results of tails
   for (auto& [position, tile] : tiles_) {
@@ -147,6 +148,7 @@ bool RewriteOutputPass::CheckTails(uint32_t expected) {
         "({})",
         found, expected);
   }
+  // No two tails may belong to the same tile.
   if (tiles_.size() < expected) return Fail("Encounter invalid iterator of coordToLayerList");
 
   // A tile leaves the graph as an image with fixed extents.
@@ -156,16 +158,19 @@ bool RewriteOutputPass::CheckTails(uint32_t expected) {
       return Fail("Output tensor at branch {} of original output 0 cannot be nullptr", branch);
     }
     if (!CheckTailShape(*tile.tail, branch)) return false;
+    // ConvertToBayer copies this annotation to the layer that it adds.
     if (bayer_ && !tile.tail->annotations.Find("BranchId")) {
       return Fail("PropagateBranchId for RGB2Bayer failed");
     }
     ++branch;
   }
+
+  // CheckExtents compares the size of all tiles with this one.
   return tiles_.contains({0, 0}) || Fail("There is no tile at W: 0, H: 0");
 }
 
-// Checks that all tiles have the size of the first one. Only at the right and at the lower edge of
-// the image they may be smaller.
+// Checks that all tiles have the size of the first one. Tiles at the right edge of the image may be
+// narrower, and tiles at the lower edge may have fewer rows.
 bool RewriteOutputPass::CheckExtents() const {
   const auto print = [this](TilePosition position, const Tile& tile) {
     LogInfo("W: {}, H: {} - Dimensions {}", position.column, position.row,
@@ -186,8 +191,8 @@ bool RewriteOutputPass::CheckExtents() const {
   return true;
 }
 
-// Checks that a tile is as large as the first one. Only in the last column it may be narrower,
-// and only in the last row less tall. If the size is wrong, logs what was expected.
+// Checks that a tile is as large as the first one. A tile in the last column may be narrower, and a
+// tile in the last row may have fewer rows of pixels. If the size is wrong, logs what was expected.
 bool RewriteOutputPass::CheckTile(TilePosition position, bool isLastColumn, bool isLastRow) const {
   const Shape& tile = tiles_.at(position).tail->GetOutput()->shape;
   const Shape& first = tiles_.begin()->second.tail->GetOutput()->shape;
@@ -250,14 +255,16 @@ Tensor* RewriteOutputPass::ConvertToBayer(Layer& tail) const {
   const Shape& first = tiles_.begin()->second.tail->GetOutput()->shape;
 
   // The pitch is the room that an image takes in memory along each axis. All converted tiles have
-  // that of the first one.
+  // that of the first one. For each pixel of a tile, the converted tile has 2 x 2 samples, each
+  // with a quarter of the pixel's channels.
   const qir::Pitch inputPitch{input[kWidth], input[kHeight], input[kChannels]};
   const qir::Pitch outputPitch{GetBayerPitch(bayer_->mode, first[kWidth]),
                                kSamplesPerSide * first[kHeight],
                                first[kChannels] / kSamplesPerPixel};
   qir::GraphBuilder builder(context_, graph_, tail.origin);
-  auto* bayer = builder.Create<RGBToBayerLayer>(GetOutputShape(tail), tail.GetOutput(),
-                                                bayer_->mode, inputPitch, outputPitch, NNSize{});
+  auto* bayer =
+      builder.Create<RGBToBayerLayer>(GetOutputShape(tail), tail.GetOutput(), bayer_->mode,
+                                      inputPitch, outputPitch, /*offset=*/NNSize{});
   for (const char* name : {"TileIndex", "BranchId"}) {
     SetAnnotation(context_, *bayer, name, tail.annotations.Find(name));
   }

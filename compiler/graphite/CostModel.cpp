@@ -40,7 +40,8 @@ std::vector<LayerWork> ListReaders(const SuperNode& node) {
     works[i].isOutput = node.members[i].isOutput;
     for (const auto& [reader, operand] : node.members[i].readers) {
       const uint32_t distance = reader - i;
-      // Record the distance on both sides: for the result, and for the operand of its reader.
+      // `distance` is how many layers later the result is read. Record it for the result, and for
+      // the operand of the layer that reads it.
       works[i].readers.push_back(distance);
       works[reader].operands[operand].distance = distance;
     }
@@ -54,8 +55,8 @@ std::vector<LayerWork> ListReaders(const SuperNode& node) {
 // each axis, `numbers` tells how many tiles to make, or how large. Returns std::nullopt if the
 // layers can't be computed like this.
 std::optional<std::vector<LayerWork>> CostSurvey::Describe(const Grid& numbers) {
-  // GetSums adds up the sizes of the tiles along one axis: for each layer those of its result, then
-  // those of each operand.
+  // Add up the sizes of the tiles along each axis. (*sums[axis])[i] is a list for the member i: it
+  // has the sums for its result, then those for each operand.
   std::array<const MemberSums*, 4> sums;
   for (const Axis axis : kAxes) {
     const auto& found = GetSums(axis, numbers[axis]);
@@ -64,10 +65,10 @@ std::optional<std::vector<LayerWork>> CostSurvey::Describe(const Grid& numbers) 
   }
 
   std::vector<LayerWork> works = ListReaders(node_);
-  std::vector<TileSums> tensors;  // a member's result, then its operands
+  std::vector<TileSums> tensors;  // sums for a member's result, then for each operand
   for (size_t i = 0; i < works.size(); ++i) {
     const size_t numTensors = (*sums[0])[i].size();  // the same for each axis
-    if (numTensors == 0) continue;                   // no layer reads the result
+    if (numTensors == 0) continue;                   // no output depends on the member
 
     // Sort the sums by tensor instead of by axis, as the cost model wants them.
     tensors.resize(numTensors);
@@ -76,7 +77,7 @@ std::optional<std::vector<LayerWork>> CostSurvey::Describe(const Grid& numbers) 
       for (size_t j = 0; j < numTensors; ++j) tensors[j][axis] = memberSums[j];
     }
 
-    // Let the cost model derive bytes and times from them.
+    // Let the cost model derive bytes and times from the sums.
     const TileSums& result = tensors.front();
     const std::span<const TileSums> operands = std::span(tensors).subspan(1);
     if (!model_.Describe({*works[i].layer, result, operands}, works[i])) return std::nullopt;
@@ -84,11 +85,11 @@ std::optional<std::vector<LayerWork>> CostSurvey::Describe(const Grid& numbers) 
   return works;
 }
 
-// Cuts one axis, where `number` tells the splitter how many tiles to make or how large. Returns for
-// each member the total sizes of the tiles of its result, and of each operand: see AxisSums.
-// Returns std::nullopt if the axis can't be cut like this. Keeps the answer, since many grids cut
-// an axis in the same way.
+// Cuts one axis into tiles. Returns for each member the sizes of the tiles, added up: first for its
+// result, then for each operand. Returns std::nullopt if the axis can't be cut like this. `number`
+// is passed on to `split_`, which takes it as the number of tiles or as their size.
 const std::optional<CostSurvey::MemberSums>& CostSurvey::GetSums(Axis axis, uint32_t number) {
+  // Keep the answer in `sums_`, since many grids cut an axis in the same way.
   auto [found, isNew] = sums_[axis].try_emplace(number);
   std::optional<MemberSums>& sums = found->second;
   if (!isNew) return sums;
@@ -103,7 +104,7 @@ const std::optional<CostSurvey::MemberSums>& CostSurvey::GetSums(Axis axis, uint
   sums.emplace(node_.members.size());
   for (size_t i = 0; i < tiles->size(); ++i) {
     const Ranges& results = (*tiles)[i];
-    if (results.empty()) continue;  // no layer reads the result
+    if (results.empty()) continue;  // no output depends on the member
     const qir::Layer& layer = *node_.members[i].layer;
     llvm::SmallVector<AxisSums, 3>& memberSums = (*sums)[i];
     memberSums.push_back(AxisSums(results));

@@ -72,26 +72,28 @@ class CostModel {
   virtual uint32_t GetFusionLength(const qir::Layer& first) const = 0;
 };
 
-// Finds out what a supernode costs when it is cut in many different ways. Keeps the sums that it
-// has found for each axis, since many grids cut an axis in the same way.
+// Finds out what a supernode costs when it is cut in many different ways. Keeps the AxisSums that
+// it has computed, since many grids cut an axis in the same way.
 class CostSurvey {
  public:
-  // Cuts an axis of `extent` positions. A splitter decides what `number` means: how many tiles
-  // there are, or how large they are.
+  // A function that cuts an axis of `extent` positions into tiles. It decides what `number` means:
+  // how many tiles to make, or how large.
   using Splitter = Ranges (*)(uint32_t extent, uint32_t number);
 
   CostSurvey(const Tiler& tiler, const CostModel& model, const SuperNode& node, Splitter split)
       : tiler_(tiler), model_(model), node_(node), split_(split) {}
 
-  // Cuts all outputs of the supernode, and returns the work for each member. The splitter gets
-  // numbers[axis] for each axis. Returns std::nullopt if the supernode can't be computed like this.
+  // Cuts all outputs of the supernode into tiles, and returns the work for each member. Along each
+  // axis, the Splitter gets numbers[axis] as its `number`. Returns std::nullopt if the supernode
+  // can't be computed in these tiles.
   std::optional<std::vector<LayerWork>> Describe(const Grid& numbers);
 
  private:
-  // For each member: the sums of its result, and then those of each operand. The list of a member
-  // is empty if no layer reads its result.
+  // The sizes of tiles along one axis, summed up for each member of the supernode: first for its
+  // result, and then for each operand. The list of a member is empty if no output depends on it.
   using MemberSums = std::vector<llvm::SmallVector<AxisSums, 3>>;
-  // Returns std::nullopt if the axis can't be cut like this.
+  // Returns the sums for an axis that the Splitter cuts with `number`. Returns std::nullopt if the
+  // outputs get different numbers of tiles, or none.
   const std::optional<MemberSums>& GetSums(Axis axis, uint32_t number);
 
   const Tiler& tiler_;

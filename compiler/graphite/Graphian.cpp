@@ -94,7 +94,7 @@ class Replacement {
 
  private:
   // Makes the layers that compute a member for one tile, and annotates them. Returns the one that
-  // stands for the member, or nullptr if nobody reads its result.
+  // stands for the member, or nullptr if no output depends on it.
   const Layer* BuildMember(size_t member, const Grid& place, int64_t branch) {
     const Layer& old = *plan_.node.members[member].layer;
     const Layer* previous = layers.empty() ? nullptr : &layers.back();
@@ -234,6 +234,9 @@ Graphian::Graphian(qir::Graph& graph, const Tiler& tiler, const qir::SupportQuer
 std::pair<Layer*, Layer*> Graphian::Rebuild(const TiledSuperNode& plan) {
   Context& context = graph_.GetContext();
   const std::vector<SuperNode::Member>& members = plan.node.members;
+
+  // Make the new layers. `cutter_` makes those that cut tensors. The layers of one tile are called
+  // a branch, and the branches are numbered from `nextBranch_` on.
   Replacement replacement(graph_.module, tiler_, plan, cutter_);
   replacement.Build(nextBranch_);
   qir::Graph& layers = replacement.layers;
@@ -245,6 +248,7 @@ std::pair<Layer*, Layer*> Graphian::Rebuild(const TiledSuperNode& plan) {
   if (isSupported_ && !isSupported_(replaced, layers)) return {};
   nextBranch_ += replacement.GetNumTiles();
 
+  // Annotate the tensors that the new layers read from outside.
   MarkInputs(context, layers);
 
   // Let the rest of the graph read the new results.

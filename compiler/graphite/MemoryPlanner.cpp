@@ -49,8 +49,8 @@ std::optional<uint32_t> MemoryPlanner::Region::Allocate(uint32_t size, uint32_t 
     return i;
   }
 
-  // Otherwise make a new piece. It never takes the last free bytes: if exactly `size` bytes are
-  // left, there counts as no room.
+  // Otherwise make a new piece. It may not take all free bytes: if exactly `size` bytes are free,
+  // they aren't enough.
   if (free <= size) return std::nullopt;
   free -= size;
   pieces.push_back({size, readers});

@@ -14,22 +14,23 @@ class MemoryPlanner {
   // Sizes are in bytes, and are rounded down to multiples of 1024.
   MemoryPlanner(uint32_t l1Size, uint32_t l2Size);
 
-  // The room that a result has got.
+  // The memory on the chip that is reserved for a result.
   struct Chunk {
     uint8_t region;  // 0 in L1, 1 in L2
-    uint32_t index;  // of the piece in its region
+    uint32_t index;  // in the region's list `pieces`
   };
 
   // Frees everything.
   void Reset();
-  // Reserves `size` bytes until FreeOnce has been called `readers` times. Returns std::nullopt if
-  // there is no room.
+  // Reserves `size` bytes for a result, until FreeOnce has been called `readers` times. Returns
+  // std::nullopt if there is no room.
   std::optional<Chunk> Allocate(uint64_t size, uint32_t readers);
-  // Tells that one of the readers has read the result.
+  // Counts one reader less for the result in `chunk`. After the last one, its memory is free.
   void FreeOnce(Chunk chunk);
 
  private:
   struct Region {
+    // A part of the region, which belongs to one result at a time.
     struct Piece {
       uint32_t size;
       uint32_t readers;  // that haven't read the result yet; 0 if the piece is free
@@ -38,8 +39,8 @@ class MemoryPlanner {
     uint32_t free = 0;  // bytes that belong to no piece
     std::vector<Piece> pieces = {};
 
-    // Returns the index of the piece, or std::nullopt if there is no room. A new piece never takes
-    // the last free bytes.
+    // Reserves a piece for a result, and returns its index in `pieces`, or std::nullopt if there is
+    // no room. Makes a new piece only if more than `size` bytes are free.
     std::optional<uint32_t> Allocate(uint32_t size, uint32_t readers);
   };
   Region regions_[2];  // L1, L2

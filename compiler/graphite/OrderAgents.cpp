@@ -215,13 +215,17 @@ bool SplitAgent::PlanSplit(const SplitOrder& order) {
   if (tilings.empty() || graph.empty()) return false;
   if (!HasTiles(tilings)) return true;  // nothing to do
 
-  // Check that all layers can be cut along the axes that have several tiles.
+  // Check that all layers can be cut along the axes that have several tiles. The first tiling tells
+  // which these are, since all outputs must have the same number of tiles.
   SuperNode node(GetLayersBetween(graph.front(), graph.back()));
   llvm::SmallVector<Axis, 4> cutAxes;
   for (const Axis axis : kAxes) {
     if (tilings[0].sizes[axis].size() != 1) cutAxes.push_back(axis);
   }
   if (!CheckTileable(tiler, node, cutAxes)) return false;
+
+  // Layers that have to run in different groups can't be computed together. The log calls them H2O
+  // groups.
   if (!HasSingleGroup(node)) {
     LogError("GNO SplitAgent Abort: 2+ H2O group id in one Supernode is not allowed.");
     return false;

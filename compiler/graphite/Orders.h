@@ -7,9 +7,9 @@
 
 #include "compiler/graphite/Ranges.h"
 
-// What a caller can tell the agents to do, which cut graphs into tiles. Each kind of order is for
-// one agent. Some agents only carry out orders, and do nothing without one. BMPAgent and CapsAgent
-// take no orders. Log texts call orders USI or USO.
+// The orders that a caller can give to agents, the parts of the compiler that cut graphs into
+// tiles. Each kind of order is for one agent. Some agents only carry out orders, and do nothing
+// without one. BMPAgent and CapsAgent take no orders. Log texts call orders USI or USO.
 //
 // Layers are named by the operation of the caller's model that they come from: see GetOperation.
 
@@ -83,7 +83,8 @@ struct Orders {
   std::optional<SliceOrder> slice = {};
 };
 
-// Reads the four numbers of a text such as "1:8:8:1". Returns std::nullopt if one is missing.
+// Reads the four numbers of a text such as "1:8:8:1". Returns std::nullopt if one of them can't be
+// read.
 std::optional<Grid> ParseTileString(const std::string& text);
 
 }  // namespace quiren::compiler::graphite

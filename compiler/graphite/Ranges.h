@@ -44,7 +44,7 @@ std::vector<uint32_t> SplitLargerFirst(uint32_t total, uint32_t count);
 // remainder: 100 in 3 parts with granule 16 gives 32, 32, 36.
 std::vector<uint32_t> SplitWithGranule(uint32_t total, uint32_t granule, uint32_t count);
 // All parts have the same size, and the last one also gets the remainder: 10 in 3 parts gives 3,
-// 3, 4.
+// 3, 4. `count` must be from 1 to `total`.
 std::vector<uint32_t> SplitEvenly(uint32_t total, uint32_t count);
 
 // Returns the prime factors in ascending order: 2, 2, 3 for 12.
@@ -57,8 +57,8 @@ inline uint32_t CountTiles(const Grid& grid) { return grid[0] * grid[1] * grid[2
 
 // Returns how to cut a tensor into `maxTiles` tiles, or fewer: how many there are along each axis.
 // It cuts the axis along which tiles are longest, again and again, by the prime factors of
-// `maxTiles`. Axes are left alone if `canCut` is false for them, or once tiles are shorter than
-// `smallestTile`.
+// `maxTiles`. It doesn't cut an axis if `canCut` is false for it, or if tiles are already shorter
+// there than `smallestTile` says. So the last cut can make them shorter than that.
 Grid ChooseGrid(const qir::Dimensions& dims, const std::array<bool, 4>& canCut,
                 const Grid& smallestTile, uint32_t maxTiles);
 

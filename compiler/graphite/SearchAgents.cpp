@@ -135,9 +135,9 @@ Grid FindGrid(RunCosts& costs, size_t first, const AxisFlags& axes, const Grid& 
 }
 
 // Returns the end of the longest run of layers from `begin` on that can be cut along a common axis.
-// In the end, only those `axes` are true along which all layers of the run can be cut. The run has
-// no layers that are part of a plan already, which `isPlanned` tells. With `skipsOutputs`, it can
-// go on behind an OutputLayer.
+// In the end, only those `axes` are true along which all layers of the run can be cut. All layers
+// of the run have the same "groupId", and none is part of a plan already, which `isPlanned` tells.
+// With `skipsOutputs`, the run can go on behind an OutputLayer.
 size_t FindTileableEnd(const LayerTable& layers, size_t begin, uint32_t longestRun,
                        const Grid& smallestTile, bool skipsOutputs,
                        llvm::function_ref<bool(const Layer&)> isPlanned, AxisFlags& axes) {
@@ -173,7 +173,8 @@ void NDFAgent::PlanGreedily(const Grid& smallestTile, uint32_t longestRun, bool 
     const size_t end =
         FindTileableEnd(layers, begin, longestRun, smallestTile, skipsOutputs, isPlanned, axes);
 
-    // Make a supernode of the run if it takes less time in several tiles.
+    // Make a supernode of the run if it takes less time in several tiles. If the last run ended at
+    // the same layer, its costs can be used again.
     if (end - begin > 1) {
       if (!costs || costs->end != end) costs.emplace(tiler, *model, layers, begin, end);
       const Grid grid = FindGrid(*costs, begin, axes, smallestTile, GetNumCores());
@@ -186,10 +187,9 @@ void NDFAgent::PlanGreedily(const Grid& smallestTile, uint32_t longestRun, bool 
       }
     }
 
-    // Otherwise begin the next run at the next layer. If that run ends where this one does, `costs`
-    // can be used again. But after a run of full length, it can end later, and needs new costs. To
-    // save time, skip a hundredth of the layers then: runs that begin so close to each other hardly
-    // differ.
+    // Otherwise begin the next run at the next layer. After a run of full length, the next one can
+    // end later, and needs new costs. To save time, skip a hundredth of the layers then: runs that
+    // begin so close to each other hardly differ.
     const bool hasFullLength = end - begin == longestRun;
     begin += hasFullLength ? std::max(longestRun / 100, 1u) : 1;
   }
@@ -243,7 +243,7 @@ bool DCAgent::CheckCouples(const DirectCoupleOrder& order) const {
 // tiles along H and W for each layer whose result leaves the supernode.
 bool DCAgent::PlanCouple(const DirectCoupleOrder::Couple& couple) {
   SuperNode node(GetLayersBetween(*FindLayer(couple.frontId), *FindLayer(couple.backId)));
-  // This function returns how a result is cut along an axis.
+  // Plan calls this lambda to find out into which tiles the result of a layer is cut along an axis.
   return Plan(std::move(node), [&](const Layer& layer, Axis axis) {
     const auto tiling =
         llvm::find_if(couple.tilings, [&](const DirectCoupleOrder::Tiling& candidate) {
@@ -274,19 +274,19 @@ uint64_t CountWeightsPerPosition(const Layer& layer) {
 // layers of the run can be cut.
 size_t FindSharedEnd(const LayerTable& layers, size_t begin, uint32_t longestRun,
                      const Grid& smallestTile, AxisFlags& axes) {
-  constexpr uint64_t kManyWeights = 1000;
+  constexpr uint64_t kMaxWeights = 1000;  // for each position of the windows
   uint64_t convolutions = 0, weights = 0;
   size_t i = begin;
   for (; i < layers.size() && i - begin < longestRun; ++i) {
     const Layer& layer = layers[i];
 
-    // If several convolutions of a run have windows of more than one pixel, they may have no more
-    // than kManyWeights together for each position of the windows. Stop before a layer that would
-    // exceed that.
+    // Rule: several convolutions in a run may have at most kMaxWeights together. Those with windows
+    // of a single pixel don't count. For instance, 3 x 3 convolutions from 16 to 32 channels and
+    // back have 2 * 16 * 32 = 1024, so the run ends before the second one.
     const uint64_t layerWeights = CountWeightsPerPosition(layer);
     if (layerWeights != 0) ++convolutions;
     weights += layerWeights;
-    if (convolutions >= 2 && weights > kManyWeights) break;
+    if (convolutions >= 2 && weights > kMaxWeights) break;
 
     // OutputLayers compute nothing. They may stand within a run, but not at its beginning.
     if (i != begin && layer.Is<qir::OutputLayer>()) continue;
@@ -305,9 +305,8 @@ size_t FindSharedEnd(const LayerTable& layers, size_t begin, uint32_t longestRun
   return i;
 }
 
-// One command can compute several layers that follow one another. Returns how many layers the
-// command computes that begins with `first`. A run that several cores share may have no more
-// layers.
+// Returns how many layers, from `first` on, a single command computes. SMPAgent shares no more
+// layers than that among the cores at a time.
 size_t CountLayersOfCommand(CostModel& model, const Layer& first) {
   return std::max(1u, model.GetFusionLength(first));
 }
@@ -322,13 +321,16 @@ void SMPAgent::Run() {
   const SMPConfig config = orders.smp.value_or(SMPConfig());
   const auto smallestTile = ParseTileString(config.minTile);
   if (!smallestTile) return LogError("GNO SMPAgent Abort: Invalid USI.");
+  // Without `fusion`, each layer is shared by itself.
   const uint32_t longestRun = config.fusion ? config.maxFusionLength : 1;
-  const uint32_t granule = config.unalignedChannels ? 1 : config.channelGranule;
+  // If channels are cut, each tile but the last has a multiple of this number.
+  const uint32_t channelGranule = config.unalignedChannels ? 1 : config.channelGranule;
 
   const LayerTable layers(tiler, graph);
   for (size_t begin = 0; begin < layers.size();) {
     AxisFlags axes = {false, true, true, true};
     size_t end = FindSharedEnd(layers, begin, longestRun, *smallestTile, axes);
+    // Share no more layers at a time than a single command computes.
     if (config.fusion && model && end != begin) {
       end = std::min(end, begin + CountLayersOfCommand(*model, layers[begin]));
     }
@@ -339,8 +341,8 @@ void SMPAgent::Run() {
       const Dimensions& result = node.members.back().layer->GetOutput()->shape;
       const Grid grid = ChooseGrid(result, axes, *smallestTile, cores);
       const auto split = [&](const Layer& layer, Axis axis) {
-        return MakeRanges(SplitWithGranule(layer.GetOutput()->shape[axis],
-                                           axis == Dimensions::C ? granule : 1, grid[axis]));
+        const uint32_t granule = axis == Dimensions::C ? channelGranule : 1;
+        return MakeRanges(SplitWithGranule(layer.GetOutput()->shape[axis], granule, grid[axis]));
       };
       if (CountTiles(grid) > 1 && Plan(std::move(node), split)) {
         begin = end;

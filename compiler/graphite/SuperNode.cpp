@@ -140,9 +140,10 @@ Grid TiledSuperNode::GetGrid() const {
 
 namespace {
 
-// Returns for each member which part of each tile goes to layers outside the supernode. The list is
-// empty for members that aren't outputs. Returns std::nullopt if a tile doesn't lie inside its
-// result, or if the parts don't make up the whole result although `isPart` is false.
+// Returns for each member which part of each tile is kept for layers outside the supernode: none
+// for members that aren't outputs. The parts make up the whole result, unless `isPart` is true:
+// then only what `wanted` returns is kept. Returns std::nullopt if a tile doesn't lie inside its
+// result, or if tiles don't fit together.
 std::optional<AxisTiles> ChooseKeptParts(const SuperNode& node, const AxisTiles& tiles, Axis axis,
                                          WantedRanges wanted, bool isPart) {
   AxisTiles kept(node.members.size());
@@ -154,9 +155,13 @@ std::optional<AxisTiles> ChooseKeptParts(const SuperNode& node, const AxisTiles&
     };
     if (!llvm::all_of(tiles[i], isInside)) return std::nullopt;
 
-    // Choose what to keep. If only a part of the result is wanted, that is just this part.
-    if (!node.members[i].isOutput) continue;
-    const auto ranges = isPart ? wanted(layer, axis) : KeepUntilNext(tiles[i], axis, extent);
+    if (!node.members[i].isOutput) continue;  // nothing is kept
+    if (isPart) {
+      kept[i] = wanted(layer, axis);
+      continue;
+    }
+    // Tiles can overlap, so keep each one only up to where the next one begins.
+    const std::optional<Ranges> ranges = KeepUntilNext(tiles[i], axis, extent);
     if (!ranges) return std::nullopt;
     kept[i] = *ranges;
   }
@@ -166,8 +171,8 @@ std::optional<AxisTiles> ChooseKeptParts(const SuperNode& node, const AxisTiles&
 }  // namespace
 
 // Plans how to compute a supernode, a run of layers, in tiles. `wanted` tells how its outputs are
-// cut. Returns std::nullopt if a layer doesn't allow that, or if the tiles don't make up whole
-// results although `isPart` is false.
+// cut. Normally the tiles must make up whole results. If `isPart` is true, only a part of each
+// output is computed. Returns std::nullopt if the layers can't be computed like this.
 std::optional<TiledSuperNode> MakeTiles(const Tiler& tiler, SuperNode node, WantedRanges wanted,
                                         bool isPart) {
   for (const SuperNode::Member& member : node.members) {
@@ -181,6 +186,8 @@ std::optional<TiledSuperNode> MakeTiles(const Tiler& tiler, SuperNode node, Want
     };
     if (IsCut(node, axis, wanted) && !llvm::all_of(node.members, canTile)) return std::nullopt;
 
+    // Find out what each member computes for each tile, and which part of that is kept for layers
+    // outside the supernode: tiles can overlap.
     auto tiles = TileAxis(tiler, node, axis, wanted);
     if (!tiles) return std::nullopt;
     auto kept = ChooseKeptParts(node, *tiles, axis, wanted, isPart);

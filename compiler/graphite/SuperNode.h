@@ -9,7 +9,7 @@ namespace quiren::compiler::graphite {
 // A supernode is a run of layers that are computed together, tile by tile: each tile goes through
 // all of them by itself. Several cores can compute tiles at the same time.
 struct SuperNode {
-  // A member that reads the result of another one.
+  // A layer of the supernode that reads the result of another one.
   struct Reader {
     uint32_t member;   // position in `members`
     uint32_t operand;  // which operand of the reader the result is
@@ -33,16 +33,16 @@ struct SuperNode {
 std::vector<qir::Layer*> GetLayersBetween(qir::Layer& first, qir::Layer& last);
 
 // How the results of a supernode's members are cut along one axis: each member has a range for each
-// tile. All members have the same number of tiles, except that a member has none if no layer reads
-// its result.
+// tile. All members have the same number of tiles, except that a member has none if no output
+// depends on it.
 using AxisTiles = std::vector<Ranges>;
 // Returns how to cut the result of an output along an axis. An output is a member with `isOutput`.
 using WantedRanges = llvm::function_ref<Ranges(const qir::Layer&, Axis)>;
 
-// Returns what each member must compute along an axis, so that outputs have the `wanted` ranges.
-// That can be more than their own ranges: a member also computes what the windows of later layers
-// read of neighbouring tiles. Returns std::nullopt if outputs would have different numbers of
-// tiles, or no tiles.
+// Returns which ranges of its result each member must compute along an axis, so that the outputs
+// have at least the `wanted` ranges. The ranges of neighbouring tiles can overlap, for instance
+// where the windows of a later layer do. Returns std::nullopt if outputs would have different
+// numbers of tiles, or no tiles.
 std::optional<AxisTiles> TileAxis(const Tiler& tiler, const SuperNode& node, Axis axis,
                                   WantedRanges wanted);
 
@@ -58,7 +58,7 @@ struct TiledSuperNode {
 
 // Plans tiles that give each output the `wanted` ranges. Together these must make up the whole
 // result, unless `isPart` is true: then only a part of the result is computed. Returns std::nullopt
-// if the ranges leave something out, or if a member can't be cut like this.
+// if the ranges leave something out, or if a member can't be computed in such tiles.
 std::optional<TiledSuperNode> MakeTiles(const Tiler& tiler, SuperNode node, WantedRanges wanted,
                                         bool isPart = false);
 

@@ -119,8 +119,8 @@ void TileBuilder::BeginTile(const Grid& place) {
 }
 
 // Makes the layers that compute a member's part of the current tile: a copy of the member's layer,
-// and before it layers that cut its operands. Returns the copy, or nullptr if no layer reads the
-// result.
+// and before it layers that cut its operands. Returns the copy, or nullptr if no output of the
+// supernode depends on it.
 Layer* TileBuilder::Build(size_t member) {
   const Layer& layer = *plan_.node.members[member].layer;
   if (plan_.computed[Dimensions::N][member].empty()) return nullptr;
@@ -205,19 +205,20 @@ Tensor* TileBuilder::CropParameter(const Layer& layer, Constant& constant, const
 // Adjusts the parameters of `part`, a copy of `whole` that computes only the part `result` of its
 // result.
 void TileBuilder::AdjustParameters(const Layer& whole, Layer& part, const Box& result) {
-  // How much padding a window needs depends on where the tile lies in the image. GetReading returns
-  // it together with the part of the image that the tile reads.
+  // How much padding a window needs depends on where the tile lies in the image.
   NNPadding* padding = nullptr;
   if (auto* convolution = part.As<qir::Conv2DBase>()) padding = &convolution->padding;
   if (auto* pool = part.As<qir::Pool2DBase>()) padding = &pool->padding;
   if (padding) {
     for (const Axis axis : {Dimensions::H, Dimensions::W}) {
-      SetPadding(*padding, axis, tiler_.GetReading(whole, *whole.GetInput(0), axis, result[axis]));
+      // `reading` has the part of the image that the tile reads, and the padding around it.
+      const Reading reading = tiler_.GetReading(whole, *whole.GetInput(0), axis, result[axis]);
+      SetPadding(*padding, axis, reading);
     }
   }
 
-  // GetReading has returned the padding of a transposed convolution as such. But a
-  // TransposeConv2DVariant stores the padding of the plain convolution that computes the same.
+  // A TransposeConv2DVariant describes a transposed convolution as a plain one, and stores the
+  // padding of that. GetReading has returned the padding of the transposed one, so convert it.
   if (auto* variant = part.As<qir::TransposeConv2DVariant>()) {
     variant->padding = GetComplementPadding(*variant);
   }

@@ -31,9 +31,10 @@ class TileBuilder {
 
   // Begins a tile. `place` tells which one it is along each axis.
   void BeginTile(const Grid& place);
-  // Makes the layers that compute a member's part of the tile: first layers that cut its operands,
-  // then a copy of the member's layer, which is returned. Returns nullptr and makes no layer if no
-  // layer reads the member's result.
+  // Makes the layers that compute the current tile of a member's result. `member` is the member's
+  // position in the supernode. First come layers that cut the operands, then a copy of the member's
+  // layer, which is returned. Returns nullptr and makes no layer if no output of the supernode
+  // depends on the member.
   qir::Layer* Build(size_t member);
 
   // Returns the part of `result` that layers outside the supernode get, or nullptr if they get

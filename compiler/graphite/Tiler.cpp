@@ -69,6 +69,7 @@ bool CanCutOperand(const Layer& layer, uint32_t operand, Axis axis) {
   const qir::Constant* constant = AsConstant(tensor);
   if (!constant || !constant->data) return false;
   if (role == OperandRole::kWhole) {
+    // It is read as a list of 32-bit integers, such as the order of the axes in a transposition.
     return BaseType(constant->shape.type) == qir::DataType::Int32 &&
            !constant->GetValues<int32_t>().empty();
   }
@@ -85,37 +86,41 @@ bool CanCutOperand(const Layer& layer, uint32_t operand, Axis axis) {
 // Returns the part of an image that the windows of `result` cover, and how much padding they cover
 // at both ends. The image has `extent` rows or columns.
 Reading ReadWindows(const Window& window, uint32_t extent, Range result) {
-  // The windows cover the positions from `begin` to `end`.
+  // The windows cover the rows (or columns) from `begin` to `end`.
   const int64_t stride = window.stride;
   const int64_t begin = stride * result.begin - window.before;
   const int64_t lastWindow = begin + stride * int64_t{result.size - 1};
   const int64_t end = lastWindow + window.reach;
 
-  // Of these, the image has those from `imageBegin` to `imageEnd`, and the others are padding.
+  // Only the rows from `imageBegin` to `imageEnd` belong to the image. The others are padding.
   const int64_t imageBegin = std::max<int64_t>(begin, 0);
   const int64_t imageEnd = std::min<int64_t>(end, extent);
   const Range part = {uint32_t(imageBegin), uint32_t(imageEnd - imageBegin)};
   return {part, uint32_t(imageBegin - begin), uint32_t(end - imageEnd)};
 }
 
-// Returns the part of an image from which a transposed convolution computes `result`. Pixel i adds
-// to `reach` positions of the result, from i * stride - before on. The first and the last pixel can
-// also add to positions beyond `result`. These are cut off, and returned as the padding.
+// Returns the part of an image from which a transposed convolution computes `result`. Each pixel i
+// is multiplied by the filter, and the products are added to a window of the result: `reach`
+// positions from i * stride - before on. The windows of the first and the last pixel can reach
+// beyond `result`. What lies there is cut off, and returned as the padding.
+//
+// With stride 2, reach 3 and no padding, the windows of the pixels 1 to 3 are [2, 5), [4, 7) and
+// [6, 9). The result [4, 8) needs these pixels, with padding 2 before it and 1 behind it.
 Reading ReadTransposedWindows(const Window& window, uint32_t extent, Range result) {
-  // Count positions from where pixel 0 begins to add, so that pixel i begins at i * stride. Then
-  // `result` has the positions from `begin` to `end`.
+  // Count the positions of the result from the start of pixel 0's window. Then the window of pixel
+  // i starts at i * stride, and `result` has the positions from `begin` to `end`.
   const int64_t stride = window.stride;
   const int64_t begin = int64_t{result.begin} + window.before;
   const int64_t end = begin + result.size;
 
-  // The first pixel is the first one that still reaches `begin`: it begins at `lowestStart` or
-  // later. The last pixel is the last one that begins before `end`.
+  // Find the first and the last pixel of the image whose windows overlap `result`. Such a window
+  // starts at `lowestStart` or later, and before `end`.
   const int64_t lastOfImage = extent - 1;
   const int64_t lowestStart = std::max<int64_t>(begin + 1 - window.reach, 0);
   const int64_t first = std::min((lowestStart + stride - 1) / stride, lastOfImage);
   const int64_t last = std::min((end - 1) / stride, lastOfImage);
 
-  // Find out how far these two pixels reach beyond `result`.
+  // Find out how far the windows of these two pixels reach beyond `result`.
   const int64_t excessBefore = begin - first * stride;
   const int64_t excessAfter = last * stride + window.reach - end;
   const Range part = {uint32_t(first), uint32_t(last - first + 1)};
@@ -143,7 +148,8 @@ Range ReadSlice(const Layer& layer, Axis axis, Range result) {
 
 // ZUNA 3.0 finds the pixels that a resize reads in steps of 2^-23 rows or columns.
 constexpr int kStepBits = 23;
-// Converts a number of rows or columns to such steps, and rounds away from zero.
+// Converts a number of rows or columns to steps of 2^-23 rows or columns, and rounds away from
+// zero.
 int64_t ToSteps(double value) {
   const double steps = value * (1 << kStepBits);
   return static_cast<int64_t>(steps > 0 ? std::ceil(steps) : std::floor(steps));
@@ -162,10 +168,11 @@ struct PixelSteps {
       offset = scale / 2 - (layer.mode == qir::ResizeMode::kBilinear ? 0.5 : 0);
     }
   }
-  // In steps.
+  // Returns where the operand is read for `pixel`, in steps of 2^-23 rows or columns.
   int64_t GetPosition(uint32_t pixel) const { return pixel * ToSteps(scale) + ToSteps(offset); }
 
-  // In rows or columns of the operand: how far the next pixel is, and where the first one lies.
+  // The distance from one pixel to the next, and the position of the first one, in rows or columns
+  // of the operand.
   double scale = 0, offset = 0;
 };
 
@@ -173,6 +180,7 @@ struct PixelSteps {
 
 // Returns whether a layer can be computed in tiles that are cut along `axis`.
 bool Tiler::CanTile(const Layer& layer, Axis axis) const {
+  // HasExpectedLinks checks the numbers of operands and results: damaged files can have wrong ones.
   if (!HasExpectedLinks(layer) || !layer.HasSingleOutput() || layer.GetNumInputs() == 0) {
     return false;
   }
@@ -181,7 +189,8 @@ bool Tiler::CanTile(const Layer& layer, Axis axis) const {
 
   // Only ZUNA computes tiles: no other target may have been chosen for the layer.
   const TargetId::Kind target = GetLayerPlanInfo(layer).target;
-  if (target != TargetId::UnknownTarget && target < TargetId::ZUNA_1_0) return false;
+  const bool isZuna = target >= TargetId::ZUNA_1_0;  // the versions of ZUNA are the last targets
+  if (target != TargetId::UnknownTarget && !isZuna) return false;
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
     if (!CanCutOperand(layer, i, axis)) return false;
   }
@@ -294,10 +303,10 @@ std::optional<Window> GetWindow(const Layer& layer, Axis axis) {
   Window window = make(*convolution, pick(convolution->dilationRate) * (filterSize - 1) + 1);
   window.isTransposed = convolution->Is<qir::TransposeConv2DLayer, qir::TransposeConv2DVariant>();
   if (const auto* variant = layer.As<qir::TransposeConv2DVariant>()) {
-    // This kind describes a transposed convolution as a plain one over an image with gaps:
-    // `deconvRate` zeros stand between two pixels, and the padding is that of the plain
-    // convolution. Return the stride and the padding of the transposed one. At each end, the
-    // padding of both adds up to `reach` - 1.
+    // This kind describes a transposed convolution as a plain one over an image that has
+    // `deconvRate` zeros between two pixels. Convert its stride and padding to those of the
+    // transposed one: a single zero stands for the stride 2. At each end, the padding of both adds
+    // up to `reach` - 1.
     window.stride = pick(variant->deconvRate) + 1;
     window.before = window.reach - 1 - window.before;
     window.after = window.reach - 1 - window.after;
@@ -370,16 +379,19 @@ void Tiler::SetResizeParameter(const qir::ResizeLayer& whole, Layer& part,
   const auto isCut = [&](Axis axis) { return result[axis].size != whole.GetOutput()->shape[axis]; };
   if (!isCut(Dimensions::H) && !isCut(Dimensions::W)) return;
 
-  // Returns where the first pixel of the tile lies in its part of the operand, in rows or columns.
-  // The accelerator counts positions in steps of 2^-23 rows or columns, so do the same here: take
-  // the pixel's position in the whole operand, and subtract the beginning of the part.
+  // Returns where the first pixel of the tile lies in its part of the operand, in rows or columns:
+  // the pixel's position in the whole operand, minus the beginning of the part. Both are counted in
+  // steps of 2^-23 rows or columns, as the accelerator does.
   const PixelSteps columnSteps(whole, Dimensions::W), rowSteps(whole, Dimensions::H);
   const auto getOffset = [&](const PixelSteps& steps, Axis axis) {
     const Reading reading = GetReading(whole, *whole.GetInput(0), axis, result[axis]);
-    const int64_t offset =
-        steps.GetPosition(result[axis].begin) - (int64_t{reading.begin} << kStepBits);
-    return double(offset) / (1 << kStepBits);
+    const int64_t pixelSteps = steps.GetPosition(result[axis].begin);
+    const int64_t partSteps = int64_t{reading.begin} << kStepBits;
+    return double(pixelSteps - partSteps) / (1 << kStepBits);
   };
+
+  // The annotation has the offset of the first pixel along W and H, then the distance from one
+  // pixel to the next along W and H.
   const std::array<double, 4> values = {getOffset(columnSteps, Dimensions::W),
                                         getOffset(rowSteps, Dimensions::H), columnSteps.scale,
                                         rowSteps.scale};

@@ -49,9 +49,10 @@ class Tiler {
   // a DepthToSpaceLayer computes whole blocks.
   virtual Range GetComputed(const qir::Layer& layer, Axis axis, Range result) const;
 
-  // Annotates `part`, a new layer that computes the part `result` of what `whole` computes. The
-  // annotation qir::kResizeParameter tells where its first pixel lies in the operand, and how far
-  // the next one is. ZUNA 3.0 needs it, since a tile can begin between two pixels of the operand.
+  // Annotates `part`, a new layer that computes the part `result` of what `whole` computes, unless
+  // that part has all rows and columns. The annotation qir::kResizeParameter tells where its first
+  // pixel lies in the operand, and how far the next one is. ZUNA 3.0 needs it, since a tile can
+  // begin between two pixels of the operand.
   virtual void SetResizeParameter(const qir::ResizeLayer& whole, qir::Layer& part,
                                   const std::array<Range, 4>& result) const;
 
@@ -68,14 +69,14 @@ class Tiler {
 // What the tiles of a layer's result need of an operand.
 enum class OperandRole : uint8_t {
   kData,      // each tile reads its part of it: see Tiler::GetReading
-  kChannels,  // a constant with something for each channel of the result, such as filters or a bias
+  kChannels,  // a constant with parameters of the result's channels, such as filters or a bias
   kWhole,     // a constant that all tiles need as it is, such as the order of a transposition
 };
 // Returns what the tiles of the layer's result need of the operand at the position `operand`.
 OperandRole GetOperandRole(const qir::Layer& layer, uint32_t operand);
 
-// Returns the axis along which a constant of role kChannels has something for each channel of the
-// result, or std::nullopt if it has one value for all channels.
+// Returns the axis along which a constant of role kChannels has a value or a filter for each
+// channel of the result, or std::nullopt if it has one value for all channels.
 std::optional<uint32_t> GetChannelAxis(const qir::Layer& layer, const qir::Tensor& constant);
 
 }  // namespace quiren::compiler::graphite

@@ -10,8 +10,9 @@ namespace {
 // By graph: the target of the first If or While layer that refers to it.
 using CallerTargets = std::unordered_map<const qir::Graph*, TargetId::Kind>;
 
-// Returns the targets that may run layers of the graph. If a layer of another graph refers to it,
-// that is only the layer's target, unless that is the QVM.
+// Returns the targets that may run the layers of `graph`. If the graph belongs to an If or While
+// layer that runs on another target than the QVM, only that target may. Otherwise, all `targets`
+// may.
 std::vector<const Target*> GetAllowedTargets(const TargetList& targets, const qir::Graph& graph,
                                              const CallerTargets& callers) {
   const auto caller = callers.find(&graph);
@@ -48,7 +49,8 @@ ExecutionPlan FindExecutionPlan(qir::Module& module, const TargetList& targets,
   for (size_t i = 0; i < numGraphs; ++i) {
     qir::Graph& graph = *module.graphs[i];
 
-    // Cut the graph into steps. There are none if a layer can't run on any target.
+    // Cut the graph into steps. There are none if that isn't possible, for instance because
+    // there is a layer that no target can run.
     plan.steps.push_back(PartitionGraph(graph, GetAllowedTargets(targets, graph, callers), hints));
     if (plan.steps.back().empty()) {
       plan.steps.clear();

@@ -12,8 +12,8 @@ namespace quiren::compiler {
 // The graphs that an If or While layer refers to run on the same target as the layer. Only the QVM
 // can let other targets run them.
 //
-// Returns a plan without steps if there is a layer that no target can run, or an output that no
-// layer computes.
+// Returns a plan without steps if the network can't be planned, for instance because there is a
+// layer that none of its allowed targets can run, or an output that no layer computes.
 ExecutionPlan FindExecutionPlan(qir::Module& module, const TargetList& targets,
                                 const qir::ExecutionHintMap& hints);
 

@@ -55,8 +55,9 @@ class OrderList {
   size_t size_ = 0;
   size_t leaves_ = 1;
 
-  // A binary tree: the root is at 1, the children of node i are at 2i and 2i+1, and the leaves are
-  // the list. Every other node has the highest order below it.
+  // A binary tree, whose leaves are the elements of the list: a number for each partition. The root
+  // is at 1, and the children of node i are at 2i and 2i+1. Every node above the leaves has the
+  // highest number below it.
   std::vector<int32_t> tree_ = {kClosed, kClosed};
 };
 
@@ -137,8 +138,8 @@ class PartitionBuilder {
     Group& group = groups_[{assignment_[layer]->GetKind(), hints_.GetHintGroup(qirLayer),
                             qirLayer.Is<qir::ControlFlowBase>()}];
 
-    // Partitions run by ascending order. One with a lower order than a predecessor might have to
-    // run before it, so the layer can't join that.
+    // Partitions run by ascending order. A partition with a lower order than one of `predecessors`
+    // might have to run before it, so the layer can't join that partition.
     int32_t minOrder = 0;
     for (uint32_t predecessor : predecessors) {
       minOrder = std::max(minOrder, nodes_[predecessor].partition.order);
@@ -198,7 +199,8 @@ class PartitionBuilder {
     }
   }
 
-  // Returns the partitions by ascending order, which is one in which they can run.
+  // Returns the partitions, sorted by their number `order`. They can run one after the other like
+  // this, since each has a higher number than the partitions that it reads from.
   Partitioning SortPartitions() {
     std::vector<uint32_t> sorted(nodes_.size());
     std::iota(sorted.begin(), sorted.end(), 0);

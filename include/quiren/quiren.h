@@ -258,7 +258,7 @@ typedef enum {
 typedef enum {
   QUIREN_OPTIMIZE_MULTI_CORE = 1,   // spread the network over the cores of an accelerator
   QUIREN_OPTIMIZE_DEPTH_FIRST = 2,  // run layers tile by tile, so that less data leaves the chip
-  QUIREN_OPTIMIZE_BATCH = 4  // process the images of a batch together; needs a batch of 2 or more
+  QUIREN_OPTIMIZE_BATCH = 4  // compute the images of a batch one by one; needs a batch of 2 or more
 } QuirenOptimizationHint;
 
 typedef struct {
@@ -331,9 +331,9 @@ int QuirenModel_create(QuirenModel** model);
 void QuirenModel_free(QuirenModel* model);
 
 // Ends the description of the network. The model can be compiled from then on, and must not be
-// changed any more, even where a function doesn't refuse to. There is one exception:
-// QuirenModel_setOperandExtensionData needs a finished model. Returns QUIREN_BAD_STATE if the model
-// is finished already.
+// changed any more, with one exception: QuirenModel_setOperandExtensionData needs a finished model.
+// Not every other function returns an error if it is called too late. Returns QUIREN_BAD_STATE if
+// the model is finished already.
 int QuirenModel_finish(QuirenModel* model);
 
 // Adds an operand. Operands are numbered from 0 in the order in which they are added, and other
@@ -374,8 +374,10 @@ int QuirenModel_setOperandExtensionData(QuirenModel* model, uint32_t index, cons
 //
 // An operation must be added after those that compute its inputs, and no two operations may have
 // the same output. Whether the operands suit the operation is only checked when the model is
-// compiled. `inputs` and `outputs` must not be null even if they are empty. That also holds for the
-// next two functions.
+// compiled.
+//
+// In this function and the next two, `inputs` and `outputs` must not be null, even if they are
+// empty.
 int QuirenModel_addOperation(QuirenModel* model, int32_t type, uint32_t inputCount,
                              const uint32_t* inputs, uint32_t outputCount, const uint32_t* outputs);
 
@@ -604,7 +606,8 @@ int QuirenExecution_compute(QuirenExecution* execution);
 //   - inputs and outputs need no conversion, or the machine has EDMA for it. Conversions are needed
 //     between 32-bit and 16-bit floats, and for the padding that ZUNA prefers, for instance when an
 //     image has 3 channels;
-//   - all inputs and outputs are in memory objects, at multiples of 128 bytes;
+//   - all inputs and outputs are in memory objects, at multiples of 128 bytes, and no output
+//     overlaps an input;
 //   - no earlier run of this compilation is under way.
 // Otherwise it waits for the dependencies, runs the network, and only then returns.
 //
@@ -658,7 +661,8 @@ int QuirenEvent_createFromSyncFenceFd(int32_t fd, QuirenEvent** event);
 // the function sets `fd` to -1 and returns QUIREN_OP_FAILED.
 int QuirenEvent_getSyncFenceFd(const QuirenEvent* event, int32_t* fd);
 
-// Waits until the event signals, and returns the result of the execution that it belongs to.
+// Waits until the event signals. Returns the result of its execution, or QUIREN_NO_ERROR if it
+// belongs to none.
 int QuirenEvent_wait(QuirenEvent* event);
 
 // Waits until the event signals, and releases it.

@@ -64,7 +64,8 @@ typedef struct {
   uint32_t dataType;        // a CustomOpDataType
   uint32_t rank;            // at most 4
   uint32_t dims[4];         // the outermost one first; 0 after the last one
-  uint32_t dimProducts[3];  // dims[0], dims[0] * dims[1], ..., without the last dimension
+  uint32_t dimProducts[3];  // dims[0], dims[0] * dims[1], ..., without the last dimension. With
+                            // rank 1, only dims[0].
   uint32_t location;        // a CustomOpLocation
   uint32_t reserved;
   float scale;  // this and zeroPoint are 0 for other types than CUSTOM_OP_TENSOR_UINT8

@@ -17,7 +17,8 @@ constexpr uint32_t N = 0, H = 1, W = 2, C = 3;  // the axes of these tensors
 ResultExtents DeriveExtents(const BatchToSpaceLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const auto block = GetInt32Values(layer, kBlockSize), crops = GetInt32Values(layer, kCrops);
-  if (!CheckRank(layer, input, 4) || !CheckNotDynamicAt(layer, "input shape", input, N, C) ||
+  if (!CheckRank(layer, input, 4) ||
+      !CheckNotDynamicAt(layer, "input shape", input, /*first=*/N, /*last=*/C) ||
       !CheckHasValues(layer, "block size", block, 2) || !CheckHasValues(layer, "crops", crops, 4) ||
       !CheckGreater(layer, "blockSize", block[0], 0) ||
       !CheckGreater(layer, "blockSize", block[1], 0)) {
@@ -49,7 +50,7 @@ ResultExtents DeriveExtents(const SpaceToBatchLayer& layer, InputExtents inputs)
              paddings = GetInt32Values(layer, kBlockPaddings);
   const bool fits =
       CheckHasValues(layer, "block size", block, 2) && CheckRank(layer, input, 4) &&
-      CheckNotDynamicAt(layer, "input dimensions", input, N, W) &&
+      CheckNotDynamicAt(layer, "input dimensions", input, /*first=*/N, /*last=*/W) &&
       CheckHasValues(layer, "paddings", paddings, 4) &&
       llvm::all_of(paddings, [&](int32_t p) { return AtLeast(layer, "number of pad", p, 0); }) &&
       llvm::all_of(block, [&](int32_t b) { return CheckGreater(layer, "blockSize", b, 0); });
@@ -74,7 +75,7 @@ ResultExtents DeriveExtents(const DepthToSpaceLayer& layer, InputExtents inputs)
   const Dimensions& input = inputs[0];
   const int64_t block = layer.blockSize;
   const bool fits = CheckRank(layer, input, 4) &&
-                    CheckNotDynamicAt(layer, "input shape", input, H, C) &&
+                    CheckNotDynamicAt(layer, "input shape", input, /*first=*/H, /*last=*/C) &&
                     CheckGreater(layer, "blockSize", block, 0) &&
                     CheckMultiple(layer, "input dimensions[3] % (blockSize * blockSize)", input[C],
                                   block * block);
@@ -90,7 +91,7 @@ ResultExtents DeriveExtents(const SpaceToDepthLayer& layer, InputExtents inputs)
   const Dimensions& input = inputs[0];
   const int64_t block = layer.blockSize;
   const bool fits = CheckRank(layer, input, 4) &&
-                    CheckNotDynamicAt(layer, "input dimensions", input, H, C) &&
+                    CheckNotDynamicAt(layer, "input dimensions", input, /*first=*/H, /*last=*/C) &&
                     CheckGreater(layer, "blockSize", block, 0) &&
                     CheckMultiple(layer, "input dimensions[1] % blockSize", input[H], block) &&
                     CheckMultiple(layer, "input dimensions[2] % blockSize", input[W], block);
@@ -105,7 +106,7 @@ ResultExtents DeriveExtents(const SpaceToDepthLayer& layer, InputExtents inputs)
 ResultExtents DeriveExtents(const BayerToRGBLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const bool fits = CheckRank(layer, input, 4) &&
-                    CheckNotDynamicAt(layer, "input dimensions", input, H, C) &&
+                    CheckNotDynamicAt(layer, "input dimensions", input, /*first=*/H, /*last=*/C) &&
                     CheckMultiple(layer, "input dimensions[1] % 2", input[H], 2) &&
                     CheckMultiple(layer, "input dimensions[2] % 2", input[W], 2);
   if (!fits) return std::nullopt;
@@ -118,7 +119,7 @@ ResultExtents DeriveExtents(const BayerToRGBLayer& layer, InputExtents inputs) {
 ResultExtents DeriveExtents(const RGBToBayerLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const bool fits = CheckRank(layer, input, 4) &&
-                    CheckNotDynamicAt(layer, "input shape", input, H, C) &&
+                    CheckNotDynamicAt(layer, "input shape", input, /*first=*/H, /*last=*/C) &&
                     CheckMultiple(layer, "input dimensions[3] % (2 * 2)", input[C], 4);
   if (!fits) return std::nullopt;
   const Extents extents = ToExtents(input);
@@ -163,7 +164,8 @@ ResultExtents DeriveExtents(const StoreLayer& layer, InputExtents inputs) {
     const auto getDistanceOfLast = [](int64_t extent, int32_t step) {
       return Multiply(extent - 1, static_cast<uint32_t>(step));
     };
-    // For each axis, how large the result must be to hold the last element of this input. The
+    // For each axis, how large the result must be to hold the last element of this input. Five rows
+    // with the multiplier 2 and the offset 3, for example, need 4 * 2 + 3 + 1 = 12 rows. The
     // multiplier `height` is for the images of the batch, `width` for rows, and `channel` for
     // columns: see NNMultiplier.
     const int64_t needed[] = {getDistanceOfLast(extents[N], multiplier.height) + offset.n + 1,

@@ -26,7 +26,8 @@ struct WindowMove {
 // `extents` are those of the input. Replaces them by those of the result, which has an element for
 // each position of the window. There is a move for each axis between the batch and the channels.
 // Returns false and logs an ERROR if an extent of the input is dynamic, or if a stride or an extent
-// of the result isn't positive.
+// of the result isn't positive. A window that is too large for the padded input, but by less than a
+// stride, still gives the extent 1.
 bool ConvolveExtents(const Layer& layer, Extents& extents, llvm::ArrayRef<WindowMove> moves) {
   for (size_t i = 0; i < moves.size(); ++i) {
     const WindowMove& move = moves[i];
@@ -57,8 +58,7 @@ bool TransposeConvolveExtents(const Layer& layer, Extents& extents,
 // Returns the extent of a window whose elements are `rate` pixels apart.
 int64_t Dilate(uint32_t window, uint32_t rate) { return Multiply(rate, int64_t{window} - 1) + 1; }
 
-// Return how the window of a 2-D layer moves along the height and the width, or how the window of a
-// 3-D layer moves along the depth, the height and the width.
+// Returns how a 2-D window moves along the height and the width.
 std::array<WindowMove, 2> GetWindowMoves(NNSize window, NNSize stride, const NNPadding& padding,
                                          NNSize dilation = {1, 1}) {
   return {{{"height", Dilate(window.height, dilation.height), stride.height,
@@ -78,14 +78,15 @@ std::array<WindowMove, 3> GetWindowMoves(const NNSize3D& window, const NNSize3D&
             int64_t{padding.right} + padding.left}}};
 }
 
-// Checks that the weights are for an input with so many channels.
+// Checks that the weights fit an input with `inputChannels` channels.
 bool CheckChannels(const Conv2DBase& layer, uint32_t inputChannels, const Dimensions& weight) {
   const uint32_t filters = weight[kFilters], weightChannels = weight[C];
   if (layer.Is<DepthwiseConv2DLayer>()) {
     return CheckMultiple(layer, "weight channel % input channel", weightChannels, inputChannels);
   }
   if (layer.Is<GroupConv2DLayer>()) {
-    // Each group of filters reads as many of the input's channels as a filter has.
+    // The input's channels are divided into groups, each with as many channels as a filter has. So
+    // `inputChannels / weightChannels` is the number of groups. All have equally many filters.
     return CheckMultiple(layer, "input channel % weight channel", inputChannels, weightChannels) &&
            CheckMultiple(layer, "weight output channel % numGroups", filters,
                          inputChannels / weightChannels);
@@ -102,11 +103,11 @@ ResultExtents DeriveExtents(const Conv2DBase& layer, InputExtents inputs) {
   const Dimensions &input = inputs[0], &weight = inputs[kWeights], &bias = inputs[kBias];
   const auto* variant = layer.As<TransposeConv2DVariant>();
 
-  // A bias with a dynamic extent is refused here, except for a TransposeConv2DVariant. There, the
-  // comparison with the output channels below refuses it, with another error.
+  // The bias of a TransposeConv2DVariant isn't checked for a dynamic extent here. Such an extent
+  // differs from the number of output channels, so the comparison of both below refuses it.
   const bool fits = CheckRank(layer, input, 4) && CheckRank(layer, weight, 4, "weight rank") &&
                     CheckRank(layer, bias, 1, "bias rank") &&
-                    CheckNotDynamicAt(layer, "input shape", input, H, C) &&
+                    CheckNotDynamicAt(layer, "input shape", input, /*first=*/H, /*last=*/C) &&
                     CheckNotDynamic(layer, "weight shape", weight) &&
                     (variant || CheckNotDynamic(layer, "bias shape", bias)) &&
                     CheckChannels(layer, input[C], weight);
@@ -121,6 +122,8 @@ ResultExtents DeriveExtents(const Conv2DBase& layer, InputExtents inputs) {
     out[W] = Multiply(out[W] - 1, int64_t{variant->deconvRate.width} + 1) + 1;
   }
 
+  // The height and the width of the result depend on the extents of a filter, the window, and on
+  // how it moves.
   const NNSize window{.width = weight[W], .height = weight[H]};
   const auto moves = GetWindowMoves(window, layer.stride, layer.padding, layer.dilationRate);
   const bool isValid = layer.Is<TransposeConv2DLayer>()
@@ -138,7 +141,7 @@ ResultExtents DeriveExtents(const Conv3DLayer& layer, InputExtents inputs) {
   const bool fits =
       CheckRank(layer, input, 5) && CheckRank(layer, weight, 5, "weight rank") &&
       CheckRank(layer, bias, 1, "bias rank") &&
-      CheckNotDynamicAt(layer, "input shape", input, kDepth, kChannels) &&
+      CheckNotDynamicAt(layer, "input shape", input, /*first=*/kDepth, /*last=*/kChannels) &&
       CheckNotDynamic(layer, "weight shape", weight) &&
       CheckNotDynamic(layer, "bias shape", bias) &&
       CheckMultiple(layer, "input channel % weight channel", input[kChannels], weight[kChannels]) &&

@@ -11,8 +11,9 @@ struct InputSizes {
   int64_t units;  // the size of the cell state
 };
 
-// Returns the sizes that the input and the weights of an LSTM have, or std::nullopt if they don't
-// fit together.
+// Returns the batch size and the number of units of an LSTM, or std::nullopt if its input and its
+// weights don't fit together. The input has the extents {batch, features}, and the weights of a
+// gate have {units, features}.
 std::optional<InputSizes> GetSizes(const Layer& layer, InputExtents inputs) {
   // An LSTM that couples the input gate with the forget gate has no weights for the input gate.
   const bool coupled = inputs[kInput2InputWeight].empty();
@@ -24,7 +25,7 @@ std::optional<InputSizes> GetSizes(const Layer& layer, InputExtents inputs) {
                     CheckNotDynamic(layer, name + " shape", weight) &&
                     CheckEqual(layer, "input shape[1]", input[1], weight[1], name + " shape[1]");
   if (!fits) return std::nullopt;
-  return InputSizes{input[0], weight[0]};
+  return InputSizes{/*batch=*/input[0], /*units=*/weight[0]};
 }
 
 // Checks the weights by which the previous output goes into the output gate. Their second extent is

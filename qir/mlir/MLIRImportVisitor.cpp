@@ -201,7 +201,8 @@ class ModuleImporter {
   }
 
   // Appends the operation for the layer to the function's body. Skips a layer of a kind that has no
-  // operation. Returns false and logs an error if the layer reads a tensor that wasn't imported.
+  // operation. Returns false and logs an error if that fails, for example because the layer reads a
+  // tensor that wasn't imported.
   bool ImportLayer(const Layer& layer) {
     const auto name = mlir::RegisteredOperationName::lookup(
         (Twine("qir.") + layer.GetKindName()).str(), &context_);

@@ -219,8 +219,9 @@ Attribute ParseRecord(AsmParser& parser) {
     StringRef name;
     if (parser.parseKeyword(&name)) return failure();
 
-    // Look for the field with this name. `found` tells whether there is one, and a colon behind the
-    // name. `result` tells whether a valid number follows.
+    // Look for the field with this name, and parse the colon and the number behind the name.
+    // `found` stays false if there is no such field or no colon. `result` is a failure if the
+    // number isn't valid: ParseInteger has reported that error already.
     bool found = false;
     ParseResult result = success();
     ForEachField(record, [&](StringRef field, auto& value) {
@@ -239,7 +240,8 @@ Attribute ParseRecord(AsmParser& parser) {
 }
 
 // Parses an IOLink, which identifies an input or output of a graph: "<frontend : 2>" or "<internal
-// : 2>". The number is the link's key. It lacks the separator bit, which is set for internal links.
+// : 2>". The number is the link's key, whose upper 32 bits are `linkId`. Only the bit kSeparator of
+// `linkId` isn't in the number, since the word "internal" stands for it.
 Attribute ParseLink(AsmParser& parser) {
   if (parser.parseLess()) return {};
   const SMLoc location = parser.getCurrentLocation();
@@ -362,13 +364,15 @@ void QIRDialect::printAttribute(Attribute attribute, DialectAsmPrinter& printer)
     return;
   }
   if (const auto link = dyn_cast<IOLinkAttr>(attribute)) {
+    // Print the link's key without the bit kSeparator, since the word "internal" stands for it.
     printer << "iolink<" << (link->IsFrontend() ? "frontend" : "internal") << " : "
             << (link->GetKey() & ~(uint64_t{core::IOLink::kSeparator} << 32)) << ">";
     return;
   }
 
-  // All other attributes are records. Print the keyword of this kind, and then each field with its
-  // name.
+  // All other attributes are records. FindRecordKind calls the lambda for each kind of record, with
+  // its keyword and an empty attribute of its type, until the type is that of `attribute`. Then the
+  // lambda prints the keyword and each field with its name.
   FindRecordKind([&](StringRef name, auto kind) {
     const auto typed = dyn_cast<decltype(kind)>(attribute);
     if (!typed) return false;

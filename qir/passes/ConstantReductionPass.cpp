@@ -24,7 +24,8 @@ bool ReduceToScalar(Context& context, const Layer& layer, uint32_t operand, cons
     return false;
   }
 
-  // The result is as large as the larger operand. If that is the constant, it must stay.
+  // The result is as large as the larger operand. If that is the constant, it must stay. The
+  // multiples exist only if the constant can be repeated to have the extents of `other`.
   const bool isOtherAsLarge = GetBroadcastMultiples(other.shape, constant->shape).has_value();
   if (!isOtherAsLarge) return false;
   const Shape scalar(constant->shape.type, {}, constant->shape.quant);

@@ -135,7 +135,7 @@ class Converter {
   }
 
   // Lets the layer read a symmetric Int8 operand as an asymmetric one. Operands with a scale for
-  // each channel stay symmetric, and so do constant filters, since backends convert them later.
+  // each channel stay symmetric, and so do constant weights, since backends convert them later.
   void AlignOperand(Layer& layer, InputLink& operand) {
     Tensor* tensor = operand.Get();
     if (!tensor || tensor->shape.type != DataType::Int8Symmetric ||

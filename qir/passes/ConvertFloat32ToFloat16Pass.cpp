@@ -14,8 +14,9 @@ namespace {
 // Operands of a CropAndResizeLayer, a convolution and a division.
 constexpr uint32_t kBoxes = 1, kFilter = 1, kDivisor = 1;
 
-// Returns true if a layer reads the tensor as boxes. Constant boxes stay Float32, because their
-// coordinates need more than the 11 bits of precision that a half-precision number has.
+// Returns true if a layer reads the tensor as boxes. Boxes that are constants or inputs of the
+// graph normally stay Float32, because their coordinates need more than the 11 bits of precision
+// that a half-precision number has.
 bool IsBoxes(const InputLink& use) {
   return use.user->Is<CropAndResizeLayer>() && &use == &use.user->GetInputs()[kBoxes];
 }
@@ -59,11 +60,10 @@ uint16_t GetSubstituteForLarge(const UseList<Tensor>& uses) {
 // with them: many networks multiply a -1e9 by the zeros of a mask, or add 1e-12 to a divisor so
 // that it isn't 0.
 //
-// An infinite number becomes 65504, the largest finite one, if the float is less than twice as
-// large. GetSubstituteForLarge tells what larger ones become.
-//
-// A 0 becomes the smallest number above 0, unless the constant holds factors. Factors that small
-// hardly matter in a sum of products, and filters compress better with more zeros.
+// - An infinite number becomes 65504, the largest finite one, if the float is less than twice as
+//   large. GetSubstituteForLarge tells what larger ones become.
+// - A 0 becomes the smallest number above 0, unless the constant holds factors. Factors that small
+//   hardly matter in a sum of products, and filters compress better with more zeros.
 //
 // `floats` needn't be aligned.
 void CorrectExtremeHalves(const void* floats, llvm::MutableArrayRef<uint16_t> halves,
@@ -86,7 +86,8 @@ void CorrectExtremeHalves(const void* floats, llvm::MutableArrayRef<uint16_t> ha
     const bool hasOverflowed = magnitude == kInfinity && std::isfinite(number);
     const bool hasVanished = magnitude == 0 && number != 0;
     // Change the magnitude and keep the sign, by subtracting or adding the difference between the
-    // old and the new magnitude. That compiles to code without branches.
+    // old and the new magnitude. That compiles to code without branches. For example, minus
+    // infinity, 0xFC00, becomes 0xFC00 - (0x7C00 - 0x7800) = 0xF800, which stands for -32768.
     halves[i] -= hasOverflowed ? kInfinity - corrected : 0;
     halves[i] += hasVanished && !areFactors ? kSmallest : 0;
   }
@@ -146,8 +147,8 @@ void ConvertOperand(ConstantConversions& conversions, Tensor& tensor) {
 
 // Changes the Float32 tensors of a graph to Float16, for callers that allow the lower precision.
 bool ConvertFloat32ToFloat16Pass::Run(Graph& graph) {
-  // The caller still passes Float32 for the network's Float32 inputs and outputs. `ioRelaxed` tells
-  // the compiler that these are Float16 now, so that it adds conversions. If the network has
+  // This pass also changes inputs and outputs of the network, but the caller still passes Float32.
+  // So `ioRelaxed` tells the compiler to add conversions between the two types. If the network has
   // Float16 inputs or outputs as well, nothing changes.
   const auto* info = FindCompletedPass<ModuleInfoPass>(completedPasses);
   if (info && info->hasFloat32IO) {
@@ -163,7 +164,9 @@ bool ConvertFloat32ToFloat16Pass::Run(Graph& graph) {
     for (const InputLink& input : layer.GetInputs()) {
       Tensor* tensor = input.Get();
       if (!tensor || tensor->shape.type != DataType::Float32) continue;
-      // Constant boxes stay Float32, because their coordinates need its precision.
+      // Constants and inputs with boxes stay Float32, because coordinates need that precision. If a
+      // constant isn't only read as boxes, its other users get a Float16 copy. An input has only
+      // one type, so in that case it becomes Float16 for all of its users.
       if (IsBoxes(input)) continue;
       ConvertOperand(conversions, *tensor);
     }
@@ -171,7 +174,7 @@ bool ConvertFloat32ToFloat16Pass::Run(Graph& graph) {
       if (result.shape.type == DataType::Float32) result.shape.type = DataType::Float16;
     }
   }
-  conversions.Run();
+  conversions.Run();  // gives the new constants their data
   return true;
 }
 

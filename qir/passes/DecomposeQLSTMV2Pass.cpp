@@ -17,8 +17,9 @@ constexpr float kGateScale = 0x1p-12f;
 constexpr float kActivationScale = 0x1p-15f;
 
 // Returns true if the Decomposer below can replace the layer. All weights and biases must be
-// constant, and the input and the weights of the output gate must be quantised. If the layer
-// updates its states itself, they must be graph inputs with known extents.
+// constant, except those from the cell state to the gates, which the Decomposer ignores. The input
+// and the weights of the output gate must be quantised. If the layer updates its states itself,
+// they must be graph inputs with known extents.
 bool CanDecompose(const QLSTMV2Layer& layer) {
   // Returns true if the `count` operands from `first` on are constants with data.
   const auto areConstant = [&](uint32_t first, uint32_t count) {
@@ -38,10 +39,14 @@ bool CanDecompose(const QLSTMV2Layer& layer) {
       areConstant(kProjectionWeights, 1) && areConstant(kProjectionBias, 1);
   if (!areWeightsConstant) return false;
 
+  // A valid layer has quantised weights for all gates, so only those of one gate are tested.
   const Tensor* outputGateWeights = layer.GetInput(kInputWeights + kOutputGate);
   if (!layer.GetInput(kInput)->shape.IsQuantized() || !outputGateWeights->shape.IsQuantized()) {
     return false;
   }
+
+  // If the layer updates its states itself, Decomposer::Store writes the new ones into the inputs
+  // of the graph from which the old ones came.
   return !layer.selfUpdate || (isGraphInput(kOutputState) && isGraphInput(kCellState));
 }
 
@@ -191,8 +196,9 @@ class Decomposer {
     return Add<T>({x->shape.type, units_, kActivationScale}, {x});
   }
 
-  // Multiplies the output gate by the activated cell state, the "hidden state", and applies the
-  // projection, a fully connected layer. All of this has the 8-bit type of the output state.
+  // Multiplies the output gate by the activated cell state. Applies the projection, a fully
+  // connected layer, to the product, which is called the hidden state. The factors and the hidden
+  // state have the 8-bit type of the output state.
   Tensor* Project(Tensor* outputGate, Tensor* cell) {
     const DataType type = outputState_->shape.type;
 

@@ -123,8 +123,9 @@ bool CheckLayerOrder(const Graph& graph) {
 }
 
 // Puts the layers into an order in which each one comes after those whose results it reads. Passes
-// that insert layers anywhere rely on that. Returns false, and leaves the graph as it was, if there
-// is no such order.
+// that insert layers anywhere rely on that. If two layers could both run next, `runsLater` returns
+// true if the first of them should wait for the second; it can be empty. Returns false, and leaves
+// the graph as it was, if there is no valid order.
 bool ReorderLayers(Graph& graph, const LayerPreference& runsLater) {
   const std::vector<Layer*> order = LayerSorter(graph, runsLater).Sort();
   if (order.size() != graph.size()) return ReportInvalidOrder();

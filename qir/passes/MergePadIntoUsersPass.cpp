@@ -80,17 +80,18 @@ NNPadding& GetOwnPadding(Layer& layer) {
   return pool ? pool->padding : layer.As<Conv2DBase>()->padding;
 }
 
-// A PadLayer has added `padding` to `image`, and `layer` reads the result. Returns the padding that
-// `layer` must add itself to read `image` directly. Returns std::nullopt if it can't do that.
+// A PadLayer has added `padding` to `image`, and `layer` reads the result. Returns the value that
+// the layer's own parameter `padding` must get, so that it can read `image` directly and compute
+// the same. Returns std::nullopt if that isn't possible.
 //
-// Only convolutions and max pools can. Average pools don't count their own padding as elements, and
-// transposed convolutions crop the result by it.
+// Only convolutions and max pools can do that. Average pools don't count their own padding as
+// elements, and transposed convolutions crop the result by it.
 std::optional<NNPadding> FindOwnPadding(const SpatialPadding& padding, const Tensor& image,
                                         Layer& layer) {
   NNSize stride, window;
   if (const auto* pool = layer.As<MaxPool2DLayer>()) {
-    // A max pool ignores its own padding, but not the zeros that a PadLayer has added: where all
-    // other numbers of a window are negative, the maximum is 0.
+    // A max pool ignores its own padding, but not the zeros of a PadLayer: these are the maximum
+    // where all other numbers of a window are negative. So the image must have no negative numbers.
     if (!IsNeverNegative(image)) return std::nullopt;
     stride = pool->stride;
     window = pool->filterShape;
@@ -106,6 +107,7 @@ std::optional<NNPadding> FindOwnPadding(const SpatialPadding& padding, const Ten
     return std::nullopt;
   }
 
+  // A layer that already adds padding itself stays as it is: the two paddings aren't combined.
   if (GetOwnPadding(layer).IsNonZero()) return std::nullopt;
   const NNPadding own = GetPadding(padding, layer.GetOutput()->shape, stride, window);
   return IsSupportedPadding(own, window) ? std::optional(own) : std::nullopt;
@@ -129,9 +131,11 @@ bool MergePadIntoUsersPass::Run(Graph& graph) {
     if (!spatialPadding) continue;
 
     Tensor* image = pad->GetInput(0);
+    // ReadWithPadding takes the current use out of this list. The list's iterator allows for that.
     for (const InputLink& use : pad->GetOutput()->uses) {
       Layer& user = *use.user;
-      const bool readsAsImage = &use == &user.GetInputs()[0];  // and not as a filter, say
+      // `use` is one of the user's operands. It must be operand 0: operand 1 can be a filter.
+      const bool readsAsImage = &use == &user.GetInputs()[0];
       if (!readsAsImage) continue;
       const auto ownPadding = FindOwnPadding(*spatialPadding, *image, user);
       if (!ownPadding) continue;

@@ -24,18 +24,21 @@ bool CanWriteType(const OutputStage& outputStage, const Layer& convolution, cons
 
 }  // namespace
 
-// Removes conversions behind convolutions, if the accelerator can convert the result while it
-// computes the convolution. The convolution then writes its result in the type that the conversion
-// made of it.
+// Removes conversions behind convolutions and fully connected layers, if the accelerator can
+// convert the result while it computes the layer. The layer then writes its result in the type that
+// the conversion made of it.
 bool MergeQuantizationRelatedOpsIntoConvPass::Run(Graph& graph) {
   for (Layer& layer : graph) {
+    // CanConvertResult tells whether the accelerator converts results of this kind of layer at all.
+    // CanWriteType below tells whether it can do this conversion, from and to these types.
     if (!CanConvertResult(layer, target) || !layer.GetOutput()->HasSingleUse()) continue;
     Tensor& result = *layer.GetOutput();
     Layer& reader = *result.uses.begin()->user;
     if (!OnlyConverts(reader)) continue;
 
-    // The present type of the result may have a smaller range than the new one, for example 0 to 6.
-    // Then it limits the numbers. The network may rely on that limit, so the conversion stays.
+    // If the present type of the result can only hold the numbers from 0 to 6, for example, it cuts
+    // off all others. The network may rely on that limit. So the conversion stays, unless the
+    // present type can hold all numbers that the new one can hold.
     const Shape& converted = reader.GetOutput()->shape;
     const bool limitsNumbers = !IsWithinRange(/*inner=*/converted, /*outer=*/result.shape);
     if (limitsNumbers) continue;

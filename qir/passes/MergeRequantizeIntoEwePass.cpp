@@ -5,19 +5,21 @@
 namespace quiren::qir {
 namespace {
 
-// A layer writes its result in one type, and a RequantizeLayer converts it to the type
-// `requantized`. Returns true if the first type can cut off numbers that the second one could hold.
-// The network may rely on that limit, so the layer must keep its type.
+// The layer writes its result in one type, and a RequantizeLayer converts it to the type
+// `requantized`. Returns true if the layer's type may cut off numbers that `requantized` could
+// hold, such as those above 6. The network may rely on that limit, so the layer must keep its type.
 bool CutsOffNumbers(const Layer& layer, const Shape& requantized) {
   const Shape& result = layer.GetOutput()->shape;
-  if (IsWithinRange(requantized, result)) return false;
 
-  // These layers can make a positive number of a negative operand. The present type may not be able
+  // The layer's type can hold all numbers that `requantized` can hold.
+  if (IsWithinRange(/*inner=*/requantized, /*outer=*/result)) return false;
+
+  // These layers can make a positive number of a negative operand. The layer's type may not be able
   // to hold it, even if it can hold all operands.
   if (layer.Is<AbsLayer, NegLayer>()) return true;
 
   // The results of the other layers that this pass handles lie between 0 and an operand. If the
-  // present type can hold all operands, it doesn't cut off anything.
+  // layer's type can hold all operands, it doesn't cut off anything.
   return !llvm::all_of(layer.GetInputs(), [&](const InputLink& input) {
     return IsWithinRange(input.Get()->shape, result);
   });
@@ -26,8 +28,8 @@ bool CutsOffNumbers(const Layer& layer, const Shape& requantized) {
 }  // namespace
 
 // Removes a RequantizeLayer behind element-wise layers ("ewe") such as a maximum or a ReLU, unless
-// the type in between may cut off numbers. These layers then write their result in the type that
-// the RequantizeLayer would have converted it to.
+// the element size changes, or the type in between may cut off numbers. These layers then write
+// their result in the type that the RequantizeLayer would have converted it to.
 bool MergeRequantizeIntoEwePass::Run(Graph& graph) {
   for (Layer& layer : graph) {
     if (!layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer, AbsLayer, NegLayer, ReLULayer,

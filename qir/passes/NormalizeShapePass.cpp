@@ -31,22 +31,22 @@ bool HasDynamicBatch(const Dimensions& dims) { return !dims.empty() && dims[0] =
 // Returns, for each axis of a tensor, which axis it becomes in the NHWC view: the form with the
 // four axes N, H, W and C that backends support.
 //
-// If the tensor has more than four axes, the outer ones are multiplied into N. Then only one of
-// them can become N, and only if the others have the extent 1. An axis that isn't in the view gets
-// std::nullopt.
+// If the tensor has more than four axes, all but the last three are multiplied into N. For the
+// extents <1 x 6 x 5 x 7 x 8>, N is the same as axis 1. For <2 x 3 x 5 x 7 x 8>, N is neither axis
+// 0 nor axis 1. An axis that isn't in the view, such as these two, gets std::nullopt.
 Axes MapAxes(const Dimensions& dims) {
   constexpr uint32_t kInnerAxes = 3;  // H, W and C
   const uint32_t rank = dims.GetRank();
   const uint32_t outerAxes = rank > kInnerAxes ? rank - kInnerAxes : 0;
   Axes axes(rank);
 
-  // The last three axes become H, W and C. But if there are no others, and the first axis is a
-  // dynamic batch, that one becomes N.
+  // The last three axes become H, W and C, the axes 1 to 3 of the view. If there are only two, they
+  // become W and C. But without outer axes, a first axis with a dynamic extent is the batch: N.
   for (uint32_t i = outerAxes; i < rank; ++i) axes[i] = i + kRank - rank;
   if (outerAxes == 0 && HasDynamicBatch(dims)) axes[0] = 0;
 
-  // An outer axis becomes N if all other outer axes have the extent 1: their product is then the
-  // extent of this axis.
+  // An outer axis becomes N if all other outer axes have the extent 1: the product of all is then
+  // the extent of this axis. If all outer axes have the extent 1, each of them becomes N.
   for (uint32_t i = 0; i < outerAxes; ++i) {
     bool areOthersOne = true;
     for (uint32_t other = 0; other < outerAxes; ++other) {
@@ -323,7 +323,8 @@ class ShapeNormalizer {
       Tensor* tensor = input.Get();
       if (!tensor || !HasOtherView(*tensor)) continue;
 
-      // A constant needs no reshape. The layer gets a copy of it, which keeps its shape.
+      // A constant needs no reshape. The layer gets a copy that keeps its shape, since the constant
+      // itself gets four axes if other layers read it as data.
       if (const Constant* constant = AsConstant(tensor)) {
         if (constant->data) input.Set(context_.CreateConstant(constant->shape, constant->data));
       } else {

@@ -36,8 +36,8 @@ class Pass {
   llvm::ArrayRef<std::unique_ptr<Pass>> completedPasses;
 };
 
-// A pass that looks at all graphs of a network together. It ends the process in a pipeline that is
-// run on a single graph.
+// A pass that looks at all graphs of a network together. Running it on a single graph is a mistake
+// in our own code, which aborts the process.
 class ModulePass : public Pass {
  public:
   virtual bool Run(Module& module) = 0;
@@ -75,9 +75,10 @@ struct PassRunResult {
 };
 
 struct PassManager {
-  // Runs the passes in order and stops at the first that fails. Passes that have run leave the
-  // pipeline. After a failure, the graph keeps all changes that were made until then, and the
-  // pipeline keeps the pass that failed and those behind it.
+  // Runs the passes in order and stops at the first that fails. A pass that succeeds leaves nullptr
+  // in its place in the pipeline, so a pipeline can run only once. After a failure, the graph keeps
+  // all changes that were made until then, and the pipeline keeps the pass that failed and those
+  // behind it.
   static PassRunResult Run(PassPipeline& pipeline, Graph& graph);
   static PassRunResult Run(PassPipeline& pipeline, Module& module);
 };

@@ -9,9 +9,10 @@
 #include "qir/passes/SupportQuery.h"
 
 // The passes that don't belong to one backend. Most are implemented in the file of their name.
-// Those from ModuleInfoPass to ExtractPlanInfoPass are in the order in which the compiler first
-// runs them, as far as its options ask for them. Backends also add some of them, and all that
-// follow, to pipelines of their own.
+//
+// The passes from ModuleInfoPass to ExtractPlanInfoPass are listed in the order in which the
+// compiler first runs them, as far as its options ask for them. Backends run some of these again,
+// in pipelines of their own. The passes after ExtractPlanInfoPass only run in such pipelines.
 
 namespace quiren::qir {
 
@@ -64,7 +65,8 @@ struct SimplifyGraphPass : Pass {
 };
 
 // Erases the layers that aren't needed, because they have no effect outside the graph and no needed
-// layer reads their results. Also erases the graphs that no If or While layer runs.
+// layer reads their results. Also erases the graphs that no If or While layer runs, except the main
+// graph.
 struct DeadCodeEliminationPass : Pass {
   bool Run(Graph& graph) override;
   bool RunOnModule(Module& module) override;
@@ -88,7 +90,8 @@ struct ConstantReductionPass : Pass {
 };
 
 // Changes the Float32 tensors of a network to Float16, for callers that allow the lower precision.
-// Changes nothing if the network has both Float32 and Float16 among its inputs and outputs.
+// Constants and inputs that hold boxes normally stay Float32. Changes nothing if the network has
+// both Float32 and Float16 among its inputs and outputs.
 struct ConvertFloat32ToFloat16Pass : Pass {
   bool ProvidesResult() const override { return true; }
   bool Run(Graph& graph) override;
@@ -125,7 +128,8 @@ struct SinkMemoryOpPass : Pass {
 
 // Changes asymmetric Int8 tensors to UInt8, for accelerators that compute only with UInt8. The
 // network's inputs and outputs stay Int8, as the caller declared them, and so do the tensors of
-// some layers, such as custom layers. A network with dynamic extents doesn't change at all.
+// some layers, such as custom layers. Nothing changes if a ModuleInfoPass has run earlier in the
+// pipeline and has found dynamic extents.
 struct ConvertAsymInt8ToAsymUInt8Pass : Pass {
   bool Run(Graph& graph) override;
 
@@ -207,7 +211,7 @@ struct MergeRequantizeIntoEwePass : Pass {
 };
 
 // Tells what an accelerator's output stage can do. This is the hardware that converts the sums of a
-// convolution to the type of its result.
+// convolution or a fully connected layer to the type of its result.
 struct OutputStage {
   using Query = std::function<bool(const Shape& input, const Shape& filter, const Shape& result)>;
   // Whether the output stage can convert sums of input times filter to the result's quantisation.
@@ -216,8 +220,8 @@ struct OutputStage {
   Query exceedsAccumulator;
 };
 
-// Removes a conversion behind a convolution if the output stage can do its work. The convolution
-// then writes its result in the type that the conversion made of it.
+// Removes a conversion behind a convolution or a fully connected layer if the output stage can do
+// its work. The layer then writes its result in the type that the conversion made of it.
 //
 // The conversion also stays if the type in between can't hold all numbers of the final type.
 // Quantised networks often have such a type in place of an activation: a range from 0 to 6 acts as
@@ -251,15 +255,16 @@ struct ReshapeHeightAndWidthPass : Pass {
   Query isGlobalPooling;
 };
 
-// Changes a constant Int8 filter to UInt8 if the convolution reads UInt8 data, so that both have
-// one type.
+// Changes the constant, symmetric Int8 weights of a convolution or a fully connected layer to UInt8
+// if the layer reads UInt8 data, so that both have one type.
 struct LegalizeWeightPass : Pass {
   bool Run(Graph& graph) override;
 };
 
 // Moves conversions to just before the first layer that reads their result, unless that is another
-// conversion, or no other layer reads the operand. Where many layers read a tensor, each in a
-// quantisation of its own, all converted copies would otherwise take up memory at once.
+// conversion, or no other layer reads the operand. No conversion moves across a WaitLayer or
+// WakeLayer. Where many layers read a tensor, each in a quantisation of its own, all converted
+// copies would otherwise take up memory at once.
 struct PostponeConversionsPass : Pass {
   bool Run(Graph& graph) override;
 };

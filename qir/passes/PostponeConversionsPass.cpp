@@ -17,11 +17,14 @@ bool IsConversion(const Layer& layer) {
 }
 
 // The positions of layers in the graph, counted from 1. A conversion that has moved has the number
-// of the layer before which it stands now.
+// of the layer before which it stands now, so that no other layer needs a new number.
 using LayerNumbers = llvm::DenseMap<const Layer*, size_t>;
 
-// Returns the layer with the lowest number that reads the tensor, or nullptr if none reads it. If a
-// conversion has the same number as another reader, it stands before that one, so it is returned.
+// Returns the first layer that reads the tensor, or nullptr if none reads it.
+//
+// A conversion that has moved to just before a layer has the same number as that layer. If both
+// read the tensor, the conversion is the first one. A layer outside the graph has the number 0, so
+// it comes before all others.
 Layer* FindFirstReader(const Tensor& tensor, const LayerNumbers& numbers) {
   Layer* first = nullptr;
   size_t lowest = SIZE_MAX;
@@ -50,10 +53,12 @@ bool PostponeConversionsPass::Run(Graph& graph) {
     Layer& layer = *--position;
     if (layer.Is<WaitLayer, WakeLayer>()) barrier = number;
     numbers[&layer] = number;
-    // If only the conversion reads its operand, a later conversion saves nothing: the operand would
+    // Only move a conversion if other layers read its operand, too. Otherwise, the operand would
     // have to stay in memory for as long as the converted copy does now.
     if (!IsConversion(layer) || layer.GetInput(0)->HasSingleUse()) continue;
 
+    // The conversion also stays if no layer reads its result, if one outside this graph does, or if
+    // there is a barrier before the first reader.
     Layer* reader = FindFirstReader(*layer.GetOutput(), numbers);
     if (!reader || reader->GetOwner() != &graph || numbers.lookup(reader) > barrier) continue;
     // Several conversions may have moved to the same place, and then have the same number. It is
@@ -64,7 +69,9 @@ bool PostponeConversionsPass::Run(Graph& graph) {
     const auto next = std::next(position);
     if (&*next == reader) continue;  // stands there already
     graph.MoveBefore(PositionOf(reader), graph, &layer);
-    position = next;  // from there, the loop steps back to the layer before the old place
+    // `position` has moved along with the layer. Set it back to the old place, so that the loop
+    // goes on with the layer before that.
+    position = next;
   }
   return true;
 }

@@ -26,6 +26,9 @@ Constant* RescaleBias(Context& context, const Layer& layer) {
   const Constant& bias = *layer.GetConstBias();
   const auto numbers = ReadNumbers(bias);  // scale * (element - zeroPoint) for each channel
   if (!numbers) return nullptr;
+
+  // The bias has an element for each channel. Scales and zero points are given for each channel,
+  // too, or there is a single one for all.
   const size_t channels = numbers->size();
   const auto scales = bias.shape.quant.GetScales();
   const auto zeroPoints = bias.shape.quant.GetZeroPoints();
@@ -35,6 +38,7 @@ Constant* RescaleBias(Context& context, const Layer& layer) {
     return nullptr;
   }
 
+  // Only the scales change. The zero points, normally 0 for this symmetric type, are copied.
   const float inputScale = layer.GetInput(0)->shape.GetScale();
   auto newScales = context.AllocateArray<float>(filterScales.size());
   llvm::transform(filterScales, newScales.begin(),

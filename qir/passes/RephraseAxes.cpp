@@ -9,15 +9,16 @@ namespace {
 // only transpose four axes. `places` holds, for each axis of the input, its position in the result.
 // Each block holds these positions for its axes.
 //
-// If `merges` is true, axes that are still next to each other in the result form one block. Four
-// blocks are enough for most transposes. If they aren't, the first block gets all axes that are
-// left over, and the caller puts these in order by further transposes. Blocks that aren't needed
-// stay empty: they are the first ones.
+// If `merges` is true, axes that are still next to each other in the result form one block: the
+// places {2, 3, 4, 0, 1} give the blocks {}, {}, {2, 3, 4} and {0, 1}. Four blocks are enough for
+// most transposes. If they aren't, the first block gets all axes that are left over, and the caller
+// puts these in order by further transposes.
 llvm::SmallVector<llvm::SmallVector<int32_t, 4>, 4> FindBlocks(llvm::ArrayRef<int32_t> places,
                                                                bool merges) {
   llvm::SmallVector<llvm::SmallVector<int32_t, 4>, 4> blocks(4);
 
-  // Fill the blocks from the last one to the first one.
+  // Go from the last axis to the first one, and fill the last block first. So blocks that aren't
+  // needed are the first ones, and stay empty.
   auto* block = &blocks.back();
   for (const int32_t place : llvm::reverse(places)) {
     const bool staysWithBlock = merges && !block->empty() && place == block->front() - 1;
@@ -173,13 +174,14 @@ void Rephraser::Slice(const Layer& layer, llvm::ArrayRef<int32_t> begin,
     // The axes so far, and all that are still to come.
     const size_t axesIfNoneIsMerged = inputDims.size() + rank - i;
     const bool shouldMerge = isSecondTry_ && rank > kMaxRank && axesIfNoneIsMerged > 3;
-    // Axis i can be merged into the one before if the slice takes elements at equal distances, also
-    // from the last one in a row along axis i to the first one in the next row. That is so if it
-    // takes whole rows that follow each other, for example.
+    // The slice takes piece[i] elements of a row along axis i, steps[i] apart. Its next row begins
+    // mergedSteps.back() * input[i] elements further on. If that is just where the next step would
+    // lead, one step size is enough for both axes. It is so for whole rows that follow each other.
     const bool canMerge = i != 0 && mergedSteps.back() * input[i] == steps[i] * piece[i];
     if (shouldMerge && canMerge) {
       inputDims[inputDims.size() - 1] *= input[i];
       resultDims[resultDims.size() - 1] *= piece[i];
+      // The first element that the slice takes, counted along the merged axis.
       mergedBegin.back() = mergedBegin.back() * input[i] + begin[i];
       mergedSteps.back() = steps[i];
     } else {

@@ -28,6 +28,9 @@ static Tensor* PadMatrix(GraphBuilder& builder, Tensor* matrix, const Dimensions
 // few targets support: weights that the network computes, and weights with a scale for each output
 // channel.
 void Rephraser::VisitFullyConnectedLayer(const FullyConnectedLayer& layer) {
+  // If the network computes the weights, FillRows pads them to a size that more accelerators
+  // support. If that doesn't help, the pass tries again, with `isSecondTry_` set. Then
+  // AddUpProducts replaces the layer by simpler ones.
   if (hasComputedWeights_) return isSecondTry_ ? AddUpProducts(layer) : FillRows(layer);
 
   // Weights with a scale for each output channel become the filter of a 1 x 1 convolution. Each row
@@ -47,7 +50,8 @@ void Rephraser::VisitFullyConnectedLayer(const FullyConnectedLayer& layer) {
 // Replaces a fully connected layer by a larger one, if the network computes its weights. Some
 // accelerators support such a layer only if a row of the weights has a multiple of 32 bytes, and if
 // the number of rows, one for each output, is a multiple of 16. So this pads input and weights with
-// zeros, and cuts the additional outputs off the result.
+// zeros, and cuts the additional outputs off the result. For example, 8-bit weights with the
+// extents <10 x 40>, for 10 outputs and 40 inputs, become <16 x 64>.
 void Rephraser::FillRows(const FullyConnectedLayer& layer) {
   constexpr uint32_t kRowBytes = 32, kRowCount = 16;  // both counts must be multiples of these
   Tensor* const weights = layer.GetInput(kWeights);
@@ -66,6 +70,9 @@ void Rephraser::FillRows(const FullyConnectedLayer& layer) {
   bias->resize(paddedOutputs);
   Tensor* paddedBias = WriteNumbers(builder_.context,
                                     WithDims(layer.GetInput(kBias)->shape, {paddedOutputs}), *bias);
+
+  // Zeros behind the inputs don't change the sums. Zeros behind the outputs give additional
+  // results, which the slice at the end leaves out.
   Tensor* paddedInput =
       PadMatrix(builder_, layer.GetInput(0), {batch, inputs}, {batch, paddedInputs});
   Tensor* paddedWeights =

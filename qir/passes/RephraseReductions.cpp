@@ -7,8 +7,9 @@ namespace quiren::qir {
 namespace {
 
 // Returns extents {1, height, width, channels} to which the layer's input can be reshaped, so that
-// the layer reduces exactly the width. Pools and convolutions can compute that. Returns no extents
-// if there are none, for example because an axis that isn't reduced lies between two that are.
+// the layer reduces exactly the width. Pools and convolutions can compute that. For a reduction of
+// <2 x 3 x 5 x 7> along the axes 1 and 2, they are {1, 2, 15, 7}. Returns no extents if there are
+// none, for example because an axis that isn't reduced lies between two that are.
 Dimensions FindRows(const ReduceBase& layer) {
   const Dimensions& input = layer.GetInput(0)->shape;
   const auto axes = CountAxesFromFirst(layer);
@@ -16,7 +17,9 @@ Dimensions FindRows(const ReduceBase& layer) {
   if (axes.empty() || llvm::any_of(axes, isWrong)) return {};
 
   // The axes before the reduced ones are merged into the height, the reduced ones into the width,
-  // and those behind them into the channels.
+  // and those behind them into the channels. Axes with the extent 1 are skipped, so `width` is 1
+  // until there was a reduced axis, and `channels` is 1 until there was one behind the reduced
+  // ones.
   uint32_t height = 1, width = 1, channels = 1;
   for (uint32_t i = 0; i < input.GetRank(); ++i) {
     if (input[i] == 1) continue;
@@ -66,7 +69,8 @@ void Rephraser::VisitSumLayer(const SumLayer& layer) {
 
   // Each convolution makes `sums` narrower, until the width is 1. `dims` are the extents of `sums`.
   do {
-    // Cut the width into windows, of which each becomes one sum. Zeros fill the last window.
+    // Cut the width into windows, of which each becomes one sum. Zeros fill the last window: a
+    // width of 60 gives 3 windows of 25 elements, with 15 zeros at the end.
     const uint32_t width = dims[Dimensions::W];
     const uint32_t window = std::min(width, maxWindow);
     const uint32_t missing = AlignTo(width, window) - width;

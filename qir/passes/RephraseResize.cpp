@@ -22,17 +22,20 @@ struct Side {
   uint32_t poolWindow = 1, poolStep = 1, poolPadding = 0;
 };
 
-// Returns how the height or the width of an image changes from `length` to `result` pixels: which
-// length it has after each of the layers that replace a resize, and which pixels the last one, a
-// pool, averages. `Side` explains these layers. Returns std::nullopt unless the side is halved or
-// becomes a whole number of times as long.
+// Returns the steps in which other layers change the height or the width of an image from `length`
+// to `result` pixels, as a resize with half-pixel centres does. Returns std::nullopt unless this
+// side is halved or becomes a whole number of times as long.
+//
+// For example, 2 pixels become 6 like this: the first pixel is repeated in front of the image, as
+// an "edge". A plain resize makes 9 pixels of these 3, and a slice takes 6 of them. If 2 pixels
+// become 8, the slice takes 9 of 12, and a pool averages each pair of neighbours.
 std::optional<Side> FindSide(uint32_t length, uint32_t result) {
   // A single pixel is repeated.
   if (length == 1) {
     return Side{.lengthWithEdge = 1, .resizedLength = result, .sliceLength = result};
   }
 
-  // Each pixel of the result is the average of two.
+  // Each pixel of the result is the average of two pixels of the image, so the pool is enough.
   if (length == 2 * result) {
     return Side{.lengthWithEdge = length,
                 .resizedLength = length,
@@ -43,6 +46,9 @@ std::optional<Side> FindSide(uint32_t length, uint32_t result) {
 
   const uint32_t times = result / length;
   if (times * length != result) return std::nullopt;
+
+  // For an even number, each pixel of the result lies in the middle between two pixels of the plain
+  // resize, so the pool averages these two. Otherwise, its window of one pixel changes nothing.
   const uint32_t window = times % 2 == 0 ? 2 : 1;
 
   // In a doubled side, each pixel is the average of a pixel of the plain resize and the one before
@@ -57,6 +63,7 @@ std::optional<Side> FindSide(uint32_t length, uint32_t result) {
   }
 
   // The plain resize makes `times` pixels of the edge. The slice begins with the last half of them.
+  // If the pool averages two neighbours, the slice has one pixel more than the result.
   return Side{.lengthWithEdge = length + 1,
               .resizedLength = result + times,
               .sliceBegin = times - times / 2,
@@ -87,14 +94,17 @@ void Rephraser::RepeatPixels(const ResizeLayer& layer) {
                                       /*halfPixelCenters=*/false));
 }
 
-// Replaces a bilinear resize that has half-pixel centres. The new layers are a plain resize, a
-// slice of its result, and a pool that averages neighbours. `Side` explains why that gives the
-// same.
+// Replaces a bilinear resize that has half-pixel centres. If a side becomes `times` as long, a
+// plain resize gives the same pixels, but shifted by (times - 1) / 2 pixels. A slice undoes the
+// whole pixels of that shift. For the half that may remain, a pool averages neighbours. A side that
+// is halved needs only the pool.
 void Rephraser::AverageNeighbours(const ResizeLayer& layer) {
   const Shape &image = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
 
   // The new layers round to the quantisation of the image, so the result must have the same one.
   if (image.quant != result.quant) return;
+
+  // Get the height and the width after each of the new layers, and the parameters of the pool.
   const auto rows = FindSide(image[Dimensions::H], result[Dimensions::H]);
   const auto columns = FindSide(image[Dimensions::W], result[Dimensions::W]);
   if (!rows || !columns) return;
@@ -111,8 +121,8 @@ void Rephraser::AverageNeighbours(const ResizeLayer& layer) {
                   ->GetOutput();
   };
 
-  // Add the edges by a resize that takes the nearest pixel. Where a side becomes longer by one, it
-  // takes the first pixel twice.
+  // If the slice needs pixels from before the first one of the image, repeat that one in front of
+  // it. A resize that takes the nearest pixel does so where a side becomes longer by one.
   resize(sized(rows->lengthWithEdge, columns->lengthWithEdge), ResizeMode::kNearest);
 
   // The plain resize, whose result is cut and averaged.

@@ -8,7 +8,8 @@ namespace quiren::qir {
 
 // If no target supports a layer, this visitor replaces it with others that compute the same. Many
 // targets support an operation only in some form: slices but no splits, or a soft-max of rows but
-// not of images. Each visit handles one kind of layer, and adds nothing if it knows no other form.
+// not of images. Each visit handles one kind of layer, and leaves `results` empty if it knows no
+// other form.
 class Rephraser : public LayerVisitor {
  public:
   // Adds the new layers to `graph`.
@@ -16,9 +17,9 @@ class Rephraser : public LayerVisitor {
   // `hasComputedWeights` tells whether the layer's weights depend on an input of the network, so
   // that constant folding can't make them constant.
   //
-  // The first try changes as little as possible. If no target supports its layers either,
-  // `isSecondTry` is true in the next one. Some visits then add others, for example a slice of
-  // fewer axes.
+  // `isSecondTry` is false at first, and the new layers then differ as little as possible from the
+  // old one. If that gives no layers that a target supports, another Rephraser visits the old layer
+  // with `isSecondTry` as true. It can find a different replacement, such as a slice of fewer axes.
   //
   // `supportQuery` must exist as long as this visitor.
   Rephraser(Graph& graph, bool hasComputedWeights, bool isSecondTry,
@@ -30,7 +31,7 @@ class Rephraser : public LayerVisitor {
         isSupported_(supportQuery) {}
 
   // The tensors that replace the results of the layer. They can have other shapes with the same
-  // elements. Empty if the visit added no layers.
+  // elements. Empty if the visit found no replacement.
   llvm::SmallVector<Tensor*, 1> results;
 
   void VisitLayer(const Layer&) override {}

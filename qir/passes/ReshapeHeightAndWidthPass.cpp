@@ -99,14 +99,16 @@ bool ReshapeHeightAndWidthPass::Run(Graph& graph) {
       // A dilation has no effect on a window of a single pixel.
       layer.As<Conv2DLayer>()->dilationRate = {1, 1};
     } else if ((pool && pool->stride == NNSize{1, 1}) || custom) {
+      // A custom layer can be a global pool, too: `isGlobalPooling` recognises both.
       if (!isGlobalPooling(layer) || IsReadPerChannel(*layer.GetOutput())) continue;
       const auto plane = GetBetterPlane(layer);
       if (!plane) continue;
-      // The result is a single pixel in any case, so only the input and the window change.
+      // The result is a single pixel in any case, so only the input and the window change. A custom
+      // pool has no parameter for its window, which is always the whole image.
       ReshapeInput(context, layer, *plane);
       if (pool) pool->filterShape = *plane;
-      // The window of a custom pool is always the whole image, so it isn't a parameter. The
-      // reshaped pool is one for ZUNA.
+      // `targetName` names the accelerator that a custom layer is made for. Only the ZUNA backends
+      // run this pass.
       if (custom) custom->targetName = "zuna";
     }
   }

@@ -12,7 +12,8 @@ namespace quiren::qir {
 // Returns true if the target can convert the layer's result while it computes the layer, even to
 // elements of another size.
 bool CanConvertResult(const Layer& layer, compiler::TargetId::Kind target);
-// Returns true if the target can convert the layer's result to the type that the result has now.
+// Returns true if the target can convert what the layer computes to the type that the layer's
+// result has in the graph. Then no other layer is needed for this conversion.
 bool ConvertsResult(const Layer& layer, compiler::TargetId::Kind target);
 
 // Changes the type of the layer's result to `computedType`, and adds a layer of class Conversion

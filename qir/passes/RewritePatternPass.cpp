@@ -210,11 +210,17 @@ bool RewritePatternPass::Run(Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& last = *position++;
     for (const auto& pattern : kPatterns) {
+      // `x` is the tensor that the group computes its result from, or nullptr if `last` doesn't end
+      // such a group.
       const Match match = pattern.match(last);
       Tensor* x = match.x;
       if (!x || !CanBuildReplacement(*x)) continue;
+
+      // The result of the replacement has the extents of `x`.
       const Shape& result = last.GetOutput()->shape;
       if (x->shape.dims() != result.dims()) continue;
+
+      // The list is empty if layers outside the group still need a result in between.
       const auto layers = CollectPatternLayers(x, last);
       if (layers.empty()) continue;
 

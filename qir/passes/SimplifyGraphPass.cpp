@@ -58,7 +58,8 @@ bool MayReverseAnAxis(llvm::ArrayRef<int32_t> strides, const Dimensions& result)
 bool CanBeSkipped(const Layer& layer) {
   const auto keepsType = [&] { return layer.GetInput(0)->shape == layer.GetOutput()->shape; };
 
-  // Dynamic extents compare as equal, even if they differ when the network runs.
+  // Dynamic extents compare as equal, even if they differ when the network runs. A resize or a
+  // slice can change such an extent, so these layers can only be skipped if all extents are known.
   const auto keepsStaticType = [&] { return keepsType() && !layer.GetOutput()->shape.IsDynamic(); };
   const auto operand = [&](uint32_t i) { return GetConstantValues<int32_t>(layer.GetInput(i)); };
   switch (layer.GetKind()) {
@@ -208,10 +209,12 @@ bool SimplifyGraphPass::Run(Graph& graph) {
     if (rewriter.IsReshapedAgain(layer)) replacement = layer.GetInput(0);
 
     // A ResizeLayer with the annotation "ResizeParameter" computes only a part of the resized
-    // image. So it changes something, even if its result has the shape of its input.
+    // image. So it changes something, even if its result has the shape of its input. It stays,
+    // since the rewriter below has no replacement for a ResizeLayer.
     if (replacement && !HasResizeParameter(layer)) {
       layer.GetOutput()->ReplaceAllUsesWith(replacement);
     } else {
+      // Replace the layer by simpler ones. It stays if the rewriter knows none.
       Expansion expansion = ExpandLayerRecursively(rewriter, layer);
       if (!ReplaceLayerWith(layer, expansion.layers, expansion.results,
                             /*copyAnnotations=*/false)) {

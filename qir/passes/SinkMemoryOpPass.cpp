@@ -11,19 +11,21 @@ constexpr uint32_t kMaxAcceleratorRank = 4;
 // gets the elements, so it can change places with the memory operation (such as a reshape) that
 // computes `input`.
 //
-// `newRank` is the rank that `input` will have after that. Returns false if accelerators support
-// the present rank, but not the new one. Also returns false if a scalar operand has more axes than
-// `newRank`, because the result would get them, too.
+// `newRank` is the number of axes that the layer's input will have after that.
 bool WorksOnSingleElements(const Layer& layer, const Tensor& input, uint32_t newRank) {
+  // Accelerators may support the layer now, but not with more than four axes.
   const bool getsTooManyAxes =
       newRank > kMaxAcceleratorRank && input.shape.GetRank() <= kMaxAcceleratorRank;
   if (!layer.HasSingleOutput() || getsTooManyAxes) return false;
+
+  // A single element can have several axes, such as <1 x 1 x 1>. If it has more than the new input,
+  // the result would get them, too.
   const auto isScalar = [&](const Tensor* operand) {
     return HasSingleElement(operand->shape) && operand->shape.GetRank() <= newRank;
   };
   const Tensor& result = *layer.GetOutput();
 
-  // The other operand must be a scalar, so that the result is as large as `input`.
+  // In a layer with two operands, such as an addition, the other one must be a scalar.
   if (const auto* binary = layer.As<ElementWiseBase>()) {
     const Tensor* first = binary->GetFirstInput();
     const Tensor* other = first == &input ? binary->GetSecondInput() : first;
@@ -31,6 +33,8 @@ bool WorksOnSingleElements(const Layer& layer, const Tensor& input, uint32_t new
   }
 
   if (layer.GetInput(0) != &input) return false;
+
+  // These layers have an operand with values for the channels. It must be a single one for all.
   if (layer.Is<PReluLayer>() ||
       (layer.Is<ChannelWiseBase>() && !layer.Is<ChannelWiseMulAddLayer>())) {
     const Tensor* channelValues = layer.GetInput(1);
@@ -40,10 +44,13 @@ bool WorksOnSingleElements(const Layer& layer, const Tensor& input, uint32_t new
     // If channels have scales of their own, the layer depends on the position along the last axis.
     return !input.shape.IsPerChannelQuantized() && !result.shape.IsPerChannelQuantized();
   }
+  // A soft-max computes each element from all those along an axis. An EluLayer doesn't, but also
+  // stays where it is.
   return layer.Is<ActivationBase, UnaryMathBase, CastLayer>() &&
          !layer.Is<EluLayer, SoftMaxLayer, LogSoftMaxLayer>();
 }
 
+// Gives `shape` the element type and the quantisation of `source`. Its extents stay.
 void CopyElementType(Shape& shape, const Shape& source) {
   shape.type = source.type;
   shape.quant = source.quant;
@@ -63,6 +70,8 @@ bool CanSwap(const SupportQuery& isSupported, const Layer& memoryOp, const Input
   Layer* user = builder.Insert(builder.context.Clone(*use.user));
   Layer* movedOp = builder.Insert(builder.context.Clone(memoryOp));
 
+  // The user now comes first: it reads the input of the memory operation, and its result has the
+  // extents of that input. The memory operation gets the element type of the user's result.
   const size_t operand = &use - use.user->GetInputs().data();
   user->SetInput(operand, memoryOp.GetInput(0));
   user->GetOutput()->shape.SetDimensions(memoryOp.GetInput(0)->shape);
@@ -79,9 +88,13 @@ void Swap(Layer& memoryOp, Layer& user, InputLink& use) {
   Tensor* input = memoryOp.GetInput(0);
   Tensor* movedResult = memoryOp.GetOutput();
   Tensor* userResult = user.GetOutput();
+
+  // The result of the memory operation takes the place of the user's result, so it gets its element
+  // type. The user's result keeps that type, but now has the extents of `input`.
   CopyElementType(movedResult->shape, userResult->shape);
   userResult->shape.SetDimensions(input->shape);
 
+  // Layers that read the user's result now read that of the memory operation.
   use.Set(input);
   userResult->ReplaceAllUsesWith(movedResult);
   memoryOp.SetInput(0, userResult);

@@ -31,7 +31,8 @@ class BinaryReader {
   explicit BinaryReader(std::span<const uint8_t> bytes, FieldHook hook = nullptr)
       : rest_(bytes), hook_(std::move(hook)) {}
 
-  // Returns false if there were too few bytes, or if the hook has refused a value.
+  // Returns false if there were too few bytes, or if the constructor's `hook` has answered that a
+  // value isn't valid.
   bool valid() const { return valid_; }
   // Returns the bytes that haven't been read.
   std::span<const uint8_t> rest() const { return rest_; }
@@ -130,7 +131,8 @@ void BinaryReader::ReadPayload(T& value) {
   }
 }
 
-// Returns the value that ToBytes stored, or std::nullopt if the bytes don't hold a value of type T.
+// Returns the value that ToBytes stored, or std::nullopt if there are too few bytes for it. Doesn't
+// notice if the bytes hold a value of another type.
 template <typename T>
 std::optional<T> FromBytes(std::span<const uint8_t> bytes) {
   BinaryReader reader(bytes);

@@ -42,8 +42,8 @@ bool CheckObject(const MemoryObject& object, const MemoryMap& map, bool isAlone)
   return buffer.memoryAffinity != MemoryAffinity::kDram || map.HasRoom(object, object.objSize);
 }
 
-// Returns true if all objects of a compiled result have different ids, and if CheckObject accepts
-// them. Sorts the objects by their ids, as MemoryMap needs them.
+// Checks the buffers and objects of a compiled result. First sorts the objects by their ids, since
+// MemoryMap finds them by binary search.
 bool CheckMemoryMap(MemoryMap& map) {
   auto& objects = map.mObjectMap;
   if (!std::ranges::is_sorted(objects, {}, &MemoryObject::objId)) {
@@ -57,7 +57,7 @@ bool CheckMemoryMap(MemoryMap& map) {
     ++objectsInBuffer[object.bufferIdx];
   }
   return CheckSizes(map.mBufferMap) && std::ranges::all_of(objects, [&](const auto& object) {
-           return CheckObject(object, map, objectsInBuffer[object.bufferIdx] == 1);
+           return CheckObject(object, map, /*isAlone=*/objectsInBuffer[object.bufferIdx] == 1);
          });
 }
 
@@ -70,8 +70,8 @@ bool CheckBinding(const Binding& binding, const MemoryMap& map, uint64_t codeSiz
          attrs.SourceWidth() <= 64 && attrs.TargetLowBit() < 64 && attrs.TargetWidth() <= 64;
 }
 
-// Returns true if there is code, and if writing the addresses of objects into it changes nothing
-// else.
+// Returns true if there is code, if it lies in buffers for code, and if its bindings are valid. A
+// binding is a place in the code into which the address of an object is written.
 bool CheckCode(const CompiledResult& result) {
   const MemoryMap& map = result.mMemoryMap;
   if (result.mCodeInfoTable.empty()) return false;
@@ -79,7 +79,6 @@ bool CheckCode(const CompiledResult& result) {
     if (!map.FindObject(code.mCodeObjId)) return false;
     const BufferRecord& buffer = map.GetBufferOfObject(code.mCodeObjId);
     if (buffer.bufferType != BufferType::kCode) return false;
-    // A binding is a place in the code into which the address of an object is written.
     for (const Binding& binding : code.mBindings.mBindings) {
       if (!CheckBinding(binding, map, /*codeSize=*/buffer.targetSize)) return false;
     }
@@ -157,10 +156,8 @@ bool HasDynamicExtents(const IOEntry& entry, const MemoryMap& map) {
   return map.GetObject(entry.mId).objGraphDimensions.IsDynamic();
 }
 
-// Checks the tensors that a result reads from earlier results, and adds the objects in which it
-// receives them to `receivers`. An earlier result must have written each tensor. The two results
-// may use the same buffer for it, so they must agree whether its extents are dynamic, and each
-// tensor needs an object of its own.
+// Checks the tensors that `result` reads from earlier results. `written` lists the tensors that
+// these have written. Adds the objects in which `result` receives the tensors to `receivers`.
 bool CheckReceivedTensors(const CompiledResult& result, const WrittenLinks& written,
                           ObjectSet& receivers) {
   const MemoryMap& map = result.mMemoryMap;
@@ -168,9 +165,12 @@ bool CheckReceivedTensors(const CompiledResult& result, const WrittenLinks& writ
     if (!IsTransitLink(link)) continue;  // an input of the whole graph
     for (const IOEntry& entry : entries) {
       if (entry.IsUnread()) continue;
+      // An earlier result must have written the tensor. Both results may use the same buffer for
+      // it, so they must agree whether its extents are dynamic.
       const auto writer = written.find(link);
       if (writer == written.end() || writer->second != HasDynamicExtents(entry, map)) return false;
       if (!CanBePassedOn(entry.mId, BufferType::kInput, map)) return false;
+      // Each tensor needs an object of its own.
       const bool isNew = receivers.emplace(entry.mCompiledResultIdx, entry.mId).second;
       if (!isNew) return false;
     }
@@ -192,7 +192,7 @@ bool CheckSentTensors(const CompiledResult& result, WrittenLinks& written) {
   return true;
 }
 
-// A compiled result is the part of a graph that one accelerator runs. Checks the tensors that pass
+// A compiled result is the part of a graph that one device runs. Checks the tensors that pass
 // from one result to others. Each must be written by exactly one result, which must run before
 // those that read it.
 bool CheckTransitLinks(const CompiledGraph& graph) {
@@ -204,9 +204,9 @@ bool CheckTransitLinks(const CompiledGraph& graph) {
     }
   }
 
-  // An object that is read from another result can't be an input or output of the network as well.
-  // The runtime would copy as much as the reader's buffer holds, while the tensor may lie in the
-  // writer's buffer, which can be smaller.
+  // An object that receives a tensor can't be an input or output of the network as well. The
+  // runtime would copy as many bytes as the object's own buffer has. But the tensor may lie in the
+  // buffer of the result that wrote it, which can be smaller.
   return !HasGraphOperandIn(receivers, graph);
 }
 

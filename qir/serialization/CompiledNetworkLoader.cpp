@@ -16,7 +16,7 @@ using dla::NetworkHeader;
 bool HasSupportedHeader(std::span<const uint8_t> bytes) {
   CompiledNetwork network;
 
-  // Reads no further than the field `mHeader`.
+  // The reader calls this function after each field that it has read, so it stops behind `mHeader`.
   BinaryReader reader(bytes, [](std::string_view name, const void*) {
     return BinaryReader::HookAnswer{.valid = true, .goOn = name != "mHeader"};
   });

@@ -13,7 +13,7 @@ struct CompiledNetworkLoader {
   // copied, so `bytes` must stay valid until the runtime has copied them.
   //
   // The bytes may come from a damaged file, or from anybody. Returns nullptr and logs the reason if
-  // they don't hold a network, or if parts of it don't fit together.
+  // they don't hold a valid network of the version that this library supports.
   static std::unique_ptr<dla::CompiledNetwork> Load(std::span<const uint8_t> bytes);
 };
 

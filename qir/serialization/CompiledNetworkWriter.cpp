@@ -20,6 +20,8 @@ bool ReferToStaticData(CompiledResult& result, HostAddressFunction hostAddress) 
       LogError("Fail to read back the constant data of buffer {}", buffer.id);
       return false;
     }
+    // Refer to the whole buffer, not only to the object's part: when the network is loaded, the
+    // runtime copies these bytes to the beginning of the buffer.
     data.emplace(object.objId, StaticDataRef(address, buffer.targetSize));
   }
   result.mStaticData = std::move(data);
@@ -27,18 +29,21 @@ bool ReferToStaticData(CompiledResult& result, HostAddressFunction hostAddress) 
 }
 
 // Sets the addresses in the code of a stored result to 0, so that equal networks are stored as
-// equal bytes. The addresses are valid only in this process. One that loads the network writes its
-// own. `bytes` hold the stored network, and `result` refers to them.
+// equal bytes. A process that loads the network writes its own addresses. `bytes` hold the stored
+// network, and `result` was read from them.
 void ClearAddresses(const CompiledResult& result, std::span<uint8_t> bytes) {
   const MemoryMap& map = result.mMemoryMap;
   for (const CodeInfo& code : result.mCodeInfoTable) {
-    // Find the contents of the buffer in which the code lies.
+    // Each object with constants or code is stored with the contents of its whole buffer. So clear
+    // the addresses in the contents of all objects that share the buffer of the code.
     const uint64_t codeBuffer = map.GetObject(code.mCodeObjId).bufferIdx;
     for (const auto& [id, data] : result.mStaticData) {
       if (map.GetObject(id).bufferIdx != codeBuffer) continue;
       for (const Binding& binding : code.mBindings.mBindings) {
+        // The stored contents may lack the end of the buffer, and so the place of this address.
         if (binding.End() > data.size()) continue;
-        // `data` is a part of `bytes` that can't be changed, so find its place there.
+        // `data` is a part of `bytes` that can only be read. `bytes` can be written, so find the
+        // offset of `data` there.
         const size_t offset = data.data() - bytes.data();
         binding.Clear(bytes.data() + offset);
       }
@@ -70,7 +75,8 @@ bool WriteCompiledNetwork(CompiledNetwork& network, TargetHostAddressFunction ho
   out.reserve(start + counter.size());
   BlockStreamWriter(out).Write(network);
 
-  // Read the network back, to check it as the loader will and to find the code in its bytes.
+  // Read the network back, to check it as the loader will. `written` has no copies of constants and
+  // code, but refers to them in `bytes`. This is how ClearAddresses finds the code there.
   const std::span<uint8_t> bytes = std::span(out).subspan(start);
   CompiledNetwork written;
   BinaryReader(bytes).Read(written);

@@ -9,8 +9,8 @@
 
 namespace quiren::dla {
 
-// Returns where the host finds a buffer of the target's device. The memory manager of the device
-// knows the buffer by its handle.
+// Returns where the host finds a buffer of the target's device, or nullptr if it can't reach the
+// buffer. The memory manager of the device knows the buffer by its handle.
 using TargetHostAddressFunction =
     llvm::function_ref<uint8_t*(compiler::TargetId::Kind targetKind, uint64_t handle)>;
 

@@ -112,9 +112,9 @@ struct CompiledResult {
   // is no such object.
   const qir::Dimensions& GetObjectRuntimeDims(uint64_t id) const;
   void SetObjectRuntimeDims(uint64_t id, qir::Dimensions dims);
-  // Derives the extents of the objects in the current inference from those of the inputs, by means
-  // of the graph that was stored with the result. Returns false if there is no graph, if an extent
-  // of an input isn't known yet, or if the extents of a layer's results can't be derived.
+  // Derives the extents of all tensors in the current inference from those of the inputs, by means
+  // of the graph that is stored with this compiled result. Returns false if there is no such graph,
+  // if an extent of an input isn't known yet, or if the extents of another tensor can't be derived.
   bool FitIOShapes();
 
   bool HasSection(uint32_t tag) const;

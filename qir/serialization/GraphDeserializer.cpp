@@ -93,7 +93,9 @@ bool GraphReader::ReadTensor(Bytes record) {
       break;
     case Tensor::Kind::Auxiliary:
     case Tensor::Kind::OpResult:
-      return true;  // stored without an id, so that no layer can read it
+      // Skip the record: it has no id by which a layer could refer to the tensor. StoreGraph writes
+      // no OpResult here, but stores the results of layers with the layers.
+      return true;
   }
   return tensor && tensors_.emplace(tensor->GetId(), tensor).second;
 }
@@ -139,8 +141,11 @@ Tensor* GraphReader::CreateTensor(const StoredData& stored) {
   const auto copy = context_.CopyArray<uint8_t>({data.data(), data.size()});
   Constant* constant = context_.CreateConstant(type, copy.data());
   if (!constant) return nullptr;
+
+  // CreateConstant needs an address, and takes the size from the shape. A constant without data
+  // must have neither, so correct both.
   constant->size = data.size();
-  if (data.empty()) constant->data = nullptr;  // `copy` has an address, but no elements
+  if (data.empty()) constant->data = nullptr;
   constant->SetId(core.id);
   return constant;
 }
@@ -149,10 +154,15 @@ Tensor* GraphReader::CreateTensor(const StoredData& stored) {
 // relies on that, since a graph that was read from a file isn't validated like one from the caller.
 template <typename T>
 bool HasUsableParameters(const T& layer) {
+  // Kinds that can have any number of operands or results, such as ConcatLayer and SplitLayer, need
+  // at least one. Only custom layers may have none.
   if constexpr (!std::is_base_of_v<CustomBase, T>) {
     if (T::kNumInputs == kAnyNumber && layer.GetNumInputs() == 0) return false;
     if (T::kNumResults == kAnyNumber && layer.GetNumOutputs() == 0) return false;
   }
+
+  // Each of these checks is for the kinds that have the parameter. Examples are ConcatLayer for
+  // `axis`, GroupConv2DLayer for `numGroups`, and ResizeLayer for `heightScaling`.
   if constexpr (requires { layer.axis; }) {
     if (layer.axis >= layer.GetTensorOfAxis()->shape.GetRank()) return false;
   }
@@ -184,10 +194,12 @@ bool GraphReader::ReadLayer(Bytes record) {
 template <typename T>
 bool GraphReader::ReadLayer(BinaryReader& reader) {
   if constexpr (std::is_same_v<T, CompositeLayer>) {
+    // Composites aren't stored as layers. ReadComposites makes them from a table.
     LogError("CompositeLayer deserialization does not rely on this method.");
     return false;
   } else if constexpr (std::is_base_of_v<ControlFlowBase, T>) {
-    // The message names a function that doesn't exist. It stays as it is.
+    // If and While layers can be neither stored nor read. That is what the message means: the
+    // function that it names doesn't exist.
     LogError(
         "static quiren::qir::{0} *quiren::qir::{0}::DeserializeImpl(const quiren::qir::Context &, "
         "const quiren::qir::TensorMap &, const quiren::qir::{0}::SerializedData &) unimplemented "
@@ -211,16 +223,19 @@ bool GraphReader::ReadLayer(BinaryReader& reader) {
   }
 }
 
-// Reads the part of a layer's record that all kinds have in common. Returns false if the layer has
-// another number of operands or results than its kind, which is in `arity`.
+// Reads the part of a layer's record that all kinds have in common. `arity` tells how many operands
+// and results a layer of this kind has. Returns false if the record has another number of them, or
+// is damaged.
 bool GraphReader::ReadHead(LayerArity arity, BinaryReader& reader, LayerHead& head) {
-  // The sizes of the lists are stored only for kinds that can have any number of operands or
-  // results.
+  // If the kind has a fixed number of operands and results, the sizes of the lists aren't stored.
+  // So set them here.
   if (!arity.HasStoredSize()) {
     head.inputs.resize(arity.inputs);
     head.outputs.resize(arity.results);
     head.types.resize(arity.results);
   }
+
+  // Read all fields of `head`, and the sizes of its lists if they are stored.
   head.VisitFields(arity.HasStoredSize(), [&reader](auto& field) { reader.Read(field); });
   const auto fits = [](size_t count, uint32_t expected) {
     return expected == kAnyNumber || count == expected;

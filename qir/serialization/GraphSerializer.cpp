@@ -116,8 +116,8 @@ bool SerializeLayer(const Layer& layer, Bytes& out) {
   });
 }
 
-// Appends the stored form of a tensor that no layer computes, such as an input, to `out`. Constants
-// are stored without their data.
+// Appends the stored form of a tensor to `out`: its size, its kind, and the record for this kind.
+// Constants are stored without their data.
 void SerializeTensor(const Tensor& tensor, Bytes& out) {
   WriteSized(out, [&] {
     BlockStreamWriter writer(out);
@@ -129,15 +129,15 @@ void SerializeTensor(const Tensor& tensor, Bytes& out) {
       case Tensor::Kind::Invalid:
         return writer.Write(StoredInvalid{core});
       case Tensor::Kind::Constant:
-        return writer.Write(StoredData{{core, {}}});
+        return writer.Write(StoredData{{core, /*data=*/{}}});
       case Tensor::Kind::Variable: {
         const auto& variable = static_cast<const Variable&>(tensor);
         const auto* data = static_cast<const uint8_t*>(variable.data);
-        return writer.Write(StoredData{{core, {data, variable.size}}});
+        return writer.Write(StoredData{{core, /*data=*/{data, variable.size}}});
       }
       case Tensor::Kind::Auxiliary:
       case Tensor::Kind::OpResult:
-        return;  // stored without an id, so that no layer can read it
+        return;  // there is no record for these kinds
     }
   });
 }

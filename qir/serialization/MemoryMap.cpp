@@ -109,8 +109,8 @@ uint64_t MemoryObject::GetPaddedSize() const {
 
 Binding::Binding(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject)
     : mOffset(offset), mOffsetInObject(offsetInObject), mObjId(objId) {
-  // The widths of source and target, see BindingAttrs. They aren't used for a whole word, but
-  // belong to the stored form.
+  // This binding writes an address into a whole word of the code. The stored form then has the
+  // width of the word, in bits, as SourceWidth() and TargetWidth(). Apply and Clear don't use them.
   const uint64_t bits = 8u << sizeCode & 0xFF;
   mAttrs.mValue = sizeCode | bits << 24 | bits << 40;
 }
@@ -124,9 +124,10 @@ void Binding::Apply(uint8_t* code, uint64_t address) const {
     // Take the source bits of the address.
     value &= FieldMask(mAttrs.SourceLowBit(), mAttrs.SourceWidth());
     // Convert them to the unit that the code expects: a shift by 4, say, makes units of 16 bytes.
+    // ShiftRight shifts to the left if the number of bits is negative.
     const int shift = mAttrs.Shift();
     value = ShiftRight(value, mAttrs.ShiftsLeft() ? -shift : shift);
-    // Move them to the place of the target bits.
+    // Move them to the target bits: from bit 4 to bit 8, say, by 4 - 8 = -4, which is to the left.
     value = ShiftRight(value, static_cast<int>(mAttrs.SourceLowBit() - mAttrs.TargetLowBit()));
 
     // Keep the other bits of the word.
@@ -247,6 +248,7 @@ const MemoryObject* MemoryMap::FindOperand(uint64_t id, uint64_t size, bool isWr
 // pending only if the address may change between inferences.
 void MemoryMap::MapBuffers(BindingList& bindings, uint8_t* code,
                            DeviceAddressFunction deviceAddress) const {
+  // Forget the ranges of bindings that MapMovedBuffers uses, since the order changes below.
   bindings.mTargets.clear();
   size_t stillPending = 0;
   for (size_t i = 0; i < bindings.mPending; ++i) {
@@ -254,7 +256,8 @@ void MemoryMap::MapBuffers(BindingList& bindings, uint8_t* code,
     const MemoryObject& object = GetObject(binding.mObjId);
     const BufferRecord& buffer = mBufferMap[object.bufferIdx];
     if (buffer.mapped) binding.Apply(code, deviceAddress(buffer.handle) + object.offsetInBuffer);
-    // Bindings that stay pending move to the front.
+    // The first `stillPending` bindings are those that stay pending, as far as the loop has got. If
+    // this one stays pending as well, move it behind them.
     if (!buffer.mapped || buffer.alwaysRebind)
       std::swap(binding, bindings.mBindings[stillPending++]);
   }
@@ -273,7 +276,8 @@ void MemoryMap::MapMovedBuffers(BindingList& bindings, uint8_t* code,
     return;
   }
 
-  // Otherwise, write only the addresses that have changed.
+  // Otherwise, write only the addresses that have changed. A target is a buffer, with the range of
+  // the pending bindings that need its address.
   for (BindingList::Target& target : bindings.mTargets) {
     const BufferRecord& buffer = mBufferMap[target.buffer];
     if (!buffer.mapped) continue;

@@ -25,8 +25,9 @@ enum class BufferType : uint8_t { kUnknown, kInput, kOutput, kTemporary, kStatic
 // The kind of memory in which a buffer lies. L1 and L2 are on the chip.
 enum class MemoryAffinity : uint8_t { kUnknown, kL1, kL2, kDram };
 
-// Buffers of one group lie in the same L1 memory. Without a group, it is the one that all results
-// of a network share.
+// Tells in which L1 memory a buffer lies, if it is in L1 at all. Buffers of one group lie in the
+// same L1 memory. Buffers without a group lie in the L1 memory that all compiled results of a
+// network share.
 struct AddressGroup {
   static constexpr uint8_t kNone = 255;
 
@@ -38,7 +39,7 @@ struct BufferRecord {
   bool HoldsStaticData() const {
     return bufferType == BufferType::kStatic || bufferType == BufferType::kCode;
   }
-  // Returns true if the buffer lies in the L1 memory that all results of a network share.
+  // Returns true if the buffer lies in the L1 memory that all compiled results of a network share.
   bool IsSharedOnChip() const {
     return memoryAffinity == MemoryAffinity::kL1 && addrGroupId.mGroupId == AddressGroup::kNone;
   }
@@ -54,8 +55,8 @@ struct BufferRecord {
   QUIREN_STORED(id, targetSize, bufferType, memoryAffinity, addrGroupId, alwaysRebind)
 };
 
-// How many elements lie between neighbouring pixels, rows and images of a tensor that has padding
-// between them. All three are 0 if there is no padding.
+// The strides of a tensor: the distances, in elements, from the start of one pixel, row and image
+// to the start of the next. If all three are 0, the tensor has no padding.
 struct ObjectPitch {
   qir::Dimensions mStrides;
   QUIREN_STORED(mStrides)
@@ -69,8 +70,8 @@ struct PaddedWHC {
   bool operator==(const PaddedWHC&) const = default;
 };
 
-// An object is a tensor or a command buffer that has a place in a buffer. The object of a tensor
-// has the tensor's id.
+// An object is a tensor, a table or a command buffer that has a place in a buffer. The object of a
+// tensor has the tensor's id.
 struct MemoryObject {
   MemoryObject() = default;
   MemoryObject(uint64_t id, uint64_t size, uint64_t buffer, uint64_t offset, qir::Dimensions dims,
@@ -145,9 +146,9 @@ struct Binding {
 
   // Writes the address of the object, `address`, into the code.
   void Apply(uint8_t* code, uint64_t address) const;
-  // Sets the bits that Apply writes to 0.
+  // Clears the bits of the code that Apply overwrites with the address.
   void Clear(uint8_t* code) const;
-  // Returns the offset in the code where the word ends that Apply and Clear change.
+  // Returns the offset in the code of the first byte behind the word that Apply and Clear change.
   uint64_t End() const { return mOffset + (uint64_t{1} << mAttrs.SizeCode()); }
 
   uint32_t mOffset = 0;         // of the word, in bytes from the start of the code's buffer
@@ -174,11 +175,11 @@ struct BindingList {
   std::vector<Binding> mBindings;  // the pending ones first
   QUIREN_STORED(mBindings)
 
-  // What MapMovedBuffers remembers between calls: the buffers whose addresses pending bindings
-  // write, and for each the address that the code contains at present.
+  // What MapMovedBuffers remembers between calls about a buffer with pending bindings: which
+  // bindings these are, and the address of the buffer that the code contains at present.
   struct Target {
     size_t buffer;      // position in MemoryMap::mBufferMap
-    size_t begin, end;  // the buffer's bindings in mBindings
+    size_t begin, end;  // the range of the buffer's pending bindings in mBindings
     std::optional<uint64_t> address;
   };
   std::vector<Target> mTargets;
@@ -230,9 +231,9 @@ struct MemoryMap {
   // objects into the code. A binding stays pending if the buffer's address may change
   // (`alwaysRebind`), so that the next call applies it again.
   void MapBuffers(BindingList& bindings, uint8_t* code, DeviceAddressFunction deviceAddress) const;
-  // Does the same as MapBuffers, but faster when it is called for each inference: it asks only once
-  // for the address of each buffer, and applies its bindings only if the address has changed since
-  // the last call.
+  // Does the same as MapBuffers, but is faster from the second call for the same code on. Such a
+  // call gets the address of each buffer only once, and writes it into the code only if it has
+  // changed since the call before.
   void MapMovedBuffers(BindingList& bindings, uint8_t* code,
                        DeviceAddressFunction deviceAddress) const;
 

@@ -48,7 +48,7 @@ class ObjectDeclTable {
   // Returns nullptr if no object with this id was declared.
   const ObjectDecl* Find(uint64_t id) const;
 
-  // Declares Float16 inputs and outputs as Float32. This is for networks that
+  // Changes the `dataType` of Float16 inputs and outputs to Float32. This is for networks that
   // ConvertFloat32ToFloat16Pass has changed to half precision, while the caller still passes
   // Float32.
   void PromoteFloat16();

@@ -24,13 +24,13 @@ namespace quiren::stored {
 static_assert(std::endian::native == std::endian::little, "stored numbers are copied as they lie");
 
 // The kinds of values that can be stored. Each value is stored as a block: the length of its
-// contents in bytes as a u32, then the contents. These are:
+// contents in bytes as a u32, then the contents. For each kind, the contents are:
 //
 //   Number          the number
 //   Record          a block for each field
 //   OwningPointer   a block for what it points to
 //   Map             a u64 count, then a block for each key and one for its value
-//   Sequence        a u64 count, then the numbers back to back, or a block for each other element
+//   Sequence        a u64 count, then all elements: numbers back to back, any others as blocks
 template <typename T>
 concept Number = std::is_arithmetic_v<T> || std::is_enum_v<T>;
 

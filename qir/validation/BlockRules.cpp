@@ -35,8 +35,8 @@ double GetSpan(const Dimensions& dims, const NNMultiplier& multiplier) {
     return (count - 1.0) * static_cast<uint32_t>(factor);
   };
 
-  // The multiplier `height` is for the images of the batch, `width` for rows, and `channel` for
-  // pixels.
+  // The multipliers have the names of the distances that they multiply: `height` is for that
+  // between images, `width` for that between rows, and `channel` for that between pixels.
   return getDistanceOfLast(dims[N], multiplier.height) * imageSize +
          getDistanceOfLast(dims[H], multiplier.width) * rowSize +
          getDistanceOfLast(dims[W], multiplier.channel) * pixelSize + pixelSize;
@@ -173,7 +173,9 @@ bool Check(const StoreLayer& layer) {
     if (!Require(fits, "The input tensor should be a subset of output.")) return false;
   }
 
-  // With the gaps that its multiplier leaves, no input may be longer than the result.
+  // An input can be written with gaps: if `width` of its multiplier is 2, it fills only every
+  // second row. From its first to its last element, gaps included, it mustn't be longer than the
+  // result.
   if (!llvm::all_of(layer.pitchMultipliers, CheckMultiplier)) return false;
   const double resultSize = out.GetNumElements64().value_or(0);
   for (size_t i = 0; i < layer.pitchMultipliers.size(); ++i) {

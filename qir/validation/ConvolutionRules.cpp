@@ -11,8 +11,8 @@ namespace {
 
 constexpr uint32_t kFilters = 0;  // the axis of the weights along which filters follow each other
 
-// Checks the quantisation of weights or a bias. Scales and zero points ("offsets") must each be
-// either the same for all output channels, or there must be one for each output channel.
+// Checks the quantisation of weights or a bias. If scales differ, there must be one for each output
+// channel. The same holds for zero points ("offsets").
 bool CheckPerChannelQuantization(const Layer& layer, const QuantInfo& quant) {
   const size_t outputChannels = OutputShape(layer).Back();
   const size_t scales = quant.GetScales().size(), offsets = quant.GetZeroPoints().size();
@@ -38,9 +38,9 @@ bool CheckQuantizedBias(const Layer& layer) {
                  "Bias scale should be close to input_scale * weight_scale.");
 }
 
-// Checks what all layers with weights have in common. Input and weights must have the same type, or
-// both must be quantised. Only in a "hybrid" layer, the input consists of floats, and the weights
-// are quantised. Its bias then consists of floats as well.
+// Checks what all layers with weights have in common. In a "hybrid" layer, the input consists of
+// floats, but the weights are quantised. In all others, both have the same type, or both are
+// quantised.
 bool CheckConvolution(const ConvolutionBase& layer) {
   const Shape &input = InputShape(layer), &weight = InputShape(layer, kWeights),
               &bias = InputShape(layer, kBias), &out = OutputShape(layer);
@@ -51,6 +51,8 @@ bool CheckConvolution(const ConvolutionBase& layer) {
          Require(!input.IsPerChannelQuantized(), "Input cannot be per-channel quantization.") &&
          Require(!out.IsPerChannelQuantized(), "Output cannot be per-channel quantization.") &&
          Require(bias.GetRank() == 1, "The bias should be 1-D.") &&
+         // If the weights are quantised per channel, so must be the bias, except in a hybrid layer,
+         // where it consists of floats.
          Require(hybrid || !weight.IsPerChannelQuantized() || bias.IsPerChannelQuantized(),
                  "Bias shape should be per channel quant.") &&
          Require(!hybrid || IsFloat(bias.type),

@@ -130,8 +130,9 @@ bool Check(const HeatmapMaxKeyLayer& layer) {
               &scores = OutputShape(layer, 0), &points = OutputShape(layer, 1);
   const uint32_t coordinates = GetExtent(points, 2);
 
-  // The maps must be square, and have at least two rows. Both results have a row for each box, and
-  // in it an entry for each kind of point: its score, or its two coordinates.
+  // The axes of `heat` are the box, the row, the column and the kind of point. The maps must be
+  // square, and have at least two rows. The axes of `scores` are the box and the kind of point, and
+  // `points` has a third axis for the two coordinates.
   return Require(heat.type == scores.type, "Invalid input data type.") &&
          Require(boxes.type == points.type, "Invalid boxes data type.") &&
          Require(heat.GetRank() == 4, kInputRank) &&
@@ -193,7 +194,8 @@ bool Check(const RoiAlignLayer& layer) {
 bool Check(const CropAndResizeLayer& layer) {
   const Shape &boxes = InputShape(layer, 1), &boxIndex = InputShape(layer, 2);
 
-  // The number of boxes can be compared with other extents only if it is known.
+  // If `boxes` has a dynamic extent, its extents aren't checked. Otherwise each box must have four
+  // coordinates, an image number and a result, as far as the extents of the last two are known.
   return CheckResize(layer) && CheckOutputTypeMatchesInput(layer) &&
          Require(boxIndex.GetRank() == 1, "Rank of the box index should be 1.") &&
          Require(boxIndex.type == DataType::Int32, "The box index type should be int32.") &&

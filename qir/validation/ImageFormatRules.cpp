@@ -49,8 +49,8 @@ bool CheckAfbc(const T& layer) {
          Fail("The {} channel of {} must be {}", kSide, layer.mode, channels);
 }
 
-// Checks a BayerToRGBLayer or an RGBToBayerLayer. `bayer` is the raw data of the sensor, and `rgb`
-// the image: one of them is the layer's input, and the other one its output.
+// Checks a BayerToRGBLayer or an RGBToBayerLayer, which does the opposite. `bayer` is the raw data
+// of the sensor, and `rgb` the image: one is the layer's input, and the other one its output.
 template <typename T>
 bool CheckBayer(const T& layer) {
   constexpr bool kFromBayer = std::is_same_v<T, BayerToRGBLayer>;
@@ -60,6 +60,8 @@ bool CheckBayer(const T& layer) {
   const Shape &input = InputShape(layer), &out = OutputShape(layer);
   const Shape &bayer = kFromBayer ? input : out, &rgb = kFromBayer ? out : input;
   const Pitch& rgbPitch = kFromBayer ? layer.outputPitch : layer.inputPitch;
+
+  // From here on, `kFromBayer` only decides what the warnings say.
   if (!Require(BaseType(bayer.type) == DataType::Raw, kFromBayer ? kInputType : kOutputType) ||
       !CheckRanks(layer, /*inputRank=*/4, /*outputRank=*/4)) {
     return false;

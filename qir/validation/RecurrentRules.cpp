@@ -84,20 +84,20 @@ bool CheckQLSTMBias(const Tensor* tensor, const char* name) {
 // Checks an LSTM. Only some of its many operands are required: without the others, it lacks the
 // input gate or the projection, for example.
 bool Check(const LSTMLayer& layer) {
-  // Where there are four operands in a row, they are for the input, forget, cell and output gate.
+  // The operands by position. Four in a row are for the input, forget, cell and output gate.
   static constexpr struct {
     uint8_t rank;
     bool optional = false;
   } kOperands[LSTMLayer::kNumInputs] = {
-      {2},                                        // input
-      {2, true}, {2},       {2},       {2},       // weights for the input
-      {2, true}, {2},       {2},       {2},       // weights for the previous output
-      {1, true}, {1, true}, {1, true},            // weights for the cell state; no cell gate
-      {1, true}, {1},       {1},       {1},       // biases
-      {2, true}, {1, true},                       // weights and bias of the projection
-      {2},       {2},                             // previous output, previous cell state
-      {0},       {0},                             // limits for cell state and projection
-      {1, true}, {1, true}, {1, true}, {1, true}  // weights of the layer normalisation
+      {2},                                   // 0: input
+      {2, true}, {2},       {2},       {2},  // 1 to 4: weights for the input
+      {2, true}, {2},       {2},       {2},  // 5 to 8: weights for the previous output
+      {1, true}, {1, true}, {1, true},       // 9 to 11: weights for the cell state; no cell gate
+      {1, true}, {1},       {1},       {1},  // 12 to 15: biases
+      {2, true}, {1, true},                  // 16, 17: weights and bias of the projection
+      {2},       {2},                        // 18, 19: previous output, previous cell state
+      {0},       {0},                        // 20, 21: limits for cell state and projection
+      {1, true}, {1, true}, {1, true}, {1, true}  // 22 to 25: weights of the layer normalisation
   };
   constexpr uint32_t kCellClip = 20, kProjectionClip = 21;  // the limits
 
@@ -140,7 +140,8 @@ bool Check(const QLSTMLayer& layer) {
     if (!CheckInput(InputShape(layer, bias), DataType::Int32Symmetric, {1})) return false;
   }
 
-  // A wrong scale or zero point of these tensors isn't logged.
+  // The previous cell state and output must have the fixed quantisation, and so must the new ones.
+  // A wrong type or rank is logged, but a wrong scale or zero point isn't.
   const Shape &cell = OutputShape(layer, 0), &output = OutputShape(layer, 1);
   return CheckInput(previousCell, kCellState, kDataRanks) &&
          previousCell.GetScale() == kCellStateScale &&

@@ -42,15 +42,17 @@ bool Check(const InstanceNormLayer& layer) {
 }
 
 // Checks a layer that normalises its input: it makes the mean 0 and the variance 1 over the axes
-// from `beginNormAxis` on. Then it multiplies by `gamma` and adds `beta`.
+// from `beginNormAxis` on. Then it multiplies by `gamma` and adds `beta`, whose first axis belongs
+// to the axis `beginParamsAxis` of the input.
 bool Check(const LayerNormLayer& layer) {
   const Dimensions &input = InputShape(layer), &gamma = InputShape(layer, kGamma),
                    &beta = InputShape(layer, kBeta);
   const int64_t rank = input.GetRank();
   const auto isAxis = [&](int32_t axis) { return -rank <= axis && axis < rank; };
 
-  // The extents of `gamma` must be those of the input from the axis `beginParamsAxis` on, which is
-  // counted from the end.
+  // Returns true if `gamma` has the extents of the input from `beginParamsAxis` on, of which the
+  // last ones may be missing. For the axis -2 and an input of 8x6x4, it can be 6x4 or 6. Called
+  // only after the checks below, which make sure that the axis is negative and exists.
   const auto isPartOfInput = [&] {
     const auto normalized = input.extents().take_back(-layer.beginParamsAxis);
     return gamma.GetRank() <= normalized.size() &&
