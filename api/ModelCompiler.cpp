@@ -147,9 +147,10 @@ std::vector<bool> FindConvertedOperations(const qir::Module& module, size_t coun
   std::set<const qir::Graph*> incompleteGraphs;
   const auto graphsWithoutMain = llvm::drop_begin(module.graphs);  // the main graph is the first
   for (const auto& graph : graphsWithoutMain) {
-    for (const qir::Layer& layer : *graph) {
-      if (IsIncomplete(layer, incompleteGraphs)) incompleteGraphs.insert(graph.get());
-    }
+    const auto isIncomplete = [&](const qir::Layer& layer) {
+      return IsIncomplete(layer, incompleteGraphs);
+    };
+    if (llvm::any_of(*graph, isIncomplete)) incompleteGraphs.insert(graph.get());
   }
 
   // The layers of the main graph come from the model's operations. A layer's origin tells which.

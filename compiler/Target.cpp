@@ -36,6 +36,20 @@ qir::PassRunResult Target::RunQirPipeline(qir::Graph& graph) const {
   return result;
 }
 
+std::optional<Target::Program> Target::AllocateProgram(MemoryManager& manager,
+                                                       std::optional<uint32_t> size,
+                                                       std::string_view error) {
+  uint64_t handle = dla::kNoHandle;
+  if (size) {
+    handle = manager.Allocate(*size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
+  }
+  if (handle == dla::kNoHandle) {
+    LogError("{}", error);
+    return std::nullopt;
+  }
+  return Program{handle, *size, {}};
+}
+
 // Copies commands into a new buffer of the device's memory. Returns std::nullopt and logs `error`
 // if there is no memory.
 std::optional<Target::Program> Target::WriteBytes(MemoryManager& manager,
@@ -43,14 +57,11 @@ std::optional<Target::Program> Target::WriteBytes(MemoryManager& manager,
                                                   dla::BindingList bindings,
                                                   std::string_view error) {
   const auto size = static_cast<uint32_t>(commands.size());
-  const uint64_t handle =
-      manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
-  if (handle == dla::kNoHandle) {
-    LogError("{}", error);
-    return std::nullopt;
-  }
-  if (size != 0) std::memcpy(manager.GetHostPtr(handle), commands.data(), size);
-  return Program{handle, size, std::move(bindings)};
+  std::optional<Program> program = AllocateProgram(manager, size, error);
+  if (!program) return std::nullopt;
+  if (size != 0) std::memcpy(manager.GetHostPtr(program->handle), commands.data(), size);
+  program->bindings = std::move(bindings);
+  return program;
 }
 
 // Puts together what a backend has made of its step, a part of the network. Writes the constants to

@@ -95,6 +95,12 @@ class Target {
     uint32_t size;              // in bytes
     dla::BindingList bindings;  // where the addresses of memory objects go in the commands
   };
+  // Allocates a buffer for a program, which has no bindings yet. Returns std::nullopt and logs
+  // `error` if there is no memory, or if `size` is std::nullopt, which stands for one that is too
+  // large.
+  static std::optional<Program> AllocateProgram(MemoryManager& manager,
+                                                std::optional<uint32_t> size,
+                                                std::string_view error);
   // Copies commands into a new buffer. Returns std::nullopt and logs `error` if there is no memory.
   template <typename Command>
   static std::optional<Program> WriteProgram(

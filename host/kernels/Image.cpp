@@ -35,13 +35,18 @@ Position Locate(float coordinate, int64_t extent) {
 
 float Interpolate(float a, float b, float fraction) { return a + (b - a) * fraction; }
 
+// Returns the index of a pixel's first channel among the elements of a batch of images.
+int64_t GetPixelIndex(const Shape& shape, int64_t batch, int64_t row, int64_t column) {
+  return ((batch * shape[kHeight] + row) * shape[kWidth] + column) * shape[kChannel];
+}
+
 // Returns the value of a channel at a position between four pixels: their mean, in which a pixel
 // counts the more the nearer it is.
 template <class T>
 float InterpolatePixels(const Elements<T>& x, const Shape& shape, int64_t batch,
                         const Position& row, const Position& column, int64_t channel) {
   const auto getPixel = [&](int64_t i, int64_t j) {
-    return x[((batch * shape[kHeight] + i) * shape[kWidth] + j) * shape[kChannel] + channel];
+    return x[GetPixelIndex(shape, batch, i, j) + channel];
   };
   const auto interpolateRow = [&](int64_t i) {
     return Interpolate(getPixel(i, column.first), getPixel(i, column.second), column.fraction);
@@ -80,8 +85,7 @@ int64_t CombinePixels(const Elements<T>& x, const Shape& shape, int64_t batch, S
   int64_t pixels = 0;
   for (int64_t row = rows.begin; row < rows.end; ++row) {
     for (int64_t column = columns.begin; column < columns.end; ++column, ++pixels) {
-      const int64_t pixel = (batch * shape[kHeight] + row) * shape[kWidth] + column;
-      const int64_t first = pixel * shape[kChannel] + firstChannel;
+      const int64_t first = GetPixelIndex(shape, batch, row, column) + firstChannel;
       for (size_t c = 0; c < totals.size(); ++c) totals[c] = combine(totals[c], x[first + c]);
     }
   }
@@ -237,11 +241,6 @@ void ForEachResizedPixel(const Call& call, F&& f) {
       }
     }
   }
-}
-
-// Returns the index of a pixel's first channel among the elements of a batch of images.
-int64_t GetPixelIndex(const Shape& shape, int64_t batch, int64_t row, int64_t column) {
-  return ((batch * shape[kHeight] + row) * shape[kWidth] + column) * shape[kChannel];
 }
 
 // Computes kResizeNearest by copying pixels as they are stored. T is the type of their elements.

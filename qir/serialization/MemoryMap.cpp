@@ -81,9 +81,7 @@ MemoryObject MemoryObject::MakeRaw(uint64_t id, uint32_t size, uint64_t buffer) 
 }
 
 std::optional<qir::Dimensions> MemoryObject::ToNHWC(const qir::Dimensions& dims) const {
-  const bool hasDynamicBatch =
-      !objGraphDimensions.empty() && objGraphDimensions[0] == qir::kDynamic;
-  return hasDynamicBatch ? TryNormalizeTo4DDynamicBatch(dims) : TryNormalizeTo4D(dims);
+  return HasDynamicBatch() ? TryNormalizeTo4DDynamicBatch(dims) : TryNormalizeTo4D(dims);
 }
 
 PaddedWHC MemoryObject::GetPaddedWHC() const {

@@ -81,6 +81,10 @@ struct MemoryObject {
 
   qir::BasicShape GetGraphType() const { return {objDataType, objGraphDimensions}; }
   qir::BasicShape GetRuntimeType() const { return {objDataType, objRuntimeDimensions}; }
+  // Returns whether the first extent was dynamic when the network was compiled.
+  bool HasDynamicBatch() const {
+    return !objGraphDimensions.empty() && objGraphDimensions[0] == qir::kDynamic;
+  }
   // Returns `dims`, the object's extents in an inference, as N, H, W and C; see TryNormalizeTo4D.
   // If the first extent was dynamic when the network was compiled, it is the batch and becomes N,
   // although it is known now.

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "common/Arithmetic.h"
-#include "common/Log.h"
 #include "proprietary/backends/gpu/GPUSupportChecker.h"
 #include "proprietary/backends/gpu/Recorder.h"
 #include "qir/serialization/ObjectDeclTable.h"
@@ -15,11 +14,14 @@
 namespace quiren::gpu {
 namespace {
 
-// Returns the size of the command buffer in bytes, a multiple of 4.
-uint64_t GetCommandSize(const GraphPorts& ports, const RecordedStream& stream) {
+// Returns the size of the command buffer in bytes, a multiple of 4. Returns std::nullopt if 32 bits
+// can't hold it.
+std::optional<uint32_t> GetCommandSize(const GraphPorts& ports, const RecordedStream& stream) {
   const uint64_t size = CommandBuffer::GetHeaderSize(ports.inputs.size(), ports.outputs.size()) +
                         sizeof(stream.size) + stream.size;
-  return AlignTo(size, 4);
+  const uint64_t alignedSize = AlignTo(size, 4);
+  if (!std::in_range<uint32_t>(alignedSize)) return std::nullopt;
+  return static_cast<uint32_t>(alignedSize);
 }
 
 // Writes the command buffer, whose layout is in CommandBuffer.h, to memory that holds only zeros.
@@ -33,29 +35,6 @@ void WriteCommands(const GraphPorts& ports, const RecordedStream& stream, uint8_
   std::memcpy(commands, &stream.size, sizeof(stream.size));
   if (stream.size == 0) return;
   std::memcpy(commands + sizeof(stream.size), stream.data.get(), stream.size);
-}
-
-// A command buffer in the device's memory.
-struct StoredCommands {
-  uint64_t handle;
-  uint32_t size;  // in bytes
-};
-// Writes the commands to a new command buffer. Returns std::nullopt and logs an error if there
-// isn't enough memory, or if 32 bits can't hold the size.
-std::optional<StoredCommands> StoreCommands(const GraphPorts& ports, const RecordedStream& stream,
-                                            MemoryManager& manager) {
-  const uint64_t size = GetCommandSize(ports, stream);
-  uint64_t handle = dla::kNoHandle;
-  if (std::in_range<uint32_t>(size)) {
-    handle = manager.Allocate(static_cast<uint32_t>(size), dla::BufferType::kCode,
-                              dla::MemoryAffinity::kDram, nullptr);
-  }
-  if (handle == dla::kNoHandle) {
-    LogError("Fail to allocate command buffer!");
-    return std::nullopt;
-  }
-  WriteCommands(ports, stream, manager.GetHostPtr(handle));
-  return StoredCommands{handle, static_cast<uint32_t>(size)};
 }
 
 // Adds the tensors to `objects`, the list of what needs memory. Also adds to `bindings` where in
@@ -106,18 +85,18 @@ compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device) {
   const std::optional<RecordedStream> stream = Record(graph, ports, options);
   if (!stream) return nullptr;
   MemoryManager& manager = device.GetMemoryManager();
-  const std::optional<StoredCommands> commands = StoreCommands(ports, *stream, manager);
-  if (!commands) return nullptr;
+  std::optional<Program> program =
+      AllocateProgram(manager, GetCommandSize(ports, *stream), "Fail to allocate command buffer!");
+  if (!program) return nullptr;
+  WriteCommands(ports, *stream, manager.GetHostPtr(program->handle));
 
   // The command buffer begins with a header, the addresses of the outputs, and those of the inputs.
   const uint32_t outputAddresses = sizeof(CommandHeader);
   const uint32_t inputAddresses = outputAddresses + ports.outputs.size() * sizeof(uint64_t);
   dla::ObjectDeclTable objects;
-  dla::BindingList bindings;
-  DeclareTensors(ports.inputs, inputAddresses, objects, bindings);
-  DeclareTensors(ports.outputs, outputAddresses, objects, bindings);
-  auto result =
-      MakeResult(graph, manager, objects, {commands->handle, commands->size, std::move(bindings)});
+  DeclareTensors(ports.inputs, inputAddresses, objects, program->bindings);
+  DeclareTensors(ports.outputs, outputAddresses, objects, program->bindings);
+  auto result = MakeResult(graph, manager, objects, std::move(*program));
   if (result && options.debugInfo) {
     platforms::WriteOpOriginSection(*result, CollectOrigins(graph));
   }

@@ -48,28 +48,6 @@ void WriteBlob(const IMGDnn& network, uint8_t* code) {
   write(binary.data(), binarySize);
 }
 
-// A blob in the device's memory.
-struct StoredBlob {
-  uint64_t handle;
-  uint32_t size;  // in bytes
-};
-// Writes the compiled network to a new buffer in the device's memory. Returns std::nullopt and logs
-// an error if there isn't enough memory, or if 32 bits can't hold the size.
-std::optional<StoredBlob> StoreBlob(const IMGDnn& network, MemoryManager& manager) {
-  const size_t ioCount = network.GetInputs().size() + network.GetOutputs().size();
-  const std::optional<uint32_t> size = GetBlobSize(ioCount, network.GetBinary().size());
-  uint64_t handle = dla::kNoHandle;
-  if (size) {
-    handle = manager.Allocate(*size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
-  }
-  if (handle == dla::kNoHandle) {
-    LogError("IMGTarget::GenCompiledResult<169>Fail to allocate command buffer!");
-    return std::nullopt;
-  }
-  WriteBlob(network, manager.GetHostPtr(handle));
-  return StoredBlob{handle, *size};
-}
-
 // Adds the network's inputs and outputs to `objects`, the list of what needs memory. Also adds to
 // `bindings` where in the blob their addresses go: each has a record there. The records of the
 // outputs come first.
@@ -115,15 +93,17 @@ compiler::Task IMGTarget::Compile(qir::Graph& graph, Device& device) {
 
   // Write the blob to the device's memory.
   MemoryManager& manager = device.GetMemoryManager();
-  const std::optional<StoredBlob> blob = StoreBlob(network, manager);
+  const size_t ioCount = network.GetInputs().size() + network.GetOutputs().size();
+  std::optional<Program> blob =
+      AllocateProgram(manager, GetBlobSize(ioCount, network.GetBinary().size()),
+                      "IMGTarget::GenCompiledResult<169>Fail to allocate command buffer!");
   if (!blob) return nullptr;
+  WriteBlob(network, manager.GetHostPtr(blob->handle));
 
   // List the inputs and outputs, which need memory, and where in the blob their addresses go.
   dla::ObjectDeclTable objects;
-  dla::BindingList bindings;
-  DeclareIoTensors(network, objects, bindings);
-  auto result =
-      MakeResult(graph, manager, objects, {blob->handle, blob->size, std::move(bindings)});
+  DeclareIoTensors(network, objects, blob->bindings);
+  auto result = MakeResult(graph, manager, objects, std::move(*blob));
   if (!result) LogError("IMGTarget::GenCompiledResult<198>");
   return result;
 }

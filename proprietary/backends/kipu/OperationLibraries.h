@@ -10,6 +10,8 @@ namespace quiren::kipu {
 
 // An operation that computes a kind of layer, and the functions of the library that implements it.
 struct KipuOpRegistration {
+  bool IsInLibrary() const { return type >= 0; }
+
   int32_t type = -1;  // -1: no library has the operation
   std::string name, secondName;
   std::string library;

@@ -37,10 +37,9 @@ void QirConverter::VisitLayer(const qir::Layer& layer) {
                 "{}: the input should be boolean", layer.GetKindName());
   }
 
-  // The operation that computes this layer comes from a library. If none has it, its type is
-  // negative.
+  // The operation that computes this layer comes from a library.
   const KipuOpRegistration& operation = operations_.Find(description.type, description.name);
-  if (operation.type < 0) return RejectMissingOperation(layer, description, report);
+  if (!operation.IsInLibrary()) return RejectMissingOperation(layer, description, report);
 
   // The operation must support the layer, and also its shape if that is dynamic.
   const bool isDynamic = !VerifyNoDynamicShape(layer);

@@ -24,6 +24,12 @@ constexpr uint64_t SubtractOrZero(uint64_t memorySize, uint64_t reserve) {
   return memorySize - std::min(memorySize, reserve);
 }
 
+// Returns how large each of two buffers in a bank of `bankSize` bytes may be. Some memory is kept
+// free, because the sizes of buffers are rounded up.
+constexpr uint64_t GetMaxSizeOfTwoBuffers(uint64_t bankSize) {
+  return SubtractOrZero(bankSize, 2 * kAlignmentReserve) / 2;
+}
+
 // Returns the extents of tiles that fit into `available` bytes, for a tensor with the extents
 // `whole`. A tile has as many rows as fit. If fewer than two rows fit, it is one row or a part of
 // it. If fewer than two pixels of a row fit either, it has some channels of one pixel, but at least

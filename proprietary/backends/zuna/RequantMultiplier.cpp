@@ -137,15 +137,6 @@ IntRequantMultiplier::IntRequantMultiplier(TargetId::Kind target, DataType outpu
   isValid_ = IsSmallEnough(target, factor) && isShiftValid && IsZeroPointValid(output, zeroPoint);
 }
 
-// Returns whether the factor for these scales lies in the range of FloatRequantMultiplier: above
-// 2^-131, and at most 2^128.
-static bool IsInFloatRange(float inputScale, float filterScale, float outputScale) {
-  // GetFactor computes a product in single precision, which loses digits if it is tiny. So the
-  // lower limit needs a more precise factor.
-  const double preciseFactor = double{inputScale} * filterScale / outputScale;
-  return preciseFactor > 0x1p-131 && GetFactor(inputScale, filterScale, outputScale) <= 0x1p128;
-}
-
 // Computes the factor by which the accelerator brings results to the scale of the output, if input
 // or output aren't integers: input scale * filter scale / output scale.
 FloatRequantMultiplier::FloatRequantMultiplier(DataType output, int32_t zeroPoint, float inputScale,
@@ -161,8 +152,11 @@ FloatRequantMultiplier::FloatRequantMultiplier(DataType output, int32_t zeroPoin
   // Write the factor as multiplier * 2^(-31 - shift).
   std::tie(multiplier_, shift_) = SplitToFixedPoint(parts);
 
-  isValid_ =
-      IsInFloatRange(inputScale, filterScale, outputScale) && IsZeroPointValid(output, zeroPoint);
+  // GetFactor computes a product in single precision, which loses digits if it is tiny. So the
+  // lower limit needs a more precise factor.
+  const double preciseFactor = double{inputScale} * filterScale / outputScale;
+  const bool isInRange = preciseFactor > 0x1p-131 && factor <= 0x1p128;
+  isValid_ = isInRange && IsZeroPointValid(output, zeroPoint);
 }
 
 std::array<int32_t, 3> FloatRequantMultiplier::GetEncoding() const {

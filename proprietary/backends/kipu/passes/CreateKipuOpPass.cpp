@@ -22,8 +22,7 @@ bool CreateOperation(const KipuOpRegistrationTable& registrations, qir::Context&
   KipuOpDesc description;
   const bool isDescribed = ConvertLayer(context, layer, description);
   const KipuOpRegistration& library = registrations.Find(description.type, description.name);
-  const bool isInLibrary = library.type >= 0;  // -1 if no library has the operation
-  if (isDescribed && isInLibrary) {
+  if (isDescribed && library.IsInLibrary()) {
     Handle<OperationContext> opContext = MakeContext(memory, index);
     created.context = opContext.get();  // exists as long as the operation
     // The operation itself lies in memory that lasts until the compilation ends.

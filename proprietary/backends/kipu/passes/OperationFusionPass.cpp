@@ -24,9 +24,8 @@ bool CanApplyActivation(const KipuOpRegistrationTable& operations, qir::Context&
   const bool isDescribed = ConvertLayer(context, layer, description);
   if (!isDescribed || !HasActivationParameter(description)) return false;
   const KipuOpRegistration& library = operations.Find(description.type, description.name);
-  const bool isInLibrary = library.type >= 0;  // -1 if no library has the operation
   const auto code = static_cast<uint32_t>(GetFusedActivation(activation));
-  return isInLibrary && library.IsActivationSupported(description, code);
+  return library.IsInLibrary() && library.IsActivationSupported(description, code);
 }
 
 }  // namespace

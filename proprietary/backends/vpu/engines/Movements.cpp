@@ -31,7 +31,7 @@ Failure PlanChannelShuffle(const Job& job, CommandRecord& record) {
   // whole axis that is shuffled.
   Dims4 tile = params.input;
   if (AlignBuffer(CountElements(tile)) > bank.size) {
-    const uint64_t available = SubtractOrZero(bank.size, 2 * kAlignmentReserve) / 2;
+    const uint64_t available = GetMaxSizeOfTwoBuffers(bank.size);
     tile = CutTile(tile, /*keptAxes=*/1 << params.axis, available);
     if (CountElements(tile) > available) return "ChannelShuffle: TileSetup failed.";
   }
@@ -210,7 +210,7 @@ bool PlanTransposeTiles(uint32_t bankSize, TransposeParams& params) {
 
   // Otherwise, it has to be cut, so that two buffers for tiles fit into the bank.
   const uint64_t memoryForBoth = std::min<uint64_t>(bankSize, 2 * kMaxTileSize);
-  const uint64_t available = SubtractOrZero(memoryForBoth, 2 * kAlignmentReserve) / 2;
+  const uint64_t available = GetMaxSizeOfTwoBuffers(memoryForBoth);
   const Dims4 tile = CutTile(whole, /*keptAxes=*/0, available / elementSize);
 
   // A tile has at least one element, even if there is no room for it.

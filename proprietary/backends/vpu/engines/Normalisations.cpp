@@ -45,7 +45,7 @@ bool PlanL2NormTiles(uint32_t bankSize, L2NormParams& params) {
 
   // Otherwise, the bank has two buffers, for a tile each. Such a tile has as many rows as fit, or a
   // part of a row, but always all channels.
-  const uint64_t bufferSize = SubtractOrZero(bankSize, 2 * kAlignmentReserve) / 2;
+  const uint64_t bufferSize = GetMaxSizeOfTwoBuffers(bankSize);
   const uint64_t pixelSize = image.d, rowSize = pixelSize * image.w;
   const Dims3 tile = LimitTile(image, /*maxRows=*/bufferSize / rowSize,
                                /*maxColumns=*/bufferSize / pixelSize, /*maxChannels=*/image.d);

@@ -130,12 +130,7 @@ Dims3 CutBetweenBlocks(const Dims3& whole, uint32_t block, uint64_t available) {
 // tile then has a single row.
 Dims3 CutBetweenPixels(const Dims3& whole, uint64_t available) {
   const uint64_t pixelBytes = whole.d, rowBytes = pixelBytes * whole.w;
-  Dims3 tile = whole;
-  tile.h = std::min<uint64_t>(available / rowBytes, whole.h);
-  if (tile.h >= 2) return tile;
-  tile.h = 1;
-  tile.w = std::clamp<uint64_t>(available / pixelBytes, 1, whole.w);
-  return tile;
+  return LimitTile(whole, available / rowBytes, available / pixelBytes, /*maxChannels=*/whole.d);
 }
 
 }  // namespace
@@ -289,7 +284,7 @@ bool PlanTiles(TypeConvertParams& params, const LocalMemory& memory) {
   // The bank has two buffers, so that the DSP can load the next tile while it converts one. Some
   // memory is kept free, because their sizes are rounded up. An element takes one byte.
   const uint32_t usableSize = bank.size / 32 * 32;  // by rule, a multiple of 32 bytes
-  const uint64_t bufferSize = SubtractOrZero(usableSize, 2 * kAlignmentReserve) / 2;
+  const uint64_t bufferSize = GetMaxSizeOfTwoBuffers(usableSize);
   const uint64_t elementsOfTile = std::min(elements, bufferSize);
   if (elementsOfTile == 0 || elements > std::numeric_limits<uint32_t>::max()) return false;
 

@@ -36,34 +36,20 @@ PoolBuffers GetBuffers(const Dims3& tile, const PoolParams& params) {
           .result = 2 * AlignBuffer(CountElements(tile))};
 }
 
-// Returns how large each of two buffers in a bank can be. Some memory is kept free, because the
-// sizes of buffers are rounded up.
-uint64_t GetMaxBufferSize(uint32_t bankSize) {
-  return SubtractOrZero(bankSize, 2 * kAlignmentReserve) / 2;
-}
-
 // Returns the largest tile of a pool's result for which a buffer of `bufferSize` bytes can hold the
 // operand: the pixels that the windows of the tile cover. Each of its elements takes a byte.
 Dims3 FitOperand(uint64_t bufferSize, const PoolParams& params) {
   const Dims3 output = params.output;
   const uint64_t windowW = params.kernelW, windowH = params.kernelH, stride = params.stride;
 
-  // A tile has as many rows of windows as the buffer has room for.
+  // The buffer has room for so many rows of windows, for so many windows of a single row, and for
+  // so many channels of a single window.
   const uint64_t operandRowBytes = output.d * CountCoveredPixels(output.w, windowW, stride);
   const uint64_t maxRows = CountWindows(bufferSize / operandRowBytes, windowH, stride);
-  const auto rows = static_cast<uint32_t>(std::min<uint64_t>(output.h, maxRows));
-  if (rows >= 2) return {output.d, output.w, rows};
-
-  // If that is only one row, the tile has as many windows of this row as there is room for.
   const uint64_t operandColumnBytes = output.d * windowH;
   const uint64_t maxColumns = CountWindows(bufferSize / operandColumnBytes, windowW, stride);
-  const auto columns = static_cast<uint32_t>(std::min<uint64_t>(output.w, maxColumns));
-  if (columns >= 2) return {output.d, columns, 1};
-
-  // If that is only one window, the tile has as many of its channels as there is room for, but at
-  // least one.
   const uint64_t maxChannels = bufferSize / (windowW * windowH);
-  return {static_cast<uint32_t>(std::clamp<uint64_t>(maxChannels, 1, output.d)), 1, 1};
+  return LimitTile(output, maxRows, maxColumns, maxChannels);
 }
 
 // Returns the largest part of `tile` that fits into a buffer of `bufferSize` bytes. Each of its
@@ -77,8 +63,8 @@ Dims3 FitResult(uint64_t bufferSize, const Dims3& tile) {
 // extents into the record. Returns false if no tile fits.
 bool PlanTiles(const LocalMemory& memory, PoolParams& params) {
   // The larger bank has two buffers for the operand, and the smaller one has two for the result.
-  const uint64_t maxOperandSize = GetMaxBufferSize(memory.GetLargerBank().size);
-  const uint64_t maxResultSize = GetMaxBufferSize(memory.GetSmallerBank().size);
+  const uint64_t maxOperandSize = GetMaxSizeOfTwoBuffers(memory.GetLargerBank().size);
+  const uint64_t maxResultSize = GetMaxSizeOfTwoBuffers(memory.GetSmallerBank().size);
 
   // Find the largest tile whose operand fits. If its result is too large, cut it further.
   Dims3 tile = FitOperand(maxOperandSize, params);

@@ -228,7 +228,7 @@ bool PlanReduceTiles(uint32_t bankSize, uint32_t axes, ReduceParams& params) {
 
   // Otherwise, a tile has one element along `tileAxis`. First, find a tile that takes up to half of
   // the bank. The other half has room for its result.
-  const uint64_t halfOfBank = SubtractOrZero(bankSize, 2 * kAlignmentReserve) / 2;
+  const uint64_t halfOfBank = GetMaxSizeOfTwoBuffers(bankSize);
   Dims4 tile = CutTile(GetSlice(whole, tileAxis), /*keptAxes=*/0, /*available=*/halfOfBank);
 
   // The result can be much smaller than the tile. Lengthen the tile to use the memory that is left.

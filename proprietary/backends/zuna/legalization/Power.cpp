@@ -88,13 +88,10 @@ void RewritePow(Rewriter& rewriter, const qir::PowLayer& layer) {
   const bool hasExtentsOfBase = result.dims() == base->shape.dims();
   if (!exponent || !hasExtentsOfBase) return;
 
-  const bool hasIntegers = result.IsQuantized() || base->shape.IsQuantized() ||
-                           layer.GetInput(kExponent)->shape.IsQuantized();
-  if (hasIntegers && IsImpreciseInIntegers(base->shape, *exponent)) {
-    // Use a power of floats instead. The rewriter calls this function again to replace that one.
-    ComputeInHalfPrecision(rewriter, layer);
-    return;
-  }
+  // Use a power of floats instead of an imprecise one of integers. The rewriter calls this function
+  // again to replace that one, which has no integers any more.
+  const bool isImprecise = IsImpreciseInIntegers(base->shape, *exponent);
+  if (isImprecise && ComputeInHalfPrecision(rewriter, layer)) return;
 
   qir::GraphBuilder builder = rewriter.Builder();
   AddPower(builder, result, base, *exponent);

@@ -235,9 +235,7 @@ static bool MakeRoom(const dla::MemoryObject& object, dla::BufferRecord& buffer,
 
 // Sets the size in bytes that a tensor with dynamic dimensions has in this inference.
 static void UpdateSize(dla::MemoryObject& object) {
-  const qir::Dimensions& declared = object.objGraphDimensions;
-  const bool hasDynamicBatch = !declared.empty() && declared[0] == qir::kDynamic;
-  if (hasDynamicBatch) {
+  if (object.HasDynamicBatch()) {
     // Up to four dimensions become N, H, W and C. For example, 8 x 10 becomes 8 x 1 x 1 x 10.
     const auto dims4D = qir::TryNormalizeTo4DDynamicBatch(object.objRuntimeDimensions);
     if (dims4D) object.objRuntimeDimensions = *dims4D;

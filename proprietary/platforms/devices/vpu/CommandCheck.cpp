@@ -67,27 +67,20 @@ bool CanUseBuffer(const dla::MemoryMap& map, uint64_t tensor, bool isOutput,
 
 // A binding tells the runtime to write the number of a buffer into a command record before a run.
 // Returns whether each binding writes to a place for such a number, and names a buffer that the
-// command may use.
-bool CheckBindings(const dla::CodeInfo& code, size_t recordCount, const dla::MemoryMap& map,
-                   BufferNumberFunction getBufferNumber) {
+// command may use. Sets in `written`, which has an entry for each record, which numbers they write.
+bool CheckBindings(const dla::CodeInfo& code, const dla::MemoryMap& map,
+                   BufferNumberFunction getBufferNumber, std::vector<WrittenNumbers>& written) {
   for (const dla::Binding& binding : code.mBindings.mBindings) {
     const std::optional<NumberPlace> place = FindNumberPlace(binding);
-    if (!place || place->record >= recordCount) return Refuse("has a relocation at a wrong place");
+    if (!place || place->record >= written.size()) {
+      return Refuse("has a relocation at a wrong place");
+    }
     if (!CanUseBuffer(map, binding.mObjId, place->IsForOutput(), getBufferNumber)) {
       return Refuse("names a buffer that it can't");
     }
+    written[place->record].set(place->slot);
   }
   return true;
-}
-
-// Returns which buffer numbers the runtime writes, by record. CheckBindings must have succeeded.
-std::vector<WrittenNumbers> FindWrittenNumbers(const dla::CodeInfo& code, size_t recordCount) {
-  std::vector<WrittenNumbers> written(recordCount);
-  for (const dla::Binding& binding : code.mBindings.mBindings) {
-    const NumberPlace place = *FindNumberPlace(binding);
-    written[place.record].set(place.slot);
-  }
-  return written;
 }
 
 // Returns whether a command record has the right format, and no buffer numbers of its own: those
@@ -116,10 +109,10 @@ bool CheckCommands(const dla::CompiledResult& result, const dla::CodeInfo& code,
 
   // The records name buffers by numbers, which the runtime writes into them before a run. Check the
   // bindings in `code`, which tell where to write these numbers, and for which buffers.
-  if (!CheckBindings(code, recordCount, result.mMemoryMap, getBufferNumber)) return false;
+  std::vector<WrittenNumbers> written(recordCount);
+  if (!CheckBindings(code, result.mMemoryMap, getBufferNumber, written)) return false;
 
   // Where the runtime writes no buffer number, the records mustn't have one either.
-  const std::vector<WrittenNumbers> written = FindWrittenNumbers(code, recordCount);
   const uint8_t* records = hostAddress(buffer.handle);
   for (uint64_t i = 0; i < recordCount; ++i) {
     if (!CheckRecord(records + i * sizeof(CommandRecord), written[i])) return false;

@@ -23,8 +23,7 @@ constexpr size_t kCounterHeaderSize = 8;  // bytes, see PMURecords
 // Returns how many images an input has in this inference, or std::nullopt if this number was
 // already known when the network was compiled.
 std::optional<uint32_t> GetDynamicBatch(const dla::MemoryObject& input) {
-  const qir::Dimensions& declared = input.objGraphDimensions;
-  if (declared.empty() || declared[0] != qir::kDynamic) return std::nullopt;
+  if (!input.HasDynamicBatch()) return std::nullopt;
   const qir::Dimensions& current = input.objRuntimeDimensions;
   return current.empty() ? 0 : current[0];
 }

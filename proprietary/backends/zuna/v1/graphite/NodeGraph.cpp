@@ -180,16 +180,17 @@ uint32_t NodeGraph::FindJoint(uint32_t fork) const {
 void NodeGraph::GroupBranches() {
   for (uint32_t i = 0; i < nodes.size(); ++i) topLevel.push_back({i, i});  // each node alone
 
-  // Begin with the last fork, so that inner branches are grouped before the outer ones around them.
   // The last fork found whose branches can't be grouped. It is enough to remember this one: outer
   // branches that contain a fork found earlier also contain this fork, which lies before it.
   std::optional<uint32_t> tooDeepFork;
+
+  // Begin with the last fork, so that inner branches are grouped before the outer ones around them.
   for (uint32_t fork = nodes.size(); fork-- > 0;) {
     const uint32_t joint = FindJoint(fork);
     if (joint == kNone) continue;  // there is nothing to group
 
     // If inner branches can't be grouped, the outer ones around them can't be grouped either.
-    const bool containsTooDeepFork = tooDeepFork && fork < *tooDeepFork && *tooDeepFork < joint;
+    const bool containsTooDeepFork = tooDeepFork && *tooDeepFork < joint;
     if (containsTooDeepFork) continue;
 
     const bool isNestedTooDeeply = !GroupNodesBetween(topLevel, fork, joint);

@@ -275,12 +275,6 @@ Value GetFullyConnectedFilter(LoweringContext& context, const Convolution& convo
   return Reshape(context, type, convolution.filter);
 }
 
-// Returns the type of `tensor` with other extents.
-ShapeType ReplaceExtents(LoweringContext& context, Shape tensor, const qir::Dimensions& extents) {
-  tensor.SetDimensions(extents);
-  return context.GetType(tensor);
-}
-
 // Reshapes the tensors of a fully connected layer, so that a convolution can compute it. Each of
 // the input's `rows` becomes an image with a single pixel, and so does each row of the result.
 // Returns false if the store engine can't reshape the input or the filter.
@@ -463,7 +457,7 @@ Value LowerConvolution(LoweringContext& context, Convolution convolution) {
 
   // A transposed or dilated convolution computes its result in several parts. The store engine can
   // only put them together for one image at a time.
-  const bool hasSeveralParts = isDilated || convolution.mode == ConvMode::TnpsConv;
+  const bool hasSeveralParts = GetPixelDistance(convolution).has_value();
   if (!hasSeveralParts) return CreateConvolutionFlow(context, convolution);
   if (convolution.mode == ConvMode::Conv3D) return nullptr;  // its images belong together
   return LowerEachImage(context, convolution);

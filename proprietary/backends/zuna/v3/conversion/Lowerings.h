@@ -67,6 +67,10 @@ Value LowerImages(LoweringContext& context, ShapeType result, Value tensor,
 // too many channels or rows.
 Value Reshape(LoweringContext& context, ShapeType result, Value tensor);
 
+// Returns the type that `shape` has with the extents `dims`.
+ShapeType ReplaceExtents(LoweringContext& context, const qir::Shape& shape,
+                         const qir::Dimensions& dims);
+
 // Returns the padding of a convolution or pool as the engines need it. `from` and `to` are the
 // extents of its input and its result. On the right and at the bottom, a layer can have more
 // padding than its last windows reach. The returned padding ends where these windows end.

@@ -7,17 +7,17 @@
 // a flow copies the elements to where the result needs them.
 
 namespace quiren::zuna::V3_0 {
-namespace {
 
 using qir::Shape;
 
-// Returns the type that `shape` has with the extents `dims`.
 ShapeType ReplaceExtents(LoweringContext& context, const Shape& shape,
                          const qir::Dimensions& dims) {
   Shape result = shape;
   result.SetDimensions(dims);
   return context.GetType(result);
 }
+
+namespace {
 
 // Returns the type that the tensor has after `axis` and the next axis have changed places.
 ShapeType SwapWithNextAxis(LoweringContext& context, Value tensor, uint32_t axis) {

@@ -617,14 +617,13 @@ ConvolutionSettings GetSettingsForLittleRoom(const TileCtx& step) {
 // from one size to another.
 TileBoxes BuildMinimalBoxes(const TileContext& context, Mode mode, const TileSize& largest) {
   const TileSize& whole = context.steps[0].output;
-  const uint32_t channels = std::min(whole.c, kComputedAtOnce.c);
-  const TileSize smallest = {.w = 1, .h = 1, .c = channels};
+  const TileSize smallest = GetSmallestTile(context.steps[0]);
   TileCandidateSpace space(context, mode, smallest, largest);
   if (context.steps[0].kind == Kind::FullyConnected) {
     space.AddFCBox();
   } else {
     // Begin with two single sizes: few channels of the whole image, and all channels of one pixel.
-    const TileSize fewChannels = {.w = whole.w, .h = whole.h, .c = channels};
+    const TileSize fewChannels = {.w = whole.w, .h = whole.h, .c = smallest.c};
     const TileSize onePixel = {.w = 1, .h = 1, .c = whole.c};
     space.AddBox(/*from=*/fewChannels, /*to=*/fewChannels);
     space.AddBox(/*from=*/onePixel, /*to=*/onePixel);

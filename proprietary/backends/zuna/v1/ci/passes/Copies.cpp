@@ -81,7 +81,6 @@ bool MustReadFirstChannel(const qir::Layer& layer) {
 // Returns how many channels before `firstChannel` a command must also read, since each read begins
 // at a multiple of 16 bytes: 3 channels before channel 19, for example, if elements have 8 bits.
 uint32_t CountLeadingChannels(uint32_t firstChannel, uint32_t elementSize) {
-  constexpr uint32_t kReadAlignment = 16;  // bytes
   const uint32_t leadingBytes = firstChannel * elementSize % kReadAlignment;
   return leadingBytes / elementSize;
 }

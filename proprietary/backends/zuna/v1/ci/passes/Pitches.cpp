@@ -255,8 +255,6 @@ struct Lead {
   uint32_t channels = 0, columns = 0;
 };
 
-constexpr uint32_t kReadAlignment = 16;  // bytes: reads should begin at a multiple of it
-
 // Returns how many columns before `column` a read should begin if pixels take less than 16 bytes.
 // If they have room for 4 channels, 16 bytes hold 4 pixels of 8-bit elements, or 2 of 16-bit ones.
 // The same numbers are used for pixels with room for 1 channel, although 16 bytes hold more of

@@ -8,6 +8,8 @@
 
 namespace quiren::zuna::V1_X::ci {
 
+constexpr uint32_t kReadAlignment = 16;  // bytes: reads should begin at a multiple of it
+
 inline uint32_t GetChannels(const qir::Tensor& tensor) {
   return qir::NormalizeTo4D(tensor.shape)[3];
 }
