@@ -35,18 +35,27 @@ uint32_t GetMachineL1SizeKb() {
   return static_cast<uint32_t>(HwConfig::GetInt({"global", "tcm_size_kb"}));
 }
 
-// Returns whether the first input of a model is a batch of several images. The first dimension of
-// an input is the size of the batch.
+// Returns whether the first input of a model is known to be a batch of several images. The first
+// dimension of an input is the size of the batch, or 0 if that is dynamic.
 bool HasBatch(const SubgraphRecord& graph) {
   if (graph.inputIndexes.empty()) return false;
   const std::vector<uint32_t>& dimensions = graph.operands[graph.inputIndexes[0]].dimensions;
   return !dimensions.empty() && dimensions[0] > 1;
 }
 
-// Returns whether the caller has given the operand a value that is lost now. A constant loses its
-// value, but not the value's length, when the caller also names it as an input or output.
-bool HasLostItsValue(const OperandRecord& operand) {
-  return operand.valueLength != 0 && !operand.valuePointer;
+// Returns whether all constants among the operands have their values. If not, logs an error. A
+// constant loses its value, but not the value's length, when the caller also names it as an input
+// or output.
+bool AllConstantsHaveValues(const std::vector<OperandRecord>& operands) {
+  for (size_t i = 0; i < operands.size(); ++i) {
+    const bool hadValue = operands[i].valueLength != 0;
+    const bool hasValue = operands[i].valuePointer != nullptr;
+    if (hadValue && !hasValue) {
+      LogError("Operand index {} does not have operand value", i);
+      return false;
+    }
+  }
+  return true;
 }
 
 // Returns whether the compiler options can be parsed. If not, logs an error.
@@ -57,7 +66,8 @@ bool AreValidOptions(const std::vector<std::string>& options) {
 }
 
 // Returns the memory object of an input or output of the network: the tensor as its accelerator
-// stores it. Returns nullptr if there is none.
+// stores it. If several parts of the network read an input, returns the object of the first part.
+// Returns nullptr if there is none.
 const dla::MemoryObject* FindInputOrOutput(const dla::CompiledGraph& graph, bool isInput,
                                            int32_t index) {
   const auto& usesByIndex = (isInput ? graph.mIOMap.mInputMap : graph.mIOMap.mOutputMap).mData;
@@ -66,8 +76,8 @@ const dla::MemoryObject* FindInputOrOutput(const dla::CompiledGraph& graph, bool
     return nullptr;
   }
 
-  // Several parts of the network ("compiled results") can use the same input. Look only at the
-  // first one: if the caller suppresses the input's conversion, all of them need the same shape.
+  // A use normally belongs to a "compiled result", a part of the network that runs on one device.
+  // An input that no layer reads can have a use that belongs to none.
   const std::vector<dla::IOEntry>& uses = usesByIndex[index];
   if (uses.empty() || uses.front().mCompiledResultIdx >= graph.mCompiledResults.size()) {
     LogError("the network doesn't use {} {}", isInput ? "input" : "output", index);
@@ -182,7 +192,7 @@ QuirenResultCode Compilation::SetOptimizationHint(uint32_t hint) {
   LogInfo("Validate optimization hint code: {}", hint);
 
   // QUIREN_OPTIMIZE_BATCH asks to compute the images of a batch one after the other, so there must
-  // be several.
+  // be several. The message says ">= 1", but means "> 1".
   const bool wantsBatch = hint & QUIREN_OPTIMIZE_BATCH;
   if (wantsBatch && !HasBatch(model_.graph)) {
     return Refuse(QUIREN_BAD_DATA,
@@ -196,7 +206,7 @@ QuirenResultCode Compilation::SetOptimizationHint(uint32_t hint) {
   return QUIREN_NO_ERROR;
 }
 
-// Adds compiler options that the caller has written as on a command line, separated by blanks.
+// Adds compiler options that the caller has written in one text, separated by single spaces.
 QuirenResultCode Compilation::AddOptimizationString(const std::string& text) {
   if (runtime_->IsPrepared()) {
     return Refuse(QUIREN_BAD_STATE,
@@ -228,8 +238,8 @@ bool Compilation::RecreateRuntime() {
   return true;
 }
 
-// Returns the options to compile the model with. They include the compile targets, which follow
-// from the devices that the caller has chosen.
+// Returns the options to compile the model with. They include the compile targets, which normally
+// follow from the devices that the caller has chosen.
 CompilerOptions Compilation::GetCompilerOptions() const {
   CompilerOptions options(runtime_->GetOptions());
   const int32_t cores = HwConfig::GetInt({"devices", "ZUNA", "amount"});
@@ -252,15 +262,10 @@ QuirenResultCode Compilation::Compile() {
     return Refuse(QUIREN_BAD_STATE, "QuirenCompilation_finish called more than once");
   }
 
-  // A constant loses its value if the caller also names it as an input or output. Refuse that.
-  const std::vector<OperandRecord>& operands = model_.graph.operands;
-  for (size_t i = 0; i < operands.size(); ++i) {
-    if (HasLostItsValue(operands[i])) {
-      return Refuse(QUIREN_BAD_DATA, "Operand index {} does not have operand value", i);
-    }
-  }
+  if (!AllConstantsHaveValues(model_.graph.operands)) return QUIREN_BAD_DATA;
 
-  // Compile the model. The runtime gets the compiled network.
+  // A runtime keeps the options that it was created with. So create a new one for the caller's
+  // present settings. CompileModel then hands the compiled network to it.
   const bool isCompiled =
       RecreateRuntime() && CompileModel(model_, GetCompilerOptions(), *runtime_);
   if (!isCompiled) {
@@ -278,19 +283,27 @@ QuirenResultCode Compilation::Compile() {
   return QUIREN_NO_ERROR;
 }
 
-// Creates an execution, which runs the compiled network on buffers of the caller. Loads the network
-// onto the devices first if that hasn't happened yet.
+// Loads the compiled network onto the devices, unless that has happened already. Returns false if
+// that fails.
+bool Compilation::EnsureNetworkIsLoaded() {
+  const std::lock_guard lock(prepareMutex_);  // several threads can create executions
+
+  // If an earlier call couldn't load the network, the runtime has dropped it. Compile the model
+  // again then, since there may only have been too little memory.
+  if (!runtime_->GetCompiledNetwork()) {
+    const bool isCompiled = CompileModel(model_, GetCompilerOptions(), *runtime_);
+    if (!isCompiled) return false;
+  }
+  return runtime_->IsPrepared() || runtime_->Prepare();
+}
+
+// Creates an execution, which runs the compiled network on buffers of the caller. Returns nullptr
+// if the network can't be loaded onto the devices.
 std::unique_ptr<QuirenExecution> Compilation::CreateExecution() {
-  {
-    const std::lock_guard lock(prepareMutex_);
-    // If an earlier call couldn't load the network, the runtime has dropped it. Compile the model
-    // again then, since there may only have been too little memory.
-    const bool hasNetwork =
-        runtime_->GetCompiledNetwork() || CompileModel(model_, GetCompilerOptions(), *runtime_);
-    if (!hasNetwork || (!runtime_->IsPrepared() && !runtime_->Prepare())) {
-      if (IsForDebug()) LogError("!IsExecutionReady or !NotifyExecutionStart");
-      return nullptr;
-    }
+  if (!EnsureNetworkIsLoaded()) {
+    // This text means that the network isn't loaded. There are no functions of these names.
+    if (IsForDebug()) LogError("!IsExecutionReady or !NotifyExecutionStart");
+    return nullptr;
   }
 
   // A network that was restored from bytes can't run layer by layer: its model has no operations.
@@ -321,11 +334,10 @@ std::unique_ptr<QuirenExecution> Compilation::CreateDebugExecution() {
                                          std::move(context), std::move(options), reportDirectory_);
 }
 
-// Loads the compiled network from the cache, and its settings with it. Returns false if that fails,
-// for instance because the cache doesn't have it.
+// Finishes the compilation with the compiled network and the settings that are in the cache.
+// Returns false if that fails, for instance because the cache doesn't have the network.
 bool Compilation::LoadFromCache() {
   if (finished_) {
-    // A second call of Finish logs this line twice: here, and then in Compile, which refuses it.
     LogError("QuirenCompilation_finish called more than once");
     return false;
   }
@@ -334,7 +346,7 @@ bool Compilation::LoadFromCache() {
   });
   if (!stored) return false;
 
-  // Take over the settings that the network was compiled with.
+  // Take over the settings that the cache has.
   settings_.preference = stored->preference;
   settings_.priority = stored->priority;
   qosHints_.SetPreference(stored->preference);
@@ -383,8 +395,8 @@ QuirenResultCode Compilation::GetPaddedShape(bool isInput, int32_t index, Padded
   return QUIREN_NO_ERROR;
 }
 
-// Returns QUIREN_NO_ERROR if the compiled network can be stored now. That is no longer possible
-// once it has been loaded onto the devices.
+// Returns QUIREN_BAD_STATE if it is too early or too late to store the compiled network: before the
+// compilation is finished, or once the network has been loaded onto the devices.
 QuirenResultCode Compilation::CheckStorable(const char* function) const {
   if (!finished_) {
     return Refuse(QUIREN_BAD_STATE, "{} called with unfinished compilation", function);

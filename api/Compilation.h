@@ -20,8 +20,8 @@ namespace quiren {
 class Runtime;
 struct CompilerOptions;
 
-// The settings that are stored with a compiled network. The L1 size and the caller's compiler
-// options aren't among them.
+// The settings that StoreCompiledNetwork stores with the network. The L1 size and the caller's
+// compiler options aren't among them.
 struct CompilationSettings {
   // The operands of each of the model's subgraphs. They are filled in before a network is stored,
   // since the stored format has them. No code needs them when the network is restored.
@@ -46,7 +46,8 @@ class Compilation {
  public:
   // Creates a compilation of `model`, which must outlive it. Returns nullptr, and logs an error, if
   // the model isn't finished. `forDebug` makes a compilation whose executions write reports, and
-  // normally run layer by layer. The tuning key EnableDebugger does the same for all compilations.
+  // normally run layer by layer. The tuning key EnableDebugger does the same for the other
+  // compilations, but ignores the folder for reports that the caller has chosen.
   static std::unique_ptr<QuirenCompilation> Create(const ModelBuilder& model,
                                                    DeviceSelection devices = {},
                                                    bool forDebug = false);
@@ -64,9 +65,8 @@ class Compilation {
   void SetTrimIOAlignment(bool enable) { settings_.trimIOAlignment = enable; }
   void SetSWDilatedConv(bool enable) { settings_.swDilatedConv = enable; }
 
-  // Loads the network from the cache, if the caller has set one and it has the network. Otherwise
-  // compiles the model, and stores the network in the cache if there is one. Debug compilations
-  // don't use the cache.
+  // Loads the network from the cache if it can. Otherwise compiles the model, and stores the
+  // network in the cache if the caller has set one. Debug compilations don't use the cache.
   QuirenResultCode Finish();
   bool IsFinished() const { return finished_; }
 
@@ -105,16 +105,21 @@ class Compilation {
   // command line is wrong, for instance because an option lacks its value.
   bool RecreateRuntime();
   // Returns the options to compile the model with: those of the runtime's command line, and the
-  // targets of the devices that the caller has chosen.
+  // compile targets, see ResolveTargets.
   CompilerOptions GetCompilerOptions() const;
   void SetRuntime(std::unique_ptr<Runtime> runtime);
   QuirenResultCode Compile();
+  // Finishes the compilation with the network in the cache. Returns false if that isn't possible:
+  // then Finish calls Compile. LoadFromCache and Compile both log an error if the compilation is
+  // finished already.
   bool LoadFromCache();
+  // Loads the compiled network onto the devices, unless that has happened already.
+  bool EnsureNetworkIsLoaded();
   bool IsForDebug() const { return !reportDirectory_.empty(); }
   std::unique_ptr<QuirenExecution> CreateDebugExecution();
   void DumpCompiledNetwork();
-  // Returns QUIREN_NO_ERROR if the network can be stored now, and otherwise logs an error, which
-  // begins with `function`.
+  // Returns an error if the compilation isn't finished, or if its network is loaded onto the
+  // devices already. Also logs the error, in a text that begins with `function`.
   QuirenResultCode CheckStorable(const char* function) const;
 
   const ModelBuilder& model_;

@@ -87,7 +87,7 @@ class File {
     return contents;
   }
 
-  // Replaces the contents of the file.
+  // Replaces the contents of a file that was just opened. Returns false if that fails.
   bool Write(std::span<const uint8_t> bytes) const {
     const auto writeSome = [this](const uint8_t* from, size_t size) {
       return write(fd_, from, size);
@@ -189,7 +189,7 @@ CompilationCache::CompilationCache(std::string directory, const CacheToken& toke
 }
 
 // Looks for the two files of a compiled network, hands the network to `restore`, and returns the
-// settings that it was compiled with. Returns std::nullopt if that fails, so that the caller
+// settings that are stored with it. Returns std::nullopt if that fails, so that the caller
 // compiles the model again.
 std::optional<CompilationCache::Settings> CompilationCache::Load(
     const std::function<bool(std::span<const uint8_t>)>& restore) const {
@@ -228,7 +228,8 @@ void CompilationCache::Store(const Settings& settings,
     std::remove(settingsPath_.c_str());
   });
 
-  // Write the network behind the token, by which Load recognises that the file belongs to it.
+  // Write `token_`, the hash of the caller's token, and then the network. By the hash, Load
+  // recognises that the file belongs to the token.
   std::vector<uint8_t> bytes(token_.begin(), token_.end());
   if (!write(bytes) || !networkFile.Write(bytes)) {
     LogError("Failed to wite compilation cache to fd");

@@ -8,8 +8,8 @@ using namespace quiren;
 
 namespace {
 
-// Returns whether a function that creates a compilation was given both of its pointers. Sets
-// `*compilation` to nullptr, which is what the caller gets if the function fails.
+// Returns whether a function that creates a compilation was given both `model` and `compilation`.
+// Sets `*compilation` to nullptr, which is what the caller gets if the function fails.
 bool HasPointers(const QuirenModel* model, QuirenCompilation** compilation) {
   if (compilation) *compilation = nullptr;
   return model && compilation;
@@ -41,16 +41,16 @@ int ChangeSetting(const char* function, bool hasArguments, Body body) {
   });
 }
 
-// Gets the dimensions of an input or output, with the padding that its accelerator needs.
+// Gets N, H, W and C of an input or output, with the padding that its accelerator needs.
 // `function` is the name of the exported function that the caller has called.
 int GetPaddedDimensions(const char* function, QuirenCompilation* compilation, bool isInput,
                         int32_t index, uint32_t* dimensions) {
   return CallExported(function, [&] {
     if (!compilation) {
-      // The log has this name for inputs and outputs alike, in place of `function`.
+      // The text is the same for inputs and outputs.
       return RefuseNull("QuirenCompilation_getInputOutputDimensions passed a nullptr");
     }
-    if (!dimensions) return QUIREN_UNEXPECTED_NULL;  // the same code, but nothing is logged
+    if (!dimensions) return QUIREN_UNEXPECTED_NULL;
     Compilation::PaddedShape shape;
     const QuirenResultCode code = compilation->GetPaddedShape(isInput, index, shape);
     if (code == QUIREN_NO_ERROR) std::ranges::copy(shape.dimensions, dimensions);

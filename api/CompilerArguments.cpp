@@ -23,7 +23,7 @@ std::vector<std::string> Compilation::BuildCompilerArguments() const {
   std::vector<std::string> arguments = {"adapter"};
   arguments.insert(arguments.end(), optimizationStrings_.begin(), optimizationStrings_.end());
 
-  // `add` adds an option without a value if `condition` is true, and `addAndLog` also logs it.
+  // `add` adds an option without a value if `condition` is true, and `addAndLog` can also log it.
   // `addValue` adds an option with a number. `addText` adds one with a text, unless that is empty.
   const auto add = [&](bool condition, const char* option) {
     if (condition) arguments.push_back(option);

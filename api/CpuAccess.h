@@ -7,8 +7,8 @@ namespace quiren {
 // Tells the platform that the CPU reads and writes memory which it shares with devices, from the
 // constructor to the destructor. The memory is given by its file descriptors.
 //
-// The platform synchronises the CPU's caches with the memory at both ends. So devices see all that
-// the CPU has written until the destructor, and afterwards the CPU sees all that the devices have
+// The platform synchronises the CPU's caches with the memory at both ends. So after the destructor,
+// devices see all that the CPU has written until then, and the CPU sees all that the devices have
 // written. What the CPU writes while there is no CpuAccess normally reaches the devices when the
 // next one begins. But it may get lost then, for instance if devices have written next to it.
 //

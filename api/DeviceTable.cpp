@@ -32,8 +32,8 @@ constexpr DeviceTarget kTargets[] = {
 
 std::span<const DeviceTarget> GetDeviceTargets() { return kTargets; }
 
-// Returns the accelerators of this machine that a caller can choose, each once. `kTargets` has a
-// row for each compile target, with the name of the accelerator that it belongs to.
+// Returns the devices of this machine that a caller can choose, each once. `kTargets` has a row for
+// each compile target, with the name of the device that it belongs to.
 std::vector<QuirenDevice> BuildDeviceTable() {
   std::vector<QuirenDevice> table;
   for (const DeviceTarget& target : kTargets) {

@@ -23,7 +23,7 @@ struct DeviceTarget {
   bool (*isPresent)();  // whether this machine has the target
 };
 
-// Returns the targets of all machines, whether this one has them or not.
+// Returns the compile targets of all machines, whether this one has them or not.
 std::span<const DeviceTarget> GetDeviceTargets();
 
 // Returns the devices of this machine that callers can choose. HwConfig says which it has.

@@ -32,9 +32,9 @@ bool WaitForFence(int fence) {
   return state == FenceState::kSignalled;
 }
 
-// Returns one fence for all `events`, that is, a file descriptor that signals when the last of them
-// has happened. An inference that depends on the events waits for this fence. If there is nothing
-// left to wait for, returns an empty descriptor.
+// Returns one fence for all `events`, that is, a file descriptor that signals when the last of
+// their fences has signalled. An inference that depends on the events waits for this fence. If
+// there is nothing left to wait for, returns an empty descriptor.
 util::FileDescriptor JoinFences(std::span<const QuirenEvent* const> events) {
   util::FileDescriptor joined;  // for the events so far; empty if none of them is still to come
   for (const QuirenEvent* event : events) {

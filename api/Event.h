@@ -16,9 +16,9 @@ class FenceEvent;
 // the descriptor isn't open.
 bool WaitForFence(int fence);
 
-// Returns a fence that signals when all `events` have happened. Waits at once for events without a
-// fence, and for fences that the platform can't merge into one. Returns an empty descriptor if
-// there is nothing left to wait for.
+// Returns a fence that signals when the fences of all `events` have signalled. Waits at once for
+// events without a fence, and for fences that the platform can't merge into one. Returns an empty
+// descriptor if there is nothing left to wait for.
 util::FileDescriptor JoinFences(std::span<const QuirenEvent* const> events);
 
 // An event, that is something that a caller can wait for: a fence, an inference that is still

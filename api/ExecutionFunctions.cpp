@@ -97,8 +97,9 @@ int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
     // `inputFence` signals.
     util::FileDescriptor inputFence = JoinFences({dependencies, count});
 
-    // ComputeFenced sets `outputFence` and `inference`, by which the event can wait for the end of
-    // the inference. Both stay empty if ComputeFenced has waited for the end itself.
+    // `outputFence` lets other hardware wait for the end of the inference. `inference` lets the
+    // caller wait, and tells whether the inference succeeded. Both stay empty if ComputeFenced has
+    // waited for the end itself.
     util::FileDescriptor outputFence;
     std::shared_ptr<FenceEvent> inference;
     const QuirenResultCode result =
@@ -111,7 +112,7 @@ int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
   });
 }
 
-// Sets how many nanoseconds each While loop of an inference may take.
+// Sets how many nanoseconds each While loop of an inference may take. 0 means no limit.
 int QuirenExecution_setLoopTimeout(QuirenExecution* execution, uint64_t duration) {
   return CallExported(__func__, [&] {
     if (!execution) return RefuseNull("QuirenExecution_setLoopTimeout passed a nullptr.");

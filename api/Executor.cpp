@@ -22,9 +22,9 @@ namespace {
 // Models have the number 0 for such a dimension.
 bool HasUnknownDimension(llvm::ArrayRef<uint32_t> dims) { return llvm::is_contained(dims, 0u); }
 
-// Replaces the dynamic dimensions in `dims` by those that the caller gives for the next inference.
-// Returns false if `given` contradicts the other dimensions or has another length. In both lists,
-// the number 0 stands for an unknown dimension.
+// Replaces the dynamic dimensions in `dims` by those that the caller gives. Returns false if
+// `given` contradicts the other dimensions or has another length. In both lists, the number 0
+// stands for an unknown dimension.
 bool FillInDimensions(qir::Dimensions& dims, llvm::ArrayRef<uint32_t> given) {
   if (given.size() != dims.size()) return false;
   for (size_t i = 0; i < given.size(); ++i) {
@@ -42,7 +42,7 @@ bool FillInDimensions(qir::Dimensions& dims, llvm::ArrayRef<uint32_t> given) {
 // ones are 1. This function removes dimensions of 1, the first ones first, until only `rank`
 // dimensions are left. Returns false if there aren't enough dimensions of 1.
 bool ReduceRank(qir::Dimensions& dims, size_t rank) {
-  if (rank == 0 || dims.size() <= rank) return true;
+  if (dims.size() <= rank) return true;
   size_t excess = dims.size() - rank;
   qir::Dimensions reduced;
   for (uint32_t dimension : dims) {
@@ -66,13 +66,14 @@ bool RangesOverlap(uint64_t begin, uint64_t length, uint64_t otherBegin, uint64_
   return begin < otherBegin + otherLength && otherBegin < begin + length;
 }
 
-// Returns whether the runtime would copy one of the buffers that are bound now at the wrong time:
-// an input before the input fence has signalled that it is complete, or an output after the output
-// fence has signalled.
-bool CopiesAtWrongTime(const Runtime& runtime, bool hasInputFence) {
+// Returns whether an inference can run in the background on the buffers that are bound now. It
+// can't if the runtime has to copy outputs, since it would do so after the output fence has
+// signalled. If there is an input fence, the runtime must not copy inputs either: it would do so
+// before the fence has signalled that they are complete.
+bool CanRunInBackground(const Runtime& runtime, bool hasInputFence) {
   const bool copiesInputsTooEarly = hasInputFence && runtime.CopiesInputs();
   const bool copiesOutputsTooLate = runtime.CopiesOutputs();
-  return copiesInputsTooEarly || copiesOutputsTooLate;
+  return !copiesInputsTooEarly && !copiesOutputsTooLate;
 }
 
 }  // namespace
@@ -90,8 +91,8 @@ Executor::~Executor() {
   if (fencedInference_) fencedInference_->Wait();
 }
 
-// Remembers the caller's buffer for an input. If `buffer` is nullptr, the input has no value, which
-// is allowed if the network doesn't read it.
+// Remembers the caller's buffer for an input. If `buffer` is nullptr, the input has no value, and
+// inferences fail if the network reads it.
 QuirenResultCode Executor::SetInput(uint32_t index, const QuirenOperandType* type,
                                     const void* buffer, size_t length) {
   if (IsDebugging(kDebugExecution)) LogInfo("SetInput: idx {}, length: {}", index, length);
@@ -187,8 +188,12 @@ std::optional<Executor::Binding> Executor::CreateMemoryBinding(const QuirenMemor
     }
     return std::nullopt;
   }
-  if (IsDebugging(kDebugExecution) && !std::ranges::binary_search(memoryFds_, pool->fd)) {
-    LogInfo("[Set{}FromMemory] Add into map, fd: {}", isOutput ? "Output" : "Input", pool->fd);
+
+  // `memoryFds_` lists the files of all memory objects in use. SetBinding will add this one.
+  if (IsDebugging(kDebugExecution)) {
+    const bool isNewFile = !std::ranges::binary_search(memoryFds_, pool->fd);
+    const char* const kind = isOutput ? "Output" : "Input";
+    if (isNewFile) LogInfo("[Set{}FromMemory] Add into map, fd: {}", kind, pool->fd);
   }
 
   // Devices find the part by its descriptor: a file, and an offset that counts from its beginning.
@@ -201,9 +206,9 @@ std::optional<Executor::Binding> Executor::CreateMemoryBinding(const QuirenMemor
   return binding;
 }
 
-// Returns the dimensions that an input has in the next inference. They come from the model, and
-// where a dimension is dynamic there, from `type`. Returns std::nullopt if `type` contradicts the
-// model, or if a dimension is still unknown.
+// Returns the dimensions of an input. They come from the model, and where a dimension is dynamic
+// there, from `type`. Returns std::nullopt if `type` contradicts the model, or if a dimension is
+// still unknown.
 std::optional<qir::Dimensions> Executor::GetInputDimensions(uint32_t index,
                                                             const QuirenOperandType* type) const {
   const std::vector<uint32_t>& declared =
@@ -272,17 +277,20 @@ QuirenResultCode Executor::Compute() {
   return result;
 }
 
-// Starts an inference without waiting for it, if the network and its buffers allow that. Otherwise
-// waits for `inputFence`, and runs the whole inference before it returns. A fence is a file
-// descriptor that signals when some work is done.
+// Runs an inference that begins when `inputFence` signals. A fence is a file descriptor that
+// signals when some work is done.
+//
+// The inference runs in the background if the network and its buffers allow that. The caller then
+// waits for the outputs by `inference`. If possible, `outputFence` signals when the devices are
+// done. If the inference can't run in the background, both stay empty, and this function returns
+// when the inference has ended.
 QuirenResultCode Executor::ComputeFenced(util::FileDescriptor inputFence,
                                          util::FileDescriptor& outputFence,
                                          std::shared_ptr<FenceEvent>& inference) {
   const bool fallback = !CanRunFenced();
   LogInfo("ComputeFenced(), fallback: {}, input fd: {}", int{fallback}, inputFence.Get());
   if (!fallback) {
-    // `result` is std::nullopt if nothing was started, because the runtime would copy a buffer at
-    // the wrong time.
+    // `result` is std::nullopt if the inference can't run in the background after all.
     const std::optional<QuirenResultCode> result =
         TryToStartFenced(inputFence.Get(), outputFence, inference);
     if (result) return *result;
@@ -300,37 +308,31 @@ QuirenResultCode Executor::ComputeFenced(util::FileDescriptor inputFence,
   return Compute();
 }
 
-// Starts an inference that begins when `inputFence` signals, and returns while it is running.
-// Returns std::nullopt, and starts nothing, if CopiesAtWrongTime returns true.
+// Starts an inference in the background, which begins when `inputFence` signals. Sets `inference`,
+// by which the caller can wait for the outputs, and if possible `outputFence`, which signals when
+// the devices are done. Returns std::nullopt, and starts nothing, if the inference can't run in the
+// background on these buffers.
 std::optional<QuirenResultCode> Executor::TryToStartFenced(int inputFence,
                                                            util::FileDescriptor& outputFence,
                                                            std::shared_ptr<FenceEvent>& inference) {
   const auto lock = LockRuntime();
-  // BindBuffers adds the caller's memory to `heldMemory_`. When this function returns, release what
-  // is still there.
+  // BindBuffers locks the caller's hardware buffers for the CPU. They are unlocked when this
+  // function returns.
   const auto release = llvm::make_scope_exit([this] { heldMemory_.clear(); });
 
-  // `event` stands for the running inference, and keeps the memory that the devices use. Allocate
-  // it first, since nothing may fail for lack of memory once they are running.
+  // `event` stands for the running inference. Allocate it first, since nothing may fail for lack of
+  // memory once the devices are running.
   auto event = std::make_shared<FenceEvent>(inputFence);
-  const auto mappedFiles = std::make_shared<std::vector<HeldMemory>>();
-  event->memory = mappedFiles;
+  event->memory = KeepFilesMapped();  // until the inference ends
 
   const QuirenResultCode bindResult = BindBuffers();
   if (bindResult != QUIREN_NO_ERROR) return bindResult;
-  if (CopiesAtWrongTime(runtime_, /*hasInputFence=*/inputFence >= 0)) {
+  if (!CanRunInBackground(runtime_, /*hasInputFence=*/inputFence >= 0)) {
     runtime_.DiscardFrame();  // lets the runtime forget the buffers
     return std::nullopt;
   }
-
-  const QuirenResultCode startResult = RunInference(&event->record);
-  if (event->record.outputFd > 0) outputFence = util::FileDescriptor(event->record.outputFd);
+  const QuirenResultCode startResult = StartInference(*event, outputFence);
   if (startResult != QUIREN_NO_ERROR) return startResult;
-  if (inputFence >= 0 && IsDebugging(kDebugExecution)) {
-    LogInfo("ComputeFenced() close input fd: {}", inputFence);
-  }
-  // The devices still use the caller's files, so `event` keeps them from now on.
-  MoveMappedFiles(*mappedFiles);
 
   // The next inference on this runtime waits for `event`, and so does the destructor.
   runtime_.SetFencedInference(event);
@@ -341,11 +343,31 @@ std::optional<QuirenResultCode> Executor::TryToStartFenced(int inputFence,
   return QUIREN_NO_ERROR;
 }
 
-// Moves the caller's mapped files from `heldMemory_` to `files`, and unlocks the hardware buffers.
-// Devices don't need the lock, and the next network that uses the buffers has to lock them again.
-void Executor::MoveMappedFiles(std::vector<HeldMemory>& files) {
-  std::erase_if(heldMemory_, [](const HeldMemory& held) { return held.buffer != nullptr; });
-  files.swap(heldMemory_);
+// Returns an object that keeps the caller's files mapped as long as it exists, even if the caller
+// sets other buffers meanwhile. It doesn't lock hardware buffers, because the next network that
+// uses them has to lock them itself.
+std::shared_ptr<void> Executor::KeepFilesMapped() const {
+  auto memoryObjects = std::make_shared<std::vector<RunTimePoolInfo>>();
+  memoryObjects->reserve(inputs_.size() + outputs_.size());
+  for (const auto* bindings : {&inputs_, &outputs_}) {
+    for (const Binding& binding : *bindings) {
+      if (binding.pool) memoryObjects->push_back(*binding.pool);
+    }
+  }
+  return memoryObjects;
+}
+
+// Starts the inference that `event` stands for, on the buffers that are bound. If possible, sets
+// `outputFence`, which signals when the devices are done.
+QuirenResultCode Executor::StartInference(FenceEvent& event, util::FileDescriptor& outputFence) {
+  // RunInference returns early if it gets a record of fences.
+  FenceRecord& fences = event.record;
+  const QuirenResultCode result = RunInference(&fences);
+  if (fences.outputFd > 0) outputFence = util::FileDescriptor(fences.outputFd);
+  if (result == QUIREN_NO_ERROR && fences.inputFd >= 0 && IsDebugging(kDebugExecution)) {
+    LogInfo("ComputeFenced() close input fd: {}", fences.inputFd);
+  }
+  return result;
 }
 
 std::unique_lock<std::mutex> Executor::LockRuntime() {
@@ -379,12 +401,12 @@ uint32_t Executor::GetLoopTimeoutMs() const {
   return loopTimeoutNs_ == 0 ? 0 : std::max<uint64_t>(loopTimeoutNs_ / kNsPerMs, 1);
 }
 
-// Hands the buffers of all inputs to the runtime, for one inference.
+// Hands the buffers of the inputs to the runtime, for one inference.
 QuirenResultCode Executor::BindInputs() {
   for (uint32_t i = 0; i < inputs_.size(); ++i) {
     Binding& input = inputs_[i];
     // A network can update an input itself, to keep a state from one inference to the next. Such an
-    // input is bound only when the caller has set it again.
+    // input is bound only if the caller has set it since this execution bound it last.
     const bool keepsState = !input.isNew && runtime_.HoldsState(i);
     if (keepsState) continue;
     if (!input.isSet) {
@@ -406,8 +428,8 @@ QuirenResultCode Executor::BindInputs() {
   return QUIREN_NO_ERROR;
 }
 
-// Hands the buffer of one input to the runtime, or a copy of it if an output overlaps the buffer:
-// the network could overwrite the input there before it has read it.
+// Hands the buffer of one input to the runtime, or a copy of it if an output may overlap the
+// buffer: the network could overwrite the input there before it has read it.
 QuirenResultCode Executor::BindInput(uint32_t index) {
   const Binding& input = inputs_[index];
   void* address = GetAddress(input);
@@ -472,8 +494,9 @@ bool Executor::IsOverwritten(const Binding& input) const {
                              [&](const Binding& output) { return output.Overlaps(input); });
 }
 
-// Returns where the CPU finds a buffer of the caller, or nullptr if it can't access the buffer. The
-// buffer is plain memory or a part of a memory object, that is, of a file or a hardware buffer.
+// Returns where the CPU finds a buffer of the caller, or nullptr if there is no buffer or the CPU
+// can't access it. The buffer is plain memory or a part of a memory object, that is, of a file or a
+// hardware buffer.
 void* Executor::GetAddress(const Binding& binding) {
   const bool isPlainMemory = !binding.pool;
   if (isPlainMemory) return binding.address;
@@ -555,14 +578,15 @@ void Executor::SetBoostHint(uint8_t percent) { hints_.boostHint = percent; }
 bool Executor::CanRunFenced() const {
   if (!runtime_.IsFencedCapable()) return false;
 
-  // The network needs a copy of an input that an output overlaps.
+  // The network needs a copy of an input that an output may overlap.
   const bool needsCopy =
       std::ranges::any_of(inputs_, [this](const Binding& input) { return IsOverwritten(input); });
   return !needsCopy && CanWorkInPlace(/*isInput=*/true) && CanWorkInPlace(/*isInput=*/false);
 }
 
-// Returns whether devices can work directly in the caller's buffers for all inputs, or for all
-// outputs. Each buffer must be in a memory object, at a multiple of 128 bytes.
+// Returns whether devices should be able to work directly in the caller's buffers for all inputs,
+// or for all outputs. Each buffer must be in a memory object, and begin at a multiple of 128 bytes
+// in its file.
 bool Executor::CanWorkInPlace(bool isInput) const {
   constexpr uint32_t kAlignment = 128;
   const std::vector<Binding>& bindings = isInput ? inputs_ : outputs_;

@@ -32,7 +32,7 @@ struct QoSHints;
 // while it holds the runtime's lock.
 //
 // The public functions do the work of the QuirenExecution_ functions in quiren.h, which have
-// checked their pointers for null.
+// checked the required pointers for null.
 class Executor {
  public:
   // The runtime has to be prepared, and all arguments must outlive the execution.
@@ -55,8 +55,8 @@ class Executor {
   virtual QuirenResultCode Compute();
 
   // Starts an inference without waiting for its end. The devices begin once `inputFence` has
-  // signalled. Sets `outputFence`, which signals when they are done, and `inference`, by which to
-  // wait for the outputs. Event.h says what a fence is.
+  // signalled. Sets `inference`, by which to wait for the outputs, and if possible `outputFence`,
+  // which signals when the devices are done. Event.h says what a fence is.
   //
   // If the network can't run in this way, waits for `inputFence` and calls Compute instead. Then
   // `outputFence` and `inference` stay empty.
@@ -74,11 +74,11 @@ class Executor {
 
   struct BoundMemory {
     std::span<uint8_t> bytes;
-    qir::Dimensions dims;  // of an input; empty for an output
+    qir::Dimensions dims;  // of an input that has a value; otherwise empty
   };
   // Return the buffer that the caller has set, or std::nullopt if there is none or it can't be
   // accessed. `bytes` is null for an input that was set to have no value. The bytes can be used
-  // until ReleaseMemory.
+  // until ReleaseMemory or the end of Executor::Compute.
   std::optional<BoundMemory> GetInputMemory(uint32_t index) { return GetMemory(inputs_[index]); }
   std::optional<BoundMemory> GetOutputMemory(uint32_t index) { return GetMemory(outputs_[index]); }
   void ReleaseMemory() { heldMemory_.clear(); }
@@ -93,8 +93,8 @@ class Executor {
   // a millisecond counts as one.
   uint32_t GetLoopTimeoutMs() const;
 
-  // Returns false if ComputeFenced has to run the whole inference before it returns, because the
-  // network or the buffers that are set now don't allow anything else.
+  // Returns whether ComputeFenced should try to return while the inference is still running. The
+  // network or the buffers that are set now may not allow that.
   virtual bool CanRunFenced() const;
 
  private:
@@ -106,7 +106,7 @@ class Executor {
     bool isNew = false;  // of an input: whether no inference has used it yet
     void* address = nullptr;
     size_t length = 0;
-    qir::Dimensions dims;  // of an input; empty for an output
+    qir::Dimensions dims;  // of an input that has a value; otherwise empty
     std::optional<RunTimePoolInfo> pool;
     IoBufferDescriptor descriptor;  // where the buffer lies in the file of `pool`
 
@@ -125,8 +125,8 @@ class Executor {
   // if a dimension is still unknown.
   std::optional<qir::Dimensions> GetInputDimensions(uint32_t index,
                                                     const QuirenOperandType* type) const;
-  // Returns false, and logs an error, if `length` bytes are too few for an input of these
-  // dimensions.
+  // Returns whether `length` bytes are enough for an input of these dimensions, or true if its size
+  // isn't known here. Logs an error if they are too few.
   bool HasWholeInput(uint32_t index, const qir::Dimensions& dims, size_t length) const;
   // Replaces a binding of `inputs_` or `outputs_`, and updates `memoryFds_`.
   void SetBinding(std::vector<Binding>& bindings, uint32_t index, Binding binding);
@@ -139,16 +139,20 @@ class Executor {
   std::optional<QuirenResultCode> TryToStartFenced(int inputFence,
                                                    util::FileDescriptor& outputFence,
                                                    std::shared_ptr<FenceEvent>& inference);
-  // Moves the caller's mapped files from `heldMemory_` to `files`, and unlocks the hardware
-  // buffers.
-  void MoveMappedFiles(std::vector<HeldMemory>& files);
-  // Returns whether devices can work directly in the buffers of all inputs, or of all outputs.
+  // Returns an object that keeps the caller's files mapped as long as it exists.
+  std::shared_ptr<void> KeepFilesMapped() const;
+  // Starts the inference that `event` stands for, on the buffers that are bound. If possible, sets
+  // `outputFence`, which signals when the devices are done.
+  QuirenResultCode StartInference(FenceEvent& event, util::FileDescriptor& outputFence);
+  // Returns whether devices should be able to work directly in the buffers of all inputs, or of all
+  // outputs.
   bool CanWorkInPlace(bool isInput) const;
 
-  // Waits until no other execution uses the runtime, and locks it. The lock is needed for
-  // BindBuffers and the RunInference that follows.
+  // Waits until no inference uses the runtime, locks it, and passes `hints_` to it. The lock is
+  // needed for BindBuffers and the RunInference that follows.
   std::unique_lock<std::mutex> LockRuntime();
-  // Hands all buffers to the runtime. If one of them is refused, the runtime forgets the others.
+  // Hands the buffers for the next inference to the runtime. If that fails, the runtime forgets all
+  // of them.
   QuirenResultCode BindBuffers();
   QuirenResultCode BindInputs();
   QuirenResultCode BindInput(uint32_t index);
@@ -160,8 +164,8 @@ class Executor {
   // Returns whether an output may overlap this input, so that the network may write results there
   // before it has read all of the input.
   bool IsOverwritten(const Binding& input) const;
-  // Returns where the CPU finds the buffer, or nullptr if it can't be accessed. Memory of a pool
-  // stays accessible until `heldMemory_` is cleared.
+  // Returns where the CPU finds the buffer, or nullptr if there is none or it can't be accessed.
+  // Memory of a pool stays accessible until `heldMemory_` is cleared.
   void* GetAddress(const Binding& binding);
   // Lets the CPU access a memory object until `heldMemory_` is cleared. Returns the address of its
   // first byte, or nullptr if that fails.
@@ -180,7 +184,7 @@ class Executor {
   // The dimensions in the last inference, for each output with dynamic dimensions.
   std::vector<std::optional<qir::Dimensions>> outputDimensions_;
   uint64_t loopTimeoutNs_ = Quiren_getDefaultLoopTimeout();
-  std::vector<HeldMemory> heldMemory_;           // what the current inference uses
+  std::vector<HeldMemory> heldMemory_;           // released when Compute or ComputeFenced returns
   std::shared_ptr<FenceEvent> fencedInference_;  // the last one that was started without waiting
 };
 

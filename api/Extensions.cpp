@@ -6,8 +6,8 @@ namespace quiren {
 namespace {
 
 // The general-operation extension has many operations, such as "VYKEXT_CONV_3D", but a single type
-// number for all of them, 0. Their last input is a text that says which operation is meant. The
-// type number of this text is 256.
+// number for all of them, 0. Their last input holds a text that says which operation is meant. The
+// type number of this input is 256.
 constexpr uint16_t kOperationTypes[] = {0};
 constexpr uint16_t kOperandTypes[] = {256};
 constexpr Extension kExtensions[] = {

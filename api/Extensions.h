@@ -20,7 +20,7 @@ inline constexpr int32_t kExtensionPrefixShift = 16;
 // Returns the extension with this name, or nullptr if there is none.
 const Extension* FindExtension(std::string_view name);
 
-// Returns whether the code of an operation or operand type belongs to an extension.
+// Returns whether the code of an operation or operand type is in the range for extensions.
 constexpr bool IsExtensionType(int32_t type) { return type >= 1 << kExtensionPrefixShift; }
 
 // Returns the number that a type has within its extension: the code `type` without the prefix,

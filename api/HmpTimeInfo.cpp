@@ -11,8 +11,8 @@
 namespace quiren {
 namespace {
 
-// Calls visit(device, command) for each sub-command, that is, each piece of work that a device does
-// in an inference. `device` is the record that sums up what the device has measured.
+// Calls visit(device, command) for each sub-command in `qos`, that is, a piece of work that a
+// device does in an inference. `device` is the record that sums up what the device has measured.
 // Sub-commands whose device has no record are left out.
 template <typename Visit>
 void ForEachSubCommand(QoSInfo& qos, Visit visit) {
@@ -23,9 +23,9 @@ void ForEachSubCommand(QoSInfo& qos, Visit visit) {
   }
 }
 
-// Sets the boost value of each device (how far its clock was raised, in percent) to the average of
-// its sub-commands' boost values, weighted by their times. `executionTime` of each device must be
-// the sum of these times already.
+// Sets the boost value of each device (how far it may raise its clock, in percent) to the average
+// of its sub-commands' boost values, weighted by their times. `executionTime` of each device must
+// be the sum of these times already. If it is 0, the boost value becomes 0, too.
 void SetAverageBoostValues(QoSInfo& qos) {
   std::map<const DeviceQoSInfo*, float> averages;
   ForEachSubCommand(qos, [&averages](DeviceQoSInfo& device, const SubCmdQoSInfo& command) {
@@ -52,9 +52,9 @@ void SumUpDevices(QoSInfo& qos) {
   SetAverageBoostValues(qos);
 }
 
-// Sums up for the whole network what its devices have measured: the sum of their times, their
-// largest bandwidth, and the average of their boost values, weighted by time. Each device then gets
-// the network's bandwidth.
+// Sums up for the whole network what its devices have measured: the sum of their times, the average
+// of their boost values, weighted by time, and their largest bandwidth, which the record of each
+// device gets, too.
 void SumUpNetwork(QoSInfo& qos) {
   constexpr uint64_t kNsPerUs = 1000;
   uint64_t time = 0;  // microseconds
@@ -65,12 +65,29 @@ void SumUpNetwork(QoSInfo& qos) {
   }
   qos.ExecTime = time * kNsPerUs;
 
-  // The boost value of a device counts by its share of the time. Each share is rounded down.
+  // The boost value of a device counts by its share of the time. Each summand is rounded down.
   qos.ExecBoostValue = 0;
-  for (auto& [kind, device] : qos.devices) {
-    device.bandwidth = qos.Bandwidth;
+  for (const auto& [kind, device] : qos.devices) {
     if (time != 0) qos.ExecBoostValue += device.executionTime * device.boostValue / time;
   }
+
+  // In the next inference, the runtime passes the bandwidth in these records on to the devices. All
+  // of them get the network's bandwidth.
+  for (auto& [kind, device] : qos.devices) device.bandwidth = qos.Bandwidth;
+}
+
+// Tells the vendor's frequency-hint library ("HMP"), if there is one, how long the inferences of a
+// compilation took. `bestTimes` has the shortest times, in seconds, by device kind. The library
+// tells compilations apart by the address `owner`.
+void ReportTimes(const void* owner, const std::map<uint32_t, double>& bestTimes) {
+  using Record = HmpTimeInfo::Record;
+  using SetTimeInfo = void (*)(const void* owner, std::vector<Record> records);
+  static const auto setTimeInfo =
+      reinterpret_cast<SetTimeInfo>(LoadHmpSymbol("HMPSetTimeInfoInternal"));
+  if (!setTimeInfo) return;
+  std::vector<Record> records;
+  for (const auto& [kind, seconds] : bestTimes) records.push_back({kind, seconds});
+  setTimeInfo(owner, std::move(records));
 }
 
 }  // namespace
@@ -85,20 +102,12 @@ const char* GetHmpConfigData() {
   return data;
 }
 
-// Reports the shortest time that each device needed for an inference to the vendor's frequency-hint
-// library. CollectQoSData has collected these times in `bestTimes_`, without that of EDMA, the copy
-// engine. `owner_` is the address of the compilation, by which the library tells compilations
-// apart.
+// Reports the shortest inference times to the vendor's frequency-hint library. This object is
+// destroyed with its compilation, so no more inferences can follow that change these times.
 HmpTimeInfo::~HmpTimeInfo() {
   if (!isEnabled_) return;
-  using SetTimeInfo = void (*)(const void* owner, std::vector<Record> records);
   try {
-    static const auto setTimeInfo =
-        reinterpret_cast<SetTimeInfo>(LoadHmpSymbol("HMPSetTimeInfoInternal"));
-    if (!setTimeInfo) return;
-    std::vector<Record> records;
-    for (const auto& [kind, seconds] : bestTimes_) records.push_back({kind, seconds});
-    setTimeInfo(owner_, std::move(records));
+    ReportTimes(owner_, bestTimes_);
   } catch (const std::bad_alloc&) {
     // There isn't enough memory to report the times. The library does without them.
   }

@@ -14,7 +14,7 @@ struct QoSInfo;
 // nullptr if there is no such library or it has no data.
 const char* GetHmpConfigData();
 
-// Remembers the shortest time that each device, except for EDMA, needed for an inference of one
+// Remembers the shortest time that each device, except for EDMA, measured for an inference of one
 // compilation. The destructor reports these times to the frequency-hint library.
 class HmpTimeInfo {
  public:

@@ -9,8 +9,8 @@
 namespace quiren {
 namespace {
 
-// The platform's functions that write its trace of what a process does when. If one of them is
-// missing, all are nullptr.
+// The platform's functions that record in its trace when a section of the code begins and ends. If
+// the platform lacks one of them, all are nullptr.
 struct Tracer {
   bool (*isEnabled)() = nullptr;
   void (*beginSection)(const char* name) = nullptr;

@@ -22,7 +22,8 @@ enum DebugTopic : uint32_t {
   kDebugMemory = 16
 };
 
-// Returns the chosen DebugTopic bits. They are 0 on phones that are sold to users.
+// Returns the chosen DebugTopic bits. The tuning key is read only once. The bits are 0 on phones
+// that are sold to users.
 uint32_t& AdapterDebugLevel();
 // Returns whether the log should have details on this topic.
 inline bool IsDebugging(DebugTopic topic) { return AdapterDebugLevel() & topic; }

@@ -27,12 +27,14 @@ constexpr size_t kMaxCopiedLength = 128;
 uint64_t GetExpectedLength(const OperandRecord& operand) {
   const OperandTypeInfo* info = FindOperandType(operand.type);
   if (!info) return 0;
+  if (!info->isTensor) return info->elementSize;
+  const bool isDynamic = std::ranges::count(operand.dimensions, 0u) != 0;
+  if (isDynamic) return 0;
+
   uint64_t length = info->elementSize;
-  if (!info->isTensor) return length;
   for (const uint32_t dimension : operand.dimensions) {
-    if (__builtin_mul_overflow(length, dimension, &length)) {
-      length = std::numeric_limits<uint64_t>::max();
-    }
+    const bool isTooLarge = __builtin_mul_overflow(length, dimension, &length);
+    if (isTooLarge) return std::numeric_limits<uint64_t>::max();
   }
   return length;
 }
@@ -113,40 +115,40 @@ bool CheckChannelScales(const OperandRecord& operand,
   return true;
 }
 
-// Appends the models that the listed models refer to, and those that these refer to in turn.
-// `graphs[i]` is a copy of the graph of `models[i]`.
+// Appends to `models` the models that the listed models refer to, directly or through others. Each
+// is appended once, even if `models` had it already. `graphs[i]` is a copy of the graph of
+// `models[i]`.
 //
-// Operands refer to models by their indexes in such lists. For example, `models` has only the body
-// of a loop, which refers to an inner loop's body by index 0 of its own lists. This function
-// appends the inner body, and changes the index in the copied graph to 1.
+// An operand can refer to a model by an index in `referencedModels`, a list that each model has.
+// This function changes the operands in `graphs` to indexes in `models`. For example, `models` has
+// only the body of a loop, which refers to an inner loop's body by index 0. The inner body is
+// appended to `models` at index 1, so the operand gets the index 1.
 void AppendNestedModels(std::vector<SubgraphRecord>& graphs,
                         std::vector<const ModelBuilder*>& models) {
-  // For each of `graphs`, the model whose lists the old indexes of its operands belong to.
+  // Until the loop below changes them, the operands of `graphs[i]` refer to models by their indexes
+  // in `listOwners[i]->referencedModels`.
   std::vector<const ModelBuilder*> listOwners = models;
-  std::map<const ModelBuilder*, int32_t> appendedModels;  // with their indexes in `graphs`
-
-  // Returns the new index of the model that has `oldIndex` in the lists of `listOwner`. Appends the
-  // model first, unless this function has done so already.
-  const auto findOrAppendModel = [&](const ModelBuilder* listOwner, int32_t oldIndex) {
-    const ModelBuilder* model = listOwner->referencedModels[oldIndex];
-    const auto nextIndex = static_cast<int32_t>(graphs.size());
-    const auto [entry, isNew] = appendedModels.try_emplace(model, nextIndex);
-    if (isNew) {
-      graphs.push_back(listOwner->subgraphs[oldIndex]);
-      models.push_back(model);
-      listOwners.push_back(listOwner);
-    }
-    return entry->second;
-  };
+  std::map<const ModelBuilder*, int32_t> newIndexes;  // of the appended models
 
   // `graphs` grows during the loop, so the loop also comes to the graphs that it has appended.
   for (size_t i = 0; i < graphs.size(); ++i) {
+    const ModelBuilder* listOwner = listOwners[i];
     for (size_t j = 0; j < graphs[i].operands.size(); ++j) {
       const int32_t oldIndex = graphs[i].operands[j].subgraphIndex;
       const bool refersToModel = oldIndex >= 0;
       if (!refersToModel) continue;
-      const int32_t newIndex = findOrAppendModel(listOwners[i], oldIndex);
-      SetSubgraphIndex(graphs[i].operands[j], newIndex);
+
+      const ModelBuilder* model = listOwner->referencedModels[oldIndex];
+      if (!newIndexes.contains(model)) {
+        newIndexes[model] = static_cast<int32_t>(graphs.size());
+        // Append the copy of the model's graph that `listOwner` has. The operands of this copy also
+        // refer to models by their indexes in `listOwner->referencedModels`: this function set
+        // these indexes when `listOwner` was finished.
+        graphs.push_back(listOwner->subgraphs[oldIndex]);
+        listOwners.push_back(listOwner);
+        models.push_back(model);
+      }
+      SetSubgraphIndex(graphs[i].operands[j], newIndexes[model]);
     }
   }
 }
@@ -179,9 +181,9 @@ QuirenResultCode ModelBuilder::AddOperand(const QuirenOperandType& type) {
   return QUIREN_NO_ERROR;
 }
 
-// Makes an operand a constant, such as the weights of a convolution. Copies a short value into the
-// model. A long one stays in the caller's memory, which must exist as long as the model and its
-// compilations.
+// Makes an operand a constant, such as the weights of a convolution, unless it is an output
+// already. Copies a short value into the model. A long one stays in the caller's memory, which must
+// exist as long as the model and its compilations.
 QuirenResultCode ModelBuilder::SetOperandValue(uint32_t index, const void* buffer, size_t length) {
   if (IsDebugging(kDebugModel)) LogInfo("SetOperandValue for operand {} size {}", index, length);
   if (finished) {
@@ -355,7 +357,8 @@ QuirenResultCode ModelBuilder::IdentifyInputsAndOutputs(std::vector<uint32_t> in
 
 // Gets the code by which this model knows a type of an extension, a set of types that quiren.h
 // doesn't list. The code has the extension's prefix in its upper 16 bits, and `typeWithinExtension`
-// in its lower ones: type 5 of the extension with prefix 1 has the code 0x10005.
+// in its lower ones: type 5 of the extension with prefix 1 has the code 0x10005. Doesn't check that
+// the extension has such a type.
 QuirenResultCode ModelBuilder::GetExtensionType(const char* extensionName,
                                                 uint16_t typeWithinExtension, int32_t& type) {
   if (!FindExtension(extensionName)) {
@@ -393,7 +396,8 @@ QuirenResultCode ModelBuilder::Finish() {
     return QUIREN_BAD_STATE;
   }
 
-  // List all models that this one refers to, also those that it refers to through others.
+  // Complete the lists of models that this one refers to: add those that it refers to through
+  // others. Work on copies, so that this model stays as it was if there isn't enough memory.
   std::vector<SubgraphRecord> allSubgraphs = subgraphs;
   std::vector<const ModelBuilder*> allModels = referencedModels;
   AppendNestedModels(allSubgraphs, allModels);

@@ -14,7 +14,7 @@ struct Extension;
 
 // Where an operand's value comes from.
 enum class OperandLifetime : uint32_t {
-  kTemporary = 0,          // an operation computes it, and only other operations read it
+  kTemporary = 0,          // normally, an operation computes it for other operations
   kInput = 1,              // the caller gives it for each inference
   kOutput = 2,             // an operation computes it for the caller
   kConstantCopy = 3,       // a constant in the model's constantCopyPool
@@ -52,7 +52,7 @@ struct OperandRecord {
   const void* valuePointer = nullptr;
   uint32_t channelDim = 0;  // the dimension that `channelQuant.scales` run along
   std::vector<uint8_t> extensionData;
-  int32_t subgraphIndex = -1;  // of a kSubgraph, in its model's list `subgraphs`; else -1
+  int32_t subgraphIndex = -1;  // in ModelBuilder::subgraphs, or -1 if it was never a kSubgraph
   // The lifetime and valuePointer that the operand had before it became an input or output. It gets
   // them back when the caller names other inputs and outputs.
   std::pair<OperandLifetime, const void*> former;
@@ -101,11 +101,12 @@ struct ModelBuilder {
 
   // An operand can be another model, which an operation such as QUIREN_IF runs. `subgraphs` has
   // copies of the graphs of these models. `referencedModels` has, at the same index, the model that
-  // each copy was made from. Finish adds the models that these refer to in turn.
+  // each copy was made from. Finish adds the models that these refer to in turn, and changes each
+  // subgraphIndex in the copies to an index in these lists.
   std::vector<SubgraphRecord> subgraphs;
   std::vector<const ModelBuilder*> referencedModels;
 
-  std::vector<uint8_t> constantCopyPool;  // the values of small constants, one after the other
+  std::vector<uint8_t> constantCopyPool;  // the values of small constants, with gaps to align them
   bool finished = false;
   // Settings, which quiren.h explains at the functions that change them.
   bool relaxFloat32toFloat16 = false;

@@ -25,7 +25,8 @@ struct TargetReport {
   std::string text;  // the layers, each with the reasons of all targets
 };
 
-// Asks all compile targets for the layers of the main graph that none of them can run, and why.
+// Asks all compile targets for the layers of the main graph that none of them can run, and why. The
+// report is empty if a graph isn't valid.
 TargetReport ReportUnsupportedLayers(const qir::Module& module, const CompilerOptions& options) {
   // All graphs have to be valid, because targets also look into the graphs that an IfLayer runs.
   if (!llvm::all_of(module.graphs, [](const auto& graph) { return graph->Verify(); })) {
@@ -64,8 +65,9 @@ void LogReport(const TargetReport& report) {
   LogError("{}", report.text);
 }
 
-// Returns the options to compile the whole network in Float32, although the model allows half
-// precision. This is needed, for instance, if no target can run some layer in half precision.
+// Logs a warning, and returns the options to compile the whole network in Float32, although the
+// model allows half precision. This is needed, for instance, if no target can run some layer in
+// half precision.
 CompilerOptions KeepFloat32(CompilerOptions options) {
   LogWarning("Not all of the network can be in half precision: the network stays in Float32");
   options.relaxFp32 = false;
@@ -83,8 +85,8 @@ TargetReport ChooseShorterReport(TargetReport first, TargetReport second) {
 // Compiles the model once. Converts it into a new graph first, since the compiler changes the graph
 // that it gets.
 //
-// If there are layers that no target can run, lists them in `report`. But if `report` already has
-// the list of an earlier attempt, only the shorter of the two lists stays there.
+// If there are layers that no target can run, lists them in `report`. If an earlier attempt has
+// left its list there, the shorter list stays, since it tells better what is missing.
 CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& options,
                            Runtime& runtime, TargetReport& report) {
   qir::Context context;
@@ -112,7 +114,7 @@ CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& opt
 }
 
 // Compiles the model at the optimisation level of `options`: in half precision if that is allowed,
-// and in Float32 otherwise, or if some layer can't be in half precision.
+// and in Float32 otherwise. If half precision fails, normally tries Float32, too.
 CompileStatus TryLevel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime,
                        TargetReport& report) {
   CompileStatus status = TryToCompile(model, options, runtime, report);
@@ -244,8 +246,9 @@ bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Run
   return false;
 }
 
-// Returns for each operation of the model whether a target can run it. None can if the model can't
-// be converted to layers. If there are layers that no target can run, logs a report on them.
+// Returns for each operation of the model whether a target can run it. None can if ConvertModel
+// refuses the model even with `allowUnknown`. If there are layers that no target can run, logs a
+// report on them.
 std::vector<bool> QuerySupportedOperations(const ModelBuilder& model,
                                            const CompilerOptions& options) {
   SupportedOperations result = FindSupportedOperations(model, options);

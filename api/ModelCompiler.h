@@ -11,7 +11,7 @@ struct CompilerOptions;
 
 // Compiles the model for the targets in `options`, and gives the compiled network to `runtime`.
 // Returns false, and logs why, if that fails. If there are layers that no target can run, the log
-// lists them, with each target's reason.
+// lists them, with the reasons that targets give.
 bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime);
 
 // Returns for each operation of the model whether some target in `options` can run it, as far as

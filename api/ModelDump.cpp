@@ -122,7 +122,8 @@ void WriteOperation(GraphDumpWriter& writer, const OperationRecord& operation, s
 
 }  // namespace
 
-// Writes a model as a graph that the program Graphviz draws, to a file or to the log.
+// Writes a model as a graph that the program Graphviz draws, to a file or to the log. Leaves out
+// other models that this one refers to.
 void DumpModel(const ModelBuilder& model) {
   GraphDumpWriter writer(tuning::kAdapterGraphDumpPath.Get());
   writer.WriteLine("// ModelBuilder::finish");

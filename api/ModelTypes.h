@@ -12,8 +12,8 @@ struct OperandTypeInfo {
   int32_t code;
   std::string_view dumpName;  // the type's name in the output of DumpModel
   uint32_t elementSize;       // in bytes
-  bool isTensor;              // false for a scalar
-  qir::DataType dataType;     // of the operand in the compiler's graph
+  bool isTensor;              // false for a scalar, but true for a QUIREN_SUBGRAPH
+  qir::DataType dataType;     // normally that of the operand in the compiler's graph
 };
 
 // Returns the description of an operand type. Returns nullptr if `code` is the type of an

@@ -10,8 +10,8 @@ class PlatformLibrary {
  public:
   explicit constexpr PlatformLibrary(const char* name) : name_(name) {}
 
-  // Returns the function of this name, or nullptr if there is none. Store the result, since each
-  // call searches the library again.
+  // Returns the function of this name, or nullptr if the library lacks it or can't be opened now.
+  // Store the function's address, since each call searches the library again.
   template <typename Function>
   Function* Find(const char* function) {
     return reinterpret_cast<Function*>(FindSymbol(function));

@@ -14,15 +14,15 @@ namespace {
 
 // The values that the accelerators' driver gets for a QuirenPreference.
 struct PowerMode {
-  uint8_t preference;
+  DriverPreference preference;
   uint8_t powerPolicy;
-  bool atFullSpeed;  // the boost hint isn't used: it counts as 100 %
+  bool atFullSpeed;  // if true, the boost value is 100 %, whatever boost hint the caller gave
 };
 constexpr PowerMode kPowerModes[] = {
-    {1, 3, false},  // QUIREN_PREFER_LOW_POWER
-    {0, 2, true},   // QUIREN_PREFER_FAST_SINGLE_ANSWER
-    {1, 1, false},  // QUIREN_PREFER_SUSTAINED_SPEED
-    {2, 2, true},   // QUIREN_PREFER_TOP_SPEED
+    {kSavePower, 3, false},  // QUIREN_PREFER_LOW_POWER
+    {kFastAnswer, 2, true},  // QUIREN_PREFER_FAST_SINGLE_ANSWER
+    {kSavePower, 1, false},  // QUIREN_PREFER_SUSTAINED_SPEED
+    {kTopSpeed, 2, true},    // QUIREN_PREFER_TOP_SPEED
 };
 
 // Appends the measurements of a device or of a sub-command to `text`.
@@ -47,19 +47,22 @@ void QoSHints::Apply(QoSInfo& qos) const {
   qos.Preference = mode.preference;
   qos.PowerPolicy = mode.powerPolicy;
 
-  // At full speed, `boostHint` doesn't count, and the deadline stays as it was.
+  // At full speed, `boostHint` doesn't count.
   if (mode.atFullSpeed) {
     qos.SetBoostValue(kFullBoost);
     return;
   }
 
-  // Otherwise the caller can choose the boost value, and high priority resets the deadline.
-  if (boostHint != 0) qos.SetBoostValue(boostHint);  // 0 asks for nothing
+  // Otherwise the caller can choose the boost value, where 0 leaves it as it was.
+  if (boostHint != 0) qos.SetBoostValue(boostHint);
+
+  // High priority also resets the deadline, but not at full speed: that case has returned above.
   if (priorityLevel == kHighPriority) qos.Deadline = 0;
 }
 
-// Logs how fast accelerators were asked to run the last inference, and what they have measured: for
-// the whole network, for each piece of work ("sub-command") and for each device.
+// Logs how fast accelerators were asked to run the last inference, and what they have measured so
+// far for each piece of work ("sub-command"). The sums for each device and for the whole network
+// are older: HmpTimeInfo::CollectQoSData updates them only after this call, if at all.
 void QoSHints::PrintQoSInfo(const QoSInfo& qos) const try {
   if (!showReport) return;
   using compiler::TargetId;

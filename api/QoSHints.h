@@ -40,8 +40,8 @@ struct QoSHints {
 
   int32_t preference = QUIREN_PREFER_FAST_SINGLE_ANSWER;
   int32_t priorityLevel = kMediumPriority;
-  // How far accelerators should raise their clocks, in percent; 0 asks for nothing. Atomic, because
-  // executions on several threads may set it.
+  // How far accelerators should raise their clocks, in percent. 0 leaves QoSInfo::BoostValue as it
+  // is, which begins with 100. Atomic, because executions on several threads may set the hint.
   std::atomic<uint8_t> boostHint = 0;
   bool showReport = false;
 };

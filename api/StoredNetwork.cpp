@@ -36,10 +36,10 @@ void WriteReferencedModel(BlockStreamWriter& out, const ModelBuilder& model) {
 void WriteModel(BlockStreamWriter& out, const ModelBuilder& model) {
   out.BeginBlock();
   out.Write(model.graph);
-  out.Write(model.subgraphs);
 
-  // Write the list of models as one block. A block begins with its length, so that ReadModel can
-  // skip the whole list.
+  // The models that this one refers to are stored twice: first only their graphs, and then the
+  // whole models, each with its graph, small constants and settings.
+  out.Write(model.subgraphs);
   out.BeginBlock();
   out.WriteU64(model.referencedModels.size());
   for (const ModelBuilder* referencedModel : model.referencedModels) {
@@ -56,7 +56,8 @@ void WriteModel(BlockStreamWriter& out, const ModelBuilder& model) {
 // Skips a block of the stored bytes: a number of 4 bytes, and then as many bytes as it says.
 void SkipBlock(BinaryReader& in) { in.ReadBytes(in.Read32()); }
 
-// Reads what WriteModel has written. Returns false if the bytes are damaged.
+// Reads what WriteModel has written. Returns false if bytes are missing, or if an input or output
+// is no operand of the model.
 bool ReadModel(std::span<const uint8_t> bytes, ModelBuilder& model) {
   BinaryReader in(bytes);
   in.SkipFieldHeader();  // the length of the whole model
@@ -101,7 +102,8 @@ std::vector<uint8_t> BeginStoredNetwork(const ModelBuilder& model,
 }
 
 // Reads the model of a stored network into `model`, and returns where the settings and the compiled
-// network are in `bytes`. Returns std::nullopt if the bytes are damaged or of another version.
+// network are in `bytes`. Returns std::nullopt if the bytes are obviously damaged or of another
+// version.
 std::optional<StoredNetwork> ReadStoredNetwork(std::span<const uint8_t> bytes,
                                                ModelBuilder& model) {
   const auto refuse = [](const char* part) {
@@ -112,6 +114,7 @@ std::optional<StoredNetwork> ReadStoredNetwork(std::span<const uint8_t> bytes,
   BinaryReader in(bytes);
   if (const uint32_t version = in.Read32(); version != kVersion) {
     LogError("Fail to deserialize compiled network (version: {})", version);
+    // `refuse` logs that the size is incorrect, although here only the version is wrong.
     return refuse("model");
   }
 

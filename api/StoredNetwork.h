@@ -14,8 +14,8 @@
 
 namespace quiren {
 
-// Returns the bytes up to the compiled network, which has to be appended. `settings` are stored
-// CompilationSettings.
+// Returns the beginning of a stored compilation: the model and `settings`, which are stored
+// CompilationSettings. The caller has to append the compiled network.
 std::vector<uint8_t> BeginStoredNetwork(const ModelBuilder& model,
                                         std::span<const uint8_t> settings);
 
@@ -27,7 +27,7 @@ struct StoredNetwork {
 
 // Finds the parts of stored bytes, and fills `model`, which has to be empty, with the stored model.
 // That has only what executions need: no operations, large constants or subgraphs. Returns
-// std::nullopt, and logs an error, if the bytes aren't a stored compilation of this version.
+// std::nullopt, and logs an error, if the bytes are obviously damaged or of another version.
 std::optional<StoredNetwork> ReadStoredNetwork(std::span<const uint8_t> bytes, ModelBuilder& model);
 
 }  // namespace quiren

@@ -28,12 +28,11 @@ bool ServesAllDevices(const DeviceTarget& target) {
 
 // Returns whether a name that a developer has given stands for the target. Any name that begins
 // with "ZUNA" or "VPU", such as "ZUNA_3_0", stands for all targets of the device "vyk-zuna" or
-// "vyk-dsp", and for EDMA. Any other name must be that of the target itself. EDMA and the QVM can't
-// be named on their own.
+// "vyk-dsp". Any other name must be that of the target itself. EDMA and the QVM can't be named.
 bool IsNamed(const DeviceTarget& target, std::string_view name) {
   const std::string_view device = target.device;
-  if (name.starts_with("VPU")) return device == "vyk-dsp" || IsEdma(target.kind);
-  if (name.starts_with("ZUNA")) return device == "vyk-zuna" || IsEdma(target.kind);
+  if (name.starts_with("VPU")) return device == "vyk-dsp";
+  if (name.starts_with("ZUNA")) return device == "vyk-zuna";
   return !ServesAllDevices(target) && name == TargetId::KindName(target.kind);
 }
 
@@ -53,20 +52,28 @@ TargetSet FindNamedTargets(std::string_view name) {
   return targets;
 }
 
-// Returns the targets of this machine that a developer has named, for debugging, in place of those
-// that the caller has chosen. `names` are separated by commas, as in "zuna,gpu".
-TargetSet ResolveOverride(const std::string& names) {
+// Adds the targets of this machine for EDMA, the copy engine.
+void AddEdma(TargetSet& targets) {
+  for (const DeviceTarget& target : GetDeviceTargets()) {
+    if (IsEdma(target.kind) && target.isPresent()) targets.insert(target.kind);
+  }
+}
+
+// Returns the targets of this machine that a developer has named for debugging. `names` are
+// separated by commas, as in "zuna,gpu".
+TargetSet ParseTargetNames(const std::string& names) {
   LogInfo("Debug target property: {}", names);
   TargetSet targets;
-  for (const std::string& name : util::Split(names, ",")) {
-    const TargetSet namedTargets = FindNamedTargets(ToUpper(name));
+  for (const std::string& text : util::Split(names, ",")) {
+    const std::string name = ToUpper(text);
+    const TargetSet namedTargets = FindNamedTargets(name);
+    if (namedTargets.empty()) LogWarning("\"{}\" is no target of this machine", text);
     targets.insert(namedTargets.begin(), namedTargets.end());
 
-    // "ZUNA" and "VPU" also stand for EDMA, the copy engine, which can be there even if this
-    // machine has no ZUNA or VPU. So EDMA alone doesn't count as a target of that name.
-    const bool hasOnlyEdma = std::ranges::all_of(namedTargets, IsEdma);  // or no target at all
-    if (hasOnlyEdma) LogWarning("\"{}\" is no target of this machine", name);
+    // These names also stand for EDMA, the copy engine, even if this machine has no ZUNA or VPU.
+    if (name.starts_with("ZUNA") || name.starts_with("VPU")) AddEdma(targets);
 
+    // After each name, log all targets so far.
     LogInfo("Override target by debug property: ");
     for (const TargetId::Kind kind : targets) LogInfo("{}", TargetId::KindName(kind));
   }
@@ -101,23 +108,23 @@ QuirenResultCode SelectDevices(const QuirenDevice* const* devices, uint32_t coun
   return QUIREN_NO_ERROR;
 }
 
-// Returns the compile targets, such as VPU or KIPU, of the devices that the caller has chosen, or
-// all targets of this machine if he has chosen none. For debugging, a developer can name targets
-// that replace these, by `override` or by a tuning key.
-TargetSet ResolveTargets(const DeviceSelection& selection, const std::string& override) {
-  const std::string property = tuning::kAdapterConfigTarget.Get();
+// Returns the compile targets, such as VPU or KIPU, for the devices that the caller has chosen, or
+// all targets of this machine if he has chosen none. For debugging, a developer can name other
+// targets instead, as in "zuna,gpu": by `debugTargets`, or by a tuning key.
+TargetSet ResolveTargets(const DeviceSelection& selection, const std::string& debugTargets) {
+  // The log calls the tuning key "property", and `debugTargets` "function input".
+  const std::string tunedTargets = tuning::kAdapterConfigTarget.Get();
   if (IsDebugging(kDebugCompilation)) {
-    LogInfo("From property: {} Function input: {}", property, override);
+    LogInfo("From property: {} Function input: {}", tunedTargets, debugTargets);
   }
-  if (!property.empty() && !override.empty() && property != override) {
+  if (!tunedTargets.empty() && !debugTargets.empty() && tunedTargets != debugTargets) {
     LogError("Different source from property and function input: {} vs {}, use function input",
-             property, override);
+             tunedTargets, debugTargets);
   }
 
-  // If a developer has named targets, the caller's choice doesn't count. `override` takes
-  // precedence over the tuning key.
-  const std::string& names = override.empty() ? property : override;
-  if (!names.empty()) return ResolveOverride(names);
+  // If a developer has named targets, the caller's choice of devices doesn't count.
+  const std::string& names = debugTargets.empty() ? tunedTargets : debugTargets;
+  if (!names.empty()) return ParseTargetNames(names);
 
   // EDMA and the QVM serve all devices, so they belong to every selection.
   TargetSet targets;
@@ -141,9 +148,9 @@ void AddTargets(const TargetSet& targets, CompilerOptions& options) {
   }
 }
 
-void SetTargets(CompilerOptions& options, const std::string& override) {
+void SetTargets(CompilerOptions& options, const std::string& debugTargets) {
   options.targets.clear();
-  AddTargets(ResolveTargets({}, override), options);
+  AddTargets(ResolveTargets({}, debugTargets), options);
 }
 
 }  // namespace quiren

@@ -15,11 +15,12 @@ struct CompilerOptions;
 // Callers choose devices, such as "vyk-dsp". The compiler works with targets, such as VPU or KIPU,
 // and a device can stand for several of them.
 
-// The devices that a caller chose, or std::nullopt if he named none and so allows all of them.
+// The devices that a caller chose, or std::nullopt if he named none and so allows all targets.
 using DeviceSelection = std::optional<std::vector<const QuirenDevice*>>;
 
 // Copies the caller's array of `count` devices into `selection`. Returns an error, and logs it, if
-// the array is empty, has a device twice, or has a pointer that is no device of this machine.
+// the array is null or empty, has a device twice, or has a pointer that is no device of this
+// machine.
 QuirenResultCode SelectDevices(const QuirenDevice* const* devices, uint32_t count,
                                DeviceSelection& selection);
 
@@ -29,9 +30,9 @@ using TargetSet = std::set<compiler::TargetId::Kind>;
 // devices: EDMA and the QVM. Without a selection, returns all targets of this machine.
 //
 // For debugging, a list of names such as "zuna,gpu" can replace all these targets. EDMA is then
-// included only if a name begins with "zuna" or "vpu". The list can be given as `override` or by
-// the tuning key AdapterConfigTarget; `override` counts if there are both.
-TargetSet ResolveTargets(const DeviceSelection& selection, const std::string& override = {});
+// included only if a name begins with "zuna" or "vpu". The list can be given as `debugTargets` or
+// by the tuning key AdapterConfigTarget; `debugTargets` counts if there are both.
+TargetSet ResolveTargets(const DeviceSelection& selection, const std::string& debugTargets = {});
 
 // Returns whether one of the targets belongs to a selected device, or true if there is no
 // selection.
@@ -41,8 +42,9 @@ bool ServesSelection(const TargetSet& targets, const DeviceSelection& selection)
 // RegisterAll, or that `options` has already.
 void AddTargets(const TargetSet& targets, CompilerOptions& options);
 
-// Replaces the targets in `options` by those that `override` names. If it is empty, takes all
-// targets of this machine, or those that the tuning key names.
-void SetTargets(CompilerOptions& options, const std::string& override);
+// Replaces the targets in `options` by those that `debugTargets` names. If it is empty, takes the
+// targets that the tuning key AdapterConfigTarget names, or all targets of this machine if the key
+// is empty, too.
+void SetTargets(CompilerOptions& options, const std::string& debugTargets);
 
 }  // namespace quiren

@@ -24,8 +24,9 @@ constexpr T DivOrZero(T dividend, std::type_identity_t<T> divisor) {
 // Drops the fraction of `value`. A value beyond the range of `To` becomes its lowest or highest
 // number, and NaN becomes 0.
 //
-// The CPU converts to no type of less than 32 bits. To get an int8_t as it does, apply a
-// static_cast to the result of SaturatingCast<int32_t>.
+// `To` must have at least 32 bits, since the CPU can't convert directly to smaller types. To get an
+// int8_t, convert in two steps, as code for the CPU does:
+// static_cast<int8_t>(SaturatingCast<int32_t>(value)).
 template <std::integral To, std::floating_point From>
 constexpr To SaturatingCast(From value) {
   using Limits = std::numeric_limits<To>;

@@ -16,10 +16,13 @@ bool IsBetter(const SlotBitmap& bank, const BankedPageAllocator::Probe& probe,
   // A run that fits into one bank goes where the fewest pages are free.
   if (probe.banks == 1) return bank.free() < best_bank.free();
 
-  // A longer run should leave as few free pages as possible in its last bank. But a partly used
-  // bank stays the best one, once it has been found.
-  const bool is_best_unused = best_bank.free() == best_bank.size();
-  return is_best_unused && probe.left < best_probe.left;
+  // A longer run uses up all free pages of the bank where it begins. If the best bank is a partly
+  // used one, keep it: the run fills it up.
+  const bool is_best_partly_used = best_bank.free() < best_bank.size();
+  if (is_best_partly_used) return false;
+
+  // Otherwise, the run should leave as few free pages as possible in its last bank.
+  return probe.left < best_probe.left;
 }
 
 }  // namespace
@@ -57,7 +60,8 @@ std::optional<int32_t> BankedPageAllocator::Allocate(uint32_t bytes) {
 }
 
 // Returns how many banks a run of `pages` pages would span if it began in `bank`, and how many free
-// pages it would leave in the last of them. Returns {0, 0} if the run can't begin in `bank`.
+// pages it would leave in the last of them. Returns {0, 0} if there is no room for the run from
+// `bank` on, but doesn't check whether the free pages of `bank` are consecutive.
 BankedPageAllocator::Probe BankedPageAllocator::ProbeRun(uint32_t pages, int32_t bank) const {
   const auto count = static_cast<int32_t>(banks.size());
   if (bank < 0 || bank >= count || banks[bank].free() == 0) return {0, 0};
@@ -91,8 +95,8 @@ std::optional<int32_t> BankedPageAllocator::ChooseBank(uint32_t pages) const {
 }
 
 // Returns the pages that a run of `pages` pages takes if it begins in `bank`, as one span for each
-// bank. Returns an empty list if the pages that it would take in one of its banks aren't
-// consecutive.
+// bank. ProbeRun must have found room for the run there. Returns an empty list if the pages that it
+// would take in one of its banks aren't consecutive.
 std::vector<PageSpan> BankedPageAllocator::FindSpans(uint32_t pages, int32_t bank) const {
   std::vector<PageSpan> spans;
   // Take the free pages of one bank after the other. The first bank follows the last one.

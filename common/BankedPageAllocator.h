@@ -17,11 +17,12 @@ struct PageSpan {
   bool operator==(const PageSpan&) const = default;
 };
 
-// Allocates runs of consecutive pages from a pool that is divided into banks. It is meant for an
-// accelerator that keeps its commands in such a pool. So far, only tests use it.
+// Allocates runs of pages from a pool that is divided into banks. It is meant for an accelerator
+// that keeps its commands in such a pool. So far, only tests use it.
 //
-// An allocation begins in the bank where the previous one ended, if it fits there. It may continue
-// into the banks that follow, and from the last bank into the first.
+// An allocation begins in the bank where the previous one ended, if there is room from there on. It
+// may continue into the next banks if these are completely free. The first bank follows the last
+// one. The pages that an allocation takes in one bank are consecutive.
 class BankedPageAllocator {
  public:
   BankedPageAllocator(uint32_t page_size, std::span<const uint32_t> bank_sizes);
@@ -35,7 +36,8 @@ class BankedPageAllocator {
     uint32_t left;   // how many pages would stay free in the last of these banks
   };
   // Returns how many banks a run of `pages` pages would span if it began in `bank`, and how many
-  // pages would stay free in the last one.
+  // pages would stay free in the last one. Doesn't check whether the free pages of `bank` are
+  // consecutive.
   Probe ProbeRun(uint32_t pages, int32_t bank) const;
 
   uint32_t TotalFreePages() const;
@@ -43,8 +45,8 @@ class BankedPageAllocator {
   int32_t BankOfPage(uint32_t page) const;
   // Whether one of these banks is out of use.
   static bool AnyBankDisabled(std::span<const SlotBitmap> banks);
-  // Returns the part of `span` in each bank. A span whose `end` is less than its `begin` continues
-  // from the last bank into the first.
+  // Cuts `span` where a bank ends and the next one begins, and returns the pieces in their order. A
+  // span whose `end` is less than its `begin` continues from the last bank into the first.
   std::vector<PageSpan> SplitAtBankBoundaries(PageSpan span) const;
 
   enum class Edge { kBegin, kEnd };
@@ -62,8 +64,9 @@ class BankedPageAllocator {
   // Returns the bank where a run of `pages` pages should begin to span as few banks as possible, or
   // std::nullopt if it fits nowhere.
   std::optional<int32_t> ChooseBank(uint32_t pages) const;
-  // Returns the spans that a run of `pages` pages takes if it begins in `bank`. Returns an empty
-  // list if the pages that it would take in one of its banks aren't consecutive.
+  // Returns the spans that a run of `pages` pages takes if it begins in `bank`, where ProbeRun must
+  // have found room for it. Returns an empty list if the pages that it would take in one of its
+  // banks aren't consecutive.
   std::vector<PageSpan> FindSpans(uint32_t pages, int32_t bank) const;
 
   uint32_t page_size_;

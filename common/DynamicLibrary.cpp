@@ -20,7 +20,7 @@ DynamicLibrary::DynamicLibrary(const std::string& path) : handle_(Open(path)) {
 // Returns the address of the function or variable `name` in the library, or nullptr if the library
 // has none or isn't loaded. Logs an error only if the symbol is `required`.
 void* DynamicLibrary::GetSymbol(const char* name, bool required) const {
-  // Given a null handle, dlsym would search the whole program.
+  // Given a null handle, dlsym may search the whole program.
   if (!handle_) {
     if (required) LogError("no library to look up {} in", name);
     return nullptr;

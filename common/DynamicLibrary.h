@@ -25,8 +25,8 @@ class DynamicLibrary {
   explicit operator bool() const { return handle_ != nullptr; }
   void Reset(Handle handle = nullptr) { handle_ = std::move(handle); }
 
-  // Returns the address of a function or variable of the library. Returns nullptr if there is none
-  // of this name, and logs an error then if it is `required`.
+  // Returns the address of a function or variable of the library. If the library has none of this
+  // name, or isn't loaded, returns nullptr, and logs an error if `required` is true.
   void* GetSymbol(const char* name, bool required) const;
   void* GetRequiredSymbol(const char* name) const { return GetSymbol(name, /*required=*/true); }
 

@@ -20,8 +20,8 @@ constexpr int32_t EncodeVersion(uint32_t major, uint32_t minor) {
   return static_cast<int32_t>(major * 1'000'000 + minor * 1'000);
 }
 
-// The devices of TargetId.h and their versions. The versions of one device ascend there, which
-// FindVersion relies on.
+// The devices of TargetId.h and their versions, in the same order as there. FindVersion needs the
+// versions of each device in ascending order.
 constexpr struct {
   std::string_view device;
   int32_t version;
@@ -67,8 +67,18 @@ int32_t FindVersion(const json& document, std::string_view device) {
   return lowestCompatible;
 }
 
+// Returns the versions of the device that this library knows, as " 2000000 3000000". Returns an
+// empty text if it doesn't know the device.
+std::string ListKnownVersions(std::string_view device) {
+  std::string versions;
+  for (const auto& known : kKnownVersions) {
+    if (known.device == device) versions += " " + std::to_string(known.version);
+  }
+  return versions;
+}
+
 // Warns of devices in the device configuration that won't be used: those with an unknown name, and
-// a ZUNA or EDMA (the copy engine) with an unknown version.
+// a ZUNA or EDMA (the copy engine) with an unsuitable version.
 void ReportUnknownDevices(const json& document) {
   const json* devices = FindEntry(document, {"devices"});
   if (!devices || !devices->is_object()) {
@@ -76,16 +86,19 @@ void ReportUnknownDevices(const json& document) {
     return;
   }
   for (const auto& [name, device] : devices->items()) {
-    // List the versions of the device that this library knows.
-    std::string versions;
-    for (const auto& known : kKnownVersions) {
-      if (known.device == name) versions += " " + std::to_string(known.version);
-    }
-    if (versions.empty()) {
+    const std::string knownVersions = ListKnownVersions(name);
+    if (knownVersions.empty()) {
       LogWarning("Device configuration: there is no device {}", name);
-    } else if ((name == "ZUNA" || name == "EDMA") && FindVersion(document, name) == 0) {
-      LogWarning("Device configuration: {} has version {}, known are{}", name,
-                 GetInt(document, {"devices", name, "version"}), versions);
+      continue;
+    }
+
+    // A ZUNA or EDMA is used only if its version is known, or compatible with a known one.
+    // Otherwise FindVersion returns 0. The versions of other devices aren't checked here.
+    const bool needsKnownVersion = name == "ZUNA" || name == "EDMA";
+    if (needsKnownVersion && FindVersion(document, name) == 0) {
+      const int32_t version = GetInt(document, {"devices", name, "version"});
+      LogWarning("Device configuration: {} has version {}, known are{}", name, version,
+                 knownVersions);
     }
   }
 }

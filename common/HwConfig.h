@@ -47,7 +47,7 @@ class HwConfig {
   static int32_t GetInt(Path path);
   static bool GetBool(Path path);
 
-  // Reads the device configuration now if it hasn't been read.
+  // Reads the device configuration now if that hasn't been tried yet.
   static void EnsureDeviceTable();
   // Reads the device configuration again. This is for tests that change it. No other thread may use
   // HwConfig meanwhile.

@@ -15,7 +15,7 @@ constexpr const char* kTag = "quiren";
 // value 5.
 constexpr int kAndroidPriority[] = {2, 3, 4, 5, 6, 7, 7};
 
-// Returns the text that a log record of this severity begins with.
+// Returns the text with which WriteLog begins a record of this severity.
 const char* GetPrefix(Severity severity) {
   switch (severity) {
     case Severity::kInfo:
@@ -39,7 +39,8 @@ void WriteRecord(Severity severity, const char* text) {
 
 }  // namespace
 
-// Writes the collected text to the log. Texts below kInfo are dropped.
+// Writes the collected text to the log, and then ends the process if the severity is kFatal. Texts
+// below kInfo are dropped.
 LogMessage::~LogMessage() {
   if (severity_ < Severity::kInfo) return;
   std::string text;

@@ -20,7 +20,7 @@ struct OptionDeclaration {
   const char* argument;  // how the help text names the argument: "<num>"
   const char* help;
   const char* fallback = nullptr;  // the option's value when it isn't given
-  const char* implicit = nullptr;  // its value when it is given without an argument
+  const char* implicit = nullptr;  // its value when it is given without "=<value>"
 
   // Returns the option's long name, such as "opt".
   constexpr std::string_view GetName() const {

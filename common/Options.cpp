@@ -22,7 +22,7 @@ struct OptionSet::Implementation {
 
   struct Declared {
     std::string_view long_name;
-    std::string_view short_name;  // one letter, or the long name for an option without a short one
+    std::optional<std::string_view> short_name;  // one letter, if there is one
     const Type* type;
     bool has_fallback;
   };
@@ -40,8 +40,8 @@ struct OptionSet::Implementation {
     });
   }
 
-  // Warns of options that cxxopts has skipped because they are written wrongly, for instance with a
-  // single dash. `skipped` also has arguments that name no option of ours: these are ignored.
+  // Warns of arguments that cxxopts has skipped although they look like options of ours, such as
+  // "-opt=3" instead of "--opt=3". "-opt" goes unnoticed, since cxxopts takes it for three options.
   void WarnOfSkippedOptions(const std::vector<std::string>& skipped) const {
     for (const std::string& argument : skipped) {
       if (argument.starts_with('-') && NamesOption(argument)) {
@@ -79,6 +79,14 @@ const OptionSet::Implementation::Type OptionSet::Implementation::kTypes[] = {
     {Declare<std::vector<std::string>>, Read<std::vector<std::string>>},
 };
 
+// Returns the option's one-letter name, such as "O", or std::nullopt if it has only a long name.
+static std::optional<std::string_view> GetShortName(const OptionDeclaration& option) {
+  const std::string_view names = option.names;  // "O,opt", or only "opt"
+  const size_t comma = names.find(',');
+  if (comma == std::string_view::npos) return std::nullopt;
+  return names.substr(0, comma);
+}
+
 // Declares all options of OptionTable.h to the library cxxopts, which parses them.
 OptionSet::OptionSet() : implementation_(std::make_unique<Implementation>()) {
   auto& [options, declared, groups] = *implementation_;
@@ -88,7 +96,7 @@ OptionSet::OptionSet() : implementation_(std::make_unique<Implementation>()) {
     for (const OptionDeclaration& option : group.options) {
       // Describe the option's value to cxxopts. kTypes tells for each type how to declare a value,
       // and how to read it later. The default value counts if the option isn't given, and the
-      // implicit one if it is given without a value.
+      // implicit one if it is given without "=<value>".
       const auto* type = &Implementation::kTypes[static_cast<int>(option.type)];
       const auto value = type->declare();
       if (option.fallback) value->default_value(option.fallback);
@@ -96,9 +104,10 @@ OptionSet::OptionSet() : implementation_(std::make_unique<Implementation>()) {
       options.add_options(group.name)(option.names, option.help, value, option.argument);
 
       // Remember how Parse can read the value.
-      const std::string_view names = option.names;  // "O,opt", or "opt" without a short name
-      const std::string_view short_name = names.substr(0, names.find(','));
-      declared.push_back({option.GetName(), short_name, type, value->has_default()});
+      declared.push_back({.long_name = option.GetName(),
+                          .short_name = GetShortName(option),
+                          .type = type,
+                          .has_fallback = value->has_default()});
     }
   }
 }
@@ -106,8 +115,8 @@ OptionSet::OptionSet() : implementation_(std::make_unique<Implementation>()) {
 OptionSet::~OptionSet() = default;
 
 // Reads the values of all options from command-line arguments, which begin with the program's name.
-// Returns std::nullopt, and logs an error, if an option lacks its value or has an unsuitable one,
-// or if there is an argument "--".
+// Returns std::nullopt, and logs an error, if an option has an unsuitable value, if the last option
+// lacks its value, or if there is an argument "--".
 std::optional<ParsedOptions> OptionSet::Parse(std::span<const std::string> arguments) const {
   if (std::ranges::count(arguments, "--") != 0) {
     LogError("Options behind \"--\" would go unseen");

@@ -62,8 +62,8 @@ struct OptionName {
   std::string_view text;
 };
 
-// The values of all options, as OptionSet::Parse has read them from a list of arguments. In an
-// object that is created without arguments, no option has a value.
+// The values of all options, as OptionSet::Parse has read them from a list of arguments. In a
+// default-constructed object, no option has a value, not even its fallback.
 class ParsedOptions {
  public:
   // Whether the arguments contain the option. A flag that is switched off, as in "--opt-bw=false",
@@ -101,8 +101,9 @@ class OptionSet {
   ~OptionSet();
 
   // `arguments` begins with the program's name. Options that aren't in OptionTable.h are skipped.
-  // Logs an error and returns std::nullopt when an option lacks its argument or has one of a wrong
-  // type, and when there is an argument "--", since options after it would be ignored.
+  // Logs an error and returns std::nullopt when an option has an unsuitable argument, when the last
+  // option lacks its argument, and when there is an argument "--", since options after it would be
+  // ignored.
   std::optional<ParsedOptions> Parse(std::span<const std::string> arguments) const;
 
   // Returns the help text.

@@ -34,9 +34,9 @@ struct SharedLoop {
     }
   }
 
-  // Runs the loop on this thread and on `threads` - 1 further ones, and returns when all have
+  // Runs the loop on this thread and on up to `threads` - 1 further ones, and returns when all have
   // ended. This thread starts only one of them, which then starts the next one, and so on. If this
-  // thread started all of them, it might have no time left for calls.
+  // thread started all of them, it could only begin to call `function` after that.
   void Run(size_t threads) {
     std::thread nextThread;
     if (threads > 1 && next < count) {
@@ -52,8 +52,8 @@ struct SharedLoop {
 };
 
 // Calls `function` once for each number below `count`, on at most `threads` threads. The caller's
-// thread is always one of them, even if `threads` is 0. If a call throws an exception, no further
-// calls begin, and the caller gets the exception when all threads have ended.
+// thread is always one of them, even if `threads` is 0. If a call throws an exception, the loop
+// ends early, and the caller gets the exception when all threads have ended.
 void RunOnThreads(size_t count, size_t threads, llvm::function_ref<void(size_t)> function) {
   // Static, since hardware_concurrency may read a file.
   static const size_t cores = std::thread::hardware_concurrency();
@@ -74,8 +74,8 @@ void ParallelFor(llvm::ArrayRef<uint64_t> bytes, llvm::function_ref<void(size_t)
   // Each thread should have at least this much work, so that it is worthwhile to start it.
   constexpr uint64_t kBytesPerThread = 2 << 20;
 
-  // Begin with the calls that take longest, so that none of them is left for a single thread while
-  // the others are done.
+  // Begin with the calls that take longest. If a long call came last, one thread would still work
+  // on it when the other threads have nothing left to do.
   std::vector<size_t> order(bytes.size());
   std::iota(order.begin(), order.end(), 0);
   std::ranges::stable_sort(order, std::greater(), [&](size_t i) { return bytes[i]; });

@@ -12,7 +12,7 @@ namespace quiren {
 // machine has cores. The caller's thread is one of them. Returns when all calls are done. If a
 // thread can't be started, the others do its work.
 //
-// If a call throws an exception, no further calls begin, and ParallelFor throws that exception once
+// If a call throws an exception, the loop ends early, and ParallelFor throws that exception once
 // all threads have ended.
 void ParallelFor(size_t count, llvm::function_ref<void(size_t)> function);
 

@@ -1,8 +1,8 @@
 #pragma once
 
 // The functions of the phone's own libraries that this library is linked with. On a Linux machine,
-// host/platform/ implements them. The types of AHardwareBuffer belong to functions that are looked
-// up at run time instead.
+// host/platform/ implements them. This file also declares types for the phone's AHardwareBuffer
+// functions. This library isn't linked with those: api/Memory.cpp looks them up at run time.
 
 #include <stddef.h>
 #include <stdint.h>

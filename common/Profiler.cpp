@@ -20,7 +20,8 @@ double Now() {
   return std::chrono::duration_cast<microseconds>(now).count() / 1000.0;
 }
 
-// Appends the lines to the file `path`, or writes them to the log if `path` is empty.
+// Appends the lines to the file `path`. Writes them to the log if `path` is empty or the file can't
+// be opened.
 void WriteReport(const std::vector<std::string>& lines, const std::string& path) {
   if (path.empty()) {
     for (const std::string& line : lines) LogInfo("{}", line);
@@ -116,7 +117,7 @@ State& GetState() {
 }
 
 // Reads the settings when the library is loaded. When the process ends, prints the reports that
-// haven't been printed, beginning with the last group.
+// haven't been printed: one for each group of stages, the newest group first.
 struct LoadAndExit {
   LoadAndExit() { GetState(); }
   ~LoadAndExit() {
@@ -129,24 +130,26 @@ struct LoadAndExit {
   }
 } load_and_exit;
 
-// Returns the timer that adds up the runs of the stage `record`, such as "Set Inference Input". A
-// report has a group of stages. Creates the group and the timer if they don't exist yet.
-std::shared_ptr<Timer> FindOrCreateTimer(State& state, const ProfileRecord& record) {
-  State::Entry* entry = nullptr;
-  for (State::Entry& candidate : state.entries) {
-    if (candidate.group->name == record.group) entry = &candidate;
+// Returns the group with this name, and its timers. Creates the group if it doesn't exist yet.
+State::Entry& FindOrCreateGroup(State& state, std::string_view name) {
+  for (State::Entry& entry : state.entries) {
+    if (entry.group->name == name) return entry;
   }
-  if (!entry) {
-    entry = &state.entries.emplace_back();
-    entry->group = std::make_shared<ProfileGroup>();
-    entry->group->name = record.group;
-    entry->group->log_path = state.log_path;
-  }
+  State::Entry& entry = state.entries.emplace_back();
+  entry.group = std::make_shared<ProfileGroup>();
+  entry.group->name = name;
+  entry.group->log_path = state.log_path;
+  return entry;
+}
 
-  for (const auto& timer : entry->timers) {
+// Returns the timer for `record.function` in the group `record.group`. Creates the timer, and the
+// group, if they don't exist yet.
+std::shared_ptr<Timer> FindOrCreateTimer(State& state, const ProfileRecord& record) {
+  auto& [group, timers] = FindOrCreateGroup(state, record.group);
+  for (const std::shared_ptr<Timer>& timer : timers) {
     if (timer->function == record.function) return timer;
   }
-  return entry->timers.emplace_back(std::make_shared<Timer>(entry->group, record));
+  return timers.emplace_back(std::make_shared<Timer>(group, record));
 }
 
 }  // namespace
@@ -179,9 +182,9 @@ void Profiler::RecordElapsed(double milliseconds, const ProfileRecord& record) {
   FindOrCreateTimer(state, record)->AddRun(Now(), milliseconds);
 }
 
-// Prints the reports on how long stages took, such as "Set Inference Input", and starts anew. Times
-// per inference are divided by `inferences`. If a stage still runs, its report is printed when it
-// stops.
+// Prints the reports on how long stages took, such as "Set Inference Input", and starts anew. To
+// get average times per inference, total times are divided by `inferences`. If a stage still runs,
+// its report is printed when it stops.
 void Profiler::PrintReports(int32_t inferences) {
   State& state = GetState();
   if (!state.enabled) return;

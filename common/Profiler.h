@@ -9,8 +9,9 @@
 
 namespace quiren {
 
-// Whether the tuning key EnableProfiler is set. Compiled networks then contain the information that
-// the profiler needs. Reads the key again at each call, unlike Profiler::IsEnabled.
+// Whether the tuning key EnableProfiler is true. The C interface then compiles networks with the
+// information that the profiler needs. Reads the key again at each call, unlike
+// Profiler::IsEnabled.
 inline bool IsProfilerEnabled() { return tuning::kEnableProfiler.Get(); }
 
 namespace platforms {
@@ -27,7 +28,7 @@ struct ProfileRecord {
   std::string_view label;       // the stage's name in the report
   std::string_view group;       // the report's title, such as "Runtime Status (LEVEL 1)"
   bool per_inference = false;   // whether the report has the stage's average time per inference
-  bool keep_intervals = false;  // whether the report lists every run
+  bool keep_intervals = false;  // whether the report lists the single runs, if there are several
 };
 
 class Timer;
@@ -60,7 +61,7 @@ class ScopedTimer {
 // `printsReports` is false, and when the process ends.
 //
 // The profiler is off, and costs next to nothing, unless the tuning key EnableProfiler or
-// PerOpProfile is set when the library is loaded.
+// PerOpProfile is true when the library is loaded.
 class Profiler {
  public:
   [[nodiscard]] static ScopedTimer StartTimer(const ProfileRecord& record);
@@ -76,9 +77,10 @@ class Profiler {
   // Reads the tuning keys again. This is for tests.
   static void ReadSettings();
 
-  // The runtime sets these, and every TimeInterval records them. -1 means none.
-  static std::atomic<int32_t> execution_index;  // the inference that runs, counted from 0
-  // The number of the compiled result that this thread works on. It is the same in every inference.
+  // The runtime and its devices set these, and every TimeInterval records them. -1 means none.
+  static std::atomic<int32_t> execution_index;  // the last inference that began, counted from 0
+  // The number of the compiled result, or of one of its sub-commands, that this thread works on. A
+  // result keeps its number in all inferences.
   static thread_local int32_t graph_index;
 };
 

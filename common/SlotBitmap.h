@@ -15,7 +15,8 @@ class SlotBitmap {
       : usable(slots != 0), used_(slots), free_(slots), hint_(slots ? 0 : kNone) {}
 
   // Reserves `count` consecutive slots in the shortest free stretch that has as many, and returns
-  // the first of these slots. Returns kNone if no free stretch is long enough.
+  // the first of these slots. Returns kNone if they can't be reserved, for instance while `usable`
+  // is false.
   uint32_t FindBestRun(uint32_t count);
   // Reserves the `count` slots from `start` on. Returns false, and reserves none, if one of them is
   // in use or doesn't exist, or while `usable` is false.
@@ -28,7 +29,7 @@ class SlotBitmap {
   uint32_t size() const { return used_.size(); }
   // Returns how many slots are free, or 0 while `usable` is false.
   uint32_t free() const { return usable ? free_ : 0; }
-  // Returns the lowest free slot, or kNone if there is none.
+  // Returns the lowest free slot, even while `usable` is false, or kNone if there is none.
   uint32_t FirstFree() const { return static_cast<uint32_t>(used_.find_first_unset()); }
 
   // The owner can set this to false to refuse all allocations for a while.

@@ -11,8 +11,9 @@
 //
 // Stored networks contain the values, so these must never change. `device` and `version` are the
 // name and the version that the target has in the device configuration (see HwConfig.h). Version
-// 2'001'000 is 2.1, and 0 means that the device has no versions. Targets whose device is "" can't
-// be in a device configuration.
+// 2'001'000 is 2.1, and 0 means that the device has no versions. These versions only matter for
+// ZUNA and EDMA. A VPU, for example, can also have version 3.0. Targets whose device is "" can't be
+// in a device configuration.
 #define QUIREN_TARGET_KINDS(X)                             \
   X(UnknownTarget, 0, "Unknown Target", "", 0)             \
   X(QVM, 1, "Quiren Virtual Machine", "", 0)               \

@@ -37,8 +37,8 @@ bool GetBoolProperty(const char* property, const char* environment, bool fallbac
 }
 
 // Returns the value of a tuning key as a number, which is decimal, or hexadecimal if it begins with
-// 0x. Returns `fallback` if the value is empty or doesn't fit into 64 bits. Negative numbers, also
-// as the fallback, and text that is no number count as 0.
+// 0x. Returns `fallback` if the value is empty or doesn't fit into an int64_t. Negative numbers,
+// also as the fallback, and text that doesn't begin with a number count as 0.
 int64_t GetIntProperty(const char* property, const char* environment, int64_t fallback) {
   const std::string text = GetStringProperty(property, environment, "");
   int64_t value = fallback;
@@ -46,7 +46,7 @@ int64_t GetIntProperty(const char* property, const char* environment, int64_t fa
     const bool isHexadecimal = text.starts_with("0x") || text.starts_with("0X");
     errno = 0;
     value = std::strtoll(text.c_str(), nullptr, /*base=*/isHexadecimal ? 16 : 10);
-    if (errno == ERANGE) value = fallback;  // the number doesn't fit into 64 bits
+    if (errno == ERANGE) value = fallback;  // the number doesn't fit into an int64_t
   }
   return value > 0 ? value : 0;
 }

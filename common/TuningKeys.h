@@ -8,16 +8,17 @@ namespace quiren {
 
 // Developers can change how the library behaves on a device by tuning keys, without rebuilding it.
 // A key's value is that of its environment variable, even if that is empty. If there is no such
-// variable, it is the value of the system property, and without that, the fallback.
+// variable, it is the value of the system property, and if that is missing or empty, the fallback.
 //
-// These functions look the value up at each call, so it can change while the library runs.
+// These functions look the value up at each call. Some callers keep it, though, as the profiler
+// does.
 std::string GetStringProperty(const char* property, const char* environment, const char* fallback);
 // Returns true for the values "1", "y", "yes", "on" and "true", and false for "0", "n", "no", "off"
 // and "false". Any other value gives the fallback.
 bool GetBoolProperty(const char* property, const char* environment, bool fallback);
 // Returns the key's value as a number. The value can be decimal, or hexadecimal if it begins with
-// "0x". Returns 0 for a negative number and for text that isn't a number. An empty text, or a
-// number that doesn't fit into 64 bits, gives the fallback.
+// "0x". Returns 0 for a negative number and for text that doesn't begin with a number. An empty
+// text, or a number that doesn't fit into an int64_t, gives the fallback.
 int64_t GetIntProperty(const char* property, const char* environment, int64_t fallback);
 
 template <typename T>

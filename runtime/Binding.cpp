@@ -14,8 +14,8 @@
 // copies the data.
 //
 // The compiler has cut the graph into compiled results, the parts that run on one device each. An
-// IOEntry names a memory object of a compiled result that holds an input or output. An input can
-// have several entries, because several compiled results can read it.
+// IOEntry names a memory object of a compiled result that holds an input or output, unless IsUnread
+// returns true. An input can have several entries, because several compiled results can read it.
 
 namespace quiren {
 namespace {
@@ -50,22 +50,27 @@ bool RunsOnAccelerator(const PreparedGraph::Result& result) {
   return dynamic_cast<IonMemoryManager*>(&result.device->GetMemoryManager()) != nullptr;
 }
 
-// Whether the device may write an output directly to the caller's memory while other devices are
-// still running. Inputs are only read, so they always pass.
+// Whether an output could get lost if its device wrote it directly to the caller's memory, while
+// other devices are still running.
 //
 // If the memory is from a file, accelerators may work in the same file. The CPU's caches are then
 // invalidated, which can discard what the CPU has just written there, even next to an accelerator's
-// data. So in a graph that uses accelerators, compiled results on the CPU write to buffers of their
-// own, and the runtime copies these when all results are done.
-bool MayWriteDuringRun(const PreparedGraph& graph, const dla::IOEntry& entry,
-                       const CallerMemory& memory) {
-  return memory.isInput || !memory.descriptor ||
-         RunsOnAccelerator(graph.results[entry.mCompiledResultIdx]) ||
-         std::ranges::none_of(graph.results, RunsOnAccelerator);
+// data. So in a graph that uses accelerators, compiled results on other devices, such as the CPU,
+// write to buffers of their own, and the runtime copies these when all results are done.
+bool CouldLoseOutput(const PreparedGraph& graph, const dla::IOEntry& entry,
+                     const CallerMemory& memory) {
+  const bool isOutputInFile = !memory.isInput && memory.descriptor;
+  const bool isWrittenByCpu = !RunsOnAccelerator(graph.results[entry.mCompiledResultIdx]);
+  return isOutputInFile && isWrittenByCpu && std::ranges::any_of(graph.results, RunsOnAccelerator);
 }
 
-// Whether the device can read an input, or write an output, directly in the caller's memory instead
-// of a buffer of its own.
+bool IsAligned(const void* address, qir::DataType type) {
+  const size_t alignment = std::max<size_t>(qir::GetDataTypeSize(type), 1);
+  return reinterpret_cast<uintptr_t>(address) % alignment == 0;
+}
+
+// Whether the runtime should offer the caller's memory to the device, so that it reads an input, or
+// writes an output, there instead of in a buffer of its own. The device can still decline.
 bool CanUseCallerMemory(const PreparedGraph& graph, const dla::IOEntry& entry,
                         const CallerMemory& memory) {
   const dla::MemoryMap& map = graph.results[entry.mCompiledResultIdx].result->mMemoryMap;
@@ -73,51 +78,67 @@ bool CanUseCallerMemory(const PreparedGraph& graph, const dla::IOEntry& entry,
   const dla::BufferRecord& buffer = map.mBufferMap[object.bufferIdx];
 
   // The memory must be valid during the run, aligned, and at least as large as the device's buffer.
-  // The buffer of a tensor with a dynamic shape can still grow, so that tensor stays there.
-  const size_t alignment = std::max<size_t>(qir::GetDataTypeSize(object.objRawDataType), 1);
-  const bool isAligned = reinterpret_cast<uintptr_t>(memory.address) % alignment == 0;
-  if (!memory.staysForRun || !isAligned || memory.length < buffer.targetSize ||
-      object.objGraphDimensions.IsDynamic()) {
-    return false;
-  }
+  if (!memory.staysForRun) return false;
+  if (!IsAligned(memory.address, object.objRawDataType)) return false;
+  if (memory.length < buffer.targetSize) return false;
 
-  // The buffer must hold nothing but this input or output. Otherwise the other data in it would be
-  // missing in the caller's memory.
+  // The buffer of a tensor with a dynamic shape may have to grow. The caller's memory can't.
+  if (object.objGraphDimensions.IsDynamic()) return false;
+
+  // If compiled results also pass the tensor to each other, they need it in the device's buffer.
+  const bool isPassedOn = graph.transit.Contains(entry.mId);
+  if (isPassedOn) return false;
+
+  // The caller's memory would take the place of the whole buffer, so the buffer mustn't hold any
+  // other data.
   const auto type = memory.isInput ? dla::BufferType::kInput : dla::BufferType::kOutput;
-  if (buffer.bufferType != type || graph.transit.Contains(entry.mId) ||
-      graph.sharedBuffers.contains({entry.mCompiledResultIdx, object.bufferIdx})) {
-    return false;
-  }
-  return MayWriteDuringRun(graph, entry, memory);
+  const bool holdsOtherData =
+      buffer.bufferType != type ||
+      graph.sharedBuffers.contains({entry.mCompiledResultIdx, object.bufferIdx});
+  if (holdsOtherData) return false;
+
+  // What the CPU writes to the caller's file can get lost while accelerators work in it.
+  return !CouldLoseOutput(graph, entry, memory);
 }
 
-// Tells the device where to keep the input or output in the next run: in the caller's memory if it
-// can work there, and otherwise in the buffer's own memory. `manager` manages the device's buffers,
-// and learns of the caller's memory by HintFrontendBuffer.
-bool ChooseMemory(PreparedGraph& graph, MemoryManager& manager, const dla::BufferRecord& buffer,
-                  const dla::IOEntry& entry, const CallerMemory& memory) {
-  const uint64_t size = buffer.targetSize;
-
-  // With nullptr as the address, HintFrontendBuffer makes the buffer use its own memory.
-  if (!CanUseCallerMemory(graph, entry, memory)) {
-    return manager.HintFrontendBuffer(buffer.handle, /*address=*/nullptr, /*descriptor=*/nullptr,
-                                      size);
-  }
-
-  // The last argument is the size of the descriptor if there is one, and else that of the buffer.
-  const uint64_t describedSize = memory.descriptor ? sizeof(*memory.descriptor) : size;
-  if (!manager.HintFrontendBuffer(buffer.handle, memory.address, memory.descriptor,
-                                  describedSize)) {
+// Lets the device work in the caller's memory in the next run if it can. Otherwise, the device uses
+// the buffer's own memory. Returns false if the buffer can't be used at all.
+bool OfferCallerMemory(PreparedGraph& graph, MemoryManager& manager,
+                       const dla::BufferRecord& buffer, const CallerMemory& memory) {
+  // HintFrontendBuffer expects the size of the descriptor, or of the buffer if there is none.
+  const uint64_t size = memory.descriptor ? sizeof(*memory.descriptor) : buffer.targetSize;
+  if (!manager.HintFrontendBuffer(buffer.handle, memory.address, memory.descriptor, size)) {
     return false;
   }
-
-  // The caller has lent his memory only for the next run. A loan is a record of that, by which
-  // later runs stop using it.
-  graph.AddLoan(manager, buffer.handle, size);
+  // The caller has lent his memory only for the next run. Record that, so that later runs stop
+  // using it.
+  graph.AddLoan(manager, buffer.handle, buffer.targetSize);
   return true;
 }
 
-// Binds the caller's memory to an input or output where one compiled result reads or writes it.
+// Lets the device work in the buffer's own memory. Returns false if that fails.
+bool UseOwnMemory(MemoryManager& manager, const dla::BufferRecord& buffer) {
+  // With nullptr as the address, the buffer stops using the caller's memory.
+  return manager.HintFrontendBuffer(buffer.handle, /*address=*/nullptr, /*descriptor=*/nullptr,
+                                    buffer.targetSize);
+}
+
+// Decides where the device works on an input or output in the next run: in the caller's memory if
+// it can, and otherwise in its own buffer. In that case, the runtime copies the data between them.
+// Returns false if neither is possible.
+bool BindBuffer(PreparedGraph& graph, MemoryManager& manager, const dla::BufferRecord& buffer,
+                const dla::IOEntry& entry, const CallerMemory& memory) {
+  // If compiled results also pass the tensor to each other, it must stay in the device's buffer.
+  // The runtime can copy it only if the CPU has an address for that buffer.
+  const bool isPassedOn = graph.transit.Contains(entry.mId);
+  if (isPassedOn) return manager.GetHostPtr(buffer.handle) != nullptr;
+
+  if (!CanUseCallerMemory(graph, entry, memory)) return UseOwnMemory(manager, buffer);
+  return OfferCallerMemory(graph, manager, buffer, memory);
+}
+
+// Binds the caller's memory to an input or output of the graph, for one of the compiled results
+// that read or write it. `entry` names this result, and its memory object for the input or output.
 // Returns std::nullopt, and logs an error, if that fails.
 std::optional<IOBinding> BindObject(PreparedGraph& graph, const dla::IOEntry& entry,
                                     const CallerMemory& memory) {
@@ -125,29 +146,57 @@ std::optional<IOBinding> BindObject(PreparedGraph& graph, const dla::IOEntry& en
   const dla::MemoryObject& object = result->mMemoryMap.GetObject(entry.mId);
   dla::BufferRecord& buffer = result->mMemoryMap.mBufferMap[object.bufferIdx];
   MemoryManager& manager = device->GetMemoryManager();
+
+  // The device needs a buffer of its own, even if it can work in the caller's memory.
   if (!AllocateFrom(manager, buffer, result)) {
     LogError("{} handle allocation failed.", memory.isInput ? "Input" : "Output");
     return std::nullopt;
   }
 
-  // If compiled results also pass the tensor to each other ("transit"), it must stay in its buffer,
-  // and the runtime copies it. That is impossible if the buffer is on the chip, where only devices
-  // can reach it.
-  const bool isPassedOn = graph.transit.Contains(entry.mId);
-  const bool isBound = isPassedOn ? manager.GetHostPtr(buffer.handle) != nullptr
-                                  : ChooseMemory(graph, manager, buffer, entry, memory);
-  if (!isBound) {
+  // Let the device work in the caller's memory if it can. The error names the function of the
+  // memory manager by which BindBuffer does that, even if BindBuffer fails without calling it.
+  if (!BindBuffer(graph, manager, buffer, entry, memory)) {
     LogError("HintFrontendBuffer() failed on {} #{}, buffer addr = {:x} on DMM = {}",
              memory.isInput ? "input" : "output", memory.index,
              reinterpret_cast<uintptr_t>(memory.address), manager.GetTypeName());
     return std::nullopt;
   }
-  return IOBinding{memory.index,
-                   object.GetGraphType(),
-                   memory.address,
-                   memory.length,
-                   MakeBufferRef(manager, *result, entry.mId),
-                   device};
+
+  return IOBinding{.index = memory.index,
+                   .graphType = object.GetGraphType(),
+                   .callerAddress = memory.address,
+                   .callerLength = memory.length,
+                   .buffer = MakeBufferRef(manager, *result, entry.mId),
+                   .device = device};
+}
+
+// Copies an input from the caller's memory to each device that reads it.
+bool CopyInputNow(PreparedGraph& graph, const std::vector<dla::IOEntry>& entries,
+                  const CallerMemory& memory, const RuntimeSettings& settings) {
+  for (const dla::IOEntry& entry : entries) {
+    if (entry.IsUnread()) continue;  // no layer reads the input there
+    const std::optional<IOBinding> input = BindObject(graph, entry, memory);
+    if (!input || !input->CopyInputToDevice(settings)) return false;
+  }
+  return true;
+}
+
+// Lets each device that reads an input get it from the caller's memory when the frame runs. Returns
+// false if that fails, for instance because the memory is too small for an input with a fixed
+// shape.
+bool BindInputForRun(Frame& frame, const std::vector<dla::IOEntry>& entries,
+                     const CallerMemory& memory, const RuntimeSettings& settings) {
+  for (const dla::IOEntry& entry : entries) {
+    if (entry.IsUnread()) continue;  // no layer reads the input there
+    const std::optional<IOBinding> input = BindObject(*frame.graph, entry, memory);
+    if (!input) return false;
+
+    // How large an input with a dynamic shape is may not be known yet.
+    const bool isTooSmall = !input->IsDynamic() && !input->HasWholeInput(settings);
+    if (isTooSmall) return false;
+    frame.inputs[entry.mCompiledResultIdx].push_back(*input);
+  }
+  return true;
 }
 
 // Whether the runtime copies the data because an accelerator doesn't work in the caller's memory.
@@ -158,10 +207,9 @@ bool IsCopied(const IOBinding& binding) {
 
 }  // namespace
 
-// Binds the caller's memory to an input, for each compiled result that reads it. Normally, the next
-// run reads the input from this memory. But if `immediate` is true, the input is copied to the
-// devices at once. The caller's memory isn't needed afterwards, and the input keeps its value for
-// later inferences.
+// Binds the caller's memory to an input. The next run reads the input from this memory. But if
+// `immediate` is true, the input is copied to the devices at once, and keeps its value for later
+// inferences.
 bool Runtime::SetInferenceInput(uint64_t index, const void* address, uint64_t length,
                                 const IoBufferDescriptor* descriptor, bool immediate) {
   const auto timer = StartTimer("SetInferenceInput", "Set Inference Input");
@@ -174,32 +222,19 @@ bool Runtime::SetInferenceInput(uint64_t index, const void* address, uint64_t le
 
   // A frame is one run of a graph, with the memory that is bound to its inputs and outputs.
   Frame* frame = EnsureFrame();
-  const auto* entries =
-      frame ? FindEntries(*frame->graph, /*isInput=*/true, memory.index) : nullptr;
+  if (!frame) return false;
+
+  // There is an entry for each part of the graph that reads the input.
+  const auto* entries = FindEntries(*frame->graph, /*isInput=*/true, memory.index);
   if (!entries) return false;
 
   // Remember whether the input keeps its value, so that it needn't be bound again.
   frame->graph->holdsState[memory.index] = immediate;
-  for (const dla::IOEntry& entry : *entries) {
-    if (entry.IsUnread()) continue;  // no layer reads the input there
-    const std::optional<IOBinding> input = BindObject(*frame->graph, entry, memory);
-    if (!input) return false;
-
-    if (immediate) {
-      if (!input->PrepareInput(settings_)) return false;  // copies the input now
-      continue;
-    }
-    // The run will read the caller's memory, so that must be large enough. How large an input with
-    // a dynamic shape is may not be known yet.
-    const bool isTooSmall = !input->IsDynamic() && !input->HasWholeInput(settings_);
-    if (isTooSmall) return false;
-    frame->inputs[entry.mCompiledResultIdx].push_back(*input);
-  }
-  return true;
+  return immediate ? CopyInputNow(*frame->graph, *entries, memory, settings_)
+                   : BindInputForRun(*frame, *entries, memory, settings_);
 }
 
-// Binds the caller's memory to an output of the graph that runs next. `entries` names the compiled
-// result that writes the output: the part of the graph that runs on one device.
+// Binds the caller's memory to an output of the graph that runs next.
 bool Runtime::SetInferenceOutput(uint64_t index, void* address, uint64_t length,
                                  const IoBufferDescriptor* descriptor) {
   const auto timer = StartTimer("SetInferenceOutput", "Set Inference Output");
@@ -212,12 +247,13 @@ bool Runtime::SetInferenceOutput(uint64_t index, void* address, uint64_t length,
 
   // A frame is one run of a graph, with the memory that is bound to its inputs and outputs.
   Frame* frame = EnsureFrame();
-  const auto* entries =
-      frame ? FindEntries(*frame->graph, /*isInput=*/false, memory.index) : nullptr;
-  if (!entries) return false;
+  if (!frame) return false;
 
+  // An entry names a memory object that a device writes the output to. Normally there is only one.
+  const auto* entries = FindEntries(*frame->graph, /*isInput=*/false, memory.index);
+  if (!entries) return false;
   for (const dla::IOEntry& entry : *entries) {
-    if (entry.IsUnread()) continue;
+    if (entry.IsUnread()) continue;  // has no memory object
     const std::optional<IOBinding> output = BindObject(*frame->graph, entry, memory);
     if (!output) return false;
     frame->outputs.push_back(*output);
@@ -230,21 +266,24 @@ bool Runtime::ReadsInput(uint64_t index) const {
   return entries && !std::ranges::all_of(*entries, &dla::IOEntry::IsUnread);
 }
 
-// Whether all devices that use this input or output can work in `length` bytes of the caller's
-// memory, so that the runtime needn't copy the data. There is an entry for each compiled result, a
-// part of the network, that reads the input or writes the output. The address isn't known yet, but
-// taken to be aligned.
+// Whether all devices that use this input or output should be able to work in `length` bytes of the
+// caller's memory, so that the runtime needn't copy the data. An accelerator can still decline,
+// for example if the memory isn't from a file.
 bool Runtime::WorksInPlace(bool isInput, uint64_t index, uint64_t length) const {
+  // There is an entry for each part of the network that reads the input or writes the output.
   const auto* entries = prepared_ ? FindEntries(graphs_.front(), isInput, index) : nullptr;
+  if (!entries) return false;
+
+  // The address isn't known yet. It is taken to be aligned, as nullptr is.
   const CallerMemory memory{.isInput = isInput,
                             .index = static_cast<uint32_t>(index),
                             .address = nullptr,
                             .length = length,
                             .descriptor = nullptr,
                             .staysForRun = true};
-  if (!entries) return false;
   for (const dla::IOEntry& entry : *entries) {
-    if (!entry.IsUnread() && !CanUseCallerMemory(graphs_.front(), entry, memory)) return false;
+    if (entry.IsUnread()) continue;  // has no memory object
+    if (!CanUseCallerMemory(graphs_.front(), entry, memory)) return false;
   }
   return true;
 }
@@ -276,7 +315,7 @@ bool Runtime::SetInferenceInputShape(uint64_t index, const qir::Dimensions& dims
   for (const dla::IOEntry& entry : *entries) {
     if (entry.IsUnread()) continue;
     const auto [result, device] = frame->graph->results[entry.mCompiledResultIdx];
-    // The runtime adapts a result to new dimensions only if its inputs have dynamic shapes.
+    // Buffers are never enlarged for objects with a fixed shape, so these keep their dimensions.
     if (!result->mMemoryMap.GetObject(entry.mId).objGraphDimensions.IsDynamic()) {
       LogError("Input #{} of the network has a fixed shape", index);
       return false;

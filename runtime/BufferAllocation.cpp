@@ -36,7 +36,7 @@ bool AllocateCompiledResultBuffers(dla::CompiledResult& result, MemoryManager& m
 }
 
 // Allocates the buffers of constants and code that have no memory yet. If `shared` isn't nullptr,
-// `manager` can use the constants that `shared` has already.
+// `manager` uses the constants that `shared` has already, and fails if it can't.
 bool AllocateStaticBuffers(dla::MemoryMap& map, MemoryManager& manager, MemoryManager* shared) {
   std::vector<uint64_t> constants;
   for (dla::BufferRecord& buffer : map.mBufferMap) {
@@ -75,7 +75,7 @@ bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::Memo
 bool EnlargeDynamicBuffers(
     dla::CompiledResult& result, MemoryManager& manager,
     llvm::function_ref<std::optional<uint64_t>(const dla::MemoryObject& object)> getSize) {
-  // Find out how many bytes each buffer needs. A buffer can hold several objects.
+  // Find out how many bytes each buffer needs for its objects with a dynamic shape.
   std::map<uint64_t, uint64_t> neededSizes;  // by the buffer's position in mBufferMap
   for (dla::MemoryObject& object : result.mMemoryMap.mObjectMap) {
     const dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[object.bufferIdx];

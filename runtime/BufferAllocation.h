@@ -20,8 +20,9 @@ class MemoryManager;
 // These functions allocate buffers of a compiled result in the memory of its device. They return
 // false, and log an error, when that fails.
 
-// Allocates memory for `buffer` unless it has some. `owner` is the result that the buffer belongs
-// to, or nullptr for a buffer of constants or code.
+// Allocates `buffer` unless that has been done. Some managers give it memory only in
+// FinalizeAllocation. `owner` is the result that the buffer belongs to. It can be nullptr for a
+// buffer of constants or code.
 bool AllocateFrom(MemoryManager& manager, dla::BufferRecord& buffer,
                   const dla::CompiledResult* owner);
 
@@ -29,9 +30,9 @@ bool AllocateFrom(MemoryManager& manager, dla::BufferRecord& buffer,
 // outputs. These get theirs when a transit connects them with another result, when the caller binds
 // memory to them, or at the latest before the first run.
 //
-// `shared` is the manager of another runtime, or nullptr. If that runtime has loaded the same
-// constants, `manager` can use them there instead of allocating its own. See
-// MemoryManager::ShareStaticBuffers.
+// `shared` is nullptr, or the manager of another runtime that has loaded the same constants.
+// `manager` then uses them there instead of allocating its own. It must be able to do so; see
+// MemoryManager::CanShareStaticBuffers.
 bool AllocateCompiledResultBuffers(dla::CompiledResult& result, MemoryManager& manager,
                                    MemoryManager* shared = nullptr);
 
@@ -43,8 +44,9 @@ bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::Memo
                                   MemoryManager& manager);
 
 // Enlarges the buffers that are too small for objects with a dynamic shape, such as a tensor whose
-// batch is larger than in earlier inferences. `getSize` returns how many bytes an object needs in
-// this inference, or std::nullopt if its shape isn't valid, for instance because it is too large.
+// batch is larger than in earlier inferences. What was in these buffers is lost. `getSize` returns
+// how many bytes an object needs in this inference, or std::nullopt if its shape isn't valid, for
+// instance because it is too large.
 bool EnlargeDynamicBuffers(
     dla::CompiledResult& result, MemoryManager& manager,
     llvm::function_ref<std::optional<uint64_t>(const dla::MemoryObject& object)> getSize);

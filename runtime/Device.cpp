@@ -92,7 +92,8 @@ bool Device::CopyFromDevice(void* destination, uint64_t length, const DeviceBuff
 }
 
 // Fetches the tensors that other compiled results have written for this one: their data if
-// `afterInputs` is true, and otherwise only their shapes.
+// `afterInputs` is true, and otherwise only their shapes. In spite of the function's name, these
+// tensors aren't constants.
 bool Device::FillConstantData(dla::CompiledResult& result, const TransitRecord& transit,
                               bool afterInputs) {
   for (const auto& [link, entries] : result.mIOOpndToTensorMap.mInputMap) {

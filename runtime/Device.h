@@ -73,11 +73,11 @@ class Device {
   virtual MemoryManager& GetMemoryManager() const { return *memoryManager_; }
 
   // Called once for each result when a network is loaded, after the result's constants and code
-  // have been copied to their buffers.
+  // have been copied to their buffers. Not called for results that a GraphPass makes afterwards.
   virtual bool PreprocessCompiledResult(dla::CompiledResult& /*result*/) { return true; }
 
-  // Called before every run of the result's graph. Writes the addresses of buffers that may have
-  // moved since the last run into the result's code.
+  // Called at the beginning of each run of the result's graph, before FitDynamicShape. Writes the
+  // addresses of buffers that may have moved since the last run into the result's code.
   virtual void MapDeviceMemory(dla::CompiledResult& result);
 
   // Returns why the device can't run the result, or std::nullopt if it can.
@@ -88,9 +88,9 @@ class Device {
   virtual bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                        SubgraphQoSInfo* qos) = 0;
 
-  // Copy `length` bytes to or from a buffer of the device, or as many as the buffer has if that is
-  // less. They needn't convert the data: where the device needs another layout than the caller, the
-  // compiler has inserted layers that convert it.
+  // Copy `length` bytes to or from the beginning of a buffer of the device, or as many as the
+  // buffer has if that is less. They needn't convert the data: where the device needs another
+  // layout than the caller, the compiler has inserted layers that convert it.
   virtual bool CopyToDevice(const DeviceBufferRef& buffer, const void* source, uint64_t length);
   virtual bool CopyFromDevice(void* destination, uint64_t length, const DeviceBufferRef& buffer);
   // Do the same as CopyToDevice and CopyFromDevice, and time the copy with TimeCopy.
@@ -123,7 +123,7 @@ class Device {
 
   // Whether Execute can return before the work is done. It should do so when its options contain a
   // fence record. The runtime then passes the bindings of the network's outputs to ExecuteFenced,
-  // and the device copies the outputs to the caller's memory when its work is done.
+  // and FenceRecord::wait copies the outputs to the caller's memory.
   virtual bool SupportsFencedExecution() const { return false; }
   // Tells the device where to copy the outputs of the run that Execute has started. Starts nothing
   // itself.
@@ -142,8 +142,8 @@ class Device {
   virtual const qir::Dimensions& GetObjectRuntimeDims(const dla::CompiledResult& result,
                                                       uint64_t objId) const;
 
-  // Reads the data that the device's backend has stored with a result. Returns nullptr if it can't
-  // be read.
+  // Reads the data that the device's backend has stored with a result. By default, leaves out what
+  // can't be read. If this function returns nullptr, the network can't be loaded.
   virtual std::unique_ptr<platforms::LoadedSections> DeserializeTargetData(
       std::span<const SectionRecord> sections);
 

@@ -9,9 +9,9 @@ namespace quiren {
 class Device;
 class Runtime;
 
-// Creates a device, or returns nullptr if this phone can't use it, for instance because the
-// accelerators' driver system is missing. A factory may ask the runtime for other devices and
-// engines that the new device uses.
+// Creates a device. If this phone can't use it, for instance because the accelerators' driver
+// system is missing, returns nullptr or a device that isn't valid (see Device::IsValid). A factory
+// may ask the runtime for other devices and engines that the new device uses.
 using DeviceFactory = std::function<std::unique_ptr<Device>(Runtime&)>;
 
 // Sets how runtimes create their device for a target kind. This replaces an earlier factory for the

@@ -7,7 +7,7 @@
 namespace quiren {
 
 // Blocks until the fence, a file descriptor, signals. Returns kFailed if it signals an error, and
-// kNone at once if `fence` is no open file descriptor.
+// kNone if waiting isn't possible, normally because `fence` is no open file descriptor.
 FenceState AwaitFence(int fence) {
   constexpr int kNoTimeout = -1;
   pollfd request = {.fd = fence, .events = POLLIN, .revents = 0};

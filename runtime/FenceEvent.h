@@ -11,7 +11,7 @@ namespace quiren {
 enum class FenceState { kSignalled = 1, kFailed = 2, kNone = 3 };
 
 // Blocks until the fence, a file descriptor, signals. Returns kFailed if it signals an error, and
-// kNone at once if `fence` is no open file descriptor.
+// kNone if waiting isn't possible, normally because `fence` is no open file descriptor.
 FenceState AwaitFence(int fence);
 
 // An inference that continues after its call has returned. The device uses `record` until the work
@@ -24,7 +24,7 @@ class FenceEvent {
   FenceEvent& operator=(const FenceEvent&) = delete;
 
   // Blocks until the outputs are written, and returns the status word of the inference: bits of
-  // ExecutionStatus. Any thread may call this, any number of times.
+  // ExecutionStatus. Once the inference has started, any thread may call this, any number of times.
   uint32_t Wait() {
     std::call_once(isDone_, [this] {
       try {
@@ -40,7 +40,7 @@ class FenceEvent {
   }
 
   FenceRecord record;
-  std::shared_ptr<void> memory;  // keeps the caller's memory mapped until the device is done
+  std::shared_ptr<void> memory;  // keeps the caller's memory mapped until Wait() has ended
 
  private:
   std::once_flag isDone_;

@@ -10,8 +10,9 @@ namespace quiren {
 
 namespace {
 
-// Returns how many bytes a tensor of this type takes. If that doesn't fit into 64 bits, returns the
-// highest number there is, so that no memory counts as large enough.
+// Returns how many bytes a tensor of this type takes. If an extent isn't known yet, or the size
+// doesn't fit into 64 bits, returns the highest number there is, so that no memory counts as large
+// enough.
 uint64_t GetByteSize(const qir::BasicShape& type) {
   return type.GetByteSize64().value_or(std::numeric_limits<uint64_t>::max());
 }
@@ -45,7 +46,7 @@ bool IOBinding::HasWholeInput(const RuntimeSettings& settings) const {
   return false;
 }
 
-bool IOBinding::PrepareInput(const RuntimeSettings& settings) const {
+bool IOBinding::CopyInputToDevice(const RuntimeSettings& settings) const {
   if (!HasWholeInput(settings)) return false;
   const uint64_t size = GetInputSize(settings);
   return settings.suppressInputConversion ? device->CopyToDevice(buffer, callerAddress, size)
@@ -60,7 +61,8 @@ bool IOBinding::HasRoomForOutput() const {
 }
 
 bool IOBinding::FetchOutput(const RuntimeSettings& settings) const {
-  // Without conversion, the caller gets the output as the device has it, with padding.
+  // Without conversion, the caller gets the output as the device has it, with padding, or as much
+  // of that as fits into his memory.
   return settings.suppressOutputConversion
              ? device->CopyFromDevice(callerAddress, std::min(callerLength, GetPaddedSize()),
                                       buffer)

@@ -19,14 +19,15 @@ struct IOBinding {
   // Whether the object has a dynamic shape, so that its size may be unknown before the run.
   bool IsDynamic() const { return buffer.size == DeviceBufferRef::kDynamicSize; }
 
-  // Whether the caller's memory is large enough for the input. Logs an error if it isn't.
+  // Whether the caller's memory is large enough for the input. Logs an error if it isn't. An input
+  // without a shape (see IsRaw) may have any size.
   bool HasWholeInput(const RuntimeSettings& settings) const;
   // Copies the input from the caller's memory to the device.
-  bool PrepareInput(const RuntimeSettings& settings) const;
+  bool CopyInputToDevice(const RuntimeSettings& settings) const;
 
   // Whether the caller's memory is large enough for the output. Logs an error if it isn't.
   bool HasRoomForOutput() const;
-  // Copies the output from the device to the caller's memory.
+  // Copies the output from the device to the caller's memory, which must have room for it.
   bool FetchOutput(const RuntimeSettings& settings) const;
 
   // Return how many bytes the object takes in this inference: in the caller's layout, and in the
@@ -52,7 +53,7 @@ struct IOBinding {
 // so that later runs needn't allocate memory.
 struct Frame {
   PreparedGraph* graph = nullptr;
-  std::vector<std::vector<IOBinding>> inputs;  // for each compiled result, the inputs it reads
+  std::vector<std::vector<IOBinding>> inputs;  // by compiled result, the inputs bound for this run
   std::vector<IOBinding> outputs;
   // For each input of the graph, its value from the next run on; see Runtime::UpdateInput. Empty
   // for an input that isn't updated.

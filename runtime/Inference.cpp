@@ -13,8 +13,8 @@
 
 // The functions of Runtime that run a frame. A frame is one run of a graph: it has the memory that
 // is bound to the graph's inputs and outputs. The compiler has cut the graph into compiled results,
-// each for one device. `graph.results` lists them, with their devices, in the order in which they
-// run.
+// each for one device. `graph.results` lists them, with their devices, in an order in which they
+// can run.
 
 namespace quiren {
 namespace {
@@ -25,26 +25,36 @@ using util::Profiler;
 // execution time. Real boost values end at 100.
 constexpr uint8_t kKeepSubCommandValues = 101;
 
-// Copies what the caller asks of each device, such as how far it may raise its clock, to its
-// sub-commands, the pieces of work that it runs. Devices read these records when they run.
+// Copies what the caller asks of a device, such as how far it may raise its clock, to the record of
+// a sub-command, a piece of work that this device runs.
+void PassQoSToSubCommand(const DeviceQoSInfo& device, SubCmdQoSInfo& command) {
+  const bool hasSuggestedTime = device.executionTime != 0 && device.suggestedTime != 0;
+
+  if (device.boostValue == kKeepSubCommandValues) {
+    // Only divide up the device's suggested time. If the sub-command took a third of the device's
+    // time, it gets a third.
+    if (hasSuggestedTime) {
+      command.suggestedTime = command.executionTime * device.suggestedTime / device.executionTime;
+    }
+    return;
+  }
+
+  command.boostValue = device.boostValue;
+  command.maxBoostValue = device.maxBoostValue;
+  command.minBoostValue = device.minBoostValue;
+  command.bandwidth = device.bandwidth;
+  // A time of 0 stands for none.
+  command.executionTime = 0;
+  if (hasSuggestedTime) command.suggestedTime = 0;
+}
+
+// Passes what the caller asks of each device on to all its sub-commands. Devices read the records
+// of these when they run.
 void PassQoSToSubCommands(QoSInfo& qos) {
   for (SubgraphQoSInfo& subgraph : qos.subgraphs) {
     for (SubCmdQoSInfo& command : subgraph.subCommands) {
       const DeviceQoSInfo* device = qos.GetDeviceQoS(command.kind);
-      if (!device) continue;
-      if (device->boostValue != kKeepSubCommandValues) {
-        command.boostValue = device->boostValue;
-        command.maxBoostValue = device->maxBoostValue;
-        command.minBoostValue = device->minBoostValue;
-        command.bandwidth = device->bandwidth;
-        command.executionTime = 0;
-      }
-      // Each sub-command gets a share of the device's suggested time, in proportion to its
-      // `executionTime`. If this has been set to 0 above, the share is 0, too.
-      if (device->executionTime != 0 && device->suggestedTime != 0) {
-        command.suggestedTime =
-            command.executionTime * device->suggestedTime / device->executionTime;
-      }
+      if (device) PassQoSToSubCommand(*device, command);
     }
   }
 }
@@ -65,6 +75,31 @@ bool MapFrameDeviceMemory(PreparedGraph& graph) {
   return true;
 }
 
+// Prepares the buffers of all devices for a run. Returns false if a buffer can't be allocated.
+bool PrepareBuffers(PreparedGraph& graph) {
+  // Some buffers may still lie in memory that the caller has lent for an earlier run. They get back
+  // their own memory.
+  graph.EndOldLoans();
+  return MapFrameDeviceMemory(graph);
+}
+
+// Whether the caller's memory is large enough for the outputs. How large an output with a dynamic
+// shape is turns out during the run, so it is checked afterwards.
+bool HasRoomForOutputs(const Frame& frame) {
+  return std::ranges::all_of(frame.outputs, [](const IOBinding& output) {
+    return output.IsDynamic() || output.HasRoomForOutput();
+  });
+}
+
+// Get the tensors that other compiled results have written for this one: FetchShapes only their
+// shapes, and FetchTensors their data. In spite of its name, FillConstantData does both.
+bool FetchShapes(Device& device, dla::CompiledResult& result, const TransitRecord& transit) {
+  return device.FillConstantData(result, transit, /*afterInputs=*/false);
+}
+bool FetchTensors(Device& device, dla::CompiledResult& result, const TransitRecord& transit) {
+  return device.FillConstantData(result, transit, /*afterInputs=*/true);
+}
+
 }  // namespace
 
 Frame* Runtime::EnsureFrame() {
@@ -80,7 +115,8 @@ Frame* Runtime::EnsureFrame() {
 // outputs yet. The network's own graph is number 0, and If and While layers run the others.
 void Runtime::PushFrame(size_t graph, const ExecutionOptions& options) {
   QUIREN_CHECK_LT(graph, graphs_.size());
-  // Frames that have ended are used again, so that later runs needn't allocate memory.
+  // Frames that have ended are used again, so that later runs needn't allocate memory. DiscardFrame
+  // has cleared their bindings.
   if (frameCount_ == frames_.size()) frames_.push_back(std::make_unique<Frame>());
   Frame& frame = *frames_[frameCount_++];
   frame.graph = &graphs_[graph];
@@ -88,6 +124,7 @@ void Runtime::PushFrame(size_t graph, const ExecutionOptions& options) {
   // The frame has an input list for each compiled result of a graph. If it ran a larger graph
   // before, the surplus lists stay, since removing them would free their memory.
   frame.inputs.resize(std::max(frame.inputs.size(), frame.graph->results.size()));
+  // A device can give an input a new value for later runs, which is kept in `updates`.
   frame.updates.resize(frame.graph->compiled->mIOMap.mInputMap.mData.size());
 }
 
@@ -102,9 +139,9 @@ void Runtime::DiscardFrame() {
   for (PreparedGraph::Loan& loan : frame.graph->loans) loan.isCurrent = false;
 }
 
-// Runs the network once, with the memory that is bound to its inputs and outputs, and then ends
-// these bindings. If that fails, returns false, and sets the bit of ExecutionStatus in `status`
-// that tells why, if there is one for the reason.
+// Runs the network once, or only starts it if there is a `fence`, with the memory that is bound to
+// its inputs and outputs. Then ends these bindings. If that fails, returns false, and sets the bit
+// of ExecutionStatus in `status` that tells why, if there is one for the reason.
 bool Runtime::Inference(uint32_t timeoutMs, uint32_t loopTimeoutMs, uint32_t* status,
                         FenceRecord* fence) {
   if (status) *status = 0;
@@ -128,34 +165,28 @@ bool Runtime::Inference(uint32_t timeoutMs, uint32_t loopTimeoutMs, uint32_t* st
 }
 
 // Runs the graph of the current frame: all its compiled results, on their devices. Then copies the
-// outputs to the caller's memory, unless the devices have worked there.
+// outputs to the caller's memory, unless the devices have worked there. With a fence, the device
+// copies them later.
 bool Runtime::RunFrame() {
   Frame& frame = *frames_[frameCount_ - 1];
-  // How large an output with a dynamic shape is turns out during the run. FetchOutputs checks it.
-  const bool outputsFit = std::ranges::all_of(frame.outputs, [](const IOBinding& output) {
-    return output.IsDynamic() || output.HasRoomForOutput();
-  });
-  if (!outputsFit) {
+  if (!HasRoomForOutputs(frame)) {
     frame.options.Report(kStatusOutputTooSmall);
     return false;
   }
-
-  // Some buffers may still lie in memory that the caller has lent for an earlier run. They get back
-  // their own memory. After that, write the buffers' present addresses into the devices' commands.
-  frame.graph->EndOldLoans();
-  if (!MapFrameDeviceMemory(*frame.graph)) return false;
+  if (!PrepareBuffers(*frame.graph)) return false;
 
   // Only the network's own graph, in the first frame, has settings for the speed of its devices.
   // The other frames belong to If and While layers, and run within the first one.
   if (frameCount_ == 1) PassQoSToSubCommands(qos_);
 
-  // Run the graph. ApplyUpdates then gives inputs the values that devices have set for the next
-  // run.
-  return RunCompiledResults(frame) && FetchOutputs(frame) && ApplyUpdates(frame);
+  if (!RunCompiledResults(frame) || !FetchOutputs(frame)) return false;
+
+  // Give inputs the new values that devices have set for the next run.
+  return ApplyUpdates(frame);
 }
 
-// Keeps a copy of `value`, which ApplyUpdates gives to the input when this run is over. In this
-// way, a network keeps a state from one inference to the next.
+// Keeps a copy of `value`, which ApplyUpdates gives to the input when this run has succeeded. In
+// this way, a network keeps a state from one inference to the next.
 bool Runtime::UpdateInput(uint64_t index, const void* value, uint64_t length) {
   auto& updates = frames_[frameCount_ - 1]->updates;
   // Devices may pass a whole link (see qir::IOLink), whose low half is the input's index.
@@ -180,12 +211,12 @@ bool Runtime::ApplyUpdates(const Frame& frame) {
   return true;
 }
 
-// Copies the outputs of a run to the memory that the caller has bound to them. Copies nothing where
-// the device has worked in that memory.
+// Copies the outputs of a run to the memory that the caller has bound to them, or with a fence,
+// leaves that to the device. Nothing is copied where the device has worked in that memory.
 bool Runtime::FetchOutputs(Frame& frame) {
   // With a fence, the device may still be at work. In spite of its name, ExecuteFenced starts
-  // nothing: it tells the device where the outputs go, and the device copies them there when its
-  // work is done. A network that runs with a fence has only one compiled result.
+  // nothing: it tells the device where the outputs go, and FenceRecord::wait later copies them
+  // there. A network that runs with a fence has only one compiled result.
   if (frame.options.fence) {
     if (frame.outputs.empty()) return true;
     frame.graph->results.front().device->ExecuteFenced(std::move(frame.outputs));
@@ -246,19 +277,21 @@ bool Runtime::RunInSequence(Frame& frame) {
   return true;
 }
 
-// Runs the compiled results of the frame's graph, at the same time where they don't wait for each
-// other.
+// Runs the compiled results of the frame's graph, several at the same time where that is possible.
 bool Runtime::RunInParallel(Frame& frame) {
   const PreparedGraph& graph = *frame.graph;
   schedule_.Start(graph.workGraph);
   // If this function returns early or throws, no worker may continue to use the frame.
   auto stop = llvm::make_scope_exit([this] { workers_.Stop(); });
 
-  // This thread prepares each compiled result as soon as those that it waits for are done. Then the
-  // worker thread of its device runs it. A result that can't run at the same time as any other is
-  // "inline": this thread runs it itself.
-  int index;
-  while ((index = schedule_.TakeReadyItem()) >= 0) {
+  // This thread prepares each compiled result, and then the worker thread of its device runs it. A
+  // result that can't run at the same time as any other is "inline": this thread runs it itself.
+  while (true) {
+    // Wait until a compiled result can run, because all results that it depends on are done.
+    const int index = schedule_.TakeReadyItem();
+    if (index == WorkSchedule::kFailed) return false;
+    if (index == WorkSchedule::kDone) break;
+
     if (!RunCompiledResultPrologue(frame, index)) {
       LogError("RunCompiledResultPrologue() failed. CompiledResult ID = {}", index);
       return false;
@@ -278,14 +311,12 @@ bool Runtime::RunInParallel(Frame& frame) {
                                  graph.profileNumbers[index], *result, frame.options, qos});
     }
   }
-  if (index == WorkSchedule::kFailed) return false;
   stop.release();  // all results are done, so the workers can wait for the next run
   return true;
 }
 
 // Prepares a compiled result for its run: brings the caller's inputs and the tensors that other
-// results have written to its device. Nothing is copied where the device can work in the same
-// memory.
+// results have written to its device. Nothing is copied where the device works in the same memory.
 bool Runtime::RunCompiledResultPrologue(Frame& frame, size_t index) {
   Profiler::graph_index = frame.graph->profileNumbers[index];
   const auto timer = Profiler::StartTimer(
@@ -296,19 +327,20 @@ bool Runtime::RunCompiledResultPrologue(Frame& frame, size_t index) {
   // If the result has dynamic shapes, first get only the shapes of the tensors that other results
   // have written, and adapt the buffers to them. The tensors' data follows below, because enlarging
   // a buffer loses what is in it.
-  if (result->HasDynamicShape() &&
-      !(device->FillConstantData(*result, transit, /*afterInputs=*/false) &&
-        device->FitDynamicShape(*result))) {
-    LogError("Failed to fit for dynamic shape");
-    return false;
+  if (result->HasDynamicShape()) {
+    const bool fits = FetchShapes(*device, *result, transit) && device->FitDynamicShape(*result);
+    if (!fits) {
+      LogError("Failed to fit for dynamic shape");
+      return false;
+    }
   }
 
-  // Bring the caller's inputs to the device, and then the data of the tensors that other results
-  // have written.
+  // Bring the caller's inputs to the device, and then the data of the tensors that other compiled
+  // results have written for this one.
   for (const IOBinding& input : frame.inputs[index]) {
-    if (!input.PrepareInput(settings_)) return false;
+    if (!input.CopyInputToDevice(settings_)) return false;
   }
-  return device->FillConstantData(*result, transit, /*afterInputs=*/true);
+  return FetchTensors(*device, *result, transit);
 }
 
 SubgraphQoSInfo* Runtime::GetSubgraphQoS(Frame& frame, size_t index) {

@@ -63,7 +63,8 @@ bool LoadTargetData(dla::CompiledResult& result, Device& device) {
 }
 
 // A tensor that one compiled result writes and others read. Each entry names a compiled result, and
-// the memory object in which it has the tensor.
+// the memory object in which it has the tensor. There is no such object if the entry's IsUnread()
+// returns true.
 struct PassedTensor {
   const dla::IOEntry* writer;
   std::vector<const dla::IOEntry*> readers;
@@ -104,9 +105,9 @@ TransitEnd MakeTransitEnd(const PreparedGraph& graph, const dla::IOEntry& entry)
           result->mMemoryMap.GetBufferOfObject(entry.mId)};
 }
 
-// Allocates the buffers of a compiled result. `parent` is a runtime that has already loaded the
-// same constants, or nullptr. If `manager` can share these constants, it needs no memory for its
-// own.
+// Allocates the buffers of a compiled result, except those of its inputs and outputs. `parent` is a
+// runtime that has already loaded the same constants, or nullptr. If `manager` can share these
+// constants, it needs no memory for its own.
 bool AllocateBuffers(dla::CompiledResult& result, MemoryManager& manager, const Runtime* parent) {
   const auto timer = StartTimer("LoadCompiledNetwork_MapDMM", "Map Device Memory");
   MemoryManager* shared = nullptr;
@@ -121,16 +122,16 @@ bool AllocateBuffers(dla::CompiledResult& result, MemoryManager& manager, const 
 // written, and before later ones only those of buffers that can move.
 void MarkAddressesToWrite(dla::CompiledResult& result) {
   for (dla::CodeInfo& code : result.mCodeInfoTable) code.mBindings.MakeAllPending();
-  // Only constants and code never move. Other buffers can move into a caller's memory or a buffer
-  // of another device, or grow.
+  // Constants and code stay where they are between inferences. Other buffers can move into a
+  // caller's memory or a buffer of another device, or grow.
   for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
     buffer.alwaysRebind |= !buffer.HoldsStaticData();
   }
 }
 
-// Loads a compiled result onto its device, which it creates if necessary: allocates the buffers,
-// fills them with constants and code, and lets the device prepare the result. Returns the device,
-// or nullptr if that fails.
+// Loads a compiled result onto its device, which it creates if necessary: allocates buffers, fills
+// them with constants and code, and lets the device prepare the result. Returns the device, or
+// nullptr if that fails.
 Device* LoadResult(Runtime& runtime, dla::CompiledResult& result) {
   const uint8_t kind = result.GetTargetKind();
   Device* device = runtime.GetOrCreateDevice(kind);
@@ -183,7 +184,7 @@ bool BuildTransit(Runtime& runtime, PreparedGraph& graph, const dla::IOEntry& wr
 }
 
 // Decides for each tensor that compiled results pass to each other how it gets to each of its
-// readers. Returns false if there is no way for one of them.
+// readers. Returns false if that fails for one of them.
 bool BuildTransits(Runtime& runtime, PreparedGraph& graph) {
   const auto timer = util::Profiler::StartTimer(
       {"BuildTransitMap", "Build Transit Map", "Transit Status (LEVEL 2)"});

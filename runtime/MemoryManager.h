@@ -39,8 +39,8 @@ static_assert(sizeof(IoBufferDescriptor) == 24);
 // Allocates the buffers of a device and knows where they are. Some devices share a manager, which
 // is then called an engine.
 //
-// A buffer is known by its handle, which is valid as long as the manager exists. dla::kNoHandle
-// stands for no buffer. Functions that return a bool return false when they fail.
+// A buffer is known by its handle, which is normally valid as long as the manager exists.
+// dla::kNoHandle stands for no buffer. Functions that return a bool return false when they fail.
 class MemoryManager {
  public:
   // `typeName` is the manager's name in log lines.
@@ -52,9 +52,8 @@ class MemoryManager {
 
   const std::string& GetTypeName() const { return typeName_; }
 
-  // Returns the handle of a new buffer, even if `size` is 0, or dla::kNoHandle if there isn't
-  // enough memory. `owner` is the result that the buffer belongs to, or nullptr for constants and
-  // code.
+  // Returns the handle of a new buffer, even if `size` is 0, or dla::kNoHandle if it can't be
+  // allocated. `owner` is the result that the buffer belongs to, or nullptr for constants and code.
   virtual uint64_t Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity affinity,
                             const dla::CompiledResult* owner) = 0;
   virtual uint64_t Allocate(const dla::BufferRecord& buffer, const dla::CompiledResult* owner);
@@ -65,8 +64,8 @@ class MemoryManager {
   virtual bool FinalizeAllocation() = 0;
 
   // Lets the device work in the caller's memory at `address` instead of the buffer's own. If it
-  // can't work there, the buffer keeps its own memory, and the runtime copies the data. If
-  // `address` is nullptr, the buffer stops using the caller's memory.
+  // can't work there, the buffer uses its own memory, and the runtime copies the data. If `address`
+  // and `descriptor` are nullptr, the buffer stops using the caller's memory.
   //
   // A buffer that has moved to another accelerator's memory (see KolvexTransit) can stay there for
   // good. The runtime never binds the caller's memory to such a buffer.
@@ -90,13 +89,14 @@ class MemoryManager {
   virtual bool SyncBuffer(uint64_t /*handle*/) { return true; }
   virtual bool InvalidateBuffer(uint64_t /*handle*/) { return true; }
 
-  // Enlarges the buffer to `size` bytes if it is smaller. Its contents are lost then. A buffer that
-  // uses the caller's memory can't grow.
+  // Enlarges the buffer to `size` bytes if it is smaller. Its contents are lost then. Some buffers
+  // can't grow, such as one that uses the caller's memory.
   virtual bool ReallocateBuffer(uint64_t /*handle*/, uint64_t /*size*/) { return false; }
 
   // Whether this manager can use constants that a parent runtime (see Runtime::SetParent) has
-  // already loaded. If so, ShareStaticBuffers is called in place of FinalizeAllocation. `handles`
-  // are the buffers of constants, and `shared` is the parent's manager for the same device.
+  // already loaded. If so, and if there is a parent, ShareStaticBuffers is called in place of
+  // FinalizeAllocation. `handles` are the buffers of constants, and `shared` is the parent's
+  // manager for the same device.
   virtual bool CanShareStaticBuffers() const { return false; }
   virtual bool ShareStaticBuffers(std::span<const uint64_t> /*handles*/,
                                   MemoryManager& /*shared*/) {
@@ -112,7 +112,7 @@ class MemoryManager {
 };
 
 // Manages the buffers of an accelerator, which has 32-bit addresses. The accelerator can work in a
-// caller's memory if that comes from a file descriptor.
+// caller's memory only if that comes from a file descriptor.
 class IonMemoryManager : public MemoryManager {
  public:
   using MemoryManager::MemoryManager;

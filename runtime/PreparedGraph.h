@@ -28,7 +28,7 @@ struct PreparedGraph {
     dla::CompiledResult* result;
     Device* device;
   };
-  // Says that a buffer lies in memory that the caller has lent for a run, instead of its own.
+  // Says that a buffer may lie in memory that the caller has lent for a run, instead of its own.
   struct Loan {
     MemoryManager* manager;
     uint64_t handle;  // of the buffer
@@ -36,10 +36,10 @@ struct PreparedGraph {
     bool isCurrent;   // whether the memory is lent for the next run, too, not only for earlier ones
   };
 
-  // Records that a buffer lies in the caller's memory for the next run.
+  // Records that a buffer may lie in the caller's memory for the next run.
   void AddLoan(MemoryManager& manager, uint64_t handle, uint64_t size);
-  // Called when a run begins. Lets buffers no longer use memory that the caller has lent only for
-  // earlier runs, since he may have freed it.
+  // Called once for each run, when it begins. Lets buffers no longer use memory that the caller has
+  // lent only for earlier runs, since he may have freed it.
   void EndOldLoans();
 
   const dla::CompiledGraph* compiled = nullptr;
@@ -48,18 +48,19 @@ struct PreparedGraph {
   WorkGraph workGraph;                  // which results wait for which others
   TransitRecord transit;                // how tensors get from one result to another
   std::vector<Loan> loans;
-  // The buffers that contain several inputs or outputs, as {result, buffer}. They can't use the
-  // memory that a caller binds to one of these, since that doesn't contain the others.
+  // The buffers that contain several inputs or outputs, as {position of the result in the graph,
+  // position of the buffer in the result}. They can't use the memory that a caller binds to one of
+  // these, since that doesn't contain the others.
   std::set<std::pair<uint32_t, uint64_t>> sharedBuffers;
-  std::vector<uint8_t> holdsState;  // for each input, whether the graph itself has updated it
+  std::vector<uint8_t> holdsState;  // for each input, whether it keeps its value for later runs
   // Whether all buffers have memory. Those of inputs and outputs that the caller hasn't bound get
   // theirs in the first run.
   bool hasAllBuffers = false;
 };
 
-// Creates the devices that the network needs and loads its compiled results onto them. Returns a
-// PreparedGraph for each graph of the network, or std::nullopt, with the reason in the log, if that
-// fails.
+// Creates the devices that the network needs, loads its compiled results onto them, and lets graph
+// passes replace results in `network`. Returns a PreparedGraph for each graph of the network, or
+// std::nullopt if that fails.
 std::optional<std::vector<PreparedGraph>> LoadCompiledNetwork(Runtime& runtime,
                                                               dla::CompiledNetwork& network);
 

@@ -77,7 +77,8 @@ bool Runtime::Prepare() {
   auto unload = llvm::make_scope_exit([this] { Unload(); });
 
   // Load the network, unless that has happened before. Settings that the network was compiled with
-  // apply to its inferences, too.
+  // apply to its inferences, too. Conversions that it suppresses stay suppressed for later
+  // networks.
   if (!prepared_ && network_ && !network_->mGraphs.empty()) {
     const dla::NetworkFlags flags = network_->mHeader.GetFlags();
     settings_.suppressInputConversion |= flags.suppressInputConversion;
@@ -94,7 +95,7 @@ bool Runtime::Prepare() {
     return false;
   }
 
-  // If the network was prepared before, SetUpQoS makes the records of its quality of service anew,
+  // If the network was prepared before, SetUpQoS makes the records of its compiled results anew,
   // and StartWorkers keeps the threads that run already.
   SetUpQoS();
   StartWorkers();
@@ -114,10 +115,10 @@ void Runtime::Unload() {
   network_.reset();
 }
 
-// Creates the records of quality of service, which say how fast accelerators should run and how
-// long they took. There is one for each compiled result of the network's own graph, and one for
-// each device that runs them. The record of a result lists its sub-commands, the pieces of work
-// that it consists of.
+// Creates the records of quality of service, which say how fast devices should run and how long
+// they took. There is one for each compiled result of the network's own graph. It lists the
+// result's sub-commands, the pieces of work that it consists of. There is also one for each device
+// that runs a sub-command.
 void Runtime::SetUpQoS() {
   qos_.subgraphs.clear();
   for (const auto& [result, device] : graphs_.front().results) {
@@ -127,6 +128,8 @@ void Runtime::SetUpQoS() {
     SubgraphQoSInfo& subgraph = qos_.subgraphs.emplace_back();
     for (uint8_t kind : kinds) {
       subgraph.subCommands.push_back({.kind = kind});
+      // `kind` tells which device the sub-command is for. Create the record of this device, unless
+      // it exists already.
       qos_.GetOrCreateDeviceQoS(kind);
     }
   }
@@ -144,8 +147,8 @@ Device* Runtime::GetOrCreateDevice(uint8_t kind) {
 
   const DeviceFactory* factory = FindDeviceFactory(kind);
   std::unique_ptr<Device> device = factory ? (*factory)(*this) : nullptr;
-  // A factory may ask the runtime for other devices that it needs. If that has led to a second call
-  // for this kind, there is a device already. It stays, and this call fails.
+  // A factory may ask the runtime for other devices that it needs. If that has led to another
+  // device of this kind, the factory is faulty, since there must be only one.
   const bool wasCreatedMeanwhile = HasDevice(kind);
   if (!device || !device->IsValid() || wasCreatedMeanwhile) {
     LogWarning("Cannot create device for {}", TargetId::KindName(kind));

@@ -50,7 +50,7 @@ using DeviceTable = std::map<uint8_t, std::unique_ptr<Device>>;
 class Runtime {
  public:
   // Creates a runtime with the options in `arguments`, which begins with the program's name.
-  // Returns nullptr if an option is wrong; see OptionSet::Parse.
+  // Returns nullptr if OptionSet::Parse doesn't accept them.
   static std::unique_ptr<Runtime> CreateFromOptions(std::span<const std::string> arguments);
   static std::unique_ptr<Runtime> CreateDefault();
   ~Runtime();
@@ -61,7 +61,7 @@ class Runtime {
   RuntimeSettings& GetSettings() { return settings_; }
   QoSInfo& GetQoSInfo() { return qos_; }
 
-  // Locks the runtime for one inference: from binding memory until the inference has ended.
+  // Locks the runtime for one inference: from binding memory until Inference has returned.
   //
   // There are two mutexes so that a waiting thread gets the lock before the thread that has just
   // released it. With a single one, the same thread could get it again and again, while others
@@ -77,13 +77,14 @@ class Runtime {
   void Reset();
   // Replaces the network of this runtime. Returns false if `network` is nullptr.
   bool SetCompiledNetwork(std::unique_ptr<dla::CompiledNetwork> network);
-  // Replaces the network by a stored one, after a Reset, and prepares it. Returns false if that
-  // fails.
+  // Reads a stored network from `blob`, calls Reset, and prepares the new network in place of the
+  // old one. Returns false if that fails.
   bool RestoreCompiledNetwork(std::span<const uint8_t> blob);
   // Returns the network, or nullptr if none is set or if Prepare has failed since.
   dla::CompiledNetwork* GetCompiledNetwork() { return network_.get(); }
   // Appends the network in its stored form to `out`. Returns false, and appends nothing, if there
-  // is no network or it can't be stored.
+  // is no network or it can't be stored. Call this before Prepare, since storing can fail
+  // afterwards.
   bool WriteCompiledNetwork(std::vector<uint8_t>& out);
 
   // Loads the network onto its devices. If that fails, returns false and removes the network.
@@ -95,8 +96,9 @@ class Runtime {
   // Bind memory to an input or output of the graph that runs next. That is the network's own graph,
   // unless a device has called PushFrame for another one. Both functions return false, and log an
   // error, if that fails, for example because there is no such input or output, or because the
-  // memory for an input is too small. Call DiscardFrame then to end the other bindings. If the
-  // memory for an output is too small, only the run itself fails.
+  // memory for an input with a fixed shape is too small. Call DiscardFrame then to end the other
+  // bindings. If the memory for an output, or for an input with a dynamic shape, is too small, only
+  // the run itself fails.
   //
   // An `immediate` input is copied to the device at once, and keeps its value for later inferences.
   bool SetInferenceInput(uint64_t index, const void* address, uint64_t length,
@@ -105,17 +107,17 @@ class Runtime {
                           const IoBufferDescriptor* descriptor = nullptr);
   // Whether the network reads this input, so that it needs a value.
   bool ReadsInput(uint64_t index) const;
-  // Whether the device can work directly in `length` bytes of the caller's memory for this input or
-  // output, if the memory is aligned. Otherwise the runtime copies the data. With fences that would
-  // go wrong: it would copy inputs before the caller has written them, and outputs after the fence
-  // has signalled that they are complete.
+  // Whether the device can normally work directly in `length` bytes of the caller's memory for this
+  // input or output, if the memory is aligned and, for an accelerator, from a file. Otherwise the
+  // runtime copies the data. With fences that would go wrong: it would copy inputs before the
+  // caller has written them, and outputs after the fence has signalled that they are complete.
   bool WorksInPlace(bool isInput, uint64_t index, uint64_t length) const;
-  // Whether an accelerator doesn't work in the memory that is bound to an input or output now, so
-  // that the runtime will copy that input or output in the next inference.
+  // Return whether the runtime will copy any input, or any output, in the next inference, because
+  // an accelerator doesn't work in the memory that the caller has bound to it.
   bool CopiesInputs() const;
   bool CopiesOutputs() const;
-  // Whether the network has updated this input itself; see UpdateInput. Binding memory to such an
-  // input overwrites its new value.
+  // Whether this input keeps its value for later inferences, normally because the network has
+  // updated it itself; see UpdateInput. Binding memory to such an input replaces its value.
   bool HoldsState(uint64_t index) const;
   // Sets the dimensions of an input with a dynamic shape for the next inference.
   bool SetInferenceInputShape(uint64_t index, const qir::Dimensions& dims);
@@ -124,19 +126,21 @@ class Runtime {
   // that there is no limit. ExecutionOptions explains the parameters.
   bool Inference(uint32_t timeoutMs = 0, uint32_t loopTimeoutMs = 0, uint32_t* status = nullptr,
                  FenceRecord* fence = nullptr);
-  // The last inference with a fence record, or nullptr if there is none. It can still be running,
-  // and then uses the network's buffers until FenceEvent::Wait has returned. So whoever starts such
-  // an inference sets it here, and whoever binds memory for the next one waits for it first.
+  // The last inference with a fence record, or nullptr if there is none or its FenceEvent no longer
+  // exists. It can still be running, and then uses the network's buffers until FenceEvent::Wait has
+  // returned. So whoever starts such an inference sets it here, and whoever binds memory for the
+  // next one waits for it first.
   std::shared_ptr<FenceEvent> GetFencedInference() const { return fencedInference_.lock(); }
   void SetFencedInference(std::weak_ptr<FenceEvent> event) { fencedInference_ = std::move(event); }
 
-  // Returns the dimensions that an output of the network had in the last inference. Returns nullptr
-  // if no network is prepared, or if it doesn't write such an output.
+  // Returns the dimensions that an output of the network had in the last inference. Before the
+  // first successful one, they can still be dynamic. Returns nullptr if no network is prepared, or
+  // if it doesn't write such an output.
   const qir::Dimensions* GetInferenceOutputShape(uint64_t index);
 
-  // Gives an input a new value from the next run on. Devices call this for networks that keep their
-  // state in inputs. `value` is copied at once, but the input doesn't change during this run, since
-  // other devices may still read it.
+  // Gives an input a new value from the next run on, if this run succeeds. Devices call this for
+  // networks that keep their state in inputs. `value` is copied at once, but the input doesn't
+  // change during this run, since other devices may still read it.
   bool UpdateInput(uint64_t index, const void* value, uint64_t length);
 
   // Run another graph of the network, which a device does from within Execute for an If or While
@@ -156,11 +160,12 @@ class Runtime {
   Device& GetDevice(uint8_t kind) const;
   const DeviceTable& GetDevices() const { return devices_; }
 
-  // Keeps an engine, that is a memory manager that several devices share. `kind` is the target kind
-  // of the device that created it. If there already is an engine for `kind`, that one stays.
+  // Keeps an engine, that is a memory manager that several devices can share. `kind` is the target
+  // kind of the device that created it. If there already is an engine for `kind`, that one stays,
+  // and `engine` is destroyed.
   void AddEngine(uint8_t kind, std::unique_ptr<MemoryManager> engine);
-  // Returns the engine that was added for the target kind KOLVEX_2_0: the memory manager that the
-  // accelerators behind Kolvex share. It must exist.
+  // Returns the engine that was added for the target kind KOLVEX_2_0: the memory manager that
+  // several accelerators behind the second generation of Kolvex share. It must exist.
   MemoryManager& GetHostDevice() const;
 
   // Adds a handler that moves objects, such as tensors, between devices; see Transit.h. The runtime
@@ -173,8 +178,9 @@ class Runtime {
   void AddGraphPass(std::unique_ptr<GraphPass> pass);
   std::span<const std::unique_ptr<GraphPass>> GetGraphPasses() const { return graphPasses_; }
 
-  // Lets the devices of this runtime use the constants that `parent` has loaded, instead of loading
-  // them again. `parent` must outlive this runtime and keep its network.
+  // Lets devices of this runtime use the constants that `parent` has loaded, if their memory
+  // managers can share constants; see MemoryManager::CanShareStaticBuffers. `parent` must outlive
+  // this runtime and keep its network.
   void SetParent(Runtime* parent) { parent_ = parent; }
   const Runtime* GetParent() const { return parent_; }
 

@@ -19,7 +19,9 @@ struct RuntimeSettings {
   bool suppressOutputConversion = false;
   bool parallel = true;       // whether several compiled results may run at the same time
   bool printsReports = true;  // whether the runtime's destructor prints the profiler's reports
-  uint8_t coreMode = 1;       // how many ZUNA cores to use, 1 or 2, unless num-zuna is given
+  // How many ZUNA cores should work together, 1 or 2, unless the option num-zuna is given. Only
+  // used for the target kind KOLVEX_1_0.
+  uint8_t coreMode = 1;
 };
 
 }  // namespace quiren

@@ -25,7 +25,8 @@ class HostTransit {
       : source_(source), destination_(destination) {}
 
   // Allocates the block for an object with a fixed shape, and offers it to both devices in place of
-  // their own buffers. Devices that work in host memory then use it directly, without copies.
+  // their own buffers. Devices that work in host memory then normally use it directly, without
+  // copies.
   bool OfferBlockToDevices() {
     if (!Reserve(std::max(source_.buffer.targetSize, destination_.buffer.targetSize))) return false;
     for (const TransitEnd& end : {source_, destination_}) {
@@ -37,7 +38,8 @@ class HostTransit {
 
   bool Move() { return Move(source_.buffer.targetSize, destination_.buffer.targetSize); }
 
-  // Moves an object with a dynamic shape. The block grows as needed.
+  // Moves an object with a dynamic shape. Enlarges the block of host memory first if the object
+  // doesn't fit into it.
   bool MoveDynamic() {
     const dla::MemoryObject& object = GetObject(source_);
     const std::optional<uint64_t> denseSize = object.GetRuntimeType().GetByteSize64();
@@ -81,40 +83,44 @@ class HostTransit {
   uint64_t size_ = 0;  // of the block, in bytes
 };
 
+// Allocates the buffer in which this device has the object, unless it has memory already. Returns
+// false, and logs an error, if that fails or if the host can't reach the buffer.
+bool AllocateReachableBuffer(const TransitEnd& end) {
+  if (!AllocateFrom(end.memoryManager, end.buffer, &end.result)) return false;
+  if (end.memoryManager.GetHostPtr(end.buffer.handle)) return true;
+  LogError("Object {} lies where only its device can reach it, and another one needs it",
+           end.entry.mId);
+  return false;
+}
+
 }  // namespace
 
 // Returns the functions that bring an object, such as a tensor, from the device that writes it to
-// another one that reads it, through a block of the host's memory. The runtime calls them in each
-// inference. Allocates the devices' two buffers if they have no memory yet. Returns std::nullopt if
-// there isn't enough memory, or if the host can't reach one of the buffers.
+// the one that reads it, through a block of the host's memory. The runtime calls them in each
+// inference. Returns std::nullopt if there isn't enough memory, or if the host can't reach the
+// buffer of one of the devices.
 std::optional<TransitActions> DefaultTransitHandler::MakeTransit(const TransitEnd& source,
                                                                  const TransitEnd& destination,
                                                                  Runtime&) {
-  for (const TransitEnd& end : {source, destination}) {
-    if (!AllocateFrom(end.memoryManager, end.buffer, &end.result)) return std::nullopt;
-    if (!end.memoryManager.GetHostPtr(end.buffer.handle)) {
-      LogError("Object {} lies where only its device can reach it, and another one needs it",
-               end.entry.mId);
-      return std::nullopt;
-    }
+  if (!AllocateReachableBuffer(source) || !AllocateReachableBuffer(destination)) {
+    return std::nullopt;
   }
 
   const auto transit = std::make_shared<HostTransit>(source, destination);
-  const bool hasFixedShape = !IsDynamic(source) && !IsDynamic(destination);
-  if (hasFixedShape) {
-    // The size is known, so allocate the block now, and let the devices use it in place of their
-    // buffers. Those that can work there won't copy anything. The shape needn't be passed on.
-    if (!transit->OfferBlockToDevices()) return std::nullopt;
-    const auto moveData = [transit] { return transit->Move(); };
-    return TransitActions{.afterInputs = moveData, .beforeFit = nullptr};
+  TransitActions actions;
+  if (IsDynamic(source) || IsDynamic(destination)) {
+    // The shape can be another one in each inference. So the runtime first calls `beforeFit`, and
+    // the reading device fits its buffer to the shape. Then the runtime calls `afterInputs`.
+    actions.beforeFit = [transit] { return transit->PassOnShape(); };
+    actions.afterInputs = [transit] { return transit->MoveDynamic(); };
+    return actions;
   }
 
-  // The shape can be another one in each inference. The runtime first calls `beforeFit`, so that
-  // the second device knows the shape and can enlarge its buffer. Then it calls `afterInputs` for
-  // the data.
-  const auto passOnShape = [transit] { return transit->PassOnShape(); };
-  const auto moveData = [transit] { return transit->MoveDynamic(); };
-  return TransitActions{.afterInputs = moveData, .beforeFit = passOnShape};
+  // The size is known, so allocate the block now, and let the devices use it in place of their
+  // buffers. Those that can work there normally copy nothing.
+  if (!transit->OfferBlockToDevices()) return std::nullopt;
+  actions.afterInputs = [transit] { return transit->Move(); };
+  return actions;
 }
 
 void TransitRecord::Add(const TransitEnd& source, const TransitEnd& destination,

@@ -21,10 +21,11 @@ class Runtime;
 
 // The compiler cuts a graph into compiled results, which run on one device each. A transit brings
 // an object, such as a tensor, from the compiled result that writes it to another one that reads
-// it. Each of the two has the object in a buffer of its own.
+// it. Each of the two has a buffer of its own for the object, but both buffers can use the same
+// memory.
 
-// One end of a transit: the object in the compiled result that writes it, or in the one that reads
-// it.
+// One end of a transit: the compiled result that writes the object, or the one that reads the
+// object, and where the object lies there.
 struct TransitEnd {
   Device& device;
   MemoryManager& memoryManager;
@@ -46,13 +47,14 @@ struct TransitActions {
   std::function<bool()> beforeFit;
 };
 
-// Knows how to bring objects from one device to another. Devices can add a handler to the runtime
-// if they have a better way than DefaultTransitHandler.
+// Knows how to bring objects from one compiled result to another. Devices can add a handler to the
+// runtime if they have a better way than DefaultTransitHandler.
 class TransitHandler {
  public:
   virtual ~TransitHandler() = default;
-  // Returns the functions that move an object between these two devices. Returns std::nullopt if
-  // this handler isn't for them, or fails. The runtime then asks the next handler.
+  // Returns the functions that move an object between these two results, which may run on the same
+  // device. Returns std::nullopt if this handler isn't for them, or fails. The runtime then asks
+  // the next handler.
   virtual std::optional<TransitActions> MakeTransit(const TransitEnd& source,
                                                     const TransitEnd& destination,
                                                     Runtime& runtime) = 0;
@@ -73,9 +75,10 @@ class TransitRecord {
   // Records the actions for the object that `destination` reads, unless it already has some.
   void Add(const TransitEnd& source, const TransitEnd& destination, TransitActions actions);
 
-  // Fetches an object that `reader` reads from the compiled result that has written it: its data if
+  // Brings an object to `reader` from the compiled result that has written it: the object's data if
   // `afterInputs` is true, and otherwise only its shape. Returns false if that fails. Does nothing
-  // and returns true if Add hasn't been given a function for it.
+  // and returns true if the object's TransitActions have no function for that, or if Add has
+  // recorded none for this object and `reader`.
   bool FetchObject(const dla::CompiledResult& reader, uint64_t objId, bool afterInputs) const;
   // Whether a compiled result writes the object for another one, or reads it from another one. The
   // object can't lie in the caller's memory then.

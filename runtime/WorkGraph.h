@@ -22,12 +22,12 @@ class WorkGraph {
   struct WorkItem {
     std::vector<uint16_t> successors;  // indexes of the items that wait for this one, ascending
     int32_t pending = 0;               // how many items this one waits for
-    // Whether no other item can run at the same time, so that this one needs no thread of its own.
+    // Whether no other item can run at the same time, so that this one needs no worker thread.
     bool isInline = true;
   };
 
   WorkGraph() = default;
-  // Creates a graph of `itemCount` items. Compiled results are listed in the order in which they
+  // Creates a graph of `itemCount` items. Compiled results are listed in an order in which they can
   // run, so a consumer must come after its producer. Returns std::nullopt if one doesn't, or if
   // there are more than kMaxItems items.
   static std::optional<WorkGraph> Build(size_t itemCount, std::span<const Dependency> dependencies);
@@ -37,7 +37,7 @@ class WorkGraph {
   bool HasParallelItems() const { return hasParallelItems_; }
 
  private:
-  // Sets `isInline` of all items.
+  // Sets `isInline` of all items, and `hasParallelItems_`.
   void FindInlineItems();
 
   std::vector<WorkItem> items_;

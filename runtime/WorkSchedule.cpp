@@ -29,8 +29,8 @@ int WorkSchedule::TakeReadyItem() {
 }
 
 // Records that the compiled result with this index has run, and wakes the thread that waits in
-// TakeReadyItem: the items that only waited for this one can begin now. After a failure, no further
-// items begin.
+// TakeReadyItem: the items that only waited for this one can begin now. After a failure,
+// TakeReadyItem returns no further items.
 void WorkSchedule::OnWorkFinished(uint16_t index, bool ok) {
   std::lock_guard lock(mutex_);
   ++finished_;

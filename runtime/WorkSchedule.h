@@ -21,7 +21,8 @@ class WorkSchedule {
   static constexpr int kDone = -1;
   static constexpr int kFailed = -2;
   // Returns the index of an item whose predecessors are all done, and blocks until there is one.
-  // Returns kDone when all items are done, and kFailed when one has failed.
+  // Returns kDone when all items are done, and kFailed when one has failed, even if others still
+  // run.
   int TakeReadyItem();
 
   // The thread that has run an item calls this. `ok` is false if the item has failed.

@@ -59,8 +59,8 @@ void Worker::Execute(const WorkRequest& request) {
 }
 
 // Starts a worker thread for each device that has compiled results which can run at the same time
-// as others. Results that can't are "inline": the caller's thread runs them. Returns false if there
-// can't be so many threads.
+// as others. Results that can't are "inline": the caller's thread runs them. If a worker can't be
+// created, ends the others and returns false.
 bool WorkerPool::Start(const PreparedGraph& graph) {
   try {
     for (size_t i = 0; i < graph.results.size(); ++i) {

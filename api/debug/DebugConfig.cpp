@@ -40,9 +40,11 @@ void ReadLayers(const json& layers, DebugConfig& config) {
   config.layers = std::move(configs);
 }
 
-// A setting other than the layers. The file has it as a list with one object, for instance
+// A setting in the configuration file, which has it as a list with one object, for instance
 //
 //   "Format": [{"format": "binary"}]
+//
+// ReadLayers reads the entry "Layers", which looks different.
 struct Setting {
   const char* key;        // "Format"
   const char* member;     // "format"

@@ -19,7 +19,7 @@ using qir::Layer;
 
 // Returns the options for compiling single layers.
 CompilerOptions PrepareOptions(CompilerOptions options) {
-  SetTargets(options, /*override=*/{});
+  SetTargets(options, /*debugTargets=*/{});
   options.showExecPlan = true;   // the report needs the plan, which says where each layer runs
   options.graphBridging = true;  // allows conversions between targets
   return options;
@@ -46,8 +46,8 @@ std::string GetLabel(size_t position) { return fmt::format("{:05}", position); }
 
 }  // namespace
 
-// Creates an execution that shows what every layer computes. The configuration file in the report
-// directory says where each layer should run.
+// Creates an execution that shows what every layer computes. A configuration file in the report
+// directory can say where each layer should run.
 DebugExecutor::DebugExecutor(Runtime& runtime, const ModelBuilder& model, QoSHints& hints,
                              HmpTimeInfo& times, std::unique_ptr<qir::Context> context,
                              CompilerOptions options, std::string reportDirectory)
@@ -90,6 +90,7 @@ QuirenResultCode DebugExecutor::Compute() {
   }
   if (IsDebugging(kDebugExecution)) LogInfo("[DebugExecutor] Inference completed");
   ReportOutputs(report);
+  // This text only means that there was no error. It doesn't say that `runsNormally_` is true.
   LogInfo("Completed run normally");
   return QUIREN_NO_ERROR;
 }
@@ -106,17 +107,16 @@ QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
   size_t position = 0;  // of the layer in the graph, without the OutputLayers
   for (const Layer& layer : graph_) {
     if (layer.Is<qir::OutputLayer>()) continue;
-    std::ostringstream plan;
-    bool isUnsupported = false;
-    const CompileStatus status = RunLayer(layer, position, plan, isUnsupported);
-    if (status != CompileStatus::kSuccess) {
-      const std::string reason = fmt::to_string(fmt::streamed(status));
+    const LayerRun run = RunLayer(layer, position);
+    if (run.status != CompileStatus::kSuccess) {
+      const std::string reason = fmt::to_string(fmt::streamed(run.status));
+      // RunLayer has got this status from the interpreter.
       LogInfo("mInterpreter->Exec() with error code: {}", reason);
       LogError("Layer {} failed: {}", position, qir::GetLayerLabel(layer));
       report.AddFailure(GetLabel(position), layer.GetKindName(), reason);
       return StatusToResultCode(interpreter_.executionStatus);
     }
-    ReportLayer(layer, position, plan.str(), isUnsupported, report);
+    ReportLayer(layer, position, run, report);
     ++position;
   }
   return CopyOutputs();
@@ -155,13 +155,14 @@ bool DebugExecutor::BindInputs() {
   return true;
 }
 
-// Runs one layer on the target that the configuration names for it. If that target can't run it,
-// sets `isUnsupported` to true, which the report shows, and runs the layer on another target. A
-// layer that the configuration doesn't list may use the targets that the layer before it could use.
-CompileStatus DebugExecutor::RunLayer(const Layer& layer, size_t position, std::ostream& plan,
-                                      bool& isUnsupported) {
+// Runs one layer, if possible on the target that the configuration names for it.
+DebugExecutor::LayerRun DebugExecutor::RunLayer(const Layer& layer, size_t position) {
   if (IsDebugging(kDebugExecution)) LogInfo("Idx:{} Name: {}", position, layer.GetKindName());
-  if (position < config_.layers.size()) {
+
+  // The interpreter keeps its targets from one layer to the next. So they stay as they are for a
+  // layer that the configuration doesn't list.
+  const bool isListed = position < config_.layers.size();
+  if (isListed) {
     const std::string& target = config_.layers[position].target;
     if (IsDebugging(kDebugExecution)) {
       LogInfo("DebugExecutor run {} with {}", layer.GetKindName(), target);
@@ -169,24 +170,28 @@ CompileStatus DebugExecutor::RunLayer(const Layer& layer, size_t position, std::
     SetTargets(interpreter_.options, target);
   }
 
-  // With kNoExecPlan, the compiler says that the target can't run the layer.
-  const CompileStatus status = interpreter_.Exec(layer, plan);
-  isUnsupported = status == CompileStatus::kNoExecPlan;
-  if (!isUnsupported) return status;
-  LogWarning("User seleceted target is not supported, use default target.");
-  SetTargets(interpreter_.options, "zuna,vpu,gpu,neon");
-  return interpreter_.Exec(layer, plan);
+  std::ostringstream plan;
+  CompileStatus status = interpreter_.Exec(layer, plan);
+
+  // If the interpreter's targets can't run the layer, replace them by the default targets. Later
+  // layers also use these, until the configuration names a target again.
+  const bool isUnsupported = status == CompileStatus::kNoExecPlan;
+  if (isUnsupported) {
+    LogWarning("User seleceted target is not supported, use default target.");
+    SetTargets(interpreter_.options, "zuna,vpu,gpu,neon");
+    status = interpreter_.Exec(layer, plan);
+  }
+  return {.status = status, .plan = plan.str(), .usedFallback = isUnsupported};
 }
 
 // Adds a row for a layer that has run to the report, and writes the layer's results to files.
-// `plan` is the compiler's text that says which target has run the layer.
-void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const std::string& plan,
-                                bool isUnsupported, DebugReport& report) {
-  if (IsDebugging(kDebugExecution)) LogInfo("{}", plan);
+void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const LayerRun& run,
+                                DebugReport& report) {
+  if (IsDebugging(kDebugExecution)) LogInfo("{}", run.plan);
   const DebugReport::Row row{.label = GetLabel(position),
                              .layerName = layer.GetKindName(),
-                             .target = FindTargetName(plan),
-                             .isUnsupported = isUnsupported};
+                             .target = FindTargetName(run.plan),
+                             .isFallbackTarget = run.usedFallback};
   report.BeginRow(row);
 
   // AddResult writes a result to a file of its own, and links to it from the row.

@@ -20,7 +20,7 @@ namespace quiren {
 class DebugExecutor : public QuirenExecution {
  public:
   // `context` has the model's graphs, and `options` are the compiler's options; their targets
-  // aren't used. For the other arguments see Executor.
+  // aren't used. For `reportDirectory` see DebugReport, and for the other arguments Executor.
   DebugExecutor(Runtime& runtime, const ModelBuilder& model, QoSHints& hints, HmpTimeInfo& times,
                 std::unique_ptr<qir::Context> context, CompilerOptions options,
                 std::string reportDirectory);
@@ -33,13 +33,18 @@ class DebugExecutor : public QuirenExecution {
   QuirenResultCode RunLayers(DebugReport& report);
   // Gives the caller's inputs to the interpreter.
   bool BindInputs();
-  // Runs a layer on the target that the configuration names for it. If that target can't run it,
-  // sets `isUnsupported` and runs the layer on another one. `plan` gets the compiler's text on
-  // where the layer runs.
-  compiler::CompileStatus RunLayer(const qir::Layer& layer, size_t position, std::ostream& plan,
-                                   bool& isUnsupported);
-  void ReportLayer(const qir::Layer& layer, size_t position, const std::string& plan,
-                   bool isUnsupported, DebugReport& report);
+
+  // How a layer was run.
+  struct LayerRun {
+    compiler::CompileStatus status;
+    std::string plan;   // the compiler's text that says which target has run the layer
+    bool usedFallback;  // whether the layer's targets couldn't run it, so others were tried
+  };
+  // Runs a layer, if possible on the target that the configuration names for it.
+  LayerRun RunLayer(const qir::Layer& layer, size_t position);
+  void ReportLayer(const qir::Layer& layer, size_t position, const LayerRun& run,
+                   DebugReport& report);
+
   // Copies the outputs from the interpreter into the caller's buffers.
   QuirenResultCode CopyOutputs();
   void ReportOutputs(DebugReport& report);

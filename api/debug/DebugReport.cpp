@@ -115,7 +115,7 @@ DebugReport::~DebugReport() {
 void DebugReport::BeginRow(const Row& row) {
   LogRow(row);
   const std::string target =
-      row.isUnsupported ? "<font color = red>" + row.target + "</font>" : row.target;
+      row.isFallbackTarget ? "<font color = red>" + row.target + "</font>" : row.target;
   summary_ << fmt::format("<tr>\n<th>{}</th>\n<th>{}</th>\n<th>{}</th>\n", row.label, row.layerName,
                           target)
            << std::flush;
@@ -127,7 +127,8 @@ void DebugReport::AddResult(const Row& row, uint32_t index, std::span<const uint
   LogRow(row);
   const std::string name = fmt::format("result/{}_{}_{}", row.label, row.layerName, index);
 
-  // Add a cell with the link, and end the row, whose "<tr>" BeginRow has written.
+  // Add a cell with the link, and end the row that BeginRow has begun. If the layer has further
+  // results, their cells come after this end, and browsers show each in a new row.
   summary_ << fmt::format("<th><a href=\"{}\">{}_result_{} </a></th></tr>\n", name, row.layerName,
                           index)
            << std::flush;

@@ -18,8 +18,8 @@ std::string FormatBytes(std::span<const uint8_t> bytes);
 //   result/       the results, a file for each
 //   config.json   a DebugConfig that repeats the run
 //
-// Each call writes to the files at once, so that they help even if the process crashes during the
-// run. An error is logged if a file can't be created.
+// Each call writes to the files at once, so that the summary and the results help even if the
+// process crashes during the run. An error is logged if a file can't be created.
 class DebugReport {
  public:
   // Creates a folder in `directory`, which has to end with a slash, and names it after the time.
@@ -33,9 +33,9 @@ class DebugReport {
     std::string label;  // the layer's number, with leading zeros
     std::string layerName;
     std::string target;  // where the layer ran
-    // Whether the target that the configuration asks for couldn't run the layer. The table then has
-    // `target` in red.
-    bool isUnsupported = false;
+    // Whether the layer ran on `target` because the one that it should have run on can't run it.
+    // The table then has `target` in red.
+    bool isFallbackTarget = false;
   };
   void BeginRow(const Row& row);
   // Writes a result of the layer to a file, and a link to it into the row. `index` is the number of

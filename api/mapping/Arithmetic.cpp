@@ -10,8 +10,8 @@ namespace {
 
 using namespace qir;
 
-// Creates a layer for an operation on two tensors, such as a sum. If the operation has a third
-// input, an activation, creates a layer for that, too.
+// Creates a layer for an operation on two tensors, such as a sum. If a third input names an
+// activation, creates a layer for that, too.
 template <typename Layer>
 void MapElementWise(Operation& op) {
   enum { kFirst, kSecond, kFuseCode };
@@ -124,7 +124,8 @@ void MapInstanceNorm(Operation& op) {
 constexpr int32_t kNone = Mapping::kNoCode;
 
 // A row for each operation: its code, its name in the general-operation extension, its name in the
-// log, the numbers of inputs that it may have, and the function that creates its layers.
+// log, the numbers of inputs that it may have if it is added by its code, and the function that
+// creates its layers.
 constexpr Mapping kMappings[] = {
     {QUIREN_ADD, "", "MapElementWiseOp", Inputs(3), MapElementWise<ElementWiseAddLayer>},
     {QUIREN_SUB, "", "MapElementWiseOp", Inputs(3), MapElementWise<ElementWiseSubLayer>},

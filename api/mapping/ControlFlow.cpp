@@ -18,8 +18,8 @@ Graph* GetSubgraph(Operation& op, uint32_t i) {
   return graph;
 }
 
-// Creates a layer that runs two graphs. They are the models that the operation has as input
-// `firstModel` and as the next one.
+// Creates an IfLayer or a WhileLayer for two graphs. They are the models that the operation has as
+// input `firstModel` and as the next one.
 template <typename Layer>
 void CreateControlFlow(Operation& op, uint32_t firstModel, llvm::ArrayRef<Tensor*> inputs) {
   Graph* first = GetSubgraph(op, firstModel);

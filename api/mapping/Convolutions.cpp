@@ -23,8 +23,9 @@ namespace {
 
 using namespace qir;
 
-// The first inputs of a convolution. The padding is one input or four, so the inputs after it have
-// no fixed positions. A fully connected layer also begins with the first three of these.
+// The first inputs of a convolution that isn't transposed. The padding is one input or four, so the
+// inputs after it have no fixed positions. QUIREN_TRANSPOSE_CONV_2D and QUIREN_FULLY_CONNECTED also
+// begin with the first three of these.
 enum ConvolutionInput : uint32_t { kImage, kFilter, kBias, kPadding };
 
 // The dimensions of an image. Those of a filter are at the same positions: O, H, W, I. For a
@@ -79,12 +80,6 @@ NNPadding ReadPadding(Operation& op, uint32_t position, bool isExplicit, const W
           .left = horizontal.head};
 }
 
-// Returns the position of the input that follows the padding. `position` is that of the padding,
-// see ReadPadding.
-constexpr uint32_t GetPositionAfterPadding(uint32_t position, bool isExplicit) {
-  return isExplicit ? position + 4 : position + 1;
-}
-
 // Returns the size that the inputs `position` (width) and `position` + 1 (height) give.
 NNSize ReadWidthAndHeight(Operation& op, uint32_t position) {
   return {.width = op.ReadCount(position), .height = op.ReadCount(position + 1)};
@@ -95,8 +90,9 @@ NNSize GetFilterSize(const OperandRecord& filter) {
           .height = GetDimension(filter.dimensions, kHeight)};
 }
 
-// Returns whether the bias has a suitable type: floats for an image of floats, and Int32 for a
-// quantised image and filter. If not, refuses the operation.
+// Refuses the operation unless the bias has a suitable type: floats for an image of floats, and
+// Int32 for a quantised image and filter. Returns false if the operation is refused, for this or an
+// earlier reason.
 bool RequireBiasType(Operation& op) {
   const Tensor *image = op.Input(kImage), *filter = op.Input(kFilter);
   if (op.IsRefused()) return false;
@@ -115,6 +111,7 @@ std::optional<QuantInfo> ComputeBiasScale(Operation& op, const Tensor& image,
   if (filterRecord.type == QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL) {
     // Compute a scale for each channel.
     const std::vector<float>& scales = filterRecord.channelQuant.scales;
+    // If all scales are equal, `filter` has only one of them. This warning is harmless then.
     if (filter.shape.quant.GetScales().size() != scales.size()) {
       LogWarning("channel quant size != filter quant scale size.");
     }
@@ -123,7 +120,7 @@ std::optional<QuantInfo> ComputeBiasScale(Operation& op, const Tensor& image,
     return QuantInfo(products, /*zeroPoint=*/0);
   }
   if (filterRecord.type == QUIREN_TENSOR_QUANT8_ASYMM) {
-    // Compute the only scale, and compare it with the one that the caller has given.
+    // Compute the scale that the bias should have, and compare it with the caller's.
     const float expected = image.shape.GetScale() * filter.shape.GetScale();
     const float scale = op.InputRecord(kBias).scale;
     if (IsScaleEqual(scale, expected)) return std::nullopt;
@@ -139,7 +136,8 @@ Tensor* GetBiasTensor(Operation& op) {
   const Tensor* image = op.Input(kImage);
   const Tensor* filter = op.Input(kFilter);
   Tensor* given = op.Input(kBias);
-  if (!RequireBiasType(op) || !image->shape.IsQuantized()) return given;
+  if (!RequireBiasType(op)) return nullptr;  // the operation is refused, so it needs no bias
+  if (!image->shape.IsQuantized()) return given;
   const std::optional<QuantInfo> scale = ComputeBiasScale(op, *image, *filter);
   if (!scale) return given;
 
@@ -170,10 +168,10 @@ void CheckGroups(Operation& op, uint32_t i, bool isDepthwise) {
 
 // Returns whether a convolution has an explicit padding, that is, four inputs with the padding at
 // each side. Otherwise it has a single input for it, a scheme. So its inputs are one of these
-// lists, where `groups` is the multiplier of a depthwise convolution, and plain convolutions have
-// none:
+// lists, where `groups` is the multiplier of a depthwise convolution, plain convolutions have no
+// `groups`, and `nchw` can be left out:
 //
-//   image, filter, bias, scheme, strideW, strideH, [groups], fuseCode, nchw, ...
+//   image, filter, bias, scheme, strideW, strideH, [groups], fuseCode, [nchw], ...
 //   image, filter, bias, left, right, top, bottom, strideW, strideH, [groups], fuseCode, ...
 //
 // If there are enough inputs for the second list, the type of one input decides. It is nchw, a
@@ -197,7 +195,7 @@ struct Conv2DInputs {
 // input has that position.
 constexpr Conv2DInputs LocateConv2DInputs(bool isPaddingExplicit, bool hasGroups, bool hasNchw) {
   Conv2DInputs inputs = {};
-  inputs.stride = GetPositionAfterPadding(kPadding, isPaddingExplicit);
+  inputs.stride = kPadding + (isPaddingExplicit ? 4 : 1);  // the padding is four inputs, or one
   inputs.groups = inputs.stride + 2;
   inputs.fuseCode = hasGroups ? inputs.groups + 1 : inputs.groups;
   inputs.nchw = inputs.fuseCode + 1;
@@ -205,56 +203,76 @@ constexpr Conv2DInputs LocateConv2DInputs(bool isPaddingExplicit, bool hasGroups
   return inputs;
 }
 
-// Creates a layer for a plain, depthwise or grouped convolution, and one for its activation.
-// `kIsExtension` is true for operations that were added by name, through an extension. These have
-// no input for `nchw`.
-template <typename Layer, bool kIsExtension>
-void MapConv2D(Operation& op) {
-  constexpr bool kIsDepthwise = std::is_same_v<Layer, DepthwiseConv2DLayer>;
-  constexpr bool kHasGroups = !std::is_same_v<Layer, Conv2DLayer>;
-  op.RequireConstants({kBias}, "Bias as inputs not supported");
-  if (kIsDepthwise && GetDimension(op.InputRecord(kFilter).dimensions, kBatch) != 1) {
-    op.MarkUnsupportedWithError("MapDepthwiseConv2D: batches of filter should be 1");
-  }
+// The differences between the operations that MapConv2D converts.
+struct Conv2DForm {
+  bool isDepthwise;
+  bool hasGroups;  // whether there is an input for `groups`, see Conv2DInputs
+  bool hasNchw;    // whether there can be an input for `nchw`
+};
 
-  // Find out where the parameters are among the inputs: the padding is one input or four, and some
-  // operations have no input for `groups` or `nchw`.
-  const bool isPaddingExplicit = HasExplicitPadding(op, kHasGroups);
-  const Conv2DInputs positions =
-      LocateConv2DInputs(isPaddingExplicit, kHasGroups, /*hasNchw=*/!kIsExtension);
+struct Conv2DParameters {
+  NNSize stride, dilation;
+  NNPadding padding;
+  QuirenFuseCode fuseCode;  // the activation
+};
 
-  // Read the parameters.
-  const NNSize stride = ReadWidthAndHeight(op, positions.stride);
-  if (kHasGroups) CheckGroups(op, positions.groups, kIsDepthwise);
-  const QuirenFuseCode fuseCode = op.ReadFuseCode(positions.fuseCode);
-  if (!kIsExtension) op.MarkUnsupportedIfNchw(positions.nchw);
+// Reads the parameters of a convolution from the operation's inputs. If one of them is wrong or not
+// supported, refuses the operation.
+Conv2DParameters ReadConv2DParameters(Operation& op, const Conv2DForm& form) {
+  const bool isPaddingExplicit = HasExplicitPadding(op, form.hasGroups);
+  const Conv2DInputs inputs = LocateConv2DInputs(isPaddingExplicit, form.hasGroups, form.hasNchw);
+
+  const NNSize stride = ReadWidthAndHeight(op, inputs.stride);
+  // The input `groups` is only checked. The layer doesn't need it, since it follows from the shapes
+  // of the image and the filter.
+  if (form.hasGroups) CheckGroups(op, inputs.groups, form.isDepthwise);
+  const QuirenFuseCode fuseCode = op.ReadFuseCode(inputs.fuseCode);
+  if (form.hasNchw) op.MarkUnsupportedIfNchw(inputs.nchw);
+
   // The width and height of the dilation are the last two inputs, and can be left out.
-  const bool isDilated = op.NumInputs() == positions.dilation + 2;
-  const NNSize dilation = isDilated ? ReadWidthAndHeight(op, positions.dilation) : NNSize{1, 1};
+  const bool isDilated = op.NumInputs() == inputs.dilation + 2;
+  const NNSize dilation = isDilated ? ReadWidthAndHeight(op, inputs.dilation) : NNSize{1, 1};
+
   const NNPadding padding = ReadPadding(op, kPadding, isPaddingExplicit,
                                         {.image = op.InputRecord(kImage).dimensions,
                                          .stride = stride,
                                          .filter = GetFilterSize(op.InputRecord(kFilter)),
                                          .dilation = dilation});
+  return {.stride = stride, .dilation = dilation, .padding = padding, .fuseCode = fuseCode};
+}
 
-  // Create the layers. Nothing is created if the operation was marked as unsupported or invalid.
+// Creates a layer for a plain, depthwise or grouped convolution, and one for its activation.
+// `kIsExtension` is true for operations that were added by name, through an extension. These have
+// no input for `nchw`.
+template <typename Layer, bool kIsExtension>
+void MapConv2D(Operation& op) {
+  constexpr bool kIsPlain = std::is_same_v<Layer, Conv2DLayer>;
+  constexpr bool kIsDepthwise = std::is_same_v<Layer, DepthwiseConv2DLayer>;
+  op.RequireConstants({kBias}, "Bias as inputs not supported");
+
+  // The filter of a depthwise convolution has the dimensions 1, H, W, O.
+  if (kIsDepthwise && GetDimension(op.InputRecord(kFilter).dimensions, /*axis=*/0) != 1) {
+    op.MarkUnsupportedWithError("MapDepthwiseConv2D: batches of filter should be 1");
+  }
+
+  const Conv2DParameters parameters = ReadConv2DParameters(
+      op, {.isDepthwise = kIsDepthwise, .hasGroups = !kIsPlain, .hasNchw = !kIsExtension});
   const Shape result = op.ResultShape();
   Tensor* bias = GetBiasTensor(op);
-  op.Create<Layer>(result, {op.Input(kImage), op.Input(kFilter), bias}, stride, padding, dilation);
-  op.AppendActivation(fuseCode);
+
+  // Create the layers. Nothing is created if the operation was marked as unsupported or invalid.
+  op.Create<Layer>(result, {op.Input(kImage), op.Input(kFilter), bias}, parameters.stride,
+                   parameters.padding, parameters.dilation);
+  op.AppendActivation(parameters.fuseCode);
 }
 
 // The positions of a transposed convolution's inputs.
 struct TransposeConv2DInputs {
   uint32_t image, filter;
-  uint32_t padding;  // the scheme, or the first of four numbers
   bool isPaddingExplicit;
-
-  // After the padding always come the width and height of the stride, and the fuse code. Some
-  // operations then have a flag for NCHW.
-  uint32_t GetStridePosition() const { return GetPositionAfterPadding(padding, isPaddingExplicit); }
-  uint32_t GetFuseCodePosition() const { return GetStridePosition() + 2; }
-  uint32_t GetNchwPosition() const { return GetFuseCodePosition() + 1; }
+  uint32_t padding;  // the scheme, or the first of four numbers
+  uint32_t stride;   // the width; the height follows
+  uint32_t fuseCode;
 };
 
 // Creates a layer for a transposed convolution, and one for its activation. Creates nothing if the
@@ -266,15 +284,15 @@ void CreateTransposeConv2D(Operation& op, const TransposeConv2DInputs& inputs, c
     op.MarkInvalid("Bias shape invalid");
   }
 
-  const NNSize stride = ReadWidthAndHeight(op, inputs.GetStridePosition());
-  const QuirenFuseCode fuseCode = op.ReadFuseCode(inputs.GetFuseCodePosition());
+  const NNSize stride = ReadWidthAndHeight(op, inputs.stride);
+  const QuirenFuseCode fuseCode = op.ReadFuseCode(inputs.fuseCode);
   const NNSize filter = GetFilterSize(op.InputRecord(inputs.filter));
   if (filter.width < stride.width || filter.height < stride.height) {
     op.MarkUnsupportedWithError("Kernel dimension smaller than stride");
   }
 
-  // A transposed convolution reverses a plain one, whose image would have the shape of `result`. A
-  // padding scheme stands for the padding of this plain convolution.
+  // Padding schemes are defined for plain convolutions, and depend on the size of the image. A
+  // transposed convolution is the reverse, so its result takes the place of the image here.
   const NNPadding padding =
       ReadPadding(op, inputs.padding, inputs.isPaddingExplicit,
                   {.image = result.extents(), .stride = stride, .filter = filter});
@@ -289,16 +307,20 @@ void CreateTransposeConv2D(Operation& op, const TransposeConv2DInputs& inputs, c
 //   image, filter, bias, left, right, top, bottom, strideW, strideH, fuseCode, nchw
 void MapTransposeConv2D(Operation& op) {
   constexpr uint32_t kExplicitInputs = 11;  // the length of the second list
-  op.RequireConstants({kFilter, kBias}, "Weights as inputs not supported");
-
-  // In the first list, outputShape comes before the padding.
   const bool isPaddingExplicit = op.NumInputs() == kExplicitInputs;
+
+  // The positions of the operation's inputs. They depend on whether the padding is given as a
+  // scheme or explicitly, as four numbers.
   const TransposeConv2DInputs inputs = {.image = kImage,
                                         .filter = kFilter,
-                                        .padding = isPaddingExplicit ? kPadding : kPadding + 1,
-                                        .isPaddingExplicit = isPaddingExplicit};
+                                        .isPaddingExplicit = isPaddingExplicit,
+                                        .padding = isPaddingExplicit ? 3u : 4u,
+                                        .stride = isPaddingExplicit ? 7u : 5u,
+                                        .fuseCode = isPaddingExplicit ? 9u : 7u};
+  const uint32_t nchwInput = isPaddingExplicit ? 10 : 8;
 
-  op.MarkUnsupportedIfNchw(inputs.GetNchwPosition());
+  op.RequireConstants({kFilter, kBias}, "Weights as inputs not supported");
+  op.MarkUnsupportedIfNchw(nchwInput);
   const Shape result = op.ResultShape();
   if (std::ranges::count(op.InputRecord(kFilter).dimensions, 0u)) {
     op.MarkUnsupported(": Not support dynamic filter shape");
@@ -318,24 +340,33 @@ Tensor* CreateZeroBias(Operation& op, const Shape& result, uint32_t imageInput,
 }
 
 // Creates a layer for a transposed convolution that was added by name, through the
-// general-operation extension. Its inputs are either
+// general-operation extension. If `hasBias` is true, its inputs are
 //
-//   outputShape, filter, image, bias, scheme, strideW, strideH, fuseCode, ...            or
-//   outputShape, filter, image, scheme, strideW, strideH, fuseCode, ...
+//   outputShape, filter, image, bias, scheme, strideW, strideH, fuseCode, ...
 //
-// The first list has `kInputsWithBias` inputs.
-template <uint32_t kInputsWithBias>
-void MapTransposeConv2DOem(Operation& op) {
-  enum { kOemOutputShape, kOemFilter, kOemImage, kOemBias };
-  const bool hasBias = op.NumInputs() == kInputsWithBias;
+// Otherwise `bias` is missing, and the inputs after it come one position earlier.
+void MapTransposeConv2DOem(Operation& op, bool hasBias) {
+  constexpr uint32_t kOemFilter = 1, kOemImage = 2, kOemBias = 3;
+  const TransposeConv2DInputs inputs = {.image = kOemImage,
+                                        .filter = kOemFilter,
+                                        .isPaddingExplicit = false,
+                                        .padding = hasBias ? 4u : 3u,
+                                        .stride = hasBias ? 5u : 4u,
+                                        .fuseCode = hasBias ? 7u : 6u};
+
   const Shape result = op.ResultShapes()[0];
   Tensor* bias = hasBias ? op.Input(kOemBias) : CreateZeroBias(op, result, kOemImage, kOemFilter);
+  CreateTransposeConv2D(op, inputs, result, bias);
+}
 
-  // Without a bias, the scheme comes in its place.
-  const uint32_t scheme = hasBias ? kOemBias + 1 : kOemBias;
-  CreateTransposeConv2D(
-      op, {.image = kOemImage, .filter = kOemFilter, .padding = scheme, .isPaddingExplicit = false},
-      result, bias);
+// Creates the layers for a VYKEXT_TRANSPOSE_CONV_2D. It has 10 inputs if a bias is among them.
+void MapVykextTransposeConv2D(Operation& op) {
+  MapTransposeConv2DOem(op, /*hasBias=*/op.NumInputs() == 10);
+}
+
+// Creates the layers for a VYK_TRANSPOSE_CONV. It has 11 inputs if a bias is among them.
+void MapVykTransposeConv(Operation& op) {
+  MapTransposeConv2DOem(op, /*hasBias=*/op.NumInputs() == 11);
 }
 
 // Creates a fully connected layer, and one for its activation.
@@ -355,25 +386,33 @@ void MapFullyConnected(Operation& op) {
   op.AppendActivation(fuseCode);
 }
 
-// Creates a layer for a pool on images, and one for its activation. The first inputs are the image
-// and the padding, which is either a QuirenPaddingScheme or four numbers, one for each side.
+// Creates a layer for a pool on images, and one for its activation. The inputs are either
+//
+//   image, scheme, strideW, strideH, windowW, windowH, fuseCode, nchw                     or
+//   image, left, right, top, bottom, strideW, strideH, windowW, windowH, fuseCode, nchw
+//
+// In both lists, `nchw` can be left out.
 template <typename Layer>
 void MapPool2D(Operation& op) {
-  constexpr uint32_t kPoolPadding = 1;
-  constexpr uint32_t kMinExplicitInputs = 10;  // if the padding is four numbers
+  constexpr uint32_t kMinExplicitInputs = 10;  // the second list without `nchw`
   const bool isPaddingExplicit = op.NumInputs() >= kMinExplicitInputs;
 
-  // The inputs after the padding, in their order.
-  enum { kStrideWidth, kStrideHeight, kWindowWidth, kWindowHeight, kFuseCode, kNchw };
-  const uint32_t afterPadding = GetPositionAfterPadding(kPoolPadding, isPaddingExplicit);
-  op.MarkUnsupportedIfNchw(afterPadding + kNchw);
-  const NNSize stride = ReadWidthAndHeight(op, afterPadding + kStrideWidth);
-  const NNSize window = ReadWidthAndHeight(op, afterPadding + kWindowWidth);
-  const QuirenFuseCode fuseCode = op.ReadFuseCode(afterPadding + kFuseCode);
+  // The positions of the operation's inputs. They depend on whether the padding is given as a
+  // scheme or explicitly, as four numbers.
+  constexpr uint32_t kPoolPadding = 1;  // the scheme, or the first of four numbers
+  const uint32_t strideInput = isPaddingExplicit ? 5 : 2;
+  const uint32_t windowInput = isPaddingExplicit ? 7 : 4;
+  const uint32_t fuseCodeInput = isPaddingExplicit ? 9 : 6;
+  const uint32_t nchwInput = isPaddingExplicit ? 10 : 7;
 
+  op.MarkUnsupportedIfNchw(nchwInput);
+  const NNSize stride = ReadWidthAndHeight(op, strideInput);
+  const NNSize window = ReadWidthAndHeight(op, windowInput);
+  const QuirenFuseCode fuseCode = op.ReadFuseCode(fuseCodeInput);
   const NNPadding padding =
       ReadPadding(op, kPoolPadding, isPaddingExplicit,
                   {.image = op.InputRecord(kImage).dimensions, .stride = stride, .filter = window});
+
   op.Emit<Layer>({op.Input(kImage)}, window, stride, padding);
   op.AppendActivation(fuseCode);
 }
@@ -446,7 +485,8 @@ void MapConv3D(Operation& op) {
 constexpr int32_t kNone = Mapping::kNoCode;
 
 // A row for each operation: its code, its name in the general-operation extension, its name in the
-// log, the numbers of inputs that it may have, and the function that creates its layers.
+// log, the numbers of inputs that it may have if it is added by its code, and the function that
+// creates its layers.
 constexpr Mapping kMappings[] = {
     {QUIREN_CONV_2D, "", "MapConv2D", Inputs(7, 8, 10, 11, 13),
      MapConv2D<Conv2DLayer, /*kIsExtension=*/false>},
@@ -460,10 +500,8 @@ constexpr Mapping kMappings[] = {
      MapConv2D<DepthwiseConv2DLayer, /*kIsExtension=*/true>},
     {kNone, "VYKEXT_CONV_3D", "MapConv3DOem", kUnchecked, MapConv3D},
     {QUIREN_TRANSPOSE_CONV_2D, "", "MapTransposeConv2D", Inputs(9, 11), MapTransposeConv2D},
-    {kNone, "VYKEXT_TRANSPOSE_CONV_2D", "MapTransposeConv2D", kUnchecked,
-     MapTransposeConv2DOem</*kInputsWithBias=*/10>},
-    {kNone, "VYK_TRANSPOSE_CONV", "MapTransposeConv2D", kUnchecked,
-     MapTransposeConv2DOem</*kInputsWithBias=*/11>},
+    {kNone, "VYKEXT_TRANSPOSE_CONV_2D", "MapTransposeConv2D", kUnchecked, MapVykextTransposeConv2D},
+    {kNone, "VYK_TRANSPOSE_CONV", "MapTransposeConv2D", kUnchecked, MapVykTransposeConv},
     {QUIREN_FULLY_CONNECTED, "VYKEXT_FULLY_CONNECTED", "MapFullyConnected", Inputs(4),
      MapFullyConnected},
 

@@ -10,15 +10,15 @@ namespace {
 
 using namespace qir;
 
-// Creates a layer with several results, and refuses the operation if one has an invalid type.
+// Creates a layer with several results, or refuses the operation if one has an invalid type.
 template <typename Layer>
 void CreateWithResults(Operation& op, llvm::ArrayRef<Tensor*> inputs) {
   for (uint32_t i = 0; i < Layer::kNumResults; ++i) op.ResultShape(i);
   op.Create<Layer>(op.ResultShapes(), inputs);
 }
 
-// Creates a layer that chooses the boxes with the highest scores, without those that overlap a
-// better one too much (non-maximum suppression).
+// Creates a layer that chooses the boxes with the highest scores. Boxes that overlap a better one
+// can be left out or get a lower score, depending on kKernel (non-maximum suppression).
 void MapBoxNmsLimit(Operation& op) {
   enum {
     kScores,
@@ -49,7 +49,7 @@ void MapHeatmapMaxKeypoint(Operation& op) {
   CreateWithResults<HeatmapMaxKeyLayer>(op, op.Inputs(kHeatmaps, kNchw));
 }
 
-// Creates a layer that finds the k largest values.
+// Creates a layer that finds the k largest elements along the last axis, and their indexes.
 void MapTopK(Operation& op) {
   enum { kTensor, kK };
   CreateWithResults<TopKLayer>(op, {op.Input(kTensor), op.CreateInt32Constant({}, op.ReadInt(kK))});
@@ -75,6 +75,8 @@ void MapRoiAlign(Operation& op) {
     kNchw
   };
   op.MarkUnsupportedIfNchw(kNchw);
+
+  // For an operation that is marked as unsupported, Emit creates no layer.
   op.Emit<RoiAlignLayer>({op.Input(kImage), op.Input(kBoxes), op.Input(kBatchIndexes)},
                          op.ReadFloat(kHeightRatio), op.ReadFloat(kWidthRatio),
                          op.ReadInt(kSamplesAlongHeight), op.ReadInt(kSamplesAlongWidth));
@@ -99,8 +101,8 @@ void MapRoiAlignOem(Operation& op) {
                          op.ReadInt(kSamplesAlongHeight), op.ReadInt(kSamplesAlongWidth));
 }
 
-// Creates a layer that cuts boxes out of images and scales them to one size. The layer reads the
-// first three inputs. The size isn't read, since the model states it for the result, too.
+// Creates a layer that cuts boxes out of images and scales them to one size. The input kSize isn't
+// read: the model states the size for the result, too.
 void MapCropAndResize(Operation& op) {
   enum { kImage, kBoxes, kBatchIndexes, kSize, kExtrapolationValue, kMode };
   enum Method : uint8_t { kBilinear = 1, kNearest = 2 };
@@ -112,7 +114,8 @@ void MapCropAndResize(Operation& op) {
   }
 
   // For an operation that is marked as unsupported, Emit creates no layer.
-  op.Emit<CropAndResizeLayer>(op.Inputs(kImage, kSize), op.ReadFloat(kExtrapolationValue),
+  op.Emit<CropAndResizeLayer>({op.Input(kImage), op.Input(kBoxes), op.Input(kBatchIndexes)},
+                              op.ReadFloat(kExtrapolationValue),
                               method == kNearest ? ResizeMode::kNearest : ResizeMode::kBilinear);
 }
 

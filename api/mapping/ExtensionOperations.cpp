@@ -81,8 +81,8 @@ std::vector<uint8_t> GetBytes(const OperandRecord& constant) {
   return bytes ? std::vector<uint8_t>(bytes, bytes + constant.valueLength) : std::vector<uint8_t>();
 }
 
-// Returns the tensors of the inputs. Scalars have none yet, so creates constants for them. Leaves
-// out inputs that have no tensor.
+// Returns the tensors of the inputs, with a new constant for each constant scalar. Leaves out all
+// other scalars, and inputs that have no tensor.
 std::vector<Tensor*> GetInputTensors(OperationMapper& mapper, llvm::ArrayRef<uint32_t> inputs) {
   std::vector<Tensor*> tensors;
   for (const uint32_t input : inputs) {
@@ -124,7 +124,8 @@ const Layer* CreateNamedLayer(GraphBuilder& builder, const OperationName& operat
                                             std::string(vendor), target, parameters);
 }
 
-// Returns whether the operation's type belongs to an extension that has this type.
+// Returns whether an extension defines the operation's type. The caller can also get codes for
+// types that no extension defines, see ModelBuilder::GetExtensionType.
 bool HasKnownType(const ModelBuilder& model, const OperationRecord& operation) {
   const Extension* extension = model.FindExtensionOf(operation.type);
   return extension &&
@@ -146,38 +147,37 @@ std::optional<OperationName> ParseVendorOperation(std::string_view text) {
 }  // namespace
 
 // Converts an operation that the caller has added through an extension into layers. The operation's
-// last input is a text that says which operation it is, such as "VYKEXT_CONV_2D".
-//
-// If the operation can't be converted, returns kNotTaken or kFailed, which MapOperation treats
-// alike.
-MapResult MapExtensionOperation(OperationMapper& mapper, const OperationRecord& operation) {
+// last input is a text that says which operation it is, such as "VYKEXT_CONV_2D". Returns false if
+// the operation can't be converted.
+bool MapExtensionOperation(OperationMapper& mapper, const OperationRecord& operation) {
   if (!HasKnownType(mapper.model, operation)) {
     LogError("Unknown extension type: {}", GetOperationName(operation.type));
-    return MapResult::kNotTaken;
+    return false;
   }
 
-  // Separate the text from the other inputs.
+  // The last input must be the text that says which operation this is. The text has a type that an
+  // extension defines, so an input of an ordinary type can't be the text.
   llvm::ArrayRef<uint32_t> inputs = operation.inputs;
   if (inputs.empty() || !IsExtensionType(mapper.operands[inputs.back()].type)) {
     LogError("Not oem operation");
-    return MapResult::kNotTaken;
+    return false;
   }
   const std::string_view text = ReadOperationName(mapper.operands[inputs.back()]);
   inputs = inputs.drop_back();
   if (IsDebugging(kDebugCompilation)) LogInfo("argString: {}", text);
 
   // The text is either the name of an operation that we know, or describes one of a vendor.
+  MapResult result = MapResult::kFailed;
   if (const Mapping* mapping = FindMapping(text)) {
-    return ApplyMapping(mapper, *mapping, inputs, operation.outputs);
+    result = ApplyMapping(mapper, *mapping, inputs, operation.outputs);
+  } else if (const std::optional<OperationName> vendorOperation = ParseVendorOperation(text)) {
+    result = MapNamedOperation(mapper, inputs, operation.outputs, *vendorOperation);
   }
-  if (const std::optional<OperationName> vendorOperation = ParseVendorOperation(text)) {
-    return MapNamedOperation(mapper, inputs, operation.outputs, *vendorOperation);
-  }
-  return MapResult::kFailed;
+  return result == MapResult::kMapped;
 }
 
-// Converts an operation that a vendor defines into a custom layer. Which backend can run the layer
-// depends on the names of the operation, its vendor and its device.
+// Converts an operation that a vendor defines, normally into a custom layer. Which backend can run
+// this layer depends on the names of the operation, its vendor and its device.
 MapResult MapNamedOperation(OperationMapper& mapper, llvm::ArrayRef<uint32_t> inputs,
                             llvm::ArrayRef<uint32_t> outputs, const OperationName& operation) {
   const auto& [name, vendor, deviceName] = operation;

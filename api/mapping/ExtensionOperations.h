@@ -6,16 +6,16 @@ namespace quiren {
 
 // Converts an operation of the general-operation extension into layers. The last input is a text
 // that says which operation it is: "VYKEXT_CONV_2D", for instance, or "name:device:vendor" for an
-// operation that a vendor defines.
-MapResult MapExtensionOperation(OperationMapper& mapper, const OperationRecord& operation);
+// operation that a vendor defines. Returns false if the operation can't be converted.
+bool MapExtensionOperation(OperationMapper& mapper, const OperationRecord& operation);
 
 struct OperationName {
   std::string_view name, vendor, deviceName;
 };
 
-// Converts an operation that a vendor defines into a custom layer, which a backend runs if it knows
-// the operation's name. Two operations that requantise a tensor become a RequantizeLayer if no
-// device is named.
+// Converts an operation that a vendor defines into a custom layer, for a backend that knows the
+// operation. But VYK_REQUANTIZE and requantizevyk each become a RequantizeLayer if no device is
+// named.
 MapResult MapNamedOperation(OperationMapper& mapper, llvm::ArrayRef<uint32_t> inputs,
                             llvm::ArrayRef<uint32_t> outputs, const OperationName& operation);
 

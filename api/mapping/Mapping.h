@@ -29,13 +29,13 @@ struct Mapping {
   enum Check : uint8_t {
     kAllOperands,     // the numbers of inputs and outputs, and that none of them is left out
     kFirstOperands,   // the numbers, and that the first input and the first output are there
-    kCountsSilently,  // only the numbers, and nothing is logged if they are wrong
+    kCountsSilently,  // only the numbers, and the check itself logs nothing
   } check = kAllOperands;
 };
 
 // These functions return sets of numbers for `inputCounts` and `outputCounts`. Bit n of a set
-// stands for the number n. So Inputs(2, 3) accepts 2 or 3 inputs, and InputsFrom(3) accepts 3 or
-// more.
+// stands for the number n, and bit 31 also for all higher ones. So Inputs(2, 3) accepts 2 or 3
+// inputs, and InputsFrom(3) accepts 3 or more.
 template <typename... Counts>
 constexpr uint32_t Inputs(Counts... counts) {
   return ((1u << counts) | ...);
@@ -67,8 +67,8 @@ void MapToLayer(Operation& op) {
   op.Emit<Layer>(op.Inputs(0, Layer::kNumInputs));
 }
 
-// Calls `kMap`, another function for Mapping::map, but refuses operations on volumes (5 dimensions)
-// that have a dynamic dimension.
+// Calls `kMap`, another function for Mapping::map, but refuses operations on volumes (5 dimensions
+// or more) that have a dynamic dimension.
 template <void (*kMap)(Operation&)>
 void MapUnlessDynamicVolume(Operation& op) {
   op.MarkUnsupportedIfDynamicVolume();
@@ -84,8 +84,8 @@ struct Padding1D {
 };
 
 // Returns the padding that a QuirenPaddingScheme gives to one axis. `input` and `filter` are
-// lengths along this axis. Returns std::nullopt if the stride is below 1 or the filter is too long
-// for a layer.
+// lengths along this axis, that of a dilated filter with its gaps. Returns std::nullopt if the
+// stride is below 1 or the filter is too long for a layer.
 std::optional<Padding1D> ComputeImplicitPadding(int64_t input, int64_t stride, int64_t filter,
                                                 int32_t scheme);
 

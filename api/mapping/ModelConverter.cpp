@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 
 #include "api/Extensions.h"
 #include "api/InterfaceFrame.h"
@@ -67,7 +68,7 @@ class GraphConverter {
     return false;
   }
 
-  // Returns whether the type of an operand comes from an extension that has this type.
+  // Returns whether an extension defines the operand's type.
   bool HasKnownExtensionType(const OperandRecord& operand) const {
     if (!IsExtensionType(operand.type)) return false;
     if (IsDebugging(kDebugCompilation)) LogInfo("ValidateOperandType(): {}", operand.type);
@@ -81,9 +82,9 @@ class GraphConverter {
     return isKnown;
   }
 
-  // Sets `tensor` if the operand is a constant tensor. A scalar gets no tensor, because its value
-  // becomes a parameter of a layer. Returns false if the operand can't be converted, even if it is
-  // no constant.
+  // Sets `tensor` if the operand is a constant tensor. A scalar gets no tensor here, because its
+  // value normally becomes a parameter of a layer. Returns false if the operand can't be converted,
+  // even if it is no constant.
   bool AddConstant(const OperandRecord& operand, qir::Tensor*& tensor) {
     if (HasKnownExtensionType(operand)) return true;  // such operands get no tensor
 
@@ -173,50 +174,60 @@ bool CanBeConverted(const SubgraphRecord& subgraph, const std::vector<qir::Graph
   });
 }
 
-// Converts the model at `index` in `model.subgraphs` into `graphs[index]`, and sets `depths[index]`
-// to the number of levels of models from this one to the innermost. If `allowUnknown` is true,
-// unsupported operations become placeholders. Returns false, and logs an error, if that fails.
-bool ConvertSubgraph(const ModelBuilder& model, size_t index, bool allowUnknown,
-                     qir::Module& module, std::vector<qir::Graph*>& graphs,
-                     std::vector<uint32_t>& depths) {
-  const SubgraphRecord& subgraph = model.subgraphs[index];
-  depths[index] = GetDepth(subgraph, depths);
-  if (depths[index] > kMaxNestedGraphs) {
-    LogError("Models refer to each other more than {} levels deep", kMaxNestedGraphs);
-    return false;
+// Returns the index in `model.subgraphs` of a model that can be converted next: the first one from
+// `start` on, or else from 0 on. Returns std::nullopt if there is none.
+std::optional<size_t> FindNextSubgraph(const ModelBuilder& model,
+                                       const std::vector<qir::Graph*>& graphs, size_t start) {
+  for (size_t i = 0; i < graphs.size(); ++i) {
+    const size_t index = (start + i) % graphs.size();
+    const bool isConverted = graphs[index] != nullptr;
+    if (!isConverted && CanBeConverted(model.subgraphs[index], graphs)) return index;
   }
+  return std::nullopt;
+}
 
+// Converts the model `model.subgraphs[index]` into a new graph of `module`, and returns this graph.
+// `graphs` must already have the graphs of all models that this one refers to. If `allowUnknown` is
+// true, unsupported operations become placeholders. Returns nullptr, and logs an error, if the
+// conversion fails.
+qir::Graph* ConvertSubgraph(const ModelBuilder& model, size_t index,
+                            const std::vector<qir::Graph*>& graphs, bool allowUnknown,
+                            qir::Module& module) {
   // `subgraph` is a copy of the graph of `owner`, which also knows the extensions that it uses.
+  const SubgraphRecord& subgraph = model.subgraphs[index];
   const ModelBuilder& owner = *model.referencedModels[index];
   qir::Graph& graph = *module.AddGraph();
-  if (!GraphConverter(owner, subgraph, graphs, graph).Convert(allowUnknown)) {
-    LogError("Fail to map subgraph");
-    return false;
-  }
-  graphs[index] = &graph;
-  return true;
+  if (GraphConverter(owner, subgraph, graphs, graph).Convert(allowUnknown)) return &graph;
+  LogError("Fail to map subgraph");
+  return nullptr;
 }
 
 // Converts the models in `model.subgraphs`, such as the body of a loop, into `graphs`, which has a
 // nullptr for each of them. They can refer to each other, and each is converted after those that it
-// refers to.
+// refers to. If `allowUnknown` is true, unsupported operations become placeholders. Returns false,
+// and logs an error, if that fails.
 bool ConvertSubgraphs(const ModelBuilder& model, bool allowUnknown, qir::Module& module,
                       std::vector<qir::Graph*>& graphs) {
+  // How many levels of models there are from each model to the innermost one that it refers to.
   std::vector<uint32_t> depths(graphs.size());
-  size_t numConverted = 0;
-  while (numConverted < graphs.size()) {
-    // Go through all models, and convert those that can be converted by now.
-    const size_t numConvertedBefore = numConverted;
-    for (size_t i = 0; i < graphs.size(); ++i) {
-      const bool isConverted = graphs[i] != nullptr;
-      if (isConverted || !CanBeConverted(model.subgraphs[i], graphs)) continue;
-      if (!ConvertSubgraph(model, i, allowUnknown, module, graphs, depths)) return false;
-      ++numConverted;
-    }
-    if (numConverted == numConvertedBefore) {
+
+  size_t start = 0;
+  for (size_t numConverted = 0; numConverted < graphs.size(); ++numConverted) {
+    const std::optional<size_t> next = FindNextSubgraph(model, graphs, start);
+    if (!next) {
       LogError("Models refer to each other in a circle");
       return false;
     }
+    const size_t index = *next;
+    start = index + 1;  // where the next search begins
+
+    depths[index] = GetDepth(model.subgraphs[index], depths);
+    if (depths[index] > kMaxNestedGraphs) {
+      LogError("Models refer to each other more than {} levels deep", kMaxNestedGraphs);
+      return false;
+    }
+    graphs[index] = ConvertSubgraph(model, index, graphs, allowUnknown, module);
+    if (!graphs[index]) return false;
   }
   return true;
 }

@@ -7,8 +7,8 @@ namespace quiren {
 // Returns the element type, dimensions and quantisation that an operand of the caller's model has
 // as a tensor of the compiler's graph.
 qir::Shape ConvertOperandType(qir::Context& context, const OperandRecord& operand) {
-  // FindOperandType knows the types that quiren.h lists. A type of an extension isn't among them,
-  // and counts as UInt32.
+  // FindOperandType doesn't know the types of extensions. These count as UInt32, and so does any
+  // number that is no operand type at all.
   const OperandTypeInfo* info = FindOperandType(operand.type);
   qir::DataType type = info ? info->dataType : qir::DataType::UInt32;
 

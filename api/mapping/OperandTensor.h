@@ -12,7 +12,7 @@ qir::Shape ConvertOperandType(qir::Context& context, const OperandRecord& operan
 
 // Creates a constant with the value of the operand. The constant refers to the operand's own bytes,
 // or to a copy if they aren't aligned to an element. Returns nullptr if the operand has no value,
-// if that is too short for `shape`, or if `shape` has a dynamic dimension.
+// if that is too short for `shape`, or if `shape` has a dynamic dimension or the type Invalid.
 qir::Constant* CreateConstant(qir::Context& context, const qir::Shape& shape,
                               const OperandRecord& operand);
 

@@ -116,7 +116,7 @@ QuirenFuseCode Operation::ReadFuseCode(uint32_t i) {
   return QUIREN_FUSED_NONE;
 }
 
-// Returns the value of a Boolean input, and also accepts a number in its place.
+// Returns the value of a Boolean input. Also accepts an Int32, but reads only its lowest byte.
 bool Operation::ReadFlag(uint32_t i) {
   return RequireType(i, {DataType::Boolean, DataType::Int32}) && ReadScalar<uint8_t>(i) != 0;
 }
@@ -160,8 +160,8 @@ qir::Tensor* Operation::CreateInt32Constant(const qir::Dimensions& dims,
   return context.CreateConstant(qir::Shape(qir::DataType::Int32, dims), values);
 }
 
-// Creates a layer that applies an activation function to the result of the layer that was created
-// last. The operation has an input that names the function, its fuse code.
+// Creates a layer that applies an activation function, if there is one, to the result of the layer
+// that was created last. The operation has an input that names the function, its fuse code.
 void Operation::AppendActivation(QuirenFuseCode fuseCode) {
   if (IsRefused()) return;
   qir::OpResult* result = lastLayer_->GetOutput();

@@ -20,11 +20,11 @@ namespace quiren {
 //     op.Emit<EluLayer>({op.Input(kTensor)}, op.ReadFloat(kAlpha));
 //   }
 //
-// A mapping needn't check the operation. If it asks for something that isn't there, such as a
-// number where the input is no constant, this class marks the operation as refused, logs the
-// reason, and returns a harmless value, such as 0. The mapping simply goes on: for a refused
-// operation, Create and Emit create no layer and return nullptr. So it has to check for nullptr
-// only if it uses the layer afterwards.
+// A mapping needn't check whether an input can be read. If it asks for something that isn't there,
+// such as a number where the input is no constant, this class marks the operation as refused, logs
+// the reason, and returns a value such as 0, or nullptr for a tensor. The mapping simply goes on:
+// for a refused operation, Create and Emit create no layer and return nullptr. So it has to check
+// for nullptr only if it looks into a tensor or layer itself.
 class Operation {
  public:
   // `name` is that of the mapping, for log lines.
@@ -47,11 +47,12 @@ class Operation {
       LogInfo("{}{}", name_, fmt::format(format, std::forward<Args>(args)...));
     }
   }
-  // Does the same as MarkUnsupported, but logs the text as an error.
+  // Does the same as MarkUnsupported, but logs an error, without the mapping's name before `text`.
   void MarkUnsupportedWithError(std::string_view text) {
     if (Refuse(MapResult::kNotTaken)) LogError("{}", text);
   }
-  // Refuses an operation that is wrong. The model can't be compiled then.
+  // Refuses an operation that is wrong. Normally, the whole model is refused then, even if the
+  // caller only asks which of its operations are supported.
   template <typename... Args>
   void MarkInvalid(fmt::format_string<Args...> format, Args&&... args) {
     if (Refuse(MapResult::kFailed)) LogError(format, std::forward<Args>(args)...);
@@ -82,6 +83,7 @@ class Operation {
   // Returns the description of an input. If there is no input `i`, its lifetime is kNoValue.
   const OperandRecord& InputRecord(uint32_t i) const;
   // Return the tensor of an input, or those of the inputs from `first` up to, but without, `end`.
+  // Refuse the operation if one has no tensor, for instance because it is a constant scalar.
   qir::Tensor* Input(uint32_t i);
   llvm::SmallVector<qir::Tensor*, 8> Inputs(uint32_t first, uint32_t end);
 
@@ -93,13 +95,14 @@ class Operation {
   // Otherwise they refuse the operation.
 
   int32_t ReadInt(uint32_t i);
-  // Returns an integer like ReadInt, but also refuses the operation if it is below `least`.
+  // Returns an integer like ReadInt, but also refuses the operation if it is below `least`. For
+  // a refused operation, the result can be any number.
   uint32_t ReadCount(uint32_t i, int32_t least = 1);
   QuirenFuseCode ReadFuseCode(uint32_t i);
   bool ReadFlag(uint32_t i);
   float ReadFloat(uint32_t i);
-  // Returns the first `count` values of a constant tensor. If the input isn't one, or has fewer
-  // values, refuses the operation and returns zeros.
+  // Returns the first `count` values of a constant Int32 tensor. If the input isn't one, or has
+  // fewer values, refuses the operation and returns zeros.
   llvm::ArrayRef<int32_t> ReadInts(uint32_t i, uint32_t count);
 
   // ---- Results
@@ -115,11 +118,12 @@ class Operation {
 
   // ---- Creating layers
 
-  // Creates a constant tensor of type Int32. For real numbers in any type see qir/Numbers.h.
+  // Creates a constant tensor of type Int32. For other types see WriteNumbers in qir/Numbers.h.
   qir::Tensor* CreateInt32Constant(const qir::Dimensions& dims, llvm::ArrayRef<int32_t> values);
 
   // Creates a layer of type T and returns it. Returns nullptr if the operation is refused already,
-  // or if there can't be such a layer. `parameters` are those of the layer.
+  // or if there can't be such a layer. If HasStatedExtents returns false, refuses the operation,
+  // but still returns the layer. `parameters` are those of the layer.
   template <typename T, typename... Parameters>
   T* Create(llvm::ArrayRef<qir::Shape> results, llvm::ArrayRef<qir::Tensor*> inputs,
             Parameters&&... parameters) {
@@ -133,7 +137,7 @@ class Operation {
     lastLayer_ = layer;
     return layer;
   }
-  // Creates a layer whose result is that of the operation, which has only one.
+  // Creates a layer with a single result, of the type and dimensions of the operation's result.
   template <typename T, typename... Parameters>
   T* Emit(llvm::ArrayRef<qir::Tensor*> inputs, Parameters&&... parameters) {
     return Create<T>(ResultShape(), inputs, std::forward<Parameters>(parameters)...);

@@ -103,6 +103,24 @@ bool HasOperands(const OperationMapper& mapper, const std::vector<uint32_t>& ind
                              [&](uint32_t index) { return index < mapper.operands.size(); });
 }
 
+// Returns the tensors that the placeholders for an unknown operation read. The rule is: those
+// inputs of the operation that are inputs or temporary tensors of the model. If there are none, the
+// first input of the operation, even if it is a constant, unless it has no tensor.
+std::vector<qir::Tensor*> GetPlaceholderInputs(const OperationMapper& mapper,
+                                               const std::vector<uint32_t>& inputs) {
+  std::vector<qir::Tensor*> tensors;
+  for (const uint32_t input : inputs) {
+    const OperandLifetime lifetime = mapper.operands[input].lifetime;
+    const bool isComputed =
+        lifetime == OperandLifetime::kTemporary || lifetime == OperandLifetime::kInput;
+    if (isComputed && mapper.tensors[input]) tensors.push_back(mapper.tensors[input]);
+  }
+  if (tensors.empty() && !inputs.empty() && mapper.tensors[inputs[0]]) {
+    tensors.push_back(mapper.tensors[inputs[0]]);
+  }
+  return tensors;
+}
+
 }  // namespace
 
 bool OperationMapper::SetResult(uint32_t operand, qir::Tensor* tensor) {
@@ -137,9 +155,7 @@ MapResult MapOperation(OperationMapper& mapper, const OperationRecord& operation
   }
   // An operation of an extension. If it can't be converted, go on as for an unknown one.
   const bool isExtension = IsExtensionType(operation.type);
-  if (isExtension && MapExtensionOperation(mapper, operation) == MapResult::kMapped) {
-    return MapResult::kMapped;
-  }
+  if (isExtension && MapExtensionOperation(mapper, operation)) return MapResult::kMapped;
 
   // An ordinary operation, such as QUIREN_ADD, whose type has a mapping.
   const Mapping* mapping = isExtension ? nullptr : FindMapping(operation.type);
@@ -159,25 +175,13 @@ MapResult MapOperation(OperationMapper& mapper, const OperationRecord& operation
   return MapResult::kFailed;
 }
 
-// Adds placeholders to the graph, an UnknownLayer for each output, for an operation that no layer
-// can compute. So a caller who asks which operations of a model are supported still gets an answer
+// Adds placeholders to the graph, an UnknownLayer for each output, for an operation that can't be
+// converted. So a caller who asks which operations of a model are supported still gets an answer
 // for the operations that read these outputs. Returns kNotTaken if an output has an invalid type,
 // and kFailed if it has its value already.
 MapResult MapUnknown(OperationMapper& mapper, const std::vector<uint32_t>& inputs,
                      const std::vector<uint32_t>& outputs) {
-  // The unknown layers read the operands that are inputs or temporary tensors of the model. If
-  // there are none, they read the operation's first input.
-  std::vector<qir::Tensor*> tensors;
-  for (const uint32_t input : inputs) {
-    const OperandLifetime lifetime = mapper.operands[input].lifetime;
-    const bool isComputed =
-        lifetime == OperandLifetime::kTemporary || lifetime == OperandLifetime::kInput;
-    if (isComputed && mapper.tensors[input]) tensors.push_back(mapper.tensors[input]);
-  }
-  if (tensors.empty() && !inputs.empty() && mapper.tensors[inputs[0]]) {
-    tensors.push_back(mapper.tensors[inputs[0]]);
-  }
-
+  const std::vector<qir::Tensor*> tensors = GetPlaceholderInputs(mapper, inputs);
   for (const uint32_t output : outputs) {
     const qir::Shape shape = ConvertOperandType(mapper.builder.context, mapper.operands[output]);
     if (shape.type == qir::DataType::Invalid) {

@@ -14,8 +14,8 @@ struct OperationMapper {
   const std::vector<qir::Graph*>& subgraphs;
   const ModelBuilder& model;  // the model that the operations belong to
   const std::vector<OperandRecord>& operands;
-  // The tensor of each operand, or nullptr as long as no operation has computed it. Scalars and
-  // operands of extensions have none.
+  // The tensor of each operand, or nullptr as long as no operation has computed it. Constant
+  // scalars and operands of extensions have none.
   std::vector<qir::Tensor*> tensors;
   qir::GraphBuilder builder;
 

@@ -11,7 +11,7 @@ using namespace qir;
 
 // Returns whether the layer works on images or volumes, and computes the size of its result, unlike
 // a resize. Each dimension of an image has a meaning, such as the height. So a model must state all
-// of them as the layer computes them, even those of 1.
+// of them, even those of 1.
 bool IsForImages(const Layer& layer) {
   return layer.Is<Conv2DBase, Conv3DLayer, Pool2DBase, Pool3DBase, BatchToSpaceLayer,
                   SpaceToBatchLayer, DepthToSpaceLayer, SpaceToDepthLayer, InstanceNormLayer>();
@@ -67,8 +67,8 @@ bool AreEquivalent(const Layer& layer, const Dimensions& computed, const Dimensi
 }
 
 // Returns whether the dimensions that the layer computes for its results must be compared with
-// those that the model states. For the layers that aren't listed here, they are checked when the
-// graph is verified, or are those that the model states.
+// those that the model states. For most layers that aren't listed here, they are checked when the
+// graph is verified, or taken from the model.
 bool MustCompareDimensions(const Layer& layer) {
   return IsForImages(layer) || layer.Is<ReduceBase, TwoOperandLayer, ArgMinMaxBase, GatherLayer,
                                         SplitLayer, TopKLayer, L2NormLayer, FullyConnectedLayer>();
@@ -96,8 +96,9 @@ std::optional<llvm::SmallVector<Dimensions, 4>> ComputeResultDimensions(const La
 
 }  // namespace
 
-// Checks a layer that was created for an operation of the caller's model. Returns false if the
-// dimensions that the model states for a result don't match those that the layer computes.
+// Checks a layer that was created for an operation of the caller's model. Returns false if its
+// operands don't fit together, or if the dimensions that the model states for a result don't match
+// those that the layer computes.
 bool HasStatedExtents(std::string_view name, const Layer& layer) {
   // Some layers are checked later, or take their dimensions from the model. For others, the
   // dimensions can't be computed yet, for instance because one is dynamic.

@@ -1,3 +1,5 @@
+#include <limits>
+
 #include "api/InterfaceFrame.h"
 #include "api/mapping/Mapping.h"
 #include "api/mapping/OperandTensor.h"
@@ -52,8 +54,8 @@ void MapUnpack(Operation& op) {
 }
 
 // Checks a slice along one dimension. Marks the operation as invalid if the slice begins outside of
-// the tensor, or isn't as long as the model states for the result. A `size` of -1 stands for all
-// elements from `begin` on.
+// the tensor, if it isn't as long as the model states for the result, or if the dimension is
+// dynamic. A `size` of -1 stands for all elements from `begin` on.
 void CheckSlice(Operation& op, uint32_t dimension, int32_t begin, int32_t size, int64_t inputLength,
                 int64_t resultLength) {
   if (begin < 0 || begin >= inputLength) {
@@ -99,18 +101,6 @@ void MapSlice(Operation& op) {
 // The inputs of a strided slice. StridedSlice.h explains them.
 enum StridedSliceInput { kSliced, kBegin, kEnd, kStrides, kBeginMask, kEndMask, kShrinkMask };
 
-// Reads the inputs that say which elements of a tensor with `rank` dimensions the slice takes.
-StridedSliceArguments ReadStridedSliceArguments(Operation& op, uint32_t rank) {
-  return {
-      .begin = op.ReadInts(kBegin, rank),
-      .end = op.ReadInts(kEnd, rank),
-      .strides = op.ReadInts(kStrides, rank),
-      .beginMask = static_cast<uint32_t>(op.ReadInt(kBeginMask)),
-      .endMask = static_cast<uint32_t>(op.ReadInt(kEndMask)),
-      .shrinkMask = static_cast<uint32_t>(op.ReadInt(kShrinkMask)),
-  };
-}
-
 // To take a single element of a dimension and drop the dimension, callers set `end` one higher than
 // `begin`. For the last element, at -1, that is 0, which would stand for the first element. So this
 // function lets such a slice reach to the end of the dimension instead, by a bit of `endMask`.
@@ -122,53 +112,70 @@ void CorrectEndsOfLastElements(StridedSliceArguments& arguments, uint32_t rank) 
   }
 }
 
-// Returns the dimensions of a slice that keeps all dimensions of the tensor, also those that
-// `shrinkMask` drops. The arguments have to describe a valid slice.
-Dimensions ComputeUnshrunkDimensions(llvm::ArrayRef<uint32_t> tensor,
-                                     StridedSliceArguments arguments) {
-  arguments.shrinkMask = 0;
-  return Dimensions(ComputeStridedSliceShape(tensor, arguments)->dimensions);
+// Reads the inputs that say which elements of a tensor with `rank` dimensions the slice takes.
+StridedSliceArguments ReadStridedSliceArguments(Operation& op, uint32_t rank) {
+  StridedSliceArguments arguments = {
+      .begin = op.ReadInts(kBegin, rank),
+      .end = op.ReadInts(kEnd, rank),
+      .strides = op.ReadInts(kStrides, rank),
+      .beginMask = static_cast<uint32_t>(op.ReadInt(kBeginMask)),
+      .endMask = static_cast<uint32_t>(op.ReadInt(kEndMask)),
+      .shrinkMask = static_cast<uint32_t>(op.ReadInt(kShrinkMask)),
+  };
+  CorrectEndsOfLastElements(arguments, rank);
+  return arguments;
 }
 
-// Creates a layer that takes every n-th element of a tensor between two positions of each
-// dimension. If the caller wants to drop dimensions that have one element left, a second layer does
-// that.
+// Creates the layer for a strided slice. It keeps all dimensions, so if the caller wants to drop
+// some that have one element left, creates a second layer for that. `begin` is where the slice
+// begins in each dimension, and `result` is the shape that remains in the end.
+void CreateStridedSlice(Operation& op, StridedSliceArguments arguments,
+                        llvm::ArrayRef<int32_t> begin, const Shape& result) {
+  const auto rank = static_cast<uint32_t>(begin.size());
+  Tensor* const inputs[] = {op.Input(kSliced), op.CreateInt32Constant({rank}, begin),
+                            op.Input(kStrides)};
+  if (arguments.shrinkMask == 0) {
+    op.Create<StridedSliceLayer>(result, inputs);
+    return;
+  }
+
+  // Compute the shape that the slice has before dimensions are dropped. That can't fail, since
+  // `result` was computed from the same arguments.
+  arguments.shrinkMask = 0;
+  const auto slice = ComputeStridedSliceShape(op.InputRecord(kSliced).dimensions, arguments);
+  const Shape fullShape(result.type, Dimensions(slice->dimensions), result.quant);
+
+  const auto* layer = op.Create<StridedSliceLayer>(fullShape, inputs);
+  if (layer) op.Create<ReshapeLayer>(result, {layer->GetOutput()});
+}
+
+// Creates the layers for an operation that takes every n-th element of a tensor between two
+// positions of each dimension.
 void MapStridedSlice(Operation& op) {
   op.RequireConstants({kBegin, kEnd, kStrides}, "Not support begin/end/strides as input now");
   const std::vector<uint32_t>& input = op.InputRecord(kSliced).dimensions;
-  const auto rank = static_cast<uint32_t>(input.size());
-  StridedSliceArguments arguments = ReadStridedSliceArguments(op, rank);
+  const StridedSliceArguments arguments = ReadStridedSliceArguments(op, input.size());
   Shape result = op.ResultShape();
   if (op.IsRefused()) return;
 
-  // To take only the last element of a dimension and drop the dimension, callers give the slice
-  // from -1 to 0. Let it reach to the end of the dimension instead.
-  CorrectEndsOfLastElements(arguments, rank);
-
-  // Compare the dimensions that the model states for the result with those of the slice.
-  const auto slice = ComputeStridedSliceShape(input, arguments);
+  const std::optional<StridedSliceShape> slice = ComputeStridedSliceShape(input, arguments);
   if (!slice) {
     op.Refuse(MapResult::kFailed);  // ComputeStridedSliceShape has logged the reason
     return;
   }
-  const Dimensions resultDims(slice->dimensions);
-  if (!result.empty() && !MayBeEqual(result, resultDims)) {
-    op.MarkInvalid("MapStridedSlice: The slice has the extents {}, and not {}", resultDims,
+
+  // Compare the dimensions of the slice with those that the model states for the result.
+  const Dimensions computed(slice->dimensions);
+  if (!result.empty() && !MayBeEqual(result, computed)) {
+    op.MarkInvalid("MapStridedSlice: The slice has the extents {}, and not {}", computed,
                    result.dims());
   }
-  result.SetDimensions(resultDims);
-
-  // A StridedSliceLayer keeps all dimensions, so a reshape drops some of them afterwards.
-  const Shape unshrunk(result.type, ComputeUnshrunkDimensions(input, arguments), result.quant);
-  auto* layer = op.Create<StridedSliceLayer>(
-      unshrunk,
-      {op.Input(kSliced), op.CreateInt32Constant({rank}, slice->begin), op.Input(kStrides)});
-  const bool dropsDimensions = arguments.shrinkMask != 0;
-  if (layer && dropsDimensions) op.Create<ReshapeLayer>(result, {layer->GetOutput()});
+  result.SetDimensions(computed);  // those of the model may be dynamic or missing
+  CreateStridedSlice(op, arguments, slice->begin, result);
 }
 
-// Creates a layer that reorders the dimensions of a tensor by a permutation. If the caller gives
-// none, it reverses their order.
+// Creates a layer that reorders the dimensions of a tensor by a permutation. If the permutation has
+// the lifetime kNoValue, the layer reverses their order.
 void MapTranspose(Operation& op) {
   enum { kTensor, kPermutation };
   const OperandRecord& permutation = op.InputRecord(kPermutation);
@@ -200,11 +207,13 @@ Tensor* CreatePaddingValue(Context& context, const OperandRecord& tensor,
   Shape scalar = ConvertOperandType(context, tensor);
   scalar.SetDimensions(Dimensions());
 
-  // Floats must have the tensor's type, but integers needn't: for a tensor of 8-bit integers, the
-  // caller gives an Int32. CreateConstant then takes its lowest byte, which comes first in memory.
+  // If one of them is a float, both must have the same type.
   const DataType givenType = ConvertOperandType(context, value).type;
   const bool hasFloat = IsFloat(givenType) || IsFloat(scalar.type);
   if (hasFloat && givenType != scalar.type) return nullptr;
+
+  // Integers may differ in size: the caller can give an Int32 for a tensor of 8-bit integers. The
+  // constant then has only the lowest byte of the Int32, which comes first in memory.
   return CreateConstant(context, scalar, value);
 }
 
@@ -259,7 +268,7 @@ void MapBatchToSpace(Operation& op) {
 }
 
 // Creates a layer that scales images to the size that the model states for the result. So the
-// inputs kWidth and kHeight aren't read. The inputs after them are optional.
+// inputs kWidth and kHeight aren't read. The last inputs are optional.
 template <ResizeMode kMode>
 void MapResize(Operation& op) {
   enum { kImage, kWidth, kHeight, kNchw, kAlignCorners, kHalfPixelCenters };
@@ -282,17 +291,18 @@ void MapResizeBilinearOem(Operation& op) {
   op.Emit<ResizeLayer>({op.Input(kImage)}, ResizeMode::kBilinear, alignCorners, halfPixelCenters);
 }
 
-// Marks the operation as invalid if a constant index of the layer lies outside of its axis.
+// Marks the operation as invalid if a constant index of the layer lies outside of its axis. If the
+// length of the axis isn't known, refuses only negative indexes.
 void CheckGatherIndexes(Operation& op, const GatherLayer& layer) {
-  // If the length of the axis isn't known, it is kDynamic, the highest number there is, so only
-  // negative indexes are refused. An axis that the tensor doesn't have is treated in the same way.
+  // The length isn't known if it is dynamic, or if the tensor has no such axis.
   const Dimensions& dims = layer.GetInput(0)->shape;
-  const bool hasAxis = layer.axis < dims.GetRank();
-  const uint32_t axisLength = hasAxis ? dims[layer.axis] : kDynamic;
+  const bool isLengthKnown = layer.axis < dims.GetRank() && dims[layer.axis] != kDynamic;
+  constexpr uint32_t kNoLimit = std::numeric_limits<uint32_t>::max();
+  const uint32_t limit = isLengthKnown ? dims[layer.axis] : kNoLimit;
+
   for (const int32_t index : GetConstantValues<int32_t>(layer.GetInput(1))) {
-    if (index < 0 || static_cast<uint32_t>(index) >= axisLength) {
-      op.MarkInvalid("MapGather: index {} lies outside of its axis, which has {}", index,
-                     axisLength);
+    if (index < 0 || static_cast<uint32_t>(index) >= limit) {
+      op.MarkInvalid("MapGather: index {} lies outside of its axis, which has {}", index, limit);
     }
   }
 }

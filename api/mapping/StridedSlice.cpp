@@ -28,7 +28,8 @@ int64_t ClampSliceIndex(int64_t index, int64_t size, bool isForward) {
 }  // namespace
 
 // Returns the shape of a slice of a tensor, which takes every n-th element between two positions of
-// each dimension. Returns std::nullopt if the arguments describe no slice.
+// each dimension. Returns std::nullopt if the shape can't be computed, for instance because a
+// stride is 0.
 std::optional<StridedSliceShape> ComputeStridedSliceShape(llvm::ArrayRef<uint32_t> dimensions,
                                                           const StridedSliceArguments& arguments) {
   StridedSliceShape result;
@@ -40,9 +41,9 @@ std::optional<StridedSliceShape> ComputeStridedSliceShape(llvm::ArrayRef<uint32_
       return std::nullopt;
     }
 
-    // Find where the slice begins and ends. A set bit in the masks stands for the whole dimension:
-    // a forward slice then begins at the first element, and a backward one, with a negative stride,
-    // at the last. It ends behind the last element, or before the first one.
+    // Find where the slice begins and ends. If the bit in beginMask is set, a forward slice begins
+    // at the first element, and a backward one, with a negative stride, at the last. If the bit in
+    // endMask is set, they end behind the last element, or before the first one.
     const bool isForward = stride > 0;
     int64_t begin = isForward ? 0 : size - 1;
     int64_t end = isForward ? size : -1;

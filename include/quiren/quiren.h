@@ -13,7 +13,8 @@
 // that a function returns QUIREN_UNEXPECTED_NULL if a required pointer is null, and QUIREN_BAD_DATA
 // if an index is out of range. If a function fails, the objects passed to it can still be used. A
 // pointer to a new object is then set to null. Other output parameters keep their values, unless
-// the function's description says otherwise. The log (tag "quiren") explains what went wrong.
+// the function's description says otherwise. The log (tag "quiren") normally explains what went
+// wrong.
 //
 // Ownership: Every object that a _create function makes must be released with the _free function of
 // the same family, for instance QuirenModel_free. These functions accept null. A model must not be
@@ -75,7 +76,8 @@ typedef enum {
 
 // How convolutions and pools pad an image if their inputs don't list the four paddings one by one.
 // SAME adds as much padding as an output of ceil(input / stride) elements needs, and VALID adds
-// none. Any other number is treated as VALID.
+// none. In a TRANSPOSE_CONV_2D, input and output change places. Any other number is treated as
+// VALID.
 typedef enum { QUIREN_PADDING_SAME = 1, QUIREN_PADDING_VALID = 2 } QuirenPaddingScheme;
 
 // An activation function that an operation applies to its result.
@@ -316,7 +318,8 @@ int Quiren_getDevice(uint32_t index, QuirenDevice** device);
 //   "vyk-img"   the GPU, through the network library of its vendor
 int QuirenDevice_getName(const QuirenDevice* device, const char** name);
 
-// Gets the hardware generation of an accelerator, for instance "ZUNA_2_1".
+// Gets the kind of an accelerator, for instance "ZUNA_2_1" or "GPU". If the device stands for two
+// accelerators, the text names only one of them.
 int QuirenDevice_getDescription(const QuirenDevice* device, const char** description);
 
 // Tells whether models may use an extension. The only one is QUIREN_GENERAL_OPERATION_EXTENSION.
@@ -352,9 +355,9 @@ int QuirenModel_addOperand(QuirenModel* model, const QuirenOperandType* type);
 int QuirenModel_setOperandValue(QuirenModel* model, uint32_t index, const void* buffer,
                                 size_t length);
 
-// Makes the operand refer to another model: a branch of a QUIREN_IF, or the condition or the body
-// of a QUIREN_WHILE. The other model must not be released before this one. Returns QUIREN_BAD_STATE
-// if it isn't finished.
+// Makes the operand refer to another model, `value`: a branch of a QUIREN_IF, or the condition or
+// the body of a QUIREN_WHILE. `value` must not be released before `model`. Returns QUIREN_BAD_STATE
+// if `value` isn't finished.
 int QuirenModel_setOperandValueFromModel(QuirenModel* model, uint32_t index,
                                          const QuirenModel* value);
 
@@ -364,8 +367,9 @@ int QuirenModel_setOperandValueFromModel(QuirenModel* model, uint32_t index,
 int QuirenModel_setOperandSymmPerChannelQuantParams(
     QuirenModel* model, uint32_t index, const QuirenSymmPerChannelQuantParams* channelQuant);
 
-// Attaches a copy of the data to an operand of an extension's type. No operation reads it. Returns
-// QUIREN_BAD_STATE before QuirenModel_finish.
+// Attaches a copy of the data to an operand of an extension's type. The library only stores the
+// copy: no operation reads it. Must be called after QuirenModel_finish, and returns
+// QUIREN_BAD_STATE before.
 int QuirenModel_setOperandExtensionData(QuirenModel* model, uint32_t index, const void* data,
                                         size_t length);
 
@@ -373,8 +377,8 @@ int QuirenModel_setOperandExtensionData(QuirenModel* model, uint32_t index, cons
 // QuirenModel_getExtensionOperationType. `inputs` and `outputs` are numbers of operands.
 //
 // An operation must be added after those that compute its inputs, and no two operations may have
-// the same output. Whether the operands suit the operation is only checked when the model is
-// compiled.
+// the same output. Whether the operands exist and suit the operation is only checked when the model
+// is compiled.
 //
 // In this function and the next two, `inputs` and `outputs` must not be null, even if they are
 // empty.
@@ -447,8 +451,8 @@ int QuirenModel_suppressOutputConversion(QuirenModel* model, bool suppress);
 //   reversevyk                 tensor, axes
 //   unpackvyk                  tensor, axis -> a tensor for each element of the axis
 //
-// Other names, such as VYKEXT_CONV_2D, stand for operations that QuirenOperationCode has: use the
-// codes instead.
+// Most other names, such as VYKEXT_CONV_2D, stand for operations that QuirenOperationCode has: use
+// the codes instead.
 #define QUIREN_GENERAL_OPERATION_EXTENSION "com.orbavine.general_operation"
 
 // Get the number that stands for an extension's operand type or operation type in this model, for
@@ -459,12 +463,13 @@ int QuirenModel_getExtensionOperandType(QuirenModel* model, const char* extensio
 int QuirenModel_getExtensionOperationType(QuirenModel* model, const char* extensionName,
                                           uint16_t typeWithinExtension, int32_t* type);
 
-// Sets the folder for the reports of QuirenCompilation_createForDebug. It must exist, and the path
-// must end with a slash. The default is "/data/vendor/nn/debug/".
+// Sets the folder for the reports of compilations that QuirenCompilation_createForDebug creates
+// later. It must exist, and the path must end with a slash. The default is
+// "/data/vendor/nn/debug/".
 int QuirenDebug_setReportPath(QuirenModel* model, const char* path);
 
-// Find out which operations of a finished model can run, on any device or on the given ones. The
-// results are in the order in which the operations were added. This runs the first stages of a
+// Find out which operations of a finished model can run on this machine, or on the given devices.
+// The results are in the order in which the operations were added. This runs the first stages of a
 // compilation.
 //
 // `operationCount` is the length of `supported`. The second function has no such parameter: there
@@ -477,7 +482,8 @@ int QuirenModel_getSupportedOperationsForDevices(QuirenModel* model,
 
 // Creates a compilation, and the model that belongs to it, from the bytes that
 // QuirenCompilation_storeCompiledNetwork wrote. The compilation is ready to run, without compiling,
-// but can't be stored again. Both must be released: the model has no other use. The buffer may be
+// but can't be stored again. Release the compilation first, and then the model, which is only there
+// for this compilation: it has no operations that could be compiled again. The buffer may be
 // released as soon as the function has returned.
 //
 // Returns QUIREN_BAD_DATA if the bytes are no valid network, or if the machine lacks an accelerator
@@ -488,15 +494,15 @@ int QuirenModel_restoreFromCompiledNetwork(QuirenModel** model, QuirenCompilatio
 
 // ---- Compilations -------------------------------------------------------------------------------
 
-// Create a compilation of a finished model, for all devices or only for the given ones. Return
-// QUIREN_BAD_STATE if the model isn't finished.
+// Create a compilation of a finished model, for all devices and the CPU, or only for the given
+// devices. Return QUIREN_BAD_STATE if the model isn't finished.
 int QuirenCompilation_create(QuirenModel* model, QuirenCompilation** compilation);
 int QuirenCompilation_createForDevices(QuirenModel* model, const QuirenDevice* const* devices,
                                        uint32_t deviceCount, QuirenCompilation** compilation);
 
-// Creates a compilation whose executions run layer by layer and report on each layer. Every run
-// writes a new folder with the files "summary.html" and "config.json". The second one steers later
-// executions if it is copied to the folder of QuirenDebug_setReportPath.
+// Creates a compilation whose executions normally run layer by layer, and report on each layer.
+// Every run writes a new folder with the files "summary.html" and "config.json". The second one
+// steers later executions if it is copied to the folder of QuirenDebug_setReportPath.
 int QuirenCompilation_createForDebug(QuirenModel* model, QuirenCompilation** compilation);
 
 void QuirenCompilation_free(QuirenCompilation* compilation);
@@ -534,16 +540,16 @@ int QuirenCompilation_setOptimizationHint(QuirenCompilation* compilation, uint32
 //   --show-exec-plan       the log tells which accelerator runs which operations
 //   --show-memory-summary  the log tells how much memory each part of the network takes
 //   --opt=3                compiles for longer, so that the network is faster; 0 to 3, by default 2
-//   --opt-bw               moves less data to and from memory
+//   --opt-bw               moves less data to and from memory; implies --opt=3
 //   --opt-aggressive       allows optimisations that may cost accuracy
 int QuirenCompilation_setOptimizationString(QuirenCompilation* compilation, const char* options);
 
 // Sets whether inputs and outputs may be stored without the padding that accelerators prefer.
 int QuirenCompilation_setTrimIOAlignment(QuirenCompilation* compilation, bool enable);
 
-// Sets whether dilated convolutions may be rewritten as plain ones. The default is false. ZUNA 1.5
-// to 2.1 need this for other dilations than 1, 2, 4 and 8, and run such convolutions only if both
-// width and height are dilated.
+// Sets whether ZUNA 1.5 to 2.1 may compute dilated convolutions as plain ones. The default is
+// false. These versions need it for other dilations than 1, 2, 4 and 8, and run such convolutions
+// only if both width and height are dilated.
 int QuirenCompilation_setSWDilatedConv(QuirenCompilation* compilation, bool enable);
 
 // Get the padded dimensions, and the size in bytes, that an input or output has in memory if its
@@ -658,7 +664,8 @@ void QuirenMemory_free(QuirenMemory* memory);
 int QuirenEvent_createFromSyncFenceFd(int32_t fd, QuirenEvent** event);
 
 // Gets a descriptor of the event's fence, which the caller must close. If the event has no fence,
-// the function sets `fd` to -1 and returns QUIREN_OP_FAILED.
+// or the process can't open another descriptor, the function sets `fd` to -1 and returns
+// QUIREN_OP_FAILED.
 int QuirenEvent_getSyncFenceFd(const QuirenEvent* event, int32_t* fd);
 
 // Waits until the event signals. Returns the result of its execution, or QUIREN_NO_ERROR if it

@@ -11,10 +11,10 @@
 //                           the parameters that the program reads.
 //
 // A plug-in is a shared library. Its file name must match libtarnivelle_axu_custom_op_*.so, and it
-// must be in /vendor/lib64 or in the folder that the environment variable
-// VYKNN_VPU_CUSTOM_LIBRARY_PATH names. For safety, the file must belong to root or to the user who
-// compiles, and only its owner may have the right to write it. A process loads all plug-ins when it
-// first needs one, and never again. Several threads may call them at the same time.
+// must be in the folder that the environment variable VYKNN_VPU_CUSTOM_LIBRARY_PATH names, by
+// default /vendor/lib64. For safety, the file must belong to root or to the user who compiles, and
+// only its owner may have the right to write it. A process loads all plug-ins when it first needs
+// one, and never again. Several threads may call them at the same time.
 //
 // QuirenModel_addOperationExtension adds the operation to a model. Its `device` must be "vyk-dsp",
 // from Quiren_getDevice: plug-ins aren't asked otherwise.

@@ -154,7 +154,7 @@ class Heap {
 
 // Gives memory to each tensor that a command reads or writes. Temporary tensors share memory,
 // unless the recorded steps need them at the same time.
-inline void PlaceTensors(const RecordedCommands& recorded, CommandMachine& machine) {
+inline void PlaceTensors(const CollectedTensors& recorded, CommandMachine& machine) {
   std::map<uint64_t, const Tensor*> tensors;
   for (const CommandInfo& command : machine.commands) {
     for (const TensorView& view : command.views) {
@@ -272,8 +272,8 @@ class CommandNetwork : public ZunaGraph {
     EXPECT_TRUE(lowering.Run(graph));
     CommandInfoList& commands = lowering.commands;
     const std::string before = layers + "\nlowered to\n" + Describe(commands);
-    RecordedCommands recorded;
-    if (!RunCommandPasses(commands, passes) || !RecordCommands(commands, passes, recorded)) {
+    CollectedTensors recorded;
+    if (!RunCommandPasses(commands, passes) || !CollectTensors(commands, passes, recorded)) {
       ADD_FAILURE() << "doesn't compile:\n" << before;
       return true;
     }
@@ -344,7 +344,7 @@ class CommandNetwork : public ZunaGraph {
   // Calls `visit(address, size, number)` for each element of an input or output, which holds
   // `numbers`.
   template <typename F>
-  static void VisitElements(const qir::Tensor& tensor, const zuna::V1_X::RecordedCommands& recorded,
+  static void VisitElements(const qir::Tensor& tensor, const zuna::V1_X::CollectedTensors& recorded,
                             const CommandMachine& machine, Numbers numbers, F visit) {
     const uint64_t start = machine.places.at(&tensor).start;
     const uint32_t size = zuna::GetElementByteSize(tensor.shape.type);

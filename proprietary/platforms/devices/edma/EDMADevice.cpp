@@ -8,14 +8,23 @@
 namespace quiren::platforms::edma_linux {
 namespace {
 
-// A descriptor that copies a tensor with a dynamic batch, and how many rows the tensor has now.
+// A descriptor that copies a tensor with a dynamic batch, and how many rows it must copy now.
 struct DynamicCopy {
   uint8_t* descriptor;
-  uint64_t rows;  // of all images together
+  uint64_t rows;
 };
 
-// Returns the descriptors in `code` that write a tensor with a dynamic batch. Descriptors begin at
-// multiples of `descriptorSize`, and have the address that they write to at `destinationOffset`.
+// Returns how many rows a tensor has in this inference. A descriptor copies all images of the batch
+// like a single tall image, so their rows count together.
+uint64_t CountRows(const dla::MemoryObject& tensor) {
+  const qir::Dimensions dims = tensor.GetPaddedDimensions();
+  const uint64_t images = dims[qir::Dimensions::N], rowsPerImage = dims[qir::Dimensions::H];
+  return images * rowsPerImage;
+}
+
+// Returns the descriptors in `code` that write a tensor with a dynamic batch, and how many rows
+// each of them must copy in this inference. Descriptors begin at multiples of `descriptorSize`, and
+// have the address that they write to at `destinationOffset`.
 std::vector<DynamicCopy> FindDynamicCopies(const dla::CompiledResult& result,
                                            std::span<uint8_t> code, size_t descriptorSize,
                                            size_t destinationOffset) {
@@ -25,18 +34,14 @@ std::vector<DynamicCopy> FindDynamicCopies(const dla::CompiledResult& result,
     const dla::MemoryObject& tensor = result.mMemoryMap.GetObject(binding.mObjId);
     if (!tensor.objGraphDimensions.IsDynamic()) continue;
 
-    // Find the descriptor that contains the address. If descriptors have 100 bytes, for example,
-    // offset 230 is in the one that starts at 200.
+    // Skip other addresses, such as the one that the descriptor reads from.
     const size_t offsetInDescriptor = binding.mOffset % descriptorSize;
-    const size_t start = binding.mOffset - offsetInDescriptor;
-    const bool isDestination = offsetInDescriptor == destinationOffset;
-    const bool isInCode = start + descriptorSize <= code.size();
-    if (!isDestination || !isInCode) continue;
+    if (offsetInDescriptor != destinationOffset) continue;
 
-    // A descriptor copies all images of the batch as a single one, which has the rows of all.
-    const qir::Dimensions dims = tensor.GetPaddedDimensions();
-    const uint64_t images = dims[qir::Dimensions::N], rowsPerImage = dims[qir::Dimensions::H];
-    copies.push_back({.descriptor = &code[start], .rows = images * rowsPerImage});
+    const size_t descriptorStart = binding.mOffset - destinationOffset;
+    const bool isInCode = descriptorStart + descriptorSize <= code.size();
+    if (!isInCode) continue;
+    copies.push_back({.descriptor = &code[descriptorStart], .rows = CountRows(tensor)});
   }
   return copies;
 }
@@ -53,8 +58,8 @@ std::optional<kolvex::SubCommands> EDMADeviceBase::MakeSubCommands(dla::Compiled
   });
 }
 
-// Adapts a compiled result to the batch of this inference. Its code is a list of descriptors, each
-// of which makes the copy engine copy a number of rows. This number can depend on the batch.
+// Adapts a compiled result to the batch of this inference. Its code is a list of descriptors, most
+// of which make the copy engine copy a number of rows. This number can depend on the batch.
 bool EDMADeviceBase::FitDynamicShape(dla::CompiledResult& result) {
   // Give all tensors their current dimensions, and enlarge buffers that are too small for them.
   if (!ResizeTensors(result, /*paddingRows=*/0)) return false;
@@ -62,9 +67,10 @@ bool EDMADeviceBase::FitDynamicShape(dla::CompiledResult& result) {
   const DescriptorLayout layout = GetDescriptorLayout();
   const std::vector<DynamicCopy> copies =
       FindDynamicCopies(result, GetCode(result), layout.size, layout.destinationAddress);
-  const bool hasNoRows =
+  if (copies.empty()) return true;  // no descriptor depends on the batch
+  const bool isBatchEmpty =
       llvm::all_of(copies, [](const DynamicCopy& copy) { return copy.rows == 0; });
-  if (hasNoRows) return true;  // the batch is empty, or no descriptor depends on it
+  if (isBatchEmpty) return true;  // there is nothing to copy
 
   // Write the current number of rows into the descriptors.
   constexpr uint64_t kMinRows = 1, kMaxRows = 0xFFFF;  // that a descriptor can copy

@@ -6,7 +6,7 @@
 namespace quiren::platforms::edma_linux {
 
 // The device for the chip's copy engine, EDMA, which copies tensors and converts their layout. Its
-// code is a list of descriptors, each of which tells it to copy one tensor or a part of it.
+// code is a list of descriptors, most of which tell the engine to copy one tensor or a part of it.
 class EDMADeviceBase : public KolvexEngineDevice {
  public:
   using KolvexEngineDevice::KolvexEngineDevice;

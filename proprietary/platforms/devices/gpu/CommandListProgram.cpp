@@ -62,8 +62,8 @@ CommandListProgram::~CommandListProgram() {
   if (library.Vexl_TreeNodeRelease(program_) != 0) LogWarning("{}", kNotReleased);
 }
 
-// Returns the reason why the GPU's driver can't run these commands, or nullptr if it can. They were
-// recorded when a network was compiled, perhaps with another version of the driver.
+// Returns the reason why these commands can't be used, or nullptr if they can. They were recorded
+// when a network was compiled, perhaps with another version of the GPU's driver.
 const char* FindIncompatibility(std::span<const uint8_t> stream) {
   const VexlLibManager& library = *VexlLibManager::GetInstance();
   std::lock_guard lock(VexlLibManager::GetMutex());

@@ -35,7 +35,8 @@ class CommandListProgram {
   VexlProgram* program_;
 };
 
-// Returns the reason why the GPU's driver can't run these recorded commands, or nullptr if it can.
+// Returns the reason why these recorded commands can't be used, for example that the GPU's driver
+// can't run them, or nullptr if they can.
 const char* FindIncompatibility(std::span<const uint8_t> stream);
 
 }  // namespace quiren::platforms::gpu

@@ -57,8 +57,8 @@ GPUDevice::GPUDevice(const RuntimeSettings* settings, const ParsedOptions& optio
       clFinish_(options.Given("clfinish")) {}
 
 std::optional<std::string> GPUDevice::CheckCompatibility(const dla::CompiledResult& result) {
-  // Only a network from a file has its code in `mStaticData`. A network that was compiled just now
-  // needs no check: the same library has recorded its commands.
+  // A network that was compiled just now can lack its code in `mStaticData`. It needs no check
+  // then: the same library has recorded its commands.
   const auto code = result.mStaticData.find(result.GetCodeObjectId(0));
   if (code == result.mStaticData.end()) return std::nullopt;
   const std::optional<CommandBuffer> commands = CommandBuffer::Parse(code->second);
@@ -122,10 +122,11 @@ bool GPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
 }
 
 // Returns the position in the commands' list of addresses that a binding writes to. A binding is a
-// place where the runtime writes the address of a tensor. Returns std::nullopt if this one writes
-// anything else.
+// place where the runtime writes the address of a tensor. Returns std::nullopt if this one doesn't
+// write a tensor's address as one whole entry. The position can lie behind the end of the list.
 static std::optional<uint64_t> FindAddressIndex(const dla::Binding& binding) {
-  // An offset before the list wraps around, and gives a position that is too large.
+  // The list follows the header. If the binding writes into the header, this subtraction wraps
+  // around, and the position lies far behind the end of the list.
   const uint64_t offset = uint64_t{binding.mOffset} - sizeof(CommandHeader);
   const bool writesWholeAddress =
       binding.mOffsetInObject == 0 &&
@@ -150,29 +151,39 @@ static uint64_t GetAccessedSize(const CommandBuffer& commands, VexlProgram* prog
   return size;
 }
 
-// Returns whether the GPU will only access buffers of the result, which can come from a damaged
-// file. The commands contain a list of addresses, first those of the outputs, then those of the
-// inputs. The runtime must write each address, and the buffer there must be large enough. The size
-// is only checked if the library can tell how much the GPU accesses.
-bool GPUDevice::CheckAddresses(const dla::CompiledResult& result, const CommandBuffer& commands,
-                               VexlProgram* program) const {
-  if (result.mCodeInfoTable.size() != 1) return false;
+// Returns whether the runtime will write all addresses in the commands' list, and nothing else.
+// Each binding makes it write the address of one tensor.
+static bool AreAllAddressesWritten(const CommandBuffer& commands,
+                                   std::span<const dla::Binding> bindings) {
   std::vector<bool> isWritten(commands.numOutputs + commands.numInputs);  // by position in the list
-  // Each binding makes the runtime write the address of one tensor into the list.
-  for (const dla::Binding& binding : result.mCodeInfoTable[0].mBindings.mBindings) {
+  for (const dla::Binding& binding : bindings) {
     const std::optional<uint64_t> index = FindAddressIndex(binding);
     if (!index || *index >= isWritten.size()) return false;
     isWritten[*index] = true;
-
-    // The tensor's buffer must have all bytes that the GPU accesses at this address.
-    const bool isOutput = *index < commands.numOutputs;
-    const uint64_t accessedSize = GetAccessedSize(commands, program, *index);
-    const bool hasLargeEnoughBuffer =
-        result.mMemoryMap.FindOperand(binding.mObjId, accessedSize, isOutput) != nullptr;
-    if (!hasLargeEnoughBuffer) return false;
   }
-  const bool areAllWritten = std::ranges::count(isWritten, false) == 0;
-  return areAllWritten;
+  return std::ranges::count(isWritten, false) == 0;
+}
+
+// Returns whether the GPU will only access buffers of the result, as far as the library can tell.
+// Commands from a damaged file could make it access other memory. They contain a list of addresses,
+// one for each output and input.
+bool GPUDevice::CheckAddresses(const dla::CompiledResult& result, const CommandBuffer& commands,
+                               VexlProgram* program) const {
+  if (result.mCodeInfoTable.size() != 1) return false;
+  // Each binding makes the runtime write the address of one tensor into the list.
+  const std::vector<dla::Binding>& bindings = result.mCodeInfoTable[0].mBindings.mBindings;
+  if (!AreAllAddressesWritten(commands, bindings)) return false;
+
+  // The buffer of each tensor must have all bytes that the GPU accesses at the tensor's address.
+  for (const dla::Binding& binding : bindings) {
+    const uint64_t index = *FindAddressIndex(binding);
+    const uint64_t accessedSize = GetAccessedSize(commands, program, index);  // 0 if unknown
+    const bool isOutput = index < commands.numOutputs;  // outputs come first in the list
+    const bool isAccessAllowed =
+        result.mMemoryMap.FindOperand(binding.mObjId, accessedSize, isOutput) != nullptr;
+    if (!isAccessAllowed) return false;
+  }
+  return true;
 }
 
 // Runs a compiled result on the GPU. `qos` says how fast the GPU should be, and gets the time that

@@ -63,7 +63,8 @@ std::optional<std::vector<OperationTime>> GetTimes(quiren::gpu::VexlProgram* pro
 }
 
 // Returns the position in the graph of the layer that an operation belongs to. The operation's name
-// begins with this position, as in "12_conv". Returns 0 for a name of another form.
+// is this position and one more word, as in "12_conv". For a name of another form, returns 0, which
+// is also the position of the first layer.
 uint64_t ParsePosition(std::string_view name) {
   std::vector<std::string> pieces = util::Split(name, "_");
   std::erase(pieces, "");

@@ -16,7 +16,8 @@ namespace {
 using quiren::img::Blob;
 using quiren::img::BlobHeader;
 
-// What this device keeps for each loaded result. It takes the place of the result's sections.
+// What this device keeps for each loaded result. PreprocessCompiledResult stores it in
+// `mTargetData`, in place of the LoadedSections that the runtime has put there.
 struct State : LoadedSections {
   std::unique_ptr<LoadedNetwork> network;  // null if the result can't run
 };
@@ -26,10 +27,11 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
 }
 
 // Returns the index of the record whose address a binding writes. A binding is a place in the code
-// where the runtime writes the address of a tensor. Returns std::nullopt if this one writes
-// anything else.
+// where the runtime writes the address of a tensor. Returns std::nullopt if this one doesn't write
+// a tensor's address to the place for it in a record. The index can lie behind the last record.
 std::optional<size_t> FindRecordIndex(const dla::Binding& binding) {
-  // An offset before the first record wraps around, and gives a number that is too large.
+  // If the binding writes to a place before the address in the first record, this subtraction wraps
+  // around, and `i` gets too large.
   const size_t i = (uint64_t{binding.mOffset} - quiren::img::GetAddressOffset(0)) /
                    sizeof(quiren::img::IoRecord);
   const dla::Binding expected(quiren::img::GetAddressOffset(i), binding.mObjId,
@@ -63,26 +65,37 @@ void LogBuffers(const Blob& blob) {
   }
 }
 
-// Returns whether the GPU will only access buffers of the result, which can come from a damaged
-// file. The code, `blob`, has a record with the address and size of each output, and then of each
-// input. Exactly one binding must write each address, and the buffer there must be large enough.
+// Returns whether the runtime will write the address in each of the `recordCount` records exactly
+// once, and nothing else. Each binding makes it write the address of one tensor.
+bool AreAllAddressesWritten(size_t recordCount, std::span<const dla::Binding> bindings) {
+  std::vector<bool> isWritten(recordCount);
+  for (const dla::Binding& binding : bindings) {
+    const std::optional<size_t> index = FindRecordIndex(binding);
+    if (!index || *index >= recordCount || isWritten[*index]) return false;
+    isWritten[*index] = true;
+  }
+  return std::ranges::count(isWritten, false) == 0;
+}
+
+// Returns whether the GPU will only access buffers of the result. Code from a damaged file could
+// make it access other memory. The code, `blob`, has a record for each output and input, with the
+// address and the size of the memory that the GPU uses for it.
 bool CheckRecords(const Blob& blob, const dla::CompiledResult& result) {
   if (result.mCodeInfoTable.size() != 1) return false;
-  const std::span<const quiren::img::IoRecord> records = GetRecords(blob);
-  std::vector<bool> isWritten(records.size());
   // Each binding makes the runtime write the address of one tensor into a record.
-  for (const dla::Binding& binding : result.mCodeInfoTable.front().mBindings.mBindings) {
-    const std::optional<size_t> index = FindRecordIndex(binding);
-    if (!index || *index >= records.size() || isWritten[*index]) return false;
-    isWritten[*index] = true;
+  const std::vector<dla::Binding>& bindings = result.mCodeInfoTable.front().mBindings.mBindings;
+  const std::span<const quiren::img::IoRecord> records = GetRecords(blob);
+  if (!AreAllAddressesWritten(records.size(), bindings)) return false;
 
-    const bool isOutput = *index < blob.outputs.size();  // the records of outputs come first
-    const bool hasLargeEnoughBuffer =
-        result.mMemoryMap.FindOperand(binding.mObjId, records[*index].size, isOutput) != nullptr;
-    if (!hasLargeEnoughBuffer) return false;
+  // The buffer of each tensor must be at least as large as the tensor's record says.
+  for (const dla::Binding& binding : bindings) {
+    const size_t index = *FindRecordIndex(binding);
+    const bool isOutput = index < blob.outputs.size();  // the records of outputs come first
+    const bool isAccessAllowed =
+        result.mMemoryMap.FindOperand(binding.mObjId, records[index].size, isOutput) != nullptr;
+    if (!isAccessAllowed) return false;
   }
-  const bool areAllWritten = std::ranges::count(isWritten, false) == 0;
-  return areAllWritten;
+  return true;
 }
 
 }  // namespace
@@ -91,12 +104,12 @@ IMGDevice::IMGDevice(const RuntimeSettings* settings)
     : Device(settings,
              std::make_unique<HostBufferMemoryManager>(settings, "IMGDeviceMemoryManager")) {}
 
-// Returns std::nullopt if this device can run the result, or the reason why not. The code of a
-// result begins with the version of its format.
+// Returns std::nullopt if this device knows the format of the result's code, or the reason why not.
+// The code begins with the version of its format.
 std::optional<std::string> IMGDevice::CheckCompatibility(const dla::CompiledResult& result) {
   if (result.mCodeInfoTable.empty()) return "current IMG dla file size invalid, may be damaged";
   const auto code = result.mStaticData.find(result.GetCodeObjectId(0));
-  // A result that was compiled just now has no stored code, and needs no check.
+  // A result that was compiled just now can lack stored code, and needs no check then.
   if (code == result.mStaticData.end()) return {};
   uint64_t version;
   if (code->second.size() < sizeof(version)) {

@@ -12,7 +12,7 @@ namespace quiren::platforms::img {
 // A network that is loaded into the library of the GPU's vendor. It can run any number of times.
 class LoadedNetwork {
  public:
-  // Loads a compiled network. Returns nullptr and logs an error if the library can't do that.
+  // Loads a compiled network. Returns nullptr and logs an error if that fails.
   static std::unique_ptr<LoadedNetwork> Load(const quiren::img::Blob& blob);
 
   // Runs the network on the inputs and outputs whose addresses are in the blob's records.

@@ -41,8 +41,9 @@ const OpOrigin* FindOperation(const OpOriginMap& origins, const CounterRecord& r
 }
 
 // Returns how many ticks of the KIPU's clock each operation of the model took in the last run, by
-// the operation's id. `counters` is a list of CounterRecord, with one for the start of each kernel,
-// and then one for its end.
+// the operation's id. A kernel that computes several operations counts only for the first one.
+// `counters` is a list of CounterRecord, with one for the start of each kernel, and then one for
+// its end.
 std::map<uint32_t, OperationTime> SumTicks(std::span<const uint8_t> counters,
                                            const OpOriginMap& origins) {
   std::map<uint32_t, OperationTime> times;
@@ -100,7 +101,7 @@ void ReportTimes(const std::map<uint32_t, OperationTime>& operations, uint32_t t
 KIPUDevice::KIPUDevice(const RuntimeSettings* settings,
                        std::shared_ptr<kolvex::KolvexSession> session)
     : Device(settings, std::make_unique<KIPUMemoryMgr>(settings, KIPUEngineBinding::Open(session))),
-      runsInCommands_(session != nullptr),
+      doesDriverRunPatterns_(session != nullptr),
       player_(KIPUPlayer::Open(session)) {}
 
 std::optional<std::string> KIPUDevice::CheckCompatibility(const dla::CompiledResult& result) {
@@ -127,8 +128,9 @@ std::unique_ptr<LoadedSections> KIPUDevice::DeserializeTargetData(
   return loaded;
 }
 
-// Returns the names of the result's inputs and outputs, by the ids of their buffers. Leaves out
-// names of other buffers, for which the pattern would never get memory.
+// Returns the names of the result's inputs and outputs, by the ids of their buffers. Leaves out the
+// other buffers of `bufferNames`, because PatternWrapper only allocates buffers whose names it
+// doesn't get.
 static std::map<uint32_t, std::string> GetOperandNames(
     const dla::MemoryMap& map, const std::map<uint32_t, std::string>& bufferNames) {
   std::map<uint32_t, std::string> names = bufferNames;
@@ -190,30 +192,35 @@ bool KIPUDevice::AllocateOperands(dla::CompiledResult& result) {
   return true;
 }
 
+// Creates the pattern of a result, a program for the KIPU, from the result's code. Returns nullptr
+// and logs an error if that fails.
+std::unique_ptr<PatternWrapper> KIPUDevice::LoadPattern(const dla::CompiledResult& result) const {
+  const std::optional<KIPUSection>& section = GetSections(result).mSection;
+  const std::span<const uint8_t> code = GetCode(result);
+  const bool hasCode = !code.empty() && code.data();
+  if (!hasCode || !section) {
+    LogError("[KIPU Device] PreprocessCompileResult() invalid pattern binary.");
+    return nullptr;
+  }
+  // The pattern knows the result's inputs and outputs by the names of their buffers.
+  const auto operandNames = GetOperandNames(result.mMemoryMap, section->bufferNames);
+  return PatternWrapper::Create(*player_, GetManager().GetEngine(), code.data(), code.size(),
+                                operandNames);
+}
+
 // Loads the pattern of a result, a program for the KIPU, so that it can run in each inference.
 bool KIPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   KIPULoadedSections& sections = GetSections(result);
-  const std::span<const uint8_t> code = GetCode(result);
-  const bool hasCode = !code.empty() && code.data();
-  const bool hasBufferNames = sections.mSection.has_value();  // the section contains them
-  if (!hasCode || !hasBufferNames) {
-    LogError("[KIPU Device] PreprocessCompileResult() invalid pattern binary.");
-    return false;
-  }
-
-  // The pattern knows the result's inputs and outputs by the names of their buffers.
-  const auto operandNames = GetOperandNames(result.mMemoryMap, sections.mSection->bufferNames);
-  sections.mPattern = PatternWrapper::Create(*player_, GetManager().GetEngine(), code.data(),
-                                             code.size(), operandNames);
+  sections.mPattern = LoadPattern(result);
   if (!sections.mPattern) return false;
   if (IsPerOpProfileEnabled()) EnableCounters(sections);
 
-  // Without Kolvex's kernel driver, Execute binds the inputs and outputs before each run.
-  const bool doesDriverRunPattern = runsInCommands_;
-  if (!doesDriverRunPattern) return true;
-  // The driver runs the pattern by commands that contain the addresses of inputs and outputs, so
-  // these need memory now.
-  return AllocateOperands(result) && BindBuffers(result);
+  if (doesDriverRunPatterns_) {
+    // The kernel driver's commands contain the addresses of inputs and outputs, so these need
+    // memory now.
+    return AllocateOperands(result) && BindBuffers(result);
+  }
+  return true;  // Execute tells the pattern before each run where the inputs and outputs are
 }
 
 bool KIPUDevice::BindBuffers(const dla::CompiledResult& result) {
@@ -284,30 +291,35 @@ static bool AddClockBuffer(kolvex::KolvexSession& session, KIPULoadedSections& s
   return true;
 }
 
-// Describes to Kolvex's kernel driver how to run the result. Its code is a pattern, a program for
-// the KIPU. Each command of the pattern becomes a sub-command of the driver.
+// Returns the buffers of a command in the form that Kolvex's kernel driver needs. Their memory
+// still belongs to the pattern.
+static std::vector<kolvex::SubCommands::Buffer> BorrowBuffers(const PatternCommand& command) {
+  std::vector<kolvex::SubCommands::Buffer> buffers;
+  for (const auto& [address, direction] : command.buffers) {
+    buffers.push_back({kolvex::Borrow(address), static_cast<quiren::kolvex::Direction>(direction)});
+  }
+  return buffers;
+}
+
+// Describes to Kolvex's kernel driver how to run the result's pattern, a program for the KIPU. The
+// driver needs a list of buffers for each command of the program.
 std::optional<kolvex::SubCommands> KIPUDevice::MakeSubCommands(dla::CompiledResult& result,
                                                                kolvex::KolvexSession& session) {
-  using quiren::kolvex::Direction;
   KIPULoadedSections& sections = GetSections(result);
-  const std::optional<std::vector<PatternCommand>> patternCommands =
-      sections.mPattern->GetSubCommands();
-  if (!patternCommands) return std::nullopt;
-  kolvex::SubCommands driverSubCommands =
-      KolvexEngineDevice::StartSubCommands(result, GetDeviceType(*patternCommands));
-  for (const PatternCommand& patternCommand : *patternCommands) {
-    // Add a sub-command, for which the driver needs a list of buffers.
-    auto& buffers = driverSubCommands.buffers.emplace_back();
-    for (const auto& [address, direction] : patternCommand.buffers) {
-      // This memory belongs to the pattern, so the sub-command only borrows it.
-      buffers.push_back({kolvex::Borrow(address), static_cast<Direction>(direction)});
-    }
+  const std::optional<std::vector<PatternCommand>> commands = sections.mPattern->GetCommands();
+  if (!commands) return std::nullopt;
+
+  kolvex::SubCommands description =
+      KolvexEngineDevice::MakeEmptySubCommands(result, GetDeviceType(*commands));
+  for (const PatternCommand& command : *commands) {
+    std::vector<kolvex::SubCommands::Buffer> buffers = BorrowBuffers(command);
     // The KIPU measures times in ticks of its clock, so the profiler needs the clock's speed.
     if (IsPerOpProfileEnabled() && !AddClockBuffer(session, sections, buffers)) {
       return std::nullopt;
     }
+    description.buffers.push_back(std::move(buffers));
   }
-  return driverSubCommands;
+  return description;
 }
 
 // Tells the profiler how long each operation of the model took in the last run of the result, as

@@ -41,6 +41,8 @@ class KIPUDevice : public Device, public kolvex::SubCommandSource {
 
  private:
   KIPUMemoryMgr& GetManager() const { return static_cast<KIPUMemoryMgr&>(GetMemoryManager()); }
+  // Creates the pattern from the result's code. Returns nullptr and logs an error if that fails.
+  std::unique_ptr<PatternWrapper> LoadPattern(const dla::CompiledResult& result) const;
   // Allocates the result's inputs and outputs, for commands of the kernel driver.
   bool AllocateOperands(dla::CompiledResult& result);
   // From now on, whenever `buffer` gets other memory, writes its new address into the commands by
@@ -50,7 +52,7 @@ class KIPUDevice : public Device, public kolvex::SubCommandSource {
   // Tells the pattern where the result's inputs and outputs are.
   bool BindBuffers(const dla::CompiledResult& result);
 
-  const bool runsInCommands_;  // whether the kernel driver runs the patterns
+  const bool doesDriverRunPatterns_;  // if false, the player runs them
   const std::unique_ptr<const KIPUPlayer> player_;
 };
 

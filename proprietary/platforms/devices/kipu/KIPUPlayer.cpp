@@ -56,15 +56,15 @@ static bool LoadFunctions(const util::DynamicLibrary& library, PlayerFunctions& 
   return isComplete;
 }
 
-// Opens the library that runs programs, or patterns, on the KIPU. Returns nullptr if that fails.
-// `context` is the session with Kolvex's kernel driver, or nullptr. The library uses it for each
-// program, so the player keeps it open.
+// Opens the library that runs programs on the KIPU. Returns nullptr if that fails. `context` is the
+// session with Kolvex's kernel driver, or nullptr. The library uses it for each program, so the
+// player keeps it open.
 std::unique_ptr<const KIPUPlayer> KIPUPlayer::Open(std::shared_ptr<void> context) {
   const util::DynamicLibrary library("libkipu_pattern_pub.vyk.so");
   if (!library) return nullptr;
   std::unique_ptr<KIPUPlayer> player(new KIPUPlayer);
   player->context_ = std::move(context);
-  // The functions can still be called after `library` is destroyed.
+  // The library stays in memory when `library` is destroyed, so its functions can still be called.
   if (!LoadFunctions(library, *player)) return nullptr;
 
   player->instance_ = player->kipu_player_createInstance();

@@ -35,7 +35,7 @@ class KIPUPlayer : public kipu::PlayerFunctions {
   bool IsVersionSupported(const std::string& version) const {
     return kipu_player_is_version_support(instance_, version.c_str()) != 0;
   }
-  // Creates a pattern from the code of a compiled result. Returns nullptr if the library refuses
+  // Creates a pattern from the code of a compiled result. Returns nullptr if the library can't load
   // these `size` bytes, which aren't needed later.
   kipu::PlayerPattern* CreatePattern(const void* bytes, uint32_t size) const;
 
@@ -47,11 +47,11 @@ class KIPUPlayer : public kipu::PlayerFunctions {
                                                         kipu::PatternInfo item) const;
   // Returns the names of all arguments, separated by ";".
   std::optional<std::string> GetArgumentNames(kipu::PlayerPattern* pattern) const;
-  // Tells the pattern where the memory of an argument is.
+  // Tells the pattern where an argument's memory is. `argument` is from kipu::kArgumentIndices.
   bool SetPatternIOInfo(kipu::PlayerPattern* pattern, uint32_t argument,
                         const kipu::KIPUMemory& memory) const;
-  // Returns an item of information about the commands by which the kernel driver runs the pattern.
-  // `Value` is uint8_t* for kipu::kBufferAddresses, and uint32_t for any other item.
+  // Returns a list about the commands by which the kernel driver runs the pattern, such as
+  // kipu::kBufferCounts. `Value` is uint8_t* for kipu::kBufferAddresses, and otherwise uint32_t.
   template <class Value>
   std::optional<std::vector<Value>> GetPatternCmdData(kipu::PlayerPattern* pattern,
                                                       kipu::PatternCommandInfo item) const;

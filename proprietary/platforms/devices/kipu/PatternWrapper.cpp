@@ -12,8 +12,8 @@ namespace quiren::platforms::kipu_dev {
 
 using namespace quiren::kipu;  // NOLINT: all of it is about the KIPU
 
-// Loads a pattern, a program for the KIPU, and allocates the buffers that only the program itself
-// uses. Returns nullptr if that fails.
+// Loads a pattern, a program for the KIPU, from its `size` bytes. Returns nullptr if that fails.
+// `bufferNames` has the names of the program's inputs and outputs, by the ids of their buffers.
 std::unique_ptr<PatternWrapper> PatternWrapper::Create(
     const KIPUPlayer& player, const std::shared_ptr<const KIPUEngineBinding>& engine,
     const void* bytes, uint32_t size, const std::map<uint32_t, std::string>& bufferNames) {
@@ -23,9 +23,14 @@ std::unique_ptr<PatternWrapper> PatternWrapper::Create(
     LogError("[PatternWrapper] ctor create binary fail");
     return nullptr;
   }
-  if (wrapper->BindArguments(engine, bufferNames)) return wrapper;
-  LogError("[PatternWrapper] ctor get IO fail");
-  return nullptr;
+
+  // The program's arguments are its inputs and outputs, which the caller allocates, and temporary
+  // buffers, which are allocated here.
+  if (!wrapper->SetUpArguments(engine, bufferNames)) {
+    LogError("[PatternWrapper] ctor get IO fail");
+    return nullptr;
+  }
+  return wrapper;
 }
 
 PatternWrapper::~PatternWrapper() {
@@ -70,9 +75,9 @@ static std::optional<uint32_t> FindId(const std::map<uint32_t, std::string>& buf
 }
 
 // Finds the inputs and outputs of the compiled result among the pattern's arguments, by the names
-// of their buffers. All other buffers are temporary, and get their memory here.
-bool PatternWrapper::BindArguments(const std::shared_ptr<const KIPUEngineBinding>& engine,
-                                   const std::map<uint32_t, std::string>& bufferNames) {
+// of their buffers. Temporary buffers get their memory here.
+bool PatternWrapper::SetUpArguments(const std::shared_ptr<const KIPUEngineBinding>& engine,
+                                    const std::map<uint32_t, std::string>& bufferNames) {
   const auto arguments = ReadArguments(player_, pattern_);
   if (!arguments) return false;
   for (const BufferArgument& argument : *arguments) {
@@ -177,7 +182,7 @@ static std::optional<std::vector<PatternCommand>> ReadCommands(const KIPUPlayer&
   return commands;
 }
 
-std::optional<std::vector<PatternCommand>> PatternWrapper::GetSubCommands() {
+std::optional<std::vector<PatternCommand>> PatternWrapper::GetCommands() {
   std::optional<std::vector<PatternCommand>> commands;
   if (UpdateDriverCommands("GetPatternCmdInfo")) commands = ReadCommands(player_, pattern_);
   if (!commands) LogError("[PatternWrapper] GetSubCommands() fail!");

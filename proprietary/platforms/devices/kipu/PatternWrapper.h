@@ -13,7 +13,7 @@ struct PatternCommand {
     uint8_t* address;    // the player owns the memory
     uint32_t direction;  // a quiren::kolvex::Direction
   };
-  uint32_t type;  // the accelerator that runs it, a quiren::kolvex::DeviceType
+  uint32_t type;  // the accelerator that it is for, a quiren::kolvex::DeviceType
   std::vector<Buffer> buffers;
 };
 
@@ -34,8 +34,8 @@ class PatternWrapper {
   PatternWrapper(const PatternWrapper&) = delete;
   PatternWrapper& operator=(const PatternWrapper&) = delete;
 
-  // Returns whether the pattern has an argument for the buffer with this id. It has none for a
-  // buffer that no command uses.
+  // Returns whether the pattern has an argument for the input or output buffer with this id. It has
+  // none for a buffer that no command uses.
   bool HasArgument(uint32_t id) const { return arguments_.count(id) != 0; }
 
   // Tells the pattern where the buffer with this id is.
@@ -47,7 +47,7 @@ class PatternWrapper {
   bool Play();
   // Returns the commands by which the kernel driver can run the pattern. All arguments must have
   // memory before this is called.
-  std::optional<std::vector<PatternCommand>> GetSubCommands();
+  std::optional<std::vector<PatternCommand>> GetCommands();
 
   // EnablePMU, GetPMUData and GetCounterSummary call the functions of the same names in KIPUPlayer,
   // which measure the time of each kernel.
@@ -68,12 +68,14 @@ class PatternWrapper {
     std::shared_ptr<const kipu::KIPUMemory> memory;
   };
 
-  // Makes the player turn the pattern into commands for the kernel driver. `function` is the
-  // caller's name in log messages.
+  // Makes the player write the current addresses of all arguments into the commands for the kernel
+  // driver. `function` is the caller's name in log messages.
   bool UpdateDriverCommands(const char* function);
   explicit PatternWrapper(const KIPUPlayer& player) : player_(player) {}
-  bool BindArguments(const std::shared_ptr<const kipu::KIPUEngineBinding>& engine,
-                     const std::map<uint32_t, std::string>& bufferNames);
+  // Finds the arguments that stand for buffers in `bufferNames`, and allocates the temporary
+  // buffers.
+  bool SetUpArguments(const std::shared_ptr<const kipu::KIPUEngineBinding>& engine,
+                      const std::map<uint32_t, std::string>& bufferNames);
 
   const KIPUPlayer& player_;
   kipu::PlayerPattern* pattern_ = nullptr;

@@ -19,8 +19,8 @@ static std::unique_ptr<Device> CreateKIPUDevice(Runtime& runtime) {
   return std::make_unique<KIPUDevice>(settings, engine.GetSession());
 }
 
-// Creates the compile target for the KIPU. Returns nullptr if that fails, or if this machine lacks
-// one of the libraries that run programs on the KIPU, because a network that was compiled for it
+// Creates the compile target for the KIPU. Returns nullptr if that fails, or if one of the
+// libraries that run programs on the KIPU can't be used, because a network that was compiled for it
 // couldn't run then.
 static std::unique_ptr<compiler::Target> CreateKIPUTarget(TargetId::Kind kind,
                                                           const CompilerOptions& options) {

@@ -1,5 +1,7 @@
 #include "proprietary/platforms/devices/kolvex/KolvexCommand.h"
 
+#include <ranges>
+
 #include "common/Log.h"
 
 namespace quiren::platforms::kolvex::V2_0 {
@@ -12,33 +14,32 @@ using quiren::kolvex::SubCommandParameter;
 // the command, then those of each sub-command.
 constexpr CommandParameter kCommandParameters[] = {
     CommandParameter::kPriority,       CommandParameter::kAbortTime,
-    CommandParameter::kDeadline,       CommandParameter::kSingleAnswer,
+    CommandParameter::kDeadline,       CommandParameter::kSavesPower,
     CommandParameter::kPowerPolicy,    CommandParameter::kDelayedPowerOffTime,
     CommandParameter::kApplicationType};
 constexpr SubCommandParameter kSubCommandParameters[] = {
-    SubCommandParameter::kSustainedSpeed, SubCommandParameter::kBoostValue,
-    SubCommandParameter::kMaxBoostValue,  SubCommandParameter::kMinBoostValue,
-    SubCommandParameter::kExecutionTime,  SubCommandParameter::kSuggestedTime};
+    SubCommandParameter::kTopSpeed,      SubCommandParameter::kBoostValue,
+    SubCommandParameter::kMaxBoostValue, SubCommandParameter::kMinBoostValue,
+    SubCommandParameter::kExecutionTime, SubCommandParameter::kSuggestedTime};
 
-// For each parameter of each sub-command, the two things by which the driver finds it.
-struct SubCommandParameters {
-  std::vector<KolvexCommand::Handle> handles;
+// A list of parameters, such as the boost value of a certain sub-command. Parameter i belongs to
+// subCommands[i] and has the number ids[i].
+struct ParameterList {
+  std::vector<KolvexCommand::Handle> subCommands;
   std::vector<SubCommandParameter> ids;
 };
 
-// Returns the parameters of all sub-commands, in the order of the values that SetParameters gets.
-SubCommandParameters ListParameters(
-    const std::vector<std::vector<KolvexCommand::Handle>>& subCommands) {
-  SubCommandParameters parameters;
-  for (const auto& subCommandsOfMember : subCommands) {
-    for (const KolvexCommand::Handle subCommand : subCommandsOfMember) {
-      for (const SubCommandParameter id : kSubCommandParameters) {
-        parameters.handles.push_back(subCommand);
-        parameters.ids.push_back(id);
-      }
+// Returns a list of all parameters of the first sub-command, then all of the second one, and so on.
+// The sub-commands come in groups, one for each compiled result that the command runs.
+ParameterList ListParameters(const std::vector<std::vector<KolvexCommand::Handle>>& groups) {
+  ParameterList list;
+  for (const KolvexCommand::Handle subCommand : std::views::join(groups)) {
+    for (const SubCommandParameter id : kSubCommandParameters) {
+      list.subCommands.push_back(subCommand);
+      list.ids.push_back(id);
     }
   }
-  return parameters;
+  return list;
 }
 
 // Logs that the driver's `operation` failed if `hasSucceeded` is false. Returns `hasSucceeded`.
@@ -59,15 +60,16 @@ bool SendCommandValues(const KolvexSession& session, KolvexCommand::Handle comma
   return LogUnless(error == 0, "SetCmdParams");
 }
 
-// Sends the parameters of all sub-commands, `values`, to the driver. `subCommands` has a list for
-// each member of the command. Returns false and logs an error if that fails.
+// Sends the parameters of all sub-commands, `values`, to the driver. The sub-commands come in
+// groups, one for each compiled result that the command runs. Returns false and logs an error if
+// that fails.
 bool SendSubCommandValues(const KolvexSession& session,
-                          const std::vector<std::vector<KolvexCommand::Handle>>& subCommands,
+                          const std::vector<std::vector<KolvexCommand::Handle>>& groups,
                           const std::vector<uint64_t>& values) {
-  const auto [handles, ids] = ListParameters(subCommands);
+  const auto [subCommands, ids] = ListParameters(groups);
   QUIREN_CHECK(values.size() == ids.size());
-  const int error = session.GetLibrary().kolvexSubCmd_setParams(handles.data(), handles.size(),
-                                                                ids.data(), values.data());
+  const int error = session.GetLibrary().kolvexSubCmd_setParams(
+      subCommands.data(), subCommands.size(), ids.data(), values.data());
   return LogUnless(error == 0, "SetSubCmdParams");
 }
 
@@ -115,8 +117,9 @@ bool KolvexCommand::SendSettings(Handle subCommand, const std::vector<Setting>& 
   return true;
 }
 
-// Attaches its buffers to a sub-command. The command keeps their memory as long as it exists.
-// Returns false if the driver refuses one, or if there are none: the sub-command would do nothing.
+// Attaches its buffers to a sub-command. The command keeps their memory as long as it exists,
+// except memory that is only borrowed (see Borrow). Returns false if the driver refuses one, or if
+// there are none: the sub-command would do nothing.
 bool KolvexCommand::AttachBuffers(Handle subCommand,
                                   const std::vector<SubCommands::Buffer>& buffers) {
   for (const auto& [memory, direction] : buffers) {
@@ -127,8 +130,9 @@ bool KolvexCommand::AttachBuffers(Handle subCommand,
   return !buffers.empty();
 }
 
-// Adds the work of one compiled result to this command, as a sub-command for each list of buffers
-// in `work`. Returns false if the driver refuses one of them, or if there is nothing to run.
+// Adds a member, that is, one of the compiled results that this command runs. It gets a sub-command
+// for each list of buffers in `work`. Returns false if the driver refuses one of them, or if there
+// is nothing to run. The caller must then destroy the command, and its sub-commands with it.
 bool KolvexCommand::AddMember(const SubCommands& work, const L1Use& l1) {
   // All sub-commands get the same settings, such as their use of L1, the memory on the chip.
   const std::vector<Setting> settings = GetSettings(work, l1);

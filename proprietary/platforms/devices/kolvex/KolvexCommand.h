@@ -10,9 +10,9 @@
 
 namespace quiren::platforms::kolvex::V2_0 {
 
-// A command of Kolvex's kernel driver, which runs several compiled results at once. Each of them is
-// a member of the command, and has one or more sub-commands. An error is logged if the driver
-// refuses to create, build or run a command.
+// A command of Kolvex's kernel driver, which runs one or more compiled results in one go. Each of
+// them is a member of the command, and has one or more sub-commands. An error is logged if the
+// driver refuses to create, build or run a command.
 class KolvexCommand {
  public:
   using Handle = quiren::kolvex::Handle;
@@ -28,7 +28,7 @@ class KolvexCommand {
     uint64_t size;     // bytes
     uint64_t context;  // see SubCommandParameter::kL1Context
   };
-  // Adds a member and creates its sub-commands.
+  // Adds a member and creates its sub-commands. If that fails, the command must be destroyed.
   bool AddMember(const SubCommands& work, const L1Use& l1);
   // Makes two sub-commands run at the same time. They can wait for each other's signals.
   bool AddPack(Handle first, Handle second);
@@ -79,7 +79,7 @@ class KolvexCommand {
   const std::shared_ptr<KolvexSession> session_;
   const Handle handle_;
   std::vector<std::vector<Handle>> subCommands_;
-  std::vector<DriverMemory> memory_;  // keeps the buffers of all sub-commands alive
+  std::vector<DriverMemory> memory_;  // keeps buffers of sub-commands alive, except borrowed ones
   std::vector<uint64_t> sentCommandValues_, sentSubCommandValues_;  // by SetParameters
 };
 

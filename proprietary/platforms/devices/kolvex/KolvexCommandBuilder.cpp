@@ -29,7 +29,7 @@ class CommandBuilder {
   }
 
  private:
-  static constexpr uint32_t kNoPack = 0;  // the pack number of a member that runs by itself
+  static constexpr uint32_t kNoPack = 0;  // the pack number of a member that is in no pack
 
   // Adds the sub-commands of member `i`, and remembers the number of its pack.
   bool AddMember(size_t i) {
@@ -105,21 +105,26 @@ class CommandBuilder {
 }  // namespace
 
 // Returns one result that replaces all compiled results of `segment`, and runs them with a single
-// command of the kernel driver. Returns nullptr if that fails.
+// command of Kolvex's kernel driver. Returns nullptr if that fails.
 std::unique_ptr<dla::CompiledResult> BuildKolvexResult(Runtime& runtime,
                                                        SegmentAnalysis::Results& results,
                                                        const ResultSegment& segment,
                                                        const SegmentAnalysis& analysis) {
-  auto folded = std::make_unique<KolvexCompiledResult>(
-      compiler::TargetId::KOLVEX_2_0, static_cast<KolvexEngine&>(runtime.GetHostDevice()));
+  // In spite of its name, GetHostDevice returns the memory manager of Kolvex, a KolvexEngine.
+  KolvexEngine& engine = static_cast<KolvexEngine&>(runtime.GetHostDevice());
+  auto folded = std::make_unique<KolvexCompiledResult>(compiler::TargetId::KOLVEX_2_0, engine);
+  // Move the compiled results of the segment out of `results` into `folded`.
   if (!FoldSegment(runtime, results, segment, analysis, *folded)) return nullptr;
 
-  folded->command = KolvexCommand::Create(folded->engine.GetSession());
-  if (folded->command && CommandBuilder(segment, analysis, *folded, *folded->command).Build()) {
-    return folded;
+  // Create the driver's command, and add the work of these compiled results to it.
+  folded->command = KolvexCommand::Create(engine.GetSession());
+  const bool isBuilt =
+      folded->command && CommandBuilder(segment, analysis, *folded, *folded->command).Build();
+  if (!isBuilt) {
+    LogError("Failed to build Kolvex command.");
+    return nullptr;
   }
-  LogError("Failed to build Kolvex command.");
-  return nullptr;
+  return folded;
 }
 
 }  // namespace quiren::platforms::kolvex::V2_0

@@ -22,8 +22,8 @@ class SegmentFolder {
                 KolvexCompiledResult& folded)
       : runtime_(runtime), segment_(segment), analysis_(analysis), folded_(folded) {}
 
-  // Gives all members their memory, makes their inputs and outputs those of the folded result, and
-  // connects the members with each other. Returns false if that fails.
+  // Allocates the buffers of all members, gives the folded result its inputs and outputs, and
+  // connects members that pass tensors to each other. Returns false if that fails.
   bool Run() {
     for (const uint32_t position : segment_.results) {
       CompiledResult& member = analysis_.GetResult(position);
@@ -97,10 +97,10 @@ class SegmentFolder {
     folded_.mMemoryMap.mBufferMap.push_back(std::move(record));
   }
 
-  // Makes the member at `position` read its inputs where other members write them. Returns false if
-  // that isn't possible, because nothing copies tensors between members. For tensors with dynamic
-  // dimensions, ShareDynamicTensors does this later. Inputs that results outside the segment write
-  // are listed in `externalInputs`.
+  // Makes the member at `position` read its inputs from the memory where other members write them.
+  // Nothing else brings tensors from one member to another, so this returns false if the member
+  // can't use that memory. For tensors with dynamic dimensions, ShareDynamicTensors does this
+  // later. Inputs that results outside the segment write are listed in `externalInputs`.
   bool ConnectInputs(uint32_t position) {
     CompiledResult& member = analysis_.GetResult(position);
     auto& dynamicInputs = folded_.dynamicInputs.emplace_back();
@@ -115,7 +115,7 @@ class SegmentFolder {
         if (entry.IsUnread()) continue;
         if (!isInside) {
           folded_.externalInputs.push_back({&member, entry.mId});
-          // Only a writer that Kolvex runs, too, can share its memory.
+          // `member` can only use the memory of `writer` if Kolvex runs both of them.
           if (!IsMicroPSupported(writer)) continue;
         }
 
@@ -161,9 +161,9 @@ KolvexCompiledResult::~KolvexCompiledResult() {
   releaseBuffers(*this, engine);
 }
 
-// Makes the buffer where a tensor is written as large as its reader needs it. Returns false if that
-// fails. Leaves out writers outside the folded result: they have already run, and a buffer that
-// grows loses its contents.
+// Makes the buffer where a tensor is written at least as large as its reader needs it. Returns
+// false if that fails. Leaves out writers outside the folded result: they have already run, and a
+// buffer that grows loses its contents.
 static bool EnlargeWrittenBuffer(const KolvexCompiledResult::TransitLink& input) {
   dla::BufferRecord& written = input.written.GetBuffer();
   const uint64_t neededSize = input.read.GetBuffer().targetSize;

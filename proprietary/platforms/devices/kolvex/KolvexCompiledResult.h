@@ -16,10 +16,10 @@ class Runtime;
 
 namespace quiren::platforms::kolvex::V2_0 {
 
-// A folded result: several compiled results, its members, that Kolvex runs with one driver command.
-// To the rest of the network it looks like one result with the inputs and outputs of all members,
-// except tensors that only pass between them. It is made when a network is loaded, and never
-// stored.
+// A folded result: one or more compiled results, its members, that Kolvex runs with one driver
+// command. To the rest of the network it looks like one result with the inputs and outputs of all
+// members, except tensors that only pass between them. It is made when a network is loaded, and
+// never stored.
 struct KolvexCompiledResult : dla::CompiledResult {
   struct Member {
     std::unique_ptr<dla::CompiledResult> result;
@@ -33,7 +33,7 @@ struct KolvexCompiledResult : dla::CompiledResult {
     TensorRef written;  // the tensor in the compiled result that writes it
     TensorRef read;     // the tensor in the member that reads it
   };
-  // An input of a member that a result outside this folded result writes.
+  // A tensor that a member reads, and that a compiled result outside this folded result writes.
   struct ExternalInput {
     dla::CompiledResult* member;
     uint64_t id;

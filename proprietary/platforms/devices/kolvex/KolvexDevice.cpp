@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "common/FileDescriptor.h"
 #include "common/Log.h"
 #include "common/Profiler.h"
 #include "proprietary/platforms/devices/kolvex/DriverTimeProfiler.h"
@@ -82,9 +81,8 @@ bool KolvexDevice::InvalidateOutputs(const KolvexCompiledResult& result, std::st
 
 // Returns the parameters of a driver command, in the order that KolvexCommand::SetParameters needs.
 static std::array<uint64_t, 7> GetCommandValues(const QoSInfo& network) {
-  constexpr uint8_t kSingleAnswer = 1;  // QUIREN_PREFER_FAST_SINGLE_ANSWER of the C interface
   return {network.Priority,       network.AbortTime,
-          network.Deadline,       network.Preference == kSingleAnswer,
+          network.Deadline,       network.Preference == kSavePower,
           network.PowerPolicy,    network.DelayedPowerOffTime,
           network.ApplicationType};
 }
@@ -93,8 +91,7 @@ static std::array<uint64_t, 7> GetCommandValues(const QoSInfo& network) {
 // KolvexCommand::SetParameters needs.
 static std::array<uint64_t, 6> GetSubCommandValues(const QoSInfo& network,
                                                    const SubCmdQoSInfo& member) {
-  constexpr uint8_t kSustainedSpeed = 2;  // QUIREN_PREFER_SUSTAINED_SPEED of the C interface
-  return {network.Preference == kSustainedSpeed,
+  return {network.Preference == kTopSpeed,
           member.boostValue,
           member.maxBoostValue,
           member.minBoostValue,
@@ -102,116 +99,124 @@ static std::array<uint64_t, 6> GetSubCommandValues(const QoSInfo& network,
           member.suggestedTime};
 }
 
-// Tells the driver how urgent the next run is, and how fast the accelerators should be. One driver
-// command runs all members of the result, which are parts of the network for one accelerator each.
-void KolvexDevice::SendParameters(KolvexCompiledResult& result, const SubgraphQoSInfo& qos) {
-  const auto& subCommandsByMember = result.command->GetSubCommands();
-  const size_t memberCount = subCommandsByMember.size();
-  // `qos` normally has a record for each member. In the graphs that If and While layers run, it has
-  // a single one, which doesn't fit several members.
-  const bool hasRecordForEachMember = qos.subCommands.size() == memberCount;
-  if (!hasRecordForEachMember) return;
+// Returns whether `qos` has a record for each member of a folded result, that is, for each of the
+// compiled results that run as one. In the graphs of If and While layers, `qos` always has a single
+// record.
+static bool HasRecordForEachMember(const SubgraphQoSInfo& qos, const KolvexCompiledResult& result) {
+  return qos.subCommands.size() == result.members.size();
+}
 
-  // Collect the values for the whole command.
+// Tells the driver how urgent the next run is, and how fast the accelerators should be. Does
+// nothing unless `qos` has a record for each member of the result, that is, for each part of the
+// network that one accelerator computes.
+void KolvexDevice::SendParameters(KolvexCompiledResult& result, const SubgraphQoSInfo& qos) {
+  if (!HasRecordForEachMember(qos, result)) return;
+
+  // Collect the values for the driver's command, which runs all members of the folded result.
   const QoSInfo& network = GetSettings().runtime->GetQoSInfo();
   const auto commandValues = GetCommandValues(network);
   commandValues_.assign(commandValues.begin(), commandValues.end());
 
-  // Collect the values for its sub-commands. All sub-commands of a member get the same values.
+  // Collect the values for the sub-commands. A member can have several, which get the same values.
   subCommandValues_.clear();
-  for (size_t i = 0; i < memberCount; ++i) {
-    const auto memberValues = GetSubCommandValues(network, qos.subCommands[i]);
-    for (size_t k = 0; k < subCommandsByMember[i].size(); ++k) {
+  for (size_t i = 0; i < result.members.size(); ++i) {
+    const auto memberValues = GetSubCommandValues(network, /*member=*/qos.subCommands[i]);
+    const size_t subCommandCount = result.command->GetSubCommands()[i].size();
+    for (size_t k = 0; k < subCommandCount; ++k) {
       llvm::append_range(subCommandValues_, memberValues);
     }
   }
   result.command->SetParameters(commandValues_, subCommandValues_);
 }
 
-// Runs the command and waits until it has ended. If it fails, reports why, and returns false.
-static bool RunCommand(const KolvexCommand& command, const ExecutionOptions& options) {
-  const auto timer = StartTimer("Execute", "Execute On Device");
-  const int error = command.Run();
-  if (error == 0) return true;
-  options.Report(error == quiren::kolvex::kTimedOut ? kStatusTimeout : kStatusFailed);
-  return false;
-}
-
-// Runs several parts of a network, which accelerators compute with one driver command. If the
-// caller wants a fence, only starts the command. FinishFenced does the rest then. Reports
-// failures to `options`, as StartFenced and RunCommand do.
+// Runs a folded result, that is, several parts of a network that accelerators compute with one
+// driver command. If the caller wants a fence, returns without waiting for the end. If anything
+// fails, sets a bit in the status of `options`, and returns false.
 bool KolvexDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions& options,
                            SubgraphQoSInfo* qos) {
   KolvexCompiledResult& result = AsFolded(compiled);
   if (!HasWork(result)) return true;
 
-  // Invalidate the outputs before the run, too: the CPU's cache could otherwise write old data over
-  // the new outputs.
+  // Make the inputs visible to the accelerators. Remove old outputs from the CPU's cache, which
+  // could otherwise write them over the new ones.
   const bool areBuffersReady = SyncInputs(result) && InvalidateOutputs(result);
   if (!areBuffersReady) {
     options.Report(kStatusFailed);
     return false;
   }
   if (qos) SendParameters(result, *qos);
-  if (options.fence) return StartFenced(result, options);
+  return options.fence ? StartFenced(result, options) : RunToEnd(result, options, qos);
+}
 
-  const bool hasRun = RunCommand(*result.command, options);
+// Runs the command and returns when it is done. Returns the driver's error code, or 0 for success.
+static int RunCommand(const KolvexCommand& command) {
+  const auto timer = StartTimer("Execute", "Execute On Device");
+  return command.Run();
+}
+
+// Runs the driver command of a result, and returns when the CPU can read the outputs. If the tuning
+// key ShowQoSInfo is set, `qos` gets the times of the run, unless it is nullptr. If anything fails,
+// sets a bit in the status of `options`, and returns false.
+bool KolvexDevice::RunToEnd(KolvexCompiledResult& result, const ExecutionOptions& options,
+                            SubgraphQoSInfo* qos) {
+  const int error = RunCommand(*result.command);
+  if (error != 0) {
+    options.Report(error == quiren::kolvex::kTimedOut ? kStatusTimeout : kStatusFailed);
+  }
   GeneratePerformanceReport(result, std::to_string(util::Profiler::graph_index));
+
+  // Remove old data from the CPU's cache, so that the CPU sees what the accelerators have written.
   const bool areOutputsVisible = InvalidateOutputs(result);
   if (!areOutputsVisible) options.Report(kStatusFailed);
   if (qos && tuning::kShowQoSInfo.Get()) ReadTimes(result, *qos);
-  return hasRun && areOutputsVisible;
+  return error == 0 && areOutputsVisible;
 }
 
-// Writes into `qos` how long each member of the result, a part of the network for one accelerator,
-// took in the last run, and the bandwidth that it used.
+// Writes into `qos` how long each member of the result took in the last run, and the bandwidth that
+// it used. Does nothing unless `qos` has a record for each member, that is, for each part of the
+// network that one accelerator computes.
 void KolvexDevice::ReadTimes(const KolvexCompiledResult& result, SubgraphQoSInfo& qos) {
-  const auto& subCommands = result.command->GetSubCommands();
-  // `qos` normally has a record for each member. In the graphs that If and While layers run, it has
-  // a single one, which can't hold the times of several members.
-  if (qos.subCommands.size() != subCommands.size()) return;
-
-  // The sub-commands of a member run at the same time, so the longest one tells its time.
-  for (size_t i = 0; i < subCommands.size(); ++i) {
-    SubCmdQoSInfo& member = qos.subCommands[i];
-    member.executionTime = member.bandwidth = 0;
-    for (const auto handle : subCommands[i]) {
-      member.executionTime = std::max(member.executionTime,
-                                      result.command->GetRunInfo(handle, SubCommandInfo::kIpTime));
-      member.bandwidth +=
-          static_cast<uint32_t>(result.command->GetRunInfo(handle, SubCommandInfo::kBandwidth));
+  if (!HasRecordForEachMember(qos, result)) return;
+  const KolvexCommand& command = *result.command;
+  for (size_t i = 0; i < result.members.size(); ++i) {
+    // A member can have several sub-commands, which run at the same time. So the longest one tells
+    // the member's time.
+    uint64_t longestTime = 0;
+    uint32_t bandwidth = 0;
+    for (const KolvexCommand::Handle subCommand : command.GetSubCommands()[i]) {
+      const uint64_t time = command.GetRunInfo(subCommand, SubCommandInfo::kIpTime);
+      longestTime = std::max(longestTime, time);
+      bandwidth +=
+          static_cast<uint32_t>(command.GetRunInfo(subCommand, SubCommandInfo::kBandwidth));
     }
+    SubCmdQoSInfo& member = qos.subCommands[i];
+    member.executionTime = longestTime;
+    member.bandwidth = bandwidth;
   }
 }
 
 // Starts a run and returns while the accelerators still work. The caller gets a fence, a file
 // descriptor that becomes readable at the end of the run, and a function that waits for the end.
 bool KolvexDevice::StartFenced(KolvexCompiledResult& result, const ExecutionOptions& options) {
-  // The descriptor is empty until the run has started. `waitForEnd` shares it, and is called later.
-  const auto fence = std::make_shared<util::FileDescriptor>();
-  // Create `waitForEnd` before the run starts: if there were no memory for it afterwards, nobody
-  // could wait for the end.
-  std::function<void(FenceRecord&)> waitForEnd = [this, &result, fence](FenceRecord& record) {
-    FinishFenced(result, fence->Get(), record);
-  };
-
-  *fence = result.command->RunFenced(options.fence->inputFd);
-  const bool hasStarted = static_cast<bool>(*fence);
+  runFence_ = result.command->RunFenced(options.fence->inputFd);
+  const bool hasStarted = static_cast<bool>(runFence_);
   if (!hasStarted) {
     options.Report(kStatusFailed);
     return false;
   }
-
   // The caller gets a duplicate of the descriptor, which it may close before it waits.
-  options.fence->outputFd = util::DuplicateDescriptor(fence->Get()).Release();
-  options.fence->wait = std::move(waitForEnd);
+  options.fence->outputFd = util::DuplicateDescriptor(runFence_.Get()).Release();
+  // Now that the run has started, this must not fail for lack of memory. It can't: std::function
+  // allocates none for a lambda that only captures two pointers.
+  options.fence->wait = [this, &result](FenceRecord& record) { FinishFenced(result, record); };
   return true;
 }
 
 // Waits for the end of a run that StartFenced has started, and copies the outputs to the caller's
 // memory. `record` gets the status, which tells what has failed, if anything.
-void KolvexDevice::FinishFenced(KolvexCompiledResult& result, int fence, FenceRecord& record) {
-  AwaitFence(fence);
+void KolvexDevice::FinishFenced(KolvexCompiledResult& result, FenceRecord& record) {
+  AwaitFence(runFence_.Get());
+  runFence_ = {};
   const RunStatus status = result.command->GetFencedStatus();
   record.status = 0;
   if (status == RunStatus::kTimedOut) record.status |= kStatusTimeout;
@@ -270,7 +275,7 @@ bool KolvexDevice::FitDynamicShape(dla::CompiledResult& compiled) {
   KolvexCompiledResult& result = AsFolded(compiled);
   for (size_t i = 0; i < result.members.size(); ++i) {
     const auto& [member, device] = result.members[i];
-    // Tell the member the dimensions of the inputs that other compiled results write.
+    // Tell the member the dimensions of its `dynamicInputs`, which other compiled results write.
     for (const auto& input : result.dynamicInputs[i]) PassDimensionsToReader(input);
     if (member->HasDynamicShape() && !device->FitDynamicShape(*member)) return false;
   }
@@ -341,7 +346,7 @@ static void ReportSubCommands(const KolvexCompiledResult& result) {
 }
 
 // Tells the profiler how long each sub-command of the last run took. If the caller wants to know
-// that for single operations, too, the devices of the members report them.
+// that for single operations, too, the devices of the members report it if they can.
 void KolvexDevice::GeneratePerformanceReport(dla::CompiledResult& compiled, std::string_view name) {
   const KolvexCompiledResult& result = AsFolded(compiled);
   if (util::Profiler::IsEnabled()) ReportSubCommands(result);

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "common/FileDescriptor.h"
 #include "proprietary/platforms/devices/kolvex/KolvexCompiledResult.h"
 #include "runtime/Device.h"
 #include "runtime/Frame.h"
@@ -12,9 +13,9 @@ namespace quiren::platforms::kolvex::V2_0 {
 // command of the kernel driver.
 class KolvexDevice : public Device {
  public:
-  // Creates the device, and registers in `runtime` the objects that fold results for it: a
-  // KolvexEngine, a KolvexTransitHandler and a KolvexRewritePass. Returns nullptr if the driver
-  // can't be used.
+  // Creates the device, and registers a KolvexEngine, a KolvexTransitHandler and a
+  // KolvexRewritePass in `runtime`. With their help, compiled results that follow each other are
+  // folded into one, which this device runs. Returns nullptr if the driver can't be used.
   static std::unique_ptr<Device> Create(Runtime& runtime);
 
   KolvexDevice(const RuntimeSettings* settings, KolvexEngine& engine) : Device(settings, engine) {}
@@ -59,16 +60,24 @@ class KolvexDevice : public Device {
                          std::string_view logName = "KolvexDevice");
 
  private:
-  // Tells the driver how fast and how urgent the caller wants the next run to be.
+  // Tells the driver how fast and how urgent the caller wants the next run to be. Like ReadTimes,
+  // does nothing unless `qos` has a record for each member of the result.
   void SendParameters(KolvexCompiledResult& result, const SubgraphQoSInfo& qos);
+  // Runs the result's command, and returns when the CPU can read the outputs. Returns false if that
+  // fails, and tells the caller why through `options.status`.
+  bool RunToEnd(KolvexCompiledResult& result, const ExecutionOptions& options,
+                SubgraphQoSInfo* qos);
   // Reads the time and the bandwidth of each member in the last run.
   void ReadTimes(const KolvexCompiledResult& result, SubgraphQoSInfo& qos);
   // Starts a run and fills in `options.fence`, by which the caller waits for its end.
   bool StartFenced(KolvexCompiledResult& result, const ExecutionOptions& options);
   // Waits for the end of a run that StartFenced has started, fetches its outputs, and sets the
   // status in `record`.
-  void FinishFenced(KolvexCompiledResult& result, int fence, FenceRecord& record);
+  void FinishFenced(KolvexCompiledResult& result, FenceRecord& record);
 
+  // StartFenced and ExecuteFenced set these two members for FinishFenced. Whoever starts the next
+  // inference waits for FinishFenced first; see Runtime::GetFencedInference.
+  util::FileDescriptor runFence_;                           // signals when the run is done
   std::vector<IOBinding> fencedOutputs_;                    // outputs that FinishFenced fetches
   std::vector<uint64_t> commandValues_, subCommandValues_;  // kept to save allocations in each run
 };

@@ -69,14 +69,17 @@ std::optional<KolvexBuffer> KolvexEngine::AllocateData(uint64_t size, uint32_t a
     LogError("Kolvex failed to allocate data buffer: size = {}, alignment = {}", size, alignment);
     return std::nullopt;
   }
-  const uint64_t address = session_->GetInfo(memory.get(), MemoryInfo::kDeviceAddress);
-  uint8_t* const host = memory.get();
-  return KolvexBuffer{
-      .host = std::move(memory), .deviceAddress = address, .size = size, .flushAddress = host};
+  KolvexBuffer buffer;
+  buffer.deviceAddress = session_->GetInfo(memory.get(), MemoryInfo::kDeviceAddress);
+  buffer.size = size;
+  buffer.flushAddress = memory.get();  // by which the driver flushes the CPU's cache
+  buffer.host = std::move(memory);
+  return buffer;
 }
 
-// Returns L1, the fast memory on the chip, or nullptr if there is none. The caller of the library
-// can have reserved it, and then passes it as a file.
+// Returns the address by which the driver knows L1, the fast memory on the chip, or nullptr if the
+// driver can't provide it. The caller of the library can have reserved L1, and then passes it as a
+// file.
 void* KolvexEngine::OpenL1() {
   const ParsedOptions& options = GetSettings()->runtime->GetOptions();
   if (!options.Given("import-tcm-fd") || !options.Given("import-tcm-size")) {
@@ -115,7 +118,7 @@ uint64_t KolvexEngine::GetUsedL1(const dla::CompiledResult& owner) {
   uint64_t end = 0;
   for (const dla::BufferRecord& record : owner.mMemoryMap.mBufferMap) {
     if (!record.mapped || record.memoryAffinity != dla::MemoryAffinity::kL1) continue;
-    const KolvexBuffer piece = GetEntry(record.handle).own;
+    const KolvexBuffer piece = GetEntry(record.handle).memory;
     const uint64_t offset = piece.deviceAddress - l1_.deviceAddress;
     const bool isInL1 = offset < l1_.size, isWholeL1 = piece.size >= l1_.size;
     if (isInL1 && !isWholeL1) end = std::max(end, offset + piece.size);
@@ -124,31 +127,32 @@ uint64_t KolvexEngine::GetUsedL1(const dla::CompiledResult& owner) {
 }
 
 // Returns a piece of L1, the memory on the chip, for a buffer of the compiled result `owner`, or
-// std::nullopt if that isn't possible, for example because there is no room. Only the owner's
-// buffers take up room: those of other results may be in the same place.
-std::optional<KolvexBuffer> KolvexEngine::AllocateL1Piece(uint64_t size, bool isShared,
+// std::nullopt if that isn't possible. The piece may overlap buffers of other compiled results.
+std::optional<KolvexBuffer> KolvexEngine::AllocateL1Piece(uint64_t size,
                                                           const dla::CompiledResult* owner) {
   const L1& l1 = GetL1();
   if (!owner || l1.size == 0 || size > l1.size) return std::nullopt;
+  // A buffer as large as L1 may overlap the owner's other buffers, because the compiler has chosen
+  // where in L1 each of its tensors lies.
+  if (size == l1.size) return KolvexBuffer{.deviceAddress = l1.deviceAddress, .size = size};
 
-  // Put the buffer behind those that the owner already has in L1. But a buffer as large as L1
-  // starts at 0 and may overlap them: the compiler has chosen where in L1 each of its tensors lies.
-  const bool takesWholeL1 = size == l1.size;
-  const uint64_t offset = takesWholeL1 ? 0 : AlignTo(GetUsedL1(*owner), kAlignment);
+  // Put any other buffer behind those that the owner already has in L1.
+  const uint64_t offset = AlignTo(GetUsedL1(*owner), kAlignment);
   const bool hasRoom = offset + size <= l1.size;
   if (!hasRoom) return std::nullopt;
-
-  // A shared buffer must be in the same place for all results: at the start of L1.
-  if (isShared && offset != 0) return std::nullopt;
   return KolvexBuffer{.deviceAddress = l1.deviceAddress + offset, .size = size};
 }
 
+// Allocates a buffer, and returns its handle, or dla::kNoHandle if that fails. Only a buffer in L1
+// that all compiled results share is allocated here.
 uint64_t KolvexEngine::Allocate(const dla::BufferRecord& buffer, const dla::CompiledResult* owner) {
   if (!buffer.IsSharedOnChip() || buffer.HoldsStaticData()) {
     return MemoryManager::Allocate(buffer, owner);
   }
-  std::optional<KolvexBuffer> piece = AllocateL1Piece(buffer.targetSize, /*isShared=*/true, owner);
-  if (piece) return AddEntry({.type = buffer.bufferType, .own = std::move(*piece)});
+  // All compiled results must find a shared buffer in the same place: at the start of L1.
+  std::optional<KolvexBuffer> piece = AllocateL1Piece(buffer.targetSize, owner);
+  const bool isAtStart = piece && piece->deviceAddress == GetL1().deviceAddress;
+  if (isAtStart) return AddEntry({.type = buffer.bufferType, .memory = std::move(*piece)});
   LogError("The memory on the chip has no room for {} bytes that results share", buffer.targetSize);
   return dla::kNoHandle;
 }
@@ -156,7 +160,7 @@ uint64_t KolvexEngine::Allocate(const dla::BufferRecord& buffer, const dla::Comp
 uint64_t KolvexEngine::AllocateCode(uint64_t size) {
   DriverMemory memory = session_->AllocateCommandBuffer(std::max<uint64_t>(size, 1));
   if (memory) {
-    return AddEntry({.type = dla::BufferType::kCode, .own = {std::move(memory), 0, size}});
+    return AddEntry({.type = dla::BufferType::kCode, .memory = {std::move(memory), 0, size}});
   }
   LogError("Kolvex failed to allocate cmd buffer!");
   return dla::kNoHandle;
@@ -168,7 +172,7 @@ std::optional<KolvexBuffer> KolvexEngine::AllocateForTensor(uint64_t size, dla::
                                                             dla::MemoryAffinity affinity,
                                                             const dla::CompiledResult* owner) {
   if (affinity == dla::MemoryAffinity::kL1) {
-    std::optional<KolvexBuffer> piece = AllocateL1Piece(size, /*isShared=*/false, owner);
+    std::optional<KolvexBuffer> piece = AllocateL1Piece(size, owner);
     if (piece) return piece;
   }
   if (affinity == dla::MemoryAffinity::kDram) size = AlignTo(size, kPage);
@@ -182,13 +186,13 @@ uint64_t KolvexEngine::Allocate(uint64_t size, dla::BufferType type, dla::Memory
   if (type == dla::BufferType::kCode) return AllocateCode(size);
   if (type == dla::BufferType::kStatic) {
     // FinalizeAllocation later places all constants in one piece of memory.
-    const uint64_t handle = AddEntry({.type = type, .own = {.size = size}});
+    const uint64_t handle = AddEntry({.type = type, .memory = {.size = size}});
     std::lock_guard lock(mutex_);
     pendingStatic_.push_back(handle);
     return handle;
   }
   std::optional<KolvexBuffer> buffer = AllocateForTensor(size, type, affinity, owner);
-  return buffer ? AddEntry({.type = type, .own = std::move(*buffer)}) : dla::kNoHandle;
+  return buffer ? AddEntry({.type = type, .memory = std::move(*buffer)}) : dla::kNoHandle;
 }
 
 uint64_t KolvexEngine::AddForeignBuffer(IonMemoryManager& manager, uint64_t handle) {
@@ -221,13 +225,13 @@ bool KolvexEngine::FinalizeAllocation() {
   uint64_t poolSize = 0;
   for (const uint64_t handle : handles) {
     offsets.push_back(AlignTo(poolSize, kAlignment));
-    poolSize = offsets.back() + std::max<uint64_t>(entries_[handle].own.size, 1);
+    poolSize = offsets.back() + std::max<uint64_t>(entries_[handle].memory.size, 1);
   }
 
   const auto pool = AllocateData(AlignTo(poolSize, kPage), kPage, dla::BufferType::kStatic);
   if (!pool) return false;
   for (size_t i = 0; i < handles.size(); ++i) {
-    PlaceInPool(entries_[handles[i]].own, *pool, offsets[i]);
+    PlaceInPool(entries_[handles[i]].memory, *pool, offsets[i]);
   }
   unflushedPools_.push_back(*pool);
   return true;
@@ -271,8 +275,8 @@ std::optional<KolvexBuffer> KolvexEngine::Import(const IoBufferDescriptor& descr
                       .isImported = true};
 }
 
-// Returns a buffer in the memory of another accelerator, which `transit` describes. The CPU finds
-// this memory at `address`.
+// Returns a buffer that borrows the memory which `transit` describes, such as that of another
+// accelerator. The CPU finds this memory at `address`.
 static KolvexBuffer BorrowMemory(const KolvexTransit& transit, void* address) {
   auto* const host = static_cast<uint8_t*>(address);
   return {.host = Borrow(host),
@@ -281,9 +285,10 @@ static KolvexBuffer BorrowMemory(const KolvexTransit& transit, void* address) {
           .flushAddress = host};
 }
 
-// Lets a buffer use the memory that `descriptor` describes: a file of the caller, or memory of
-// another accelerator. Without a descriptor, or if accelerators can't work in the file, the buffer
-// uses its own memory. Returns whether the CPU can reach the buffer now.
+// Lets a buffer use the memory that `descriptor` describes: borrowed memory, such as that of
+// another accelerator, or a file of the caller if accelerators can work in it. Without a
+// descriptor, the buffer stops using the caller's file. Returns whether the CPU can reach the
+// buffer now.
 bool KolvexEngine::HintFrontendBuffer(uint64_t handle, void* address,
                                       const IoBufferDescriptor* descriptor, uint64_t size) {
   Entry entry = GetEntry(handle);
@@ -294,11 +299,11 @@ bool KolvexEngine::HintFrontendBuffer(uint64_t handle, void* address,
   entry.callerMemory.reset();
   const auto transit = descriptor ? KolvexTransit::Read(*descriptor) : std::nullopt;
   if (transit) {
-    // The memory of the other accelerator replaces the buffer's own memory.
-    entry.own = BorrowMemory(*transit, address);
+    // Replace the buffer's own memory by the borrowed memory.
+    entry.memory = BorrowMemory(*transit, address);
   } else if (descriptor && descriptor->IsFile()) {
-    // The file is used in place of the buffer's own memory, which is kept for when the caller takes
-    // the file back.
+    // Until the next call of HintFrontendBuffer, let the buffer use the memory of the caller's
+    // file, if accelerators can work there. The buffer's own memory stays allocated.
     entry.callerMemory = Import(*descriptor, entry.type);
   }
   const bool canCpuReachBuffer = entry.GetCurrent().host != nullptr;
@@ -336,10 +341,10 @@ bool KolvexEngine::InvalidateBuffer(uint64_t handle) {
   return false;
 }
 
-// Returns whether a buffer can get larger memory, and logs an error if not. Command buffers and
-// buffers on the chip can't.
+// Returns whether a buffer can get larger memory, and logs an error if not. Only buffers with an
+// address for flushes can. Buffers in L1, the memory on the chip, have none.
 static bool CheckCanGrow(const KolvexBuffer& buffer) {
-  const bool canGrow = buffer.flushAddress != nullptr;  // the others are never flushed
+  const bool canGrow = buffer.flushAddress != nullptr;
   if (!canGrow) LogMisuse("GetAlign");  // the text names another function, but must not change
   return canGrow;
 }
@@ -353,11 +358,11 @@ bool KolvexEngine::ReallocateBuffer(uint64_t handle, uint64_t size) {
   }
   if (size <= entry.GetCurrent().size) return true;
   if (entry.callerMemory) return false;  // the caller's memory can't be replaced
-  if (!CheckCanGrow(entry.own)) return false;
+  if (!CheckCanGrow(entry.memory)) return false;
 
   std::optional<KolvexBuffer> larger = AllocateData(AlignTo(size, kPage), kAlignment, entry.type);
   if (!larger) return false;
-  entry.own = std::move(*larger);
+  entry.memory = std::move(*larger);
   ReplaceEntry(handle, std::move(entry));
   return true;
 }

@@ -14,20 +14,21 @@ namespace quiren::platforms::kolvex::V2_0 {
 // A buffer that accelerators use. The CPU can use it, too, unless it lies in L1, on the chip.
 struct KolvexBuffer {
   DriverMemory host = {};  // where the CPU finds the buffer; null in L1, and before there is memory
-  uint64_t deviceAddress = 0;  // 0 for command buffers, and before there is memory
+  uint64_t deviceAddress = 0;  // normally 0 for command buffers; 0 before there is memory
   uint64_t size = 0;
   // The address that KolvexSession::Flush and Invalidate take: that of the buffer, or for memory of
-  // the caller, that of the mapped file. Null for command buffers and for L1, which aren't flushed.
+  // the caller, that of the mapped file. Null for L1, and normally for command buffers, because
+  // these aren't flushed.
   uint8_t* flushAddress = nullptr;
   bool isImported = false;  // whether this is memory of the caller
 };
 
 // The session with Kolvex's kernel driver, and the buffers of accelerators that get their commands
-// through it, except the VPU, which has a memory manager of its own. A buffer can lie in ordinary
-// memory, on the chip (L1), or in a caller's file.
+// through it, except the VPU and the KIPU, which have memory managers of their own. A buffer can
+// lie in ordinary memory, on the chip (L1), or in a caller's file.
 //
-// All functions may be called from several threads at once: the caller's thread prepares one result
-// while a worker runs another.
+// Several threads may use the buffers of different compiled results at once: the caller's thread
+// prepares one result while a worker runs another.
 class KolvexEngine : public IonMemoryManager {
  public:
   // Returns nullptr and logs the reason if the driver can't be used.
@@ -41,7 +42,8 @@ class KolvexEngine : public IonMemoryManager {
   // Returns a handle of this engine for a buffer of another manager, which must exist as long as
   // the handle is used. So all buffers of a folded result can have handles of this engine.
   uint64_t AddForeignBuffer(IonMemoryManager& manager, uint64_t handle);
-  // Frees a buffer. Its handle must not be used any more, and no other buffer gets it.
+  // Frees the memory of a buffer, unless another buffer or another manager uses it. `handle` must
+  // not be used any more, and no other buffer gets it.
   void Release(uint64_t handle);
 
   // Allocates one pool for all static buffers (the constants of networks) that were requested since
@@ -62,18 +64,18 @@ class KolvexEngine : public IonMemoryManager {
  private:
   struct Entry {
     // Returns the memory that the buffer uses now.
-    const KolvexBuffer& GetCurrent() const { return callerMemory ? *callerMemory : own; }
+    const KolvexBuffer& GetCurrent() const { return callerMemory ? *callerMemory : memory; }
 
     dla::BufferType type = {};
-    KolvexBuffer own = {};
-    std::optional<KolvexBuffer> callerMemory = {};  // if set, used in place of `own`
+    KolvexBuffer memory = {};  // allocated for the buffer, or borrowed (see KolvexTransit)
+    std::optional<KolvexBuffer> callerMemory = {};  // if set, used in place of `memory`
     // Set only for a buffer of another manager, for which all fields above are unused.
     IonMemoryManager* foreignManager = nullptr;
     uint64_t foreignHandle = 0;
   };
   struct L1 {
     uint64_t deviceAddress = 0;
-    uint64_t size = 0;    // 0 if there is no L1
+    uint64_t size = 0;    // 0 if L1 can't be used
     DriverMemory import;  // keeps L1 mapped if the caller has reserved it
   };
 
@@ -87,10 +89,8 @@ class KolvexEngine : public IonMemoryManager {
   std::optional<KolvexBuffer> Import(const IoBufferDescriptor& descriptor, dla::BufferType type);
   // Returns a piece of L1, the memory on the chip, for a buffer of the compiled result `owner`.
   // Returns std::nullopt if that isn't possible, for example because there is no room. Buffers of
-  // different results may overlap, because results usually see different contents in L1. A buffer
-  // with `isShared` has the same contents for all results.
-  std::optional<KolvexBuffer> AllocateL1Piece(uint64_t size, bool isShared,
-                                              const dla::CompiledResult* owner);
+  // different results may overlap, because results usually see different contents in L1.
+  std::optional<KolvexBuffer> AllocateL1Piece(uint64_t size, const dla::CompiledResult* owner);
   // Returns how many bytes of L1 lie before the end of the last buffer that `owner` has there, not
   // counting a buffer that takes the whole of L1.
   uint64_t GetUsedL1(const dla::CompiledResult& owner);
@@ -98,9 +98,9 @@ class KolvexEngine : public IonMemoryManager {
   const L1& GetL1();
   // Asks the driver where L1 is and how large it is, and stores that in `l1_`.
   void SetUpL1();
-  // Returns the address by which the driver knows L1, or nullptr if there is no L1.
+  // Returns the address by which the driver knows L1, or nullptr if the driver can't provide L1.
   void* OpenL1();
-  // Allocates a command buffer. Returns its handle, or dla::kNoHandle if there is no memory.
+  // Allocates a command buffer. Returns its handle, or dla::kNoHandle if that fails.
   uint64_t AllocateCode(uint64_t size);
   // Allocates a buffer for a tensor, in L1 if `affinity` asks for that and there is room.
   std::optional<KolvexBuffer> AllocateForTensor(uint64_t size, dla::BufferType type,

@@ -17,8 +17,8 @@ bool KolvexEngineDevice::Execute(dla::CompiledResult&, const ExecutionOptions&, 
   return false;
 }
 
-kolvex::SubCommands KolvexEngineDevice::StartSubCommands(const dla::CompiledResult& result,
-                                                         quiren::kolvex::DeviceType type) {
+kolvex::SubCommands KolvexEngineDevice::MakeEmptySubCommands(const dla::CompiledResult& result,
+                                                             quiren::kolvex::DeviceType type) {
   const auto& sections = static_cast<const CoupledSections&>(*result.mTargetData);
   return {type, {}, sections.mDirectCouple.value_or(zuna::DirectCoupleInfo())};
 }
@@ -38,9 +38,10 @@ std::unique_ptr<LoadedSections> KolvexEngineDevice::DeserializeTargetData(
   return loaded;
 }
 
-// Returns how many bytes a tensor needs in this inference. Accelerators work in blocks of 16
-// columns and 16 channels, and need `paddingRows` rows behind each image. Returns std::nullopt if
-// the tensor is too large for 32-bit addresses, or if its dimensions aren't known or don't fit.
+// Returns how many bytes to reserve for a tensor in this inference. Rounds columns and channels up
+// to multiples of 16, and adds `paddingRows` rows to each image. Returns std::nullopt if the tensor
+// is too large for 32-bit addresses, or if its dimensions aren't known or can't be converted to N,
+// H, W and C.
 static std::optional<uint64_t> GetMemorySize(const dla::MemoryObject& object, qir::DataType type,
                                              uint32_t paddingRows) {
   constexpr uint64_t kBlock = 16;

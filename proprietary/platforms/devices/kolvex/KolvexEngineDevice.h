@@ -22,10 +22,10 @@ struct CoupledSections : LoadedSections {
 };
 
 // The base of devices for accelerators that get their commands from Kolvex's kernel driver, except
-// the VPU, whose devices derive from VPUDeviceBase. Such a device loads compiled results, the
-// compiled parts of a network, and describes their sub-commands. It doesn't run the compiled
-// results: those that follow each other are folded into one, which KolvexDevice or MicroPDevice
-// runs.
+// the VPU and the KIPU, whose devices have memory managers of their own. Such a device loads
+// compiled results, the compiled parts of a network, and describes their sub-commands. It doesn't
+// run the compiled results: those that follow each other are folded into one, which KolvexDevice or
+// MicroPDevice runs.
 class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
  public:
   using KolvexEngine = kolvex::V2_0::KolvexEngine;
@@ -47,19 +47,20 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
   bool FinishLoading() override { return GetEngine().FlushStaticPools(); }
   std::unique_ptr<LoadedSections> DeserializeTargetData(
       std::span<const SectionRecord> sections) override;
-  // Reads one section of a compiled result into `loaded`.
+  // Reads one section of a compiled result into `loaded`. Ignores sections that only a single kind
+  // of accelerator has.
   static void LoadSection(CoupledSections& loaded, const SectionRecord& section);
-  // Returns SubCommands without any buffers, to which the device adds one list for each
-  // sub-command. `couple` is already set, from the result's sections.
-  static kolvex::SubCommands StartSubCommands(const dla::CompiledResult& result,
-                                              quiren::kolvex::DeviceType type);
+  // Returns SubCommands whose member `buffers` is still empty. The device then adds a list of
+  // buffers to it for each sub-command. `couple` is already set, from the result's sections.
+  static kolvex::SubCommands MakeEmptySubCommands(const dla::CompiledResult& result,
+                                                  quiren::kolvex::DeviceType type);
 
  protected:
   virtual std::string_view GetHardwareName() const = 0;  // for the log
 
   // Computes the dimensions of all tensors from those that the inputs have in this inference, and
-  // enlarges buffers that are too small for them. Accelerators work in blocks of 16 columns and 16
-  // channels, so both are rounded up, and each image has `paddingRows` more rows at its end.
+  // enlarges buffers that are too small for them. The buffers get room for columns and channels
+  // that are rounded up to multiples of 16, and for `paddingRows` more rows in each image.
   bool ResizeTensors(dla::CompiledResult& result, uint32_t paddingRows);
 
   // Returns a sub-command for each code object of the result, or std::nullopt if the driver has no
@@ -72,7 +73,7 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
                                                   quiren::kolvex::DeviceType type,
                                                   quiren::kolvex::Direction descriptionDirection,
                                                   Describe&& describe) const {
-    kolvex::SubCommands commands = StartSubCommands(result, type);
+    kolvex::SubCommands commands = MakeEmptySubCommands(result, type);
     for (size_t i = 0; i < result.mCodeInfoTable.size(); ++i) {
       const std::span<uint8_t> code = GetCode(result, i);
       kolvex::DriverMemory description = session.MakeRecord(describe(code.size()));
@@ -88,7 +89,8 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
 
 // Returns whether this machine has a generation of Kolvex that accelerators of this kind work with,
 // and logs a warning if not. Without it, an accelerator must not be registered as a target:
-// networks would be compiled for it, and then couldn't run.
+// networks would be compiled for it, and then couldn't run. Don't call this for version 2 of the
+// VPU, which works without Kolvex.
 bool HasKolvexFor(compiler::TargetId::Kind kind);
 
 // Creates a device of class `DeviceType` for an accelerator that Kolvex, the driver system, runs.

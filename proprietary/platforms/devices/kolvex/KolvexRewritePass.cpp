@@ -49,18 +49,16 @@ bool UpdatePositions(dla::IOMap& operands, const std::vector<uint32_t>& newPosit
 // Folds compiled results of `graph` that Kolvex can run with one command into a single result.
 // Results that other devices run stay as they are.
 bool KolvexRewritePass::Run(dla::CompiledGraph& graph) {
-  // A segment consists of the old results that one new result replaces.
+  // Divide the results into segments: groups for Kolvex, and single results for other devices.
   SegmentAnalysis::Results& oldResults = graph.mCompiledResults;
   const SegmentAnalysis analysis(oldResults);
+
+  // Replace each segment by one result. `fold_` moves a whole group out of `oldResults`.
   SegmentAnalysis::Results newResults;
   for (const ResultSegment& segment : analysis.GetSegments()) {
-    // Move the segment's results out of `oldResults`. No other segment contains them.
-    std::unique_ptr<dla::CompiledResult> result;
-    if (segment.isFolded) {
-      result = fold_(runtime_, oldResults, segment, analysis);
-    } else {
-      result = std::move(oldResults[segment.results.front()]);  // the segment's only result
-    }
+    std::unique_ptr<dla::CompiledResult> result =
+        segment.isFolded ? fold_(runtime_, oldResults, segment, analysis)
+                         : std::move(oldResults[segment.results.front()]);
     if (!result) {
       LogError("Fail to rewrite DLA");
       return false;
@@ -68,9 +66,11 @@ bool KolvexRewritePass::Run(dla::CompiledGraph& graph) {
     newResults.push_back(std::move(result));
   }
 
-  // Inputs and outputs refer to results by position. Folding is over, so nothing needs the old
-  // positions any more. Replace them, in each result and in the graph.
+  // Folding is over, so the results can get their new positions. Each result stores its own.
   for (size_t i = 0; i < newResults.size(); ++i) dla::SetIOMapResultIndex(*newResults[i], i);
+
+  // For each input and output of the graph, `mIOMap` has the position of the compiled result that
+  // reads or writes it. Update these positions.
   const auto newPositions = GetNewPositions(analysis.GetSegments(), oldResults.size());
   if (!UpdatePositions(graph.mIOMap, newPositions, newResults)) return false;
   graph.mCompiledResults = std::move(newResults);

@@ -14,7 +14,8 @@ namespace quiren::platforms::kolvex {
 class KolvexRewritePass : public GraphPass {
  public:
   // A function that moves the results of `segment` out of `results`, and returns the folded result
-  // that replaces them. Returns nullptr and logs the reason if that fails.
+  // that replaces them. Returns nullptr and logs the reason if that fails; the results of `segment`
+  // are lost then.
   using Fold = std::unique_ptr<dla::CompiledResult> (*)(Runtime& runtime,
                                                         SegmentAnalysis::Results& results,
                                                         const ResultSegment& segment,

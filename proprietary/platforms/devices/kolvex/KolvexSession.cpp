@@ -9,7 +9,8 @@ namespace quiren::kolvex {
 // Opens the library of Kolvex's kernel driver, and looks up its functions. Each function that
 // Quiren calls has a member of the same name, which gets the function's address.
 KolvexLibrary::KolvexLibrary() {
-  // The functions can still be called when `library` is destroyed.
+  // A DynamicLibrary leaves the library in memory when it is destroyed, so the functions can still
+  // be called then.
   const util::DynamicLibrary library("libvelnorakolvex_v2.vyk.so");
   if (!library) {
     isComplete = false;
@@ -22,8 +23,9 @@ KolvexLibrary::KolvexLibrary() {
 
   // EntryPoints.def lists the functions. The line of a CALLED function becomes, for example:
   //   lookUp(kolvexCmd_run, "kolvexCmd_run");
-  // Looking up an UNUSED one only logs an error if the library doesn't have it.
 #define CALLED(result, name, ...) lookUp(name, #name);
+  // UNUSED functions are never called. They are only looked up so that the log tells if this
+  // version of the library lacks them.
 #define UNUSED(name) library.GetRequiredSymbol(#name);
 #include "quiren/proprietary/kolvex/EntryPoints.def"
 }
@@ -50,7 +52,7 @@ KolvexSession::~KolvexSession() {
 }
 
 // Wraps `memory`, which the driver has just allocated, so that `free` returns it to the driver when
-// nobody uses it any more. Returns nullptr and logs an error if there is no memory. `allocateName`
+// nobody uses it any more. Returns nullptr and logs an error if `memory` is nullptr. `allocateName`
 // and `freeName` are the names of the driver's functions in the log.
 template <class Free>
 DriverMemory KolvexSession::TakeOwnership(void* memory, const char* allocateName,

@@ -23,7 +23,7 @@ struct KolvexLibrary {
 namespace quiren::platforms::kolvex {
 
 // Memory that the kernel driver has allocated. When the last copy of the pointer is destroyed, the
-// driver gets the memory back.
+// driver gets the memory back, unless the pointer comes from Borrow.
 using DriverMemory = std::shared_ptr<uint8_t>;
 // Returns a pointer to memory that has another owner, who must keep it long enough. The pointer
 // never frees the memory.
@@ -46,7 +46,7 @@ class KolvexSession : public std::enable_shared_from_this<KolvexSession> {
   //
   // Allocates memory for tensors. `isCacheable` lets the CPU's cache hold parts of it.
   DriverMemory AllocateData(uint64_t size, uint32_t alignment, bool isCacheable);
-  // Allocates memory for code, and for records that the driver reads.
+  // Allocates memory for the buffers of sub-commands, such as code and records about it.
   DriverMemory AllocateCommandBuffer(uint64_t size);
   // Maps the first `size` bytes of a file, by which a caller shares memory with accelerators.
   DriverMemory Import(int fd, uint64_t size);

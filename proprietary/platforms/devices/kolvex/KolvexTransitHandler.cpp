@@ -22,14 +22,16 @@ struct MemoryRange {
 };
 
 // Makes the buffer of a tensor use `memory` in place of its own. Returns false if that fails.
-static bool MoveBuffer(const TensorRef& tensor, const MemoryRange& memory) {
-  // The buffer can only move if it holds nothing but the tensor. Buffers of type kInput always
-  // hold a single tensor.
+static bool ReplaceMemory(const TensorRef& tensor, const MemoryRange& memory) {
+  // The tensor must be alone in its buffer, because any others would move, too. An input buffer
+  // always holds a single tensor.
   const dla::BufferRecord& buffer = tensor.GetBuffer();
-  const bool holdsOnlyTensor =
-      buffer.bufferType == dla::BufferType::kInput && tensor.GetObject().offsetInBuffer == 0;
-  if (!holdsOnlyTensor) return false;
+  const bool isAlone = buffer.bufferType == dla::BufferType::kInput;
+  const bool beginsBuffer = tensor.GetObject().offsetInBuffer == 0;
+  if (!isAlone || !beginsBuffer) return false;
 
+  // HintFrontendBuffer usually makes a buffer use memory of the caller. This descriptor tells it
+  // that `memory` belongs to another accelerator's buffer.
   const KolvexTransit transit = {.size = static_cast<uint32_t>(memory.size),
                                  .deviceAddress = memory.deviceAddress};
   const IoBufferDescriptor descriptor = transit.ToDescriptor();
@@ -37,28 +39,31 @@ static bool MoveBuffer(const TensorRef& tensor, const MemoryRange& memory) {
                                            sizeof(descriptor));
 }
 
+// Returns whether both buffers lie in the memory on the chip that all compiled results share.
+// Elsewhere on the chip, two results can see different data at the same address.
+static bool AreSharedOnChip(const dla::BufferRecord& a, const dla::BufferRecord& b) {
+  return a.IsSharedOnChip() && b.IsSharedOnChip();
+}
+
 // Makes the compiled result that reads a tensor use the memory where another one writes it, so that
 // nothing needs to be copied. `written` and `read` are the tensor in these two results. Returns
 // false if they can't use the same memory.
 bool ShareMemory(const TensorRef& written, const TensorRef& read) {
   const uint64_t address = GetDeviceAddress(written);
-  // Two tensors without memory both have address 0, which doesn't count as the same.
-  const bool haveSameAddress = address != 0 && address == GetDeviceAddress(read);
+  const bool hasMemory = address != 0;
+  const bool haveSameAddress = hasMemory && GetDeviceAddress(read) == address;
+
   const dla::BufferRecord& buffer = written.GetBuffer();
   uint8_t* const hostBuffer = written.manager.GetHostPtr(buffer.handle);
-
   const bool isOnChip = hostBuffer == nullptr;  // the CPU has no address for such memory
-  if (isOnChip) {
-    // On the chip, results can only exchange data in a buffer that the whole network shares.
-    const bool areBuffersShared = buffer.IsSharedOnChip() && read.GetBuffer().IsSharedOnChip();
-    return areBuffersShared && haveSameAddress;  // such a buffer can't move to another address
-  }
-
+  if (isOnChip) return haveSameAddress && AreSharedOnChip(buffer, read.GetBuffer());
   if (haveSameAddress) return true;
+
+  // Make the reader's buffer begin where the tensor is written.
   const uint64_t offset = written.GetObject().offsetInBuffer;
-  return MoveBuffer(read, {.hostAddress = hostBuffer + offset,
-                           .deviceAddress = address,
-                           .size = buffer.targetSize - offset});
+  return ReplaceMemory(read, {.hostAddress = hostBuffer + offset,
+                              .deviceAddress = address,
+                              .size = buffer.targetSize - offset});
 }
 
 bool IsTransitDynamic(const TensorRef& written, const TensorRef& read) {
@@ -74,8 +79,8 @@ static TransitActions PassDimensions(const TransitEnd& source, const TransitEnd&
     reader.SetObjectRuntimeDims(read, writer.GetObjectRuntimeDims(written));
     return true;
   };
-  // The runtime calls `beforeFit` before it adapts the reading result to the tensor's dimensions.
-  // `afterInputs` would be for copying the tensor's data, but nothing is copied here.
+  // The runtime calls `beforeFit` before it adapts the compiled result that reads the tensor to the
+  // tensor's dimensions. `afterInputs` would copy the tensor's data, but no copy is needed here.
   return {.afterInputs = nullptr, .beforeFit = passDimensions};
 }
 
@@ -85,13 +90,14 @@ static TensorRef GetTensor(const TransitEnd& end) {
 
 // Lets a tensor pass from the compiled result that writes it, `source`, to one that reads it,
 // without a copy. Returns what the runtime must do for that in each inference, or std::nullopt if
-// the tensor has to be copied.
+// that isn't possible.
 std::optional<TransitActions> KolvexTransitHandler::MakeTransit(const TransitEnd& source,
                                                                 const TransitEnd& destination,
                                                                 Runtime&) {
   const bool canKolvexRunBoth =
       IsMicroPSupported(source.result) && IsMicroPSupported(destination.result);
   if (!canKolvexRunBoth) return std::nullopt;
+  // A buffer can only use the memory of another one when both have been allocated.
   for (const TransitEnd& end : {source, destination}) {
     if (!AllocateFrom(end.memoryManager, end.buffer, &end.result)) return std::nullopt;
   }

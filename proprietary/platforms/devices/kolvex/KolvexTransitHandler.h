@@ -13,8 +13,8 @@ class KolvexTransitHandler : public TransitHandler {
                                             Runtime& runtime) override;
 };
 
-// Refers to a tensor in the memory of a compiled result. If one of them writes a tensor and another
-// one reads it, each of them has a memory object of its own for it.
+// Refers to a tensor in the memory of a compiled result. If one compiled result writes a tensor and
+// another one reads it, each of the two has its own memory object for the tensor.
 struct TensorRef {
   dla::MemoryObject& GetObject() const { return result.mMemoryMap.GetObject(id); }
   dla::BufferRecord& GetBuffer() const { return result.mMemoryMap.GetBufferOfObject(id); }

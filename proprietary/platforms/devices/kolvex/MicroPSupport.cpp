@@ -14,8 +14,8 @@ static bool IsVpuSupported() {
 }
 
 // Returns whether Kolvex, the driver system for accelerators, can run compiled results of this
-// target kind on this machine. The function is named after the MicroP, the processor that executes
-// commands in Kolvex's first generation, but it is for both generations.
+// target kind on this machine, which must have Kolvex. The function is named after the MicroP, the
+// processor that executes commands in Kolvex's first generation, but it is for both generations.
 bool IsMicroPSupported(uint8_t kind) {
   using compiler::TargetId;
   switch (kind) {

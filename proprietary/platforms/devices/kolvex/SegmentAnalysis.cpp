@@ -48,7 +48,8 @@ class ReadyResults {
     for (uint32_t i = 0; i < results.size(); ++i) AddIfReady(i);
   }
 
-  // Removes a result that is done, and adds those that have only waited for it.
+  // Removes a compiled result that is done from the sets below, and adds the results that can come
+  // next now, because this was the last one that they waited for.
   void Finish(uint32_t position) {
     forKolvex.erase(position);
     forOthers.erase(position);
@@ -69,7 +70,7 @@ class ReadyResults {
 
   const std::vector<dla::CompiledResult*>& results_;
   const std::vector<std::set<uint32_t>>& readers_;
-  // For each result, from how many results it reads that aren't done.
+  // For each compiled result: how many of the results that it reads from aren't done yet.
   std::vector<size_t> missingInputs_;
 };
 
@@ -80,8 +81,8 @@ class ReadyResults {
 void SegmentAnalysis::FindSegments() {
   ReadyResults ready(results_, readers_);
   while (!ready.forOthers.empty() || !ready.forKolvex.empty()) {
-    // Take as many results of one kind as possible before those of the other, so that Kolvex needs
-    // few commands.
+    // Take as many results for other devices as possible, and then as many for Kolvex as possible.
+    // Kolvex can run results that follow each other with one command, so it needs few commands.
     while (!ready.forOthers.empty()) {
       const uint32_t position = *ready.forOthers.begin();
       AddToSegments(position, /*isFolded=*/false);
@@ -101,7 +102,8 @@ static bool IsOfMember(const dla::IOEntry* entry, Members members) {
   return std::ranges::find(members, entry->mCompiledResultIdx) != members.end();
 }
 
-// Returns whether a member writes this tensor for other results.
+// Returns whether a compiled result in `members` writes this tensor as an input for other compiled
+// results.
 static bool IsWrittenByMember(const SegmentAnalysis& analysis, uint64_t tensorKey,
                               Members members) {
   const auto& writers = analysis.GetLinks().producers;
@@ -109,7 +111,7 @@ static bool IsWrittenByMember(const SegmentAnalysis& analysis, uint64_t tensorKe
   return writer != writers.end() && IsOfMember(writer->second, members);
 }
 
-// Returns whether other results read this tensor, and all of them are members.
+// Returns whether compiled results have this tensor as an input, and all that do are in `members`.
 static bool IsReadByMembersAlone(const SegmentAnalysis& analysis, uint64_t tensorKey,
                                  Members members) {
   const auto& readersByTensor = analysis.GetLinks().consumers;
@@ -125,7 +127,7 @@ static bool IsReadByMembersAlone(const SegmentAnalysis& analysis, uint64_t tenso
 dla::IOOpndToTensorMap MergeOperands(const SegmentAnalysis& analysis, Members members) {
   dla::IOOpndToTensorMap merged;
   for (const uint32_t member : members) {
-    // The key of a tensor is the same in all results that write or read it.
+    // Results that exchange a tensor use the same key for it.
     const auto& [inputs, outputs] = analysis.GetResult(member).mIOOpndToTensorMap;
     for (const auto& [tensorKey, entries] : inputs) {
       const bool isInternal = IsWrittenByMember(analysis, tensorKey, members);

@@ -19,7 +19,8 @@ struct ResultSegment {
 
 // Divides the compiled results of a graph into segments, and knows which results read from each
 // other. The constructor remembers the address of each result. So the list of results may change
-// afterwards, as long as no result is destroyed.
+// afterwards, as long as no result is destroyed. SetIOMapResultIndex may only give the results new
+// positions when all segments have been folded.
 class SegmentAnalysis {
  public:
   using Results = std::vector<std::unique_ptr<dla::CompiledResult>>;

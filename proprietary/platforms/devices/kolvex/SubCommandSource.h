@@ -16,7 +16,7 @@ namespace quiren::platforms::kolvex {
 // of which is work for one accelerator, or for one of its cores.
 struct SubCommands {
   struct Buffer {
-    DriverMemory memory;  // or a Borrow() of memory that belongs to the device
+    DriverMemory memory;  // or a Borrow() of memory that has another owner
     quiren::kolvex::Direction direction;
   };
 
@@ -26,12 +26,13 @@ struct SubCommands {
   zuna::DirectCoupleInfo couple = {};
 };
 
-// The interface of devices whose results can run in commands of Kolvex's kernel driver.
+// The interface of devices whose compiled results, the compiled parts of a network, can run in
+// commands of Kolvex's kernel driver.
 class SubCommandSource {
  public:
   virtual ~SubCommandSource() = default;
-  // Called once for each result, when the network is loaded. Returns std::nullopt if the result
-  // can't run.
+  // Called at most once for each compiled result, when the network is loaded. Returns std::nullopt
+  // if the result can't run.
   virtual std::optional<SubCommands> MakeSubCommands(dla::CompiledResult& result,
                                                      KolvexSession& session) = 0;
 };

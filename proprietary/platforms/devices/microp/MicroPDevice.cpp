@@ -56,14 +56,13 @@ bool MicroPDevice::IsImageIntact(const MicroPResult& result, bool hasRun) const 
 // how fast they should be. It reads that from the headers in the result's image.
 void MicroPDevice::WriteParameters(const MicroPResult& result, const SubgraphQoSInfo& qos) const {
   // These settings are for the whole network.
-  constexpr uint8_t kFastAnswer = 1;  // QUIREN_PREFER_FAST_SINGLE_ANSWER of the C interface
   const QoSInfo& settings = GetSettings().runtime->GetQoSInfo();
   ImageHeader& header = result.GetHeader();
   header.deadline = settings.Deadline;
   header.abortTime = settings.AbortTime;
   header.priority = settings.Priority;
   header.processId = static_cast<uint16_t>(settings.ProcessId);
-  if (settings.Preference == kFastAnswer) header.flags = ImageHeader::kPrefersSpeed;
+  if (settings.Preference == kSavePower) header.flags = ImageHeader::kSavesPower;
 
   // `qos` has settings for each sub-command. In a graph that an If or While layer runs, there can
   // be too few of them. Then none is used.
@@ -88,13 +87,18 @@ bool MicroPDevice::Run(const MicroPResult& result) {
   return SyncInputs(result, "KolvexEngine") && instance_->Run(result.image.get()) != 0;
 }
 
-bool MicroPDevice::RunTimed(const MicroPResult& result) {
+bool MicroPDevice::RunWhole(const MicroPResult& result) {
   const auto timer = util::Profiler::StartTimer(
       {"Execute", "Execute On Device", "Kolvex Device Status (LEVEL 2)", /*per_inference=*/true});
   return Run(result);
 }
 
-// Resets the times and flags in the image, which are still those of the last run.
+bool MicroPDevice::RunInPieces(const MicroPResult& result) {
+  return MeasureOperations(result, /*run=*/[&] { return Run(result); });
+}
+
+// Resets the times and flags of the last run. They are in the result's image, the block of memory
+// from which the MicroP reads its commands.
 static void ResetTimesAndFlags(const MicroPResult& result) {
   for (size_t i = 0; i < result.subCommands.size(); ++i) {
     result.GetSubCommand(i).driverTime = result.GetSubCommand(i).executionTime = 0;
@@ -102,8 +106,8 @@ static void ResetTimesAndFlags(const MicroPResult& result) {
   result.GetHeader().flags = 0;
 }
 
-// Tells the caller whether a run has failed. The status has a bit for any failure, and others for
-// what the MicroP reports in the image.
+// Sets bits of the caller's status if a run has failed: one if `hasSucceeded` is false, and others
+// for the failures that the MicroP reports in the image.
 static void ReportStatus(const MicroPResult& result, bool hasSucceeded,
                          const ExecutionOptions& options) {
   if (!hasSucceeded) options.Report(kStatusFailed);
@@ -112,7 +116,8 @@ static void ReportStatus(const MicroPResult& result, bool hasSucceeded,
   if (completion == ImageHeader::Completion::kFailed) options.Report(kStatusFencedRunFailed);
 }
 
-// Tells the caller the times, boost values and bandwidths that are in the image after a run.
+// Copies the time, boost value and bandwidth that each sub-command's header has after a run to
+// `qos`, where the caller finds them.
 static void ReadMeasurements(const MicroPResult& result, SubgraphQoSInfo& qos) {
   if (qos.subCommands.size() != result.subCommands.size()) return;
   for (size_t i = 0; i < result.subCommands.size(); ++i) {
@@ -124,8 +129,8 @@ static void ReadMeasurements(const MicroPResult& result, SubgraphQoSInfo& qos) {
 }
 
 // Runs a folded result, that is, several parts of a network, on the accelerators. The MicroP, a
-// small processor on the chip, reads their commands from an image, a block of memory. There it also
-// writes how the run has ended, and how long it took.
+// small processor on the chip, reads their commands from an image, a block of memory, and writes
+// there how the run went. `qos`, if not nullptr, has settings for the run, and gets its times.
 bool MicroPDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions& options,
                            SubgraphQoSInfo* qos) {
   MicroPResult& result = AsFolded(compiled);
@@ -138,10 +143,9 @@ bool MicroPDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions
 
   // Run the image: as a whole, or in small pieces to measure single operations.
   const bool measuresOperations = IsPerOpProfileEnabled();
-  bool hasSucceeded = measuresOperations ? MeasureOperations(result, [&] { return Run(result); })
-                                         : RunTimed(result);
+  bool hasSucceeded = measuresOperations ? RunInPieces(result) : RunWhole(result);
   if (!IsImageIntact(result, /*hasRun=*/true)) return false;
-  if (!measuresOperations) ReportSubCommands(result);  // MeasureOperations reports by itself
+  if (!measuresOperations) ReportSubCommands(result);  // RunInPieces reports by itself
 
   // Make the outputs visible to the CPU, and tell the caller how the run went.
   hasSucceeded &= InvalidateOutputs(result, "KolvexEngine");

@@ -10,9 +10,9 @@ namespace quiren::platforms::kolvex::V1_0 {
 // image.
 class MicroPDevice : public V2_0::KolvexDevice {
  public:
-  // Creates the device, and registers in `runtime` the objects that fold results for it: a
-  // KolvexEngine, a KolvexTransitHandler and a KolvexRewritePass. Returns nullptr if the driver
-  // can't be used.
+  // Creates the device, and registers a KolvexEngine, a KolvexTransitHandler and a
+  // KolvexRewritePass in `runtime`. With their help, compiled results that follow each other are
+  // folded into one, which this device runs. Returns nullptr if the driver can't be used.
   static std::unique_ptr<Device> Create(Runtime& runtime);
 
   MicroPDevice(const RuntimeSettings* settings, V2_0::KolvexEngine& engine, MicroPInstance instance)
@@ -28,10 +28,13 @@ class MicroPDevice : public V2_0::KolvexDevice {
   util::StaticString GetTypeName() const override { return util::GetTypeName<MicroPDevice>(); }
 
  private:
-  // Lets the MicroP work through the result's image once. Returns false if that fails.
+  // Lets the MicroP run the commands in the result's image, a block of memory. Returns false if
+  // that fails.
   bool Run(const MicroPResult& result);
-  // Calls Run, and tells the profiler how long it took.
-  bool RunTimed(const MicroPResult& result);
+  // Runs all commands in the image at once, and tells the profiler how long that took.
+  bool RunWhole(const MicroPResult& result);
+  // Runs the commands piece by piece, and tells the profiler how long each piece took.
+  bool RunInPieces(const MicroPResult& result);
   // Returns false and logs an error if something has written over the start of the result's image.
   // `hasRun` is true if this is checked after a run; it only changes the log text.
   bool IsImageIntact(const MicroPResult& result, bool hasRun) const;

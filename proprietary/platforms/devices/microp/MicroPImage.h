@@ -22,7 +22,7 @@ namespace quiren::platforms::kolvex::V1_0 {
 // and 16 unused bytes.
 struct ImageHeader {
   static constexpr uint64_t kMagic = 0x3D2070ECE309C231;
-  static constexpr uint32_t kPrefersSpeed = 1;  // in `flags`
+  static constexpr uint32_t kSavesPower = 1;  // in `flags`
   enum class Completion : uint32_t { kDone, kTimedOut, kFailed };
   static constexpr uint32_t kOneCore = 1u << 30, kTwoCores = 2u << 30;  // values of `cores`
 
@@ -50,8 +50,8 @@ static_assert(sizeof(ImageHeader) == 44);
 // The start of a sub-command. Behind it come ZunaFields, EdmaFields or VpuFields, by its type.
 struct SubCommandHeader {
   quiren::kolvex::DeviceType type;
-  // All times are in microseconds. After a run, `driverTime` and `executionTime` tell how long it
-  // took. Before a run, `executionTime` is the time that it is expected to take.
+  // `driverTime` and `executionTime` are in microseconds. After a run, they tell how long it took.
+  // Before a run, `executionTime` is the time that it is expected to take, or 0.
   uint32_t driverTime = 0;
   uint32_t executionTime = 0;
   uint32_t suggestedTime = 0;

@@ -20,7 +20,7 @@ MicroPInstance OpenMicroPInstance() {
 }
 
 // Allocates `size` bytes for an image: the commands for one run of the MicroP, the processor that
-// controls the accelerators. Returns nullptr and logs errors if there isn't enough memory.
+// controls the accelerators. Returns nullptr and logs errors if that fails.
 ImageMemory AllocateImage(const MicroPInstance& instance, uint64_t size) {
   constexpr uint32_t kAlignment = 1024;
   quiren::kolvex::InstanceBuffer* buffer =

@@ -16,7 +16,7 @@ MicroPInstance OpenMicroPInstance();
 // Memory for an image, which holds the work for one run of the MicroP. The driver gets the memory
 // back when the last copy of the pointer is destroyed.
 using ImageMemory = std::shared_ptr<quiren::kolvex::InstanceBuffer>;
-// Allocates `size` bytes. Returns nullptr and logs an error if there isn't enough memory.
+// Allocates `size` bytes. Returns nullptr and logs errors if that fails.
 ImageMemory AllocateImage(const MicroPInstance& instance, uint64_t size);
 
 }  // namespace quiren::platforms::kolvex::V1_0

@@ -57,7 +57,7 @@ class ImageBuilder {
     const uint32_t headerOffsets =
         image_.Add(count * sizeof(uint32_t) + kUnusedBytes, /*alignment=*/1);
 
-    // All headers come first, then the code.
+    // Add the headers of all members to the image, and behind them the code of all members.
     std::vector<Work> works;
     for (size_t i = 0; i < count; ++i) {
       std::optional<Work> work = DescribeMember(i);
@@ -86,14 +86,15 @@ class ImageBuilder {
   }
 
  private:
-  // The parts of the image that belong to one member.
+  // What the image, a block of memory that the MicroP reads, has for one member of the folded
+  // result.
   struct Work {
     uint32_t header = 0;  // the offset of its SubCommandHeader
     DeviceType type = {};
     std::vector<uint8_t> metadata = {};  // the record from Metadata.h, if the accelerator has one
     std::span<const uint8_t> code = {};
     std::optional<multicore::TwoCoreCode> split = {};  // the same work for two ZUNA cores
-    uint32_t codeOffset = 0;                           // where `code` is in the image
+    uint32_t codeOffset = 0;                           // of `code` in the image; 0 for the VPU
   };
 
   // Adds the header of member `i`, and room for the fields that follow it, which depend on the type
@@ -114,7 +115,7 @@ class ImageBuilder {
       work.code = requests.front();
       fields = sizeof(VpuFields);
     } else {
-      // ZUNA and the copy engine need their code and a record about it.
+      // For ZUNA and the copy engine, the device provides the code and a record that describes it.
       auto* source = dynamic_cast<SubCommandSource*>(device);
       if (!source) {
         LogError("Unsupported target kind {}", uint8_t{member->GetTargetKind()});
@@ -219,7 +220,7 @@ class ImageBuilder {
     image_.Write(fieldsOffset, fields);
     if (!work.split) return;
 
-    // Before each run, MicroPDevice writes the addresses of buffers into the code for two cores.
+    // Keep what MicroPDevice needs to write the addresses of buffers into the code for two cores.
     auto& [cores, map] = *work.split;
     const auto& [member, device] = folded_.members[i];
     auto* memory = static_cast<V2_0::KolvexEngine*>(&device->GetMemoryManager());
@@ -277,8 +278,8 @@ class ImageBuilder {
   }
 
   // Makes the code buffer of member `i` refer to the code in the image. Its device writes the
-  // addresses of tensors into this buffer before each run, and this way they reach the MicroP. A
-  // VPU member keeps its buffer, because the stream in the image refers to it.
+  // addresses of tensors into this buffer, and this way they reach the MicroP. A VPU member keeps
+  // its buffer, because the stream in the image refers to it.
   bool UseCodeInImage(size_t i, const Work& work) {
     if (work.type == DeviceType::kVpu) return true;
     const auto& [member, device] = folded_.members[i];
@@ -293,7 +294,7 @@ class ImageBuilder {
 
   // The positions of the two buffers that KolvexEngineDevice::DescribeCode makes for a sub-command.
   static constexpr size_t kMetadataBuffer = 0, kCodeBuffer = 1;
-  // The offset of the code's device address in a record from Metadata.h.
+  // The offset of the code's device address in a Zuna1Metadata or an EdmaMetadata.
   static constexpr uint32_t kCodeAddressOffset = 12;
 
   const ResultSegment& segment_;
@@ -310,8 +311,8 @@ MicroPResult::MicroPResult(V2_0::KolvexEngine& memory, MicroPInstance driver)
     : KolvexCompiledResult(compiler::TargetId::KOLVEX_1_0, memory), instance(std::move(driver)) {}
 
 MicroPResult::~MicroPResult() {
-  // Free the buffers that only the code for two cores uses. They come behind those of the member,
-  // which the base class frees.
+  // Free the buffers that only the code for two cores uses. In the list of `split`, they come
+  // behind the buffers of the compiled result `split.member`, which the base class frees.
   for (const SplitCode& split : splitCodes) {
     const std::vector<dla::BufferRecord>& buffers = split.memoryMap.mBufferMap;
     for (size_t i = split.member->mMemoryMap.mBufferMap.size(); i < buffers.size(); ++i) {

@@ -44,7 +44,7 @@ struct MicroPResult : V2_0::KolvexCompiledResult {
 
 // Moves the compiled results of `segment` out of `results` into a new MicroPResult, which replaces
 // them in the network. KolvexRewritePass calls this when a network is loaded. Returns nullptr if it
-// fails.
+// fails. Then the network can't be loaded.
 std::unique_ptr<dla::CompiledResult> BuildMicroPResult(Runtime& runtime,
                                                        SegmentAnalysis::Results& results,
                                                        const ResultSegment& segment,

@@ -16,10 +16,11 @@ using quiren::kolvex::DeviceType;
 using quiren::kolvex::Zuna1Metadata;
 using zuna1::CommandRecord;
 
-// The name in the report of commands that the compiler has added, and that belong to no operation.
+// The report has this text in place of an operation's name for commands that an OpOriginMap leaves
+// out, and for copies without such a map.
 constexpr char kNoOperation[] = "Data Conversion/Relayout Opt";
 
-// Returns the name of an accelerator in the report, or nullptr if there are no times for it.
+// Returns an accelerator's name in the report, or nullptr if the report has no times for it.
 const char* GetReportName(DeviceType type) {
   switch (type) {
     case DeviceType::kZuna:
@@ -50,8 +51,9 @@ void ReportTimes(const SubCommandHeader& subCommand, uint32_t command, std::stri
                                   subCommand.executionTime / kMicrosecondsPerMillisecond);
 }
 
-// Returns the operations of the model that a command was made for. There are none if the compiler
-// has added the command.
+// Returns the operations of the model that a command was made for. One with the id
+// LayerOrigin::kUnknown stands for a layer that was made for no operation. Returns an empty span if
+// `origins` has no entry for the command.
 std::span<const OpOrigin> FindOperations(const OpOriginMap& origins, uint32_t command) {
   const auto found = origins.commands.find(command);
   if (found == origins.commands.end()) return {};
@@ -65,8 +67,8 @@ void AppendName(std::string& names, std::string_view name) {
 }
 
 // Returns a text that names the operations of the model that `count` commands compute, from number
-// `first` on. Examples are "location#12#13: conv_a + relu_b", and for a command that belongs to no
-// operation, "#N/A: Data Conversion/Relayout Opt". Returns "" if `origins` is nullptr.
+// `first` on. Examples are "location#12#13: conv_a + relu_b", and for a command without an entry in
+// `origins`, "#N/A: Data Conversion/Relayout Opt". Returns "" if `origins` is nullptr.
 std::string GetLocation(const OpOriginMap* origins, uint32_t first, uint32_t count) {
   if (!origins) return "";
   std::string numbers, names;
@@ -81,7 +83,7 @@ std::string GetLocation(const OpOriginMap* origins, uint32_t first, uint32_t cou
       AppendName(names, kNoOperation);
     }
   }
-  // In the report, "location" is left out if the first command belongs to no operation.
+  // In the report, "location" is left out if the first command has no entry.
   const bool beginsWithOperation = !FindOperations(*origins, first).empty();
   return fmt::format("{}{}: {}", beginsWithOperation ? "location" : "", numbers, names);
 }
@@ -118,7 +120,7 @@ class SubCommandProfiler {
     if (total == 0) return RunCommands(/*first=*/0, /*count=*/0);
 
     // Run one command after the other. A command that doesn't end its group only works together
-    // with the next one, so these two run together. `stops` makes ZUNA stop after a command.
+    // with the next one, so these two run together. `stops` makes ZUNA stop after a group.
     uint32_t first = 0;
     while (first < total) {
       const bool runsAlone = commands[first].Get(zuna1::Field::endsGroup) || first + 1 == total;
@@ -159,7 +161,8 @@ class SubCommandProfiler {
       hasSucceeded = run_();
     }
 
-    // Report these times. The VPU can also say how long each of its operations has taken.
+    // Report these times. The VPU's device also reports those of single operations, if it knows
+    // them.
     ReportTimes(subCommand_, first, location);
     if (subCommand_.type == DeviceType::kVpu) {
       static_cast<const vpu::VPUDeviceBase*>(result_.members[member_].device)
@@ -189,62 +192,79 @@ void ReportSubCommands(const MicroPResult& result) {
   }
 }
 
-// Changes the image so that a run only executes sub-command `i`, and waits for no other.
+// Makes the first sub-command of the image wait for no other, and no other wait for it.
+static void ClearDependencies(const MicroPResult& result) {
+  // The header tells where two tables are. Both begin with a number for the first sub-command: how
+  // many others wait for it, and for how many others it waits.
+  const ImageHeader& header = result.GetHeader();
+  result.GetImage()[header.successors] = 0;
+  result.GetImage()[header.predecessorCounts] = 0;
+}
+
+// Lets a sub-command that runs in several pieces find in L1, the memory on the chip, what earlier
+// pieces have left there.
+static void KeepL1BetweenRuns(SubCommandHeader& subCommand) {
+  // From one run to the next, L1 keeps the data of context 0, and of the context that the whole
+  // network shares. So a sub-command with any other context gets context 0.
+  constexpr uint32_t kSharedContext = 1;
+  if (subCommand.l1Context != kSharedContext) subCommand.l1Context = 0;
+}
+
+// Changes the image so that a run only executes sub-command `i`.
 static void SelectSubCommand(const MicroPResult& result, size_t i) {
-  uint8_t* const image = result.GetImage();
   ImageHeader& header = result.GetHeader();
   header.subCommandCount = 1;
   header.cores = ImageHeader::kOneCore;
 
-  // These tables in the image begin with the entries of the first sub-command, now the only one. No
-  // other waits for it, and it waits for no other.
-  uint8_t& successorCount = image[header.successors];
-  uint8_t& predecessorCount = image[header.predecessorCounts];
-  successorCount = 0;
-  predecessorCount = 0;
-
-  // The offset of the only sub-command follows the image's header.
-  std::memcpy(image + sizeof(ImageHeader), &result.subCommands[i], sizeof(uint32_t));
-
-  // Use context 0 of L1, the memory on the chip, so that each piece of the sub-command finds what
-  // earlier pieces have left there. The context that the whole network shares can stay.
-  constexpr uint32_t kSharedContext = 1;
-  SubCommandHeader& subCommand = result.GetSubCommand(i);
-  if (subCommand.l1Context != kSharedContext) subCommand.l1Context = 0;
+  // Behind the header, the image lists the offsets of its sub-commands. Put `i` first.
+  uint8_t* const offsets = result.GetImage() + sizeof(ImageHeader);
+  std::memcpy(offsets, &result.subCommands[i], sizeof(uint32_t));
+  ClearDependencies(result);
+  KeepL1BetweenRuns(result.GetSubCommand(i));
 }
 
-// Restores the image after SelectSubCommand, except for its magic number, its flags, and the times
-// of the sub-commands, which become those in `times`.
-static void RestoreImage(const MicroPResult& result, const std::vector<uint8_t>& originalImage,
-                         const std::vector<SubCommandTimes>& times) {
+// Restores the image as it was before it was run in pieces, except for two fields that the caller
+// of MeasureOperations still needs: they tell how the last run has ended.
+static void RestoreImage(const MicroPResult& result, const std::vector<uint8_t>& originalImage) {
   ImageHeader& header = result.GetHeader();
-  const uint64_t magic = header.magic;  // has changed if something has written over the image
-  const uint32_t flags = header.flags;  // tell how the run has ended
+  const uint64_t magic = header.magic;  // is wrong if something has written over the image
+  const uint32_t flags = header.flags;  // tell whether the run has failed or timed out
   std::memcpy(result.GetImage(), originalImage.data(), originalImage.size());
   header.magic = magic;
   header.flags = flags;
+}
+
+// Writes into each sub-command's header how long all of its pieces took together. If the MicroP
+// runs all sub-commands at once, it writes their times there itself.
+static void WriteTimes(const MicroPResult& result, const std::vector<SubCommandTimes>& times) {
   for (size_t i = 0; i < times.size(); ++i) {
     result.GetSubCommand(i).driverTime = times[i].driverTime;
     result.GetSubCommand(i).executionTime = times[i].executionTime;
   }
 }
 
-// Runs a folded result in pieces that are as small as possible, such as single commands of ZUNA,
-// and tells the profiler how long each piece took. `run` runs what the result's image describes at
-// that moment.
+// Runs the sub-commands in the result's image one after the other, each of them in as many pieces
+// as possible, and tells the profiler how long each piece took. A sub-command is a part of the
+// network that one accelerator computes. `run` runs whatever the image contains at that moment.
 bool MeasureOperations(const MicroPResult& result, llvm::function_ref<bool()> run) {
+  // Remember the image, which is changed for each sub-command.
   uint8_t* const image = result.GetImage();
   const std::vector<uint8_t> originalImage(image, image + result.imageSize);
+
   std::vector<SubCommandTimes> times;
   bool hasSucceeded = true;
   for (size_t i = 0; i < result.subCommands.size() && hasSucceeded; ++i) {
     if (i > 0) ++util::Profiler::graph_index;  // each sub-command has its own number in the report
+
+    // Run only this sub-command, piece by piece.
     SelectSubCommand(result, i);
     SubCommandProfiler profiler(result, i, run);
     hasSucceeded = profiler.RunInPieces();
     times.push_back(profiler.GetTimes());
   }
-  RestoreImage(result, originalImage, times);
+
+  RestoreImage(result, originalImage);
+  WriteTimes(result, times);
   return hasSucceeded;
 }
 

@@ -66,12 +66,14 @@ NEONDevice::NEONDevice(const RuntimeSettings* settings, const NeonDriverLibrary&
       library_(library),
       driver_(library.DriverCreate()) {}
 
+// Returns the bit width that is part of a version of the NEON driver library: the fifth byte, from
+// the low end. 64-bit libraries have 32 there, too.
+static uint64_t GetBitWidth(uint64_t version) { return version >> 32 & 0xFF; }
+
 // Returns a text for the log that says which version of the NEON driver library a result needs.
 static std::string DescribeMismatch(uint64_t dlaVersion, uint64_t libraryVersion) {
-  // Bits 32 to 39 of a version stand for the pointer size, in bits. But libraries for 64-bit
-  // programs can have 32 there, too.
   std::string message;
-  const uint64_t width = dlaVersion >> 32 & 0xFF, libraryWidth = libraryVersion >> 32 & 0xFF;
+  const uint64_t width = GetBitWidth(dlaVersion), libraryWidth = GetBitWidth(libraryVersion);
   if (width != libraryWidth) {
     message = fmt::format(
         "Current NEON dla is {} bit version, Neon library is {} bit version, please use {} bit "
@@ -85,11 +87,12 @@ static std::string DescribeMismatch(uint64_t dlaVersion, uint64_t libraryVersion
                        dlaVersion, libraryVersion, dlaVersion);
 }
 
-// Returns std::nullopt if the NEON driver library can run the result, or the reason why it can't.
-// The commands of a result begin with the version of the library that they were compiled for.
+// Returns std::nullopt if the version of the NEON driver library suits the result, or the reason
+// why the result can't run. The commands of a result begin with the version of the library that
+// they were compiled for.
 std::optional<std::string> NEONDevice::CheckCompatibility(const dla::CompiledResult& result) {
-  // A network from a file has its commands in `mStaticData`. A network without them there was
-  // compiled just now, for this library.
+  // A network that was compiled just now can lack its commands in `mStaticData`. It needs no check,
+  // since it was compiled for this library.
   const auto commands = result.mStaticData.find(result.GetCodeObjectId(0));
   if (commands == result.mStaticData.end()) return std::nullopt;
 
@@ -124,13 +127,15 @@ std::optional<NEONDevice::NeonPreparedModel> NEONDevice::PrepareModel(
   return NeonPreparedModel{id, std::move(commands->inputs), std::move(commands->outputs)};
 }
 
-// Prepares a model of the result, so that it can run in each inference.
+// Makes the NEON driver library prepare a model from the result's commands. Execute runs this model
+// in each inference. Returns false if the model can't be prepared.
 bool NEONDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   if (!driver_) {
     LogError("NEONDevice PreprocessCompiledResult fail because library cannot be loaded");
     return false;
   }
-  // Write the addresses of the result's buffers into its commands.
+  // Write the addresses of constants into the commands. BindTensors later tells the library where
+  // inputs and outputs are.
   MemoryManager& manager = GetMemoryManager();
   const std::span<uint8_t> code = GetCode(result);
   result.mMemoryMap.MapBuffers(

@@ -21,8 +21,8 @@ class NEONMemoryManager : public HostBufferMemoryManager {
 };
 
 // Runs compiled results on NEON, the CPU's vector unit, by the NEON driver library. When a network
-// is loaded, the library prepares a model of each result. In each inference, the model reads and
-// writes the runtime's own buffers.
+// is loaded, the library prepares a model of each result. In each inference, the model works
+// directly in the buffers of inputs and outputs, which can be the caller's memory.
 class NEONDevice : public Device {
  public:
   NEONDevice(const RuntimeSettings* settings, const quiren::neon::NeonDriverLibrary& library);

@@ -14,7 +14,7 @@ struct OperationTime {
   std::string_view name;
 };
 
-// Returns how long each operation of the model took. `times` has the milliseconds of each command,
+// Returns how long each operation in `origins` took. `times` has the milliseconds of each command,
 // and `origins` the operations that it was made for. The first of these gets the command's time. A
 // command that belongs to no operation of the model gets an entry of its own.
 std::vector<OperationTime> CollectOperationTimes(const OpOriginMap& origins,

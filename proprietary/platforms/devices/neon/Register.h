@@ -3,7 +3,7 @@
 namespace quiren::neon {
 
 // Registers the compile target and the device for NEON, the CPU's vector unit, if the device
-// configuration lists it and its driver library is installed.
+// configuration lists it and its driver library can be used.
 void Register();
 
 }  // namespace quiren::neon

@@ -27,7 +27,7 @@ void Convert(Conversion conversion, uint32_t elementSize, const uint8_t* source,
 
 // Copies a tensor to memory with another padding, and converts its elements if `conversion` says
 // so. `dims` begins with the outermost dimension. The strides begin with the innermost one, and are
-// distances in elements.
+// distances in elements. The first one is always taken as 1.
 void Relayout(Conversion conversion, uint32_t elementSize, const qir::Dimensions& dims,
               const uint8_t* source, const uint32_t (&sourceStrides)[8], uint8_t* destination,
               const uint32_t (&destinationStrides)[8]);

@@ -69,8 +69,8 @@ bool Holds(const Operand& operand, uint64_t count, uint32_t size) {
   return operand.capacity / size >= count && operand.object->offsetInBuffer % size == 0;
 }
 
-// Returns whether the buffers of a Cast or Relayout node, which convert a tensor, have room for all
-// elements that the node reads from `in` and writes to `out`.
+// Returns whether the buffers of a Cast or Relayout node have room for all elements that the node
+// reads from `in` and writes to `out`.
 bool HaveRoomToConvert(const Node& node, const Operand& in, const Operand& out) {
   const auto conversion = static_cast<Conversion>(node.param);
   const uint32_t elementSize = qir::GetDataTypeSize(in.object->objDataType);
@@ -111,7 +111,8 @@ bool HaveRoom(const Node& node, const Operands& operands) {
       return hasBytes(in[0], 1) && std::ranges::all_of(in, hasRoomForTensor) &&
              std::ranges::all_of(out, hasRoomForTensor);
     case NodeKind::kWhile:
-      // Each output gets the last value of the input at the same position.
+      // When a While node ends, each output gets the final value of the input at the same position,
+      // so it needs as much room.
       for (size_t i = 0; i < in.size(); ++i) {
         const uint64_t size = in[i].object->objSize;
         if (!hasBytes(in[i], size) || (i < out.size() && !hasBytes(out[i], size))) return false;

@@ -8,9 +8,9 @@
 namespace quiren::platforms::qvm {
 
 // An input or output tensor of a node in a QVM program. Its address is looked up each time the node
-// runs. The program has an address for it, too, but in a damaged file that could lead anywhere.
+// runs. The address in the program isn't used: in a damaged file, it could lead anywhere.
 struct Operand {
-  // Returns the size of the tensor in the current inference.
+  // Returns the tensor's size in bytes in the current inference, without padding.
   uint64_t GetByteSize() const;
   // Returns the tensor's dimensions in the current inference. If there are fewer than four, others
   // with the extent 1 are added, so that they are N, H, W, C.
@@ -27,8 +27,8 @@ struct Operands {
 };
 
 // Returns whether `node` has enough operands, and whether their buffers have room for everything
-// that it reads or writes. Programs come from files, which could be damaged, so this is checked
-// before they run.
+// that it reads or writes. Programs can come from damaged files, so this is checked before they
+// run.
 bool HaveRoom(const Node& node, const Operands& operands);
 
 }  // namespace quiren::platforms::qvm

@@ -61,29 +61,30 @@ std::optional<Operand> FindTensor(const dla::MemoryMap& map, MemoryManager& mana
   const dla::MemoryObject* object = map.FindOperand(id, /*size=*/0, isWritten);
   if (!object) return std::nullopt;  // for example, if the command would write into an input
   const dla::BufferRecord& buffer = map.mBufferMap[object->bufferIdx];
-  uint8_t* data = nullptr;  // if the tensor has no buffer
+  uint8_t* data = nullptr;  // if the buffer has no memory yet
   if (buffer.handle != dla::kNoHandle) {
     data = manager.GetHostPtr(buffer.handle) + object->offsetInBuffer;
   }
   return Operand{object, data, buffer.targetSize - object->offsetInBuffer};
 }
 
-// Returns whether an If node can run a branch with these inputs and outputs. The first input of the
-// node is its condition, which the branch doesn't get.
+// Returns whether a branch has suitable numbers of inputs and outputs for an If node. The first
+// input of the node is its condition, which the branch doesn't get.
 bool CanRunBranch(const dla::IOMap& branch, const Operands& operands) {
   return branch.mInputMap.mData.size() <= operands.inputs.size() - 1 &&
          branch.mOutputMap.mData.size() == operands.outputs.size();
 }
 
-// Returns whether a While node can use a graph with these inputs and outputs as its condition.
+// Returns whether a graph has suitable numbers of inputs and outputs for the condition of a While
+// node.
 bool CanRunCondition(const dla::IOMap& condition, const Operands& operands) {
   return condition.mInputMap.mData.size() <= operands.inputs.size() &&
          condition.mOutputMap.mData.size() == 1;
 }
 
-// Returns whether a While node can use a graph with these inputs and outputs as its body. The body
-// computes new values for the node's first inputs. After the last round, the node's outputs get
-// them.
+// Returns whether a graph has suitable numbers of inputs and outputs for the body of a While node.
+// The body computes new values for the node's first inputs. After the last round, each output of
+// the node gets one of them.
 bool CanRunBody(const dla::IOMap& body, const Operands& operands) {
   const size_t newValues = body.mOutputMap.mData.size();
   return body.mInputMap.mData.size() <= operands.inputs.size() &&
@@ -153,13 +154,15 @@ bool QVMDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
 // damaged file could break these rules.
 bool QVMDevice::CheckProgram(const dla::CompiledResult& result) const {
   std::span<uint8_t> program = GetProgram(result);
+  KnownLevels knownLevels;  // shared by all nodes, which can run the same graphs
   while (!program.empty()) {
     Node* node = TakeNode(program);
     if (!node) return false;
     const auto operands = GetOperands(*node, result);
     if (!operands || !HaveRoom(*node, *operands)) return false;
     if (node->kind == NodeKind::kIf || node->kind == NodeKind::kWhile) {
-      if (!CheckGraphs(static_cast<const ControlFlowNode&>(*node), *operands)) return false;
+      const auto& control = static_cast<const ControlFlowNode&>(*node);
+      if (!CheckGraphs(control, *operands, knownLevels)) return false;
     }
   }
   return true;
@@ -167,12 +170,12 @@ bool QVMDevice::CheckProgram(const dla::CompiledResult& result) const {
 
 // Returns whether an If or While node can run its two graphs: the branches of an If, or the
 // condition and the body of a While.
-bool QVMDevice::CheckGraphs(const ControlFlowNode& node, const Operands& operands) const {
+bool QVMDevice::CheckGraphs(const ControlFlowNode& node, const Operands& operands,
+                            KnownLevels& knownLevels) const {
   const auto& graphs = runtime_.GetCompiledNetwork()->mGraphs;
-  std::vector<uint32_t> knownDepths(graphs.size());  // by graph, for FindDepth
   for (const uint32_t graph : {node.firstGraph, node.secondGraph}) {
-    // FindDepth refuses a graph that doesn't exist, runs itself, or has too many levels inside it.
-    if (!FindDepth(graph, kMaxNestedGraphs, knownDepths)) return false;
+    // This refuses a graph that doesn't exist, runs itself, or has too many levels inside it.
+    if (!CountLevels(graph, kMaxNestedGraphs, knownLevels)) return false;
 
     const dla::IOMap& inputsAndOutputs = graphs[graph]->mIOMap;
     bool canRun;
@@ -198,27 +201,29 @@ std::vector<uint32_t> QVMDevice::ListInnerGraphs(uint32_t graph) const {
   return innerGraphs;
 }
 
-// Returns how many levels of graphs run inside each other: 1 if `graph` runs no others, 2 if it
-// runs graphs that run no others, and so on. Returns std::nullopt if there are more than `maxDepth`
-// levels, or if one of the graphs doesn't exist. `knownDepths` has the results of earlier calls.
-std::optional<uint32_t> QVMDevice::FindDepth(uint32_t graph, uint32_t maxDepth,
-                                             std::vector<uint32_t>& knownDepths) const {
-  const bool exists = graph < knownDepths.size();
-  if (!exists || maxDepth == 0) return std::nullopt;
+// The If and While layers of a graph run other graphs, which can have such layers, too. Returns how
+// many levels of graphs there are: 1 if `graph` runs no others, 2 if it runs graphs that run no
+// others, and so on. Returns std::nullopt if there are more than `maxLevels`, as always if a graph
+// runs itself, or if one of the graphs doesn't exist.
+std::optional<uint32_t> QVMDevice::CountLevels(uint32_t graph, uint32_t maxLevels,
+                                               KnownLevels& knownLevels) const {
+  const bool exists = graph < runtime_.GetCompiledNetwork()->mGraphs.size();
+  if (!exists || maxLevels == 0) return std::nullopt;
 
-  uint32_t& depth = knownDepths[graph];
-  const bool isKnown = depth != 0;  // from an earlier call, which can have had a larger `maxDepth`
-  if (isKnown) return depth <= maxDepth ? std::optional(depth) : std::nullopt;
-
-  uint32_t innerDepth = 0;
-  for (const uint32_t inner : ListInnerGraphs(graph)) {
-    // If a graph runs itself, these calls end when `maxDepth` is 0.
-    const std::optional<uint32_t> found = FindDepth(inner, maxDepth - 1, knownDepths);
-    if (!found) return std::nullopt;
-    innerDepth = std::max(innerDepth, *found);
+  // Many graphs can run the same one. Count its levels only once.
+  const auto known = knownLevels.find(graph);
+  if (known != knownLevels.end()) {
+    return known->second <= maxLevels ? std::optional(known->second) : std::nullopt;
   }
-  depth = innerDepth + 1;
-  return depth;
+
+  uint32_t innerLevels = 0;
+  for (const uint32_t inner : ListInnerGraphs(graph)) {
+    // If a graph runs itself, these calls end when `maxLevels` is 0.
+    const std::optional<uint32_t> levels = CountLevels(inner, maxLevels - 1, knownLevels);
+    if (!levels) return std::nullopt;
+    innerLevels = std::max(innerLevels, *levels);
+  }
+  return knownLevels[graph] = innerLevels + 1;
 }
 
 // Enlarges a buffer if the tensor doesn't fit into it any more. Returns false if that fails.
@@ -233,7 +238,8 @@ static bool MakeRoom(const dla::MemoryObject& object, dla::BufferRecord& buffer,
   return true;
 }
 
-// Sets the size in bytes that a tensor with dynamic dimensions has in this inference.
+// Sets the size in bytes that a tensor with dynamic dimensions has in this inference. If its batch
+// is dynamic, also gives it four dimensions, unless it has more.
 static void UpdateSize(dla::MemoryObject& object) {
   if (object.HasDynamicBatch()) {
     // Up to four dimensions become N, H, W and C. For example, 8 x 10 becomes 8 x 1 x 1 x 10.
@@ -244,7 +250,8 @@ static void UpdateSize(dla::MemoryObject& object) {
 }
 
 // Adapts a result to the dimensions that its inputs have in this inference: computes the sizes of
-// all tensors, and enlarges buffers that are too small for them.
+// tensors with dynamic dimensions, enlarges buffers that are too small for them, and checks the
+// program.
 bool QVMDevice::FitDynamicShape(dla::CompiledResult& result) {
   if (!result.FitIOShapes()) return false;
   dla::MemoryMap& map = result.mMemoryMap;
@@ -321,7 +328,7 @@ bool QVMDevice::ExecuteNode(Node& node, const Operands& operands, const Executio
 }
 
 // Runs an If layer. Its first input is the condition, which decides which of two graphs runs. All
-// other inputs are those of the graph.
+// other inputs are for that graph.
 bool QVMDevice::ExecuteIf(const ControlFlowNode& node, const Operands& operands,
                           const ExecutionOptions& options) {
   llvm::SmallVector<Value, 8> inputs, outputs;
@@ -346,28 +353,26 @@ uint8_t* QVMDevice::LoopInputs::Allocate(uint64_t size) {
 QVMDevice::LoopInputs QVMDevice::MakeLoopInputs(const Operands& operands, size_t changedInputs) {
   LoopInputs loop;
   for (size_t i = 0; i < operands.inputs.size(); ++i) {
+    // An input that doesn't change stays where it is, and all rounds read it there.
     const Value input = {operands.inputs[i].data, operands.inputs[i].object->objSize};
-    const bool isChanged = i < changedInputs;
-    if (!isChanged) {
-      // All rounds read the layer's own input.
-      loop.current.push_back(input);
-      loop.next.push_back(input);
-      continue;
-    }
+    Value current = input, next = input;
 
-    // The layer's own input mustn't change, so its values in the loop need two other buffers. If
-    // the last value becomes an output of the layer, the memory of that output is one of them.
-    const bool isOutput = i < operands.outputs.size();
-    uint8_t* const current = isOutput ? operands.outputs[i].data : loop.Allocate(input.size);
-    uint8_t* const next = loop.Allocate(input.size);
-    Copy(current, input.data, input.size);
-    loop.current.push_back({current, input.size});
-    loop.next.push_back({next, input.size});
+    // An input that changes needs two other buffers, because the layer's own input must stay as it
+    // is. One of them can be the layer's output that gets the last value, if there is one.
+    if (i < changedInputs) {
+      const bool hasOutput = i < operands.outputs.size();
+      current.data = hasOutput ? operands.outputs[i].data : loop.Allocate(input.size);
+      next.data = loop.Allocate(input.size);
+      Copy(current.data, input.data, input.size);
+    }
+    loop.current.push_back(current);
+    loop.next.push_back(next);
   }
   return loop;
 }
 
-// Returns whether a While layer that began at `start` has run for too long.
+// Returns whether a While layer that began at `start` has run for too long. If so, also logs an
+// error and tells the caller.
 static bool HasTimedOut(std::chrono::steady_clock::time_point start,
                         const ExecutionOptions& options) {
   const auto limit = std::chrono::milliseconds(options.loopTimeoutMs);
@@ -378,30 +383,31 @@ static bool HasTimedOut(std::chrono::steady_clock::time_point start,
 }
 
 // Runs a While layer: as long as the graph of its condition returns true, the graph of its body
-// computes new values for the layer's first inputs. Their last values become the layer's outputs.
+// computes new values for the layer's first inputs. Each output of the layer gets the last value of
+// the input at the same position.
 bool QVMDevice::ExecuteWhile(const ControlFlowNode& node, const Operands& operands,
                              const ExecutionOptions& options) {
   const uint32_t conditionGraph = node.firstGraph, bodyGraph = node.secondGraph;
   const auto& body = runtime_.GetCompiledNetwork()->mGraphs[bodyGraph];
   const size_t changedInputs = body->mIOMap.mOutputMap.mData.size();
-  // `loop.current` has the inputs of this round, and `loop.next` those of the next one.
+  // `loop.current` has the inputs of this round, and `loop.next` gets those of the next one.
   LoopInputs loop = MakeLoopInputs(operands, changedInputs);
   uint8_t condition = 0;
-  const Value conditionValue{&condition, sizeof(condition)};
+  const Value conditionOutput = {&condition, sizeof(condition)};
   const auto start = std::chrono::steady_clock::now();
   while (true) {
-    if (!RunGraph(conditionGraph, options, loop.current, conditionValue)) return false;
-    if (!condition) break;
+    // Ask the condition whether there is another round.
+    if (!RunGraph(conditionGraph, options, loop.current, conditionOutput)) return false;
+    if (condition == 0) break;
 
-    // The body computes the next round's values of the inputs that change.
+    // Run the body. What it computes becomes the input of the next round.
     const auto newValues = llvm::ArrayRef<Value>(loop.next).take_front(changedInputs);
     if (!RunGraph(bodyGraph, options, loop.current, newValues)) return false;
-    std::swap(loop.current, loop.next);  // the next round begins
+    std::swap(loop.current, loop.next);
     if (HasTimedOut(start, options)) return false;
   }
 
-  // `loop.current` has the last values now. Copy them to the layer's outputs. After an even number
-  // of rounds, they are already there, and Copy does nothing.
+  // Copy the last values to the layer's outputs, unless they are there already.
   for (size_t i = 0; i < operands.outputs.size(); ++i) {
     Copy(operands.outputs[i].data, loop.current[i].data, loop.current[i].size);
   }

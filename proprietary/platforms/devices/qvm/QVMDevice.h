@@ -3,6 +3,8 @@
 #include <llvm/ADT/ArrayRef.h>
 
 #include <memory>
+#include <optional>
+#include <unordered_map>
 #include <vector>
 
 #include "proprietary/platforms/devices/qvm/Operands.h"
@@ -41,8 +43,8 @@ class QVMDevice : public Device {
     uint64_t size;
   };
 
-  // The inputs of a While layer's body, in two sets of buffers: it reads `current`, and writes new
-  // values to `next`. Then the two sets are swapped.
+  // The inputs of a While layer's body, in two sets of buffers: each round reads `current`, and
+  // writes the inputs of the next round to `next`. Then the two sets are swapped.
   struct LoopInputs {
     llvm::SmallVector<Value, 8> current, next;
     std::vector<std::unique_ptr<uint8_t[]>> memory;
@@ -52,8 +54,8 @@ class QVMDevice : public Device {
   // Returns the buffers for a While layer whose body changes the first `changedInputs` inputs.
   static LoopInputs MakeLoopInputs(const Operands& operands, size_t changedInputs);
 
-  // Returns the tensors that the node reads and writes, or std::nullopt if the result lacks one of
-  // them, or if the node may not use it.
+  // Returns the tensors that a node of the program reads and writes. Returns std::nullopt if the
+  // compiled result, `result`, lacks one of them, or if the node may not use it.
   std::optional<Operands> GetOperands(Node& node, const dla::CompiledResult& result) const;
 
   bool ExecuteNode(Node& node, const Operands& operands, const ExecutionOptions& options);
@@ -69,18 +71,18 @@ class QVMDevice : public Device {
   // Returns whether the operands of all nodes exist and have enough room, and whether all If and
   // While nodes can run their graphs.
   bool CheckProgram(const dla::CompiledResult& result) const;
-  // Returns whether the inputs and outputs of the graphs that an If or While node runs fit the
-  // node's operands.
-  bool CheckGraphs(const ControlFlowNode& node, const Operands& operands) const;
+  // The results of earlier calls of CountLevels, by graph.
+  using KnownLevels = std::unordered_map<uint32_t, uint32_t>;
+  // Returns whether an If or While node can run its graphs: they and all graphs inside them must
+  // exist, and the numbers of their inputs and outputs must fit the node's operands.
+  bool CheckGraphs(const ControlFlowNode& node, const Operands& operands,
+                   KnownLevels& knownLevels) const;
   // Returns the graphs that the If and While nodes of `graph` run.
   std::vector<uint32_t> ListInnerGraphs(uint32_t graph) const;
-  // Returns how many levels of graphs run inside each other if `graph` runs: 1 if it has no If and
-  // While layers, which run other graphs. Returns std::nullopt if there are more than `maxDepth`
-  // levels, as always if a graph runs itself, or if one of the graphs doesn't exist.
-  //
-  // `knownDepths` has the results of earlier calls by graph, and 0 for all other graphs.
-  std::optional<uint32_t> FindDepth(uint32_t graph, uint32_t maxDepth,
-                                    std::vector<uint32_t>& knownDepths) const;
+  // Returns how many levels of graphs run inside each other if `graph` runs, or std::nullopt if
+  // there are more than `maxLevels`, or if one of the graphs doesn't exist.
+  std::optional<uint32_t> CountLevels(uint32_t graph, uint32_t maxLevels,
+                                      KnownLevels& knownLevels) const;
 
   Runtime& runtime_;
 };

@@ -1,8 +1,7 @@
 #include "proprietary/platforms/devices/vpu/CommandCheck.h"
 
-#include <bitset>
+#include <algorithm>
 #include <cstring>
-#include <optional>
 #include <vector>
 
 #include "common/Log.h"
@@ -16,15 +15,12 @@ namespace {
 
 // A command record names the buffers that its command reads and writes by 16-bit numbers. These lie
 // at the end of the record: first those of the inputs, then those of the outputs.
-constexpr size_t kNumbersPerRecord = 2 * kSlots;
-constexpr size_t kNumbersOffset = offsetof(CommandRecord, inputIndexes);
-static_assert(kNumbersOffset + kNumbersPerRecord * sizeof(uint16_t) == sizeof(CommandRecord));
+constexpr size_t kInputsOffset = offsetof(CommandRecord, inputIndexes);
+constexpr size_t kOutputsOffset = offsetof(CommandRecord, outputIndexes);
+static_assert(kOutputsOffset + kSlots * sizeof(uint16_t) == sizeof(CommandRecord));
 
 constexpr char kWrongSize[] = "isn't a record of 456 bytes";  // in the log
 static_assert(sizeof(CommandRecord) == 456);
-
-// Tells for each buffer number of a record whether the runtime writes it before a run.
-using WrittenNumbers = std::bitset<kNumbersPerRecord>;
 
 // Returns whether the sizes in the record's header are those of a CommandRecord.
 bool HasExpectedSizes(const CommandRecord& record) {
@@ -32,24 +28,10 @@ bool HasExpectedSizes(const CommandRecord& record) {
          record.numInputSlots == kSlots && record.numOutputSlots == kSlots;
 }
 
-// Where a buffer number is in the code.
-struct NumberPlace {
-  bool IsForOutput() const { return slot >= kSlots; }  // the inputs come first
-
-  size_t record;  // the record's position among all records
-  size_t slot;    // the number's position among those of the record
-};
-
-// A binding is a place in the code where the runtime writes the number of a buffer before a run.
-// Returns std::nullopt if a record can't have a buffer number in this place.
-std::optional<NumberPlace> FindNumberPlace(const dla::Binding& binding) {
-  const size_t offset = binding.mOffset % sizeof(CommandRecord);
-  if (binding.mAttrs.SizeCode() != dla::Binding::k16Bits || binding.mAttrs.IsBitField() ||
-      binding.mOffsetInObject != 0 || offset < kNumbersOffset || offset % sizeof(uint16_t) != 0) {
-    return std::nullopt;
-  }
-  return NumberPlace{.record = binding.mOffset / sizeof(CommandRecord),
-                     .slot = (offset - kNumbersOffset) / sizeof(uint16_t)};
+// Returns whether a binding writes a whole 16-bit number, as command records have for buffers.
+bool WritesBufferNumber(const dla::Binding& binding) {
+  return binding.mAttrs.SizeCode() == dla::Binding::k16Bits && !binding.mAttrs.IsBitField() &&
+         binding.mOffsetInObject == 0;
 }
 
 bool Refuse(const char* reason) {
@@ -65,35 +47,31 @@ bool CanUseBuffer(const dla::MemoryMap& map, uint64_t tensor, bool isOutput,
   return beginsBuffer && getBufferNumber(map.mBufferMap[object->bufferIdx].handle) < kUnsetIndex;
 }
 
-// A binding tells the runtime to write the number of a buffer into a command record before a run.
-// Returns whether each binding writes to a place for such a number, and names a buffer that the
-// command may use. Sets in `written`, which has an entry for each record, which numbers they write.
-bool CheckBindings(const dla::CodeInfo& code, const dla::MemoryMap& map,
-                   BufferNumberFunction getBufferNumber, std::vector<WrittenNumbers>& written) {
-  for (const dla::Binding& binding : code.mBindings.mBindings) {
-    const std::optional<NumberPlace> place = FindNumberPlace(binding);
-    if (!place || place->record >= written.size()) {
-      return Refuse("has a relocation at a wrong place");
-    }
-    if (!CanUseBuffer(map, binding.mObjId, place->IsForOutput(), getBufferNumber)) {
-      return Refuse("names a buffer that it can't");
-    }
-    written[place->record].set(place->slot);
+// A binding tells the runtime to write the number of a tensor's buffer into a command record before
+// a run. Returns whether it writes to a place for such a number, and whether the command may use
+// that buffer.
+bool CheckBinding(const dla::Binding& binding, uint64_t codeSize, const dla::MemoryMap& map,
+                  BufferNumberFunction getBufferNumber) {
+  const size_t offsetInRecord = binding.mOffset % sizeof(CommandRecord);
+  const bool isAtNumber = binding.mOffset < codeSize && offsetInRecord >= kInputsOffset &&
+                          offsetInRecord % sizeof(uint16_t) == 0;
+  if (!isAtNumber || !WritesBufferNumber(binding)) {
+    return Refuse("has a relocation at a wrong place");
+  }
+  const bool isOutput = offsetInRecord >= kOutputsOffset;
+  if (!CanUseBuffer(map, binding.mObjId, isOutput, getBufferNumber)) {
+    return Refuse("names a buffer that it can't");
   }
   return true;
 }
 
-// Returns whether a command record has the right format, and no buffer numbers of its own: those
-// that the runtime doesn't write must be unset. In a damaged file, they could lead to any buffer.
-bool CheckRecord(const uint8_t* record, const WrittenNumbers& written) {
-  if (!HasExpectedSizes(*reinterpret_cast<const CommandRecord*>(record))) return Refuse(kWrongSize);
-  uint16_t numbers[kNumbersPerRecord];
-  std::memcpy(numbers, record + kNumbersOffset, sizeof(numbers));
-  for (size_t i = 0; i < kNumbersPerRecord; ++i) {
-    const bool isUnset = numbers[i] == kUnsetIndex;
-    if (!written[i] && !isUnset) return Refuse("names a buffer by itself");
-  }
-  return true;
+// Returns whether a command record has the right format, and names no buffers.
+bool CheckRecord(const CommandRecord& record) {
+  if (!HasExpectedSizes(record)) return Refuse(kWrongSize);
+  const auto isUnset = [](uint16_t number) { return number == kUnsetIndex; };
+  const bool namesNoBuffers = std::ranges::all_of(record.inputIndexes, isUnset) &&
+                              std::ranges::all_of(record.outputIndexes, isUnset);
+  return namesNoBuffers || Refuse("names a buffer by itself");
 }
 
 }  // namespace
@@ -103,21 +81,22 @@ bool CheckRecord(const uint8_t* record, const WrittenNumbers& written) {
 bool CheckCommands(const dla::CompiledResult& result, const dla::CodeInfo& code,
                    dla::HostAddressFunction hostAddress, BufferNumberFunction getBufferNumber) {
   const dla::BufferRecord& buffer = result.mMemoryMap.GetBufferOfObject(code.mCodeObjId);
-  const uint64_t recordCount = buffer.targetSize / sizeof(CommandRecord);
-  const bool hasWholeRecords = buffer.targetSize % sizeof(CommandRecord) == 0;
-  if (recordCount == 0 || !hasWholeRecords) return Refuse(kWrongSize);
+  const uint64_t size = buffer.targetSize;
+  if (size == 0 || size % sizeof(CommandRecord) != 0) return Refuse(kWrongSize);
 
-  // The records name buffers by numbers, which the runtime writes into them before a run. Check the
-  // bindings in `code`, which tell where to write these numbers, and for which buffers.
-  std::vector<WrittenNumbers> written(recordCount);
-  if (!CheckBindings(code, result.mMemoryMap, getBufferNumber, written)) return false;
-
-  // Where the runtime writes no buffer number, the records mustn't have one either.
-  const uint8_t* records = hostAddress(buffer.handle);
-  for (uint64_t i = 0; i < recordCount; ++i) {
-    if (!CheckRecord(records + i * sizeof(CommandRecord), written[i])) return false;
+  // Before a run, the runtime writes the numbers of buffers into the records, where the bindings
+  // say. Check the bindings, and remove these numbers from a copy of the records.
+  std::vector<CommandRecord> records(size / sizeof(CommandRecord));
+  auto* const copy = reinterpret_cast<uint8_t*>(records.data());
+  std::memcpy(copy, hostAddress(buffer.handle), size);
+  for (const dla::Binding& binding : code.mBindings.mBindings) {
+    if (!CheckBinding(binding, size, result.mMemoryMap, getBufferNumber)) return false;
+    binding.Apply(copy, /*address=*/kUnsetIndex);
   }
-  return true;
+
+  // Only bindings may write numbers of buffers into the records, and these numbers are removed from
+  // the copy. So the records in the copy mustn't name any buffer now.
+  return std::ranges::all_of(records, CheckRecord);
 }
 
 }  // namespace quiren::platforms::vpu

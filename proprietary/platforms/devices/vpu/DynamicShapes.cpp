@@ -104,19 +104,21 @@ std::optional<uint64_t> GetMaxNmsBoxes(const qir::Dimensions& scores) {
   return boxes * classes;
 }
 
-// Returns how many boxes `layer` can return at most. The actual number depends on its data, and is
-// only known after a run. Returns std::nullopt if the layer's scores don't tell the limit.
+// Returns how many boxes `layer`, a BoxNmsLimitLayer or a GenerateProposalsLayer, can return at
+// most. Returns std::nullopt if that depends on scores whose dimensions are unknown or wrong.
 std::optional<uint64_t> EstimateResultCount(const dla::CompiledResult& result,
                                             const qir::Layer& layer) {
-  // A GenerateProposalsLayer can have a limit of its own.
-  const auto* proposals = layer.As<qir::GenerateProposalsLayer>();
-  if (proposals && proposals->postNMSTopN >= 1) return proposals->postNMSTopN;
-
-  // Otherwise, the number of scores limits the number of boxes.
   constexpr uint32_t kScores = 0;  // input 0 has the scores, in both kinds of layers
   const std::optional<qir::Dimensions> scores = GetRuntimeDims(result, layer.GetInput(kScores));
-  if (!scores) return std::nullopt;
-  return proposals ? GetMaxProposals(*scores) : GetMaxNmsBoxes(*scores);
+  if (layer.Is<qir::BoxNmsLimitLayer>()) {
+    return scores ? GetMaxNmsBoxes(*scores) : std::nullopt;
+  }
+
+  // A GenerateProposalsLayer can have a limit of its own. Otherwise, the limit depends on how many
+  // scores an image has.
+  const int32_t ownLimit = layer.As<qir::GenerateProposalsLayer>()->postNMSTopN;
+  if (ownLimit >= 1) return ownLimit;
+  return scores ? GetMaxProposals(*scores) : std::nullopt;
 }
 
 // Returns how many boxes the DSP has found in the last run. The DSP has written this number into
@@ -143,25 +145,27 @@ bool SetOutputShapes(dla::CompiledResult& result, const qir::Layer& layer,
   return false;
 }
 
-// Sets the dimensions of the outputs of the result's mutable layer, whose data decides how many
-// boxes it returns: before a run the largest possible ones, and after a run the actual ones.
-// Returns false and logs an error if that fails.
+// Finds the result's mutable layer, that is, a layer whose data decides how many boxes it returns.
+// Sets the dimensions of its outputs: before a run the largest possible ones, and after a run the
+// actual ones. Returns false and logs an error if that fails.
 bool SetMutableShapes(dla::CompiledResult& result, Commands commands, bool isAfterRun) {
   const std::string_view caller = isAfterRun ? "ShapeObtainer" : "ShapeEstimator";  // for the log
-  bool hasMutableLayer = false;
+  bool wasFound = false;
   for (const qir::Layer& layer : GetQirGraph(result)) {
-    if (layer.Is<qir::OutputLayer>()) continue;  // it has no command
+    // Each layer has one command, in the same order, except output layers, which have none.
+    if (layer.Is<qir::OutputLayer>()) continue;
     const CommandRecord* command = RemoveFirstCommand(commands, caller);
     if (!command) return false;
+
     if (!IsMutable(layer)) {
       LogInfo("{}: Skip non-mutable layer", caller);
       continue;
     }
-    if (hasMutableLayer) {  // a result can only have one
+    if (wasFound) {  // a result can only have one mutable layer
       LogSecondMutableLayer(result, caller);
       return false;
     }
-    hasMutableLayer = true;
+    wasFound = true;
     if (!SetOutputShapes(result, layer, *command, isAfterRun)) return false;
   }
   return true;

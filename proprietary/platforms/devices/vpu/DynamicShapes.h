@@ -26,11 +26,12 @@ using LayerPatcher =
     std::function<bool(const qir::Layer& layer, quiren::vpu::CommandRecord& command,
                        const dla::MemoryMap& map, const quiren::vpu::VPUCompiledOptions& options)>;
 
-// Returns whether the result has a mutable layer, which decides by its data how large its outputs
-// are.
+// Returns whether the result has dynamic shapes and a mutable layer, which decides by its data how
+// large its outputs are.
 bool HasMutableLayer(const dla::CompiledResult& result);
 
-// ShapeEstimator, CodePatcher and ShapeObtainer return false and log an error if they fail.
+// Only call ShapeEstimator, CodePatcher and ShapeObtainer if the result's graph has been loaded.
+// They return false and log an error if they fail.
 
 // Before a run: gives the outputs of a mutable layer the largest shape that they can have.
 bool ShapeEstimator(dla::CompiledResult& result, std::span<quiren::vpu::CommandRecord> commands);

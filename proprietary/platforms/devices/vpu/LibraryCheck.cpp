@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <optional>
+#include <ranges>
 #include <source_location>
 #include <vector>
 
@@ -20,8 +22,8 @@ constexpr uint16_t kCvOperation = static_cast<uint16_t>(OpType::BUILTIN_CV_OP);
 // From this OpType on, most commands ask the DSP a question, and don't compute anything.
 constexpr uint16_t kFirstQuestion = static_cast<uint16_t>(OpType::GET_ALGO_INFO);
 
-// Returns a command record that asks the DSP a question in place of computing something. It has
-// `slots` inputs and as many outputs, which all refer to buffer 0.
+// Returns a command record that asks the DSP a question in place of computing something. Its
+// header states `slots` slots for inputs and as many for outputs. All slots contain 0.
 CommandRecord MakeQuestion(OpType type, uint32_t slots) {
   CommandRecord question;
   question.opType = type;
@@ -55,7 +57,7 @@ bool CheckAnswer(const DspConnection& dsp, uint32_t status) {
   constexpr uint32_t kSomeMissing = 21;
   if (status == 0) return true;
   if (status == kSomeMissing) {
-    // This is an answer, too. CheckVpuOpVersions then finds out which operations are missing.
+    // The DSP has answered, but lacks some operations. CheckVpuOpVersions later finds out which.
     LogError("DLA has op which is not defined in Vpu algo");
     return true;
   }
@@ -66,27 +68,37 @@ bool CheckAnswer(const DspConnection& dsp, uint32_t status) {
   return false;
 }
 
-// Asks the DSP which version it has of each of these operations, and stores the versions in
-// `answers`. Returns false and logs an error if the DSP doesn't answer.
-bool AskOpVersions(const DspConnection& dsp, const VPUOpInfo& operations, VPUOpInfo& answers) {
-  std::vector<CommandRecord> questions;
-  for (const auto& [type, version] : operations.versions) {
-    questions.push_back(MakeQuestion(OpType::GET_DETAILED_OP_INFO, /*slots=*/0));
-    questions.back().Set(xrp::OperationInfo{type});
-  }
-  uint32_t status = 0;
-  if (!dsp.ask("XFL_GET_DETAILED_OP_INFO", questions, AsBytes(status))) {
-    LogFailedQuestion(dsp, "op version");
-    return false;
-  }
-  if (!CheckAnswer(dsp, status)) return false;
+// Returns a command record that asks the DSP which version of an operation it has. The DSP writes
+// the version into the same record.
+CommandRecord MakeVersionQuestion(uint16_t type) {
+  CommandRecord question = MakeQuestion(OpType::GET_DETAILED_OP_INFO, /*slots=*/0);
+  question.Set(xrp::OperationInfo{.type = type});
+  return question;
+}
 
-  // The DSP has written each version into the parameters of its question.
-  auto question = questions.begin();
-  for (const auto& [type, version] : operations.versions) {
-    answers.versions[type] = question++->Get<xrp::OperationInfo>().version;
+// Asks the DSP which versions it has of the operations that the network uses, and returns these
+// versions. Returns std::nullopt and logs an error if the DSP doesn't answer.
+std::optional<VPUOpInfo> AskOpVersions(const DspConnection& dsp, const VPUOpInfo& network) {
+  const auto types = std::views::keys(network.versions);
+  std::vector<CommandRecord> records;
+  for (const uint16_t type : types) records.push_back(MakeVersionQuestion(type));
+
+  uint32_t status = 0;
+  if (!dsp.ask("XFL_GET_DETAILED_OP_INFO", records, AsBytes(status))) {
+    LogFailedQuestion(dsp, "op version");
+    return std::nullopt;
   }
-  return true;
+  if (!CheckAnswer(dsp, status)) return std::nullopt;
+
+  // Each record now has the DSP's version of its operation, or a very high number if the DSP lacks
+  // the operation.
+  VPUOpInfo library;
+  size_t i = 0;
+  for (const uint16_t type : types) {
+    const auto answer = records[i++].Get<xrp::OperationInfo>();
+    library.versions[type] = answer.version;
+  }
+  return library;
 }
 
 }  // namespace
@@ -190,8 +202,8 @@ static void LogVersions(const xrp::AlgorithmInfo& info, const Options& options) 
       lowestCompiler, lowestLibrary);
 }
 
-// Returns whether the DSP's library can run what was compiled with `options`. Logs what doesn't
-// fit.
+// Returns whether the DSP's library has the features and the limits that a result compiled with
+// `options` needs. Logs what doesn't fit.
 bool CheckVpuLibraryInfo(const xrp::AlgorithmInfo& info, const VPUCompiledOptions& options) {
   bool fits = Expect(!options.Has(Options::kFpu) || info.hasFpu,
                      "VPU library does not support FPU while the model is compiled with FPU");
@@ -274,8 +286,8 @@ bool CheckVpuLibrary(const VPUCompiledOptions* options, const VPUOpInfo* operati
     LogError("Fail at op capability check due to empty version map");
     return false;
   }
-  VPUOpInfo library;
-  return AskOpVersions(dsp, *operations, library) && CheckVpuOpVersions(*operations, library);
+  const std::optional<VPUOpInfo> library = AskOpVersions(dsp, *operations);
+  return library && CheckVpuOpVersions(*operations, *library);
 }
 
 }  // namespace quiren::platforms::vpu

@@ -28,20 +28,21 @@ std::string GetOperationName(uint16_t type);
 // Lets CheckVpuLibrary ask the DSP about its library of operations. Each version of the VPU has its
 // own way to do that.
 struct DspConnection {
-  std::string_view source;  // the beginning of log messages
+  std::string_view source;  // begins the log message if a question fails
   // The text that follows an error code of the DSP in the log, for example " xrpStatus = 0". It
   // says that the driver library itself has succeeded.
   std::string_view driverStatusText;
-  // Runs `records` as one command. The DSP can change them, and it writes its answer to `answer`.
-  // `name` is the name of the command in log messages. Returns false if the command can't run.
+  // Runs `records` as one command. The DSP writes to `answer`, and also into the records if they
+  // ask for the versions of operations. `name` is the name of the command in log messages. Returns
+  // false if the command can't run.
   llvm::function_ref<bool(std::string_view name, std::span<quiren::vpu::CommandRecord> records,
                           std::span<uint8_t> answer)>
       ask;
 };
 
-// Returns whether the DSP can run a compiled result that was made with these options and uses these
-// operations. A pointer is nullptr if the information wasn't stored with the result, or can't be
-// read.
+// Returns whether the DSP can run a compiled result that was made with `options` and uses
+// `operations`. A pointer is nullptr if the information wasn't stored with the result, or can't be
+// read. Without `options`, returns false. Without `operations`, doesn't check the operations.
 bool CheckVpuLibrary(const quiren::vpu::VPUCompiledOptions* options,
                      const quiren::vpu::VPUOpInfo* operations, const DspConnection& dsp);
 

@@ -22,7 +22,13 @@ static std::unique_ptr<Device> CreateVersion2(Runtime& runtime, LayerPatcher pat
                                            std::move(patcher));
 }
 
+// Returns a device for version 3 of the VPU, or nullptr if the device for the second generation of
+// Kolvex is missing. The VPU's driver library allocates memory in Kolvex's session.
 static std::unique_ptr<Device> CreateVersion3(Runtime& runtime, LayerPatcher patcher) {
+  if (!runtime.HasDevice(TargetId::KOLVEX_2_0)) {
+    LogError("VPU 3.0 must be enabled together with KOLVEX 2.0");
+    return nullptr;
+  }
   auto& engine = static_cast<kolvex::V2_0::KolvexEngine&>(runtime.GetHostDevice());
   return std::make_unique<V3_0::VPUDevice>(&runtime.GetSettings(), V3_0::XrpLibrary(),
                                            engine.GetSession(), std::move(patcher));
@@ -30,18 +36,14 @@ static std::unique_ptr<Device> CreateVersion3(Runtime& runtime, LayerPatcher pat
 
 // Returns a device for the VPU, the chip's vision DSP. `patcher` adapts commands to dynamic shapes.
 std::unique_ptr<Device> CreateVPUDevice(Runtime& runtime, LayerPatcher patcher) {
-  // Create the device for Kolvex, the accelerators' driver system, before the VPU's. Version 2 of
-  // the VPU doesn't need the device for the second generation of Kolvex.
+  // Kolvex is the accelerators' driver system. If this machine has its first generation, create the
+  // device for Kolvex before that for the VPU.
   if (HwConfig::IsKolvexV1()) runtime.GetOrCreateDevice(TargetId::KOLVEX_1_0);
   if (IsVpuVersionInHwConfig("VPU", 2)) return CreateVersion2(runtime, std::move(patcher));
 
-  const Device* kolvexV2 = nullptr;
-  if (HwConfig::IsKolvexV2()) kolvexV2 = runtime.GetOrCreateDevice(TargetId::KOLVEX_2_0);
-  if (IsVpuVersionInHwConfig("VPU", 3)) {
-    if (kolvexV2) return CreateVersion3(runtime, std::move(patcher));
-    LogError("VPU 3.0 must be enabled together with KOLVEX 2.0");
-    return nullptr;
-  }
+  // Version 3 of the VPU needs the second generation of Kolvex.
+  if (HwConfig::IsKolvexV2()) runtime.GetOrCreateDevice(TargetId::KOLVEX_2_0);
+  if (IsVpuVersionInHwConfig("VPU", 3)) return CreateVersion3(runtime, std::move(patcher));
 
   LogWarning("CreateVPUDevice: device version undefined, use the default settings");
   return CreateVersion2(runtime, std::move(patcher));
@@ -53,18 +55,24 @@ namespace quiren::vpu {
 
 using compiler::TargetId;
 
-// Registers the VPU under one of its target kinds: for the runtime, which creates a device for it,
-// and for the compiler.
+// Returns whether networks that are compiled for the VPU can run on this machine. Version 3 of the
+// VPU needs the second generation of Kolvex, the accelerators' driver system. Logs a warning if
+// that is missing.
+static bool CanRunNetworks(TargetId::Kind kind) {
+  const bool needsKolvex = platforms::vpu::IsVpuVersionInHwConfig("VPU", 3);
+  return !needsKolvex || platforms::HasKolvexFor(kind);
+}
+
+// Registers the VPU under one of its target kinds, for the runtime and for the compiler.
 static void RegisterKind(TargetId::Kind kind) {
-  // This is done for every VPU. If one can't be used, CreateVPUDevice logs the reason.
+  // The runtime creates a device when it loads a network for the VPU. PatchCommand adapts the
+  // network's commands to dimensions that are only known in an inference.
   RegisterDeviceFactory(kind, [](Runtime& runtime) {
-    return platforms::vpu::CreateVPUDevice(runtime, PatchCommand);
+    return platforms::vpu::CreateVPUDevice(runtime, /*patcher=*/PatchCommand);
   });
 
-  // Don't compile for version 3 of the VPU without the second generation of Kolvex, the driver
-  // system, because the results couldn't run.
-  const bool needsKolvex = platforms::vpu::IsVpuVersionInHwConfig("VPU", 3);
-  if (needsKolvex && !platforms::HasKolvexFor(kind)) return;
+  // Don't let the compiler use a VPU that can't run the networks.
+  if (!CanRunNetworks(kind)) return;
   TargetRegistry::Get().Register(kind, [](TargetId::Kind target, const CompilerOptions& options) {
     return std::make_unique<VpuBackend>(target, options);
   });

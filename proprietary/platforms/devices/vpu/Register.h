@@ -11,8 +11,10 @@ class Runtime;
 
 namespace quiren::platforms::vpu {
 
-// Returns a device for the version of the VPU that this machine has, 2 or 3. Returns nullptr for
-// version 3 if the machine lacks the second generation of Kolvex, the accelerators' driver system.
+// Returns a device for version 3 of the VPU if this machine has that version, and otherwise one for
+// version 2. Returns nullptr for version 3 if the machine can't use the second generation of
+// Kolvex, the accelerators' driver system.
+//
 // `patcher` adapts commands to dynamic shapes. Without a patcher, only compiled results without
 // dynamic shapes can run.
 std::unique_ptr<Device> CreateVPUDevice(Runtime& runtime, LayerPatcher patcher = {});

@@ -60,7 +60,8 @@ std::optional<std::string> VPUDeviceBase::CheckCompatibility(const dla::Compiled
   return "Fail to pass compatibility validation";
 }
 
-// Reads what the backend for the VPU has stored with a compiled result for this device.
+// Reads the sections of a compiled result that this device keeps. The versions of the operations
+// aren't among them: only CheckCompatibility reads these.
 std::unique_ptr<LoadedSections> VPUDeviceBase::DeserializeTargetData(
     std::span<const SectionRecord> sections) {
   auto loaded = std::make_unique<VPULoadedSections>();
@@ -79,7 +80,8 @@ std::span<CommandRecord> VPUDeviceBase::GetCommands(const dla::CompiledResult& r
   return {reinterpret_cast<CommandRecord*>(code.data()), code.size() / sizeof(CommandRecord)};
 }
 
-// Returns whether the result's code is safe to run. It can come from a damaged file.
+// Returns whether the result's commands are whole, and only refer to buffers of the result. If the
+// result comes from a damaged file, they could lead the DSP to other memory.
 static bool CheckCode(const dla::CompiledResult& result, MemoryManager& manager) {
   const auto getHostAddress = [&](uint64_t handle) { return manager.GetHostPtr(handle); };
   const auto getBufferNumber = [&](uint64_t handle) { return manager.GetDevBufferRef(handle); };
@@ -88,8 +90,8 @@ static bool CheckCode(const dla::CompiledResult& result, MemoryManager& manager)
   });
 }
 
-// Makes the VPU's driver library prepare a command for a result that was just loaded. The command
-// can then run in each inference.
+// Prepares a result that was just loaded: allocates the buffers that it still lacks, and makes the
+// VPU's driver library prepare a command, which can then run in each inference.
 bool VPUDeviceBase::PreprocessCompiledResult(dla::CompiledResult& result) {
   MemoryManager& manager = GetMemoryManager();
   for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
@@ -97,10 +99,11 @@ bool VPUDeviceBase::PreprocessCompiledResult(dla::CompiledResult& result) {
     LogError("Allocate for bufInfo.id = {} failed", buffer.id);
     return false;
   }
+  // The code can come from a damaged file. Check that it only refers to buffers of the result.
   if (!CheckCode(result, manager)) return false;
 
-  // Two results can have the same command number, and then the later command replaces the earlier
-  // one. So remember for which code the command was prepared.
+  // This replaces the command of an earlier result that has the same command number. So note whose
+  // code the command runs. IsPrepared then refuses the earlier result.
   const uint64_t command = GetCommandId(result);
   preparedCode_.erase(command);
   if (!PrepareCommand(result)) return false;
@@ -128,8 +131,8 @@ static CommandRecord* FindCommandWithScores(std::span<CommandRecord> commands,
   return command.opType == OpType::BOXWITHNMS ? &command : nullptr;
 }
 
-// Prepares the result's commands for the next run: updates the references to buffers that have
-// moved, and resets what the DSP has changed in the last run.
+// Prepares the result's commands for the next run: writes the numbers of their buffers into them,
+// and tells BOXWITHNMS commands with fixed dimensions for how many boxes there is room.
 void VPUDeviceBase::MapDeviceMemory(dla::CompiledResult& result) {
   Device::MapDeviceMemory(result);
   const std::span<CommandRecord> commands = GetCommands(result);
@@ -155,13 +158,21 @@ bool VPUDeviceBase::SyncOperands(const dla::CompiledResult& result) const {
          SyncBuffers(result, dla::BufferType::kOutput);
 }
 
-// Returns how fast and how urgent the caller wants a run to be.
+// Returns what the driver library must know about a run: how fast and how urgent the caller wants
+// it to be.
 static xrp::RunInfo MakeRunInfo(const QoSInfo& model, const SubCmdQoSInfo& subCommand) {
   xrp::RunInfo run;
   run.boost = subCommand.boostValue;
   run.level = model.Priority;
   run.boostHint = model.BoostValue;
   return run;
+}
+
+// Tells the caller what the driver library has measured in a run.
+static void StoreMeasurements(const xrp::RunInfo& run, SubCmdQoSInfo& subCommand) {
+  subCommand.executionTime = run.nanoseconds / kNanosecondsPerMicrosecond;
+  // The record keeps the bandwidth that it has already if that is higher.
+  subCommand.bandwidth = std::max(subCommand.bandwidth, run.bandwidth);
 }
 
 // Gets the dimensions of outputs that depend on the data. Only the DSP knows how many objects it
@@ -171,6 +182,16 @@ static bool ReadDynamicShapes(dla::CompiledResult& result, std::span<CommandReco
   if (ShapeObtainer(result, commands)) return true;
   LogError("Failed to patch output dimensions for mutable layer");
   return false;
+}
+
+// Runs the prepared command of a result, and makes its outputs visible to the CPU, even if the run
+// has failed. Returns whether both have succeeded.
+bool VPUDeviceBase::RunAndSyncOutputs(const dla::CompiledResult& result, xrp::RunInfo& run) {
+  auto timer = StartTimer("Execute", "Execute On Device");
+  const bool isDone = RunCommand(result, run);
+  timer.Stop();
+  const bool isSynced = SyncBuffers(result, dla::BufferType::kOutput);
+  return isDone && isSynced;
 }
 
 // Runs a compiled result on the VPU, by the command that the driver library has prepared for it.
@@ -183,24 +204,14 @@ bool VPUDeviceBase::Execute(dla::CompiledResult& result, const ExecutionOptions&
   }
   if (!IsPrepared(result) || !SyncOperands(result)) return false;
 
-  // `run` tells the driver library how fast the VPU should be, and gets what the library measures.
-  xrp::RunInfo run;
+  // `qos` counts a result for the VPU as one sub-command, even if it runs on two cores.
   SubCmdQoSInfo* subCommand = qos && !qos->subCommands.empty() ? &qos->subCommands[0] : nullptr;
+  xrp::RunInfo run;
   if (subCommand) run = MakeRunInfo(GetSettings().runtime->GetQoSInfo(), *subCommand);
-  bool isDone;
-  {
-    const auto timer = StartTimer("Execute", "Execute On Device");
-    isDone = RunCommand(result, run);
-  }
-  // Let the CPU see what the VPU has written to the outputs, even if the run has failed.
-  const bool isSynced = SyncBuffers(result, dla::BufferType::kOutput);
-  if (!isDone || !isSynced) return false;
+  if (!RunAndSyncOutputs(result, run)) return false;
 
-  // Tell the caller what was measured.
-  if (subCommand) {
-    subCommand->executionTime = run.nanoseconds / kNanosecondsPerMicrosecond;
-    subCommand->bandwidth = std::max(subCommand->bandwidth, run.bandwidth);
-  }
+  // The driver library has added its measurements to `run`.
+  if (subCommand) StoreMeasurements(run, *subCommand);
   if (IsPerOpProfileEnabled()) ReportTimes(result, run.nanoseconds);
   return ReadDynamicShapes(result, GetCommands(result));
 }
@@ -236,9 +247,9 @@ bool VPUDeviceBase::CopyFromDevice(void* destination, uint64_t length,
   return length == 0;
 }
 
-// Gives outputs whose dimensions depend on the data the largest dimensions that they can have. The
-// actual ones are only known after the run.
-static bool EstimateDynamicShapes(dla::CompiledResult& result, std::span<CommandRecord> commands) {
+// Some layers return a box for each object that they find in an image. Until the run has told how
+// many these are, gives the outputs of such a layer dimensions for the largest possible number.
+static bool AssumeMostBoxes(dla::CompiledResult& result, std::span<CommandRecord> commands) {
   if (!HasMutableLayer(result)) return true;
   if (ShapeEstimator(result, commands)) return true;
   LogError("Failed to estimate output dimensions for mutable compiledResult");
@@ -257,24 +268,26 @@ static bool PatchCommands(dla::CompiledResult& result, std::span<CommandRecord> 
   return false;
 }
 
-// Adapts a result to the dimensions that its inputs have in this inference: its commands, and the
-// sizes of its buffers.
+// Adapts a result to the dimensions that its inputs have in this inference: its commands, and
+// buffers that are too small.
 bool VPUDeviceBase::FitDynamicShape(dla::CompiledResult& result) {
   if (!result.mTargetData || !result.mTargetData->mGraph) {
     LogError("Missing required section for dynamic shape model.");
     return false;
   }
-  // Derive the dimensions of all other tensors from those of the inputs.
+  // Compute the dimensions of the other tensors from those of the inputs.
   if (!result.FitIOShapes()) return false;
   if (HasEmptyInput(result)) {
     LogWarning("Skip FitDynamicShape due to zero input size");
     return true;
   }
 
-  // Outputs whose dimensions also depend on the data get the largest possible ones.
+  // The inputs' dimensions don't tell how many boxes the DSP will find in an image. Make room for
+  // the largest possible number.
   const std::span<CommandRecord> commands = GetCommands(result);
-  if (!EstimateDynamicShapes(result, commands)) return false;
+  if (!AssumeMostBoxes(result, commands)) return false;
 
+  // Adapt the commands and the buffers to the dimensions.
   if (!PatchCommands(result, commands, patcher_)) return false;
   return EnlargeDynamicBuffers(result, GetMemoryManager(), [](const dla::MemoryObject& object) {
     return object.GetRuntimeType().GetByteSize64();
@@ -296,7 +309,7 @@ std::optional<kolvex::SubCommands> VPUDeviceBase::MakeSubCommands(dla::CompiledR
   // Add a sub-command for each core. Its only buffer is the core's request, which has to be in
   // memory of Kolvex's driver.
   kolvex::SubCommands commands =
-      KolvexEngineDevice::StartSubCommands(result, quiren::kolvex::DeviceType::kVpu);
+      KolvexEngineDevice::MakeEmptySubCommands(result, quiren::kolvex::DeviceType::kVpu);
   for (const std::span<const uint8_t> request : requests) {
     kolvex::DriverMemory copy = session.AllocateCommandBuffer(request.size());
     if (!copy) return std::nullopt;

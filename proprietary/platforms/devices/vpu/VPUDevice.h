@@ -40,11 +40,11 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
   std::optional<kolvex::SubCommands> MakeSubCommands(dla::CompiledResult& result,
                                                      kolvex::KolvexSession& session) override;
   // Returns what Kolvex's kernel driver needs to run the result's command: a request for each core
-  // that it runs on. It is empty if the VPU's driver library has none.
+  // that it runs on. Returns an empty list if the VPU's driver library can't provide them.
   virtual std::vector<std::span<const uint8_t>> GetPreparedRequests(
       const dla::CompiledResult& result) = 0;
-  // Tells the profiler how long each operation of the last run took. `nanoseconds` is the time of
-  // the whole run.
+  // Tells the profiler about the last run, which took `nanoseconds`. ReportOperations divides that
+  // time among the operations if it can.
   void ReportTimes(const dla::CompiledResult& result, uint64_t nanoseconds) const;
 
  protected:
@@ -79,6 +79,9 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
   bool IsPrepared(const dla::CompiledResult& result) const;
   // Prepares the result's inputs and outputs for a run.
   bool SyncOperands(const dla::CompiledResult& result) const;
+  // Runs the result's command, and makes its outputs visible to the CPU. `run` says how fast
+  // the command should be, and gets the time that it took.
+  bool RunAndSyncOutputs(const dla::CompiledResult& result, quiren::vpu::xrp::RunInfo& run);
 
   const Texts texts_;
   const LayerPatcher patcher_;

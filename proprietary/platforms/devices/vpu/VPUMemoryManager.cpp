@@ -10,8 +10,8 @@ using quiren::vpu::xrp::Direction;
 
 namespace {
 
-// The DSP only works in memory of the caller that begins at a multiple of this number of bytes.
-// Otherwise the runtime copies.
+// The caller can pass an input or output as a range of a file. The DSP works in that memory only if
+// the range begins at a multiple of this number of bytes. Otherwise, the runtime copies the data.
 constexpr uint32_t kAlignment = 16;
 
 }  // namespace
@@ -60,23 +60,25 @@ bool VPUMemoryManagerBase::ReturnToOwnMemory(Entry& entry) {
   return true;
 }
 
-// Makes an input or output use the caller's memory that `descriptor` describes. If the DSP can't
-// work there, the buffer uses its own memory, and the runtime copies the data.
+bool VPUMemoryManagerBase::StopUsingCallerMemory(Entry& entry) {
+  return !entry.usesCallerMemory || ReturnToOwnMemory(entry);
+}
+
+// Makes an input or output use `memory`, which belongs to the caller. If the DSP can't work there,
+// the buffer uses its own memory, and the runtime copies the data.
 bool VPUMemoryManagerBase::UseCallerMemory(Entry& entry, uint8_t* host,
-                                           const IoBufferDescriptor* descriptor) {
-  if (!descriptor || !CanWorkIn(*descriptor, *entry.buffer)) {
-    // The buffer can still be in memory that the caller has given for an earlier inference.
-    return !entry.usesCallerMemory || ReturnToOwnMemory(entry);
-  }
-  const bool isImported = entry.buffer->Import(host, *descriptor);
+                                           const IoBufferDescriptor& memory) {
+  if (!CanWorkIn(memory, *entry.buffer)) return StopUsingCallerMemory(entry);
+  const bool isImported = entry.buffer->Import(host, memory);
   if (!isImported) return ReturnToOwnMemory(entry);
   entry.usesCallerMemory = true;
   return true;
 }
 
-// Makes an input or output buffer use the memory that `descriptor` describes: the caller's, or that
-// of another accelerator's buffer. If `descriptor` is nullptr, the buffer stops using the caller's
-// memory. It is no failure if the DSP can't work in the caller's memory: then the runtime copies.
+// Makes an input or output buffer use the memory at `address`, which `descriptor` describes. This
+// memory belongs to the caller, or to another accelerator's buffer. Returns true even if the DSP
+// can't work in the caller's memory, because the runtime then copies the data. If `descriptor` is
+// nullptr, the buffer stops using the caller's memory.
 bool VPUMemoryManagerBase::HintFrontendBuffer(uint64_t handle, void* address,
                                               const IoBufferDescriptor* descriptor, uint64_t) {
   std::lock_guard lock(mutex_);
@@ -90,14 +92,13 @@ bool VPUMemoryManagerBase::HintFrontendBuffer(uint64_t handle, void* address,
     entry.buffer->LogIgnoredHint(descriptor);
     return true;
   }
+  if (!descriptor) return StopUsingCallerMemory(entry);
 
+  // If the memory belongs to another accelerator's buffer, the descriptor is a KolvexTransit.
   auto* host = static_cast<uint8_t*>(address);
-  // This stays std::nullopt if there is no descriptor, or if it is for memory of the caller.
-  std::optional<kolvex::KolvexTransit> otherAccelerator;
-  if (descriptor) otherAccelerator = kolvex::KolvexTransit::Read(*descriptor);
-  if (!otherAccelerator) return UseCallerMemory(entry, host, descriptor);
-
-  if (!entry.buffer->UseMemoryOf(host, *otherAccelerator)) return false;
+  const std::optional<kolvex::KolvexTransit> otherBuffer = kolvex::KolvexTransit::Read(*descriptor);
+  if (!otherBuffer) return UseCallerMemory(entry, host, *descriptor);
+  if (!entry.buffer->UseMemoryOf(host, *otherBuffer)) return false;
   entry.usesCallerMemory = false;
   return true;
 }

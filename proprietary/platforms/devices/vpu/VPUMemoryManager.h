@@ -30,7 +30,7 @@ class VPUBuffer {
 
   // Returns the number by which command records refer to the buffer.
   virtual uint64_t GetReference() const = 0;
-  // Returns the number by which the driver library knows the buffer's own memory.
+  // Returns the number by which the driver library knows the buffer's own memory, if it has any.
   virtual uint64_t GetLibraryId() const = 0;
   virtual uint64_t GetDeviceAddress() const = 0;
 
@@ -84,12 +84,12 @@ class VPUMemoryManagerBase : public IonMemoryManager {
   bool InvalidateBuffer(uint64_t handle) override;
   bool ReallocateBuffer(uint64_t handle, uint64_t size) override;
   bool IsION(uint64_t handle) override;
-  // Returns the number by which the driver library knows the buffer's own memory.
+  // Returns the number by which the driver library knows the buffer's own memory, if it has any.
   uint64_t GetLibraryId(uint64_t handle);
 
  protected:
-  // Allocates a buffer. Returns nullptr and logs the reason if there is no memory. The mutex is
-  // locked when this is called.
+  // Makes a buffer, or returns nullptr and logs the reason if that fails. The buffer can get its
+  // memory later, in FinalizeAllocation. The mutex is locked when this is called.
   virtual std::unique_ptr<VPUBuffer> MakeBuffer(uint64_t handle, dla::BufferType type,
                                                 uint32_t size) = 0;
 
@@ -110,9 +110,12 @@ class VPUMemoryManagerBase : public IonMemoryManager {
   template <class Function>
   auto CallWithEntry(uint64_t handle, Function&& function);
   bool Sync(uint64_t handle, quiren::vpu::xrp::Direction direction);
-  // Makes an input or output use the caller's memory that `descriptor` describes, if the DSP can
-  // work there, and its own memory otherwise.
-  static bool UseCallerMemory(Entry& entry, uint8_t* host, const IoBufferDescriptor* descriptor);
+  // Makes an input or output use `memory`, which belongs to the caller, if the DSP can work there,
+  // and its own memory otherwise.
+  static bool UseCallerMemory(Entry& entry, uint8_t* host, const IoBufferDescriptor& memory);
+  // Calls ReturnToOwnMemory if the buffer is in memory that the caller has given for an earlier
+  // inference.
+  static bool StopUsingCallerMemory(Entry& entry);
   // Makes a buffer use its own memory, and no longer that of the caller. Returns false if that
   // fails.
   static bool ReturnToOwnMemory(Entry& entry);

@@ -12,8 +12,8 @@ namespace quiren::platforms::vpu {
 inline constexpr quiren::vpu::xrp::Status kNotSupported = 1;
 std::string_view DescribeStatus(quiren::vpu::xrp::Status status);
 
-// The DSP writes an error code at the end of a command, for example kFunctionMissing.
-// DescribeDeviceError returns a text for the log that describes it.
+// When a command ends, the DSP writes an error code, such as kFunctionMissing, or 0 for success.
+// DescribeDeviceError returns a text for the log that describes this number.
 inline constexpr uint32_t kFunctionMissing = 18;
 std::string_view DescribeDeviceError(uint32_t code);
 

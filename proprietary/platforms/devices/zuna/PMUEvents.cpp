@@ -5,10 +5,9 @@
 namespace quiren::platforms {
 namespace {
 
-// Modules of ZUNA that have the same events, and the names of these events. Both are lists of names
-// with blanks between them. The first name of a list has the code 0, and each other name the code
-// of the name before it plus 1. An entry like "=9" isn't a name, but sets the code of the next
-// name.
+// Modules of ZUNA of one kind, and the names of their events. Both are lists of names with blanks
+// between them. The first name of a list has the code 0, and each other name the code of the name
+// before it plus 1. An entry like "=9" isn't a name, but sets the code of the next name.
 struct Family {
   std::string_view modules;
   std::string_view events;

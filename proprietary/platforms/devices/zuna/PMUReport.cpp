@@ -71,60 +71,67 @@ std::map<uint16_t, CommandTime> ReadCommandTimes(const PMURecords& core) {
 }
 
 // The operations of the model that a command carries out, as the report shows them.
-struct Location {
-  std::string layers;  // "location#12#13"
-  std::string names;   // ": conv_a+relu_b"
+struct OperationLabel {
+  std::string ids;    // "location#12#13"
+  std::string names;  // ": conv_a+relu_b"
 };
 
-// Returns the key by which an OpOriginMap knows the first layer of a command. The other layers of
-// the command have the keys that follow.
-uint64_t GetFirstLayerKey(uint32_t core, uint16_t command) {
-  return uint64_t{core & 0xFF} << 32 | uint64_t{command} << 16;
+// Returns the layers that a command computes. Each of them is a list of the operations of the model
+// that the layer was made for.
+std::vector<std::span<const OpOrigin>> FindLayers(const OpOriginMap& origins, uint32_t core,
+                                                  uint16_t command) {
+  // The first layer of the command has this key in `origins`, and the others have the next ones.
+  uint64_t key = uint64_t{core & 0xFF} << 32 | uint64_t{command} << 16;
+  std::vector<std::span<const OpOrigin>> layers;
+  for (; origins.commands.contains(key); ++key) layers.push_back(origins.commands.at(key).origins);
+  return layers;
 }
 
-// Returns the operations of the model that a command has computed, for example
-// {"location#12#13", ": conv_a+relu_b"}. The command can have several layers, and `origins` has the
-// operations that each of them was made for.
-Location GetLocation(const OpOriginMap& origins, uint32_t core, uint16_t command) {
-  const uint64_t firstLayer = GetFirstLayerKey(core, command);
-  if (!origins.commands.contains(firstLayer)) return {"#N/A", ": Data Conversion/Relayout Opt"};
+constexpr uint32_t kNoOperation = 0xFFFFFFFF;  // OpOrigin::id if a layer comes from no operation
 
-  // The layers of a command have consecutive keys.
-  Location location = {.layers = "location", .names = ": "};  // the loop adds to both
-  uint32_t lastId = ~0u;
-  for (uint64_t layer = firstLayer; origins.commands.contains(layer); ++layer) {
-    for (const OpOrigin& origin : origins.commands.at(layer).origins) {
-      if (origin.id == lastId) continue;  // name an operation only once if it became several layers
-      lastId = origin.id;
-      location.layers += fmt::format("#{}", static_cast<int32_t>(origin.id));
-      location.names += (layer == firstLayer ? "" : "+") + origin.name;
+// Returns the label of the operations that a command carries out, for example
+// {"location#12#13", ": conv_a+relu_b"}.
+OperationLabel GetOperationLabel(const OpOriginMap& origins, uint32_t core, uint16_t command) {
+  const std::vector<std::span<const OpOrigin>> layers = FindLayers(origins, core, command);
+  if (layers.empty()) return {"#N/A", ": Data Conversion/Relayout Opt"};
+
+  OperationLabel label = {.ids = "location", .names = ": "};
+  uint32_t previousId = kNoOperation;
+  for (size_t i = 0; i < layers.size(); ++i) {
+    const std::string_view separator = i == 0 ? "" : "+";
+    for (const OpOrigin& operation : layers[i]) {
+      // Layers that follow each other can come from the same operation. Name it only once.
+      if (operation.id == previousId) continue;
+      previousId = operation.id;
+      label.ids += fmt::format("#{}", static_cast<int32_t>(operation.id));
+      label.names += fmt::format("{}{}", separator, operation.name);
     }
   }
-  return location;
+  return label;
 }
 
 // How long ZUNA needed for operations of the model.
-struct LocationTime {
-  Location location;
+struct OperationTime {
+  OperationLabel operations;
   double milliseconds = 0;
 };
 
-// Logs that a command has failed. The text has misleading names: "cmdListId" is the hardware's
-// description of the error, and "flow" is the command's number.
+// Logs that a command has failed. In the text, "cmdListId" is the hardware's description of the
+// error, and "flow" is the command's number.
 void LogFailure(uint16_t command, const CommandTime& time) {
   LogInfo("ZUNA PMU error({}) at cmdListId:{} flow:{}", int{time.hasFailed}, time.failure, command);
 }
 
 // Returns how long a core needed for the operations of the model. Commands that follow each other
 // and compute the same operations count as one.
-std::vector<LocationTime> SumTimes(const PMURecords& core, const OpOriginMap& origins,
-                                   uint32_t ticksPerMillisecond) {
-  std::vector<LocationTime> times;
+std::vector<OperationTime> SumTimes(const PMURecords& core, const OpOriginMap& origins,
+                                    uint32_t ticksPerMillisecond) {
+  std::vector<OperationTime> times;
   for (const auto& [command, time] : ReadCommandTimes(core)) {
     if (time.hasFailed) LogFailure(command, time);
-    Location location = GetLocation(origins, core.index, command);
-    const bool isSame = !times.empty() && times.back().location.layers == location.layers;
-    if (!isSame) times.push_back({std::move(location)});
+    OperationLabel operations = GetOperationLabel(origins, core.index, command);
+    const bool isSame = !times.empty() && times.back().operations.ids == operations.ids;
+    if (!isSame) times.push_back({std::move(operations)});
     times.back().milliseconds += static_cast<double>(time.cycles) / ticksPerMillisecond;
   }
   return times;
@@ -132,10 +139,10 @@ std::vector<LocationTime> SumTimes(const PMURecords& core, const OpOriginMap& or
 
 }  // namespace
 
-// Tells the profiler how long each operation of the model took on each ZUNA core. `run` is the
-// subgraph's number in the report, such as "0-2".
+// Tells the profiler how long the operations of a subgraph took on each ZUNA core. `subgraph` is
+// the subgraph's number in the report, such as "0-2".
 void ReportOperations(std::span<const PMURecords> cores, const OpOriginMap& origins,
-                      std::string_view run) {
+                      std::string_view subgraph) {
   for (const PMURecords& core : cores) {
     const uint32_t ticksPerMillisecond = ReadWord(core.header, /*offset=*/0);
     if (ticksPerMillisecond == 0) {
@@ -143,10 +150,10 @@ void ReportOperations(std::span<const PMURecords> cores, const OpOriginMap& orig
       continue;
     }
     const std::string title = fmt::format("ZUNA Core-{} Per-OP Profiling Report", core.index);
-    for (const auto& [location, milliseconds] : SumTimes(core, origins, ticksPerMillisecond)) {
-      const std::string id = fmt::format("ZUNAexe#{}#{}", run, location.layers);
+    for (const auto& [operations, milliseconds] : SumTimes(core, origins, ticksPerMillisecond)) {
+      const std::string id = fmt::format("ZUNAexe#{}#{}", subgraph, operations.ids);
       const std::string label =
-          fmt::format("ZUNA - subgraph#{} {}{}", run, location.layers, location.names);
+          fmt::format("ZUNA - subgraph#{} {}{}", subgraph, operations.ids, operations.names);
       util::Profiler::RecordElapsed(
           milliseconds, {.function = id, .label = label, .group = title, .per_inference = true});
     }

@@ -27,8 +27,8 @@ std::optional<uint16_t> ParseCode(std::string_view text) {
 }  // namespace
 
 // Returns the settings for ZUNA's performance monitoring unit (PMU), which writes a record for each
-// command that ZUNA runs. `commands` is the number of commands. The PMU is only enabled if the
-// caller wants to know how long single operations take.
+// command that ZUNA runs. `commands` is the number of commands. The PMU is only enabled if
+// operations are profiled.
 PMUSettings GetPMUSettings(uint64_t commands) {
   constexpr const char* kCounters = "";  // none: the report only needs the cycles in each record
   constexpr uint64_t kHeaderSize = 8, kRecordSize = 56, kLargestRecordSize = 64;
@@ -43,7 +43,7 @@ PMUSettings GetPMUSettings(uint64_t commands) {
 
 // Returns the performance counter that `text` names, such as "CONV:conv_work_cyc" or "0x19:0x3": a
 // module of ZUNA and an event that it counts, both by name or both by code. Returns std::nullopt
-// and logs a warning if there is no such counter.
+// and logs a warning if a name is unknown. Codes aren't checked.
 static std::optional<PMUCounterSetting> ParseCounter(const std::string& text) {
   const std::vector<std::string> fields = util::Split(text, ":");
   const std::string moduleName = fields[0];
@@ -65,8 +65,8 @@ static std::optional<PMUCounterSetting> ParseCounter(const std::string& text) {
   return std::nullopt;
 }
 
-// Adds the performance counters that `text` lists, separated by commas. Counters that don't exist,
-// and all after the first 14, are skipped with a warning.
+// Adds the performance counters that `text` lists, separated by commas. Counters with unknown
+// names, and all after the first 14, are skipped with a warning.
 void ParsePMUCounterSettings(PMUSettings& settings, const std::string& text) {
   if (text.empty()) return;
   std::vector<std::string> items = util::Split(text, ",");

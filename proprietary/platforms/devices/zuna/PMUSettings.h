@@ -33,8 +33,8 @@ struct PMUSettings {
 PMUSettings GetPMUSettings(uint64_t commands = 0);
 
 // Adds the counters that `text` lists. "CONV:conv_work_cyc,0x19:0x3" lists two: each item is a
-// module and an event that it counts, both by name or both by code. Items that don't exist, and
-// all after the first 14, are skipped with a warning.
+// module and an event that it counts, both by name or both by code. Items with unknown names, and
+// all after the first 14, are skipped with a warning. Codes aren't checked.
 void ParsePMUCounterSettings(PMUSettings& settings, const std::string& text);
 
 // The PMU's settings, in the format in which ZUNA 3.0 reads them.
@@ -44,7 +44,7 @@ struct PMUConfigBlock {
   uint32_t outputBufferSize;
   PMUMode mode;
   uint8_t counterCount;
-  uint16_t counters[PMUSettings::kMaxCounters + 1] = {};  // module and event, a byte each
+  uint16_t counters[PMUSettings::kMaxCounters + 1] = {};  // module << 8 | event
 };
 static_assert(sizeof(PMUConfigBlock) == 36);
 

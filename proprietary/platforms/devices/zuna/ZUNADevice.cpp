@@ -74,7 +74,7 @@ bool SetBatch(zuna1::CommandRecord& command, uint32_t batch) {
   // ZUNA cuts each image into tiles.
   const uint64_t tiles =
       batch * command.Get(Field::tilesX) * command.Get(Field::tilesY) * command.Get(Field::tilesC);
-  // A command has 8 bits for the batch, and 24 bits for the number of all tiles.
+  // `tilesN` holds the batch in 8 bits, and SetTileCount sets the lower 24 bits of `tiles`.
   constexpr uint32_t kMaxBatch = 0xFF, kMaxTiles = 0xFFFFFF;
   if (batch > kMaxBatch || tiles > kMaxTiles) return false;
 
@@ -119,6 +119,8 @@ std::unique_ptr<LoadedSections> ZUNADeviceBase::DeserializeTargetData(
         loaded->mSchedule = FromBytes<zuna::MultiCoreSchedule>(section.mData);
         break;
       case zuna::kTargetParametersSection:
+        // This section has ZUNA's frequency. It is stored as a DirectCoupleInfo, a record that can
+        // hold any parameters.
         loaded->mTargetParameters = FromBytes<zuna::DirectCoupleInfo>(section.mData);
         break;
       default:
@@ -185,22 +187,23 @@ static bool HasAllMemory(const std::vector<kolvex::SubCommands::Buffer>& buffers
 // core, with its buffers. Returns std::nullopt if there isn't enough memory.
 std::optional<kolvex::SubCommands> V3_0::ZUNADevice::MakeSubCommands(
     dla::CompiledResult& result, kolvex::KolvexSession& session) {
+  using Buffer = kolvex::SubCommands::Buffer;
   constexpr size_t kAnswerSize = 16;  // bytes that ZUNA writes after each run
   auto& sections = static_cast<ZUNALoadedSections&>(*result.mTargetData);
-  kolvex::SubCommands commands = StartSubCommands(result, DeviceType::kZuna);
+  kolvex::SubCommands subCommands = MakeEmptySubCommands(result, DeviceType::kZuna);
   for (size_t core = 0; core < result.mCodeInfoTable.size(); ++core) {
     const std::span<uint8_t> code = GetCode(result, core);
     const PMUSettings counters = GetCounterSettings(code);
-    // The driver knows the buffers by their order.
-    std::vector<kolvex::SubCommands::Buffer> buffers = {
-        {session.MakeRecord(MakeMetadata(counters)), Direction::kToDevice},
-        {session.MakeZeroed(kAnswerSize), Direction::kFromDevice},
-        UseCode(code)};
+    const Buffer metadata = {session.MakeRecord(MakeMetadata(counters)), Direction::kToDevice};
+    const Buffer answer = {session.MakeZeroed(kAnswerSize), Direction::kFromDevice};
+
+    // The driver expects the buffers in this order. Those for performance counters come last.
+    std::vector<Buffer> buffers = {metadata, answer, UseCode(code)};
     if (counters.enabled) AddCounterBuffers(counters, session, sections, buffers);
     if (!HasAllMemory(buffers)) return std::nullopt;
-    commands.buffers.push_back(std::move(buffers));
+    subCommands.buffers.push_back(std::move(buffers));
   }
-  return commands;
+  return subCommands;
 }
 
 void V3_0::ZUNADevice::GeneratePerformanceReport(dla::CompiledResult& result,

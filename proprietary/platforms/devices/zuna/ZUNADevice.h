@@ -18,7 +18,7 @@ struct ZUNALoadedSections : CoupledSections {
     kolvex::DriverMemory output;
     size_t outputSize;  // bytes
   };
-  std::vector<Counters> mCounters;  // one per sub-command; empty unless operations are profiled
+  std::vector<Counters> mCounters;  // one per sub-command if ZUNA 3.0 profiles operations
 };
 
 // The base of the devices for all versions of ZUNA.
@@ -41,7 +41,8 @@ class ZUNADevice : public ZUNADeviceBase {
   std::optional<kolvex::SubCommands> MakeSubCommands(dla::CompiledResult& result,
                                                      kolvex::KolvexSession& session) override;
   util::StaticString GetTypeName() const override { return util::GetTypeName<ZUNADevice>(); }
-  // Adapts the code to the batch of the inputs, which is the only dimension that can be dynamic.
+  // Adapts the code and the buffers to the batch of the inputs, which is the only dimension that
+  // can be dynamic.
   bool FitDynamicShape(dla::CompiledResult& result) override;
 
  private:

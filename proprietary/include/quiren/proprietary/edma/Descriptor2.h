@@ -6,8 +6,9 @@
 #include <string_view>
 
 // A descriptor tells the copy engine EDMA 2.x to carry out one transfer. It has 24 little-endian
-// words, which are divided into fields. The compiler writes the descriptors of a network one behind
-// the other. The device then enters the addresses and, if the batch is dynamic, the number of rows.
+// words, which are divided into fields. The compiler writes the descriptors of a compiled result
+// one behind the other. The device then enters the addresses and, if the batch is dynamic, the
+// number of planes.
 
 namespace quiren::edma2 {
 

@@ -33,7 +33,7 @@ struct ArmnnTensorInfo {
   const float* scales = nullptr;  // nullptr unless the tensor is quantised
   float scaleCount = 0;           // the number of scales; the wrapper expects it as a float
   int32_t zeroPoint = 0;
-  int32_t scaleDimension = -1;  // 0 if each index of the first dimension has its own scale
+  int32_t scaleDimension = -1;  // 0 if each channel has a scale, whichever dimension they are in
   const void* data = nullptr;   // of a constant; the wrapper keeps a copy if it needs one
 };
 using ArmnnOperand = const ArmnnTensorInfo*;
@@ -227,15 +227,16 @@ struct ArmnnNetwork;  // a handle of the library, which alone knows its content
   X(transpose, ArmnnOperand, ArmnnOperand, /*permutation*/ const uint32_t*, uint32_t)
 
 // The length of the array of "other tensors" that `lstm` and `qlstm` take: the weights and biases.
-// An element is nullptr if the layer doesn't have the tensor.
+// An element is nullptr if the layer doesn't have the tensor, or if the wrapper can't take it.
 inline constexpr uint32_t kArmnnLstmExtras = 21;   // inputs 1 to 17 and 22 to 25 of the LSTMLayer
 inline constexpr uint32_t kArmnnQLstmExtras = 12;  // inputs 1 to 12 of the QLSTMLayer
 
 #pragma GCC visibility push(default)
 extern "C" {
 
-// Returns nullptr on failure. The tuner, if it is on, measures which kernels are fastest and writes
-// its findings to `tunerFile`. The last argument is always false.
+// Creates an empty network, or returns nullptr on failure. If `tuning` is true, the tuner measures
+// which kernels are fastest and writes its findings to `tunerFile`. The compiler also passes this
+// path if `tuning` is false. The last argument is always false.
 ArmnnNetwork* armnn_create(bool tuning, const char* tunerFile, uint32_t tuningMode, bool);
 void armnn_destroy(ArmnnNetwork* network);
 
@@ -245,7 +246,7 @@ uint32_t armnn_add_input(ArmnnNetwork* network, ArmnnOperand tensor, const uint3
 uint32_t armnn_add_output(ArmnnNetwork* network, ArmnnOperand tensor, const uint32_t* bindingId);
 
 // The next six functions compile and run a network, and are called in this order. They return 0 on
-// failure. `data` holds the bytes of a tensor, and must exist until the network is unloaded.
+// failure. `data` holds the bytes of a tensor, and must exist until the network is destroyed.
 uint32_t armnn_optimize(ArmnnNetwork* network, bool relaxFp32);
 uint32_t armnn_load_network(ArmnnNetwork* network);
 uint32_t armnn_set_input(ArmnnNetwork* network, uint32_t bindingId, std::vector<uint8_t>* data);

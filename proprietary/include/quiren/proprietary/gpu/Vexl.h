@@ -16,7 +16,8 @@ struct VexlStream;
 struct VexlProgram;
 
 // The phase of a network's life whose commands a program holds: loading, one inference, unloading.
-// Vexl_Run replays the program of one phase. kRoot marks the parent of these programs.
+// kRoot marks the parent of these programs. Vexl_Run gets the parent, and replays the program of
+// one phase.
 enum class VexlPhase : uint32_t { kInit = 1, kExecute = 2, kEnd = 4, kRoot = 0xFFFF };
 enum class VexlControl : uint32_t { kPerOpProfile = 1, kClFinish = 2, kClProfile = 3 };
 enum class VexlDirection : uint32_t { kInput = 1, kOutput = 2 };
@@ -64,9 +65,9 @@ enum class VexlDirection : uint32_t { kInput = 1, kOutput = 2 };
     double* /*milliseconds*/)                                                                \
   X(uint32_t, Vexl_CheckDriverCompatibility, VexlHandle*, VexlProgram*)
 
-// Only the stand-in for the library, in the folder host/vexl, has this function. It returns how
-// many bytes a run reads or writes at a host pointer. With it, a network from a damaged file can be
-// refused before it accesses memory that isn't its own.
+// Only the stand-in for the library, in the folder host/vexl, has this function. It sets `size` to
+// how many bytes a run reads or writes at a host pointer. With it, a network from a damaged file
+// can be refused before it accesses memory that isn't its own.
 #define QUIREN_VEXL_HOST_ENTRY_POINTS(X)                                               \
   X(uint32_t, Vexl_GetHostPtrSize, VexlHandle*, VexlProgram*, VexlDirection, uint32_t, \
     uint64_t* /*size*/)

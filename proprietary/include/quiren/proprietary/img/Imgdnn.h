@@ -32,9 +32,9 @@ enum class TensorType : uint32_t {
   kUInt32 = 5,
   kFloat16 = 6,
   kFloat32 = 7,
-  kInt8Symmetric = 8,
+  kInt8Symmetric = 8,  // with the same scale for all channels
   kUInt8Asymmetric = 9,
-  kEightBits = 10,  // all other types of 8 bits, signed or unsigned
+  kEightBits = 10,  // all other integers of 8 bits, signed or unsigned
 };
 
 struct TensorDescriptor {

@@ -21,8 +21,8 @@ static_assert(sizeof(EngineMemoryRecord) == 36);
 
 // X(result, name, arguments...) for each entry point.
 //
-// `context` is that of Kolvex's engine, or null. Functions that return int32_t return 0 on success.
-// Functions that return a record return null on failure.
+// `context` is the session of Kolvex's engine, or null. Functions that return int32_t return 0 on
+// success. Functions that return a record return null on failure.
 //
 // cmm_alloc expects kEngineAllocationValues as its last two arguments. cmm_import maps the first
 // `size` bytes of a shared buffer; the caller still has to close `fd`.

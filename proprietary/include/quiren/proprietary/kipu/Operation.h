@@ -8,7 +8,7 @@
 //   at any time, as often as needed         IsSupportedOp, IsActivationSupported and
 //                                           IsDynamicShapeSupported. Equal arguments give equal
 //                                           results
-//   once for each layer, in layer order     CreateKipuOp
+//   for each layer, in layer order          CreateKipuOp
 //   when all operations exist               Prepare, in layer order
 //   after the last Prepare                  GetOpInfo and GetTileInfo, whose results it copies
 //   for each size of tiles that it tries    GetInputPitches, GetOutputShapeOffset and
@@ -69,7 +69,7 @@ struct KipuTensorDesc {
   DataType type = DataType::kInvalid;
   Role role = Role::kOrdinary;
   KipuQuantInfo quantisation;
-  const void* data = nullptr;  // only for a constant; valid until the compilation ends
+  const void* data = nullptr;  // only for a constant; operations may keep the pointer
   uint32_t size = 0;           // of the data, in bytes
 };
 
@@ -236,9 +236,9 @@ struct ConvolutionParams : KipuOpParams {
   using KipuOpParams::KipuOpParams;
   Borders padding;  // {0, 0}, {top, bottom}, {left, right}, {0, 0}
   Size2D stride;
-  Size2D dilation;               // {1, 1} in kTransposeConv2D
-  uint32_t depthMultiplier = 1;  // only in kDepthwiseConv2D
-  FusedActivation activation = FusedActivation::kNone;
+  Size2D dilation;                                      // {1, 1} in kTransposeConv2D
+  uint32_t depthMultiplier = 1;                         // only in kDepthwiseConv2D
+  FusedActivation activation = FusedActivation::kNone;  // always kNone in kTransposeConv2D
 };
 struct PoolParams : KipuOpParams {  // kPool2D: AvgPool2D, L2Pool2D, MaxPool2D
   using KipuOpParams::KipuOpParams;
@@ -402,7 +402,8 @@ class MemoryController {
                               uint32_t type, uint32_t access, const std::string& name,
                               uint8_t leadingShift) = 0;
   // Returns the part of a buffer that begins at `offset`, in bytes. Logs an error and returns an
-  // empty object if there is no such buffer, or if `offset` lies behind it.
+  // empty object on failure, for example if there is no such buffer, or if it has no more than
+  // `offset` bytes.
   virtual MemoryObject GetMemoryObject(Id id, uint32_t offset) = 0;
   // Adds a proprietary constant: one that the operation of `layer` makes for itself, such as
   // rearranged weights. Returns the memory that the operation has to fill before Prepare returns,
@@ -418,17 +419,20 @@ class MemoryController {
 struct OperationContext {
   MemoryController* memory = nullptr;
   uint32_t index = 0;  // of the layer in the network
-  // The layers, by index, that run as one with this layer, tile by tile. Set before the compiler
-  // asks how the operation can be cut.
+  // The layers, by index, that run together, tile by tile, this one among them. Set after
+  // GetTileInfo and before GetInputPitches. If the layers can't be cut together, only this one
+  // remains.
   std::vector<uint32_t> group;
 };
 
 // How an operation can run together with its neighbours.
 struct OpInfo {
-  uint32_t fusionClass = 0;  // 1: element by element; 2: a sliding window; 0: always runs alone
+  // 1: element by element; 2: a sliding window; 0: always runs alone. There are other classes, too.
+  uint32_t fusionClass = 0;
   KipuOpDesc description;
-  // Whether the compiler may copy whole inputs and outputs of the operation to memory on the chip,
-  // and if so, whether it may also copy inputs that are constants.
+  // Whether the compiler may copy whole inputs and outputs of the operation to memory on the chip
+  // even if their layout doesn't require a copy, and if so, whether it may also copy inputs that
+  // are constants of the network.
   bool keepsIOInL1 = true;
   bool preloadsConstants = true;
 };
@@ -462,8 +466,9 @@ struct OpTilingInfo {
   Borders pads;            // the border around the first input
   uint32_t padMode = kPadWithValue;
   int32_t padValue = 0;  // the bits of one element, in the low bytes
-  // How many bytes must stay free in the buffer of each result, in front of the data, in addition
-  // to as many as are free in front of the first input. 256 or more stands for "not specified".
+  // How many bytes should stay free in front of each result, in addition to as many as are free in
+  // front of the first input. The compiler rounds the number down to a multiple of 16, takes the
+  // sum modulo 256, and only heeds it for some buffers. 256 or more stands for "not specified".
   uint16_t extraBytes = 256;
   bool skipSearch = false;  // whether tiles stay small: the compiler doesn't look for a better size
 };
@@ -489,7 +494,7 @@ struct TileBufferDesc {
   uint32_t padMode = kPadWithValue;
   int32_t padValue = 0;
   bool padEnable = false;
-  Shape fullShape;  // of the tensor
+  Shape fullShape;  // of the tensor, without unused columns
   // The buffer that holds the whole tensor if the tile is streamed, which means copied to or from a
   // buffer that only has room for a tile. Otherwise kNoId.
   Id tensorHandle = kNoId;
@@ -535,8 +540,8 @@ class Operation {
   virtual void Prepare() = 0;
   virtual const OpInfo* GetOpInfo() = 0;
   virtual const OpTilingInfo* GetTileInfo() = 0;
-  // Returns the extents that the buffers of the inputs must have to hold tiles of these shapes,
-  // which include the border.
+  // Returns the extents that the buffers of the inputs must have. `paddedShapes` have room for the
+  // tile, its border and the rows that are kept from the tile before.
   virtual std::vector<Shape> GetInputPitches(const std::vector<Shape>& paddedShapes) = 0;
   virtual std::vector<TileRegion> GetOutputShapeOffset(const std::vector<TileRegion>& inputs) = 0;
   virtual std::vector<Shape> GetOutputPitches(const std::vector<Shape>& shapes) = 0;
@@ -547,7 +552,7 @@ class Operation {
   // compilation then fails.
   //
   // A tile may have no results, for example if the stride is 3 and only one row is left. Then the
-  // output has no buffer, the operation records nothing, and appends `waits` to `done`.
+  // output can lack a buffer. The operation records nothing, and appends `waits` to `done`.
   virtual bool EmitCommands(const RuntimeContext& runtime, const std::vector<BatchEvent>& waits,
                             std::vector<BatchEvent>& done, const KernelTiles& tiles) = 0;
 

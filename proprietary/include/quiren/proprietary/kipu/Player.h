@@ -1,9 +1,9 @@
-// libkipu_pattern_pub.vyk.so, the library that runs a pattern: the commands of a compiled network,
-// with all constants. A pattern's arguments are the network's inputs and outputs, and buffers for
+// libkipu_pattern_pub.vyk.so, the library that runs a pattern: the commands of a compiled result,
+// with all constants. A pattern's arguments are the result's inputs and outputs, and buffers for
 // data in between.
 //
-//   create the pattern ─► give each argument memory ─► decode ─► play
-//                                                             └► or pass it to the kernel driver
+//   create the pattern ─► give each argument memory ─► play
+//                                                   └► or decode ─► pass it to the kernel driver
 #pragma once
 
 #include <cstdint>
@@ -44,8 +44,8 @@ enum PatternProperty : uint32_t {
   kCounterKind = 2,
 };
 
-// How much was measured in a run. The kernel driver writes it to an additional 8-byte buffer of its
-// command.
+// How much was measured in a run. If the kernel driver runs the pattern, it writes this to an
+// additional 8-byte buffer of its command.
 struct CounterSummary {
   uint32_t bytes = 0;  // size of all CounterRecords that were written
   uint32_t clock = 0;  // ticks per second

@@ -4,8 +4,8 @@
 //   batch ─► commands, ordered by batch events ─► clFinalizeBatchVYK ─► pattern
 //
 // The runtime implements OpenCL 1.2, extended by batches. A batch collects the commands of one
-// compiled network and becomes a pattern, which holds everything that the KIPU needs to run it. The
-// player (Player.h) runs patterns, also in another process.
+// graph and becomes a pattern, which holds everything that the KIPU needs to run it. The player
+// (Player.h) runs patterns, also in another process.
 #pragma once
 
 #include <cstddef>
@@ -58,7 +58,8 @@ enum BufferInfo : uint32_t {
   kBufferName = 0x2200,    // text: the name that the buffer was created with
 };
 enum BatchInfo : uint32_t {
-  // What the runtime needs of L1 for itself. Each is a uint64_t, in bytes.
+  // The sizes of the two parts of L1 that the runtime reserves for itself, and how much of L1 the
+  // runtime uses. Each is a uint64_t, in bytes.
   kBatchReservedFirst = 0x210A,
   kBatchReservedSecond = 0x210B,
   kBatchReservedUse = 0x210C,
@@ -77,15 +78,16 @@ inline constexpr uint64_t kOutOfOrder = 1;
 
 // The flags that buffers are created with.
 enum BufferFlags : uint64_t {
-  // Complete sets of flags.
+  // A buffer that isn't a part of another one is created with one of these values, which already
+  // contain all flags that it needs.
   kConstantBuffer = 1,      // its content becomes a part of the pattern
   kOperandBuffer = 0x801,   // an input or output of the network
   kScratchBuffer = 0x1001,  // temporary data in DRAM
   kL2Buffer = 0x101001,
   kL1Buffer = 0x200001,
-  // Single bits.
-  kNamedBuffer = 0x800,        // makes a carved buffer an argument of the pattern, like whole ones
-  kCarvedBuffer = 0x40000000,  // set for a part of another buffer
+  // Single flags, for parts of other buffers.
+  kNamedBuffer = 0x800,        // makes a carved buffer an argument of the pattern
+  kCarvedBuffer = 0x40000000,  // set for parts that MemoryController::GetMemoryObject makes
 };
 
 // The only `kind` of clCreateSubBufferVYK: the part of the parent that a BufferRegion names.
@@ -109,7 +111,8 @@ struct SemaphoreList {
 // Buffers have up to four dimensions: bytes form rows, rows form slices, and slices form blocks.
 // Origins and regions begin with the innermost dimension: [0] counts bytes, [1] rows, [2] slices
 // and [3] blocks. The row pitch, the slice pitch and the third pitch are the sizes in bytes of a
-// whole row, slice and block of the buffer. The pitch of a dimension that doesn't exist is 0.
+// whole row, slice and block of the buffer. If a dimension doesn't exist, its pitch is 0 in a copy,
+// and in a fill the same as that of the dimension before.
 enum BatchCommand : uint32_t { kCopyRect = 0x214E, kFill = 0x214F, kCopyArgb = 0x2150 };
 
 struct CopyRectCommand {

@@ -1,6 +1,7 @@
 // The interface of the kernel driver's library for the first generation of Kolvex. There a small
-// processor on the chip, the MicroP, gets one image (see MicroPImage.h) with the commands of all
-// accelerators. It starts each accelerator when its inputs are ready, without help from the CPU.
+// processor on the chip, the MicroP, gets an image (see MicroPImage.h) with the commands for
+// accelerators such as ZUNA. It starts each accelerator when its inputs are ready, without help
+// from the CPU.
 #pragma once
 
 #include <cstdint>
@@ -9,8 +10,8 @@
 
 namespace quiren::kolvex {
 
-// A buffer for an image, which holds the commands of all accelerators. The library allocates a
-// larger record, and keeps data of its own behind these fields.
+// A buffer for an image. The library allocates this record, too, and can keep data of its own
+// behind these fields.
 struct InstanceBuffer {
   uint32_t unused0[2] = {};
   alignas(8) void* hostAddress = nullptr;
@@ -28,7 +29,7 @@ class Instance {
   // Runs the commands of an image, and returns when the MicroP has finished. Returns 0 on failure.
   virtual uint32_t Run(InstanceBuffer* image) = 0;
   virtual void Unused3() = 0;
-  // Returns a new buffer for an image, or null if there is no memory.
+  // Returns a new buffer for an image, or null on failure.
   virtual InstanceBuffer* Alloc(uint32_t size, uint32_t alignment) = 0;
   virtual void Unused5() = 0;
   virtual void Unused6() = 0;

@@ -1,9 +1,10 @@
 // The entry points of the kernel driver's library, libvelnorakolvex_v2.vyk.so, and the types of
 // their arguments.
 //
-// Accelerators get their work as commands. A command consists of sub-commands; each is a piece of
-// work that one accelerator does without a pause. The caller adds the sub-commands, says which of
-// them have to wait for others, and builds the command once. It can then run any number of times.
+// In the second generation of Kolvex, accelerators get their work as commands. A command consists
+// of sub-commands; each is work for one accelerator, or for one of its cores. The caller adds the
+// sub-commands, says which of them have to wait for others, and builds the command once. It can
+// then run any number of times.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +16,7 @@ using Handle = uint32_t;
 
 enum class DeviceType : uint32_t { kZuna = 2, kVpu = 3, kEdma = 4, kKipu = 6 };
 
-// L1 is memory on the chip, which all accelerators can reach, but not the CPU.
+// L1 is memory on the chip for accelerators. The CPU can't reach it.
 enum class MemoryType : uint32_t { kPlain, kL1 };
 enum MemoryFlag : uint64_t { kCacheable = 1 << 0, kAlwaysSet = 1 << 1 };
 enum class MemoryInfo : uint32_t { kSize, kDeviceAddress };
@@ -23,9 +24,9 @@ enum class Direction : uint32_t { kNone, kToDevice, kFromDevice };
 
 enum class CommandParameter : uint32_t {
   kPriority = 0,
-  kAbortTime = 1,     // milliseconds, 0 for no limit
-  kDeadline = 2,      // milliseconds
-  kSingleAnswer = 4,  // 1 if the result of one inference is wanted as soon as possible
+  kAbortTime = 1,   // milliseconds, 0 for no limit
+  kDeadline = 2,    // milliseconds
+  kSavesPower = 4,  // 1 if QoSInfo::Preference is kSavePower
   kPowerPolicy = 5,
   kDelayedPowerOffTime = 6,  // milliseconds
   kApplicationType = 7,
@@ -39,7 +40,7 @@ enum class SubCommandParameter : uint32_t {
   // The number of a context. Each context has its own contents in L1, so sub-commands can only
   // exchange data there if they have the same context.
   kL1Context = 5,
-  kSustainedSpeed = 6,  // 1 if many inferences follow each other
+  kTopSpeed = 6,  // 1 if QoSInfo::Preference is kTopSpeed
   kMinBoostValue = 7,
   kMaxBoostValue = 8,
   kHseMode = 9,

@@ -1,5 +1,6 @@
-// The contents of the first buffer of a sub-command for ZUNA or EDMA: a record that describes the
-// code in its other buffers.
+// The contents of the first buffer of a sub-command for ZUNA or EDMA: a record that describes its
+// other buffers. In an image for the MicroP (see MicroPImage.h), some of the fields that are called
+// unused say where the code is.
 #pragma once
 
 #include <cstdint>

@@ -8,9 +8,9 @@
 
 namespace quiren::platforms::kolvex {
 
-// Describes memory that one accelerator's buffer has and that another one's buffer should use, too,
-// so that data needn't be copied between them. MemoryManager::HintFrontendBuffer takes it in place
-// of an ordinary IoBufferDescriptor; `marker` tells the two apart.
+// Describes memory that a buffer should share with another owner, such as another accelerator's
+// buffer, so that data needn't be copied between them. IonMemoryManager::HintFrontendBuffer takes
+// it in place of an ordinary IoBufferDescriptor; `marker` tells the two apart.
 struct KolvexTransit {
   static constexpr uint64_t kMarker = 0xED3AED3A;
 

@@ -1,6 +1,6 @@
 // The interface of the NEON driver library, which computes networks on the CPU's vector unit: the
-// records that describe tensors and operations, and the library's nine functions. Command buffers
-// store the same records, so the size of a record must never change.
+// records that describe tensors and operations, and the library's nine functions. The library and
+// stored command buffers use these records, so their layout must never change.
 #pragma once
 
 #include <algorithm>
@@ -13,7 +13,7 @@
 namespace quiren::neon {
 
 inline constexpr uint32_t kCommandMagic = 0x6E6F654E;  // "Neon"
-// The version of the format. Its last byte names the pointer size of the library, 0x20 = 32 bits,
+// The version of the format. Its lowest byte names the pointer size of the library, 0x20 = 32 bits,
 // but 64-bit libraries use the same value.
 inline constexpr uint32_t kCommandVersion = 0x20250120;
 // The first eight bytes of a command buffer, which NeonValidateCompatibility compares.
@@ -208,12 +208,12 @@ static_assert(sizeof(NeonOpParams) == 144);
 // An operand of an operation, as the command buffer stores it.
 struct alignas(8) NeonTensor {
   uint64_t id = 0;
-  uint64_t memoryId = 0;  // The address of the data at run time, except for the lifetime TEMP.
+  uint64_t memoryId = 0;  // For a constant, the address of its data at run time.
   NeonLifetime lifetime = NeonLifetime::TEMP;
   uint32_t reserved0 = 0;
   NeonDataType dataType = NeonDataType::NONE;
   NeonDataLayout dataLayout = NeonDataLayout::NHWC;
-  float scale = 0;  // 0 if the tensor has a scale for each channel.
+  float scale = 0;  // 0 if the tensor has no scale, or one for each channel.
   int32_t zeroPoint = 0;
   uint32_t rank = 0;
   uint32_t reserved1 = 0;
@@ -233,7 +233,7 @@ struct NeonTensorDesc : NeonTensor {
 };
 static_assert(sizeof(NeonTensorDesc) == 88);
 
-// An operation as NeonPrepareModel takes it. Unlike the other records it is never stored.
+// An operation as NeonPrepareModel takes it.
 struct NeonOperation : NeonParameterBlock {
   uint32_t inputCount = 0;
   uint32_t outputCount = 0;
@@ -245,9 +245,8 @@ struct NeonDriver;  // A handle of the library, which alone knows its content.
 
 }  // namespace quiren::neon
 
-// The library's functions. If they return an int, 0 stands for a failure. Wrong arguments lead to a
-// failure and a log message. Several threads may use a handle at once, but only one at a time may
-// use a prepared model.
+// The library's functions. If they return an int, 0 stands for a failure. Several threads may use a
+// handle at once, but only one at a time may use a prepared model.
 #define QUIREN_NEON_ENTRY extern "C" __attribute__((visibility("default")))
 
 QUIREN_NEON_ENTRY quiren::neon::NeonDriver* NeonDriverCreate();
@@ -262,8 +261,8 @@ QUIREN_NEON_ENTRY int NeonIsSupport(quiren::neon::NeonDriver* driver, uint32_t i
                                     const quiren::neon::NeonTensorDesc* outputs,
                                     quiren::neon::NeonOpParams params);
 
-// Prepares a network and sets `modelId`, by which the functions below know it. Copies what it
-// needs: the caller may free the records and the constants afterwards.
+// Prepares a network and sets `modelId`, by which the functions below know it. The caller may free
+// the records afterwards.
 QUIREN_NEON_ENTRY int NeonPrepareModel(quiren::neon::NeonDriver* driver, uint32_t operationCount,
                                        const quiren::neon::NeonOperation* operations,
                                        uint32_t tensorCount,
@@ -280,7 +279,7 @@ QUIREN_NEON_ENTRY int NeonSetModelIOBuffer(quiren::neon::NeonDriver* driver, uin
 QUIREN_NEON_ENTRY int NeonExecuteUidPrepareModel(quiren::neon::NeonDriver* driver,
                                                  uint32_t modelId);
 // Makes the next run write the duration of operation i, in milliseconds, to times[i]. `count` is
-// the number of elements. nullptr and 0 cancel an earlier call.
+// the number of elements. Before `times` is freed, call this with nullptr and 0.
 QUIREN_NEON_ENTRY int NeonSetProfiler(quiren::neon::NeonDriver* driver, uint32_t modelId,
                                       double* times, uint32_t count);
 

@@ -37,7 +37,7 @@ struct Node {
 
 // An input or output of a node.
 struct OperandSlot {
-  uint64_t address;   // not used: the device finds the tensor's data by `objectId`
+  uint64_t address;   // written by the runtime, but not read: the device uses `objectId`
   uint64_t objectId;  // of the tensor in the compiled result
 };
 
@@ -62,7 +62,7 @@ inline constexpr uint32_t kMaxRelayoutRank = 7;
 
 // Copies a tensor from one padded layout to another. The strides are counted in elements, from the
 // innermost dimension on. Behind those of all dimensions comes the size of the whole tensor with
-// its padding.
+// its padding, where a dynamic batch counts as 1.
 struct RelayoutNode : Node {
   uint32_t inputStrides[kMaxRelayoutRank + 1];
   uint32_t outputStrides[kMaxRelayoutRank + 1];

@@ -1,7 +1,7 @@
 // The commands of the vision DSP. Each command is a CommandRecord of 456 bytes; the records of a
 // network lie one behind the other in its command buffer. The compiler, the devices and the
 // simulated DSP share these layouts. To learn what a parameter means, see the engine that writes it
-// (proprietary/backends/vpu/engines) or the kernel that reads it (host/xrp/dsp).
+// (in proprietary/backends/vpu/engines or cv) or the kernel that reads it (host/xrp/dsp).
 //
 // The records are packed, so that a field can lie at an unaligned address. Read and write a field
 // by its name, never through a pointer or a reference to it: that can crash on 32-bit ARM.
@@ -33,7 +33,8 @@ struct Dims4 {
   bool operator==(const Dims4&) const = default;
 };
 
-// How the buffers of a tile are spread over the DSP's two banks of local memory.
+// How the buffers of a tile are spread over the DSP's two banks of local memory. The compiler also
+// uses this struct for the sizes of the banks, see LocalMemory::GetCapacity().
 struct BanksInfo {
   uint32_t banksMode = 0;        // 1: a buffer may cross from bank 0 into bank 1; 2: it may not
   uint32_t bankAssignments = 0;  // bit i is set when the i-th buffer begins in bank 1
@@ -61,7 +62,8 @@ enum DataCode : int32_t {
   kDataOther = 6,
 };
 
-// Stands in Operations.def and CvOperations.def for operations that have no parameter record.
+// Stands in Operations.def and CvOperations.def for the parameter record of operations that the
+// compiler never emits.
 struct NoParams {};
 
 // Defines a packed struct for each parameter record.
@@ -97,7 +99,7 @@ struct NoParams {};
 enum class OpType : uint16_t {
 #define VPU_OPERATION(number, name, Params) name = number,
 #include "quiren/proprietary/vpu/Operations.def"
-  // Queries that a device sends to the DSP; the compiler never emits them.
+  // The next four are queries to the DSP, which the compiler never emits.
   GET_ALGO_INFO = 10001,
   LOCAL_MEM_INFO = 10002,
   XTENSA_ANN_VERSION = 10003,

@@ -32,7 +32,7 @@ struct VPUCompiledOptions {
 
   uint32_t optionsVersion = 9;            // the version of this struct's layout
   uint32_t quirenVpuVersion = 21450301;   // the version of the compiler
-  uint32_t minVpuAlgoVersion = 21450301;  // the oldest version of the DSP's operations that suits
+  uint32_t minVpuAlgoVersion = 21450301;  // the oldest recommended version of the DSP's operations
   uint32_t numOpTypes = 63;               // the number of rows of Operations.def
   uint32_t optionsWord4 = 4;              // always 4
   uint32_t xtensaOperationSize = 456;     // bytes of a CommandRecord

@@ -2,9 +2,9 @@
 // 3 call the C functions of XrpEntryPoints.def. Devices of version 2 call the methods of a
 // v2::Device, which createXrpInstanceInternal() makes.
 //
-// A "command" of this interface is a whole network: an input buffer with its CommandRecords, an
-// output buffer for the DSP's answer, and the buffers that the records name by number. It is
-// prepared once and can then run any number of times.
+// A "command" of this interface runs a list of CommandRecords, such as those of a compiled network.
+// It has an input buffer with the records, an output buffer for the DSP's answer, and the buffers
+// that the records name by number. It is prepared once and can then run any number of times.
 #pragma once
 
 #include <cstdint>
@@ -62,8 +62,8 @@ struct PreparedRequest {
   const void* data = nullptr;
 };
 
-// The DSP writes this to the start of a command's output buffer. The cycles that each operation
-// took follow, 4 bytes each, if the buffer has room for all of them.
+// The DSP writes this to the start of the output buffer when it has run a network. If `hasCycles`
+// is 1, the buffer also has the cycles that each operation took, 4 bytes each.
 struct Outcome {
   uint32_t result = ~0u;      // 0 for success
   uint32_t cyclesOffset = 0;  // bytes from the start of the buffer
@@ -86,7 +86,7 @@ struct AlgorithmInfo {
   uint32_t banksAreContiguous = 0;
   uint32_t freeBytes[4] = {};          // in each bank
   uint32_t version = 0;                // of the DSP's operations
-  uint32_t lowestCompilerVersion = 0;  // the oldest compiler whose commands the DSP takes
+  uint32_t lowestCompilerVersion = 0;  // the oldest recommended version of the compiler
   uint32_t operationSize = 0;          // bytes of a CommandRecord
   uint32_t parameterSize = 0;          // bytes of CommandRecord::params
   uint32_t inputCount = 0;             // slots for inputs in a CommandRecord
@@ -97,7 +97,8 @@ static_assert(sizeof(AlgorithmInfo) == 112);
 
 // The parameters of the command GET_DETAILED_OP_INFO, which asks the DSP for the version of one
 // operation. The DSP writes it into `version`. Several such commands can be sent together. They
-// share an output buffer, which gets 0 for success, or 21 if the DSP lacks any of the operations.
+// share an output buffer, which gets 0 for success, 21 if the DSP lacks any of the operations, or
+// another error code.
 struct OperationInfo {
   uint16_t type = 0;          // an OpType
   uint16_t version = 0xFFFF;  // out
@@ -118,7 +119,7 @@ enum class BufferKind : uint32_t {
   kShared = 0,    // the caller's, given as a file descriptor
   kOwn = 1,       // allocated by the driver
   kRestored = 2,  // allocated by the driver, for a buffer that has used a caller's memory
-  kMapped = 3,    // the caller's, given by its device address
+  kMapped = 3,    // another accelerator's, given by its device address
 };
 inline constexpr uint32_t kReadWrite = 3;  // a value of `access`
 
@@ -126,8 +127,8 @@ struct BufferDesc {
   uint64_t id = ~uint64_t{0};  // all ones asks for a new buffer
   uint32_t size = 0;
   uint32_t size2 = 0;  // for kShared and kMapped: `size` again
-  // For a buffer of BufferKind::kShared, the file descriptor of its memory. When the driver returns
-  // a BufferDesc, this is the buffer's address on the device.
+  // For a buffer of BufferKind::kShared, the file descriptor of its memory. In an answer of
+  // GetBuffer(), this is the buffer's address on the device.
   uint32_t region = ~0u;
   uint32_t region2 = 0;      // for kShared: the offset in the file
   uint32_t regionAgain = 0;  // for kShared: the file descriptor; for kMapped: the device address

@@ -15,8 +15,7 @@ enum SectionTag : uint32_t {
   kBandwidthSection = 2000,          // holds a BandwidthHint
   kMultiCoreScheduleSection = 2001,  // holds a MultiCoreSchedule
   kTargetParametersSection = 2002,   // holds a DirectCoupleInfo
-  // Holds a DirectCoupleInfo. Networks for the accelerators that run together with ZUNA have this
-  // section, too.
+  // Holds a DirectCoupleInfo. Only networks for ZUNA 3.0, EDMA and the KIPU have this section.
   kDirectCoupleSection = 3000,
 };
 
@@ -42,8 +41,7 @@ struct DirectCoupleInfo {
   QUIREN_STORED(mWords, mBytes, mTexts)
 };
 
-// What the device needs to know to divide a program that was compiled for one core among several
-// cores.
+// Helps the device to divide a program among several cores. The program was compiled for one core.
 struct MultiCoreSchedule {
   // How many bytes of a tensor all commands together transfer.
   struct Transfer {
@@ -62,11 +60,13 @@ struct MultiCoreSchedule {
   uint8_t flag = 0;
   TensorTransfers tensorTransfers = {};
   std::map<uint64_t, uint8_t> placementProperties = {};
-  // dependencyRows[i][j] is 1 if command j reads a result of command i, and otherwise 0.
+  // dependencyRows[i][j] is 1 if command j reads a result of command i, and otherwise 0. The first
+  // of two commands that run together stands for both.
   std::vector<std::string> dependencyRows = {};
   std::map<uint64_t, uint32_t> keyedWords = {};
   std::vector<std::vector<uint32_t>> wordLists = {};
-  // The positions of the commands before which the program may be divided among cores.
+  // The positions of the commands before which the program is cut, so that the cores take the
+  // pieces in turn. If there are none, the device cuts the program in another way.
   std::vector<uint32_t> splitPoints = {};
   QUIREN_STORED(value, flag, tensorTransfers, placementProperties, dependencyRows, keyedWords,
                 wordLists, splitPoints)

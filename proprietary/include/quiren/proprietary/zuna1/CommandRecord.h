@@ -46,7 +46,7 @@ constexpr const FieldInfo& InfoOf(Field field) { return kFields[static_cast<uint
 // address.
 constexpr uint32_t ByteOffset(Field field) { return InfoOf(field).word * 4u; }
 
-// The enumerations below list the values that fields can have.
+// The enumerations below list the values that some fields of a command can have.
 
 // What the convolution of a command reads: the command's input, or the result of the command before
 // it. With kNone, there is no convolution.
@@ -101,7 +101,7 @@ enum class PoolFunction : uint8_t {
   kSmallest,
   kBilinear,
   kNearestAligned,      // takes the nearest pixel, for resizes with aligned corners
-  kNearest,             // takes the pixel before the position, for all others
+  kNearest,             // takes the pixel at the position or before it, for all others
   kReciprocalSum = 10,  // 1 / sum
   kReciprocalMean,
   kRootSum,  // sqrt(sum)

@@ -35,7 +35,7 @@ enum class Engine : uint8_t {
   STE,   // stores results in memory
   ADEC,
   AENC,
-  CTRL = 15  // no engine: runs between the batches
+  CTRL = 15  // no engine: the core runs these commands by itself
 };
 inline constexpr std::string_view kEngineNames[] = {"CFG",  "CFLD", "CBLD", "SBLD", "CONV", "EWE",
                                                     "POOL", "TNPS", "HSFL", "STE",  "ADEC", "AENC",
@@ -186,7 +186,7 @@ enum class ElementWiseFunction : uint8_t {
 enum class Broadcast : uint8_t {
   kNone,
   kPixel,   // it has one pixel
-  kTable,   // it is a table with a value for each channel, loaded by CFLD_BN
+  kTable,   // it is a table, loaded by CFLD_BN, with a value for each channel, or one for all
   kChannel  // it has one channel
 };
 enum class ActivationFunction : uint8_t {

@@ -9,7 +9,9 @@
 
 namespace quiren::platforms::vpu::V2_0 {
 
-constexpr char kQuestionSource[] = "VPUAllocator";  // in the log, for commands that ask the DSP
+// When the driver library can't run a command that asks the DSP about its library of operations,
+// the error in the log names this file as the place where that happened.
+constexpr char kFileInLog[] = "VPUAllocator";
 
 VPUDevice::VPUDevice(const RuntimeSettings* settings, XrpInstance instance, LayerPatcher patcher)
     : VPUDeviceBase(settings, std::make_unique<VPUMemoryManager>(settings, std::move(instance)),
@@ -20,38 +22,41 @@ VPUMemoryManager& VPUDevice::GetManager() const {
   return static_cast<VPUMemoryManager&>(GetMemoryManager());
 }
 
-// Runs a command that asks the DSP about its library of operations, and waits for its end. The
-// command must already have its buffers. `name` is for the log.
+// Finalizes and runs a command that asks the DSP about its library of operations, and waits for its
+// end. The command must already have its buffers. `name` is for the log.
 static bool RunAndWait(xrp::v2::Device& device, uint64_t command, std::string_view name) {
   // A command that asks the DSP a question always runs with these values. The speed that the
   // application has asked for is only for inferences.
   xrp::RunInfo run = {.boost = 0, .level = 0, .boostHint = 1};
-  return CheckStatus(device.FinalizeCommand(command), kQuestionSource,
+  return CheckStatus(device.FinalizeCommand(command), kFileInLog,
                      fmt::format("Failed to finialized command for {}", name)) &&
-         CheckStatus(device.RunCommand(command, &run), kQuestionSource,
+         CheckStatus(device.RunCommand(command, &run), kFileInLog,
                      fmt::format("Failed to run command for {}", name));
 }
 
-// Runs `records` as a command by which the DSP tells what its library of operations can do. The DSP
-// writes its answer to `answer`, or into the records. `name` is for the log.
+// Asks the DSP what its library of operations can do, by a command that consists of `records`. The
+// DSP writes to `answer`, and also into the records if they ask for the versions of operations.
+// `name` is for the log.
 bool VPUDevice::Ask(std::string_view name, std::span<quiren::vpu::CommandRecord> records,
                     std::span<uint8_t> answer) {
   constexpr uint64_t kCommand = 0;  // a number that no result's command has
   xrp::v2::Device* device = GetManager().GetInstance();
-  if (!device || !CheckStatus(device->CreateCommand(kCommand), kQuestionSource,
-                              fmt::format("Failed to create internal command for {}", name))) {
-    return false;
-  }
+  if (!device) return false;
+  const xrp::Status status = device->CreateCommand(kCommand);
+  const std::string failure = fmt::format("Failed to create internal command for {}", name);
+  if (!CheckStatus(status, kFileInLog, failure)) return false;
 
+  // The command has a buffer for its records, and one for the answer.
   const xrp::v2::CommandBuffers buffers =
       device->GetCommandBuffers(records.size_bytes(), answer.size());
-  if (!buffers.parameters.hostAddress || !buffers.output.hostAddress) return false;
-  std::memcpy(buffers.parameters.hostAddress, records.data(), records.size_bytes());
-  if (!RunAndWait(*device, kCommand, name)) return false;
+  void* const recordBuffer = buffers.parameters.hostAddress;
+  const void* const answerBuffer = buffers.output.hostAddress;
+  if (!recordBuffer || !answerBuffer) return false;
 
-  // The DSP has written its answer to one of these two buffers.
-  std::memcpy(records.data(), buffers.parameters.hostAddress, records.size_bytes());
-  std::memcpy(answer.data(), buffers.output.hostAddress, answer.size());
+  std::memcpy(recordBuffer, records.data(), records.size_bytes());
+  if (!RunAndWait(*device, kCommand, name)) return false;
+  std::memcpy(records.data(), recordBuffer, records.size_bytes());
+  std::memcpy(answer.data(), answerBuffer, answer.size());
   return true;
 }
 
@@ -64,8 +69,8 @@ bool VPUDevice::CheckLibrary(const quiren::vpu::VPUCompiledOptions* options,
       {"../proprietary/platforms/devices/vpu/linux/2.x/VPUAllocator", " xrpStatus = 0", ask});
 }
 
-// Makes the driver library prepare a command with this number. It runs the code in a buffer, which
-// the library knows by the number `codeBuffer`.
+// Makes the driver library prepare a command with this number. The command will run the code in a
+// buffer, which the library knows by the number `codeBuffer`.
 static bool PrepareCode(xrp::v2::Device& device, uint64_t command, uint64_t codeBuffer) {
   xrp::Status status = device.CreateCommand(command);
   if (status == 0) status = device.AttachCommandBuffer(command, codeBuffer);
@@ -73,33 +78,31 @@ static bool PrepareCode(xrp::v2::Device& device, uint64_t command, uint64_t code
   return status == 0;
 }
 
-// Makes the driver library prepare a command that runs the code of `result`.
-bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
-  const uint64_t codeBuffer = GetManager().GetLibraryId(result.GetCodeBuffer(0).handle);
-  xrp::v2::Device* device = GetManager().GetInstance();
-  if (!device || !PrepareCode(*device, GetCommandId(result), codeBuffer)) {
-    LogError("VPUMemoryManager::PrepareCommands failed");
-    return false;
-  }
-
-  // RunCommand can run the command on one or two cores, but not on more.
-  const size_t cores = result.mCodeInfoTable.size();  // there is code for each core
+// Returns whether RunCommand can run a command on this number of cores, and logs an error if not.
+static bool CheckCoreCount(size_t cores) {
   if (cores == 1 || cores == 2) return true;
   LogError("VPUMemoryManager::SetDualVPUInfo with error numReqs = {}", cores);
   return false;
 }
 
-// Returns whether the caller's preference is QUIREN_PREFER_FAST_SINGLE_ANSWER. Version 2 of the VPU
-// then uses a single core.
-static bool PrefersSingleCore(const RuntimeSettings& settings) {
-  constexpr uint8_t kFastSingleAnswer = 1;
-  return settings.runtime->GetQoSInfo().Preference == kFastSingleAnswer;
+// Makes the driver library prepare a command that runs the code of `result`.
+bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
+  const uint64_t codeBuffer = GetManager().GetLibraryId(result.GetCodeBuffer(0).handle);
+  xrp::v2::Device* device = GetManager().GetInstance();
+  if (!device || !PrepareCode(*device, GetCommandId(result), codeBuffer)) {
+    LogError("VPUMemoryManager::PrepareCommands failed");  // the log's name for this function
+    return false;
+  }
+  const size_t cores = result.mCodeInfoTable.size();  // the table has an entry for each core
+  return CheckCoreCount(cores);
 }
 
 // Runs the command that PrepareCommand has prepared.
 bool VPUDevice::RunCommand(const dla::CompiledResult& result, xrp::RunInfo& run) {
   const bool hasCodeForTwoCores = result.mCodeInfoTable.size() == 2;
-  run.multiCore = hasCodeForTwoCores && !PrefersSingleCore(GetSettings());
+  // Use a single core if the caller wants to save power.
+  const bool savesPower = GetSettings().runtime->GetQoSInfo().Preference == kSavePower;
+  run.multiCore = hasCodeForTwoCores && !savesPower;
 
   const uint64_t command = GetCommandId(result);
   xrp::v2::Device& device = *GetManager().GetInstance();

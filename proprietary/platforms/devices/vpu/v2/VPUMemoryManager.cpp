@@ -117,7 +117,8 @@ class Buffer : public VPUBuffer {
     return CheckStatus(answer.status, "VPUBuffer", failure, where);
   }
 
-  // Tells the library that the buffer is in `memory` from now on. Logs `failure` if that fails.
+  // Makes the library move the buffer to other memory, which `kind` and `memory` describe. Logs
+  // `failure` if that fails.
   bool UpdateMemory(BufferKind kind, xrp::v2::BufferDesc memory, std::string_view failure,
                     std::source_location where = std::source_location::current()) {
     memory.id = id_;

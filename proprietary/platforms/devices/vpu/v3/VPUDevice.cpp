@@ -33,7 +33,7 @@ XrpMemory AllocateOutput(const XrpDevice& device, uint64_t command, uint32_t siz
   }
   std::memset(output->hostAddress, 0, size);
 
-  // Until the DSP writes how the command has ended, it counts as failed.
+  // Before its first run, the command counts as failed.
   constexpr uint32_t kFailed = ~0u;
   const xrp::Outcome outcome = {.result = kFailed};
   std::memcpy(output->hostAddress, &outcome, sizeof(outcome));
@@ -67,10 +67,9 @@ bool VPUDevice::CheckLibrary(const quiren::vpu::VPUCompiledOptions* options,
       {"../proprietary/platforms/devices/vpu/linux/3.x/XrpDevice", " xrp status = success", ask});
 }
 
-// Returns how many bytes the DSP writes at the end of a command. If operations are profiled, these
+// Returns how many bytes the output buffer of a command needs. If operations are profiled, these
 // include the cycles of each operation.
-static uint32_t GetOutputSize(uint32_t codeSize) {
-  const uint32_t operations = codeSize / sizeof(quiren::vpu::CommandRecord);
+static uint32_t GetOutputSize(uint32_t operations) {
   return sizeof(xrp::Outcome) + (IsPerOpProfileEnabled() ? operations * sizeof(uint32_t) : 0);
 }
 
@@ -86,12 +85,15 @@ static bool SetCoreCount(const XrpDevice& device, uint64_t command, size_t cores
 }
 
 // Makes the driver library prepare a command that runs the code of `result`, on one or two cores.
-// The command needs an output buffer, where the DSP writes how it has ended.
 bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
   const uint64_t command = GetCommandId(result);
-  const dla::BufferRecord& code = result.GetCodeBuffer(0);
+  const dla::BufferRecord& code = result.GetCodeBuffer(0);  // all cores run the same code
   const auto codeSize = static_cast<uint32_t>(code.targetSize);
-  const uint32_t outputSize = GetOutputSize(codeSize);
+
+  // The DSP writes to an output buffer how the command has ended and, if operations are profiled,
+  // how long each of them took.
+  const uint32_t operations = codeSize / sizeof(quiren::vpu::CommandRecord);
+  const uint32_t outputSize = GetOutputSize(operations);
   XrpMemory output = AllocateOutput(GetXrpDevice(), command, outputSize);
   if (!output) return false;
 
@@ -102,24 +104,35 @@ bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
       command, codeBuffer, outputBuffer, DescribeBuffers(result.mMemoryMap, GetManager()));
   // Keep the output buffer even after a failure, because the library can already know it.
   outputs_[command] = std::move(output);
-  if (!isPrepared) return false;
 
-  const size_t cores = result.mCodeInfoTable.size();  // there is code for each core
-  return SetCoreCount(GetXrpDevice(), command, cores);
+  const size_t cores = result.mCodeInfoTable.size();  // the table has an entry for each core
+  return isPrepared && SetCoreCount(GetXrpDevice(), command, cores);
+}
+
+// Logs that a command has failed. `libraryStatus` is what the driver library has returned, and
+// `dspError` is the DSP's error code, or kFunctionMissing if that isn't known.
+static void LogFailedRun(xrp::Status libraryStatus, uint32_t dspError) {
+  LogError("Command run failed!! Result = {}, status {}, device error {}", dspError,
+           DescribeStatus(libraryStatus), DescribeDeviceError(dspError));
 }
 
 // Runs the command that PrepareCommand has prepared. Returns false and logs an error if the driver
-// library can't run it, or if the DSP reports an error.
+// library or the DSP reports one.
 bool VPUDevice::RunCommand(const dla::CompiledResult& result, xrp::RunInfo& run) {
+  constexpr uint32_t kUnknownError = kFunctionMissing;  // logged if the DSP's error isn't known
   const uint64_t command = GetCommandId(result);
-  uint32_t dspError = kFunctionMissing;  // logged if the library can't tell the DSP's error
-  xrp::Status libraryStatus = GetXrpDevice().Call<&XrpLibrary::XRP_RunCommand>(command, &run);
-  if (libraryStatus == 0) {
-    libraryStatus = GetXrpDevice().Call<&XrpLibrary::XRP_GetDeviceStatus>(command, &dspError);
+  const xrp::Status runStatus = GetXrpDevice().Call<&XrpLibrary::XRP_RunCommand>(command, &run);
+  if (runStatus != 0) {
+    LogFailedRun(runStatus, kUnknownError);
+    return false;
   }
-  if (libraryStatus == 0 && dspError == 0) return true;
-  LogError("Command run failed!! Result = {}, status {}, device error {}", dspError,
-           DescribeStatus(libraryStatus), DescribeDeviceError(dspError));
+
+  // The DSP has run the command. Ask the library whether the DSP has reported an error.
+  uint32_t dspError = kUnknownError;
+  const xrp::Status askStatus =
+      GetXrpDevice().Call<&XrpLibrary::XRP_GetDeviceStatus>(command, &dspError);
+  if (askStatus == 0 && dspError == 0) return true;
+  LogFailedRun(askStatus, dspError);
   return false;
 }
 
@@ -128,9 +141,9 @@ std::span<const uint8_t> VPUDevice::GetStatus(const dla::CompiledResult& result)
   return {static_cast<const uint8_t*>(output->hostAddress), output->size};
 }
 
-// Returns the requests, one for each core, that make the DSP run the result's command. Kolvex's
-// kernel driver gets them if it runs the VPU together with other accelerators. Returns nothing and
-// logs an error if the driver library doesn't have a request for each core.
+// Returns the requests, one for each core, that make the DSP run the result's command. If Kolvex's
+// kernel driver runs the result, it gets these requests. Returns nothing and logs an error if the
+// VPU's driver library doesn't have a request for each core.
 std::vector<std::span<const uint8_t>> VPUDevice::GetPreparedRequests(
     const dla::CompiledResult& result) {
   const auto cores = static_cast<uint32_t>(result.mCodeInfoTable.size());

@@ -19,7 +19,8 @@ class VPUMemoryManager::Buffer : public VPUBuffer {
   uint64_t GetLibraryId() const override { return own_ ? own_->id : xrp::BufferDesc().id; }
   uint64_t GetDeviceAddress() const override { return deviceAddress_; }
 
-  // Returns whether the buffer lies in a pool, that is, in memory that several buffers share.
+  // Returns whether FinalizeAllocation places the buffer in a pool, that is, in memory that several
+  // buffers share.
   bool IsInPool() const {
     return GetType() == dla::BufferType::kTemporary || GetType() == dla::BufferType::kStatic;
   }
@@ -115,7 +116,7 @@ class VPUMemoryManager::Buffer : public VPUBuffer {
   }
 
   const XrpDevice& device_;
-  XrpMemory own_;       // null if the buffer lies in a pool, or in another accelerator's memory
+  XrpMemory own_;       // null for a buffer in a pool; UseMemoryOf frees it
   XrpMemory imported_;  // memory of the caller
   uint64_t deviceAddress_ = 0;
 };

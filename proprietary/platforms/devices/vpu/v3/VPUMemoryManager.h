@@ -8,7 +8,7 @@
 
 namespace quiren::platforms::vpu::V3_0 {
 
-// Manages the buffers for version 3 of the VPU. Each buffer for an input, an output or code has
+// Manages the buffers for version 3 of the VPU. Each buffer for an input, an output or code gets
 // memory of its own, while buffers for constants and intermediate tensors lie in pools. Command
 // records refer to a buffer by its handle.
 class VPUMemoryManager : public VPUMemoryManagerBase {

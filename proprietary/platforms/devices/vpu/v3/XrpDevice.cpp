@@ -8,24 +8,28 @@
 
 namespace quiren::platforms::vpu::V3_0 {
 
-// Loads the driver library of the VPU, and looks up its functions. Each function that the library
-// lacks is logged, and stays nullptr.
-XrpLibrary::XrpLibrary() {
-  constexpr char kName[] = "libvelnoraxrp_v2.vyk.so";
-  // The library stays loaded when `library` is destroyed, so its functions can still be called.
-  const util::DynamicLibrary library(kName);
-  if (!library) {
-    LogError("{} does not exist", kName);
-    return;
-  }
-
-  // XrpEntryPoints.def lists the functions, such as CALLED(XRP_Create, ...). Each CALLED one has a
-  // member of the same name, which gets its address here. Looking up an UNUSED one only logs an
-  // error if the library doesn't have it.
-#define CALLED(name, ...) \
-  name.function = reinterpret_cast<decltype(name.function)>(library.GetRequiredSymbol(#name));
+// Gets the addresses of the driver library's functions. Logs an error for each function that is
+// missing, also for those that are never called.
+static void LookUpFunctions(const util::DynamicLibrary& library, XrpLibrary& functions) {
+  // XrpEntryPoints.def lists the functions: CALLED(XRP_Create, ...), for example, for the member
+  // `functions.XRP_Create`. UNUSED functions have no member.
+#define CALLED(name, ...)   \
+  functions.name.function = \
+      reinterpret_cast<decltype(functions.name.function)>(library.GetRequiredSymbol(#name));
 #define UNUSED(name) library.GetRequiredSymbol(#name);
 #include "quiren/proprietary/vpu/XrpEntryPoints.def"
+}
+
+// Loads the driver library of the VPU, and looks up its functions. Those that the library lacks
+// stay nullptr, and so do all of them if there is no library.
+XrpLibrary::XrpLibrary() {
+  constexpr char kName[] = "libvelnoraxrp_v2.vyk.so";
+  const util::DynamicLibrary library(kName);  // its destructor doesn't unload the library
+  if (library) {
+    LookUpFunctions(library, *this);
+  } else {
+    LogError("{} does not exist", kName);
+  }
 }
 
 void FreeXrpMemory::operator()(xrp::BufferDesc* memory) const {
@@ -87,7 +91,7 @@ bool XrpDevice::HintMultiCore(uint64_t command) const {
 }
 
 // Runs `records` as a command by which the DSP tells what its library of operations can do. The DSP
-// writes its answer to `answer`, or into the records.
+// writes to `answer`, and also into the records if they ask for versions.
 bool XrpDevice::Ask(std::span<quiren::vpu::CommandRecord> records,
                     std::span<uint8_t> answer) const {
   constexpr uint64_t kCommand = 0;  // a number that no result's command has
@@ -104,7 +108,7 @@ bool XrpDevice::Ask(std::span<quiren::vpu::CommandRecord> records,
     return false;
   }
 
-  // The DSP has written its answer to one of these two buffers.
+  // The DSP has written to the output buffer, and can also have changed the records.
   std::memcpy(records.data(), input->hostAddress, records.size_bytes());
   std::memcpy(answer.data(), output->hostAddress, answer.size());
   return true;

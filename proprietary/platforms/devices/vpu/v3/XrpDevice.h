@@ -40,7 +40,8 @@ struct FreeXrpMemory {
   const XrpDevice* device = nullptr;
   uint64_t handle = 0;  // for the log, see XrpDevice::Allocate
 };
-// Memory that the driver library has allocated, and that is freed when the pointer is destroyed.
+// Memory that the driver library has allocated or imported. The library releases it when the
+// pointer is destroyed.
 using XrpMemory = std::unique_ptr<xrp::BufferDesc, FreeXrpMemory>;
 
 // An open instance of the VPU's driver library. If it couldn't be opened, all functions fail.
@@ -62,8 +63,8 @@ class XrpDevice {
   XrpMemory Allocate(uint32_t size, uint64_t handle) const;
 
   // Prepares the command with this number, so that it can run any number of times. `input` is the
-  // buffer with its command records. They refer to the `buffers` by their positions. The DSP writes
-  // to `output` how a run has ended.
+  // buffer with its command records. They refer to the `buffers` by their positions. In each
+  // run, the DSP writes its status or its answer to `output`.
   bool PrepareCommand(uint64_t command, const xrp::BufferDesc& input, const xrp::BufferDesc& output,
                       std::span<const xrp::BufferDesc> buffers) const;
   // Tells the library to run the command on two cores.

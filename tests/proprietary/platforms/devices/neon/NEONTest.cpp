@@ -209,7 +209,7 @@ TEST_F(NEONTest, DamagedCommandsAreRefused) {
   uint8_t* code = device.GetMemoryManager().GetHostPtr(result.GetCodeBuffer(0).handle);
   ASSERT_TRUE(device.PreprocessCompiledResult(result));
   // Otherwise, the right addresses would be written into the commands again.
-  result.mCodeInfoTable[0].mBindings.mPending = 0;
+  result.mCodeInfoTable[0].mBindings.mNumPending = 0;
   constexpr size_t kInput = 24 + 144, kFilter = kInput + 72;  // offsets of two operands
   const struct {
     const char* what;
