@@ -19,8 +19,9 @@ struct PassedObject {
   TensorLayout storedLayout;  // how the step stores it
 };
 
-// The inputs and outputs of a step. They have this form both while the step's backend waits
-// (EmissionProgress) and when it has finished (dla::CompiledResult).
+// The inputs and outputs of a step. MakeStepView gets them from an EmissionProgress while the
+// step's backend pauses in the middle of its work, or from a dla::CompiledResult when it has
+// finished.
 struct StepView {
   dla::IOOpndToTensorMap& links;  // which objects are its inputs and outputs
   std::function<std::optional<PassedObject>(uint64_t id)> findObject;  // by object id
@@ -59,8 +60,7 @@ class BridgeBuilder {
       : module_(module), steps_(std::move(steps)) {}
 
   // Finds out which steps read and write each tensor that steps exchange with each other or with
-  // the caller. `readers_` and `writers_` list them by the tensor's link, the number by which all
-  // steps name it.
+  // the caller. `readers_` and `writers_` list them by link, a number by which steps name a tensor.
   bool CollectEndpoints() {
     for (uint32_t i = 0; i < steps_.size(); ++i) {
       for (const auto& [link, entries] : steps_[i].links.mInputMap) {
@@ -172,9 +172,9 @@ class BridgeBuilder {
     return true;
   }
 
-  // Returns the link by which the result `id` of a step goes to its conversion. It is made from the
-  // object's id. If the tensor also goes to other steps, another object may have that link already.
-  // Then the conversion gets a link that is made from a new id.
+  // Returns the link by which a step passes the object `id` to the bridge that converts it.
+  // `outputs` are the outputs of the step. The link is made from `id`, or from a new id if another
+  // object in `outputs` has that link already.
   static uint64_t ChooseTransitLink(const dla::IOOpndMap& outputs, uint64_t id) {
     const uint64_t ownLink = MakeTransitLink(id);
     const auto existing = outputs.find(ownLink);
@@ -182,8 +182,8 @@ class BridgeBuilder {
     return isTaken ? MakeTransitLink(qir::TakeTensorId()) : ownLink;
   }
 
-  // Returns the graph with all conversions between `step` and `otherEnd`: another step, or the link
-  // of an input or output of the network.
+  // Returns the graph for all conversions between `step` and `otherEnd`: another step, or the link
+  // of an input or output of the network. Adds the graph if there is none yet.
   qir::Graph& GetGraph(Bridge::Kind kind, uint32_t step, uint64_t otherEnd) {
     qir::Graph*& graph = graphs_[{kind, step, otherEnd}];
     if (!graph) graph = module_.AddGraph();

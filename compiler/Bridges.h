@@ -24,7 +24,8 @@ struct Bridge {
   };
 
   Kind kind;
-  uint32_t step;  // the step that writes the tensors; for kInput the step that reads them
+  // Position of the step that writes the tensors, or for kInput of the step that reads them.
+  uint32_t step;
   qir::Graph* graph;
 };
 
@@ -33,8 +34,8 @@ struct Bridge {
 // builds a bridge and links the steps to it.
 //
 // Returns std::nullopt and logs an error if a tensor can't be converted, if a step hasn't declared
-// an object that it passes on, or if `bridgeInputs` is false and an input is needed in different
-// layouts.
+// the object of an input or output, or if `bridgeInputs` is false and an input is needed in
+// different layouts.
 std::optional<std::vector<Bridge>> BuildBridges(qir::Module& module,
                                                 std::span<EmissionProgress* const> steps,
                                                 bool bridgeInputs, bool bridgeOutputs);
@@ -54,8 +55,8 @@ TargetId::Kind ChooseBridgeTarget(const CompilerOptions& options, const qir::Gra
 template <typename T>
 void InsertBridges(std::vector<T>& steps, std::span<const Bridge> bridges,
                    std::vector<T> compiledBridges) {
-  // Step i gets rank i + 1. A bridge has the rank of the step that it follows, and the stable sort
-  // keeps it behind that step.
+  // Step i gets rank i + 1. A bridge between steps has the rank of the step that it follows, and
+  // the stable sort keeps it behind that step.
   std::vector<std::pair<size_t, T>> ranked;
   for (T& step : steps) ranked.emplace_back(ranked.size() + 1, std::move(step));
   for (size_t i = 0; i < bridges.size(); ++i) {

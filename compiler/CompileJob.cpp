@@ -79,7 +79,8 @@ bool RunSemaphorePass(dla::CompiledResult& result, MemoryManager& manager) {
 
 // Returns whether the device can address all buffers at the same time, and logs an error if not.
 // Also counts the inputs and outputs, which get their memory later.
-bool HasAddresses(const dla::MemoryMap& map, const MemoryManager& manager, TargetId::Kind target) {
+bool FitsAddressSpace(const dla::MemoryMap& map, const MemoryManager& manager,
+                      TargetId::Kind target) {
   uint64_t bytes = 0;
   for (const dla::BufferRecord& buffer : map.mBufferMap) bytes += buffer.targetSize;
   if (bytes <= manager.GetAddressableSize()) return true;
@@ -87,8 +88,8 @@ bool HasAddresses(const dla::MemoryMap& map, const MemoryManager& manager, Targe
   return false;
 }
 
-// Stores the graph in the result. If shapes are known only at run time, the device derives them
-// from the graph.
+// Stores the graph in the result, so that the device can derive dynamic shapes from it. Marks the
+// result if some shapes are known only when it has run.
 bool AttachGraph(dla::CompiledResult& result, const qir::Graph& graph) {
   for (const qir::Layer& layer : graph) {
     if (layer.Is<qir::GenerateProposalsLayer, qir::BoxNmsLimitLayer>()) {
@@ -100,8 +101,8 @@ bool AttachGraph(dla::CompiledResult& result, const qir::Graph& graph) {
 
 }  // namespace
 
-// Makes the backend for one step of the plan, and lets it compile the step's graph as far as it
-// gets. If that fails, `target_` or the task's result is missing, and Finish returns an error.
+// Starts to compile one step of the plan. Most backends compile the whole step here. The others
+// pause, and Resume and Finish let them go on. If anything fails here, Finish returns an error.
 CompileJob::CompileJob(const StepContext& context, const ExecutionStep& step)
     : context_(context),
       step_(step),
@@ -116,14 +117,13 @@ CompileJob::CompileJob(const StepContext& context, const ExecutionStep& step)
   if (targets.empty()) return;
   target_ = std::move(targets.front());
 
-  // Most backends have finished when Compile returns. A backend that lets the compiler place its
-  // memory is a coroutine, and runs until it waits for the first time.
+  // A backend that can pause is a coroutine: Compile only creates it, and Resume lets it run until
+  // it pauses for the first time. All other backends have finished when Compile returns.
   task_ = target_->Compile(*step.subgraph, *device_);
   if (!task_.IsReady()) Resume();
 
-  // If the backend has finished, stop the timer now and not in Finish. Other steps are compiled
-  // before that is called, and a profile, which adds up the times of all steps of a target, would
-  // count their time twice.
+  // If the backend has finished, stop measuring its time: other steps may be compiled before Finish
+  // is called.
   if (task_.IsReady()) timer_.Stop();
 }
 
@@ -131,7 +131,8 @@ void CompileJob::Resume() {
   task_.Resume();
 
   // If the network's inputs and outputs have become 16-bit floats, declare them as the 32-bit
-  // floats that the caller uses, before RunGlobalPasses compares both sides and adds conversions.
+  // floats that the caller uses. RunGlobalPasses compares the declared types with those in memory,
+  // and adds conversions where they differ.
   EmissionProgress* progress = task_.GetProgress();
   if (context_.restoreFloat32IO && progress && progress->state == EmissionProgress::kObjectsReady) {
     progress->objects.PromoteFloat16();
@@ -149,10 +150,12 @@ CompileStatus CompileJob::Finish() {
     return CompileStatus::kTargetCodeGen;
   }
 
-  // Number the hardware semaphores in the result's commands, and allocate memory for the result.
+  // Number the hardware semaphores in the result's commands.
   MemoryManager& manager = device_->GetMemoryManager();
   if (!RunSemaphorePass(*result, manager)) return CompileStatus::kTargetCodeGen;
-  if (!HasAddresses(result->mMemoryMap, manager, step_.target) ||
+
+  // Allocate memory for the result, if the device can address that many bytes.
+  if (!FitsAddressSpace(result->mMemoryMap, manager, step_.target) ||
       !AllocateCompiledResultBuffers(*result, manager)) {
     LogError("Can't map buffers");
     return CompileStatus::kOutOfMemory;
@@ -162,9 +165,11 @@ CompileStatus CompileJob::Finish() {
     PrintBufferSummary(context_.report, context_.options, step_.target, result->mMemoryMap);
   }
 
-  // Tell the runtime in which types the caller has inputs and outputs. If shapes are dynamic, the
-  // device also needs the graph, to derive them.
+  // Declare the types in which the caller has inputs and outputs. InsertConversions compares them
+  // with the types in memory.
   if (context_.restoreFloat32IO) RestoreFloat32IO(result->mMemoryMap);
+
+  // If shapes are dynamic, the device needs the graph to derive them.
   if (result->HasDynamicShape() && !AttachGraph(*result, *step_.subgraph)) {
     return CompileStatus::kTargetCodeGen;
   }

@@ -19,7 +19,7 @@ struct StepContext {
   const CompilerOptions& options;
   Runtime& runtime;      // has the devices
   std::ostream& report;  // takes what the options ask to be shown
-  // Whether the graph's inputs and outputs have become 16-bit floats, while they stay 32-bit floats
+  // Whether inputs or outputs of the graph have become 16-bit floats, while they stay 32-bit floats
   // for the caller.
   bool restoreFloat32IO = false;
 };
@@ -27,8 +27,8 @@ struct StepContext {
 // Compiles one step of an execution plan.
 class CompileJob {
  public:
-  // Starts the backend, which runs until it yields (see Task) or ends. What the context refers to
-  // must outlive the job.
+  // Starts the backend, which runs until it yields (see Task) or ends. What `context` and `step`
+  // refer to must outlive the job.
   CompileJob(const StepContext& context, const ExecutionStep& step);
 
   const ExecutionStep& GetStep() const { return step_; }
@@ -38,8 +38,8 @@ class CompileJob {
   // Lets a waiting backend go on until it yields again or ends.
   void Resume();
 
-  // Resumes the backend until it ends, and allocates the memory of its result. TakeResult returns
-  // nullptr unless Finish has returned kSuccess.
+  // Resumes the backend until it ends, and allocates the memory of its result, except for inputs
+  // and outputs. TakeResult returns nullptr unless Finish has returned kSuccess.
   CompileStatus Finish();
   std::unique_ptr<dla::CompiledResult> TakeResult() { return std::move(result_); }
 

@@ -12,8 +12,8 @@ enum class CompileStatus : uint8_t {
   kInvalidGraph,  // not used
   kInvalidModule,
   kCommonPipeline,       // a pass that prepares the network failed
-  kCreateAdapterGraphs,  // a tensor needs a conversion that failed or isn't allowed
-  kNoExecPlan,           // a layer that no target can run, or an output that no layer computes
+  kCreateAdapterGraphs,  // InsertConversions failed, or is needed but not allowed
+  kNoExecPlan,           // some layer has no possible target, or no layer computes an output
   kTargetPipeline,       // not used
   kTargetCodeGen,        // a step couldn't be compiled, or RunGlobalPasses failed
   kOutOfMemory,

@@ -15,8 +15,8 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
   return util::Profiler::StartTimer({function, label, "Compiler Status"});
 }
 
-// Inserts conversions where the compiled steps of a graph store a tensor in different layouts. Logs
-// and profiles call that a pass.
+// Inserts conversions where two compiled steps of a graph, or a step and the caller, store a tensor
+// in different layouts. Logs and profiles call that a pass.
 bool RunConversionPass(qir::Module& module, dla::CompiledGraph& graph,
                        const CompilerOptions& options, Runtime& runtime) {
   constexpr const char* kName = "GraphCoordinatingPass";
@@ -46,16 +46,18 @@ void AddUnreadInputs(dla::CompiledGraph& compiled, const qir::Graph& graph) {
 }
 
 // Compiles all steps of a graph and adds the results to `compiled`. A step has layers that one
-// target runs, and the target's backend compiles it. All backends are started before Finish is
-// called for the first one, because RunGlobalPasses looks at the needs of all of them while they
-// wait.
+// target runs, and the target's backend compiles it.
 CompileStatus CompileSteps(const StepContext& context, qir::Module& module,
                            std::span<const ExecutionStep> steps, dla::CompiledGraph& compiled) {
+  // Start the backends of all steps: the constructor of CompileJob does that. Some backends pause
+  // in the middle, so that RunGlobalPasses can look at the needs of all steps together.
   std::vector<std::unique_ptr<CompileJob>> jobs;
   for (const ExecutionStep& step : steps) {
     jobs.push_back(std::make_unique<CompileJob>(context, step));
   }
   if (!RunGlobalPasses(context, module, jobs)) return CompileStatus::kTargetCodeGen;
+
+  // Let the backends finish, one after the other, and collect their results.
   for (const auto& job : jobs) {
     const CompileStatus status = job->Finish();
     if (status != CompileStatus::kSuccess) return status;
@@ -75,15 +77,48 @@ CompileStatus CompileGraph(const StepContext& context, qir::Module& module, cons
                            std::span<const ExecutionStep> steps, dla::CompiledGraph& compiled) {
   const CompileStatus status = CompileSteps(context, module, steps, compiled);
   if (status != CompileStatus::kSuccess) return status;
+
+  // The caller may also give memory for inputs that no step reads, so `compiled` must list them.
   AddUnreadInputs(compiled, graph);
 
-  // Where two sides store a tensor differently, insert a conversion, also called a bridge. Without
-  // `graphBridging`, none may be inserted: check that the network needs none.
+  // Where two steps, or a step and the caller, store a tensor differently, insert a conversion.
+  // Without the option `graphBridging` that isn't allowed, so only check that none is needed.
   const CompilerOptions& options = context.options;
   const bool isConsistent = options.graphBridging
                                 ? RunConversionPass(module, compiled, options, context.runtime)
-                                : NeedsNoBridges(module, compiled, options);
-  return isConsistent ? CompileStatus::kSuccess : CompileStatus::kCreateAdapterGraphs;
+                                : NeedsNoConversions(module, compiled, options);
+  if (isConsistent) return CompileStatus::kSuccess;
+  return CompileStatus::kCreateAdapterGraphs;  // the error if a conversion fails or isn't allowed
+}
+
+// Compiles all graphs of a network: first the main graph, with `mainContext`, then the graphs that
+// its If and While layers run.
+CompileStatus CompileGraphs(const StepContext& mainContext, qir::Module& module,
+                            const ExecutionPlan& plan, dla::CompiledNetwork& network) {
+  // The QVM calls the graphs of If and While layers, and always passes tensors in the ordinary
+  // layout. So the options can only suppress conversions for the main graph.
+  CompilerOptions innerOptions = mainContext.options;
+  innerOptions.suppressInput = false;
+  innerOptions.suppressOutput = false;
+  const StepContext innerContext{innerOptions, mainContext.runtime, mainContext.report,
+                                 /*restoreFloat32IO=*/false};
+
+  for (size_t i = 0; i < plan.steps.size(); ++i) {
+    const bool isMainGraph = i == 0;
+    const StepContext& context = isMainGraph ? mainContext : innerContext;
+    network.mGraphs.push_back(std::make_unique<dla::CompiledGraph>());
+    const CompileStatus status =
+        CompileGraph(context, module, *module.graphs[i], plan.steps[i], *network.mGraphs.back());
+    if (status != CompileStatus::kSuccess) return status;
+  }
+  return CompileStatus::kSuccess;
+}
+
+// Returns whether a pass has turned inputs or outputs of the network from 32-bit floats into 16-bit
+// floats.
+bool HasChangedIOToFloat16(const qir::PassList& passes) {
+  const auto* pass = qir::FindCompletedPass<qir::ConvertFloat32ToFloat16Pass>(passes);
+  return pass && pass->ioRelaxed;
 }
 
 void PrintTargetExecutionOrder(const dla::CompiledNetwork& network, std::ostream& report) {
@@ -133,32 +168,18 @@ CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
   if (plan.steps.empty()) return CompileStatus::kNoExecPlan;
   if (options.showExecPlan) report << plan << "\n";
 
-  // ConvertFloat32ToFloat16Pass may have turned 32-bit floats into 16-bit floats, also those of the
-  // network's inputs and outputs.
-  const auto* relaxation =
-      qir::FindCompletedPass<qir::ConvertFloat32ToFloat16Pass>(passes.completed);
-
-  // Compile one graph after the other.
+  // Store the settings that the runtime needs in the compiled network.
   auto network = std::make_unique<dla::CompiledNetwork>();
   network->mHeader.SetFlags({.suppressInputConversion = options.suppressInput,
                              .suppressOutputConversion = options.suppressOutput,
                              .scratchKilobytes = options.l1Size / 1024});
-  CompilerOptions graphOptions = options;
-  for (size_t i = 0; i < plan.steps.size(); ++i) {
-    // All graphs but the first belong to If and While layers. The QVM calls them, and always passes
-    // tensors in the ordinary layout.
-    const bool isMainGraph = i == 0;
-    if (!isMainGraph) graphOptions.suppressInput = graphOptions.suppressOutput = false;
 
-    network->mGraphs.push_back(std::make_unique<dla::CompiledGraph>());
-    dla::CompiledGraph& graph = *network->mGraphs.back();
-    // The caller still has 32-bit floats where the pass has changed inputs and outputs.
-    const bool restoreFloat32IO = isMainGraph && relaxation && relaxation->ioRelaxed;
-    const StepContext context{graphOptions, runtime, report, restoreFloat32IO};
-    const CompileStatus status =
-        CompileGraph(context, module, *module.graphs[i], plan.steps[i], graph);
-    if (status != CompileStatus::kSuccess) return status;
-  }
+  // Compile all graphs. If the passes have changed the network's inputs and outputs to 16-bit
+  // floats, the caller still has 32-bit floats.
+  const bool restoreFloat32IO = HasChangedIOToFloat16(passes.completed);
+  const StepContext context{options, runtime, report, restoreFloat32IO};
+  const CompileStatus status = CompileGraphs(context, module, plan, *network);
+  if (status != CompileStatus::kSuccess) return status;
 
   if (options.showExecPlan) PrintTargetExecutionOrder(*network, report);
   return runtime.SetCompiledNetwork(std::move(network)) ? CompileStatus::kSuccess

@@ -47,9 +47,9 @@ struct Compiled {
   CompileStatus status;
   std::unique_ptr<Runtime> runtime;  // nullptr unless `status` is kSuccess
 };
-// Compiles a network for a new runtime.
+// Creates a runtime, and compiles a network for it.
 Compiled Compile(qir::Module& module, const CompilerOptions& options);
-// Compiles a network that `pipeline` prepares, instead of the passes of BuildQirPipeline.
+// Compiles a network, but prepares it with `pipeline` instead of the passes of BuildQirPipeline.
 CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
                       const CompilerOptions& options, Runtime& runtime, std::ostream& report);
 

@@ -19,9 +19,10 @@ struct CompilerOptions {
   // target, or if it was added before.
   bool AddTarget(compiler::TargetId::Kind kind);
 
-  // Returns the target that normally converts tensors between others: among `targets`, the one with
-  // the highest priority in TargetPriority.h. If none of `targets` can convert, returns the QVM,
-  // which every machine has, or ends the process if `graphBridging` is false.
+  // Returns the target that normally converts a tensor if two other targets store it differently.
+  // Among `targets`, this is the one with the highest priority in TargetPriority.h. If none of
+  // `targets` can convert, returns the QVM, which every machine has, or ends the process if
+  // `graphBridging` is false.
   compiler::TargetId::Kind GetBridgingDevice() const;
   // Returns whether networks of 32-bit floats may be computed in half precision, with conversions
   // at their inputs and outputs.
@@ -30,12 +31,13 @@ struct CompilerOptions {
   ParsedOptions parsed;                           // for options that have no member here
   std::vector<compiler::TargetId::Kind> targets;  // in the order in which they were added
 
-  std::string platform = "default";  // the chip's name, which tells the size of the VPU's memory
-  uint32_t l1Size = 0;               // in bytes, of the fast memory that accelerators share
-  uint32_t l2Size = 0;               // in bytes
-  uint32_t zunaFrequency = 960;      // MHz
-  uint32_t zunaBandwidth = 10240;    // MB/s, between ZUNA and DRAM
-  uint32_t l1Bandwidth = 22016;      // MB/s, between ZUNA and L1
+  // The chip's name. Tells the size of the VPU's memory if the device configuration doesn't.
+  std::string platform = "default";
+  uint32_t l1Size = 0;             // in bytes, of the fast memory that accelerators share
+  uint32_t l2Size = 0;             // in bytes
+  uint32_t zunaFrequency = 960;    // MHz
+  uint32_t zunaBandwidth = 10240;  // MB/s, between ZUNA and DRAM
+  uint32_t l1Bandwidth = 22016;    // MB/s, between ZUNA and L1
 
   // If L1 is too small for all objects, an exhaustive search (see compiler::L1Request) takes out
   // one object after the other. Each time it compares this share of the objects that it could take
@@ -53,20 +55,22 @@ struct CompilerOptions {
   bool suppressInput = false;   // inputs aren't converted: they come as their reader needs them
   bool suppressOutput = false;  // outputs aren't converted: they leave as their writer stores them
 
-  // `softwareDilatedConv` and `perChannelRequantConv` let ZUNA run convolutions that it can't run
-  // as they are, with the help of other layers. `softwareDeconv` replaces transposed convolutions,
-  // for which ZUNA has a command, by plain ones.
+  // These options are for ZUNA 1.5 to 2.1. `softwareDilatedConv` and `softwareDeconv` replace
+  // dilated and transposed convolutions by plain ones where that is possible.
+  // `perChannelRequantConv` allows convolutions with a scale for each channel whose results another
+  // layer has to rescale.
   bool softwareDilatedConv = false;
   bool softwareDeconv = false;
   bool perChannelRequantConv = false;
 
-  bool trimIOAlignment = false;  // inputs and outputs may lie in memory without padding
+  bool trimIOAlignment = false;  // lets ZUNA 1.5 to 2.1 omit the padding of some inputs and outputs
   bool debugInfo = false;  // results tell which commands belong to which operation, for profiles
   bool showExecPlan = false;
   bool showMemorySummary = false;
   bool deadCodeElimination = true;
-  bool graphBridging = true;     // puts conversions where targets store a tensor differently
-  bool sequenceOrdering = true;  // a step waits until the steps that it reads from have ended
+  bool graphBridging = true;  // puts conversions where targets store a tensor differently
+  // Tells the allocator that a step waits until the steps that it reads from have ended.
+  bool sequenceOrdering = true;
 };
 
 }  // namespace quiren

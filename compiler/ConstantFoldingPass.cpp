@@ -65,9 +65,12 @@ std::vector<qir::Constant*> MakeConstants(qir::Context& context, const Interpret
 // Replaces layers whose operands are all constant by the constants that they compute, if the CPU
 // can compute these now.
 bool ConstantFoldingPass::Run(qir::Graph& graph) {
-  std::deque<Layer*> worklist;  // layers whose results may be computed now
+  std::deque<Layer*> worklist;              // layers whose results may be computed now
+  std::unordered_set<const Layer*> queued;  // all that were ever in `worklist`, to add none twice
   for (Layer& layer : graph) {
-    if (HasConstantResults(layer)) worklist.push_back(&layer);
+    if (!HasConstantResults(layer)) continue;
+    worklist.push_back(&layer);
+    queued.insert(&layer);
   }
   if (worklist.empty()) return true;
 
@@ -76,9 +79,6 @@ bool ConstantFoldingPass::Run(qir::Graph& graph) {
   Interpreter interpreter(MakeInterpreterOptions());
   const auto supported = FindSupported(graph, interpreter.options);
   NullStream nowhere;
-  // Layers that the loop has added to `worklist`. The first ones needn't be here: they only read
-  // constants from the start, so the loop never comes to them as readers of a result.
-  std::unordered_set<const Layer*> queued;
   std::vector<Layer*> folded;
   while (!worklist.empty()) {
     Layer* layer = worklist.front();

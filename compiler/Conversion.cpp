@@ -5,6 +5,27 @@
 #include "qir/Layers.h"
 
 namespace quiren::compiler {
+namespace {
+
+// Returns whether all extents are known, except perhaps the first one, the batch.
+bool IsKnownButForBatch(const qir::Dimensions& dims) {
+  if (!dims.IsDynamic()) return true;  // also a scalar, which has no first extent to drop
+  return !llvm::is_contained(dims.extents().drop_front(), qir::kDynamic);
+}
+
+// Adds layers that change the element type and the padding of `tensor`. Returns their result.
+qir::Tensor* AddConvertingLayers(qir::Graph& graph, qir::Tensor* tensor, const TensorLayout& from,
+                                 const TensorLayout& to) {
+  qir::GraphBuilder builder(graph);
+  const qir::Shape result(to.type, tensor->shape.dims(), /*scale=*/1);
+  if (from.type != to.type) {
+    tensor = builder.Create<qir::CastLayer>({result}, {tensor})->GetOutput();
+  }
+  // A RelayoutLayer changes the padding.
+  return builder.Create<qir::RelayoutLayer>({result}, {tensor}, from.pitch, to.pitch)->GetOutput();
+}
+
+}  // namespace
 
 TensorLayout GetLayout(qir::DataType type, const qir::Dimensions& dims,
                        const qir::Dimensions& strides) {
@@ -23,40 +44,27 @@ uint64_t MakeTransitLink(uint64_t tensorId) {
       .GetKey();
 }
 
-// Adds the conversion of a tensor to `graph`, from the element type and padding `from` to those of
-// `to`: an input, the layers that convert it, and an output. A link is a number by which the
-// runtime brings a tensor from one graph to another, so `inputLink` tells where the tensor comes
-// from.
-//
-// Returns the link of the output, by which readers find the converted tensor. That is `outputLink`,
-// or a new link if there is none. Returns std::nullopt if the tensor can't be converted.
+// Adds an input to `graph`, layers that convert it, and an output. Other graphs, or the caller,
+// know inputs and outputs by their links, which are numbers. Returns the link of the output:
+// `outputLink`, or a new one if that is std::nullopt. Returns std::nullopt if the tensor can't be
+// converted.
 std::optional<uint64_t> AddConversion(qir::Graph& graph, const qir::Dimensions& dims,
                                       uint64_t inputLink, const TensorLayout& from,
                                       const TensorLayout& to, std::optional<uint64_t> outputLink) {
+  // Padding can only be changed if the width, height and channels are known.
   const auto nhwc = qir::TryNormalizeTo4D(dims);
-  // A RelayoutLayer stores the padded width, height and channels of both layouts as numbers, so
-  // these extents must be known now. Only the batch, which comes first in `dims`, may be dynamic.
-  const bool hasKnownPitches =
-      !dims.IsDynamic() || !llvm::is_contained(dims.extents().drop_front(), qir::kDynamic);
-  if (!nhwc || !hasKnownPitches) {
+  if (!nhwc || !IsKnownButForBatch(dims)) {
     LogError("A tensor of shape {} can't be converted between targets", dims);
     return std::nullopt;
   }
 
-  // Add the input, a CastLayer if the element type changes, and a RelayoutLayer, which changes the
-  // padding. Targets that convert tensors don't look at the scale, so any will do.
-  qir::GraphBuilder builder(graph);
-  qir::Tensor* tensor =
-      graph.AddInput(qir::Shape(from.type, *nhwc, /*scale=*/1), qir::IOLink::FromKey(inputLink));
-  const qir::Shape result(to.type, *nhwc, /*scale=*/1);
-  if (from.type != to.type) {
-    tensor = builder.Create<qir::CastLayer>({result}, {tensor})->GetOutput();
-  }
-  tensor =
-      builder.Create<qir::RelayoutLayer>({result}, {tensor}, from.pitch, to.pitch)->GetOutput();
+  // Targets that convert tensors don't look at the scale, so any will do.
+  const qir::Shape inputShape(from.type, *nhwc, /*scale=*/1);
+  qir::Tensor* input = graph.AddInput(inputShape, qir::IOLink::FromKey(inputLink));
+  qir::Tensor* converted = AddConvertingLayers(graph, input, from, to);
 
-  if (!outputLink) outputLink = MakeTransitLink(tensor->GetId());
-  graph.AddOutput(tensor, qir::IOLink::FromKey(*outputLink));
+  if (!outputLink) outputLink = MakeTransitLink(converted->GetId());
+  graph.AddOutput(converted, qir::IOLink::FromKey(*outputLink));
   return *outputLink;
 }
 

@@ -38,9 +38,9 @@ struct EmissionProgress {
 
   State state = kStarted;
   dla::IOOpndToTensorMap ioMaps;           // which objects are the step's inputs and outputs
-  dla::ObjectDeclTable objects;            // all objects that need memory
+  dla::ObjectDeclTable objects;            // all objects that need memory, except for code
   BufferTables schedule;                   // when the commands use which objects
-  std::optional<MemoryHints> memoryHints;  // where the compiler has placed the objects
+  std::optional<MemoryHints> memoryHints;  // which objects the compiler has placed, and where
 };
 
 }  // namespace quiren::compiler

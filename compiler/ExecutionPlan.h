@@ -18,8 +18,10 @@ struct ExecutionStep {
   qir::Graph* subgraph;  // has the step's layers and no others
   TargetId::Kind target;
 
-  // The value of the layers' annotation "deviceGroupId", or 0 if they don't agree on a number from
-  // 1 to 255. If a graph has steps of different groups, none of them are placed in memory together.
+  // The value of the annotation "deviceGroupId" of the layers that have it, or 0 if they don't
+  // agree on a number from 1 to 255. If the steps of a graph have different groups, each backend
+  // places the memory objects of its step by itself. Otherwise the compiler can place those of all
+  // steps together.
   uint8_t deviceGroup = 0;
 };
 

@@ -2,6 +2,8 @@
 
 #include <llvm/ADT/STLExtras.h>
 
+#include <optional>
+
 #include "common/HwConfig.h"
 #include "compiler/Bridges.h"
 #include "compiler/EmissionProgress.h"
@@ -12,16 +14,24 @@ namespace {
 
 using Jobs = std::vector<std::unique_ptr<CompileJob>>;
 
-// Resumes every backend until it has reached `state` or ended. Returns what the backends have
-// published, or an empty list if one of them doesn't stop in this state.
-std::vector<EmissionProgress*> AdvanceTo(EmissionProgress::State state, const Jobs& jobs) {
-  std::vector<EmissionProgress*> steps;
+// Resumes every backend until it has reached `state` or ended. Returns whether all backends now
+// pause in this state.
+bool ResumeAllUntil(EmissionProgress::State state, const Jobs& jobs) {
+  bool allPause = true;
   for (const auto& job : jobs) {
     while (job->GetProgress() && job->GetProgress()->state < state) job->Resume();
-    steps.push_back(job->GetProgress());
+    const EmissionProgress* progress = job->GetProgress();  // nullptr if the backend has ended
+    if (!progress || progress->state != state) allPause = false;
   }
-  const auto waits = [state](const EmissionProgress* step) { return step && step->state == state; };
-  return llvm::all_of(steps, waits) ? steps : std::vector<EmissionProgress*>();
+  return allPause;
+}
+
+// Returns the EmissionProgress of each job: what its backend has published about the step that it
+// compiles, such as the memory objects. All backends must be pausing.
+std::vector<EmissionProgress*> GetProgressOfAll(const Jobs& jobs) {
+  std::vector<EmissionProgress*> progress;
+  for (const auto& job : jobs) progress.push_back(job->GetProgress());
+  return progress;
 }
 
 // Returns whether all steps belong to the same group of devices.
@@ -31,11 +41,12 @@ bool AreInOneGroup(const Jobs& jobs) {
                       [&](const auto& job) { return job->GetStep().deviceGroup == deviceGroup; });
 }
 
-// Returns a job for each bridge, a small graph that converts tensors.
-Jobs StartBridges(const StepContext& context, std::span<const Bridge> bridges,
-                  uint8_t deviceGroup) {
-  // `restoreFloat32IO` stays false: the 16-bit floats of a bridge are declared as such.
-  const StepContext bridgeContext{context.options, context.runtime, context.report};
+// Starts to compile each bridge, a small graph that converts tensors. Returns the jobs.
+Jobs StartBridgeJobs(const StepContext& context, std::span<const Bridge> bridges,
+                     uint8_t deviceGroup) {
+  // The 16-bit floats that a bridge reads or writes stay declared as 16-bit floats.
+  const StepContext bridgeContext{context.options, context.runtime, context.report,
+                                  /*restoreFloat32IO=*/false};
   Jobs jobs;
   for (const Bridge& bridge : bridges) {
     const TargetId::Kind target = ChooseBridgeTarget(context.options, *bridge.graph);
@@ -47,34 +58,54 @@ Jobs StartBridges(const StepContext& context, std::span<const Bridge> bridges,
   return jobs;
 }
 
+// Adds jobs for the conversions that are needed because two steps, or a step and the caller, store
+// a tensor differently. All backends must have published their objects. Returns false after an
+// error, for instance if a tensor can't be converted.
+bool AddConversionJobs(const StepContext& context, qir::Module& module, Jobs& jobs) {
+  // Build the graphs that convert tensors.
+  const std::optional<std::vector<Bridge>> bridges =
+      BuildBridges(module, GetProgressOfAll(jobs), !context.options.suppressInput,
+                   !context.options.suppressOutput);
+  if (!bridges) return false;
+
+  // Start to compile these graphs, and put their jobs among the others, in the order in which
+  // everything has to run.
+  const uint8_t deviceGroup = jobs.front()->GetStep().deviceGroup;
+  Jobs bridgeJobs = StartBridgeJobs(context, *bridges, deviceGroup);
+  InsertBridges(jobs, std::span(*bridges), std::move(bridgeJobs));
+  return true;
+}
+
+// Places the memory objects of all steps together, if that is allowed and all backends wait for it.
+// Otherwise each backend will place its own objects. Returns false after an error.
+bool PlaceObjectsTogether(const CompilerOptions& options, const Jobs& jobs) {
+  // With the first version of Kolvex, the driver system of the accelerators, the runtime chooses
+  // the places in L1, separately for each device.
+  const bool isAllowed = !options.parsed.Given("disable-gba") && !HwConfig::IsKolvexV1();
+  if (!isAllowed) return true;
+
+  const bool doAllWait = ResumeAllUntil(EmissionProgress::kScheduleReady, jobs);
+  return !doAllWait || PlaceGlobally(options, GetProgressOfAll(jobs));
+}
+
 }  // namespace
 
-// Works on all steps of a graph together: inserts conversions between steps that store a tensor
-// differently, and then places the memory objects of all steps. Returns false if that fails.
+// Decides two things for all steps of a graph together: where to convert tensors that two steps
+// store differently, and where the memory objects of all steps lie. Each job compiles one step, and
+// its backend can wait for these decisions.
 //
-// Backends can pause for these decisions. AdvanceTo lets each one run until it pauses in the given
-// state. If a backend doesn't pause there, the rest of the work is left out, which is no failure.
+// Returns false only after an error. If a decision can't be made here, that is no error: later, the
+// compiler looks for missing conversions again, and each backend places its own objects.
 bool RunGlobalPasses(const StepContext& context, qir::Module& module, Jobs& jobs) {
   const CompilerOptions& options = context.options;
   if (!options.graphBridging || !AreInOneGroup(jobs)) return true;
 
-  // Add jobs that convert tensors where two steps, or a step and the caller, store them
-  // differently.
-  const auto unbridged = AdvanceTo(EmissionProgress::kObjectsReady, jobs);
-  if (unbridged.empty()) return true;  // a backend didn't pause
-  const auto bridges =
-      BuildBridges(module, unbridged, !options.suppressInput, !options.suppressOutput);
-  if (!bridges) return false;
-  const uint8_t deviceGroup = jobs.front()->GetStep().deviceGroup;
-  InsertBridges(jobs, std::span(*bridges), StartBridges(context, *bridges, deviceGroup));
+  // Once all backends have told how they store tensors, add conversions.
+  const bool doAllWait = ResumeAllUntil(EmissionProgress::kObjectsReady, jobs);
+  if (!doAllWait) return true;
+  if (!AddConversionJobs(context, module, jobs)) return false;
 
-  // Place the objects of all steps, those of the new jobs included. This isn't possible with the
-  // first version of Kolvex, the driver system of the accelerators: there, the runtime chooses
-  // places in L1 for each device by itself.
-  if (options.parsed.Given("disable-gba") || HwConfig::IsKolvexV1()) return true;
-  const auto unplaced = AdvanceTo(EmissionProgress::kScheduleReady, jobs);
-  if (unplaced.empty()) return true;  // a backend didn't pause
-  return PlaceGlobally(options, unplaced);
+  return PlaceObjectsTogether(options, jobs);
 }
 
 }  // namespace quiren::compiler

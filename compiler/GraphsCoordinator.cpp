@@ -28,24 +28,33 @@ std::unique_ptr<dla::CompiledResult> CompileBridge(qir::Graph& graph,
   return nullptr;
 }
 
-// Rebuilds the graph's lists of inputs and outputs after conversions were inserted among its
-// compiled results. The lists name the result that uses an input or output by the result's
-// position, and these positions have changed. Also updates the element types of memory objects.
-void RebuildIOMap(dla::CompiledGraph& graph) {
-  // Remove the old entries, but keep those of inputs that no result reads: they name no result.
-  for (dla::IOMapData* map : {&graph.mIOMap.mInputMap, &graph.mIOMap.mOutputMap}) {
-    for (std::vector<dla::IOEntry>& entries : map->mData) {
-      std::erase_if(entries, [](const dla::IOEntry& entry) { return !entry.IsUnread(); });
-    }
+// Removes the entries of compiled results from a graph's inputs and outputs. Entries that are
+// marked as unread stay there.
+void RemoveEntriesOfResults(dla::IOMap& graphEntries) {
+  const auto belongsToResult = [](const dla::IOEntry& entry) { return !entry.IsUnread(); };
+  for (auto& entries : graphEntries.mInputMap.mData) std::erase_if(entries, belongsToResult);
+  for (auto& entries : graphEntries.mOutputMap.mData) std::erase_if(entries, belongsToResult);
+}
+
+// Each input or output of a compiled result has an entry, which names the result by its position in
+// the graph. Updates these entries after bridges have been inserted among the results.
+void UpdateResultPositions(dla::CompiledGraph& graph) {
+  for (uint32_t i = 0; i < graph.mCompiledResults.size(); ++i) {
+    dla::SetIOMapResultIndex(*graph.mCompiledResults[i], /*index=*/i);
   }
 
-  // Add new entries, from the lists that each result has of its own inputs and outputs.
-  uint32_t index = 0;
+  // `graph.mIOMap` has copies of the entries for inputs and outputs of the whole graph. Replace
+  // them by copies of the updated entries.
+  RemoveEntriesOfResults(graph.mIOMap);
   for (const auto& result : graph.mCompiledResults) {
-    dla::SetIOMapResultIndex(*result, index++);
     dla::MergeFrontendLinks(graph.mIOMap, result->mIOOpndToTensorMap);
-    // Where an element type has to change, one of the inserted conversions does that. So declare
-    // each object with the element type that it has in memory.
+  }
+}
+
+// Declares each memory object of a graph with the element type that it has in memory. Called after
+// bridges have been inserted, which change element types where that is necessary.
+void DeclareStoredTypes(dla::CompiledGraph& graph) {
+  for (const auto& result : graph.mCompiledResults) {
     for (dla::MemoryObject& object : result->mMemoryMap.mObjectMap) {
       object.objDataType = object.objRawDataType;
     }
@@ -54,8 +63,8 @@ void RebuildIOMap(dla::CompiledGraph& graph) {
 
 }  // namespace
 
-bool NeedsNoBridges(qir::Module& module, dla::CompiledGraph& graph,
-                    const CompilerOptions& options) {
+bool NeedsNoConversions(qir::Module& module, dla::CompiledGraph& graph,
+                        const CompilerOptions& options) {
   const auto bridges =
       BuildBridges(module, graph.mCompiledResults, !options.suppressInput, !options.suppressOutput);
   if (bridges && bridges->empty()) return true;
@@ -64,22 +73,27 @@ bool NeedsNoBridges(qir::Module& module, dla::CompiledGraph& graph,
 }
 
 // Compares how the compiled results of a graph, and the caller, store the tensors that they pass
-// on. Where both sides differ, inserts a result that converts the tensor, unless the options forbid
-// that.
+// on. Where both sides differ, inserts a bridge: a result that converts the tensor. The options can
+// forbid that for the caller's tensors.
 bool InsertConversions(qir::Module& module, dla::CompiledGraph& graph,
                        const CompilerOptions& options, Runtime& runtime) {
-  // A bridge is a small graph that converts tensors. Compile each, and put it among the results.
+  // Find out which bridges are needed. Each is a small graph at first.
   const auto bridges =
       BuildBridges(module, graph.mCompiledResults, !options.suppressInput, !options.suppressOutput);
   if (!bridges) return false;
-  std::vector<std::unique_ptr<dla::CompiledResult>> converters;
+
+  // Compile the bridges, and put them among the other results, in the order in which all must run.
+  std::vector<std::unique_ptr<dla::CompiledResult>> compiledBridges;
   for (const Bridge& bridge : *bridges) {
-    converters.push_back(CompileBridge(*bridge.graph, options, runtime));
-    if (!converters.back()) return false;
+    compiledBridges.push_back(CompileBridge(*bridge.graph, options, runtime));
+    if (!compiledBridges.back()) return false;
   }
-  InsertBridges<std::unique_ptr<dla::CompiledResult>>(graph.mCompiledResults, *bridges,
-                                                      std::move(converters));
-  RebuildIOMap(graph);
+  InsertBridges(graph.mCompiledResults, std::span(*bridges), std::move(compiledBridges));
+
+  // The results have new positions now. And since bridges change element types where necessary,
+  // each tensor can be declared with the type that it has in memory.
+  UpdateResultPositions(graph);
+  DeclareStoredTypes(graph);
   return true;
 }
 

@@ -17,8 +17,8 @@ using qir::Tensor;
 
 namespace {
 
-// Returns the passes that prepare the network of a single layer. ConstantFoldingPass isn't among
-// them, since it uses the interpreter itself.
+// The interpreter compiles each layer as a network of its own. Returns the passes that prepare such
+// a network. ConstantFoldingPass isn't among them, since it uses the interpreter itself.
 qir::PassPipeline BuildInterpreterPipeline(const CompilerOptions& options) {
   qir::PassPipeline pipeline{.name = "Interpreter QIR Passes", .passes = {}};
   pipeline.Add<qir::ModuleInfoPass>();
@@ -36,8 +36,9 @@ qir::PassPipeline BuildInterpreterPipeline(const CompilerOptions& options) {
   return pipeline;
 }
 
-// Derives the shapes of the results from those of the operands, which are all known. Returns false
-// if that isn't possible, for instance because a shape depends on the values of the operands.
+// Derives dynamic shapes of the results from the shapes of the operands, which are all known.
+// Returns false if that isn't possible, for instance because a shape depends on the values of the
+// operands.
 bool FixResultShapes(Layer& layer) {
   const auto isDynamic = [](const qir::OpResult& result) { return result.shape.IsDynamic(); };
   if (llvm::none_of(layer.GetOutputs(), isDynamic)) return true;
@@ -47,6 +48,24 @@ bool FixResultShapes(Layer& layer) {
     layer.GetOutput(i)->shape.SetDimensions((*results)[i]);
   }
   return llvm::none_of(layer.GetOutputs(), isDynamic);
+}
+
+// Copies a layer into an empty graph. Its operands become inputs of the graph, except for
+// constants, and `inputs` gets their values. Returns nullptr if the layer can't be copied, or if an
+// operand has no value.
+Layer* CopyIntoGraph(const Interpreter& interpreter, const Layer& layer, qir::Graph& graph,
+                     std::vector<const Interpreter::Value*>& inputs) {
+  // LayerCopier calls this for operands that aren't constant. The copy reads the new input.
+  const auto addInput = [&](const Tensor& operand) -> Tensor* {
+    const Interpreter::Value* value = interpreter.GetValue(operand);
+    if (!value) return nullptr;
+    const auto index = static_cast<uint32_t>(inputs.size());
+    inputs.push_back(value);
+    qir::Shape shape = operand.shape;
+    shape.SetDimensions(value->dims);
+    return graph.AddInput(shape, {index, /*linkId=*/0, /*frontend=*/true});
+  };
+  return LayerCopier(graph.module).Copy(layer, graph, addInput);
 }
 
 // Makes each result of the layer an output of the graph. Returns memory for the values of the
@@ -62,8 +81,8 @@ std::vector<Interpreter::Value> AddOutputs(qir::Graph& graph, Layer& layer) {
 }
 
 // Runs a compiled layer on `inputs`. The results go to `outputs`, which must have their size
-// already. Returns false after a failure. `status` gets the bits of ExecutionStatus for what went
-// wrong while the layer ran.
+// already. Returns false after a failure. `status` then gets the bit of ExecutionStatus that tells
+// why, if there is one for the reason.
 bool RunInference(Runtime& runtime, llvm::ArrayRef<const Interpreter::Value*> inputs,
                   std::vector<Interpreter::Value>& outputs, uint32_t loopTimeoutMs,
                   uint32_t& status) {
@@ -102,42 +121,31 @@ CompileStatus Interpreter::Exec(const Layer& layer, std::ostream& report) {
 // Compiles the layer as a network of its own and runs it, on the values that its operands have got
 // from BindValue or from earlier calls. Keeps the values of its results for the next layers.
 CompileStatus Interpreter::Run(const Layer& layer, std::ostream& report) {
-  // Make a network of the layer alone, whose inputs are the operands that aren't constant.
+  // Make a network of the layer alone. If its results have dynamic shapes, these follow from the
+  // shapes of the operands, which are known now.
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
   std::vector<const Value*> inputs;
-
-  // Adds an input for an operand, and returns nullptr if the operand has no value. LayerCopier
-  // calls this function for each operand that isn't constant, and fails if it returns nullptr.
-  const auto addInput = [&](const Tensor& operand) -> Tensor* {
-    const Value* value = GetValue(operand);
-    if (!value) return nullptr;
-    inputs.push_back(value);
-    qir::Shape shape = operand.shape;
-    shape.SetDimensions(value->dims);
-    const auto index = static_cast<uint32_t>(inputs.size() - 1);
-    return graph.AddInput(shape, {index, /*linkId=*/0, /*frontend=*/true});
-  };
-  Layer* copy = LayerCopier(context.GetModule()).Copy(layer, graph, addInput);
+  Layer* copy = CopyIntoGraph(*this, layer, graph, inputs);
   if (!copy || !FixResultShapes(*copy)) {
     LogError("{} can't run by itself", qir::GetLayerLabel(layer));
     return CompileStatus::kInternal;
   }
-
   std::vector<Value> outputs = AddOutputs(graph, *copy);
 
-  // Compile and run the network. This runtime must not print the profile at its end, since the
-  // profile also covers the compilation or the debug run that calls this function and still goes
-  // on.
+  // Compile the network. Its runtime mustn't print the profile of the process when it is
+  // destroyed, since the process still has more to do.
   const auto runtime = Runtime::CreateDefault();
   runtime->GetSettings().printsReports = false;
-  const CompileStatus status =
-      Compile(BuildInterpreterPipeline(options), context.GetModule(), options, *runtime, report);
+  const CompileStatus status = Compile(BuildInterpreterPipeline(this->options), context.GetModule(),
+                                       this->options, *runtime, report);
   if (status != CompileStatus::kSuccess) return status;
-  if (!runtime->Prepare() ||
-      !RunInference(*runtime, inputs, outputs, loopTimeoutMs, executionStatus)) {
-    return CompileStatus::kInternal;
-  }
+
+  // Run it, and keep the results.
+  if (!runtime->Prepare()) return CompileStatus::kInternal;
+  const bool hasRun =
+      RunInference(*runtime, inputs, outputs, this->loopTimeoutMs, this->executionStatus);
+  if (!hasRun) return CompileStatus::kInternal;
   for (uint32_t i = 0; i < outputs.size(); ++i) {
     BindValue(*layer.GetOutput(i), std::move(outputs[i]));
   }

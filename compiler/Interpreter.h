@@ -12,7 +12,8 @@
 namespace quiren::compiler {
 
 // Runs layers one by one, each as a network of its own, and keeps the values that they compute.
-// ConstantFoldingPass computes constants with it, and a debug run every tensor of a network.
+// ConstantFoldingPass computes constants with it, and DebugExecutor normally every tensor of a
+// network.
 class Interpreter {
  public:
   // The elements of a tensor, without padding.
@@ -32,13 +33,14 @@ class Interpreter {
   void BindValue(const qir::Tensor& tensor, Value value) {
     values_[tensor.GetId()] = std::move(value);
   }
-  // Returns nullptr for a tensor without a value.
+  // Returns nullptr for a tensor that has got no value from BindValue or Exec.
   const Value* GetValue(const qir::Tensor& tensor) const;
 
-  CompilerOptions options;     // may change between two calls of Exec
+  CompilerOptions options;     // can be changed between two calls of Exec
   uint32_t loopTimeoutMs = 0;  // how long each While layer may run; 0 means without limit
 
-  // What went wrong in the last call of Exec while the layer ran: bits of ExecutionStatus.
+  // What went wrong in the last call of Exec while the layer ran: bits of ExecutionStatus. Can be 0
+  // even if the layer failed, since some reasons have no bit.
   uint32_t executionStatus = 0;
 
  private:

@@ -72,7 +72,7 @@ Graph* LayerCopier::CopyGraph(const Graph& graph) {
   const auto [known, isNew] = graphs_.try_emplace(&graph, nullptr);
   if (!isNew) return known->second;
 
-  // Copy the inputs. `tensors` has the copy of each tensor, for the layers that read it.
+  // Copy the inputs. `tensors` has the copies of inputs and results, for the layers that read them.
   Graph* copy = module_.AddGraph();
   std::unordered_map<const Tensor*, Tensor*> tensors;  // the copy of each original
   for (const qir::Input* input : graph.inputs) {

@@ -14,9 +14,9 @@ class LayerCopier {
  public:
   explicit LayerCopier(qir::Module& module) : module_(module) {}
 
-  // Appends a copy of `layer` to `graph` and returns it. `mapOperand` gets an operand of `layer`
-  // and returns the tensor that the copy reads instead. It isn't called for constants, nor for
-  // optional operands that are left out.
+  // Appends a copy of `layer`, without its annotations, to `graph` and returns it. `mapOperand`
+  // gets an operand of `layer` and returns the tensor that the copy reads instead. It isn't called
+  // for constants, nor for optional operands that are left out.
   //
   // Returns nullptr when `mapOperand` does, and for layers that can't be copied, such as a
   // CompositeLayer, an UnknownLayer, an OutputLayer, or an If or While layer whose graphs can't be

@@ -5,22 +5,6 @@
 #include "common/Log.h"
 
 namespace quiren {
-namespace {
-
-// Returns the chains for which `newCounts` has a higher count than `oldCounts`, each with the new
-// count as its rank. Both lists have a count for each chain; chains that are missing at the end
-// count as 0.
-std::vector<OrderGraph::ChainPosition> FindHigherCounts(std::span<const uint32_t> newCounts,
-                                                        std::span<const uint32_t> oldCounts) {
-  std::vector<OrderGraph::ChainPosition> higher;
-  for (uint32_t chain = 0; chain < newCounts.size(); ++chain) {
-    const uint32_t oldCount = chain < oldCounts.size() ? oldCounts[chain] : 0;
-    if (newCounts[chain] > oldCount) higher.push_back({chain, newCounts[chain]});
-  }
-  return higher;
-}
-
-}  // namespace
 
 uint32_t OrderGraph::AddSequence() {
   sequences_.emplace_back();
@@ -31,48 +15,57 @@ OrderGraph::Command& OrderGraph::AppendInSequence(uint32_t sequence) {
   Sequence& commands = sequences_.at(sequence);
   const Key key{static_cast<uint32_t>(commands.size()), sequence};
   if (commands.empty()) {
-    FindOrAddNode(key, /*predecessor=*/nullptr);
+    FindOrAddNode(key);
   } else {
     Order(commands.back().key, key);
   }
   return commands.emplace_back(Command{key, {}, {}});
 }
 
-// Demands that the command `before` runs before the command `after`.
-//
-// All commands are divided into chains, in which each command runs after the one before. A node's
-// `commandsUpTo` tells for each chain how many of the chain's commands run no later than the node.
-// A new constraint can raise these counts for `after`, and for all commands that come after it.
+// Demands that the command `before` runs before the command `after`. Ends the process if `after`
+// already has to run before `before`.
 void OrderGraph::Order(Key before, Key after) {
-  const uint32_t earlier = FindOrAddNode(before, /*predecessor=*/nullptr);  // position in nodes_
+  // Each command has a node. It stores the command's direct successors, and a set of all commands
+  // that have to run before it. A new node for `after` begins with the set of its predecessor.
+  const uint32_t earlier = FindOrAddNode(before);
   if (before == after) return;
-  const uint32_t later = FindOrAddNode(after, &earlier);
+  const uint32_t later = FindOrAddNode(after, /*predecessor=*/earlier);
+
   const bool closesCycle = IsSameOrAfter(nodes_[earlier], nodes_[later]);
   if (closesCycle) LogFatal("Order() lead to cycle.");
 
-  // Record the constraint itself.
   std::vector<uint32_t>& successors = nodes_[earlier].successors;
-  if (std::find(successors.begin(), successors.end(), later) == successors.end()) {
-    successors.push_back(later);
-  }
+  const bool isKnown = std::find(successors.begin(), successors.end(), later) != successors.end();
+  if (!isKnown) successors.push_back(later);
 
-  // All commands up to `earlier` now run before `later`. Find the chains of which `later` has to
-  // count more commands than until now.
-  const std::vector<uint32_t>& newCounts = nodes_[earlier].commandsUpTo;
-  const std::vector<ChainPosition> higherCounts =
-      FindHigherCounts(newCounts, nodes_[later].commandsUpTo);
+  // The set of a node, `commandsUpTo`, has its own command and all that have to run before it. If
+  // `earlier` isn't in the set of `later` yet, update this set, and those of all nodes after
+  // `later`.
+  const bool isUpToDate = IsSameOrAfter(nodes_[later], nodes_[earlier]);
+  if (!isUpToDate) UpdateCommandsUpTo(earlier, later);
+}
 
-  // Raise these counts for `later` and all nodes that come after it. A node that already came after
-  // `earlier` has the right counts, and so have its successors.
+// Each node has a set, `commandsUpTo`, of its own command and all that have to run before it. Now
+// that `earlier` has to run before `later`, adds the set of `earlier` to the set of `later`, and to
+// the sets of all nodes that have to run after `later`.
+void OrderGraph::UpdateCommandsUpTo(uint32_t earlier, uint32_t later) {
+  // Find the commands that are in the set of `earlier`, but not in that of `later`. Nodes after
+  // `later` have the whole set of `later` in theirs, so they need no other commands. `lastMissing`
+  // only has the last of these commands in each chain: AddUpTo also adds those before it.
+  const CommandSet& earlierSet = nodes_[earlier].commandsUpTo;
+  const CommandSet& laterSet = nodes_[later].commandsUpTo;
+  const std::vector<ChainPosition> lastMissing = earlierSet.FindMissingIn(laterSet);
+
   std::vector<uint32_t> pending = {later};
   while (!pending.empty()) {
     Node& node = nodes_[pending.back()];
     pending.pop_back();
-    if (IsSameOrAfter(node, nodes_[earlier])) continue;
-    if (node.commandsUpTo.size() < newCounts.size()) node.commandsUpTo.resize(newCounts.size());
-    for (const auto& [chain, count] : higherCounts) {
-      node.commandsUpTo[chain] = std::max(node.commandsUpTo[chain], count);
-    }
+    // If `earlier` is in the node's set, so are all commands that have to run before `earlier`.
+    // So skip this node, and don't go on to those after it.
+    const bool isUpToDate = IsSameOrAfter(node, nodes_[earlier]);
+    if (isUpToDate) continue;
+
+    for (ChainPosition last : lastMissing) node.commandsUpTo.AddUpTo(last);
     pending.insert(pending.end(), node.successors.begin(), node.successors.end());
   }
 }
@@ -91,12 +84,21 @@ std::vector<OrderGraph::Key> OrderGraph::Successors(Key key) const {
   return keys;
 }
 
-OrderGraph::ChainPosition OrderGraph::GetChainPosition(Key key) const {
+ChainPosition OrderGraph::GetChainPosition(Key key) const {
   return nodes_[index_.at(MakeIndexKey(key))].position;
 }
 
-std::span<const uint32_t> OrderGraph::CountCommandsUpTo(Key key) const {
+const CommandSet& OrderGraph::GetCommandsUpTo(Key key) const {
   return nodes_[index_.at(MakeIndexKey(key))].commandsUpTo;
+}
+
+std::vector<std::vector<uint64_t>> OrderGraph::GetTimesByChain() const {
+  std::vector<std::vector<uint64_t>> times(chainLengths_.size());
+  // The nodes of a chain were added in the chain's order.
+  for (const Node& node : nodes_) {
+    times[node.position.chain].push_back(node.commandsUpTo.Count());
+  }
+  return times;
 }
 
 const OrderGraph::Node* OrderGraph::FindNode(Key key) const {
@@ -104,41 +106,45 @@ const OrderGraph::Node* OrderGraph::FindNode(Key key) const {
   return it == index_.end() ? nullptr : &nodes_[it->second];
 }
 
-// Returns the position of the command's node in nodes_, and adds a node if there is none. Commands
-// are divided into chains, in which each runs after the one before. `predecessor`, a position in
-// nodes_, is known to run before the command, so the command can continue its chain.
-uint32_t OrderGraph::FindOrAddNode(Key key, const uint32_t* predecessor) {
-  const auto [it, isNew] =
-      index_.try_emplace(MakeIndexKey(key), static_cast<uint32_t>(nodes_.size()));
-  if (!isNew) return it->second;
-
-  // Continue the chain of the predecessor if it is the last command there. Otherwise begin a chain.
-  Node node{key, {}, {}, {}};
-  const Node* previous = predecessor ? &nodes_[*predecessor] : nullptr;
-  const bool continuesChain =
-      previous && previous->position.rank == chainLengths_[previous->position.chain];
-  if (continuesChain) {
-    node.position = {.chain = previous->position.chain, .rank = previous->position.rank + 1};
-    // `commandsUpTo` has a count for each chain: how many of its commands run no later than this
-    // one. All that the predecessor counts also run before this command.
-    node.commandsUpTo = previous->commandsUpTo;
-    ++chainLengths_[node.position.chain];
-  } else {
-    node.position = {.chain = ChainCount(), .rank = 1};
-    chainLengths_.push_back(1);
+// Returns the position of the command's node in nodes_, and adds a node if there is none.
+// `predecessor` only matters for a new node. It is the position of a node that has to run before
+// the command, or std::nullopt.
+uint32_t OrderGraph::FindOrAddNode(Key key, std::optional<uint32_t> predecessor) {
+  const auto newPosition = static_cast<uint32_t>(nodes_.size());
+  const auto [it, isNew] = index_.try_emplace(MakeIndexKey(key), newPosition);
+  if (isNew) {
+    const Node* previous = predecessor ? &nodes_[*predecessor] : nullptr;
+    nodes_.push_back(MakeNode(key, previous));
   }
-
-  // The command itself counts, too.
-  const auto [chain, rank] = node.position;
-  if (node.commandsUpTo.size() <= chain) node.commandsUpTo.resize(chain + 1);
-  node.commandsUpTo[chain] = rank;
-  nodes_.push_back(std::move(node));
   return it->second;
 }
 
+// Makes a node for a command. `previous` is a node that has to run before it, or nullptr.
+OrderGraph::Node OrderGraph::MakeNode(Key key, const Node* previous) {
+  const ChainPosition position = AppendToChain(previous);
+  Node node{.key = key, .position = position, .commandsUpTo = {}, .successors = {}};
+  if (previous) node.commandsUpTo = previous->commandsUpTo;
+  node.commandsUpTo.AddUpTo(position);
+  return node;
+}
+
+// Puts a new command into a chain, a list in which each command runs after the one before. Returns
+// its position there.
+ChainPosition OrderGraph::AppendToChain(const Node* previous) {
+  // The command runs after `previous`, so it can follow it if `previous` is the last of its chain.
+  // The rank of a command counts from 1, so the last one has the length of the chain.
+  if (previous) {
+    const auto [chain, rank] = previous->position;
+    const bool isLast = rank == chainLengths_[chain];
+    if (isLast) return {.chain = chain, .rank = ++chainLengths_[chain]};
+  }
+  // Otherwise begin a chain.
+  chainLengths_.push_back(1);
+  return {.chain = static_cast<uint32_t>(chainLengths_.size() - 1), .rank = 1};
+}
+
 bool OrderGraph::IsSameOrAfter(const Node& node, const Node& earlier) {
-  const auto [chain, rank] = earlier.position;
-  return chain < node.commandsUpTo.size() && rank <= node.commandsUpTo[chain];
+  return node.commandsUpTo.Contains(earlier.position);
 }
 
 }  // namespace quiren

@@ -3,22 +3,23 @@
 #include <compare>
 #include <cstdint>
 #include <deque>
-#include <span>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
+#include "compiler/CommandSet.h"
+
 namespace quiren {
 
-// Tells in which order the commands of a compiled piece run, and which memory objects each command
-// reads and writes. The allocator needs both to find out which objects may share memory.
+// Tells in which order commands run, and which memory objects each command reads and writes. The
+// allocator needs both to find out which objects may share memory.
 //
-// There is a sequence for each core or queue, and the commands of a sequence run in the order in
-// which they were appended. Order() adds constraints between commands of different sequences.
+// There is normally a sequence for each core or queue, and the commands of a sequence run in the
+// order in which they were appended. Order() adds constraints between commands of different
+// sequences.
 //
-// To answer Reaches() fast, all commands are divided into chains. A chain is a list of commands in
-// which each runs after the one before, mostly a whole sequence. Each command keeps, for every
-// chain, how many of the chain's commands run no later than itself. There are usually as many
-// chains as sequences, however long these are, so this takes little memory.
+// To answer Reaches() fast, each command keeps a set of all commands that have to run before it. A
+// CommandSet takes little memory, even if there are very many commands.
 class OrderGraph {
  public:
   // Names a command.
@@ -48,43 +49,51 @@ class OrderGraph {
   void Order(Key before, Key after);
 
   // Returns whether `from` has to run before `to`, or both are the same command. Returns false if
-  // one of them doesn't exist.
+  // one of them was neither appended nor given to Order().
   bool Reaches(Key from, Key to) const;
 
   const std::vector<Sequence>& sequences() const { return sequences_; }
 
   // Returns the command that follows `key` in its sequence, and those that Order() has put after
-  // `key`, in the order in which these constraints were added.
+  // `key`, all in the order in which they became successors.
   std::vector<Key> Successors(Key key) const;
 
-  // A command's position in its chain.
-  struct ChainPosition {
-    uint32_t chain;
-    uint32_t rank;  // 1 for the chain's first command
-  };
-  uint32_t ChainCount() const { return static_cast<uint32_t>(chainLengths_.size()); }
+  // Returns where a command is in its chain: see CommandSet.h.
   ChainPosition GetChainPosition(Key key) const;
 
-  // Returns for each chain how many of its commands run no later than the command `key`, which
-  // itself counts in its own chain. The list may be shorter than ChainCount(): then no command of
-  // the missing chains runs before `key`.
-  std::span<const uint32_t> CountCommandsUpTo(Key key) const;
+  // Returns the command `key` and all commands that have to run before it.
+  const CommandSet& GetCommandsUpTo(Key key) const;
+
+  // Returns the time of a command: how many commands have to run before it, plus 1. If a command
+  // has to run before another, its time is lower.
+  uint64_t GetTime(Key key) const { return GetCommandsUpTo(key).Count(); }
+
+  // Returns a list for each chain, with the times of its commands in their order.
+  std::vector<std::vector<uint64_t>> GetTimesByChain() const;
 
  private:
   struct Node {
     Key key;
     ChainPosition position;
-    std::vector<uint32_t> commandsUpTo;  // by chain, see CountCommandsUpTo()
-    std::vector<uint32_t> successors;    // positions in nodes_
+    CommandSet commandsUpTo;           // the command itself, and all that have to run before it
+    std::vector<uint32_t> successors;  // positions in nodes_
   };
 
   static uint64_t MakeIndexKey(Key key) { return uint64_t{key.sequence} << 32 | key.position; }
   // Returns nullptr if there is no such command.
   const Node* FindNode(Key key) const;
-  // Returns the position of the command's node in nodes_, and adds a node if there is none. A new
-  // node continues the chain of `predecessor`, a position in nodes_, if that is the chain's last
-  // command. Otherwise, and if `predecessor` is nullptr, it begins a chain.
-  uint32_t FindOrAddNode(Key key, const uint32_t* predecessor);
+  // Returns the position of the command's node in nodes_, and adds a node if there is none.
+  // `predecessor` is the position of a node that has to run before the command, if one is known. A
+  // new node continues the chain of `predecessor` where that is possible.
+  uint32_t FindOrAddNode(Key key, std::optional<uint32_t> predecessor = std::nullopt);
+  // Makes a node for a command. `previous` has to run before it, or is nullptr.
+  Node MakeNode(Key key, const Node* previous);
+  // Appends a new command to the chain of `previous` if `previous` is the last command there.
+  // Otherwise, or if `previous` is nullptr, begins a new chain. Returns the command's position.
+  ChainPosition AppendToChain(const Node* previous);
+  // Updates `commandsUpTo` where it changes because `earlier` now has to run before `later`. Both
+  // are positions in nodes_.
+  void UpdateCommandsUpTo(uint32_t earlier, uint32_t later);
   // Returns whether `node` is the same command as `earlier` or has to run after it.
   static bool IsSameOrAfter(const Node& node, const Node& earlier);
 

@@ -19,42 +19,56 @@ bool AreAllTrue(const std::vector<bool>& answers) { return !llvm::is_contained(a
 // A qir::SupportQuery that allows no replacement.
 bool RefuseAll(llvm::ArrayRef<const qir::Layer*>, const qir::Graph&) { return false; }
 
+// Returns whether each layer of the graph can run on some target.
+bool CanRunAll(const TargetList& targets, const qir::Graph& graph) {
+  return AreAllTrue(QuerySupportedLayers(targets, graph));
+}
+
+// Returns whether `newLayers` may replace `oldLayers`. `targets` has the best target first. No work
+// may move to a worse target, for instance from an accelerator to the CPU, unless one of the old
+// layers can't run anywhere.
+bool IsGoodReplacement(const TargetList& targets, const qir::Graph& oldLayers,
+                       const qir::Graph& newLayers) {
+  // Work would move to a worse target if some target runs an old layer, but neither this target nor
+  // a better one runs all new layers.
+  bool movesToWorseTarget = false;
+  for (const auto& target : targets) {
+    const bool runsAllNewLayers = AreAllTrue(target->GetSupportedOperations(newLayers));
+    if (runsAllNewLayers) return true;  // no better target runs an old layer
+    movesToWorseTarget = llvm::is_contained(target->GetSupportedOperations(oldLayers), true);
+    if (movesToWorseTarget) break;
+  }
+
+  // Refuse that if all old layers can run as they are.
+  if (movesToWorseTarget && CanRunAll(targets, oldLayers)) return false;
+  return CanRunAll(targets, newLayers);
+}
+
+// Returns the targets that the compilation may use, the best one first.
+TargetList CreateTargetsBestFirst(const CompilerOptions& options) {
+  TargetList targets = CreateTargets(options);
+  llvm::stable_sort(targets, [](const auto& a, const auto& b) { return IsPreferred(*a, *b); });
+  return targets;
+}
+
 }  // namespace
 
-// Returns the function by which passes ask whether they may replace layers by new ones. They may if
-// no work moves to a worse target, for instance from an accelerator to the CPU. So look at the best
-// target that runs any of the replaced layers: that target, or a better one, must run all new
-// layers. But if there is a replaced layer that no target runs, the new layers may run on any
-// targets.
+// Returns the function by which passes ask whether they may replace layers by new ones. Each new
+// layer must run on some target, and normally no work may move to a worse target, such as from an
+// accelerator to the CPU.
 qir::SupportQuery MakeSupportQuery(const CompilerOptions& options) {
-  return [&options, targets = std::make_shared<TargetList>()](
-             llvm::ArrayRef<const qir::Layer*> replaced, const qir::Graph& replacement) {
-    if (targets->empty()) {  // this is the first question: make the targets, the best one first
-      *targets = CreateTargets(options);
-      llvm::stable_sort(*targets, [](auto& a, auto& b) { return IsPreferred(*a, *b); });
-    }
+  // All copies of the function share these targets, which are made for the first question.
+  const auto targets = std::make_shared<TargetList>();
+  return [&options, targets](llvm::ArrayRef<const qir::Layer*> replaced,
+                             const qir::Graph& replacement) {
+    if (targets->empty()) *targets = CreateTargetsBestFirst(options);
 
-    // A target can only be asked about graphs, so make one of the replaced layers.
+    // Targets can only be asked about graphs, so make one of the replaced layers.
     qir::Graph replacedGraph(replacement.module);
     for (const qir::Layer* layer : replaced) {
       replacedGraph.PushBack(replacedGraph.GetContext().Clone(*layer));
     }
-
-    for (const auto& target : *targets) {
-      if (AreAllTrue(target->GetSupportedOperations(replacement))) return true;
-
-      // Neither this target nor a better one runs all new layers. If it runs no replaced layer
-      // either, a worse target may run the new ones.
-      const bool runsReplacedLayer =
-          llvm::is_contained(target->GetSupportedOperations(replacedGraph), true);
-      if (!runsReplacedLayer) continue;
-
-      // Work would move to a worse target. Refuse that if every replaced layer can run somewhere.
-      const bool canRunReplaced = AreAllTrue(QuerySupportedLayers(*targets, replacedGraph));
-      if (canRunReplaced) return false;
-    }
-    // There is a replaced layer that can't run anywhere, so the new ones may run on any targets.
-    return AreAllTrue(QuerySupportedLayers(*targets, replacement));
+    return IsGoodReplacement(*targets, replacedGraph, replacement);
   };
 }
 
@@ -78,9 +92,9 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   if (full) pipeline.Add<qir::ConstantReductionPass>();
   if (isRelaxed) pipeline.Add<qir::ConvertFloat32ToFloat16Pass>();
 
-  // If 32-bit floats become 16-bit floats, passes may ask `isSupported` only from here on. Before,
-  // an accelerator that computes 16-bit floats would support no layer of the network, so new layers
-  // for the CPU would be allowed.
+  // `isSupported` normally refuses new layers that would move work from an accelerator to the CPU.
+  // If 32-bit floats become 16-bit floats, ask it only from here on: an accelerator may not support
+  // the old layers with 32-bit floats, and then their work would count as the CPU's already.
   if (basic && isRelaxed) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
   // If 32-bit floats stay as they are, MergePadIntoUsersPass has run already. It is needed again,
   // since accelerators want constant filters, and ConstantFoldingPass may have made some constant.
@@ -95,11 +109,13 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   auto foldAgain = full ? std::make_unique<ConstantFoldingPass>() : nullptr;
   if (basic) pipeline.Add<qir::RephraseLayersPass>(isSupported, std::move(foldAgain));
 
-  // Needed on every level: an accelerator may be unable to compute results that no layer reads.
+  // If `deadCodeElimination` is true, remove layers whose results aren't read, even at optimisation
+  // level 0: an accelerator may be unable to compute such results.
   if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
   pipeline.Add<qir::LegalizeGraphPass<qir::IdentityLayer>>();
 
-  // Passes that only some options or targets need.
+  // Passes that only some options or targets need, and finally ExtractPlanInfoPass, which always
+  // runs.
   if (options.parsed.Given("h2o-enable")) pipeline.Add<H2OPass>();
   if (llvm::is_contained(options.targets, TargetId::ZUNA_3_0) &&
       !graphite::GetAgentNames(options).empty()) {

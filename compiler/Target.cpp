@@ -10,6 +10,15 @@
 #include "runtime/MemoryManager.h"
 
 namespace quiren::compiler {
+namespace {
+
+// Returns a new id for the memory object of a program. The ids of objects are those of tensors, so
+// this creates a tensor, which is only needed for its id.
+uint64_t CreateProgramId(qir::Context& context, uint32_t size) {
+  return context.CreateTensor({qir::DataType::UInt8, {size}})->GetId();
+}
+
+}  // namespace
 
 std::vector<bool> Target::GetSupportedOperations(const qir::Graph& graph) const {
   const auto checker = MakeSupportChecker(graph);
@@ -36,18 +45,22 @@ qir::PassRunResult Target::RunQirPipeline(qir::Graph& graph) const {
   return result;
 }
 
+// Allocates a buffer for the commands of a program. `size` is std::nullopt if the commands are too
+// large for a size of 32 bits. Logs `error` and returns std::nullopt in that case, and if there is
+// no memory.
 std::optional<Target::Program> Target::AllocateProgram(MemoryManager& manager,
                                                        std::optional<uint32_t> size,
                                                        std::string_view error) {
   uint64_t handle = dla::kNoHandle;
   if (size) {
-    handle = manager.Allocate(*size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
+    handle = manager.Allocate(*size, dla::BufferType::kCode, dla::MemoryAffinity::kDram,
+                              /*owner=*/nullptr);
   }
-  if (handle == dla::kNoHandle) {
+  if (handle == dla::kNoHandle) {  // the size is too large, or there is no memory
     LogError("{}", error);
     return std::nullopt;
   }
-  return Program{handle, *size, {}};
+  return Program{.handle = handle, .size = *size, .bindings = {}};
 }
 
 // Copies commands into a new buffer of the device's memory. Returns std::nullopt and logs `error`
@@ -64,20 +77,26 @@ std::optional<Target::Program> Target::WriteBytes(MemoryManager& manager,
   return program;
 }
 
-// Puts together what a backend has made of its step, a part of the network. Writes the constants to
-// their places in memory. Each program, a buffer with commands, becomes an object of `map`, which
-// lists all buffers and what they hold. Returns nullptr if there is no memory left.
+// Puts together what a backend has made of its part of the network:
+// - `objects`: the tensors that need memory, with the values of constants
+// - `map`: in which buffer each of these tensors lies
+// - `programs`: buffers with commands
+// - `operands`: which tensors are inputs and outputs
+//
+// Returns nullptr if it can't allocate memory for the constants.
 std::unique_ptr<dla::CompiledResult> Target::MakeResult(qir::Context& context,
                                                         MemoryManager& manager,
                                                         const dla::ObjectDeclTable& objects,
                                                         dla::MemoryMap map,
                                                         llvm::MutableArrayRef<Program> programs,
                                                         dla::IOOpndToTensorMap operands) const {
+  // Write the constants to their buffers.
   if (!AllocateAndFillStaticBuffers(objects, map, manager)) return nullptr;
+
+  // Add the programs to `map`.
   std::vector<dla::CodeInfo> code;
   for (Program& program : programs) {
-    // Objects are named by the ids of tensors, so a tensor stands for the program.
-    const uint64_t id = context.CreateTensor({qir::DataType::UInt8, {program.size}})->GetId();
+    const uint64_t id = CreateProgramId(context, program.size);
     map.AddCodeObject(id, program.size, program.handle);
     code.push_back({id, std::move(program.bindings)});
   }

@@ -67,7 +67,7 @@ class Target {
 
   // Compiles a graph that has only OutputLayers and layers that this target supports, or a bridge
   // (see Bridges.h) if this is a target that converts. `device` is of this target's kind, and the
-  // result gets its memory from it. The graph and the device must outlive the task.
+  // result gets its memory from it. This target, the graph and the device must outlive the task.
   virtual Task Compile(qir::Graph& graph, Device& device) = 0;
 
   // Returns the passes with which Compile begins. By default there are none.
@@ -110,8 +110,8 @@ class Target {
   }
 
   // Puts together what Compile returns: writes the constants among `objects` to their places in
-  // `map`, and adds the programs, whose bindings it moves away. Returns nullptr if there is no
-  // memory left.
+  // `map`, and adds the programs, whose bindings it moves away. Returns nullptr if it can't
+  // allocate memory for the constants.
   std::unique_ptr<dla::CompiledResult> MakeResult(qir::Context& context, MemoryManager& manager,
                                                   const dla::ObjectDeclTable& objects,
                                                   dla::MemoryMap map,

@@ -11,7 +11,8 @@
 
 namespace quiren {
 
-// The targets that this machine has. Each registers a factory while the library is loaded.
+// The targets that the compiler can normally use on this machine. Each registers a factory while
+// the library is loaded.
 class TargetRegistry {
  public:
   using Factory = std::function<std::unique_ptr<compiler::Target>(compiler::TargetId::Kind,

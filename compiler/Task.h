@@ -24,7 +24,10 @@ struct EmissionProgress;
 //
 //   Task Compile(...) {
 //     EmissionProgress progress;
+//     progress.PublishIOMaps(...);
 //     progress.PublishObjects(...);
+//     co_yield progress;
+//     progress.PublishSchedule(...);
 //     co_yield progress;
 //     ...
 //     co_return std::make_unique<dla::CompiledResult>(...);

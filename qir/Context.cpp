@@ -63,13 +63,32 @@ bool FillElements(DataType type, void* data, uint32_t bytes, int32_t value) {
   return false;
 }
 
-// Ends the process because the layer can't be copied. The text names the function that would copy a
-// layer of this kind, and `reason` stands at its end.
-[[noreturn]] void FailToClone(const Layer& layer, const char* reason) {
+// Ends the process because Context::Clone can't copy the layer. The log text begins with the
+// signature of a function that doesn't exist.
+[[noreturn]] void FailToClone(const Layer& layer) {
+  const char* kind = layer.GetKindName();
   LogFatal(
       "quiren::qir::{0} *quiren::qir::{0}::CloneImpl(const quiren::qir::Context &) const"
       " unimplemented {1}",
-      layer.GetKindName(), reason);
+      kind, layer.Is<OutputLayer>() ? "Invalid operation for OutputLayer" : kind);
+}
+
+// Returns the tensors that the layer reads. If it combines two tensors, the first operand comes
+// first, even if a pass has exchanged the operands (see TwoOperandLayer).
+llvm::SmallVector<Tensor*, 4> GetOperandsInOrder(const Layer& layer) {
+  if (const auto* binary = layer.As<TwoOperandLayer>()) {
+    return {binary->GetFirstInput(), binary->GetSecondInput()};
+  }
+  return layer.GetInputTensors();
+}
+
+// Returns a new layer of the same kind, with the same parameters. It reads `operands`.
+template <typename T>
+LayerPtr<> CopyWithParameters(Context& context, const T& source, llvm::ArrayRef<Tensor*> operands) {
+  LayerPtr<T> copy = context.CreateLayer<T>(source.GetOutputTypes(), operands);
+  GetParameters(*copy) = GetParameters(source);
+  copy->DeriveParameters();  // CreateLayer requires this call after the parameters are set
+  return copy;
 }
 
 // Lets `copy` run the same graphs as `source`: the two branches of an IfLayer, or the condition and
@@ -179,8 +198,8 @@ Constant* Context::CreateConstant(const Shape& shape, const void* data) {
   return CreateOwnedTensor<Constant>(shape, data);
 }
 
-// Returns a constant whose elements are all `value`, or nullptr if its size isn't known or too
-// large, or if its elements can't hold an integer.
+// Returns a constant whose elements are all `value`. Returns nullptr if an extent is dynamic, if
+// the data is too large for a constant, or if FillElements doesn't support the type.
 Constant* Context::CreateFilledConstant(const Shape& shape, int32_t value) {
   const auto size = GetDataSize(shape);
   if (!size) return nullptr;
@@ -223,32 +242,20 @@ void Context::Attach(Layer* layer, LayerKind kind, llvm::ArrayRef<Shape> results
 }
 
 // Returns a copy of the layer that reads the same tensors, has the same parameters, and computes
-// new tensors. Ends the process for kinds that can't be copied. Dispatch calls the lambda with the
-// layer as its own class T, and each `if constexpr` selects what is special for some classes.
+// new tensors. Ends the process for kinds that this function can't copy.
 LayerPtr<> Context::Clone(const Layer& source) {
-  return Dispatch(source, [&]<typename T>(const T& layer) -> LayerPtr<> {
-    if constexpr (std::is_base_of_v<CustomBase, T> || std::is_same_v<T, CompositeLayer> ||
-                  std::is_same_v<T, UnknownLayer>) {
-      // These kinds can't be copied. The message gets the name of the kind in place of a reason.
-      FailToClone(layer, layer.GetKindName());
-    } else if constexpr (std::is_same_v<T, OutputLayer>) {
-      FailToClone(layer, "Invalid operation for OutputLayer");
-    } else {
-      auto inputs = layer.GetInputTensors();
-      if constexpr (std::is_base_of_v<TwoOperandLayer, T>) {
-        // A pass can exchange the two operands by changing `firstOperand` and `secondOperand`,
-        // which are positions in the list of inputs. The copy's inputs are in the order of the
-        // operands.
-        inputs = {layer.GetFirstInput(), layer.GetSecondInput()};
-      }
-      LayerPtr<T> copy = CreateLayer<T>(layer.GetOutputTypes(), inputs);
-      GetParameters(*copy) = GetParameters(layer);
-      copy->DeriveParameters();
-      if constexpr (std::is_base_of_v<ControlFlowBase, T>) ShareSubgraphs(layer, *copy);
-      copy->origin = layer.origin;
-      return copy;
-    }
-  });
+  const bool canClone = !source.Is<CustomBase, CompositeLayer, UnknownLayer, OutputLayer>();
+  if (!canClone) FailToClone(source);
+
+  // Dispatch calls the lambda with the layer as the class of its kind, which has the parameters.
+  const auto operands = GetOperandsInOrder(source);
+  LayerPtr<> copy = Dispatch(
+      source, [&](const auto& layer) { return CopyWithParameters(*this, layer, operands); });
+  copy->origin = source.origin;
+  if (const auto* layer = source.As<ControlFlowBase>()) {
+    ShareSubgraphs(*layer, *copy->As<ControlFlowBase>());
+  }
+  return copy;
 }
 
 }  // namespace quiren::qir

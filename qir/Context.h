@@ -16,8 +16,8 @@ class Module;
 
 // Owns what a compilation builds: the module with its graphs, layers, tensors, annotations and
 // their names. Layers, tensors and annotations lie in an arena: large blocks that are cut into
-// pieces one after the other, and freed together when the context is destroyed. Only one thread at
-// a time may use a context.
+// pieces one after the other, and freed together when the context is destroyed. Several threads may
+// read the graphs, but only while no thread changes them or creates anything in the context.
 class Context {
  public:
   Context();
@@ -57,9 +57,9 @@ class Context {
   const AnnotationValue* CreateAnnotation(double value);
   const AnnotationValue* CreateAnnotation(llvm::ArrayRef<const AnnotationValue*> elements);
 
-  // Returns an input that belongs to no graph yet. Use Graph::AddInput to add one to a graph.
+  // Returns an input that belongs to no graph yet. Graph::AddInput creates one in a graph.
   Input* CreateInput(const Shape& shape, IOLink link);
-  // Returns a tensor for memory that a backend needs beside the values of the graph.
+  // Returns a tensor that isn't a value of the graph, such as memory that a backend needs.
   Tensor* CreateTensor(const Shape& shape);
   // Returns a tensor that stands for an optional operand that is left out.
   Tensor* CreateInvalidTensor();
@@ -71,9 +71,9 @@ class Context {
   Constant* CreateConstant(const Shape& shape, llvm::ArrayRef<T> values) {
     return CreateConstant(shape, CopyArray(values).data());
   }
-  // Returns a constant whose elements are all `value`, converted to the element type. Returns
-  // nullptr if an extent is dynamic or the constant would be larger than 2^32 - 1 bytes. Logs an
-  // ERROR and returns nullptr for Invalid, Raw and BFloat16, to which no value can be converted.
+  // Returns a constant whose elements are all `value`, converted to the base type: scale and zero
+  // point aren't applied. Returns nullptr if an extent is dynamic or the constant would be larger
+  // than 2^32 - 1 bytes. Logs an ERROR and returns nullptr for Invalid, Raw and BFloat16.
   Constant* CreateFilledConstant(const Shape& shape, int32_t value);
   // Returns a variable that isn't initialised, or nullptr if an extent is dynamic or the variable
   // would be larger than 2^32 - 1 bytes.
@@ -93,9 +93,9 @@ class Context {
     return LayerPtr<T>(layer);
   }
 
-  // Returns a copy with the same operands, parameters, subgraphs and origin, but without the
-  // annotations. Its results are new tensors. Ends the process for custom, composite, unknown and
-  // output layers, which can't be copied.
+  // Returns a copy that reads the same tensors and has the same parameters, subgraphs and origin,
+  // but no annotations. Its results are new tensors. Ends the process for custom, composite,
+  // unknown and output layers.
   LayerPtr<> Clone(const Layer& layer);
 
   struct ArenaState {

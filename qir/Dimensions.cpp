@@ -95,32 +95,37 @@ Dimensions NormalizeTo4D(const Dimensions& dims) {
   LogFatal("NormalizeTo4D() supports only fixed shape if rank > 4");
 }
 
+// Returns how often an axis with the extent `source` must be repeated to have the extent `target`.
+// Returns std::nullopt if that isn't possible: only a single element can be repeated, and not along
+// a dynamic axis.
+static std::optional<uint32_t> GetAxisMultiple(uint32_t target, uint32_t source) {
+  if (source == target) return 1;  // also if both are dynamic
+  if (source == 1 && target != kDynamic) return target;
+  return std::nullopt;
+}
+
 // Returns how often `source` must be repeated along each axis of `target` to have its extents. The
 // last axes of both correspond: the multiples for <2 x 3 x 4> and <3 x 1> are <2 x 1 x 4>. Returns
-// std::nullopt if repeating can't give these extents, or if a single element would have to be
-// repeated along a dynamic axis.
+// std::nullopt if `source` can't be broadcast to `target`.
+//
+// Along a dynamic axis of `target`, `source` must have a dynamic extent too, or lack the axis.
 std::optional<Dimensions> GetBroadcastMultiples(const Dimensions& target,
                                                 const Dimensions& source) {
   if (source.GetRank() > target.GetRank()) return std::nullopt;
   const uint32_t missingAxes = target.GetRank() - source.GetRank();
   Dimensions multiples;
 
-  // Along axes that only `target` has, `source` is repeated as a whole. How often isn't known yet
-  // for a dynamic extent, so the multiple is 1 there.
+  // Along the axes that `source` lacks, it is repeated as a whole. How often isn't known yet for a
+  // dynamic axis, and 1 stands for that.
   for (uint32_t i = 0; i < missingAxes; ++i) {
     multiples.push_back(target[i] == kDynamic ? 1 : target[i]);
   }
 
-  // Along axes that both have, only a single element can be repeated.
+  // Along an axis that both have, GetAxisMultiple tells whether `source` can be repeated.
   for (uint32_t i = missingAxes; i < target.GetRank(); ++i) {
-    const uint32_t targetExtent = target[i], sourceExtent = source[i - missingAxes];
-    if (sourceExtent == targetExtent) {
-      multiples.push_back(1);
-    } else if (sourceExtent == 1 && targetExtent != kDynamic) {
-      multiples.push_back(targetExtent);
-    } else {
-      return std::nullopt;
-    }
+    const auto multiple = GetAxisMultiple(target[i], source[i - missingAxes]);
+    if (!multiple) return std::nullopt;
+    multiples.push_back(*multiple);
   }
   return multiples;
 }

@@ -86,8 +86,9 @@ inline std::ostream& operator<<(std::ostream& os, const Dimensions& dims) {
 //
 //   <7 x 8> becomes <1 x 1 x 7 x 8>, and <2 x 3 x 5 x 7 x 8> becomes <6 x 5 x 7 x 8>.
 //
-// If the first extent is dynamic, it is the batch. Then NormalizeTo4DDynamicBatch converts the
-// extents, by which the first one always becomes N: <? x 8> becomes <? x 1 x 1 x 8>.
+// If the first extent is dynamic, it is the batch. NormalizeTo4D then does the same as
+// NormalizeTo4DDynamicBatch, which always makes the first extent N: <? x 8> becomes
+// <? x 1 x 1 x 8>.
 //
 // NormalizeTo4D can't convert more than four extents if one is dynamic. NormalizeTo4DDynamicBatch
 // can't convert more than four at all, nor a scalar. Both end the process then. The `Try` functions

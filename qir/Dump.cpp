@@ -56,9 +56,9 @@ void PrintParameter(std::ostream& os, std::string_view name, const std::vector<T
   os << (values.size() >= kMaxPrinted ? " ... <other elements>" : "") << "}\n";
 }
 
-// Some layers have a constant operand that is like a parameter, such as the axes of a reduction. It
-// is their operand 1, and its values are printed with the parameters. Returns the name under which
-// they are printed, or nullptr for kinds of which no operand is printed like that.
+// Some layers have an operand 1 that is like a parameter, such as the axes of a reduction. Returns
+// the name under which PrintValueOperand prints its values, or nullptr for kinds of layers for
+// which that function prints nothing.
 const char* GetValueOperandName(LayerKind kind) {
   switch (kind) {
     case LayerKind::L2NormLayer:
@@ -92,8 +92,8 @@ class LayerPrinter {
  public:
   explicit LayerPrinter(std::ostream& os) : os_(os) {}
 
-  // Prints the layer's number and label, and then its operands, results and parameters. The three
-  // tensors of an element-wise layer are printed with the names "input1", "input2" and "output".
+  // Prints the layer's number and label, and then its operands, results and parameters. For the
+  // family ElementWiseBase, the three tensors have the names "input1", "input2" and "output".
   void Print(const Layer& layer) {
     os_ << "QIR[" << counter_++ << "]: " << GetLayerLabel(layer) << "\n";
     if (const auto* elementWise = layer.As<ElementWiseBase>()) {
@@ -168,7 +168,8 @@ class LayerPrinter {
   void PrintParameters(const CommonCustomLayer& layer) { PrintCustom(layer); }
   void PrintParameters(const CVCommonLayer& layer) { PrintCustom(layer); }
 
-  // Boxes and their indexes are printed as values if these are known, else as tensors.
+  // Boxes and their indexes are printed as values if these are known 32-bit numbers, else as
+  // tensors.
   void PrintParameters(const CropAndResizeLayer& layer) {
     constexpr size_t kCoordinates = 4;  // of a box
     const Tensor *boxTensor = layer.GetInput(1), *indexTensor = layer.GetInput(2);
@@ -197,8 +198,8 @@ class LayerPrinter {
     os_ << "  extrapolation value: " << layer.extrapolationValue << "\n";
   }
 
-  // Prints the block size, height first, if it is constant. Prints the paddings as values if they
-  // are constant, else as a tensor.
+  // Prints the block size, height first, if it is known. Prints the paddings as values if they are
+  // known, else as a tensor.
   void PrintParameters(const SpaceToBatchLayer& layer) {
     const auto block = GetConstantValues<int32_t>(layer.GetInput(operands::kBlockSize));
     if (block.size() >= 2) os_ << "  block size: [" << block[0] << ", " << block[1] << "]\n";
@@ -277,8 +278,9 @@ std::ostream& PrintTensor(std::ostream& os, const Tensor& tensor) {
   return os;
 }
 
-// Prints all elements of a constant between brackets. Except for Int8, Float16, Float32 and Double,
-// they are printed as unsigned integers, even if the type is signed or quantised: -1 of the type
+// Prints the elements of a constant between brackets, or none if it has no data. Elements of the
+// types Int8, Float16, Float32 and Double are printed as the numbers that they hold. Of all others,
+// also signed and quantised ones, the bits are printed, as an unsigned integer: -1 of the type
 // Int32 becomes 4294967295.
 std::ostream& PrintConstantValues(std::ostream& os, const Constant& constant) {
   os << "[";
@@ -292,7 +294,7 @@ std::ostream& PrintConstantValues(std::ostream& os, const Constant& constant) {
   } else if (type == DataType::Double) {
     PrintElements<double>(os, constant);
   } else {
-    // All other elements are printed as unsigned integers of their size.
+    // For all other types, print the bits of each element as an unsigned integer of its size.
     switch (GetDataTypeSize(type)) {
       case 1:
         PrintElements<uint8_t>(os, constant, [](uint8_t value) { return int{value}; });

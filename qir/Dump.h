@@ -9,8 +9,8 @@
 
 namespace quiren::qir {
 
-// Returns the label by which messages name a layer: "Conv2DLayer<12>{conv_3}" is the layer's kind,
-// and the number and name of the operation in the caller's model that it was made for, if known.
+// Returns the label by which messages name a layer: "Conv2DLayer<12>{CONV_2D}" is the layer's kind,
+// and the number and type of the operation in the caller's model that it was made for, if known.
 std::string GetLayerBaseLabel(const Layer& layer);
 // Returns the label that GetLayerBaseLabel returns. For a composite, the labels of the layers in it
 // follow.

@@ -1,5 +1,7 @@
 #include "qir/Float16.h"
 
+#include <algorithm>
+#include <array>
 #include <bit>
 #include <cstring>
 
@@ -10,103 +12,96 @@
 namespace quiren {
 namespace {
 
-// The conversions look the sign and the exponent of a number up in tables, as in "Fast Half Float
+// FromFloat and ToFloat look the exponent of a number up in tables, as in "Fast Half Float
 // Conversions" (J. van der Zijp, 2008). The names `half` and `halves` stand for half-precision
 // numbers. From the highest bit down, a half has 1 bit for the sign, 5 for the exponent and 10 for
 // the mantissa, and a float has 1, 8 and 23. Both leave out the leading 1 of the mantissa, unless
 // the number is too small for that: then it is called subnormal.
 
-constexpr uint32_t kSignOfHalf = 0x8000, kSignOfFloat = 0x80000000;
-constexpr uint32_t kLeadingOne = 0x00800000;    // of a float's mantissa, which doesn't store it
-constexpr uint16_t kLeadingOneOfHalf = 0x0400;  // likewise; only subnormal halves store it
-constexpr uint16_t kInfiniteHalf = 0x7C00;
-constexpr uint32_t kExponentOffset = 127 - 15;  // between the exponents that float and half store
-constexpr int kExtraBits = 23 - 10;             // of a float's mantissa, which a half doesn't have
+constexpr uint32_t kSignOfFloat = 0x80000000;
+constexpr uint32_t kLeadingOne = 0x00800000;  // of a float's mantissa, which doesn't store it
+constexpr int kInfiniteHalf = 0x7C00;
+constexpr int kExtraBits = 23 - 10;  // of a float's mantissa, which a half doesn't have
 
-// For converting a float to a half. The index is the sign and the exponent of the float, its
-// highest 9 bits. Before rounding,
-//   half = base[index] + (mantissa of the float >> shift[index])
-struct FromFloatTables {
-  uint16_t base[512];
-  uint8_t shift[512];
+// How floats with a certain exponent become halves: the lowest `numCutBits` bits are cut off from
+// their mantissa, with its leading 1, and `exponentBits` is added to the rest.
+struct HalfRule {
+  int exponentBits;
+  int numCutBits;
 };
 
-// Makes the tables for converting a float to a half. `base` holds the sign and the exponent of the
-// half, and `shift` tells how many bits of the float's mantissa are cut off.
-constexpr FromFloatTables MakeFromFloatTables() {
-  constexpr int kAllBits = 24;  // of a float's mantissa, with its leading 1
-  FromFloatTables tables{};
-  for (int storedExponent = 0; storedExponent < 256; ++storedExponent) {
-    uint16_t& base = tables.base[storedExponent];
-    uint8_t& shift = tables.shift[storedExponent];
-    const int exponent = storedExponent - 127;
-    if (exponent < -24) {  // too small: becomes 0
-      base = 0, shift = kAllBits;
-    } else if (exponent < -14) {
-      // Becomes a subnormal half. All of these have the exponent -14, so the mantissa moves to the
-      // right by the difference. Its leading 1 is stored, and `base` holds it: for 2^-16, the
-      // difference is 2, and `base` is 0x0400 >> 2.
-      const int difference = -14 - exponent;
-      base = kLeadingOneOfHalf >> difference, shift = kExtraBits + difference;
-    } else if (exponent <= 15) {  // becomes a normal half
-      base = (exponent + 15) << 10, shift = kExtraBits;
-    } else if (exponent < 128) {  // too large: becomes infinity
-      base = kInfiniteHalf, shift = kAllBits;
-    } else {  // is infinity, or a NaN, which keeps the upper bits of its mantissa
-      base = kInfiniteHalf, shift = kExtraBits;
-    }
+// Returns how floats with this exponent become halves. It is 0 for numbers from 1 up to 2.
+constexpr HalfRule GetHalfRule(int exponent) {
+  // With the leading 1, a mantissa has 24 bits. If one more is cut off, even rounding gives 0.
+  constexpr int kMoreThanAllBits = 25;
 
-    // Negative floats are converted alike, but for the sign.
-    const int negative = storedExponent + 256;
-    tables.base[negative] = base | kSignOfHalf;
-    tables.shift[negative] = shift;
-  }
-  return tables;
+  // The largest exponent of a half is 15. Larger numbers become infinity.
+  if (exponent > 15) return {.exponentBits = kInfiniteHalf, .numCutBits = kMoreThanAllBits};
+
+  // The smallest exponent is -14. Smaller numbers get it too, and a smaller mantissa instead: for a
+  // float with the exponent -16, two more bits are cut off.
+  const int halfExponent = std::max(exponent, -14);
+  const int numMoreBits = halfExponent - exponent;
+  const int numCutBits = std::min(kExtraBits + numMoreBits, kMoreThanAllBits);
+
+  // A half stores its exponent plus 15, from bit 10 on. Only 14 is added here: the mantissa, which
+  // FromFloat adds later, still has its leading 1. If no more bits than usual are cut off, this is
+  // bit 10, and adds the missing 1.
+  return {.exponentBits = (halfExponent + 14) << 10, .numCutBits = numCutBits};
 }
 
-// For converting a half to a float. `signAndExponent` stands for the highest 6 bits of the half:
-//   float = mantissa[offset[signAndExponent] + mantissa of the half] + exponent[signAndExponent]
-// The first 1024 entries of `mantissa` are for subnormal halves, the others for normal ones.
+// The index is the exponent as a float stores it, which is 127 more than the exponent itself. There
+// is no rule for the highest one, 255, which infinity and NaNs have.
+constexpr std::array<HalfRule, 255> kHalfRules = [] {
+  std::array<HalfRule, 255> rules{};
+  for (int i = 0; i < 255; ++i) rules[i] = GetHalfRule(i - 127);
+  return rules;
+}();
+
+// Returns `number` without its lowest `numBits` bits, rounded to the nearest integer. Halfway
+// between two integers, that is the even one.
+uint32_t CutOffBits(uint32_t number, int numBits) {
+  const uint32_t roundedDown = number >> numBits;
+  const uint32_t cutOff = number & ((1u << numBits) - 1);
+
+  // Round up an odd number from halfway on, and an even one only beyond that.
+  const uint32_t halfway = 1u << (numBits - 1);
+  const uint32_t isOdd = roundedDown & 1;
+  const bool roundsUp = cutOff + isOdd > halfway;
+  return roundedDown + roundsUp;
+}
+
+// For converting a half to a float, whose bits are the sum of an entry of each table.
 struct ToFloatTables {
-  uint32_t mantissa[2048];
-  uint32_t exponent[64];
-  uint16_t offset[64];
+  uint32_t signAndExponent[64];  // the index is the highest 6 bits of the half
+  uint32_t mantissa[2048];       // for the mantissas of subnormal halves, and then of normal ones
 };
 
-// Makes the tables for converting a half to a float.
+// Makes the tables for converting a half to a float. The float is the sum of two entries: one for
+// the sign and the exponent of the half, and one for its mantissa.
 constexpr ToFloatTables MakeToFloatTables() {
   ToFloatTables tables{};
-
-  // A subnormal half becomes a normal float: its mantissa moves to the left until it has a leading
-  // 1, which a float doesn't store, and the exponent decreases with each step.
-  for (uint32_t i = 1; i < 1024; ++i) {
-    uint32_t mantissa = i << 13;
-    uint32_t exponent = (kExponentOffset + 1) << 23;
-    for (; !(mantissa & kLeadingOne); mantissa <<= 1) exponent -= 1 << 23;
-    tables.mantissa[i] = exponent | (mantissa & ~kLeadingOne);
+  for (uint32_t mantissa = 0; mantissa < 1024; ++mantissa) {
+    // A subnormal half, whose exponent is 0, stands for `mantissa * 2^-24`. This entry already has
+    // the exponent of the float, too.
+    const float subnormal = static_cast<float>(mantissa) * 0x1p-24f;
+    tables.mantissa[mantissa] = std::bit_cast<uint32_t>(subnormal);
+    // A normal half keeps its mantissa. That of a float has more bits at its end, which are 0.
+    tables.mantissa[1024 + mantissa] = mantissa << kExtraBits;
   }
 
-  // All other halves keep their mantissa, and their exponent gets the offset.
-  for (uint32_t i = 0; i < 1024; ++i) {
-    tables.mantissa[1024 + i] = (kExponentOffset << 23) + (i << 13);
-  }
-
-  // What to add to the entries of `mantissa`, which contain kExponentOffset already. The highest
-  // exponent stands for infinity and NaN. It is 31 in a half, and 255 in a float.
-  for (uint32_t storedExponent = 0; storedExponent < 32; ++storedExponent) {
-    const bool isFinite = storedExponent < 31;
-    const bool isSubnormal = storedExponent == 0;
-    const uint32_t exponent = (isFinite ? storedExponent : 255 - kExponentOffset) << 23;
-    const uint16_t offset = isSubnormal ? 0 : 1024;
-    const uint32_t negative = storedExponent + 32;
-    tables.exponent[storedExponent] = exponent;
-    tables.exponent[negative] = exponent | kSignOfFloat;
-    tables.offset[storedExponent] = tables.offset[negative] = offset;
+  for (uint32_t exponent = 0; exponent < 32; ++exponent) {
+    // A half stores its exponent plus 15, and a float plus 127.
+    uint32_t floatExponent = exponent + 127 - 15;
+    if (exponent == 0) floatExponent = 0;     // subnormal: `tables.mantissa` has its exponent
+    if (exponent == 31) floatExponent = 255;  // infinity and NaN
+    const uint32_t positive = floatExponent << 23;
+    tables.signAndExponent[exponent] = positive;
+    tables.signAndExponent[exponent + 32] = positive | kSignOfFloat;
   }
   return tables;
 }
 
-constexpr FromFloatTables kFromFloat = MakeFromFloatTables();
 constexpr ToFloatTables kToFloat = MakeToFloatTables();
 
 // Load and Store read and write the element `i` of an array that needn't be aligned to its type.
@@ -134,8 +129,8 @@ void ToFloatsByTable(const uint16_t* halves, float* floats, size_t count) {
 #if defined(__x86_64__)
 
 // The CPU's own instructions convert kNumbersAtOnce numbers at a time. But they can convert a NaN
-// to another NaN than the tables do, so a block of kBlock numbers that has a NaN is converted
-// again, by table.
+// to other bits than FromFloat and ToFloat do, so a block of kBlock numbers that has a NaN is
+// converted again, by table.
 constexpr size_t kBlock = 32;
 constexpr size_t kNumbersAtOnce = 8;
 
@@ -154,7 +149,7 @@ __attribute__((target("avx,f16c"))) size_t FromFloatsByF16C(const float* floats,
       _mm_storeu_si128(reinterpret_cast<__m128i*>(halves + i),
                        _mm256_cvtps_ph(values, _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC));
     }
-    // Convert a block with a NaN again, since the CPU may have made another NaN than the tables.
+    // Convert a block with a NaN again, since the CPU may have made other bits than FromFloat.
     if (_mm256_movemask_ps(nan)) FromFloatsByTable(floats + done, halves + done, kBlock);
   }
   return done;
@@ -175,7 +170,7 @@ __attribute__((target("avx,f16c"))) size_t ToFloatsByF16C(const uint16_t* halves
       nan = _mm256_or_ps(nan, _mm256_cmp_ps(values, values, _CMP_UNORD_Q));
       _mm256_storeu_ps(floats + i, values);
     }
-    // Convert a block with a NaN again, since the CPU may have made another NaN than the tables.
+    // Convert a block with a NaN again, since the CPU may have made another NaN than ToFloat.
     if (_mm256_movemask_ps(nan)) ToFloatsByTable(halves + done, floats + done, kBlock);
   }
   return done;
@@ -191,35 +186,28 @@ bool HasF16C() { return __builtin_cpu_supports("avx") && __builtin_cpu_supports(
 // near it is the even one, that is, the one whose lowest bit is 0.
 uint16_t Float16::FromFloat(float value) {
   const uint32_t bits = std::bit_cast<uint32_t>(value);
-  const uint32_t signAndExponent = bits >> 23;
+  const uint32_t sign = (bits & kSignOfFloat) >> 16;
+  const uint32_t exponent = (bits >> 23) & 0xFF;
   const uint32_t mantissa = bits & 0x7FFFFF;
 
-  // Round down: the lower bits of the mantissa are cut off.
-  const uint32_t shift = kFromFloat.shift[signAndExponent];
-  uint32_t half = kFromFloat.base[signAndExponent] + (mantissa >> shift);
+  // Infinity stays infinity, and a NaN keeps the upper bits of its mantissa.
+  if (exponent == 0xFF) return sign | kInfiniteHalf | (mantissa >> kExtraBits);
 
-  // Floats between 2^-25 and 2^-24, the smallest half-precision number above 0, can be rounded up
-  // to the latter. So far, `half` stands for 0, since even the leading 1 of their mantissa is cut
-  // off. This 1 isn't in `mantissa`, so add it to the part that was cut off.
-  const uint32_t exponent = signAndExponent & 0xFF;
-  const bool isLeadingOneCutOff = exponent == 127 - 25;
-  const uint32_t cutOff = (mantissa & ((1u << shift) - 1)) | (isLeadingOneCutOff ? kLeadingOne : 0);
-
-  // Round up if the part that was cut off is more than half a step between half-precision numbers,
-  // or exactly half a step and `half` is odd. A NaN isn't rounded.
-  const uint32_t halfStep = 1u << (shift - 1);
-  const bool isOdd = half & 1;
-  const bool roundsUp = cutOff > halfStep || (cutOff == halfStep && isOdd);
-  const bool isFinite = (half & kInfiniteHalf) != kInfiniteHalf;
-  if (roundsUp && isFinite) ++half;
-  return static_cast<uint16_t>(half);
+  // The exponent tells how many bits of the mantissa a half has room for.
+  const auto [exponentBits, numCutBits] = kHalfRules[exponent];
+  const uint32_t fullMantissa = mantissa | kLeadingOne;  // floats without this 1 become 0 anyway
+  return sign | (exponentBits + CutOffBits(fullMantissa, numCutBits));
 }
 
 float Float16::ToFloat(uint32_t bits) {
-  const uint32_t signAndExponent = (bits & 0xFFFF) >> 10;
+  const uint32_t signAndExponent = (bits >> 10) & 0x3F;
   const uint32_t mantissa = bits & 0x3FF;
-  return std::bit_cast<float>(kToFloat.mantissa[kToFloat.offset[signAndExponent] + mantissa] +
-                              kToFloat.exponent[signAndExponent]);
+
+  // The table of mantissas begins with those of subnormal numbers, whose exponent is 0.
+  const bool isNormal = bits & 0x7C00;
+  const uint32_t firstMantissa = isNormal ? 1024 : 0;
+  return std::bit_cast<float>(kToFloat.signAndExponent[signAndExponent] +
+                              kToFloat.mantissa[firstMantissa + mantissa]);
 }
 
 void Float16::FromFloats(const float* floats, uint16_t* halves, size_t count) {

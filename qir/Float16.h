@@ -26,8 +26,9 @@ class Float16 {
   static uint16_t FromFloat(float value);
   static float ToFloat(uint32_t bits);
 
-  // Convert arrays, with the same results as the functions above but many times faster. The arrays
-  // must not overlap. They may lie at any address, even one that isn't aligned to their type.
+  // Convert arrays, with the same results as the functions above. On most x86 CPUs they are many
+  // times faster. The arrays must not overlap. They may lie at any address, even one that isn't
+  // aligned to their type.
   static void FromFloats(const float* floats, uint16_t* halves, size_t count);
   static void ToFloats(const uint16_t* halves, float* floats, size_t count);
 

@@ -16,7 +16,7 @@ class Graph : public LayerList {
   Graph(const Graph&) = delete;
 
   Context& GetContext() const;
-  // Returns true if this is the network itself, not a graph that its If and While layers run.
+  // Returns true if this is the main graph of its module, not, say, a graph that an IfLayer runs.
   bool IsMain() const;
 
   // Add an input, or an output with its OutputLayer before `position`. In the main graph, the
@@ -32,7 +32,8 @@ class Graph : public LayerList {
   bool Verify() const;
   void PrintSummary(std::ostream& os) const;
 
-  // Returns the layer with this serial number, or nullptr if there is none.
+  // Returns the layer with this serial number, or nullptr if there is none. Doesn't find layers in
+  // composites.
   Layer* FindLayer(uint32_t serial);
 
   Module& module;
@@ -42,7 +43,8 @@ class Graph : public LayerList {
   AnnotationList annotations;
 };
 
-// The graphs of a network: first the main graph, then those that If and While layers run.
+// The graphs of a network: first the main graph, then others, such as those that If and While
+// layers run.
 class Module {
  public:
   explicit Module(Context& moduleContext) : context(moduleContext) {}

@@ -14,16 +14,17 @@ Tensor* MakeBiasTensor(Context& context, const Shape& result, const Tensor* inpu
 
   // CreateFilledConstant returns nullptr if the number of channels is dynamic.
   if (!input->shape.IsQuantized() || !weights->shape.IsQuantized()) {
-    return context.CreateFilledConstant({input->shape.type, dims}, 0);
+    return context.CreateFilledConstant({input->shape.type, dims}, /*value=*/0);
   }
 
-  // The bias is added to products of input and weights, so its scale is the product of theirs.
+  // The bias is added to products of input and weights, so its scale is the product of theirs. If
+  // the weights have a scale for each channel, so has the bias.
   const float inputScale = input->shape.GetScale();
-  auto weightScales = weights->shape.quant.GetScales();
-  if (!weights->shape.IsPerChannelQuantized()) weightScales = weightScales.take_front(1);
-  auto scales = context.AllocateArray<float>(weightScales.size());
-  llvm::transform(weightScales, scales.begin(), [&](float scale) { return inputScale * scale; });
-  return context.CreateFilledConstant({DataType::Int32Symmetric, dims, QuantInfo(scales, {})}, 0);
+  const auto weightScales = weights->shape.quant.GetScales();
+  auto biasScales = context.AllocateArray<float>(weightScales.size());
+  for (size_t i = 0; i < biasScales.size(); ++i) biasScales[i] = inputScale * weightScales[i];
+  const QuantInfo quant(biasScales, /*zeroPoints=*/{});
+  return context.CreateFilledConstant({DataType::Int32Symmetric, dims, quant}, /*value=*/0);
 }
 
 // Returns a tensor with only the `count` channels of `input` from `first` on. Channels are the last
@@ -38,7 +39,7 @@ Tensor* SliceChannels(GraphBuilder& builder, Tensor* input, uint32_t first, uint
   if (!constant || !constant->data) {
     llvm::SmallVector<int32_t, 5> begin(axis);  // 0 for all axes but the last
     begin.push_back(static_cast<int32_t>(first));
-    // A dynamic extent becomes -1, by which a SliceLayer takes everything along that axis.
+    // A dynamic extent becomes -1, by which a SliceLayer goes on to the end of that axis.
     const llvm::SmallVector<int32_t, 5> sizes(result.begin(), result.end());
     const auto makeVector = [&](llvm::ArrayRef<int32_t> values) {
       return builder.context.CreateConstant<int32_t>({DataType::Int32, {result.GetRank()}}, values);

@@ -32,8 +32,8 @@ class GraphBuilder {
     return GraphBuilder(context, *layer.GetOwner(), ++PositionOf(&layer), layer.origin);
   }
 
-  // Creates a layer of the kind T and returns it. Operands at the end of `inputs` can be left out.
-  // `parameters` are those of Context::CreateLayer.
+  // Creates a layer of the kind T and returns it. Optional operands at the end of `inputs` can be
+  // left out. `parameters` are those of Context::CreateLayer.
   //
   // A FullyConnectedLayer always has a bias: if none is given, MakeBiasTensor makes one. Returns
   // nullptr if it can't.
@@ -55,7 +55,7 @@ class GraphBuilder {
         context.CreateLayer<T>(results, operands, std::forward<Parameters>(parameters)...));
   }
 
-  // Inserts a layer that was made without this builder.
+  // Inserts a layer that was made without this builder, and gives it the builder's origin.
   template <typename T>
   T* Insert(LayerPtr<T> layer) {
     layer->origin = origin;
@@ -78,8 +78,9 @@ class GraphBuilder {
 };
 
 // Returns the `count` channels from `first` on; the channels are the last axis. The result is a new
-// constant if `input` is one with data, else the result of a new SliceLayer. It has the scales of
-// the whole `input`: if these differ between channels, the caller must set those of the slice.
+// constant if `input` is one with data, else the result of a new SliceLayer. It has the scales and
+// zero points of the whole `input`: if these differ along the last axis, the caller must set those
+// of the slice.
 Tensor* SliceChannels(GraphBuilder& builder, Tensor* input, uint32_t first, uint32_t count);
 
 }  // namespace quiren::qir

@@ -193,7 +193,7 @@ class LayerList {
 
   // Destroys a layer and returns the position of the next one. No other layer may read its results.
   iterator Erase(Layer* layer);
-  // Takes a layer out of the list without destroying it.
+  // Takes a layer out of the list and returns it. The caller owns it then.
   LayerPtr<> Remove(Layer* layer);
   void Clear();
 

@@ -30,6 +30,17 @@ void CollectNonResultInputs(const LayerList& layers, std::unordered_set<const Te
   }
 }
 
+// Returns true if each element, as it is stored, differs from `value` by at most `tolerance`. T
+// must be the type of the elements. Returns false if the data is missing or too short.
+template <typename T>
+bool AreAllElementsNear(const Constant& constant, float value, float tolerance) {
+  const auto elements = constant.GetValues<T>();
+  if (elements.empty() && constant.shape.GetNumElements64() != 0) return false;
+  return llvm::all_of(elements, [&](T element) {
+    return std::abs(static_cast<float>(element) - value) <= tolerance;
+  });
+}
+
 }  // namespace
 
 // Returns true if the tensor has a type and usable extents, or stands for an operand that is left
@@ -108,16 +119,18 @@ bool IsChannelwise(const Dimensions& a, const Dimensions& b) {
 
 // Converts the axes of a tensor with `rank` extents to those of the same tensor with the four
 // extents N, H, W and C. A backend needs them for a reduction that it computes with four extents.
-// Returns nullptr if there are no axes.
+// Returns nullptr if `axes` has no elements or no data.
 Constant* MakeAxesConstant4D(Context& context, const Constant& axes, uint32_t rank) {
   llvm::SmallVector<int32_t, 4> result;
   for (int32_t axis : axes.GetValues<int32_t>()) {
     // New axes are put in front of the others, so the position from the end doesn't change. It is
-    // -1 for the last axis, and negative for every axis that the tensor has. For example, axis 0 of
-    // a matrix is -2 from the end, and becomes axis 2.
+    // -1 for the last axis. For example, axis 0 of a matrix is -2 from the end, and becomes axis 2.
     const int32_t fromEnd = axis >= 0 ? axis - static_cast<int32_t>(rank) : axis;
+    // If `axis` is `rank` or more, which is invalid, `fromEnd` is 0 or more. The new axis is then
+    // `fromEnd` itself.
     const int32_t axis4D = fromEnd < 0 ? fromEnd + 4 : fromEnd;
-    if (!llvm::is_contained(result, axis4D)) result.push_back(axis4D);
+    const bool isListed = llvm::is_contained(result, axis4D);
+    if (!isListed) result.push_back(axis4D);
   }
   if (result.empty()) return nullptr;
   return context.CreateConstant<int32_t>({DataType::Int32, {static_cast<uint32_t>(result.size())}},
@@ -183,40 +196,28 @@ bool HasNonZeroData(const Constant& constant) {
   return AnyNonZero(constant.shape.type, constant.data, constant.shape.GetNumElements());
 }
 
-// Returns true if every element of the constant stands for `value`, up to rounding. Backends ask
-// this to recognise simple cases, such as a power whose exponents are all 2. Returns false for
-// types that this function doesn't support.
+// Returns true if every element of the constant stands for `value`, up to rounding. Backends use
+// this to find exponents of 2, for example. All channels must have the same scale and zero point.
+// Returns false for unsupported types.
 bool HasOnlyValue(const Constant& constant, float value) {
+  constexpr float kEpsilon = std::numeric_limits<float>::epsilon();
   const Shape& shape = constant.shape;
-  const auto isValue = [&](float element) {
-    return std::abs(element - value) <= std::numeric_limits<float>::epsilon();
-  };
+  if (shape.type == DataType::Float32) return AreAllElementsNear<float>(constant, value, kEpsilon);
+  if (shape.type == DataType::Float16) {
+    return AreAllElementsNear<Float16>(constant, value, kEpsilon);
+  }
+  if (!shape.IsQuantized()) return false;
 
-  // The integer that stands for `value` in a quantised constant.
-  const float quantisedValue = std::round(value / shape.GetScale()) + shape.GetZeroPoint();
-  const auto isQuantisedValue = [&](auto element) { return element == quantisedValue; };
-
-  // Returns true if the condition holds for all elements, which are stored as T.
-  const auto holdsForAll = [&]<typename T>(T, auto&& condition) {
-    const auto elements = constant.GetValues<T>();
-    // If the constant should have elements but has none, its data is missing, or too short.
-    if (elements.empty() && shape.GetNumElements64() != 0) return false;
-    return llvm::all_of(elements, condition);
-  };
-
+  // All elements of a quantised constant must be the integer that stands for `value`.
+  const float integer = std::round(value / shape.GetScale()) + shape.GetZeroPoint();
   switch (shape.type) {
-    case DataType::Float32:
-      return holdsForAll(float(), isValue);
-    case DataType::Float16:
-      return holdsForAll(uint16_t(),
-                         [&](uint16_t element) { return isValue(Float16::ToFloat(element)); });
     case DataType::Int8Symmetric:
     case DataType::Int8Asymmetric:
-      return holdsForAll(int8_t(), isQuantisedValue);
+      return AreAllElementsNear<int8_t>(constant, integer, /*tolerance=*/0);
     case DataType::UInt8Asymmetric:
-      return holdsForAll(uint8_t(), isQuantisedValue);
+      return AreAllElementsNear<uint8_t>(constant, integer, /*tolerance=*/0);
     case DataType::Int16Symmetric:
-      return holdsForAll(int16_t(), isQuantisedValue);
+      return AreAllElementsNear<int16_t>(constant, integer, /*tolerance=*/0);
     default:
       return false;
   }
@@ -229,7 +230,7 @@ bool MayBeEqual(const Dimensions& a, const Dimensions& b) {
 }
 
 // Returns the lowest and the highest number that an element of a tensor can stand for. All channels
-// must have the same scale.
+// must have the same scale and zero point.
 std::pair<double, double> GetRange(const Shape& shape) {
   if (IsFloat(shape.type)) {
     constexpr double kHighestFloat16 = 65504;
@@ -255,22 +256,25 @@ bool IsWithinRange(const Shape& inner, const Shape& outer) {
   return innerLowest >= outerLowest - tolerance && innerHighest <= outerHighest + tolerance;
 }
 
-// Calls `predicate` for each channel, with the scale of `a` and that of `b`, and returns true if it
-// always holds. If both have a scale for each channel, `a` tells the number of channels: `b` may
-// have more scales, which are ignored, but not fewer.
+// Returns true if `predicate` holds for the scale of `a` and that of `b` in each channel.
 bool CompareQuantScales(const Shape& a, const Shape& b,
                         const std::function<bool(float, float)>& predicate) {
-  // A shape that isn't quantised per channel has one scale, which is compared for all channels.
-  auto aScales = a.quant.GetScales(), bScales = b.quant.GetScales();
-  if (!a.IsPerChannelQuantized()) aScales = aScales.take_front(1);
-  if (!b.IsPerChannelQuantized()) bScales = bScales.take_front(1);
+  // A shape that isn't quantised per channel has the same scale for all channels.
+  const auto aScales = a.quant.GetScales(), bScales = b.quant.GetScales();
+  if (!a.IsPerChannelQuantized() && !b.IsPerChannelQuantized()) {
+    return predicate(a.GetScale(), b.GetScale());
+  }
+  if (!a.IsPerChannelQuantized()) {
+    return llvm::all_of(bScales, [&](float bScale) { return predicate(a.GetScale(), bScale); });
+  }
+  if (!b.IsPerChannelQuantized()) {
+    return llvm::all_of(aScales, [&](float aScale) { return predicate(aScale, b.GetScale()); });
+  }
 
-  const size_t channels = aScales.size() == 1 ? bScales.size() : aScales.size();
-  for (size_t channel = 0; channel < channels; ++channel) {
-    const size_t aIndex = aScales.size() == 1 ? 0 : channel;
-    const size_t bIndex = bScales.size() == 1 ? 0 : channel;
-    if (bIndex >= bScales.size()) return false;  // `b` has scales for fewer channels than `a`
-    if (!predicate(aScales[aIndex], bScales[bIndex])) return false;
+  // Both have a scale for each channel. `b` must have one for every channel of `a`.
+  if (bScales.size() < aScales.size()) return false;
+  for (size_t channel = 0; channel < aScales.size(); ++channel) {
+    if (!predicate(aScales[channel], bScales[channel])) return false;
   }
   return true;
 }
@@ -354,8 +358,9 @@ NNPadding GetComplementPadding(const Conv2DBase& layer) {
 }
 
 // Returns true if a 2-D convolution computes the second operand of the layer, and comes later in
-// the graph than the layer that computes the first operand, if any. ZUNA 3.0 can then take the
-// second operand straight from the convolution. The operands must have the same extents.
+// the graph than the layer that computes the first operand, if any. The operands must have the same
+// extents. ZUNA 3.0 can take the first operand straight from a convolution, so exchanging the
+// operands helps then.
 bool IsSecondOperandFromLaterConv(const ElementWiseBase& layer) {
   const Tensor *first = layer.GetFirstInput(), *second = layer.GetSecondInput();
   const Layer *firstProducer = first->GetProducer(), *convolution = second->GetProducer();
@@ -411,7 +416,7 @@ std::optional<int64_t> GetConsistentAnnotation(const Graph& graph, std::string_v
   return common;
 }
 
-// Returns on which accelerator the layer is to run, and together with which layers, as far as its
+// Returns the target on which the layer should run, and the layer's group, as far as its
 // annotations tell.
 LayerPlanInfo GetLayerPlanInfo(const Layer& layer) {
   LayerPlanInfo info;

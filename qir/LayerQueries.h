@@ -9,8 +9,8 @@
 
 namespace quiren::qir {
 
-// Returns true if the tensor has a valid type and valid extents, or stands for an operand that is
-// left out. Else logs a WARNING that says what is wrong.
+// Returns true if the tensor has a type other than Invalid and usable extents, or stands for an
+// operand that is left out. Else logs a WARNING that says what is wrong.
 bool CheckTensorShape(const Tensor& tensor);
 
 // Returns true if the layer has as many operands and results as LayerKinds.def says. That isn't
@@ -46,8 +46,9 @@ bool IsOnlyGraphOutput(const Tensor& tensor);
 // Returns the output layers that read a tensor. The one that was connected to it last comes first.
 llvm::SmallVector<Layer*, 1> GetOutputLayerUsers(const Tensor& tensor);
 
-// Returns the tensors that the layers read but no layer computes, such as inputs and constants.
-// They are in the order in which they are first read.
+// Returns the tensors that the layers read but no layer computes, such as inputs, constants and the
+// invalid tensors that stand for operands which are left out. They are in the order in which they
+// are first read.
 std::vector<Tensor*> CollectNonResultInputs(const LayerList& layers);
 
 // Returns true if `b` has a single element, or an element for each channel of `a` and no other axis
@@ -59,7 +60,7 @@ bool IsChannelwise(const Dimensions& a, const Dimensions& b);
 // axes 0 and 1 of a matrix become 2 and 3, which are W and C. `axes` holds their present numbers,
 // and `rank` is the present number of extents, at most 4. If it is less, the first extent mustn't
 // be dynamic, since NormalizeTo4D would make N of it. No axis is listed twice. Returns nullptr if
-// `axes` has no elements.
+// `axes` has no elements or no data.
 Constant* MakeAxesConstant4D(Context& context, const Constant& axes, uint32_t rank);
 
 // Returns the axes along which a layer such as ReduceMaxLayer reduces its input, all counted from
@@ -71,31 +72,32 @@ llvm::SmallVector<int32_t, 4> CountAxesFromFirst(const Layer& reduction);
 QuantInfo ShiftZeroPoints(const QuantInfo& quant, Context& context, int32_t delta);
 
 // Return true if any of `count` elements, or any element of a constant, isn't zero. They support
-// integers and floats, and end the process for other types, such as Raw, Boolean and BFloat16.
+// integers and floats, and end the process for other types, such as Raw, Boolean and BFloat16. The
+// constant must have data.
 bool AnyNonZero(DataType type, const void* data, uint32_t count);
 bool HasNonZeroData(const Constant& constant);
 
 // Returns true if every element of the constant stands for `value`, up to rounding. Supports
 // Float16, Float32, quantised Int8, UInt8Asymmetric and Int16Symmetric, and returns false for all
-// other types. All channels must have the same scale.
+// other types. All channels must have the same scale and zero point.
 bool HasOnlyValue(const Constant& constant, float value);
 
 // Returns true if the extents `a` and `b` can be equal when the network runs: a dynamic extent can
 // become equal to any other.
 bool MayBeEqual(const Dimensions& a, const Dimensions& b);
 
-// Returns the lowest and the highest number that an element of a tensor can stand for. All channels
-// must have the same scale.
+// Returns the lowest and the highest number that an element of a tensor can stand for. They are
+// infinite for all float types but Float16. All channels must have the same scale and zero point.
 std::pair<double, double> GetRange(const Shape& shape);
 
-// Returns true if elements of `outer` can stand for all numbers that elements of `inner` can stand
-// for, up to half a step of the finer scale. A conversion to `outer` then cuts off no number that
-// `inner` can hold, so a pass may leave it out in front of a conversion to `inner`. Returns false
-// if channels have different scales.
+// Returns true if the range of `outer` includes that of `inner`, up to half a step of the finer
+// scale. The scale of `outer` can be coarser. A conversion to `outer` then cuts off no number that
+// lies in the range of `inner`, so a pass may leave it out in front of a conversion to `inner`.
+// Returns false if channels have different scales.
 bool IsWithinRange(const Shape& inner, const Shape& outer);
 
-// Calls `predicate` for each channel, with the scale of `a` and that of `b`, and returns true if it
-// always holds. A shape with a single scale has the same one for all channels.
+// Returns true if `predicate` holds for the scale of `a` and that of `b` in each channel. A shape
+// with a single scale has the same one for all channels.
 bool CompareQuantScales(const Shape& a, const Shape& b,
                         const std::function<bool(float, float)>& predicate);
 
@@ -147,14 +149,13 @@ float GetEpsilon(const LayerNormLayer& layer);
 std::optional<int64_t> GetConsistentAnnotation(const Graph& graph, std::string_view name,
                                                AnnotationKind kind);
 
-// On which accelerator a layer is to run, and together with which layers, as far as its annotations
-// tell.
+// The target on which a layer should run, and the layer's group, as far as its annotations tell.
 struct LayerPlanInfo {
-  // The accelerator, from the annotation "executionPlan".
+  // The target, from the annotation "executionPlan".
   compiler::TargetId::Kind target = compiler::TargetId::UnknownTarget;
-  // The annotation "groupId": layers with the same number run together on their target. The number
-  // is in the lower half of the annotation, and the layer has no group if the upper half is
-  // negative.
+  // The annotation "groupId": layers of a target are compiled separately if their numbers differ.
+  // The number is in the lower half of the annotation, and the layer has no group if the upper half
+  // is negative.
   int32_t groupId = -1;
   bool hasGroup = false;
 };

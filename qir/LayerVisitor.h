@@ -7,7 +7,7 @@ namespace quiren::qir {
 // Has a visit function for each kind and each family of layers, such as VisitConv2DLayer and
 // VisitConvolutionBase. If the function of a kind isn't overridden, it calls the function of the
 // family. If that isn't overridden either, VisitLayer is called in the end. So overriding
-// VisitConvolutionBase is enough to handle all convolutions.
+// VisitConvolutionBase is enough to handle all convolutions and FullyConnectedLayers.
 class LayerVisitor {
  public:
   virtual ~LayerVisitor() = default;

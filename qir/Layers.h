@@ -22,9 +22,9 @@ struct SubgraphLinks {
   GraphLink first, second;
 };
 
-// A layer that combines two tensors, such as an addition or a comparison. `firstOperand` and
-// `secondOperand` are positions among its inputs: a pass exchanges the operands of, say, a
-// subtraction by exchanging these numbers.
+// The base of ElementWiseBase, ComparisonBase and LogicalBinaryBase, whose layers combine two
+// tensors. `firstOperand` and `secondOperand` are positions among the inputs: a pass can exchange
+// the operands of, say, a subtraction by exchanging these numbers.
 struct TwoOperandLayer : Layer {
   Tensor* GetFirstInput() const { return GetInput(firstOperand); }
   Tensor* GetSecondInput() const { return GetInput(secondOperand); }
@@ -87,8 +87,8 @@ inline constexpr std::array<bool, kNumLayerKinds> kIsA = {
 template <typename From, typename To>
 using CopyConst = std::conditional_t<std::is_const_v<From>, const To, To>;
 
-// OwnParameters returns references to the parameters that a class adds to its base class. It leaves
-// out parameters that are computed from the shapes (DERIVED in LayerKinds.def).
+// OwnParameters returns references to the parameters that a class adds to its base class, as far as
+// LayerKinds.def lists them as PARAM.
 #define OWN_PARAMETERS(class_name, ...)                                           \
   template <typename T>                                                           \
   auto OwnParameters(std::type_identity<class_name>, [[maybe_unused]] T& layer) { \
@@ -101,7 +101,7 @@ using CopyConst = std::conditional_t<std::is_const_v<From>, const To, To>;
 #undef OWN_PARAMETERS
 
 // VisitOwnParameters calls `function(name, value)` for each parameter that a class adds to its base
-// class, also for parameters that are computed from the shapes (DERIVED in LayerKinds.def).
+// class, as far as LayerKinds.def lists them as PARAM or DERIVED.
 #define VISIT_OWN_PARAMETERS(class_name, ...)                                        \
   template <typename T, typename F>                                                  \
   void VisitOwnParameters(std::type_identity<class_name>, [[maybe_unused]] T& layer, \
@@ -117,10 +117,9 @@ using CopyConst = std::conditional_t<std::is_const_v<From>, const To, To>;
 
 }  // namespace layers_internal
 
-// Returns a tuple of references to the layer's parameters, except those that are computed from the
-// shapes. It begins with the parameters of the family. Context::CreateLayer takes the parameters in
-// this order, and files have the same, except for TransposeConv2DVariant: see
-// VisitStoredParameters.
+// Returns a tuple of references to the parameters that LayerKinds.def lists as PARAM. It begins
+// with the parameters of the family. Context::CreateLayer takes the parameters in this order, and
+// files have the same, except for TransposeConv2DVariant: see VisitStoredParameters.
 template <typename T>
 auto GetParameters(T& layer) {
   using Class = std::remove_const_t<T>;
@@ -133,8 +132,8 @@ auto GetParameters(T& layer) {
   }
 }
 
-// Calls `function(name, value)` for each parameter, also for those that are computed from the
-// shapes, in the order in which they are printed.
+// Calls `function(name, value)` for each parameter that LayerKinds.def lists as PARAM or DERIVED,
+// in the order in which they are printed.
 template <typename T, typename F>
 void ForEachParameter(T& layer, F&& function) {
   using Class = std::remove_const_t<T>;

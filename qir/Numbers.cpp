@@ -9,9 +9,9 @@ namespace {
 
 // Calls `function` with a value of the C++ type that holds an element of `type`, such as int8_t{}
 // for Int8. So one generic lambda can handle the elements of every type. Returns what `function`
-// returns, or false if there is no such C++ type here.
+// returns, or an empty vector or nullptr if `type` isn't supported.
 template <typename F>
-bool CallWithElementType(DataType type, F function) {
+auto CallWithElementType(DataType type, F function) -> decltype(function(int8_t{})) {
   switch (BaseType(type)) {
     case DataType::Int8:
       return function(int8_t{});
@@ -29,7 +29,7 @@ bool CallWithElementType(DataType type, F function) {
     case DataType::Float32:
       return function(float{});
     default:
-      return false;
+      return {};
   }
 }
 
@@ -45,27 +45,59 @@ T Quantize(float number, float scale, int32_t zeroPoint) {
   return element >= lowest ? std::min(element, highest) : lowest;
 }
 
+// Returns the numbers that the elements of a constant stand for, or none if it has no data. T is
+// the type of its elements.
+template <typename T>
+std::vector<float> ConvertElementsToNumbers(const Constant& constant) {
+  const auto elements = constant.GetValues<T>();
+  std::vector<float> numbers(elements.size());
+  for (size_t i = 0; i < elements.size(); ++i) numbers[i] = static_cast<float>(elements[i]);
+  if (!constant.shape.IsQuantized()) return numbers;
+
+  // There is one scale for all elements, or one for each channel. Channels must be the last axis,
+  // unlike in the filters of a Conv2DLayer, so that their scales take turns. The same is true for
+  // zero points.
+  const auto scales = constant.shape.quant.GetScales();
+  const auto zeroPoints = constant.shape.quant.GetZeroPoints();
+  for (size_t i = 0; i < numbers.size(); ++i) {
+    numbers[i] = (numbers[i] - zeroPoints[i % zeroPoints.size()]) * scales[i % scales.size()];
+  }
+  return numbers;
+}
+
+// Converts `numbers` to the elements of a constant of this shape, and returns an array of them. If
+// T, the type of the elements, is an integer, the numbers are quantised. If there is a single
+// number, it is used for all elements.
+template <typename T>
+const void* ConvertNumbersToElements(Context& context, const Shape& shape,
+                                     llvm::ArrayRef<float> numbers) {
+  // A shape always has at least one scale and one zero point. If there are more, each channel has
+  // its own. Channels must be the last axis, so that their scales and zero points take turns.
+  const auto scales = shape.quant.GetScales();
+  const auto zeroPoints = shape.quant.GetZeroPoints();
+  auto elements = context.AllocateArray<T>(shape.GetNumElements());
+  for (size_t i = 0; i < elements.size(); ++i) {
+    const float number = numbers[numbers.size() == 1 ? 0 : i];
+    if constexpr (std::is_integral_v<T>) {
+      const float scale = scales[i % scales.size()];
+      const int32_t zeroPoint = zeroPoints[i % zeroPoints.size()];
+      elements[i] = Quantize<T>(number, scale, zeroPoint);
+    } else {
+      elements[i] = T(number);
+    }
+  }
+  return elements.data();
+}
+
 }  // namespace
 
 // Returns the numbers that the constant's elements stand for, so that passes can compute with them.
 // Returns std::nullopt if the constant has no data, or elements of a type that isn't supported.
 std::optional<std::vector<float>> ReadNumbers(const Constant& constant) {
-  const Shape& shape = constant.shape;
-  const auto scales = shape.quant.GetScales();
-  const auto zeroPoints = shape.quant.GetZeroPoints();
-  std::vector<float> numbers;
-  const bool hasNumbers = CallWithElementType(shape.type, [&]<typename T>(T) {
-    for (const T value : constant.GetValues<T>()) {
-      const size_t i = numbers.size();
-      numbers.push_back(static_cast<float>(value));
-      if (!shape.IsQuantized()) continue;
-      // There is one scale for all elements, or one for each channel. Channels are the last axis,
-      // so they take turns.
-      numbers[i] = (numbers[i] - zeroPoints[i % zeroPoints.size()]) * scales[i % scales.size()];
-    }
-    return !numbers.empty();
-  });
-  return hasNumbers ? std::optional(std::move(numbers)) : std::nullopt;
+  std::vector<float> numbers = CallWithElementType(
+      constant.shape.type, [&]<typename T>(T) { return ConvertElementsToNumbers<T>(constant); });
+  if (numbers.empty()) return std::nullopt;
+  return numbers;
 }
 
 // Returns a constant of this shape whose elements stand for `numbers`. If there is a single number,
@@ -73,26 +105,11 @@ std::optional<std::vector<float>> ReadNumbers(const Constant& constant) {
 // supported.
 Constant* WriteNumbers(Context& context, const Shape& shape, llvm::ArrayRef<float> numbers) {
   if (shape.IsDynamic()) return nullptr;
-  const auto scales = shape.quant.GetScales();
-  const auto zeroPoints = shape.quant.GetZeroPoints();
-  const void* data = nullptr;
-  CallWithElementType(shape.type, [&]<typename T>(T) {
-    auto elements = context.AllocateArray<T>(shape.GetNumElements());
-    for (size_t i = 0; i < elements.size(); ++i) {
-      const float number = numbers[numbers.size() == 1 ? 0 : i];
-      if constexpr (std::is_integral_v<T>) {
-        // Channels are the last axis, so their scales and zero points take turns.
-        elements[i] =
-            Quantize<T>(number, scales[i % scales.size()], zeroPoints[i % zeroPoints.size()]);
-      } else {
-        elements[i] = T(number);
-      }
-    }
-    data = elements.data();
-    return true;  // CallWithElementType needs a result, but it isn't used here
-  });
 
-  // If the element type isn't supported, `data` is still nullptr, and so is the constant.
+  // `data` is nullptr if the type isn't supported. Then CreateConstant returns nullptr, too.
+  const void* data = CallWithElementType(shape.type, [&]<typename T>(T) {
+    return ConvertNumbersToElements<T>(context, shape, numbers);
+  });
   return context.CreateConstant(shape, data);
 }
 

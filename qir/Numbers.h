@@ -8,11 +8,12 @@ namespace quiren::qir {
 
 // ReadNumbers and WriteNumbers convert constants to floats and back, so that passes can compute new
 // constants. They support elements of the types Int8, UInt8, Int16, UInt16, Int32, Float16,
-// DLFloat16 and Float32. A quantised element stands for the number `scale * (element - zeroPoint)`,
-// where each channel, on the last axis, can have a scale and a zero point of its own.
+// DLFloat16 and Float32. A quantised element stands for the number `scale * (element - zeroPoint)`.
+// Several scales or zero points must belong to the channels on the last axis. Those of the weights
+// of a Conv2DLayer, for example, don't: they belong to the filters, on the first axis.
 
 // Returns the numbers that the constant's elements stand for. Returns std::nullopt if the constant
-// has no data, or if its element type isn't supported.
+// has no data or too little, or if its element type isn't supported.
 std::optional<std::vector<float>> ReadNumbers(const Constant& constant);
 
 // Returns a constant of this shape whose elements stand for `numbers`, rounded to what their type

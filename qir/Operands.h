@@ -2,47 +2,50 @@
 
 #include <cstdint>
 
-// The positions of operands among the inputs of a layer. Operand 0 is the tensor that the layer is
-// applied to.
+// The positions of operands among the inputs of a layer. Operand 0 is normally the tensor that the
+// layer is applied to.
 
 namespace quiren::qir::operands {
 
 // Convolutions and FullyConnectedLayer: the operands with the weights and the bias
 inline constexpr uint32_t kWeights = 1, kBias = 2;
 
-// ReduceBase, L2NormLayer and ReverseLayer: the operand that lists the axes to work along
+// ReduceBase, L2NormLayer and ReverseLayer: the operand that lists the axes to work along. A
+// negative one counts from the end.
 inline constexpr uint32_t kAxes = 1;
 
 // PReluLayer: the operand with the factors for negative elements
 inline constexpr uint32_t kSlope = 1;
 
-// ChannelWiseMulAddLayer: the factor and the summand of each channel
+// ChannelWiseMulAddLayer: the operands with the factors and the summands, one for each channel or a
+// single one for all
 inline constexpr uint32_t kFactor = 1, kSummand = 2;
 
-// SelectLayer: where operand 0 is chosen and not operand 1
+// SelectLayer: the operand that tells where operand 0 is chosen, and not operand 1
 inline constexpr uint32_t kCondition = 2;
 
-// InstanceNormLayer and LayerNormLayer: factors and summands that follow the normalisation
+// InstanceNormLayer and LayerNormLayer: the operands with the factors and the summands that are
+// applied after the normalisation
 inline constexpr uint32_t kGamma = 1, kBeta = 2;
 
-// TopKLayer: how many elements to find
+// TopKLayer: the operand that tells how many elements to find along the last axis
 inline constexpr uint32_t kCount = 1;
 
-// GatherLayer: the positions of the elements to take
+// GatherLayer: the operand with the positions to take along the layer's `axis`
 inline constexpr uint32_t kIndices = 1;
 
-// TransposeLayer: the input's axis for each axis of the result
+// TransposeLayer: the operand that lists the input's axis for each axis of the result
 inline constexpr uint32_t kPermutation = 1;
 
-// TileLayer: how often to repeat the input along each axis
+// TileLayer: the operand that tells how often to repeat the input along each axis
 inline constexpr uint32_t kMultiples = 1;
 
-// SliceLayer and StridedSliceLayer: the first element along each axis, and then how many to take or
-// how far apart they are
+// SliceLayer and StridedSliceLayer: the operand with the first element along each axis, and the one
+// that tells how many elements to take (-1 for all that follow) or how far apart they are
 inline constexpr uint32_t kBegin = 1, kSliceSize = 2, kSliceStride = 2;
 
-// PadBase: how many elements to add before and behind the input along each axis. Only a PadLayer
-// has an operand with their value.
+// PadBase: the operand that tells how many elements to add before and behind the input along each
+// axis, and the one with their value, which only a PadLayer can have
 inline constexpr uint32_t kPaddings = 1, kPadValue = 2;
 
 // QLSTMV2Layer. Most weights and biases have an operand for each gate: the first one is at the
@@ -62,8 +65,8 @@ inline constexpr uint32_t kNormWeights = 20;
 inline constexpr uint32_t kNewOutputState = 0, kNewCellState = 1, kOutput = 2;
 }  // namespace qlstm
 
-// BatchToSpaceLayer and SpaceToBatchLayer: the height and width of a block, and how many rows and
-// columns to remove from the result or to add to the input
+// BatchToSpaceLayer and SpaceToBatchLayer: the operand with the height and width of a block, and
+// the one that tells how many rows and columns to remove from the result or to add to the input
 inline constexpr uint32_t kBlockSize = 1, kCrops = 2, kBlockPaddings = 2;
 
 }  // namespace quiren::qir::operands

@@ -49,7 +49,8 @@ struct NNMultiplier {
 namespace qir {
 
 // Width, height and channels of the memory that an image takes, padding included. They are at least
-// those of the image itself.
+// those of the image itself. For the raw data of a camera's sensor, the width is in bytes. For a
+// compressed image (AFBC), these are the extents without compression.
 struct Pitch {
   uint32_t w = 0, h = 0, c = 0;
   bool operator==(const Pitch&) const = default;
@@ -57,8 +58,8 @@ struct Pitch {
 
 // Identifies an input or output of a graph. There are two sorts of links:
 //
-// - A frontend link is an input or output of the whole network, which the caller sees. `index` is
-//   its position there.
+// - A frontend link is an input or output of the whole network, which the caller sees, or of a
+//   graph that an If or While layer runs. `index` is its position there.
 // - An internal link connects two of the graphs that a network is split into. It has the bit
 //   kSeparator in `linkId`.
 struct IOLink {
@@ -91,8 +92,8 @@ enum class AfbcDecompressMode : uint32_t { kRGB, kRGBA };
 enum class BayerToRGBMode : uint32_t { kBayer10, kBayer12 };
 enum class RGBToBayerMode : uint32_t { kBayer10, kBayer12 };
 
-// Prints the distances, in elements, from one image, row and pixel to the next, in this order:
-// (H:32, W:8, C:2). Prints "<invalid>" if `w`, `h` and `c` are all 0.
+// Prints the distances, normally in elements, from one image, row and pixel to the next, in this
+// order: (H:32, W:8, C:2). Prints "<invalid>" if `w`, `h` and `c` are all 0.
 std::ostream& operator<<(std::ostream& os, const Pitch& pitch);
 // Prints the number that IOLink::GetKey returns.
 std::ostream& operator<<(std::ostream& os, const IOLink& link);

@@ -1,8 +1,7 @@
 #include "qir/Rewrite.h"
 
+#include <llvm/ADT/DenseMap.h>
 #include <llvm/Support/SaveAndRestore.h>
-
-#include <map>
 
 #include "common/Log.h"
 #include "qir/Dump.h"
@@ -17,59 +16,71 @@ Tensor* Reshape(GraphBuilder& builder, Tensor* tensor, const Dimensions& dims) {
   return builder.Create<ReshapeLayer>(WithDims(tensor->shape, dims), tensor)->GetOutput();
 }
 
-// `expansion` has layers that a rewriter has just made. Replaces those that the rewriter can
-// replace again: ExpandLayerRecursively makes their replacements, and calls this function for them.
-static void ExpandNewLayers(LayerRewriter& rewriter, Expansion& expansion) {
-  // If a new layer that computes some of `results` is replaced, these must be replaced, too. So
-  // remember their positions for each new layer. There can be very many results, so searching them
-  // for each new layer would take too long.
-  std::vector<Tensor*>& results = expansion.results;
-  std::map<const Layer*, llvm::SmallVector<size_t, 1>> resultsOf;
-  for (size_t i = 0; i < results.size(); ++i) {
-    if (const Layer* producer = results[i]->GetProducer()) resultsOf[producer].push_back(i);
+// Lets the rewriter fail if `layer` is the replacement of a replacement, and so on, for more than
+// 16 levels. The rewriter then probably keeps replacing its own new layers, and would never end.
+static void StopIfEndless(LayerRewriter& rewriter, const Layer& layer) {
+  constexpr uint32_t kMaxLevels = 16;
+  if (rewriter.level <= kMaxLevels) return;
+  LogError("There is no end to what {} becomes", GetLayerLabel(layer));
+  rewriter.hasFailed = true;
+}
+
+// Lets the rewriter visit `layer`. Returns the layers that it makes to replace `layer`, if any, and
+// for each result of `layer` the tensor that replaces it.
+static Expansion GetReplacement(LayerRewriter& rewriter, const Layer& layer) {
+  Expansion replacement;
+  rewriter.expansion = &replacement;  // the visit adds the new layers there
+  rewriter.Visit(layer);
+
+  // A visit needn't name the result if there is only one, and the last new layer computes it.
+  const bool isReplaced = !replacement.layers.empty();
+  if (isReplaced && replacement.results.empty() && layer.HasSingleOutput()) {
+    replacement.results.push_back(replacement.layers.back().GetOutput(0));
   }
+  return replacement;
+}
 
-  for (auto position = expansion.layers.begin(); position != expansion.layers.end();) {
-    Layer& newLayer = *position++;
-    Expansion inner = ExpandLayerRecursively(rewriter, newLayer);
-    const bool isReplaced =
-        ReplaceLayerWith(newLayer, inner.layers, inner.results, /*copyAnnotations=*/false);
-    if (!isReplaced) continue;
+// For each tensor that has been replaced, the tensor that replaces it. This is a map because a
+// layer can have very many results.
+using TensorSubstitutes = llvm::DenseMap<const Tensor*, Tensor*>;
 
-    // Put the tensors that replace the results of `newLayer` in their place.
-    for (const size_t i : resultsOf[&newLayer]) {
-      results[i] = inner.results[results[i]->GetOutputIndex()];
+// `newLayers` are layers that the rewriter has made to replace another one. Some of them may have
+// replacements themselves: puts these into the list in their place. Returns the tensors that
+// replace the results of the layers that were taken out.
+static TensorSubstitutes ReplaceLayersInList(LayerRewriter& rewriter, LayerList& newLayers) {
+  TensorSubstitutes substitutes;
+  for (auto position = newLayers.begin(); position != newLayers.end();) {
+    Layer& newLayer = *position++;  // goes on to the next one first, since this one may be erased
+    Expansion expansion = ExpandLayerRecursively(rewriter, newLayer);
+    if (expansion.layers.empty()) continue;
+
+    for (uint32_t i = 0; i < newLayer.GetNumOutputs(); ++i) {
+      substitutes[newLayer.GetOutput(i)] = expansion.results[i];
     }
-    expansion.layers.Erase(&newLayer);
+    ReplaceLayerWith(newLayer, expansion.layers, expansion.results, /*copyAnnotations=*/false);
+    newLayers.Erase(&newLayer);
   }
+  return substitutes;
 }
 
 // Returns the layers that replace `layer`, and for each of its results the tensor that replaces it.
-// The rewriter makes these layers in its visit of `layer`. It may be able to replace some of them
-// again, so this function is called for each of them, too.
+// If the rewriter can replace some of the new layers again, their replacements take their place.
 Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer) {
-  // If there are this many levels, the rewriter keeps replacing its own new layers, and would never
-  // end.
-  constexpr uint32_t kMaxLevels = 16;
-  Expansion expansion;
-  if (rewriter.level == kMaxLevels) {
-    LogError("There is no end to what {} becomes", GetLayerLabel(layer));
-    rewriter.hasFailed = true;
-  }
-  if (rewriter.hasFailed) return expansion;
+  const llvm::SaveAndRestore level(rewriter.level, rewriter.level + 1);  // until this returns
+  StopIfEndless(rewriter, layer);
+  if (rewriter.hasFailed) return {};
 
-  // Visit returns nothing. It adds the new layers and results to the Expansion to which
-  // `rewriter.expansion` points, so each call of this function sets that pointer to its own.
-  const llvm::SaveAndRestore level(rewriter.level, rewriter.level + 1);
-  rewriter.expansion = &expansion;
-  rewriter.Visit(layer);
-  if (expansion.layers.empty()) return expansion;  // `layer` has no replacement
+  Expansion expansion = GetReplacement(rewriter, layer);
 
-  // A visit needn't name the result if there is only one, and the last new layer computes it.
-  if (layer.HasSingleOutput() && expansion.results.empty()) {
-    expansion.results.push_back(expansion.layers.back().GetOutput(0));
+  // Change the list of new layers: those that have replacements themselves make way for them. This
+  // calls ExpandLayerRecursively for each layer in the list.
+  const TensorSubstitutes substitutes = ReplaceLayersInList(rewriter, expansion.layers);
+
+  // ReplaceLayersInList has erased some layers with their results. Where `expansion.results` has
+  // such a result, put the tensor that replaces it.
+  for (Tensor*& result : expansion.results) {
+    if (Tensor* substitute = substitutes.lookup(result)) result = substitute;
   }
-  ExpandNewLayers(rewriter, expansion);
   return expansion;
 }
 
@@ -99,9 +110,9 @@ void CopyTensorAnnotations(const Tensor& source, Tensor& destination) {
   destination.annotations.Merge(source.annotations);
 }
 
-// Moves a chain of `count` layers from their list to the end of a composite. Each layer of the
-// chain is the first one that reads the result of the layer before it. Returns the position behind
-// the last layer, in the list that it leaves.
+// Moves `first` and the layers behind it in a chain, `count` in all, from their list to the end of
+// a composite. Each layer behind `first` must be the only one that reads the result of the layer
+// before it. Returns the position behind the last layer, in the list that it leaves.
 LayerList::iterator SpliceLayers(CompositeLayer& composite, Layer& first, uint32_t count) {
   LayerList& source = *first.GetOwner();
   LayerList::iterator following = source.end();

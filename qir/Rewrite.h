@@ -37,12 +37,12 @@ class LayerRewriter : public LayerVisitor {
   Context& context;
   Expansion* expansion = nullptr;
   uint32_t level = 0;      // 1 for the layer to replace, 2 for its replacements, and so on
-  bool hasFailed = false;  // set if a layer can't be replaced; no more layers are visited then
+  bool hasFailed = false;  // set if replacing a layer fails; no more layers are visited then
 };
 
 // Returns the layers that replace `layer`. If the rewriter can replace some of them again, it does
-// so, until none is left that it replaces. The graph of `layer` doesn't change: ReplaceLayerWith
-// inserts the new layers.
+// so, until none is left that it replaces or `hasFailed` is set. The graph of `layer` doesn't
+// change: ReplaceLayerWith inserts the new layers.
 Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer);
 
 // Inserts `layers` before `old`. Layers that read the results of `old` read the tensors in
@@ -56,13 +56,15 @@ void CopyLayerAnnotations(const Layer& source, Layer& destination);
 void CopyTensorAnnotations(const Tensor& source, Tensor& destination);
 
 // Moves a chain of `count` layers from their list into a composite. The chain begins with `first`,
-// and each further layer is the first user of the result of the layer before it. Returns the
+// and each further layer is the only one that reads the result of the layer before it. Returns the
 // position behind the last layer of the chain, in the list that it leaves. Call SetBackPointers
 // afterwards.
 LayerList::iterator SpliceLayers(CompositeLayer& composite, Layer& first, uint32_t count);
 
 // Makes the composite, instead of the layers in it, the user of its operands and the producer of
-// its results. So a pass that goes through the graph from tensor to layer finds the composite.
+// its results. So a pass that goes through the graph from tensor to layer finds the composite. But
+// the later layers in it stay the users of what they read themselves, such as the second operand of
+// an addition behind a convolution.
 void SetBackPointers(CompositeLayer& composite);
 
 }  // namespace quiren::qir

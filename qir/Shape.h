@@ -7,6 +7,7 @@ namespace quiren::qir {
 
 // The quantisation of a tensor: an element `q` stands for the number `scale * (q - zeroPoint)`.
 // There is one scale for the whole tensor or one for each channel, and likewise for zero points.
+// For weights, these are the output channels.
 //
 // Arrays of two or more values aren't copied: whoever makes a QuantInfo keeps them alive, mostly in
 // the context's arena. If all values of such an array are equal, a copy of the QuantInfo has a
@@ -61,10 +62,11 @@ class BasicShape : public Dimensions {
   const Dimensions& dims() const { return *this; }
   void SetDimensions(const Dimensions& dims) { Dimensions::operator=(dims); }
 
-  // Returns the size in bytes modulo 2^32. It makes no sense if an extent is dynamic.
+  // Returns the size in bytes modulo 2^32. It makes no sense if an extent is dynamic. It is 0 for
+  // the type Raw, whose elements have no fixed size.
   uint32_t GetByteSize() const { return GetNumElements() * GetDataTypeSize(type); }
   // Returns the size in bytes, or std::nullopt if an extent is dynamic or the size doesn't fit into
-  // 64 bits.
+  // 64 bits. It is 0 for the type Raw, too.
   std::optional<uint64_t> GetByteSize64() const;
 
   bool IsQuantized() const { return qir::IsQuantized(type); }

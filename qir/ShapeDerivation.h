@@ -8,11 +8,15 @@ namespace quiren::qir {
 
 // Computes the extents of a layer's results from `inputs`, which holds those of its operands. The
 // runtime needs this for networks whose inputs have dynamic extents, which are known only when the
-// network runs. Logs an ERROR and returns std::nullopt if the extents don't fit the layer, or if
-// those of the results can't be derived for this kind of layer, such as a TileLayer.
+// network runs.
 //
-// Some results are as large as their data requires, such as a list of detected objects. Their
-// extents stay dynamic.
+// Logs an ERROR and returns std::nullopt if the extents don't fit the layer, or if those of the
+// results can't be derived. That isn't supported for some kinds of layers, such as a TileLayer.
+// Others need the data of a constant operand, such as the permutation of a TransposeLayer. A graph
+// that was read from a file has no such data.
+//
+// Some results are as long as their data requires, such as a list of detected objects. Their first
+// extent stays dynamic.
 std::optional<llvm::SmallVector<Dimensions, 4>> DeriveOutputShapes(
     const Layer& layer, llvm::ArrayRef<Dimensions> inputs);
 // Uses the extents that the operands of the layer have. The result can differ from the extents that

@@ -11,12 +11,12 @@ namespace quiren {
 
 struct CompilerOptions;
 
-// Returns true if the extents of all operands and results are known when the network is compiled.
+// Returns true if no operand or result of the layer has a dynamic extent.
 bool VerifyNoDynamicShape(const qir::Layer& layer);
 
 // Decides for every layer of a graph whether a backend can run it. Each backend derives a class
-// that overrides the visits of the kinds it supports. A visit makes a Report, and rejects the layer
-// if the backend can't run it:
+// that overrides visits: those of kinds or families of layers, or VisitLayer, which gets all
+// others. A visit makes a Report, and rejects the layer if the backend can't run it:
 //
 //   void VisitReLULayer(const qir::ReLULayer& layer) override {
 //     Report report(*this);
@@ -63,7 +63,8 @@ class SupportChecker : public qir::GraphVisitor {
   // supports it must override this function.
   void Visit(const qir::Layer& layer) override;
 
-  // Rejects the layer: kinds whose visit isn't overridden are unsupported.
+  // Rejects the layer: a kind is unsupported unless a backend overrides its visit, that of its
+  // family, or this function.
   void VisitLayer(const qir::Layer& layer) override;
 
  protected:

@@ -8,7 +8,7 @@
 namespace quiren::qir {
 namespace {
 
-// All contexts share this counter, since a compiled network can hold tensors of several contexts.
+// All contexts share this counter, so that the ids are unique in the process.
 std::atomic<uint64_t> nextTensorId = 1;
 
 }  // namespace

@@ -121,8 +121,8 @@ using InputLink = Use<Tensor>;
 // together with tensors.
 uint64_t TakeTensorId();
 
-// A value of the graph: an input, a constant or the result of a layer. Results are made together
-// with their layer, and all other tensors by Context and Graph.
+// Normally a value of the graph: an input, a constant or the result of a layer. Results are made
+// together with their layer, and all other tensors by Context and Graph.
 class Tensor {
  public:
   enum class Kind : uint8_t {
@@ -151,7 +151,8 @@ class Tensor {
 
   // Returns the layer that computes this tensor, or nullptr if the tensor isn't a layer's result.
   Layer* GetProducer() const;
-  // Returns the position of this tensor among the results of its producer.
+  // Returns the position of this tensor, which must be a layer's result, among the results of that
+  // layer.
   uint32_t GetOutputIndex() const;
 
   bool HasSingleUse() const { return uses.HasSingleUse(); }

@@ -73,19 +73,21 @@ void AllocationResult::PlaceInOwnBuffer(uint64_t id, const dla::ObjectDecl& obje
   AddBuffer(object.size, GetBufferType(object.kind), dla::MemoryAffinity::kDram);
 }
 
-// Returns the strategy by which tensors and other memory objects get places in buffers: the one
-// that the options name, or else the one that the backend asks for. But if the first `request.base`
-// bytes of L1, the fast memory on the chip, are taken, only interval colouring can do the work.
+// Returns the strategy by which tensors and other memory objects get places in buffers. The options
+// can name one. If they say kAutomatic, the backend chooses, and it can say kAutomatic, too.
 std::unique_ptr<BufferMapping> CreateBufferMapping(const BufferMappingRequest& request) {
   auto mode = static_cast<BufferMappingMode>(request.options.bufferMapping);
-  if (request.base != 0) mode = BufferMappingMode::kIntervalColoring;
   if (mode == BufferMappingMode::kAutomatic) mode = request.mode;
+  // If the first `base` bytes of L1, the fast memory on the chip, are taken, only interval
+  // colouring can leave them out.
+  if (request.base != 0) mode = BufferMappingMode::kIntervalColoring;
+
   switch (mode) {
     case BufferMappingMode::kPerObject:
       return std::make_unique<PerObjectBufferMapping>(request.objects);
-    case BufferMappingMode::kAutomatic:
+    case BufferMappingMode::kAutomatic:  // neither the options nor the backend have chosen
     case BufferMappingMode::kTiered:
-    case BufferMappingMode::kTieredWithSlots:
+    case BufferMappingMode::kTieredWithSlots:  // TieredBufferMapping asks the options about slots
       return std::make_unique<TieredBufferMapping>(request);
     case BufferMappingMode::kIntervalColoring:
       return std::make_unique<IntervalColoringAllocator>(request);

@@ -41,8 +41,9 @@ enum class BufferMappingMode : uint8_t {
   kAutomatic = 0,         // the mode that the backend asks for; kTiered if it asks for none
   kPerObject = 1,         // every object has a buffer of its own
   kTiered = 2,            // see TieredBufferMapping
-  kTieredWithSlots = 3,   // like kTiered, but L1 is a single buffer, which many objects share.
-                          // Only CompilerOptions can ask for it: from a backend it means kTiered.
+  kTieredWithSlots = 3,   // like kTiered, but L1 is normally a single buffer for many objects.
+                          // Only CompilerOptions::bufferMapping can choose this mode. If a
+                          // backend asks for it, it gets kTiered.
   kIntervalColoring = 4,  // see IntervalColoringAllocator
 };
 
@@ -50,29 +51,30 @@ enum class BufferMappingMode : uint8_t {
 struct BufferMappingRequest {
   const CompilerOptions& options;
   const dla::ObjectDeclTable& objects;
-  const OrderGraph& schedule;          // the commands that read and write the objects
-  const MemoryHints* hints = nullptr;  // decisions and wishes about places; may be null
-  // Rates a choice of objects for L1: see CostFunction. By default, the cost is the time that it
-  // takes to move each object once.
+  const OrderGraph& schedule;  // the commands that read and write the objects
+  // Decisions and wishes about places; may be null. Only interval colouring heeds exact offsets.
+  const MemoryHints* hints = nullptr;
+  // Only for interval colouring: rates a choice of objects for L1, see CostFunction. By default,
+  // the cost is the time that it takes to move each object once.
   CostFunction cost = nullptr;
   uint32_t alignment = 256;  // in bytes, of objects that share a buffer; used by interval colouring
   // What the backend asks for. Ignored unless options.bufferMapping is kAutomatic.
   BufferMappingMode mode = BufferMappingMode::kAutomatic;
 
-  // The first byte of L1 that is free. Only interval colouring can leave out the bytes before it,
-  // so any value but 0 chooses that strategy, whatever the mode.
+  // The first byte of L1 that is free. It isn't rounded up to `alignment`. Only interval colouring
+  // can leave out the bytes before it, so any value but 0 chooses that strategy, whatever the mode.
   uint64_t base = 0;
   // Whether temporary objects of fixed size that don't go to L1 are placed in ordinary memory. With
-  // `false`, interval colouring leaves them out of its result; the other strategies place them all
-  // the same.
+  // `false`, interval colouring leaves them out of its result. Other strategies ignore this
+  // setting.
   bool placeRestInDram = true;
 };
 
 // Chooses the strategy for a request. All that the request refers to must outlive the strategy.
 std::unique_ptr<BufferMapping> CreateBufferMapping(const BufferMappingRequest& request);
 
-// Lets the strategy place the objects, and returns the result in the form that is stored with the
-// compiled piece.
+// Lets `mapping` place its memory objects, and returns the objects and their buffers in the form
+// that a dla::CompiledResult stores.
 dla::MemoryMap BuildMemoryObjectTable(BufferMapping& mapping);
 
 // Gives each object whose id `filter` accepts a buffer of its own in ordinary memory, unless it has

@@ -5,6 +5,44 @@
 namespace quiren::compiler {
 namespace {
 
+// What SinkWithout stores as the end of an object that it has taken out of a layout. GetStart
+// relies on it being 0.
+constexpr uint64_t kTakenOut = 0;
+
+// Calls `visit` for each neighbour that lies above the object in memory.
+template <typename Visitor>
+void ForEachNeighborAbove(uint32_t object, const AdjacencyGraph& graph, const Orientation& above,
+                          Visitor visit) {
+  for (uint32_t arc : graph.Arcs(object)) {
+    if (above[arc] > 0) visit(graph.Head(arc));
+  }
+}
+
+// Calls `visit` for each neighbour that lies below the object in memory.
+template <typename Visitor>
+void ForEachNeighborBelow(uint32_t object, const AdjacencyGraph& graph, const Orientation& above,
+                          Visitor visit) {
+  for (uint32_t arc : graph.Arcs(object)) {
+    if (above[arc] < 0) visit(graph.Head(arc));
+  }
+}
+
+// Marks the neighbours that lie above the object in memory.
+void MarkNeighborsAbove(uint32_t object, const AdjacencyGraph& graph, const Orientation& above,
+                        std::vector<bool>& marks) {
+  ForEachNeighborAbove(object, graph, above, [&](uint32_t higher) { marks[higher] = true; });
+}
+
+// Returns the offset where an object starts: where the highest of the neighbours below it ends, or
+// `base` if there is none. Neighbours that were taken out end at 0, so they don't count.
+uint64_t GetStart(uint32_t object, const AdjacencyGraph& graph, const Orientation& above,
+                  std::span<const uint64_t> ends, uint64_t base) {
+  uint64_t start = base;
+  ForEachNeighborBelow(object, graph, above,
+                       [&](uint32_t lower) { start = std::max(start, ends[lower]); });
+  return start;
+}
+
 // Returns for each object how many of its neighbours lie below it. above[arc] is 1 if the arc leads
 // from an object up to a higher neighbour, else -1.
 std::vector<uint32_t> CountNeighborsBelow(const AdjacencyGraph& graph, const Orientation& above) {
@@ -16,10 +54,9 @@ std::vector<uint32_t> CountNeighborsBelow(const AdjacencyGraph& graph, const Ori
   return counts;
 }
 
-// Gives each object its place in memory, from the bottom up. Neighbours in `graph` are in use at
-// the same time, and `above` tells which of two neighbours lies above the other: above[arc] is 1 if
-// the arc's head lies above its tail, else -1. An object starts where the highest of the neighbours
-// below it ends.
+// Gives each object its place in memory, from the bottom up: where the highest of the neighbours
+// below it ends. Neighbours in `graph` are in use at the same time, so they may not overlap.
+// `above` tells which of two neighbours lies above the other.
 Coloring LayOut(const AdjacencyGraph& graph, std::span<const uint64_t> sizes, uint64_t base,
                 Orientation above) {
   // Begin with the objects that have no neighbour below them. Any other object is ready when all
@@ -44,13 +81,10 @@ Coloring LayOut(const AdjacencyGraph& graph, std::span<const uint64_t> sizes, ui
     coloring.peak = std::max(coloring.peak, end);
 
     // No neighbour above this object may start before it ends.
-    for (uint32_t arc : graph.Arcs(object)) {
-      const bool leadsUp = coloring.above[arc] > 0;
-      if (!leadsUp) continue;
-      const uint32_t higher = graph.Head(arc);
+    ForEachNeighborAbove(object, graph, coloring.above, [&](uint32_t higher) {
       starts[higher] = std::max(starts[higher], end);
       if (--unplacedBelow[higher] == 0) ready.push_back(higher);
-    }
+    });
   }
   return coloring;
 }
@@ -60,8 +94,8 @@ Coloring LayOut(const AdjacencyGraph& graph, std::span<const uint64_t> sizes, ui
 // Lays the objects out in one region of memory that begins at `base`, and looks for the layout that
 // takes the least memory. Neighbours in `graph` are in use at the same time and may not overlap.
 Coloring ColorBuffers(const AdjacencyGraph& graph, std::span<const uint64_t> sizes, uint64_t base) {
-  // An orientation tells for any two neighbours which one lies above the other. If there is a
-  // transitive one, no layout is lower than the one that follows from it.
+  // An orientation tells for any two neighbours which one lies above the other. If a transitive one
+  // is found, no layout is lower than the one that follows from it.
   if (auto orientation = OrientTransitively(graph)) {
     return LayOut(graph, sizes, base, std::move(*orientation));
   }
@@ -90,53 +124,40 @@ std::vector<uint32_t> FindPeakAndSupport(const AdjacencyGraph& graph, const Colo
   std::vector<bool> isFound(graph.size());
   isFound[*top] = true;
   for (size_t i = 0; i < found.size(); ++i) {
-    for (uint32_t arc : graph.Arcs(found[i])) {
-      // The arc leads to a neighbour: above[arc] is 1 if that lies above the object, else -1.
-      const uint32_t next = graph.Head(arc);
-      const bool liesBelow = coloring.above[arc] < 0;
-      const bool wasTakenOut = coloring.ends[next] == 0;  // SinkWithout marks objects like this
-      if (!liesBelow || wasTakenOut || isFound[next]) continue;
-      isFound[next] = true;
-      found.push_back(next);
-    }
+    ForEachNeighborBelow(found[i], graph, coloring.above, [&](uint32_t lower) {
+      const bool wasTakenOut = coloring.ends[lower] == kTakenOut;
+      if (wasTakenOut || isFound[lower]) return;
+      isFound[lower] = true;
+      found.push_back(lower);
+    });
   }
   return found;
 }
 
-// Returns where the objects of a layout end after `object` has been taken out and the objects above
-// it have sunk into the gap. This is faster than a new layout, but not always as low. The end 0
-// marks objects that were taken out, now or earlier.
+// Returns where each object of a layout would end if `object` were taken out and the objects above
+// it sank into the gap. The end is kTakenOut for `object`, and for objects that have it in
+// `coloring.ends` already. This is faster than a new layout, but not always as low.
 std::vector<uint64_t> SinkWithout(uint32_t object, const AdjacencyGraph& graph,
                                   std::span<const uint64_t> sizes, uint64_t base,
                                   const Coloring& coloring) {
   std::vector<uint64_t> ends = coloring.ends;
-  std::vector<bool> maySink(graph.size());  // objects above one that has sunk or was taken out
-  // An arc leads from an object to a neighbour, which is in use at the same time. above[arc] is 1
-  // if the neighbour lies above the object, else -1.
-  const auto releaseNeighborsAbove = [&](uint32_t low) {
-    for (uint32_t arc : graph.Arcs(low)) {
-      const bool leadsUp = coloring.above[arc] > 0;
-      if (leadsUp) maySink[graph.Head(arc)] = true;
-    }
-  };
+  ends[object] = kTakenOut;
 
-  // Go through the objects from the bottom up. Those above an object that has sunk may sink, too.
-  ends[object] = 0;
-  releaseNeighborsAbove(object);
+  // An object can only sink if one of the neighbours below it has sunk or was taken out.
+  std::vector<bool> canSink(graph.size());
+  MarkNeighborsAbove(object, graph, coloring.above, canSink);
+
+  // Go from the bottom up, so that the neighbours below an object have their new places already.
   for (uint32_t next : coloring.bottomUp) {
-    const bool wasTakenOut = ends[next] == 0;
-    if (!maySink[next] || wasTakenOut) continue;
+    const bool wasTakenOut = ends[next] == kTakenOut;
+    if (wasTakenOut || !canSink[next]) continue;
 
     // The object now starts where the highest of the neighbours below it ends.
-    uint64_t start = base;
-    for (uint32_t arc : graph.Arcs(next)) {
-      const bool leadsDown = coloring.above[arc] < 0;
-      if (leadsDown) start = std::max(start, ends[graph.Head(arc)]);
-    }
-    const uint64_t end = start + sizes[next];
-    if (end == ends[next]) continue;  // it hasn't sunk
-    ends[next] = end;
-    releaseNeighborsAbove(next);
+    const uint64_t newStart = GetStart(next, graph, coloring.above, ends, base);
+    const uint64_t newEnd = newStart + sizes[next];
+    if (newEnd == ends[next]) continue;  // it hasn't sunk
+    ends[next] = newEnd;
+    MarkNeighborsAbove(next, graph, coloring.above, canSink);
   }
   return ends;
 }

@@ -16,7 +16,7 @@ namespace quiren::compiler {
 struct Coloring {
   Orientation above;               // which of two neighbours lies above the other
   std::vector<uint32_t> bottomUp;  // all objects, each after its neighbours below it
-  std::vector<uint64_t> ends;      // by object: the offset behind its last byte
+  std::vector<uint64_t> ends;      // by object: offset behind its last byte, or 0 if taken out
   uint64_t peak = 0;               // the highest end, or the base when there is no object
 };
 
@@ -31,9 +31,9 @@ Coloring ColorBuffers(const AdjacencyGraph& graph, std::span<const uint64_t> siz
 // The result is empty if the layout has no object.
 std::vector<uint32_t> FindPeakAndSupport(const AdjacencyGraph& graph, const Coloring& coloring);
 
-// Returns where each object of a layout ends after `object` has been taken out and the objects
-// above it have sunk into the gap. For `object`, and for those that earlier calls have taken out,
-// this is 0.
+// Returns where each object of a layout would end if `object` were taken out and the objects above
+// it sank into the gap. For `object`, this is 0. To take out further objects, store the result in
+// `coloring.ends` before the next call.
 std::vector<uint64_t> SinkWithout(uint32_t object, const AdjacencyGraph& graph,
                                   std::span<const uint64_t> sizes, uint64_t base,
                                   const Coloring& coloring);

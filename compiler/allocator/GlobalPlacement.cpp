@@ -17,12 +17,12 @@ using Member = std::pair<uint32_t, uint64_t>;
 
 // Places the objects of all emissions; see PlaceGlobally.
 //
-// Objects of different emissions that hold the same tensor form a group, so that they get the same
-// place. Any other object forms a group by itself, but for constants, which aren't placed here.
-// IntervalColoringAllocator then places each group as if it were a single object.
+// The objects of a tensor that passes from one emission to others form a group, so that they get
+// the same place. Any other object forms a group by itself, but for constants, which aren't placed
+// here. IntervalColoringAllocator then places each group as if it were a single object.
 //
-// A tensor that passes from one emission to others has a link, a number by which all of them name
-// it. The inputs and outputs of the network have links, too.
+// Emissions name a tensor that passes between them by a number, its link. A tensor can have several
+// links. The inputs and outputs of the network have links, too.
 class GlobalPlacement {
  public:
   GlobalPlacement(const CompilerOptions& options, std::span<EmissionProgress* const> emissions)
@@ -43,7 +43,8 @@ class GlobalPlacement {
     return emissions_[member.first]->objects.Find(member.second);
   }
 
-  // Which objects the links between emissions connect.
+  // Lists the objects that hold the tensor of each link, and the links of each object. A link is a
+  // number by which emissions name a tensor that passes between them.
   struct Links {
     void Add(uint64_t link, const Member& member) {
       membersOf[link].push_back(member);
@@ -55,8 +56,8 @@ class GlobalPlacement {
   };
 
   // Finds the memory objects that emissions pass on to others. An emission is the work of a backend
-  // on one step of the network. Each tensor that passes between emissions has a link, a number by
-  // which all of them name it. Also records which emissions read and write the tensor of each link.
+  // on one step of the network. Emissions name a tensor that passes between them by a number, its
+  // link. Also records which emissions read and write the tensor of each link.
   Links CollectLinks() {
     Links links;
     for (uint32_t i = 0; i < emissions_.size(); ++i) {
@@ -77,9 +78,9 @@ class GlobalPlacement {
   }
 
   // Makes a group for each tensor that passes from one emission to others. A tensor can have
-  // several links: one for the emissions that read it as it is, and one for an emission that
-  // converts it. Returns false if an emission reads or writes a linked object that it hasn't
-  // declared.
+  // several links, for instance one for the emissions that read it as it is, and one for an
+  // emission that converts it. Returns false if an emission reads or writes a linked object that it
+  // hasn't declared.
   bool GroupSharedObjects() {
     const Links links = CollectLinks();
 
@@ -167,7 +168,7 @@ class GlobalPlacement {
   }
 
   // Returns how many bytes the emission's commands move from and to the object. If the backend
-  // doesn't know, that is the object's size.
+  // hasn't set `objectSizes`, returns the object's size.
   uint64_t GetTraffic(const Member& member) const {
     const auto& sizes = emissions_[member.first]->schedule.objectSizes;
     if (!sizes) return FindObject(member)->size;
@@ -175,8 +176,8 @@ class GlobalPlacement {
     return it == sizes->end() ? 0 : it->second;
   }
 
-  // Copies the schedules of all emissions into `order_`, as sequences that run side by side, with
-  // groups in place of objects.
+  // Copies the commands of all emissions into `order_`, as sequences that run side by side. Objects
+  // that get the same place form a group, and the copies name the groups that they read and write.
   void MergeSchedules() {
     for (uint32_t i = 0; i < emissions_.size(); ++i) {
       firstSequence_.push_back(order_.sequences().size());
@@ -226,7 +227,7 @@ class GlobalPlacement {
     }
   }
 
-  // Lets commands wait for commands of other emissions whose results they read.
+  // Lets emissions wait for others whose results they read, normally until these have ended.
   void OrderEmissions() {
     if (options_.sequenceOrdering) {
       for (const auto& [link, writer] : writers_) {
@@ -235,8 +236,8 @@ class GlobalPlacement {
       return;
     }
 
-    // Emissions may run at the same time, so a command only waits for the commands that write its
-    // operands.
+    // Without `sequenceOrdering`, steps of the network may run at the same time. So a command
+    // doesn't wait for a whole other step, but only for the commands that write what it reads.
     std::vector<std::vector<OrderGraph::Key>> writers(groups_.size());
     for (const OrderGraph::Sequence& sequence : order_.sequences()) {
       for (const OrderGraph::Command& command : sequence) {
@@ -272,8 +273,8 @@ class GlobalPlacement {
   bool Allocate() {
     const MemoryHints wishes = CollectWishes();
 
-    // The allocator calls this function to compare proposals. The fewer bytes commands have to move
-    // from and to ordinary memory, the better.
+    // The allocator calls this function to compare proposals. A byte that commands move from or to
+    // ordinary memory costs more than one from or to L1.
     const CostFunction cost = [this](std::span<const ProposedObject> proposal, uint32_t weight) {
       uint64_t bytesInL1 = 0, otherBytes = 0;
       for (const ProposedObject& group : proposal) {
@@ -291,8 +292,8 @@ class GlobalPlacement {
     return SetHints(result);
   }
 
-  // Returns where backends want groups to be. An emission can already have hints, which say that
-  // for its objects. If there are several for a group, the first one counts.
+  // Returns where backends want the groups of objects to lie. A backend can have set `memoryHints`,
+  // which say that for single objects. If several objects of a group have hints, the first counts.
   MemoryHints CollectWishes() const {
     MemoryHints wishes;
     for (uint32_t i = 0; i < emissions_.size(); ++i) {
@@ -344,8 +345,8 @@ class GlobalPlacement {
   dla::ObjectDeclTable objects_;
   std::vector<uint64_t> traffic_;  // by group: how many bytes commands move from and to it
   OrderGraph order_;               // the commands of all emissions
-  // By emission: the position of its first sequence in `order_`. At the end, the number of
-  // sequences.
+  // For each emission, the position of its first sequence in `order_`. One more element at the end
+  // has the number of all sequences.
   std::vector<uint32_t> firstSequence_;
 };
 

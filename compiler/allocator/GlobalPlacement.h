@@ -7,9 +7,10 @@
 
 namespace quiren::compiler {
 
-// Places the memory objects of a graph that several backends compile. An emission is the work of
-// one backend on its part of the graph. Since all emissions are placed together, they can share L1,
-// and a tensor in L1 that goes from one to another lies at the same place for both.
+// Places the memory objects, except for constants, of a graph that several backends compile. An
+// emission is the work of one backend on its part of the graph. Since all emissions are placed
+// together, they can share L1, and a tensor in L1 that goes from one to another lies at the same
+// place for both.
 //
 // `emissions` come in the order in which they will run. Each gets memory hints that tell which of
 // its objects lie in L1, and where. Returns false and logs an error if an emission has no objects

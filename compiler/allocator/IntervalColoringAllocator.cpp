@@ -11,21 +11,39 @@ namespace {
 
 constexpr uint8_t kDefaultL1Group = 254;  // L1 that no other compiled piece looks into
 
+// Adds a buffer that stands for L1, and returns its id. Hints name such buffers by address groups.
+uint32_t AddL1Buffer(uint8_t addressGroup, const CompilerOptions& options,
+                     AllocationResult& result) {
+  return result.AddBuffer(options.l1Size, dla::BufferType::kTemporary, dla::MemoryAffinity::kL1,
+                          addressGroup);
+}
+
 // Returns whether an object can share memory with others.
 bool IsColorable(const dla::ObjectDecl& object) {
   return object.kind == dla::ObjectKind::kTemporary && !object.dims.IsDynamic();
 }
 
+// Rates a choice of objects for L1 by the time that it takes to move each object once. SelectL1
+// wants this time multiplied by `weight`, which is above 1 for choices that don't fit into L1.
+double GetCostOfMovingAll(std::span<const ProposedObject> proposal, uint32_t weight) {
+  uint64_t bytesInL1 = 0, otherBytes = 0;
+  for (const ProposedObject& object : proposal) {
+    (object.inL1 ? bytesInL1 : otherBytes) += object.size;
+  }
+  return GetTransferCost(bytesInL1, otherBytes, weight);
+}
+
 }  // namespace
 
 // Finds places for the objects. Those that can't share memory get buffers of their own. Of the
-// others, the most useful ones go to L1, and the rest into one buffer of ordinary memory, if the
-// request wants that. In both, objects that are never in use at the same time may overlap.
+// others, those that SelectL1 chooses go to L1, and the rest into one buffer of ordinary memory, if
+// the request wants that. In both, objects that are never in use at the same time may overlap.
 AllocationResult IntervalColoringAllocator::Allocate() {
   // Begin with the objects that have a fixed place in L1 by a hint, and with those that can't share
   // memory.
   AllocationResult result;
-  const L1Area l1 = PlaceHinted(result);
+  PlaceHinted(result);
+  const L1Area l1 = GetOrAddFreeL1(result);
   for (const auto& [id, object] : request_.objects) {
     if (!IsColorable(object)) result.PlaceInOwnBuffer(id, object);
   }
@@ -34,70 +52,64 @@ AllocationResult IntervalColoringAllocator::Allocate() {
   const Candidates candidates = FindCandidates(result);
   const Lifetimes lifetimes(request_.schedule);
   const AdjacencyGraph interference = lifetimes.BuildInterference(candidates.ids);
-  const auto starts = SelectForL1(candidates, lifetimes, interference, l1.base);
+  const std::vector<std::optional<uint64_t>> offsetsInL1 =
+      SelectForL1(candidates, lifetimes, interference, l1.base);
 
   std::vector<uint32_t> rest;  // candidates that don't go to L1
-  std::vector<uint64_t> restSizes;
-  for (uint32_t i = 0; i < starts.size(); ++i) {
-    if (starts[i]) {
-      result.Place(candidates.ids[i], *candidates.objects[i], l1.buffer, *starts[i]);
+  for (uint32_t i = 0; i < candidates.ids.size(); ++i) {
+    if (offsetsInL1[i]) {
+      result.Place(candidates.ids[i], *candidates.objects[i], l1.buffer, *offsetsInL1[i]);
     } else {
       rest.push_back(i);
-      restSizes.push_back(candidates.sizes[i]);
     }
   }
-  if (!request_.placeRestInDram || rest.empty()) return result;
-
-  // Lay the rest out in ordinary memory.
-  const Coloring region = ColorBuffers(interference.Subgraph(rest), restSizes, /*base=*/0);
-  const uint32_t buffer =
-      result.AddBuffer(region.peak, dla::BufferType::kTemporary, dla::MemoryAffinity::kDram);
-  for (uint32_t i = 0; i < rest.size(); ++i) {
-    result.Place(candidates.ids[rest[i]], *candidates.objects[rest[i]], buffer,
-                 region.ends[i] - restSizes[i]);
+  if (request_.placeRestInDram && !rest.empty()) {
+    PlaceInDram(candidates, rest, interference, result);
   }
   return result;
 }
 
-// Places the objects whose hints give an exact place in L1, and returns the part of L1 that is left
-// for others. Hints name L1 buffers by address groups.
-IntervalColoringAllocator::L1Area IntervalColoringAllocator::PlaceHinted(
-    AllocationResult& result) const {
-  const auto addL1Buffer = [&](uint8_t group) {
-    return result.AddBuffer(request_.options.l1Size, dla::BufferType::kTemporary,
-                            dla::MemoryAffinity::kL1, group);
-  };
-  std::map<uint8_t, uint32_t> groups;  // address group to buffer id
-
-  // Objects without a fixed place go to the first buffer that is added below, from the offset
-  // `l1.base` on. That buffer gets the id 0, since `result` has no buffers yet.
-  L1Area l1 = {.buffer = 0, .base = request_.base};
+// Places the objects whose hints give an exact place in L1. Hints with different address groups
+// mean different L1 buffers, so there is a buffer for each group.
+void IntervalColoringAllocator::PlaceHinted(AllocationResult& result) const {
+  std::map<uint8_t, uint32_t> bufferOfGroup;  // buffer ids by address group
   for (const auto& [id, object] : request_.objects) {
     const MemoryHint* hint = FindHint(id);
     if (!hint || !hint->FixesL1Placement()) continue;
-    const uint8_t group = *hint->addressGroup;
-    if (!groups.contains(group)) groups[group] = addL1Buffer(group);
-    const uint32_t buffer = groups[group];
-    result.Place(id, object, buffer, *hint->offset);
-    result.objects[id].objSize = *hint->size;
 
-    // Other compiled pieces may use these bytes, too, at times that aren't known here. So the
-    // objects without a fixed place only get bytes behind them.
-    const uint64_t end = *hint->offset + *hint->size;
-    if (buffer == l1.buffer) l1.base = std::max(l1.base, end);
+    const uint8_t group = *hint->addressGroup;
+    if (!bufferOfGroup.contains(group)) {
+      bufferOfGroup[group] = AddL1Buffer(group, request_.options, result);
+    }
+    result.Place(id, object, bufferOfGroup[group], *hint->offset);
+    result.objects[id].objSize = *hint->size;  // what the hint reserves for the object
   }
-  const bool hasL1Buffer = !groups.empty();
-  if (!hasL1Buffer) l1.buffer = addL1Buffer(kDefaultL1Group);
-  if (groups.size() > 1) {
+
+  if (bufferOfGroup.size() > 1) {
     LogWarning(
         "Different L1 address group ID are fed. Allocate for them anyway, but the memory hint may "
         "be problematic.");
   }
-  return l1;
+}
+
+// Returns the part of L1 that is left for objects without a fixed place. So far, `result` has only
+// the objects with a fixed place in L1.
+IntervalColoringAllocator::L1Area IntervalColoringAllocator::GetOrAddFreeL1(
+    AllocationResult& result) const {
+  if (result.buffers.empty()) AddL1Buffer(kDefaultL1Group, request_.options, result);
+
+  // Use the first L1 buffer, but only the bytes behind all objects with a fixed place there. Other
+  // compiled pieces may use the bytes of these objects, too. It isn't known here when they do, so
+  // nothing else can be placed there.
+  L1Area freeArea = {.buffer = result.buffers.front().id, .base = request_.base};
+  for (const auto& [id, placed] : result.objects) {
+    const uint64_t end = placed.offsetInBuffer + placed.objSize;
+    if (placed.bufferId == freeArea.buffer) freeArea.base = std::max(freeArea.base, end);
+  }
+  return freeArea;
 }
 
 // Returns the objects that can share memory with others and have no place yet, but for empty ones.
-// Each can go to L1 or to ordinary memory.
 IntervalColoringAllocator::Candidates IntervalColoringAllocator::FindCandidates(
     const AllocationResult& result) const {
   Candidates candidates;
@@ -111,45 +123,56 @@ IntervalColoringAllocator::Candidates IntervalColoringAllocator::FindCandidates(
 }
 
 // Returns the offset in L1 for each candidate, or std::nullopt if it goes to ordinary memory.
-// Collects what SelectL1 needs for that choice: the wishes of the hints, and a function that rates
-// choices.
 std::vector<std::optional<uint64_t>> IntervalColoringAllocator::SelectForL1(
     const Candidates& candidates, const Lifetimes& lifetimes, const AdjacencyGraph& interference,
     uint64_t base) const {
-  const CompilerOptions& options = request_.options;
-  // If the request has no function that rates choices, rate them by the time that it takes to move
-  // each object once. SelectL1 wants this time multiplied by `weight`.
-  const CostFunction defaultCost = [](std::span<const ProposedObject> proposal, uint32_t weight) {
-    uint64_t bytesInL1 = 0, otherBytes = 0;
-    for (const ProposedObject& object : proposal) {
-      (object.inL1 ? bytesInL1 : otherBytes) += object.size;
-    }
-    return GetTransferCost(bytesInL1, otherBytes, weight);
-  };
-
-  L1Request l1 = {
-      .graph = interference,
-      .ids = candidates.ids,
-      .sizes = candidates.sizes,
-      .excluded = std::vector<bool>(candidates.ids.size()),
-      .preferred = std::vector<bool>(candidates.ids.size()),
-      .base = base,
-      .limit = options.l1Size,
-      .exhaustive = options.optimizationLevel >= 3 && !options.parsed.Given("intval-color-fast"),
-      // If very many objects could be taken out of L1, only this share of them is compared.
-      .coverage = options.intervalColoringCoverage,
-      .cost = request_.cost ? request_.cost : defaultCost};
-
-  // Hints can ask for L1 or for ordinary memory. An object also stays out of L1 if it is read only
-  // once, long after it was written.
-  for (size_t i = 0; i < candidates.ids.size(); ++i) {
-    const MemoryHint* hint = FindHint(candidates.ids[i]);
+  // Find out which objects should go to L1, and which must not.
+  std::vector<bool> preferred, excluded;
+  for (uint64_t id : candidates.ids) {
+    const MemoryHint* hint = FindHint(id);
     const bool wantsL1 = hint && hint->affinity == dla::MemoryAffinity::kL1;
     const bool wantsDram = hint && hint->affinity == dla::MemoryAffinity::kDram;
-    l1.preferred[i] = wantsL1;
-    l1.excluded[i] = wantsDram || lifetimes.IsLongLived(candidates.ids[i]);
+    preferred.push_back(wantsL1);
+    // A long-lived object is used only twice, with many commands between. It would take up L1 all
+    // that time.
+    excluded.push_back(wantsDram || lifetimes.IsLongLived(id));
   }
-  return SelectL1(std::move(l1));
+
+  // At -O3, SelectL1 searches exhaustively, which takes longer.
+  const CompilerOptions& options = request_.options;
+  const bool searchExhaustively =
+      options.optimizationLevel >= 3 && !options.parsed.Given("intval-color-fast");
+
+  const CostFunction defaultCost = GetCostOfMovingAll;
+  return SelectL1({.graph = interference,
+                   .ids = candidates.ids,
+                   .sizes = candidates.sizes,
+                   .excluded = std::move(excluded),
+                   .preferred = std::move(preferred),
+                   .base = base,
+                   .limit = options.l1Size,
+                   .exhaustive = searchExhaustively,
+                   .coverage = options.intervalColoringCoverage,  // of an exhaustive search
+                   .cost = request_.cost ? request_.cost : defaultCost});
+}
+
+// Lays out the candidates whose numbers are in `rest` in a new buffer of ordinary memory. Those
+// that are never in use at the same time may overlap.
+void IntervalColoringAllocator::PlaceInDram(const Candidates& candidates,
+                                            std::span<const uint32_t> rest,
+                                            const AdjacencyGraph& interference,
+                                            AllocationResult& result) const {
+  std::vector<uint64_t> sizes;
+  for (uint32_t candidate : rest) sizes.push_back(candidates.sizes[candidate]);
+  const Coloring layout = ColorBuffers(interference.Subgraph(rest), sizes, /*base=*/0);
+
+  const uint32_t buffer =
+      result.AddBuffer(layout.peak, dla::BufferType::kTemporary, dla::MemoryAffinity::kDram);
+  for (uint32_t i = 0; i < rest.size(); ++i) {
+    const uint32_t candidate = rest[i];
+    const uint64_t offset = layout.ends[i] - sizes[i];
+    result.Place(candidates.ids[candidate], *candidates.objects[candidate], buffer, offset);
+  }
 }
 
 const MemoryHint* IntervalColoringAllocator::FindHint(uint64_t id) const {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "compiler/allocator/BufferMapping.h"
@@ -31,8 +32,9 @@ class IntervalColoringAllocator : public BufferMapping {
   };
 
   // Places the objects whose hints fix their place in L1, each in the buffer of its address group.
-  // Makes an L1 buffer even if there are no such objects.
-  L1Area PlaceHinted(AllocationResult& result) const;
+  void PlaceHinted(AllocationResult& result) const;
+  // Returns the part of L1 that is left for other objects. Adds an L1 buffer if there is none yet.
+  L1Area GetOrAddFreeL1(AllocationResult& result) const;
   // Returns the objects that can share memory and have no place yet.
   Candidates FindCandidates(const AllocationResult& result) const;
   // Returns the offset in L1 for each candidate, or std::nullopt if it goes to ordinary memory.
@@ -40,6 +42,9 @@ class IntervalColoringAllocator : public BufferMapping {
                                                    const Lifetimes& lifetimes,
                                                    const AdjacencyGraph& interference,
                                                    uint64_t base) const;
+  // Places the candidates with these numbers in one new buffer of ordinary memory.
+  void PlaceInDram(const Candidates& candidates, std::span<const uint32_t> rest,
+                   const AdjacencyGraph& interference, AllocationResult& result) const;
   // Returns nullptr if the caller gave no hint for this object.
   const MemoryHint* FindHint(uint64_t id) const;
 

@@ -19,8 +19,9 @@ std::vector<T> Pick(const std::vector<T>& values, std::span<const uint32_t> node
   return picked;
 }
 
-// Chooses the objects for L1 among the nodes of one component: a part of the request's graph that
-// no edge joins to the rest. Here the nodes of the component are numbered from 0.
+// Chooses the objects for L1 among the nodes of one component: a part of the graph of all
+// candidates for L1 that no edge joins to the rest. Here the nodes of the component are numbered
+// from 0.
 class ComponentSearch {
  public:
   ComponentSearch(const L1Request& request, std::span<const uint32_t> nodes)
@@ -32,15 +33,22 @@ class ComponentSearch {
     }
   }
 
-  // Returns for each object the offset where it ends in L1, or 0 if it doesn't go there.
-  std::vector<uint64_t> Run() {
+  // Returns for each object the offset where it starts in L1, or std::nullopt if it doesn't go
+  // there.
+  std::vector<std::optional<uint64_t>> FindStarts() {
     if (request_.exhaustive) {
       SearchExhaustively();
     } else {
       SearchFast();
     }
     FillGaps();
-    return std::move(ends_);
+
+    std::vector<std::optional<uint64_t>> starts(ends_.size());
+    for (size_t node = 0; node < ends_.size(); ++node) {
+      const bool isInL1 = ends_[node] != 0;
+      if (isInL1) starts[node] = ends_[node] - sizes_[node];
+    }
+    return starts;
   }
 
  private:
@@ -65,8 +73,8 @@ class ComponentSearch {
     for (size_t i = 0; i < nodes.size(); ++i) ends_[nodes[i]] = ends[i];
   }
 
-  // Sorts the objects by what each costs alone in L1, and takes as many from the beginning as fit
-  // together.
+  // Asks `request_.cost` for the cost of each object as if it were the only one, and in L1. Then
+  // puts the cheapest objects into L1, as many as fit together.
   void SearchFast() {
     std::vector<double> costs;
     for (ProposedObject object : proposal_) {
@@ -129,9 +137,10 @@ class ComponentSearch {
     }
   }
 
-  // Returns the node of `graph` that should leave L1: the one whose loss costs least. If there are
-  // nodes without which the rest fits into L1, it is one of these. `graph` has the objects that are
-  // still in L1; `nodes` gives their numbers in the component.
+  // Returns the node of `graph` that should leave L1: among those of FindEvictions, the one whose
+  // loss costs least. If there are some without which the rest fits into L1, only these count.
+  // `graph` has the objects that `coloring` was made for, even if they have left L1 since. Node i
+  // of `graph` is the object `proposal_[nodes[i]]`.
   uint32_t ChooseEviction(std::span<const uint32_t> nodes, const AdjacencyGraph& graph,
                           std::span<const uint64_t> sizes, const Coloring& coloring) {
     const std::vector<uint32_t> evictions = FindEvictions(nodes, graph, sizes, coloring);
@@ -167,12 +176,14 @@ class ComponentSearch {
     // up.
     std::vector<uint32_t> evictions = FindPeakAndSupport(graph, coloring);
 
-    // Preferred objects stay in L1. At least one other object remains: each object fits into L1
-    // alone, so `evictions` has at least two neighbours, and SelectL1 has made sure that no two
+    // Preferred objects stay in L1, so remove them from `evictions`. That always leaves at least
+    // one object. Any object fits into L1 alone, so the highest one can only end beyond L1 if it
+    // lies on a neighbour, which is in `evictions`, too. SelectL1 has made sure that no two
     // neighbours are preferred.
     std::erase_if(evictions, [&](uint32_t node) { return preferred_[nodes[node]]; });
 
-    // If there are many such objects, only try the largest ones, to save time.
+    // If many objects are left, `request_.coverage` can limit the choice to the largest ones, to
+    // save time.
     std::stable_sort(evictions.begin(), evictions.end(),
                      [&](uint32_t a, uint32_t b) { return sizes[a] > sizes[b]; });
     evictions.resize(CountTriedEvictions(evictions.size(), request_.coverage));
@@ -195,7 +206,7 @@ class ComponentSearch {
   std::vector<uint64_t> sizes_;
   std::vector<bool> preferred_;
   std::vector<ProposedObject> proposal_;
-  std::vector<uint64_t> ends_;  // the result: see Run
+  std::vector<uint64_t> ends_;  // the result: the offset where each object ends in L1, or 0
 };
 
 }  // namespace
@@ -217,43 +228,48 @@ bool HasPreferredNeighbors(const AdjacencyGraph& graph, const std::vector<bool>&
   return false;
 }
 
+// Divides some nodes of a graph into components: no edge joins nodes of different components.
+std::vector<std::vector<uint32_t>> FindComponents(const AdjacencyGraph& graph,
+                                                  std::span<const uint32_t> nodes) {
+  std::vector<std::vector<uint32_t>> components = graph.Subgraph(nodes).ConnectedComponents();
+  for (std::vector<uint32_t>& component : components) {
+    // The subgraph numbers its nodes from 0. Return the numbers that they have in `graph`.
+    for (uint32_t& node : component) node = nodes[node];
+  }
+  return components;
+}
+
 }  // namespace
 
 // Chooses the objects that lie in L1, the fast memory on the chip. Returns where each starts there,
 // or std::nullopt for those that lie in ordinary memory. Objects are the nodes of `request.graph`,
 // and edges join those that are in use at the same time.
 std::vector<std::optional<uint64_t>> SelectL1(L1Request request) {
-  std::vector<std::optional<uint64_t>> starts(request.sizes.size());
-
   // Only objects that fit into L1 alone are candidates.
   const uint64_t room = request.limit > request.base ? request.limit - request.base : 0;
-  std::vector<uint32_t> fitting;
-  for (uint32_t node = 0; node < request.graph.size(); ++node) {
-    if (!request.excluded[node] && request.sizes[node] != 0 && request.sizes[node] <= room) {
-      fitting.push_back(node);
+  std::vector<uint32_t> candidates;
+  for (uint32_t object = 0; object < request.graph.size(); ++object) {
+    const uint64_t size = request.sizes[object];
+    if (!request.excluded[object] && size != 0 && size <= room) {
+      candidates.push_back(object);
+    } else {
+      request.preferred[object] = false;  // a preference for L1 can't be met
     }
   }
 
-  // Make a graph of only these objects. Its node i is the node fitting[i] of the request's graph.
-  const AdjacencyGraph graph = request.graph.Subgraph(fitting);
-
-  // The exhaustive search never takes preferred objects out of L1. If two of them are in use at the
-  // same time, they may not fit together, and it would find none to take out. So prefer none then.
-  if (HasPreferredNeighbors(graph, Pick(request.preferred, fitting))) {
+  // If two preferred objects are in use at the same time, they might not fit into L1 together. So
+  // ignore all preferences then.
+  if (HasPreferredNeighbors(request.graph, request.preferred)) {
     request.preferred.assign(request.preferred.size(), false);
   }
 
-  // Objects of different components are never in use at the same time, so each component has all of
-  // L1.
-  for (std::vector<uint32_t>& component : graph.ConnectedComponents()) {
-    // Go back to the nodes of the request's graph.
-    for (uint32_t& node : component) node = fitting[node];
-    const std::vector<uint64_t> ends = ComponentSearch(request, component).Run();
-    for (size_t i = 0; i < component.size(); ++i) {
-      const uint32_t node = component[i];
-      const bool isInL1 = ends[i] != 0;
-      if (isInL1) starts[node] = ends[i] - request.sizes[node];
-    }
+  // Objects of different components are never in use at the same time, so each component can have
+  // all of L1.
+  std::vector<std::optional<uint64_t>> starts(request.sizes.size());
+  for (const std::vector<uint32_t>& component : FindComponents(request.graph, candidates)) {
+    const std::vector<std::optional<uint64_t>> startsInComponent =
+        ComponentSearch(request, component).FindStarts();
+    for (size_t i = 0; i < component.size(); ++i) starts[component[i]] = startsInComponent[i];
   }
   return starts;
 }

@@ -10,20 +10,21 @@
 
 namespace quiren::compiler {
 
-// An object, and where a proposal would put it. A proposal is one way to divide objects between L1
-// and ordinary memory.
+// An object, and where a proposal would put it. A proposal is one way to divide some objects
+// between L1 and ordinary memory.
 struct ProposedObject {
   uint64_t id;
   uint64_t size;  // in bytes, rounded up to the alignment
   bool inL1;      // false: in ordinary memory
 };
 
-// Returns what a proposal costs, times `weight`. The cheapest proposal wins. `weight` is 1 if the
-// proposal fits into L1, else the number of bytes that it would take there.
+// Returns what a proposal costs, times `weight`. An exhaustive search prefers cheap proposals. A
+// fast search asks for the cost of each object alone in L1, and prefers cheap objects. `weight` is
+// 1 if the proposal fits into L1, else the number of bytes that it would take there.
 using CostFunction = std::function<double(std::span<const ProposedObject>, uint32_t weight)>;
 
-// The objects that want a place in L1. They are the nodes of `graph`, and every list has an element
-// for each.
+// The objects to divide between L1 and ordinary memory. They are the nodes of `graph`, and every
+// list has an element for each.
 struct L1Request {
   const AdjacencyGraph& graph;  // edges join objects that are in use at the same time
   std::span<const uint64_t> ids;
@@ -48,8 +49,9 @@ struct L1Request {
 // std::nullopt if it lies in ordinary memory.
 std::vector<std::optional<uint64_t>> SelectL1(L1Request request);
 
-// Returns how many objects an exhaustive search compares when `count` objects could be taken out:
-// all of them if there are fewer than 100, else the share `coverage` of them, but at least one.
+// Returns how many objects an exhaustive search compares before it takes one of them out of L1. If
+// it could take out any of `count` objects, it compares all of them if there are fewer than 100,
+// else the share `coverage` of them, but at least one.
 size_t CountTriedEvictions(size_t count, float coverage);
 
 }  // namespace quiren::compiler

@@ -21,8 +21,8 @@ class Lifetimes {
   bool IsLongLived(uint64_t id) const;
 
   // Returns a graph in which node i stands for the object ids[i], with an edge between any two
-  // objects that may not share memory. Objects may share memory if all uses of one run before all
-  // uses of the other.
+  // objects that may not share memory. Objects may share memory if all uses of one have to run
+  // before all uses of the other.
   AdjacencyGraph BuildInterference(std::span<const uint64_t> ids) const;
 
  private:
@@ -30,25 +30,46 @@ class Lifetimes {
   struct Lifetime {
     std::vector<OrderGraph::Key> uses;  // the commands that use the object
     bool isWritten = false;
+    CommandSet predecessors;              // the commands that have to run before all uses
+    std::vector<ChainPosition> lastUses;  // the last use in each chain that has one
 
-    // The next two members describe the uses by chains. OrderGraph has put each command into a
-    // chain: a list in which each command runs after the one before.
-    std::vector<OrderGraph::ChainPosition> lastUses;  // the last use in each chain that has one
-    std::vector<uint32_t> predecessors;  // how many commands of each chain run before all uses
-
-    // The next three members describe the uses by time. The time of a command is a number that is
-    // larger than that of any command that runs before it.
-    uint64_t begin = 0;              // time of the first use
-    uint64_t end = 0;                // time of the last use
-    uint64_t predecessorsBelow = 0;  // every command with a lower time runs before all uses
+    // Times of commands: see OrderGraph::GetTime.
+    uint64_t begin = ~uint64_t{0};  // time of the first use
+    uint64_t end = 0;               // time of the last use
+    // The schedule ensures that any command with a lower time than this runs before all commands
+    // that use the object.
+    uint64_t noConflictBefore = 0;
   };
-  // Returns whether all uses of `a` run before all uses of `b`.
+  // A command that uses objects.
+  struct Use {
+    OrderGraph::Key command;
+    uint64_t time;
+    ChainPosition position;
+    CommandSet predecessors;  // the commands that have to run before this one
+  };
+  // An object that BuildInterference compares with others.
+  struct Object {
+    const Lifetime* lifetime;
+    uint32_t index;  // in the list of ids
+  };
+
+  static Use MakeUse(const OrderGraph& schedule, OrderGraph::Key command);
+  // Adds a command to the lifetime of an object that it uses. Does nothing if `lifetime.uses` ends
+  // with this command already.
+  static void AddUse(Lifetime& lifetime, const Use& use);
+  // Sets `noConflictBefore` of all lifetimes.
+  void FindConflictTimes(const OrderGraph& schedule);
+
+  // Returns whether all uses of `a` have to run before all uses of `b`.
   static bool Precedes(const Lifetime& a, const Lifetime& b);
-  void AddUse(uint64_t id, OrderGraph::Key command);
-  // Updates `lastUses` and `predecessors` for one more use. `commandsUpToUse` tells how many
-  // commands of each chain run no later than this use, which itself counts, too.
-  static void AddUseToChains(Lifetime& lifetime, OrderGraph::ChainPosition use,
-                             std::span<const uint32_t> commandsUpToUse);
+  // Returns the objects in `ids` that any command uses, sorted by the times of their first uses.
+  std::vector<Object> SortByFirstUse(std::span<const uint64_t> ids) const;
+  // Returns the indices of those `objects` that may not share memory with a later object, which has
+  // the lifetime `lifetime`. `objects` must be sorted by the times of their last uses.
+  static std::vector<uint32_t> FindStillInUse(std::span<const Object> objects,
+                                              const Lifetime& lifetime);
+  // Inserts an object into a list that is sorted by the times of last uses.
+  static void InsertByLastUse(const Object& object, std::vector<Object>& objects);
 
   std::unordered_map<uint64_t, Lifetime> lifetimes_;  // by object id
 };

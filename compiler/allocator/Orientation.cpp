@@ -11,9 +11,9 @@ namespace {
 // Orients the edges of a graph one after the other. An edge that has been oriented is called
 // decided.
 //
-// The direction of an edge follows from its forks. The edges A-B and B-C make a fork if A and C
-// aren't neighbours. In a transitive orientation, A and C then lie both above B, or both below it.
-// So when one edge of a fork has been decided, the other one is, too.
+// The direction of an edge depends on its forks. The edges A-B and B-C make a fork if A and C
+// aren't neighbours. In a transitive orientation, A and C then lie both above B, or both below it,
+// so that one edge of a fork decides the direction of the other.
 //
 // Each object has a row of bits, one for each number from its lowest to its highest neighbour, so
 // that 64 edges are tested for forks at once. Rows are short where neighbours have close numbers.
@@ -81,8 +81,8 @@ class Orienter {
   }
 
  private:
-  // How many words an attempt may look at before it is given up. Large dense graphs would take far
-  // too long.
+  // The search for an orientation is given up when it has looked at more elements of `words_` than
+  // this. In large dense graphs, it would take far too long.
   static constexpr uint64_t kMaxWork = 100'000'000;
   static constexpr uint32_t kWordBits = 64;
 
@@ -96,8 +96,8 @@ class Orienter {
   struct Word {
     uint64_t undecided = 0;
     uint64_t decided = 0;
-    // Edges to neighbours that lie above the object. Those that were taken out stay here, since
-    // they are part of the result.
+    // The edges to neighbours that lie above the object in memory. These bits stay set when the
+    // edges are taken out of the graph, since GetResult reads them.
     uint64_t above = 0;
   };
   // Where the words of one object are in `words_`. Their bits stand for its edges to the objects
@@ -132,9 +132,9 @@ class Orienter {
     decided_.push_back(edge);
   }
 
-  // Looks for edges of `object` that make a fork with its edge to `neighbor`. Calls
-  // visit(first, word, forks) for each word that has some: `forks` has their bits, and `first` is
-  // the number of the object that the lowest bit of the word stands for.
+  // Finds the edges of `object` that make a fork with its edge to `neighbor`: they lead to objects
+  // that aren't neighbours of `neighbor`. Calls visit(first, word, forks) for each Word with such
+  // edges. `forks` has a bit for each of them: bit i is the edge to the object number `first` + i.
   template <typename Visit>
   void VisitForks(uint32_t object, uint32_t neighbor, Visit visit) {
     const Row row = rows_[object];
@@ -167,8 +167,8 @@ class Orienter {
     return true;
   }
 
-  // Takes the decided edges out of the graph: an edge that is neither decided nor undecided is no
-  // longer in it.
+  // Takes the decided edges out of the graph, by clearing their bits in Word::decided. Their bits
+  // in Word::undecided are clear already, and an edge without either bit is no longer in the graph.
   void RemoveDecidedEdges() {
     for (const Edge& edge : decided_) {
       WordOf(edge.low, edge.high).decided &= ~Bit(edge.high);
@@ -213,8 +213,8 @@ class Orienter {
     Decide(object, neighbor, GetForkBalance(object, neighbor) > GetForkBalance(neighbor, object));
   }
 
-  // Among the neighbours of `object` whose edges make a fork with that to `neighbor`, returns how
-  // many more lie above `object` than below it.
+  // Returns how many more neighbours lie above `object` in memory than below it. Only counts those
+  // that aren't neighbours of `neighbor`, and whose edge to `object` is decided.
   int GetForkBalance(uint32_t object, uint32_t neighbor) {
     int balance = 0;
     VisitForks(object, neighbor, [&](uint32_t, const Word& word, uint64_t forks) {
@@ -251,7 +251,7 @@ class Orienter {
   std::vector<Row> rows_;  // by object
   std::vector<Word> words_;
   std::vector<Edge> decided_;  // newly decided edges, whose forks come next
-  uint64_t work_ = 0;          // how many words this attempt has looked at
+  uint64_t work_ = 0;          // how many elements of `words_` the search has looked at
 
   // For LeadsUp, which would otherwise allocate them in every call.
   std::vector<uint64_t> reached_;  // a bit for each object
@@ -276,8 +276,8 @@ namespace {
 
 constexpr uint64_t kNowhere = ~uint64_t{0};  // the start of an object without a place
 
-// Returns the start of the lowest gap between the neighbours of an object that is large enough for
-// it. Neighbours without a place yet don't count.
+// Returns the lowest offset where an object doesn't overlap its neighbours. Neighbours without a
+// place yet don't count.
 uint64_t FindLowestGap(const AdjacencyGraph& graph, uint32_t object,
                        std::span<const uint64_t> sizes, std::span<const uint64_t> starts) {
   std::vector<uint32_t> placedNeighbors;
@@ -297,27 +297,39 @@ uint64_t FindLowestGap(const AdjacencyGraph& graph, uint32_t object,
   return start;
 }
 
-}  // namespace
-
-// Decides which of two neighbours lies above the other by a trial layout: the largest objects are
-// placed first, and each gets the lowest gap. Neighbours are in use at the same time, so they must
-// not overlap.
-Orientation OrientBySize(const AdjacencyGraph& graph, std::span<const uint64_t> sizes) {
+// Returns the offset where each object starts if the largest objects are placed first, and each
+// at the lowest offset where it fits.
+std::vector<uint64_t> PlaceLargestFirst(const AdjacencyGraph& graph,
+                                        std::span<const uint64_t> sizes) {
   std::vector<uint32_t> largestFirst(graph.size());
   std::iota(largestFirst.begin(), largestFirst.end(), 0);
   std::stable_sort(largestFirst.begin(), largestFirst.end(),
                    [&](uint32_t a, uint32_t b) { return sizes[a] > sizes[b]; });
+
   std::vector<uint64_t> starts(graph.size(), kNowhere);
   for (uint32_t object : largestFirst) starts[object] = FindLowestGap(graph, object, sizes, starts);
+  return starts;
+}
 
-  // Of two neighbours, the one that starts at the higher offset lies above. An object of size 0 can
-  // start where a neighbour starts. Then the one with the higher number lies above. An arc leads
-  // from its tail to its head, and gets 1 if the head lies above the tail, else -1.
+}  // namespace
+
+// Decides which of two neighbours in `graph` lies above the other in memory, that is, at higher
+// addresses. Neighbours are objects that are in use at the same time, so they must not overlap.
+// Returns 1 for each arc that leads from an object up to a higher one, else -1.
+Orientation OrientBySize(const AdjacencyGraph& graph, std::span<const uint64_t> sizes) {
+  // Place the objects on trial, only to see which ones come to lie above others. ColorBuffers
+  // makes a layout from this orientation.
+  const std::vector<uint64_t> starts = PlaceLargestFirst(graph, sizes);
+
   Orientation above(graph.ArcCount());
   for (uint32_t arc = 0; arc < graph.ArcCount(); ++arc) {
-    const uint32_t tail = graph.Tail(arc);
-    const uint32_t head = graph.Head(arc);
-    above[arc] = std::pair(starts[tail], tail) < std::pair(starts[head], head) ? 1 : -1;
+    const uint32_t from = graph.Tail(arc);
+    const uint32_t to = graph.Head(arc);
+    bool leadsUp = starts[to] > starts[from];
+    // Neighbours only start at the same offset if one has size 0. Then the one with the higher
+    // number lies above the other.
+    if (starts[to] == starts[from]) leadsUp = to > from;
+    above[arc] = leadsUp ? 1 : -1;
   }
   return above;
 }

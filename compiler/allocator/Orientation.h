@@ -14,9 +14,10 @@ namespace quiren::compiler {
 // back to where it started, since an object can't lie above itself.
 using Orientation = std::vector<int8_t>;
 
-// Returns a transitive orientation: if A lies above B, and B above C, then A and C are neighbours,
-// too, and A lies above C. It gives the lowest layout there is. Returns std::nullopt for the many
-// graphs that have none, and for large dense graphs, which would take too long.
+// Returns a transitive orientation: if object A lies above object B in memory, and B above C, then
+// A and C are neighbours, too, and A lies above C. Objects that are placed by it take as little
+// memory as possible. Returns std::nullopt for the many graphs that have no such orientation, and
+// if the search takes too long, as in large dense graphs.
 std::optional<Orientation> OrientTransitively(const AdjacencyGraph& graph);
 
 // Returns an orientation that need not be transitive, or std::nullopt if that takes too long. Gives

@@ -1,6 +1,7 @@
 #include "compiler/directcouple/BindHardwareSemaphores.h"
 
 #include <map>
+#include <optional>
 
 #include "common/Log.h"
 #include "qir/serialization/CompiledResult.h"
@@ -44,36 +45,50 @@ std::map<uint64_t, Ends> FindSemaphores(const dla::CompiledResult& result) {
   return semaphores;
 }
 
+// Chooses a number for each semaphore, and returns the numbers by the id that the bindings give the
+// semaphore. Two semaphores share a number if the same command buffer signals both, and the same
+// command buffer waits for both. Returns std::nullopt and logs an error if nothing signals a
+// semaphore, or nothing waits for it.
+std::optional<std::map<uint64_t, uint32_t>> NumberSemaphores(const dla::CompiledResult& result) {
+  std::map<uint64_t, uint32_t> numbers;
+  std::map<Ends, uint32_t> numbersByEnds;
+  for (const auto& [id, ends] : FindSemaphores(result)) {
+    if (ends.signaller == kNoBuffer || ends.waiter == kNoBuffer) {
+      LogError("Nothing {} the hardware semaphore {}",
+               ends.signaller == kNoBuffer ? "signals" : "waits for", id);
+      return std::nullopt;
+    }
+    const uint32_t nextNumber = numbersByEnds.size();
+    // If an earlier semaphore has the same ends, this one gets the same number.
+    const auto entry = numbersByEnds.try_emplace(ends, nextNumber).first;
+    numbers[id] = entry->second;
+  }
+  return numbers;
+}
+
 }  // namespace
 
 // Numbers the hardware semaphores by which the command buffers of a result wait for each other, and
 // writes the numbers into the commands. The backend has left a binding for each place in the
-// commands where such a number belongs.
+// commands where such a number belongs. Returns false if a semaphore is signalled but nothing waits
+// for it, or the other way round.
 bool BindHardwareSemaphores(dla::CompiledResult& result, MemoryManager& manager) {
-  // Semaphores with the same ends share a number. The ends are the command buffer that signals the
-  // semaphore, and the one that waits for it.
-  const std::map<uint64_t, Ends> semaphores = FindSemaphores(result);
-  std::map<Ends, uint32_t> numbers;
-  for (const auto& [id, ends] : semaphores) {
-    if (ends.signaller == kNoBuffer || ends.waiter == kNoBuffer) {
-      LogError("Nothing {} the hardware semaphore {}",
-               ends.signaller == kNoBuffer ? "signals" : "waits for", id);
-      return false;
-    }
-    numbers.try_emplace(ends, numbers.size());
-  }
+  const auto numbers = NumberSemaphores(result);
+  if (!numbers) return false;
 
-  // Write the numbers into the code and remove the bindings, which the runtime needn't apply then.
   for (size_t i = 0; i < result.mCodeInfoTable.size(); ++i) {
     dla::BindingList& list = result.mCodeInfoTable[i].mBindings;
     if (llvm::none_of(list.mBindings, IsSemaphore)) continue;
-    uint8_t* code =
-        result.GetCodeHostAddress([&](uint64_t handle) { return manager.GetHostPtr(handle); }, i);
+
+    uint8_t* commands = manager.GetHostPtr(result.GetCodeBuffer(i).handle);
     for (const Binding& binding : list.mBindings) {
-      if (IsSemaphore(binding)) binding.Apply(code, numbers.at(semaphores.at(binding.mObjId)));
+      if (IsSemaphore(binding)) binding.Apply(commands, numbers->at(binding.mObjId));
     }
+
+    // These bindings are done, so remove them. The runtime will apply the others. The list has a
+    // count of such pending bindings, which MakeAllPending sets to the number that is left.
     std::erase_if(list.mBindings, IsSemaphore);
-    list.MakeAllPending();  // updates the number of bindings that must still be applied
+    list.MakeAllPending();
   }
   return true;
 }

@@ -28,7 +28,7 @@ enum class DirectCoupleMode : uint8_t {
 // kIsp with the value "smp:4". If a mode is given twice, its first value counts.
 std::map<DirectCoupleMode, std::string> ParseDirectCoupleModes(const CompilerOptions& options);
 
-// Where a tile lies in the image that it was cut from.
+// The position of a tile in the grid that an image was cut into, counted in tiles.
 struct TileIndex {
   int32_t batch = 0, row = 0, column = 0, channel = 0;
 };
@@ -42,12 +42,13 @@ std::optional<TileIndex> GetTileIndex(const qir::Layer& layer);
 bool IsBranchStartLayer(const qir::Layer& layer);
 bool IsBranchJointLayer(const qir::Layer& layer);
 
-// Annotates every layer with its position in the graph, which GetLocation returns afterwards.
-// Returns the layers by position.
+// Annotates every layer with its position in the graph, and returns the layers by position.
+// GetLocation reads this annotation, so number the layers again when the graph has changed.
 std::vector<qir::Layer*> NumberLayers(qir::Graph& graph);
 uint32_t GetLocation(const qir::Layer& layer);
 
-// Adds an annotation to the layer, or replaces the one that has this name.
+// Adds an annotation to the layer, or replaces the one that has this name. If `value` is nullptr,
+// removes it.
 void SetAnnotation(qir::Context& context, qir::Layer& layer, std::string_view name,
                    const qir::AnnotationValue* value);
 inline void SetAnnotation(qir::Context& context, qir::Layer& layer, std::string_view name,
@@ -60,7 +61,7 @@ struct DirectCouple {
   explicit DirectCouple(qir::Graph& coupledGraph)
       : graph(coupledGraph), context(graph.GetContext()), begin(graph.end()) {}
 
-  // Returns the layers that take part in direct couple. They are cut into tiles.
+  // Returns the layers that take part in direct couple: all from `begin` on.
   auto GetInterval() const { return llvm::make_range(begin, graph.end()); }
 
   qir::Graph& graph;
@@ -71,7 +72,7 @@ struct DirectCouple {
   // The numbers of each target's execution groups. A group is a core of ZUNA or a direction of
   // EDMA: its layers run one after the other, at the same time as those of other groups.
   std::map<TargetId::Kind, std::vector<uint8_t>> groups;
-  qir::ExecutionHintMap hints;  // the target and the execution group of each layer
+  qir::ExecutionHintMap hints;  // the targets and execution groups of the interval's layers
   uint32_t packCounter = 0;     // how many intervals have been marked as a pack
 };
 

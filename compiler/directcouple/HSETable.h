@@ -15,7 +15,7 @@ class HSETable {
  public:
   static constexpr uint32_t kSize = 32;  // the hardware has so many semaphores
 
-  // Keeps the semaphore `id` from being handed out.
+  // Keeps the semaphore `id`, which must still be free, from being handed out.
   void Reserve(uint32_t id);
 
   // Lets the first of `groups` and each of the others wait for each other: every such pair gets two

@@ -16,10 +16,13 @@ using qir::Layer;
 
 namespace {
 
-// EDMA brings tiles in with its first execution group, and takes results out with its second.
+// EDMA, the copy engine, has two execution groups: one brings tiles to ZUNA, and the other takes
+// ZUNA's results away.
 constexpr uint32_t kEdmaGroups = 2;
 
-// Every core is a group, and groups have the numbers 1 to 255.
+// The highest number of cores that gets past ReadCoreNum: each core is an execution group, and
+// groups have the numbers 1 to 255. With more than five cores, ISPPass still fails later, since
+// InsertHSESMPPass has too few semaphores.
 constexpr long kMaxCores = 255 - kEdmaGroups;
 
 // Returns the number of cores in the option "direct-couple", which is "isp:smp:2" for two. Returns
@@ -95,16 +98,16 @@ Layer* FindIntervalBegin(qir::Graph& graph) {
 }
 
 // Returns the execution group of EDMA, the copy engine, that runs the layer, or 0 if there is none
-// for it. EDMA has one group that brings tiles in, and one that takes them out.
+// for it. EDMA has one group that brings tiles to ZUNA, and one that takes ZUNA's results away.
 uint8_t ChooseEdmaGroup(const DirectCouple& couple, const Layer& layer) {
   const std::vector<uint8_t>& groups = couple.groups.at(TargetId::EDMA_3_0);
   const uint8_t inGroup = groups[0], outGroup = groups[1];
 
-  // Layers that read raw sensor data bring tiles in.
+  // Layers that convert raw sensor data run in the group that brings tiles to ZUNA.
   if (layer.Is<qir::BayerToRGBLayer>()) return inGroup;
 
-  // Layers that read results of ZUNA take tiles out. Any other layer stays in the group of its
-  // producer.
+  // Layers that read a result of ZUNA run in the group that takes ZUNA's results away. Any other
+  // layer runs in the same group as the EDMA layer whose result it reads.
   uint8_t producerGroup = 0;
   for (const qir::InputLink& input : layer.GetInputs()) {
     const Layer* producer = input.Get() ? input.Get()->GetProducer() : nullptr;
@@ -127,9 +130,9 @@ uint8_t ChooseGroup(const DirectCouple& couple, TargetId::Kind target, const Lay
   return couple.groups.at(target)[tile->row % couple.coreNum];
 }
 
-// Gives each layer a hint with the target that earlier passes have chosen for it, if any. These
-// layers get the group 0, which stands for none. If there are any, ValidateHints rejects the graph
-// afterwards.
+// If earlier passes have chosen a target for a layer, gives the layer a hint with this target and
+// the execution group 0, which stands for none. Later, ValidateHints rejects the graph if a layer
+// still has the group 0.
 void KeepChosenTargets(DirectCouple& couple) {
   for (const Layer& layer : couple.GetInterval()) {
     const qir::LayerPlanInfo info = GetLayerPlanInfo(layer);
@@ -139,6 +142,27 @@ void KeepChosenTargets(DirectCouple& couple) {
     }
     couple.hints.AddHint(layer, {info.target, 0});
   }
+}
+
+// Assigns to `target` the layers that it can run and that have no other target yet. `isSupported`
+// tells for each layer of the graph whether `target` can run it. Returns false and logs an error if
+// there is no execution group for a layer.
+bool AssignSupportedLayers(DirectCouple& couple, TargetId::Kind target,
+                           const std::vector<bool>& isSupported) {
+  size_t position = GetLocation(*couple.begin);  // of the layer in the graph
+  for (const Layer& layer : couple.GetInterval()) {
+    const bool canRun = isSupported[position++];
+    if (!canRun || layer.Is<qir::OutputLayer>()) continue;  // AssignOutputs handles outputs
+    const TargetId::Kind currentTarget = couple.hints.GetHintTarget(layer);
+    const bool hasTarget = currentTarget != TargetId::UnknownTarget;
+    if (hasTarget && currentTarget != target) continue;
+
+    // There must be a group even for a layer that an earlier pass has assigned to `target`.
+    const uint8_t group = ChooseGroup(couple, target, layer);
+    if (group == 0) return Fail("groupId should be larger than zero.");
+    if (!hasTarget) couple.hints.AddHint(layer, {target, group});
+  }
+  return true;
 }
 
 // Gives each output the target and the execution group of the layer that computes it.
@@ -152,13 +176,14 @@ void AssignOutputs(DirectCouple& couple) {
 }
 
 // Checks that every layer that takes part in direct couple has a target and an execution group. If
-// not, logs the first layer that lacks one of them.
+// not, logs the first layer that lacks one of them, and returns false.
 bool ValidateHints(const DirectCouple& couple) {
   const auto complain = [](const char* problem, const Layer& layer) {
     std::ostringstream text;
     qir::PrintLayerAttributes(text, layer);
     LogError("{}", problem);
-    return Fail("{}", text.str());
+    LogError("{}", text.str());
+    return Fail("ValidateExecutionHints failed.");
   };
   for (const Layer& layer : couple.GetInterval()) {
     if (couple.hints.GetHintTarget(layer) == TargetId::UnknownTarget) {
@@ -183,19 +208,36 @@ void WriteHints(const DirectCouple& couple) {
   }
 }
 
+// Sets the number of ZUNA's cores and the execution groups, as the options say. Returns false and
+// logs an error if the options give no valid number of cores, or allow neither ZUNA 3.0 nor
+// EDMA 3.0.
+bool ReadCoresAndGroups(const CompilerOptions& options, DirectCouple& couple) {
+  const std::optional<uint32_t> coreNum = ReadCoreNum(options);
+  if (!coreNum) return Fail("InitDirectCouplePreference failed");
+  couple.coreNum = *coreNum;
+  couple.groups = MakeGroups(options, *coreNum);
+  if (couple.groups.empty()) return Fail("InitSupportedTargetListOfDirectCouple failed");
+  return true;
+}
+
+// Finds the layers that take part in direct couple. They reach to the end of the graph. Returns
+// false and logs an error if there are none.
+bool FindCoupledLayers(DirectCouple& couple) {
+  Layer* first = FindIntervalBegin(couple.graph);
+  if (!first) {
+    LogError("Direct Couple layer interval set failed");
+    return Fail("InitializeDirectCoupleInterval failed");
+  }
+  couple.begin = PositionOf(first);
+  return true;
+}
+
 }  // namespace
 
 // Prepares the graph for direct couple, in which it exchanges tiles with the image processor (ISP).
-// Most failures log several lines, from the innermost reason to the name of the failed part.
 bool ISPPass::Run(qir::Graph& graph) {
-  // Read the options, and check that the graph can be coupled.
-  const std::optional<uint32_t> coreNum = ReadCoreNum(options_);
-  if (!coreNum) return Fail("InitDirectCouplePreference failed");
-
   DirectCouple couple(graph);
-  couple.coreNum = *coreNum;
-  couple.groups = MakeGroups(options_, *coreNum);
-  if (couple.groups.empty()) return Fail("InitSupportedTargetListOfDirectCouple failed");
+  if (!ReadCoresAndGroups(options_, couple)) return false;
   if (graph.outputs.size() != 1) {
     return Fail("ISPPass supports single output while graph has {} outputs", graph.outputs.size());
   }
@@ -204,52 +246,45 @@ bool ISPPass::Run(qir::Graph& graph) {
     return Fail("CreateDirectCoupleGraph failed");
   }
 
-  // Find the layers that take part. They reach to the end of the graph.
-  Layer* first = FindIntervalBegin(graph);
-  if (!first) {
-    LogError("Direct Couple layer interval set failed");
-    return Fail("InitializeDirectCoupleInterval failed");
-  }
-  couple.begin = PositionOf(first);
+  if (!FindCoupledLayers(couple)) return false;
 
-  // Give each tile an output of its own, then each layer a target and an execution group, and make
-  // the groups wait for each other.
+  // Give each tile an output of its own.
   if (!RewriteOutputPass(couple).Run()) return Fail("RewriteOutputPass failed");
-  if (!AssignTargets(couple)) {
-    LogError("UpdateExecutionHints failed.");
+
+  // Choose a target for each layer, and an execution group, such as a core of ZUNA.
+  if (!AssignTargets(couple) || !ValidateHints(couple)) {
     return Fail("AnnotateExecutionHintsPass failed");
   }
-  if (!ValidateHints(couple)) {
-    LogError("ValidateExecutionHints failed.");
-    return Fail("AnnotateExecutionHintsPass failed");
-  }
+
+  // Let the groups, which run at the same time, wait for each other by hardware semaphores (HSE).
   if (!InsertHSESMPPass(couple).Run()) return Fail("InsertHSESMPPass failed");
+
+  // Annotate each layer with its target and its group.
   WriteHints(couple);
   return true;
 }
 
-// Chooses a target and an execution group for each layer that takes part in direct couple. AddHint
-// never changes a hint that a layer already has.
+// Chooses where each layer that takes part in direct couple runs: a target, and one of its
+// execution groups, such as a core of ZUNA. `couple.hints` gets the choice.
 bool ISPPass::AssignTargets(DirectCouple& couple) const {
+  // If an earlier pass has chosen a target for a layer, the layer keeps it, but gets no execution
+  // group. ValidateHints then rejects the graph.
   KeepChosenTargets(couple);
 
-  // ZUNA gets the layers that it can run, and EDMA those of the rest that it can run.
-  const std::vector<Layer*> layers = NumberLayers(couple.graph);
-  for (const TargetId::Kind kind : {TargetId::ZUNA_3_0, TargetId::EDMA_3_0}) {
-    if (!couple.groups.contains(kind)) continue;
-    const std::vector<bool> supported =
-        QuerySupportedLayers(CreateTargetsForKinds({&kind, 1}, options_), couple.graph);
-    for (size_t i = GetLocation(*couple.begin); i < layers.size(); ++i) {
-      const Layer& layer = *layers[i];
-      const TargetId::Kind hinted = couple.hints.GetHintTarget(layer);
-      const bool hasOtherTarget = hinted != TargetId::UnknownTarget && hinted != kind;
-      if (layer.Is<qir::OutputLayer>() || !supported[i] || hasOtherTarget) continue;
-      const uint8_t group = ChooseGroup(couple, kind, layer);
-      if (group == 0) return Fail("groupId should be larger than zero.");
-      couple.hints.AddHint(layer, {kind, group});
+  // ZUNA gets all layers that it can run. EDMA, the copy engine, gets those of the rest that it can
+  // run.
+  NumberLayers(couple.graph);  // AssignSupportedLayers needs the positions
+  for (const TargetId::Kind target : {TargetId::ZUNA_3_0, TargetId::EDMA_3_0}) {
+    const bool isAvailable = couple.groups.contains(target);
+    if (!isAvailable) continue;
+    const std::vector<bool> isSupported =
+        QuerySupportedLayers(CreateTargetsForKinds({&target, 1}, options_), couple.graph);
+    if (!AssignSupportedLayers(couple, target, isSupported)) {
+      return Fail("UpdateExecutionHints failed.");
     }
   }
 
+  // An output runs where the layer runs that computes it.
   AssignOutputs(couple);
   return true;
 }

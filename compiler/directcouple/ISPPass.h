@@ -21,7 +21,7 @@ class ISPPass : public qir::Pass {
   bool AssignTargets(DirectCouple& couple) const;
 
   const CompilerOptions& options_;
-  bool hasRun_ = false;  // only one graph of a network can be coupled
+  bool hasRun_ = false;  // the pass fails for a second graph
 };
 
 }  // namespace quiren::compiler

@@ -1,6 +1,5 @@
 #include "compiler/directcouple/InsertHSESMPPass.h"
 
-#include <algorithm>
 #include <array>
 #include <set>
 
@@ -20,87 +19,167 @@ constexpr uint32_t kColumnStartId = 29;  // a column of tiles begins
 constexpr uint32_t kWaitIspId = 30;      // the network waits for the image processor
 constexpr uint32_t kWakeIspId = 31;      // the network wakes the image processor
 
-// The positions in the graph of a producer and a reader: two layers on different targets, of which
-// the second reads the result of the first.
-using Span = std::pair<uint32_t, uint32_t>;
-
-// Returns the spans for which the producer has to wake the reader. Several spans that overlap need
-// only one signal. It is sent after the last of their producers, and the first of their readers
-// waits for it: [3, 9) and [5, 7) become [5, 7).
-std::vector<Span> JoinOverlaps(const std::vector<Span>& spans) {
-  // The starts and ends of all spans, sorted by position. At the same position, an end comes before
-  // a start.
-  std::set<std::pair<uint32_t, bool>> edges;
-  for (const auto& [from, to] : spans) edges.insert({{from, true}, {to, false}});
-
-  // The reader at the end of a span needs a signal from the last producer before it. If there was
-  // no producer since the last signal, that signal is enough. For [3, 9) and [5, 7), the reader at
-  // 7 needs a signal from 5, and the reader at 9 needs no other one.
-  std::vector<Span> joined;
-  std::optional<uint32_t> lastStart;  // since the last signal
-  for (const auto& [position, isStart] : edges) {
-    if (isStart) {
-      lastStart = position;
-    } else if (lastStart) {
-      joined.emplace_back(*std::exchange(lastStart, std::nullopt), position);
-    }
-  }
-  return joined;
-}
-
-// A direction in which data crosses between ZUNA and EDMA in a branch, the layers of one tile.
-struct Crossing {
-  uint32_t branch;
-  TargetId::Kind source;
-  TargetId::Kind target;
-  auto operator<=>(const Crossing&) const = default;
+// The layer `reader` must wait until the layer `producer` has run. Both are given by their
+// positions in the graph.
+struct Dependency {
+  uint32_t producer;
+  uint32_t reader;
 };
 
-// Finds the layers on ZUNA that read a result of EDMA, the copy engine, and the other way round.
-// `crossings` gets the positions of the producer and the reader, sorted by direction and by branch,
-// that is, by the tile that they compute. Returns false if a reader belongs to no branch.
-bool FindCrossings(const DirectCouple& couple, std::map<Crossing, std::vector<Span>>& crossings) {
-  for (const Layer& user : couple.GetInterval()) {
-    if (IsBranchStartLayer(user)) continue;  // reads a tensor from outside its branch
-    const TargetId::Kind target = couple.hints.GetHintTarget(user);
-    for (const qir::InputLink& input : user.GetInputs()) {
-      const Layer* producer = input.Get() ? input.Get()->GetProducer() : nullptr;
-      if (!producer) continue;
+// Merges dependencies where it can. The returned ones ensure the given ones, too, if the producers
+// run in order and the readers do. For instance, if layer 9 needs layer 3, and layer 7 needs layer
+// 5, it is enough that layer 7 waits for layer 5: layer 3 runs before layer 5, and layer 9 after
+// layer 7.
+std::vector<Dependency> MergeDependencies(const std::vector<Dependency>& dependencies) {
+  // By position in the graph: true for producers, false for readers.
+  std::map<uint32_t, bool> layers;
+  for (const auto& [producer, reader] : dependencies) {
+    layers[producer] = true;
+    layers[reader] = false;
+  }
 
-      const TargetId::Kind source = couple.hints.GetHintTarget(*producer);
-      if (source == TargetId::UnknownTarget) {
-        LogWarning("Define {} is set to UnknownTarget.", producer->GetKindName());
-        continue;
-      }
-      if (source == target) continue;
-
-      const qir::AnnotationValue* branch = user.annotations.Find("BranchId");
-      if (!branch) {
-        LogWarning("Encounter layer which lacks branchID");
-        return Fail("ExtractDefUseInfo failed");
-      }
-      crossings[{static_cast<uint32_t>(branch->integer), source, target}].emplace_back(
-          GetLocation(*producer), GetLocation(user));
+  // Go through the layers in the order of the graph. A reader waits for the last producer before
+  // it. Then earlier producers have run, too, and later readers needn't wait for any of them again.
+  std::vector<Dependency> merged;
+  std::optional<uint32_t> lastProducer;  // only set while no reader waits for it
+  for (const auto& [position, isProducer] : layers) {
+    if (isProducer) {
+      lastProducer = position;
+    } else if (lastProducer) {
+      merged.push_back({.producer = *lastProducer, .reader = position});
+      lastProducer.reset();
     }
   }
-  return true;
+  return merged;
 }
 
-// Layers of tiles, grouped by the tiles that the cores compute at the same time: as many rows of
-// one column as there are cores. The key is the position of such a block of rows, and the column.
+// Where results pass from one target to another: among the layers of which tile, and in which
+// direction. The targets are ZUNA and EDMA, the copy engine.
+struct TileAndDirection {
+  uint32_t tile;  // the number in the annotation "BranchId"
+  TargetId::Kind producerTarget;
+  TargetId::Kind readerTarget;
+  auto operator<=>(const TileAndDirection&) const = default;
+};
+using DependenciesByDirection = std::map<TileAndDirection, std::vector<Dependency>>;
+
+// Returns whether the layers run on different targets. Logs a warning and returns false if
+// `producer` has no target.
+bool RunOnDifferentTargets(const DirectCouple& couple, const Layer& producer, const Layer& reader) {
+  const TargetId::Kind target = couple.hints.GetHintTarget(producer);
+  if (target == TargetId::UnknownTarget) {
+    LogWarning("Define {} is set to UnknownTarget.", producer.GetKindName());
+    return false;
+  }
+  return target != couple.hints.GetHintTarget(reader);
+}
+
+// Finds the layers that read a result of another target: those on ZUNA that read from EDMA, the
+// copy engine, and the other way round. Sorts them by tile and by direction. Returns std::nullopt
+// if such a layer belongs to no tile.
+std::optional<DependenciesByDirection> FindDependencies(const DirectCouple& couple) {
+  DependenciesByDirection dependencies;
+  for (const Layer& reader : couple.GetInterval()) {
+    if (IsBranchStartLayer(reader)) continue;  // begins a tile, reads a tensor from outside
+    for (const qir::InputLink& input : reader.GetInputs()) {
+      const Layer* producer = input.Get() ? input.Get()->GetProducer() : nullptr;
+      if (!producer || !RunOnDifferentTargets(couple, *producer, reader)) continue;
+
+      // All layers of a tile have the same "BranchId".
+      const qir::AnnotationValue* tile = reader.annotations.Find("BranchId");
+      if (!tile) {
+        LogWarning("Encounter layer which lacks branchID");
+        LogError("ExtractDefUseInfo failed");  // the log's name for FindDependencies
+        return std::nullopt;
+      }
+      const TileAndDirection tileAndDirection = {
+          .tile = static_cast<uint32_t>(tile->integer),
+          .producerTarget = couple.hints.GetHintTarget(*producer),
+          .readerTarget = couple.hints.GetHintTarget(reader),
+      };
+      dependencies[tileAndDirection].push_back(
+          {.producer = GetLocation(*producer), .reader = GetLocation(reader)});
+    }
+  }
+  return dependencies;
+}
+
+// Returns the SliceLayers that begin tiles, in the order of the graph: only the first one of each
+// tile. Returns std::nullopt if such a layer belongs to no tile.
+std::optional<std::vector<Layer*>> FindFirstLayersOfTiles(const DirectCouple& couple) {
+  std::vector<Layer*> firstLayers;
+  std::set<std::array<int32_t, 4>> seenTiles;
+  for (Layer& layer : couple.GetInterval()) {
+    if (!IsBranchStartLayer(layer)) continue;
+    const std::optional<TileIndex> tile = GetTileIndex(layer);
+    if (!tile) return std::nullopt;
+    // A tile can have several start layers, for instance if it reads several tensors from outside.
+    const bool isFirstOfTile =
+        seenTiles.insert({tile->batch, tile->row, tile->column, tile->channel}).second;
+    if (isFirstOfTile) firstLayers.push_back(&layer);
+  }
+  return firstLayers;
+}
+
+// Returns whether the layer belongs to a tile at the top of the image.
+bool IsInFirstRow(const Layer& layer) {
+  const std::optional<TileIndex> tile = GetTileIndex(layer);
+  return tile && tile->row == 0;
+}
+
+// Lists of layers whose tiles are computed at the same time. With two cores, these are the tiles in
+// the rows 0 and 1 of a column of tiles, then those in the rows 2 and 3, and so on. The key is a
+// tile's row divided by the number of cores, and its column.
 using ConcurrentLayers = std::map<std::pair<int32_t, int32_t>, std::vector<Layer*>>;
 
-// Returns std::nullopt if a layer belongs to no tile.
-std::optional<ConcurrentLayers> GroupConcurrentLayers(const std::vector<Layer*>& layers,
-                                                      uint32_t coreNum) {
-  ConcurrentLayers groups;
+// Puts layers whose tiles are computed at the same time into one list. Returns std::nullopt if a
+// layer belongs to no tile.
+std::optional<ConcurrentLayers> FindConcurrentLayers(const std::vector<Layer*>& layers,
+                                                     uint32_t coreNum) {
+  ConcurrentLayers concurrentLayers;
   for (Layer* layer : layers) {
     const std::optional<TileIndex> tile = GetTileIndex(*layer);
     if (!tile) return std::nullopt;
     const auto block = static_cast<int32_t>(tile->row / coreNum);
-    groups[{block, tile->column}].push_back(layer);
+    concurrentLayers[{block, tile->column}].push_back(layer);
   }
-  return groups;
+  return concurrentLayers;
+}
+
+// Layers whose tiles are computed at the same time: the layer that the first core runs, and those
+// that the other cores run. If one execution group runs all layers, `firstCore` is the first layer,
+// and `otherCores` is empty.
+struct LayersOfCores {
+  Layer* firstCore;
+  std::vector<Layer*> otherCores;
+};
+
+// Sorts the layers by the core that runs each. Either each layer must run in an execution group of
+// its own, or all in the same one. Otherwise returns std::nullopt and logs an error.
+std::optional<LayersOfCores> SplitByCore(const DirectCouple& couple,
+                                         const std::vector<Layer*>& layers) {
+  // Each core of ZUNA is an execution group, and so is each direction of EDMA, the copy engine.
+  std::map<uint8_t, Layer*> layersByGroup;
+  for (Layer* layer : layers) layersByGroup[couple.hints.GetHintGroup(*layer)] = layer;
+
+  // If a single group runs all layers, no core waits for another one here. For instance, EDMA may
+  // copy the finished tiles of all cores. Or there is only one layer, because only the first core
+  // has a tile left to compute.
+  const bool isSingleGroup = layersByGroup.size() == 1;
+  if (isSingleGroup) return LayersOfCores{.firstCore = layers.front(), .otherCores = {}};
+
+  const bool isGroupShared = layersByGroup.size() < layers.size();
+  if (isGroupShared) {
+    LogError("All the groups in a SMP group are expected to be different.");
+    return std::nullopt;
+  }
+
+  // The first core is the group with the lowest number.
+  LayersOfCores result = {.firstCore = layersByGroup.begin()->second, .otherCores = {}};
+  for (const auto& [group, layer] : llvm::drop_begin(layersByGroup)) {
+    result.otherCores.push_back(layer);
+  }
+  return result;
 }
 
 }  // namespace
@@ -109,158 +188,160 @@ std::optional<ConcurrentLayers> GroupConcurrentLayers(const std::vector<Layer*>&
 // the camera's image processor. In the log, the steps of this function have other names.
 bool InsertHSESMPPass::Run() {
   if (!InitializeHSE()) return Fail("InitializeHSE failed");
-  if (!FindPairsInsideBranches()) return Fail("RecordIntraSyncPairLayers encounter errors");
-  if (!FindPairsBetweenBranches()) return Fail("RecordInterSyncPairLayers encounter errors");
-  if (!InsertPairsInsideBranches()) return Fail("InsertIntraSyncLayers failed");
-  if (!InsertPairsBetweenBranches()) return Fail("InsertInterSyncLayers failed");
+  if (!FindPairsInsideTiles()) return Fail("RecordIntraSyncPairLayers encounter errors");
+  if (!FindPairsBetweenTiles()) return Fail("RecordInterSyncPairLayers encounter errors");
+  if (!InsertPairsInsideTiles()) return Fail("InsertIntraSyncLayers failed");
+  if (!InsertPairsBetweenTiles()) return Fail("InsertInterSyncLayers failed");
   if (!InsertIspSync()) return Fail("InsertExternalSyncLayers failed");
   if (!ValidatePattern()) return Fail("ValidateHSEPattern failed");
   MarkPack();
   return true;
 }
 
-// Hands out the hardware semaphores (HSE), by which execution groups wait for each other. A group
-// is a core of ZUNA, or one of the two directions in which EDMA copies tiles. Three semaphores are
-// reserved for the image processor, and the others go to pairs of groups.
+// Initializes `table_`, which tells by which hardware semaphore (HSE) one execution group wakes
+// another. A group is a core of ZUNA, or one of the two directions in which EDMA, the copy engine,
+// copies tiles.
 bool InsertHSESMPPass::InitializeHSE() {
+  // Keep these semaphores for the image processor.
   for (const uint32_t id : {kColumnStartId, kWaitIspId, kWakeIspId}) table_.Reserve(id);
+
   const auto zuna = couple_.groups.find(TargetId::ZUNA_3_0);
   const auto edma = couple_.groups.find(TargetId::EDMA_3_0);
   if (zuna == couple_.groups.end() || edma == couple_.groups.end()) {
     return Fail("There is no target available for ISP Direct couple.");
   }
-  if (!table_.RegisterGroupPairs(zuna->second)) {
-    return Fail("Allocate HSE between ZUNA groups failed");
+  const std::vector<uint8_t>& cores = zuna->second;
+  const std::vector<uint8_t>& copyDirections = edma->second;
+
+  // Choose semaphores within one list: between the first core and each other core.
+  if (!table_.RegisterGroupPairs(cores)) return Fail("Allocate HSE between ZUNA groups failed");
+
+  // Choose semaphores between two lists: between each direction of EDMA and each core.
+  if (!table_.AllocateBetween(copyDirections, cores)) {
+    return Fail("Allocate HSE between EDMA and ZUNA groups failed");
   }
-  return table_.AllocateBetween(edma->second, zuna->second) ||
-         Fail("Allocate HSE between EDMA and ZUNA groups failed");
+  return true;
 }
 
-// Finds where data crosses from ZUNA to EDMA or back while a tile is computed. There, the layer
-// that writes the data must wake the layer that reads it. A branch is made of the layers of one
-// tile.
-bool InsertHSESMPPass::FindPairsInsideBranches() {
-  const std::vector<Layer*> layers = NumberLayers(couple_.graph);
-  std::map<Crossing, std::vector<Span>> crossings;
-  if (!FindCrossings(couple_, crossings)) return false;
+// Notes in `pairs` that the execution group of the layer `wait` has to wait for a signal from the
+// group of the layer `wake`. Returns false and logs an error if there is no semaphore for that.
+bool InsertHSESMPPass::AddPair(std::vector<SyncPair>& pairs, Layer* wake, Layer* wait) {
+  const std::optional<uint32_t> id = table_.Lookup(GetGroup(*wake), GetGroup(*wait));
+  if (!id) return false;
+  pairs.push_back({wake, wait, *id});
+  return true;
+}
 
-  // Choose the pairs of layers that need a signal, and the semaphore for each. Where the ways from
-  // producer to reader overlap, one signal is enough for several pairs.
-  for (const auto& [crossing, spans] : crossings) {
-    for (const auto& [from, to] : JoinOverlaps(spans)) {
-      Layer *producer = layers[from], *user = layers[to];
-      const auto id = table_.Lookup(GetGroup(*producer), GetGroup(*user));
-      if (!id) return false;
-      pairsInsideBranches_.push_back({producer, user, *id});
+// Finds out where ZUNA and EDMA, the copy engine, have to wait for each other while they compute a
+// tile: where a layer on one of them reads a result of the other.
+bool InsertHSESMPPass::FindPairsInsideTiles() {
+  const std::vector<Layer*> layers = NumberLayers(couple_.graph);  // by position in the graph
+  const std::optional<DependenciesByDirection> dependencies = FindDependencies(couple_);
+  if (!dependencies) return false;
+
+  // Look at one tile and one direction at a time: at what ZUNA reads from EDMA, or EDMA from ZUNA.
+  for (const auto& [tileAndDirection, dependenciesOfTile] : *dependencies) {
+    // A single wait can be enough for several dependencies.
+    for (const Dependency& dependency : MergeDependencies(dependenciesOfTile)) {
+      Layer* producer = layers[dependency.producer];
+      Layer* reader = layers[dependency.reader];
+      if (!AddPair(pairsInsideTiles_, /*wake=*/producer, /*wait=*/reader)) return false;
     }
   }
   return true;
 }
 
-bool InsertHSESMPPass::FindPairsBetweenBranches() { return FindHeads() && FindTails(); }
+bool InsertHSESMPPass::FindPairsBetweenTiles() { return FindHeads() && FindTails(); }
 
-// Finds the heads, that is, the first layer of each tile. There, the first core waits until the
-// image processor has delivered tiles, and then lets the other cores begin, too.
+// Finds out where cores have to wait before they begin a tile: the first core for the image
+// processor, which delivers the tiles, and the other cores for the first one.
 bool InsertHSESMPPass::FindHeads() {
-  std::vector<Layer*> heads;
-  std::set<std::array<int32_t, 4>> seenTiles;
-  for (Layer& layer : couple_.GetInterval()) {
-    if (!IsBranchStartLayer(layer)) continue;
-    const std::optional<TileIndex> tile = GetTileIndex(layer);
-    if (!tile) return false;
-    const bool isFirstOfTile =
-        seenTiles.insert({tile->batch, tile->row, tile->column, tile->channel}).second;
-    if (!isFirstOfTile) continue;
-    heads.push_back(&layer);
-    const bool isOnFirstCore = tile->row % couple_.coreNum == 0;
-    if (isOnFirstCore) ispHeads_.push_back(&layer);
-  }
+  const std::optional<std::vector<Layer*>> heads = FindFirstLayersOfTiles(couple_);
+  if (!heads) return false;
 
-  // Note which heads of other cores the first core has to wake.
-  return PairWithFirstCore(std::move(heads), /*firstCoreWakes=*/true);
+  // The cores take turns with the rows of tiles: of two, the first computes every even row.
+  for (Layer* head : *heads) {
+    const bool isTileOfFirstCore = GetTileIndex(*head)->row % couple_.coreNum == 0;
+    if (isTileOfFirstCore) ispHeads_.push_back(head);
+  }
+  return LetOthersWaitForFirstCore(*heads);
 }
 
-// Finds the tails, that is, the last layer of each tile. There, the first core waits until the
-// other cores have finished their tiles, too.
-//
-// `ispTails_` gets the tails after which the image processor can take tiles:
-// - of the tails that ZUNA runs, those on its first core;
-// - of the tails that EDMA, the copy engine, runs, the last one of each group of tiles that the
-//   cores compute at the same time.
+// Finds out what must happen where tiles are finished: after which tiles to wake the image
+// processor, which takes them, and where the first core has to wait for the other cores.
 bool InsertHSESMPPass::FindTails() {
-  std::vector<Layer*> tails;  // each tile has an output of its own
+  // Each tile has an output of its own. Its tail is the last layer, which computes the output.
+  std::vector<Layer*> tails;
   for (const qir::OutputLayer* output : couple_.graph.outputs) {
     tails.push_back(output->GetInput(0)->GetProducer());
   }
-  const uint8_t firstCore = couple_.groups.at(TargetId::ZUNA_3_0).front();
-  for (size_t i = 0; i < tails.size(); ++i) {
-    const Layer* next = i + 1 < tails.size() ? tails[i + 1] : nullptr;
-    const bool isOnFirstCore = GetGroup(*tails[i]) == firstCore;
-    if (isOnFirstCore || CompletesBlockOnEdma(*tails[i], next)) {
-      ispTails_.push_back(tails[i]);
-    }
-  }
 
-  // Note which tails of other cores have to wake the first core.
-  return PairWithFirstCore(std::move(tails), /*firstCoreWakes=*/false);
+  // The outputs come column by column, so the next tile lies below, or in the next column.
+  for (size_t i = 0; i < tails.size(); ++i) {
+    const bool isLastInColumn = i + 1 == tails.size() || IsInFirstRow(*tails[i + 1]);
+    if (MustWakeIsp(*tails[i], isLastInColumn)) ispTails_.push_back(tails[i]);
+  }
+  return LetFirstCoreWaitForOthers(tails);
 }
 
-// Returns whether `tail` runs on EDMA and finishes the last of the tile rows that the cores compute
-// at the same time. `nextTail` belongs to the next tile, and is nullptr for the last one.
-bool InsertHSESMPPass::CompletesBlockOnEdma(const Layer& tail, const Layer* nextTail) const {
+// Returns whether the image processor must be woken after `tail`, the last layer of a tile. It is
+// woken once for all tiles that the cores compute at the same time: with two cores, once for two
+// neighbouring rows of a column. `isLastInColumn` tells whether the column ends with this tile.
+bool InsertHSESMPPass::MustWakeIsp(const Layer& tail, bool isLastInColumn) const {
+  // If ZUNA finishes the tiles, its first core wakes the image processor, and the others don't.
+  const uint8_t firstCore = couple_.groups.at(TargetId::ZUNA_3_0).front();
+  if (GetGroup(tail) == firstCore) return true;
   if (couple_.hints.GetHintTarget(tail) != TargetId::EDMA_3_0) return false;
+
+  // If EDMA, the copy engine, finishes the tiles, it wakes the image processor after the last of
+  // the tiles that the cores compute at the same time. That is the tile of the last core, or an
+  // earlier one if the column ends there.
   const std::optional<TileIndex> tile = GetTileIndex(tail);
   if (!tile) return false;
-  if (!nextTail || tile->row % couple_.coreNum == couple_.coreNum - 1) return true;
-  // At the end of a column, there can be fewer rows than cores. Then the next tile begins a column.
-  const std::optional<TileIndex> nextTile = GetTileIndex(*nextTail);
-  return nextTile && nextTile->row == 0;
+  const uint32_t core = tile->row % couple_.coreNum;
+  const bool isTileOfLastCore = core == couple_.coreNum - 1;
+  return isTileOfLastCore || isLastInColumn;
 }
 
-// Pairs layers at which cores have to wait for each other. `layers` has the first layer of every
-// tile, or the last one. Where several cores compute tiles at the same time, pairs the layer of the
-// first core with that of each other core. If `firstCoreWakes` is true, the first core wakes the
-// others, else they wake it.
-bool InsertHSESMPPass::PairWithFirstCore(std::vector<Layer*> layers, bool firstCoreWakes) {
-  // Sort the layers by execution group: a core of ZUNA, or a direction in which EDMA copies tiles.
-  std::ranges::sort(layers, {}, [&](const Layer* layer) {
-    return std::pair(GetGroup(*layer), GetLocation(*layer));
-  });
-
-  // Put the layers together whose tiles are computed at the same time. They stay sorted.
-  const auto concurrentLayers = GroupConcurrentLayers(layers, couple_.coreNum);
-  if (!concurrentLayers) return false;
-
-  const auto sameGroup = [&](const Layer* a, const Layer* b) {
-    return GetGroup(*a) == GetGroup(*b);
-  };
-  for (const auto& [position, members] : *concurrentLayers) {
-    // If the first and the last one are in the same execution group, all are, and none has to wait
-    // for another.
-    if (sameGroup(members.front(), members.back())) continue;
-    if (std::ranges::adjacent_find(members, sameGroup) != members.end()) {
-      return Fail("All the groups in a SMP group are expected to be different.");
-    }
-    Layer* firstCoreLayer = members.front();  // the first core has the lowest group
-    for (Layer* otherLayer : llvm::drop_begin(members)) {
-      Layer* wake = firstCoreWakes ? firstCoreLayer : otherLayer;
-      Layer* wait = firstCoreWakes ? otherLayer : firstCoreLayer;
-      const auto id = table_.Lookup(GetGroup(*wake), GetGroup(*wait));
-      if (!id) return false;
-      (firstCoreWakes ? pairsAtHeads_ : pairsAtTails_).push_back({wake, wait, *id});
+// Lets the other cores wait for the first one before they begin the tiles that they compute at the
+// same time. `heads` has the first layer of each tile.
+bool InsertHSESMPPass::LetOthersWaitForFirstCore(const std::vector<Layer*>& heads) {
+  const auto concurrentHeads = FindConcurrentLayers(heads, couple_.coreNum);
+  if (!concurrentHeads) return false;
+  for (const auto& [position, layers] : *concurrentHeads) {
+    const std::optional<LayersOfCores> cores = SplitByCore(couple_, layers);
+    if (!cores) return false;
+    for (Layer* otherHead : cores->otherCores) {
+      if (!AddPair(pairsAtHeads_, /*wake=*/cores->firstCore, /*wait=*/otherHead)) return false;
     }
   }
   return true;
 }
 
-// Inserts a WakeLayer or a WaitLayer before `position`, by which execution groups signal to each
-// other. `id` is the hardware semaphore (HSE) for that: backends find it in the annotation "HSEID".
-// `kind` tells what the signal is for. The new layer runs where the layer `like` runs, and belongs
-// to the same tile. Returns nullptr if `like` has no tile.
+// Lets the first core wait until the other cores have finished the tiles that they compute at the
+// same time. `tails` has the last layer of each tile. If EDMA, the copy engine, runs these layers,
+// it copies the tiles of all cores, and the first core doesn't wait.
+bool InsertHSESMPPass::LetFirstCoreWaitForOthers(const std::vector<Layer*>& tails) {
+  const auto concurrentTails = FindConcurrentLayers(tails, couple_.coreNum);
+  if (!concurrentTails) return false;
+  for (const auto& [position, layers] : *concurrentTails) {
+    const std::optional<LayersOfCores> cores = SplitByCore(couple_, layers);
+    if (!cores) return false;
+    for (Layer* otherTail : cores->otherCores) {
+      if (!AddPair(pairsAtTails_, /*wake=*/otherTail, /*wait=*/cores->firstCore)) return false;
+    }
+  }
+  return true;
+}
+
+// Inserts a WakeLayer or a WaitLayer before `position`, for a signal between execution groups or
+// with the image processor. Annotates it with the hardware semaphore `id` as "HSEID", and with the
+// purpose `kind` as "dcTarget". The new layer runs where the layer `like` runs, and belongs to the
+// same tile. Returns nullptr if `like` has no tile.
 template <typename T>
 T* InsertHSESMPPass::InsertSyncLayer(qir::LayerList::iterator position, uint32_t id, SyncKind kind,
                                      const Layer& like) {
-  if (!GetTileIndex(like)) {
+  if (!GetTileIndex(like)) {  // there is no tile that the new layer could get
     LogError("PropagateTileIndex for {} failed", qir::GetLayerKindName(T::kKind));
     return nullptr;
   }
@@ -272,42 +353,59 @@ T* InsertHSESMPPass::InsertSyncLayer(qir::LayerList::iterator position, uint32_t
   return layer;
 }
 
-bool InsertHSESMPPass::InsertPairsInsideBranches() {
-  constexpr SyncKind kKind = SyncKind::kInsideBranch;
-  for (const auto& [producer, user, id] : pairsInsideBranches_) {
+bool InsertHSESMPPass::InsertPairsInsideTiles() {
+  constexpr SyncKind kKind = SyncKind::kInsideTile;
+  for (const auto& [producer, user, id] : pairsInsideTiles_) {
     if (!InsertSyncLayer<WakeLayer>(++PositionOf(producer), id, kKind, *producer)) return false;
     if (!InsertSyncLayer<WaitLayer>(PositionOf(user), id, kKind, *user)) return false;
   }
   return true;
 }
 
-// Lets the cores wait for each other. Of the cores, only the first one waits for the image
-// processor and wakes it. So it tells the others when to begin, and waits until they have finished.
-bool InsertHSESMPPass::InsertPairsBetweenBranches() {
-  constexpr SyncKind kKind = SyncKind::kBetweenBranches;
+bool InsertHSESMPPass::InsertPairsBetweenTiles() {
+  return InsertPairsAtHeads() && InsertPairsAtTails();
+}
 
-  // The first core wakes the others before it begins its own tile.
+// Inserts the layers by which the first core wakes the other cores before it begins a tile, and by
+// which they wait for that before they begin theirs. The head of a tile is its first layer.
+bool InsertHSESMPPass::InsertPairsAtHeads() {
+  constexpr SyncKind kKind = SyncKind::kBetweenTiles;
   for (const auto& [firstCoreHead, otherHead, id] : pairsAtHeads_) {
     WakeLayer* wake =
         InsertSyncLayer<WakeLayer>(PositionOf(firstCoreHead), id, kKind, *firstCoreHead);
     if (!wake) return false;
     if (!InsertSyncLayer<WaitLayer>(PositionOf(otherHead), id, kKind, *otherHead)) return false;
-    headWakes_.emplace(firstCoreHead, wake);
-  }
 
-  // The other cores wake the first core, which waits for them after its own tile.
+    // With three cores, the first core now wakes the second one, then the third one, and then
+    // begins the tile. Note the first WakeLayer: InsertIspSync will let the core wait for the image
+    // processor before it.
+    const bool isFirstWake = !headWakes_.contains(firstCoreHead);
+    if (isFirstWake) headWakes_[firstCoreHead] = wake;
+  }
+  return true;
+}
+
+// Inserts the layers by which the other cores wake the first core when they have finished a tile,
+// and by which it waits for them behind its own tile. The tail of a tile is its last layer.
+bool InsertHSESMPPass::InsertPairsAtTails() {
+  constexpr SyncKind kKind = SyncKind::kBetweenTiles;
   for (const auto& [otherTail, firstCoreTail, id] : pairsAtTails_) {
     if (!InsertSyncLayer<WakeLayer>(++PositionOf(otherTail), id, kKind, *otherTail)) return false;
     WaitLayer* wait =
         InsertSyncLayer<WaitLayer>(++PositionOf(firstCoreTail), id, kKind, *firstCoreTail);
     if (!wait) return false;
-    tailWaits_.emplace(firstCoreTail, wait);
+
+    // Each WaitLayer is inserted directly behind the tail, and pushes earlier ones back. So the one
+    // that was inserted first is the last to run. Note it: InsertIspSync will wake the image
+    // processor behind it.
+    const bool wasInsertedFirst = !tailWaits_.contains(firstCoreTail);
+    if (wasInsertedFirst) tailWaits_[firstCoreTail] = wait;
   }
   return true;
 }
 
-// Lets the network wait until the image processor has delivered tiles, and wake the image processor
-// when it can take tiles.
+// Inserts the layers by which the network waits until the image processor has delivered tiles, and
+// those by which it wakes the image processor when tiles of the result are finished.
 bool InsertHSESMPPass::InsertIspSync() {
   // How a column of tiles exchanges data with the image processor.
   struct Column {
@@ -356,7 +454,8 @@ bool InsertHSESMPPass::InsertIspSync() {
     ++columns[GetTileIndex(*wake)->column].wakes;
   }
 
-  // A column has to exchange data with the image processor an even number of times.
+  // In each column, the number of waits for the image processor must be even, and so must the
+  // number of wakes.
   for (const auto& [index, column] : columns) {
     if (column.waits % 2 == 0) continue;
     return Fail("Column {} has odd number of WAIT_ISP = {}", index, column.waits);
@@ -368,27 +467,29 @@ bool InsertHSESMPPass::InsertIspSync() {
   return true;
 }
 
-// Checks that every layer of the interval which waits or wakes has a valid semaphore, and that the
-// network wakes the image processor as often as it waits for it.
+// Checks the hardware semaphores (HSE) of the layers that wait for a semaphore or signal it. Each
+// must be one that `table_` has handed out or reserved. The network must wake the image processor
+// as often as it waits for it.
 bool InsertHSESMPPass::ValidatePattern() const {
-  std::array<uint32_t, HSETable::kSize> counts = {};
-  bool valid = true;
+  std::array<uint32_t, HSETable::kSize> layersBySemaphore = {};  // how many layers use it
+  bool areValid = true;
   for (const Layer& layer : couple_.GetInterval()) {
     if (!layer.Is<WaitLayer, WakeLayer>()) continue;
-    const qir::AnnotationValue* id = layer.annotations.Find("HSEID");
-    if (id && table_.IsTaken(id->integer)) {
-      ++counts[id->integer];
-      continue;
+    const qir::AnnotationValue* semaphore = layer.annotations.Find("HSEID");
+    if (semaphore && table_.IsTaken(semaphore->integer)) {
+      ++layersBySemaphore[semaphore->integer];
+    } else {
+      std::ostringstream text;
+      qir::PrintLayerAttributes(text, layer);
+      LogError("Find invalid HSE Index in layer {}", text.str());
+      areValid = false;
     }
-    std::ostringstream text;
-    qir::PrintLayerAttributes(text, layer);
-    LogError("Find invalid HSE Index in layer {}", text.str());
-    valid = false;
   }
 
-  if (counts[kWaitIspId] == counts[kWakeIspId]) return valid;
-  return Fail("HSE[{}] count = {} while HSE[{}] count = {}", kWaitIspId, counts[kWaitIspId],
-              kWakeIspId, counts[kWakeIspId]);
+  const uint32_t waits = layersBySemaphore[kWaitIspId];
+  const uint32_t wakes = layersBySemaphore[kWakeIspId];
+  if (waits == wakes) return areValid;
+  return Fail("HSE[{}] count = {} while HSE[{}] count = {}", kWaitIspId, waits, kWakeIspId, wakes);
 }
 
 // Marks the layers of the interval as belonging together. The backends read the annotation

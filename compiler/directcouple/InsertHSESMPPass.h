@@ -9,8 +9,8 @@
 namespace quiren::compiler {
 
 // Makes the execution groups of a direct-couple graph, which run at the same time, wait for each
-// other where one reads what another computes. They also wait for the camera's image processor,
-// which delivers the tiles of the input and takes those of the output.
+// other, for instance where one reads what another computes. They also wait for the camera's image
+// processor, which delivers the tiles of the input and takes those of the output.
 //
 // Where group B has to wait for group A, the pass inserts a WakeLayer into A and a WaitLayer into
 // B, both with the id of the same hardware semaphore (HSE). In the end it gives all layers that
@@ -18,8 +18,8 @@ namespace quiren::compiler {
 //
 // SMP means that the cores work on neighbouring tile rows at the same time, each core in a group of
 // its own. Only the first core waits for the image processor and wakes it, on behalf of all cores.
-// The other cores wait for the first core and wake it. Where EDMA, the copy engine, brings tiles in
-// or takes them out, it waits for the image processor and wakes it instead.
+// The other cores wait for the first core and wake it. Where EDMA, the copy engine, takes the tiles
+// out, all cores wake EDMA instead, and EDMA wakes the image processor.
 class InsertHSESMPPass {
  public:
   explicit InsertHSESMPPass(DirectCouple& couple) : couple_(couple), context_(couple.context) {}
@@ -35,17 +35,21 @@ class InsertHSESMPPass {
     uint32_t id;  // of the hardware semaphore for the signal
   };
   // What a WakeLayer or a WaitLayer is for. Its annotation "dcTarget" has the number.
-  enum class SyncKind : uint32_t { kBetweenBranches = 1, kInsideBranch, kWithIsp, kColumnStart };
+  enum class SyncKind : uint32_t { kBetweenTiles = 1, kInsideTile, kWithIsp, kColumnStart };
 
   bool InitializeHSE();
-  bool FindPairsInsideBranches();
-  bool FindPairsBetweenBranches();
+  bool FindPairsInsideTiles();
+  bool FindPairsBetweenTiles();
   bool FindHeads();
   bool FindTails();
-  bool CompletesBlockOnEdma(const qir::Layer& tail, const qir::Layer* nextTail) const;
-  bool PairWithFirstCore(std::vector<qir::Layer*> layers, bool firstCoreWakes);
-  bool InsertPairsInsideBranches();
-  bool InsertPairsBetweenBranches();
+  bool MustWakeIsp(const qir::Layer& tail, bool isLastInColumn) const;
+  bool LetOthersWaitForFirstCore(const std::vector<qir::Layer*>& heads);
+  bool LetFirstCoreWaitForOthers(const std::vector<qir::Layer*>& tails);
+  bool AddPair(std::vector<SyncPair>& pairs, qir::Layer* wake, qir::Layer* wait);
+  bool InsertPairsInsideTiles();
+  bool InsertPairsBetweenTiles();
+  bool InsertPairsAtHeads();
+  bool InsertPairsAtTails();
   bool InsertIspSync();
   bool ValidatePattern() const;
   void MarkPack();
@@ -61,19 +65,21 @@ class InsertHSESMPPass {
   qir::Context& context_;
   HSETable table_;
 
-  // The layers that compute one tile are a branch. Its first layer is called the head of the tile,
-  // and its last layer the tail.
-  std::vector<SyncPair> pairsInsideBranches_;
+  // The first of the layers that compute a tile is called the head of the tile, and the last one
+  // the tail.
+  std::vector<SyncPair> pairsInsideTiles_;
   std::vector<SyncPair> pairsAtHeads_;  // the first core lets others begin their tiles
   std::vector<SyncPair> pairsAtTails_;  // the first core waits until others have finished theirs
   std::vector<qir::Layer*> ispHeads_;   // before them, the image processor has to deliver tiles
   std::vector<qir::Layer*> ispTails_;   // after them, the image processor can take tiles
 
-  // By head, the first layer of a tile of the first core: the first of the WakeLayers before it
-  // that wake other cores. Heads without such layers are missing.
+  // The key is the head of a tile of the first core, that is, the tile's first layer. Before it,
+  // WakeLayers wake the other cores, and the value is the first of these WakeLayers. Heads without
+  // WakeLayers have no entry.
   std::unordered_map<const qir::Layer*, qir::Layer*> headWakes_;
-  // By tail, the last layer of a tile of the first core: the last of the WaitLayers behind it that
-  // wait for other cores. Tails without such layers are missing.
+  // The key is the tail of a tile of the first core, that is, the tile's last layer. Behind it,
+  // WaitLayers wait for the other cores, and the value is the last of these WaitLayers. Tails
+  // without WaitLayers have no entry.
   std::unordered_map<const qir::Layer*, qir::Layer*> tailWaits_;
 };
 

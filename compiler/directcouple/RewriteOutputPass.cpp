@@ -20,8 +20,10 @@ enum Axis : uint32_t { kBatch, kHeight, kWidth, kChannels };
 constexpr uint32_t kSamplesPerSide = 2;
 constexpr uint32_t kSamplesPerPixel = kSamplesPerSide * kSamplesPerSide;
 
-// Returns the size of a row of samples in bytes. `width` counts pixels.
-uint32_t GetBayerPitch(qir::RGBToBayerMode mode, uint32_t width) {
+// Returns the size of a row of samples in bytes, rounded down. `width` counts pixels, and each
+// pixel has two samples in a row. For instance, 8 pixels have 16 samples: 20 bytes with 10 bits a
+// sample.
+uint32_t GetBayerRowBytes(qir::RGBToBayerMode mode, uint32_t width) {
   switch (mode) {
     case qir::RGBToBayerMode::kBayer10:  // 10 bits a sample
       return uint64_t{width} * 5 / 2;
@@ -31,44 +33,73 @@ uint32_t GetBayerPitch(qir::RGBToBayerMode mode, uint32_t width) {
   return width * 2;
 }
 
-// Checks that the result of a tail, the layer that finishes a tile, is an image with fixed extents.
-// Only such a result can be an output of the graph. `branch` is the number of the tile.
-bool CheckTailShape(const Layer& tail, uint32_t branch) {
-  const Shape& shape = tail.GetOutput()->shape;
-  const bool isImage = shape.GetRank() == 4;
-  if (isImage && !shape.IsDynamic()) return true;
-  return Fail("Output tensor at branch {} has no fixed extents: {}", branch, shape.dims());
+// Returns the room that a tile takes in memory after it has been converted to raw sensor data: the
+// bytes of a row, the number of rows, and the channels. `tile` is its shape before that, in pixels.
+qir::Pitch GetBayerPitch(qir::RGBToBayerMode mode, const Shape& tile) {
+  return qir::Pitch{GetBayerRowBytes(mode, tile[kWidth]), kSamplesPerSide * tile[kHeight],
+                    tile[kChannels] / kSamplesPerPixel};
+}
+
+// Returns the shape that a tile has after it has been converted to raw sensor data. `tile` is its
+// shape before that.
+Shape GetBayerShape(const Shape& tile) {
+  return {qir::DataType::Raw,
+          {tile[kBatch], kSamplesPerSide * tile[kHeight], kSamplesPerSide * tile[kWidth],
+           tile[kChannels] / kSamplesPerPixel},
+          tile.quant};
+}
+
+// Returns whether the width or the height of a tile, `extent`, is allowed: it must be the same as
+// that of the first tile, but can be smaller at the edge of the image.
+bool FitsFirstTile(uint32_t extent, uint32_t firstExtent, bool isAtEdge) {
+  return isAtEdge ? extent <= firstExtent : extent == firstExtent;
+}
+
+// Returns how a tile that has a wrong size should compare with the first tile. Only tiles in the
+// last column may be narrower, and only those in the last row may be lower.
+const char* DescribeExpectation(bool widthFits, bool isLastColumn, bool isLastRow) {
+  if (!isLastColumn && !isLastRow) return "the same shape as";
+
+  if (!widthFits && isLastColumn) return "the width equal to or smaller than";
+  if (!widthFits) return "the same width as";
+
+  // The width fits, so the height is wrong.
+  if (isLastRow) return "the height equal to or smaller than";
+  return "the same height as";
 }
 
 }  // namespace
 
 // Gives every tile an output of its own. Until now, the graph has a single output, which joins all
-// tiles. But the image processor, with which the graph exchanges tiles, takes each one as soon as
-// it is finished.
-//
-// In the log, the steps of this function have other names.
+// tiles. But the image processor, with which the graph exchanges tiles, takes finished tiles while
+// the graph computes others. In the log, the steps of this function have other names.
 bool RewriteOutputPass::Run() {
-  // The layers that compute one tile are called a branch. If there is only one, its output can
-  // stay.
-  const uint32_t branches = MarkTails();
-  if (branches == 0) {
+  // Find the layers that finish a tile: the tails.
+  const uint32_t numTails = MarkTails();
+  if (numTails == 0) {
     LogError("The tiled output number should not be zero for original output 0");
     return Fail("IdentifyOutputConnectedLayers failed in RewriteOutputPass");
   }
-  if (branches == 1) return true;
+  if (numTails == 1) return true;  // a single tile can keep the output
 
-  // Sort the layers by tile, check that each tile can be an output, and rewrite the graph.
+  // Sort all layers by tile. Each tile must have one of the tails.
   if (!SortIntoTiles()) return Fail("SliceEffectiveLayerListOut failed in RewriteOutputPass");
-  if (!CheckTails(branches)) return Fail("ProcessOutputs failed in RewriteOutputPass");
-  if (!CheckExtents()) return Fail("ValidateOutputs failed in RewriteOutputPass");
+  if (!AssignTailsToTiles(numTails) || !CheckResultsOfTiles()) {
+    return Fail("ProcessOutputs failed in RewriteOutputPass");
+  }
+
+  // All tiles must be equally large, except at the edges of the image.
+  if (!CheckSizesOfTiles()) return Fail("ValidateOutputs failed in RewriteOutputPass");
+
   SeparateTiles();
   return true;
 }
 
-// Finds the tails: the layers that finish a tile. To that end it goes back from the graph's output,
-// through the layers that join tiles to one image. Behind them there can be a layer that converts
-// the whole image to raw sensor data (Bayer). Returns the number of tails, or 0 if the graph can't
-// be rewritten.
+// Annotates the tails, the layers that finish a tile, and returns how many there are. Returns 0 if
+// there are none, or if a converted image isn't joined from tiles. To find the tails, it goes back
+// from the graph's output:
+//
+//   tails -> layers that join tiles -> conversion to raw sensor data (Bayer), if any -> output
 uint32_t RewriteOutputPass::MarkTails() {
   // The queue has the layers to look at. It grows while the loop goes through it.
   std::vector<Layer*> queue{graph_.outputs[0]->GetInput(0)->GetProducer()};
@@ -76,8 +107,8 @@ uint32_t RewriteOutputPass::MarkTails() {
   for (size_t i = 0; i < queue.size(); ++i) {
     Layer* layer = queue[i];
     if (!layer) continue;
-    // Either go on to the layers before this one, or mark it as a tail.
     if (const auto* bayer = layer->As<RGBToBayerLayer>()) {
+      // The converted image must be joined from tiles. Go on to the layer that joins them.
       Layer* producer = bayer->GetInput(0)->GetProducer();
       if (!producer || !IsBranchJointLayer(*producer)) {
         LogError(
@@ -92,6 +123,7 @@ uint32_t RewriteOutputPass::MarkTails() {
         queue.push_back(input.Get()->GetProducer());
       }
     } else {
+      // The layer finishes a single tile, so it is a tail.
       SetAnnotation(context_, *layer, "IsDCBranchTailLayer", context_.CreateBoolAnnotation());
       ++tails;
     }
@@ -104,7 +136,8 @@ bool RewriteOutputPass::WorksOnWholeImage(const Layer& layer) {
 }
 
 // Sorts the layers by the tile that they compute. Layers that work on the whole image are listed
-// separately, since they will be removed.
+// separately: SeparateTiles will remove them, since the graph will deliver single tiles in place of
+// a whole image.
 bool RewriteOutputPass::SortIntoTiles() {
   for (Layer& layer : couple_.GetInterval()) {
     if (layer.Is<qir::OutputLayer>()) continue;
@@ -117,7 +150,8 @@ bool RewriteOutputPass::SortIntoTiles() {
     tiles_[{index->column, index->row}].layers.push_back(&layer);
   }
 
-  // No layer that stays may read the results of those that will be removed.
+  // SeparateTiles will remove the layers that work on the whole image. So no layer of a tile may
+  // read their results.
   for (const Layer* layer : wholeImageLayers_) {
     for (const qir::InputLink& use : layer->GetOutput()->uses) {
       if (use.user->Is<qir::OutputLayer>() || WorksOnWholeImage(*use.user)) continue;
@@ -127,144 +161,154 @@ bool RewriteOutputPass::SortIntoTiles() {
   return true;
 }
 
-// Finds the tail of each tile, the layer that finishes it. Checks that there are `expected` tails,
-// and that each has a result that can be an output of the graph. The log calls a tile a branch, and
-// `tiles_` coordToLayerList.
-bool RewriteOutputPass::CheckTails(uint32_t expected) {
-  uint32_t found = 0;  // results of tails
+// Sets the tail of each tile: the layer that finishes it, and that MarkTails has annotated.
+// MarkTails has also found that the image is joined from `numJoinedTiles` tiles. Returns false and
+// logs an error if the tails don't fit that, or if a finished tile doesn't have a single use.
+bool RewriteOutputPass::AssignTailsToTiles(uint32_t numJoinedTiles) {
+  uint32_t numFinishedTiles = 0;
   for (auto& [position, tile] : tiles_) {
     for (Layer* layer : tile.layers) {
-      if (!layer->annotations.Find("IsDCBranchTailLayer")) continue;
-      for (const qir::OpResult& result : layer->GetOutputs()) {
-        if (!result.HasSingleUse()) return Fail("The last layer of a branch must have single use");
-        ++found;
-      }
+      const bool isTail = layer->annotations.Find("IsDCBranchTailLayer") != nullptr;
+      if (!isTail) continue;
       tile.tail = layer;
+
+      // The only use of a finished tile must be the layer that joins it with others.
+      for (const qir::OpResult& finishedTile : layer->GetOutputs()) {
+        if (!finishedTile.HasSingleUse()) {
+          return Fail("The last layer of a branch must have single use");
+        }
+        ++numFinishedTiles;
+      }
     }
   }
-  if (found != expected) {
+
+  // The log calls `tiles_` coordToLayerList.
+  if (numFinishedTiles != numJoinedTiles) {
     return Fail(
         "Total outputs traversed in coordToLayerList ({}) is not consistent to the expected number "
         "({})",
-        found, expected);
+        numFinishedTiles, numJoinedTiles);
   }
-  // No two tails may belong to the same tile.
-  if (tiles_.size() < expected) return Fail("Encounter invalid iterator of coordToLayerList");
-
-  // A tile leaves the graph as an image with fixed extents.
-  uint32_t branch = 0;
-  for (const auto& [position, tile] : tiles_) {
-    if (!tile.tail) {
-      return Fail("Output tensor at branch {} of original output 0 cannot be nullptr", branch);
-    }
-    if (!CheckTailShape(*tile.tail, branch)) return false;
-    // ConvertToBayer copies this annotation to the layer that it adds.
-    if (bayer_ && !tile.tail->annotations.Find("BranchId")) {
-      return Fail("PropagateBranchId for RGB2Bayer failed");
-    }
-    ++branch;
-  }
-
-  // CheckExtents compares the size of all tiles with this one.
-  return tiles_.contains({0, 0}) || Fail("There is no tile at W: 0, H: 0");
-}
-
-// Checks that all tiles have the size of the first one. Tiles at the right edge of the image may be
-// narrower, and tiles at the lower edge may have fewer rows.
-bool RewriteOutputPass::CheckExtents() const {
-  const auto print = [this](TilePosition position, const Tile& tile) {
-    LogInfo("W: {}, H: {} - Dimensions {}", position.column, position.row,
-            GetOutputShape(*tile.tail).dims());
-  };
-
-  // `tiles_` is sorted by column, and then by row.
-  const int32_t lastColumn = tiles_.rbegin()->first.column;
-  for (auto it = tiles_.begin(); it != tiles_.end(); ++it) {
-    const auto& [position, tile] = *it;
-    const auto next = std::next(it);
-    const bool isLastRow = next == tiles_.end() || next->first.column != position.column;
-    if (CheckTile(position, position.column == lastColumn, isLastRow)) continue;
-    print(position, tile);
-    print(tiles_.begin()->first, tiles_.begin()->second);
-    return Fail("ValidateSingleOutput of original output 0 failed");
+  // Two finished tiles can't have the same position in the image.
+  if (tiles_.size() < numJoinedTiles) {
+    return Fail("Encounter invalid iterator of coordToLayerList");
   }
   return true;
 }
 
-// Checks that a tile is as large as the first one. A tile in the last column may be narrower, and a
-// tile in the last row may have fewer rows of pixels. If the size is wrong, logs what was expected.
-bool RewriteOutputPass::CheckTile(TilePosition position, bool isLastColumn, bool isLastRow) const {
-  const Shape& tile = tiles_.at(position).tail->GetOutput()->shape;
-  const Shape& first = tiles_.begin()->second.tail->GetOutput()->shape;
-  const bool widthFits =
-      isLastColumn ? tile[kWidth] <= first[kWidth] : tile[kWidth] == first[kWidth];
-  const bool heightFits =
-      isLastRow ? tile[kHeight] <= first[kHeight] : tile[kHeight] == first[kHeight];
-  if (widthFits && heightFits) return true;
+// Checks that the result of each tile can be an output of the graph: an image with fixed extents.
+// The tail, the layer that finishes the tile, computes it.
+bool RewriteOutputPass::CheckResultsOfTiles() const {
+  uint32_t number = 0;  // of the tile, which the log calls a branch
+  for (const auto& [position, tile] : tiles_) {
+    if (!tile.tail) {
+      return Fail("Output tensor at branch {} of original output 0 cannot be nullptr", number);
+    }
+    const Shape& shape = tile.tail->GetOutput()->shape;
+    const bool isImage = shape.GetRank() == 4;
+    if (!isImage || shape.IsDynamic()) {
+      return Fail("Output tensor at branch {} has no fixed extents: {}", number, shape.dims());
+    }
 
-  const char* expectation;
-  if (!isLastColumn && !isLastRow) {
-    expectation = "the same shape as";
-  } else if (!widthFits) {
-    expectation = isLastColumn ? "the width equal to or smaller than" : "the same width as";
-  } else {
-    expectation = isLastRow ? "the height equal to or smaller than" : "the same height as";
+    // If the tile will be converted to raw sensor data (Bayer), the new layer for that takes over
+    // the tail's annotation "BranchId".
+    const bool willBeConverted = bayer_ != nullptr;
+    if (willBeConverted && !tile.tail->annotations.Find("BranchId")) {
+      return Fail("PropagateBranchId for RGB2Bayer failed");
+    }
+    ++number;
   }
-  return Fail("The output at W: {} , H: {} should have {} that at W: 0, H: 0", position.column,
-              position.row, expectation);
+
+  // CheckSizesOfTiles compares all tiles with the one in column 0 and row 0.
+  if (!tiles_.contains({0, 0})) return Fail("There is no tile at W: 0, H: 0");
+  return true;
 }
 
-// Returns the shape in which the tile leaves the graph.
-Shape RewriteOutputPass::GetOutputShape(const Layer& tail) const {
-  const Shape& shape = tail.GetOutput()->shape;
-  if (!bayer_) return shape;
-  return {qir::DataType::Raw,
-          {shape[kBatch], kSamplesPerSide * shape[kHeight], kSamplesPerSide * shape[kWidth],
-           shape[kChannels] / kSamplesPerPixel},
-          shape.quant};
+// Checks that all tiles are as wide and as high as the first one, in column 0 and row 0. Only those
+// in the last column may be narrower, and those in the last row of a column may be lower.
+bool RewriteOutputPass::CheckSizesOfTiles() const {
+  const Shape& first = tiles_.begin()->second.tail->GetOutput()->shape;
+  const int32_t lastColumn = tiles_.rbegin()->first.column;  // `tiles_` is sorted by column
+  for (auto it = tiles_.begin(); it != tiles_.end(); ++it) {
+    const auto& [position, tile] = *it;
+    const auto next = std::next(it);
+    const bool isLastColumn = position.column == lastColumn;
+    const bool isLastRow = next == tiles_.end() || next->first.column != position.column;
+
+    const Shape& shape = tile.tail->GetOutput()->shape;
+    const bool widthFits = FitsFirstTile(shape[kWidth], first[kWidth], isLastColumn);
+    const bool heightFits = FitsFirstTile(shape[kHeight], first[kHeight], isLastRow);
+    if (widthFits && heightFits) continue;
+    LogWrongSize(position, DescribeExpectation(widthFits, isLastColumn, isLastRow));
+    return false;
+  }
+  return true;
+}
+
+// Logs that the tile at `position` has a wrong size, and the shapes of this tile and of the first
+// one. `expectation` tells how they should compare, for instance "the same width as". The log calls
+// the column W and the row H.
+void RewriteOutputPass::LogWrongSize(TilePosition position, const char* expectation) const {
+  LogError("The output at W: {} , H: {} should have {} that at W: 0, H: 0", position.column,
+           position.row, expectation);
+
+  const TilePosition firstPosition = tiles_.begin()->first;
+  for (const TilePosition logged : {position, firstPosition}) {
+    const Shape& tile = tiles_.at(logged).tail->GetOutput()->shape;
+    const Shape output = bayer_ ? GetBayerShape(tile) : tile;  // as the tile would leave the graph
+    LogInfo("W: {}, H: {} - Dimensions {}", logged.column, logged.row, output.dims());
+  }
+  LogError("ValidateSingleOutput of original output 0 failed");
 }
 
 // Moves the layers of each tile to the end of the graph, one tile after the other, each followed by
-// its output. Then removes the layers that worked on the whole image: those that joined the tiles,
-// and the one that converted the image to raw sensor data (Bayer), if there was one.
+// an output of its own. Then removes the layers that worked on the whole image.
 void RewriteOutputPass::SeparateTiles() {
-  // From this layer on, the graph exchanges tiles with the image processor.
-  couple_.begin = PositionOf(tiles_.begin()->second.layers.front());
-  uint32_t index = 0;
+  uint32_t number = 0;  // of the tile
   for (auto& [position, tile] : tiles_) {
     for (Layer* layer : tile.layers) graph_.MoveBefore(graph_.end(), graph_, layer);
-    Tensor* result = bayer_ ? ConvertToBayer(*tile.tail) : tile.tail->GetOutput();
-    qir::OutputLayer* output = graph_.outputs[0];
-    if (index == 0) {  // the first tile takes over the output of the whole image
-      output->SetInput(0, result);
-      graph_.MoveBefore(graph_.end(), graph_, output);
-    } else {
-      output = graph_.AddOutput(result, {index, /*linkId=*/0, /*frontend=*/true});
-    }
+
+    // If the whole image was converted to raw sensor data (Bayer), convert the tile instead.
+    Tensor* result = tile.tail->GetOutput();
+    if (bayer_) result = ConvertToBayer(*tile.tail);
+
+    qir::OutputLayer* output = AddOutputOfTile(number, result);
     SetAnnotation(context_, *output, "TileIndex", tile.tail->annotations.Find("TileIndex"));
-    ++index;
+    ++number;
   }
   for (Layer* layer : llvm::reverse(wholeImageLayers_)) graph_.Erase(layer);
+
+  // Only the tiles take part in direct couple. They now lie at the end of the graph.
+  Layer* firstLayer = tiles_.begin()->second.layers.front();
+  couple_.begin = PositionOf(firstLayer);
+}
+
+// Makes `result` an output at the end of the graph. The first tile, number 0, takes over the output
+// that the whole image had, and each other tile gets a new one.
+qir::OutputLayer* RewriteOutputPass::AddOutputOfTile(uint32_t number, Tensor* result) {
+  if (number > 0) return graph_.AddOutput(result, {number, /*linkId=*/0, /*frontend=*/true});
+  qir::OutputLayer* output = graph_.outputs[0];
+  output->SetInput(0, result);
+  graph_.MoveBefore(graph_.end(), graph_, output);
+  return output;
 }
 
 // Adds a layer that converts a finished tile to raw sensor data (Bayer), and returns the converted
 // tile. `tail` is the layer that finishes the tile. `bayer_` is the layer that has converted the
 // whole image until now, and will be removed.
 Tensor* RewriteOutputPass::ConvertToBayer(Layer& tail) const {
-  const Shape& input = tail.GetOutput()->shape;
-  const Shape& first = tiles_.begin()->second.tail->GetOutput()->shape;
+  Tensor* tile = tail.GetOutput();
+  const Tensor* firstTile = tiles_.begin()->second.tail->GetOutput();
 
-  // The pitch is the room that an image takes in memory along each axis. All converted tiles have
-  // that of the first one. For each pixel of a tile, the converted tile has 2 x 2 samples, each
-  // with a quarter of the pixel's channels.
-  const qir::Pitch inputPitch{input[kWidth], input[kHeight], input[kChannels]};
-  const qir::Pitch outputPitch{GetBayerPitch(bayer_->mode, first[kWidth]),
-                               kSamplesPerSide * first[kHeight],
-                               first[kChannels] / kSamplesPerPixel};
+  // A pitch is the room that an image takes in memory, padding included. The tile has no padding.
+  const qir::Pitch tilePitch{tile->shape[kWidth], tile->shape[kHeight], tile->shape[kChannels]};
+  // All converted tiles take as much room as the first one. Tiles at the edges of the image can be
+  // smaller, and are padded.
+  const qir::Pitch bayerPitch = GetBayerPitch(bayer_->mode, firstTile->shape);
+
   qir::GraphBuilder builder(context_, graph_, tail.origin);
-  auto* bayer =
-      builder.Create<RGBToBayerLayer>(GetOutputShape(tail), tail.GetOutput(), bayer_->mode,
-                                      inputPitch, outputPitch, /*offset=*/NNSize{});
+  auto* bayer = builder.Create<RGBToBayerLayer>(GetBayerShape(tile->shape), tile, bayer_->mode,
+                                                tilePitch, bayerPitch, /*offset=*/NNSize{});
   for (const char* name : {"TileIndex", "BranchId"}) {
     SetAnnotation(context_, *bayer, name, tail.annotations.Find(name));
   }

@@ -8,7 +8,7 @@
 
 namespace quiren::compiler {
 
-// Gives every tile an output of its own, so that it can leave the graph as soon as it is ready.
+// Gives every tile an output of its own, so that tiles can leave the graph before all are ready.
 // Removes the layers that join the tiles to one image, and orders the others tile by tile. If the
 // whole image was converted to raw sensor data (Bayer), each tile is converted by itself instead. A
 // graph with a single tile stays as it is.
@@ -34,12 +34,13 @@ class RewriteOutputPass {
   // Returns whether the layer joins tiles, or converts the whole image to raw sensor data.
   static bool WorksOnWholeImage(const qir::Layer& layer);
   bool SortIntoTiles();
-  bool CheckTails(uint32_t expected);
-  bool CheckExtents() const;
-  bool CheckTile(TilePosition position, bool isLastColumn, bool isLastRow) const;
+  bool AssignTailsToTiles(uint32_t numJoinedTiles);
+  bool CheckResultsOfTiles() const;
+  bool CheckSizesOfTiles() const;
+  void LogWrongSize(TilePosition position, const char* expectation) const;
   void SeparateTiles();
+  qir::OutputLayer* AddOutputOfTile(uint32_t number, qir::Tensor* result);
   qir::Tensor* ConvertToBayer(qir::Layer& tail) const;
-  qir::Shape GetOutputShape(const qir::Layer& tail) const;
 
   DirectCouple& couple_;
   qir::Graph& graph_;

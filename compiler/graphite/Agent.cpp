@@ -19,11 +19,11 @@ std::unique_ptr<Agent> Agent::Create(std::string_view name, const Surroundings& 
 // Adds a plan to compute a supernode, a run of layers, tile by tile. Returns false, and plans
 // nothing, if it has no layers, if another plan has one of them already, or if they can't be cut as
 // wanted.
-bool Agent::Plan(SuperNode node, WantedRanges wanted, bool isPart) {
+bool Agent::Plan(SuperNode node, WantedRanges wanted, bool wantsOnlyPart) {
   const auto isPlanned = [&](const SuperNode::Member& member) { return IsPlanned(*member.layer); };
   if (node.members.empty() || llvm::any_of(node.members, isPlanned)) return false;
 
-  auto tiled = MakeTiles(tiler, std::move(node), wanted, isPart);
+  auto tiled = MakeTiles(tiler, std::move(node), wanted, wantsOnlyPart);
   if (!tiled) return false;
   for (const SuperNode::Member& member : tiled->node.members) planned_.insert(member.layer);
   plans.push_back(std::move(*tiled));

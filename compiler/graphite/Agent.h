@@ -35,7 +35,7 @@ class Agent {
         tiler(surroundings.tiler) {}
   virtual ~Agent() = default;
 
-  // Fills `plans`.
+  // Adds plans to `plans`, if the agent makes any.
   virtual void Run() = 0;
 
   std::vector<TiledSuperNode> plans;
@@ -43,7 +43,7 @@ class Agent {
  protected:
   // Adds a plan that cuts a supernode into tiles: see MakeTiles. Returns false if the supernode
   // can't be cut like this, if it has no members, or if one of them belongs to an earlier plan.
-  bool Plan(SuperNode node, WantedRanges wanted, bool isPart = false);
+  bool Plan(SuperNode node, WantedRanges wanted, bool wantsOnlyPart = false);
   // Returns whether a layer is part of a plan.
   bool IsPlanned(const qir::Layer& layer) const;
 

@@ -4,8 +4,8 @@
 
 namespace quiren::compiler::graphite {
 
-// Computes the images of a batch one after the other: the whole graph becomes one supernode, with a
-// tile for each image.
+// Computes each image of a batch by itself: the whole graph becomes one supernode, with a tile for
+// each image.
 struct BMPAgent : Agent {
   using Agent::Agent;
   void Run() override;
@@ -17,13 +17,14 @@ struct CapsAgent : Agent {
   void Run() override;
 };
 
-// Makes the supernodes that a ConfigOrder lists.
+// Makes the supernodes that a ConfigOrder lists, up to the first one that isn't possible.
 struct ConfigAgent : Agent {
   using Agent::Agent;
   void Run() override;
 
  private:
-  // Plans the supernode that `spec` describes. Returns false if that isn't possible.
+  // Plans the supernode that `spec` describes, unless it would have a single tile. Returns false if
+  // it isn't possible.
   bool PlanSupernode(const ConfigOrder::Supernode& spec);
 };
 
@@ -45,29 +46,33 @@ struct SplitAgent : Agent {
   bool PlanSplit(const SplitOrder& order);
 };
 
-// Looks for runs of layers that take less time when they are cut along H and W. That can be the
-// case if the results between the layers are too large to stay on the chip as a whole, but tiles of
-// them can stay.
+// Looks for runs of layers that take less time when they are cut along H, W or both. That can be
+// the case if the results between the layers are too large to stay on the chip as a whole, but
+// tiles of them can stay.
 struct NDFAgent : Agent {
   using Agent::Agent;
   void Run() override;
 
  protected:
   // Goes through the graph, and makes a supernode of each run of layers that takes less time in
-  // tiles. Tiles that are shorter than `smallestTile` along an axis aren't cut again there. With
+  // tiles. Tiles that are shorter than `minSizeToCut` along an axis aren't cut again there. With
   // `skipsOutputs`, a run can go on behind an OutputLayer. Does nothing without a cost model.
-  void PlanGreedily(const Grid& smallestTile, uint32_t longestRun, bool skipsOutputs);
+  void PlanGreedily(const Grid& minSizeToCut, uint32_t longestRun, bool skipsOutputs);
+
+ private:
+  bool PlanInGrid(SuperNode node, const Grid& grid);
 };
 
 // Plans for direct couple, in which a network exchanges tiles with the camera's image processor
-// while it runs. Makes the supernodes that a DirectCoupleOrder lists, and plans the other layers as
-// NDFAgent does.
+// while it runs. Makes the supernodes that a DirectCoupleOrder lists, and plans the other layers
+// much as NDFAgent does by default.
 struct DCAgent : NDFAgent {
   using NDFAgent::NDFAgent;
   void Run() override;
 
  private:
-  // Returns false, and logs why, if layers are missing or belong to several couples.
+  // Returns false, and logs why, if the first or the last layer of a couple is missing, or if
+  // couples overlap.
   bool CheckCouples(const DirectCoupleOrder& order) const;
   bool PlanCouple(const DirectCoupleOrder::Couple& couple);
 };
@@ -77,6 +82,13 @@ struct DCAgent : NDFAgent {
 struct SMPAgent : Agent {
   using Agent::Agent;
   void Run() override;
+
+ private:
+  // Plans to cut a run of layers into at most one tile for each core. Cuts only the axes that
+  // `canCut` allows. If channels are cut, each tile but the last has a multiple of
+  // `channelGranule`. Returns false if the run can't be cut.
+  bool PlanForCores(SuperNode node, const std::array<bool, 4>& canCut, const Grid& minSizeToCut,
+                    uint32_t channelGranule);
 };
 
 }  // namespace quiren::compiler::graphite

@@ -10,9 +10,8 @@ namespace quiren::compiler::graphite {
 using qir::Dimensions;
 using qir::Layer;
 
-// Plans to compute the images of a batch one after the other, which options and log texts call BMP.
-// The whole graph becomes one supernode: a run of layers through which each tile, here an image,
-// goes before the next one begins.
+// Plans to compute each image of a batch by itself, which options and log texts call BMP. The whole
+// graph becomes one supernode: a run of layers that each tile, here an image, goes through alone.
 void BMPAgent::Run() {
   if (graph.empty() || !graph.back().Is<qir::OutputLayer>()) {
     return LogWarning("The last layer should be OutputLayer when using BMP.");

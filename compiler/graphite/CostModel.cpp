@@ -17,7 +17,7 @@ AxisSums::AxisSums(const Ranges& tiles) : count(tiles.size()), smallest(~0u) {
 namespace {
 
 // Returns what the layer reads of an operand along an axis: a range for each of `results`, the
-// tiles of its result. Returns no ranges for a constant, since constants aren't cut into tiles.
+// tiles of its result. Returns no ranges for a constant.
 Ranges GetOperandTiles(const Tiler& tiler, const qir::Layer& layer, const qir::Tensor& operand,
                        Axis axis, const Ranges& results) {
   Ranges tiles;
@@ -28,89 +28,113 @@ Ranges GetOperandTiles(const Tiler& tiler, const qir::Layer& layer, const qir::T
   return tiles;
 }
 
-// Returns the work for each member of the supernode, as far as it doesn't depend on how the
-// supernode is cut: who reads the member's result, and how many layers later.
-std::vector<LayerWork> ListReaders(const SuperNode& node) {
+// Returns a LayerWork for each member of the supernode, still without bytes and times. The cost
+// model adds these later, since they depend on the tiles.
+std::vector<LayerWork> MakeLayerWorks(const SuperNode& node) {
   std::vector<LayerWork> works(node.members.size());
   for (size_t i = 0; i < works.size(); ++i) {
     works[i].layer = node.members[i].layer;
+    works[i].isOutput = node.members[i].isOutput;
     works[i].operands.resize(works[i].layer->GetNumInputs());
   }
-  for (uint32_t i = 0; i < works.size(); ++i) {
-    works[i].isOutput = node.members[i].isOutput;
-    for (const auto& [reader, operand] : node.members[i].readers) {
-      const uint32_t distance = reader - i;
-      // `distance` is how many layers later the result is read. Record it for the result, and for
-      // the operand of the layer that reads it.
-      works[i].readers.push_back(distance);
-      works[reader].operands[operand].distance = distance;
+
+  // Where one member reads the result of another, note their distance for both.
+  for (uint32_t producer = 0; producer < works.size(); ++producer) {
+    for (const SuperNode::Reader& reader : node.members[producer].readers) {
+      const uint32_t distance = reader.member - producer;  // 1 if the reader is the next member
+      works[producer].readers.push_back(distance);
+      works[reader.member].operands[reader.operand].distance = distance;
     }
   }
   return works;
+}
+
+// Returns the sums over all tiles of a layer along one axis: first for its result, then for each
+// operand. `results` has the range of the result that belongs to each tile. For instance, if a
+// convolution computes 100 rows in two tiles, and reads 51 rows for each, the total is 100 for its
+// result and 102 for its operand.
+llvm::SmallVector<AxisSums, 3> SumUpTiles(const Tiler& tiler, const qir::Layer& layer, Axis axis,
+                                          const Ranges& results) {
+  llvm::SmallVector<AxisSums, 3> sums = {AxisSums(results)};
+  for (const qir::InputLink& input : layer.GetInputs()) {
+    sums.push_back(AxisSums(GetOperandTiles(tiler, layer, *input.Get(), axis, results)));
+  }
+  return sums;
 }
 
 }  // namespace
 
-// Returns how much work each layer of the supernode has if the supernode is cut into tiles. For
-// each axis, `numbers` tells how many tiles to make, or how large. Returns std::nullopt if the
-// layers can't be computed like this.
-std::optional<std::vector<LayerWork>> CostSurvey::Describe(const Grid& numbers) {
-  // Add up the sizes of the tiles along each axis. (*sums[axis])[i] is a list for the member i: it
-  // has the sums for its result, then those for each operand.
-  std::array<const MemberSums*, 4> sums;
+// Returns how much work each layer of the supernode, a run of layers, has if it is computed in
+// tiles. `countsOrSizes` has a number for each axis, which is passed on to `split_`, the function
+// that cuts the axis: some such functions expect the number of tiles, others the size of a tile.
+// Returns std::nullopt if, for instance, the cost model refuses the tiles.
+std::optional<std::vector<LayerWork>> CostSurvey::Describe(const Grid& countsOrSizes) {
+  // Cut each axis by itself, and sum up the sizes of the tiles for each layer.
+  std::array<const SumsByLayer*, 4> sumsByAxis;
   for (const Axis axis : kAxes) {
-    const auto& found = GetSums(axis, numbers[axis]);
-    if (!found) return std::nullopt;
-    sums[axis] = &*found;
+    const std::optional<SumsByLayer>& sums = GetSums(axis, countsOrSizes[axis]);
+    if (!sums) return std::nullopt;
+    sumsByAxis[axis] = &*sums;
   }
 
-  std::vector<LayerWork> works = ListReaders(node_);
-  std::vector<TileSums> tensors;  // sums for a member's result, then for each operand
+  // Let the cost model find out from these sums how much work each layer has.
+  std::vector<LayerWork> works = MakeLayerWorks(node_);
   for (size_t i = 0; i < works.size(); ++i) {
-    const size_t numTensors = (*sums[0])[i].size();  // the same for each axis
-    if (numTensors == 0) continue;                   // no output depends on the member
+    // The first element is for the result of the layer, the others are for its operands.
+    const llvm::SmallVector<TileSums, 4> tensorSums = GetSumsOfLayer(i, sumsByAxis);
+    if (tensorSums.empty()) continue;  // no output of the supernode depends on the layer
 
-    // Sort the sums by tensor instead of by axis, as the cost model wants them.
-    tensors.resize(numTensors);
-    for (const Axis axis : kAxes) {
-      const llvm::SmallVector<AxisSums, 3>& memberSums = (*sums[axis])[i];
-      for (size_t j = 0; j < numTensors; ++j) tensors[j][axis] = memberSums[j];
-    }
-
-    // Let the cost model derive bytes and times from the sums.
-    const TileSums& result = tensors.front();
-    const std::span<const TileSums> operands = std::span(tensors).subspan(1);
-    if (!model_.Describe({*works[i].layer, result, operands}, works[i])) return std::nullopt;
+    const TiledLayer layer = {.layer = *works[i].layer,
+                              .result = tensorSums.front(),
+                              .operands = std::span(tensorSums).subspan(1)};
+    const bool isPossible = model_.Describe(layer, works[i]);
+    if (!isPossible) return std::nullopt;
   }
   return works;
 }
 
-// Cuts one axis into tiles. Returns for each member the sizes of the tiles, added up: first for its
-// result, then for each operand. Returns std::nullopt if the axis can't be cut like this. `number`
-// is passed on to `split_`, which takes it as the number of tiles or as their size.
-const std::optional<CostSurvey::MemberSums>& CostSurvey::GetSums(Axis axis, uint32_t number) {
-  // Keep the answer in `sums_`, since many grids cut an axis in the same way.
-  auto [found, isNew] = sums_[axis].try_emplace(number);
-  std::optional<MemberSums>& sums = found->second;
-  if (!isNew) return sums;
+// Returns the sums of the tile sizes along all four axes for each tensor of a layer: first for its
+// result, then for each operand. `sumsByAxis` has these sums for all layers, axis by axis.
+llvm::SmallVector<TileSums, 4> CostSurvey::GetSumsOfLayer(
+    size_t layer, const std::array<const SumsByLayer*, 4>& sumsByAxis) {
+  llvm::SmallVector<TileSums, 4> tensorSums;
+  for (const Axis axis : kAxes) {
+    const llvm::ArrayRef<AxisSums> sums = (*sumsByAxis[axis])[layer];
+    tensorSums.resize(sums.size());  // the same for each axis
+    for (size_t i = 0; i < sums.size(); ++i) tensorSums[i][axis] = sums[i];
+  }
+  return tensorSums;
+}
 
-  // Find out which ranges each member has to compute, so that the outputs are cut as wanted.
-  const auto tiles = TileAxis(tiler_, node_, axis, [&](const qir::Layer& layer, Axis) {
-    return split_(layer.GetOutput()->shape[axis], number);
-  });
-  if (!tiles) return sums;
+// Cuts all layers along one axis, and returns the sums over their tiles: see ComputeSums. Computes
+// them only once for each axis and `countOrSize`, since many grids cut an axis in the same way.
+const std::optional<CostSurvey::SumsByLayer>& CostSurvey::GetSums(Axis axis, uint32_t countOrSize) {
+  auto [entry, isNew] = sums_[axis].try_emplace(countOrSize);
+  if (isNew) {
+    const auto cutOutput = [&](const qir::Layer& output, Axis) {
+      const uint32_t extent = output.GetOutput()->shape[axis];
+      return split_(extent, countOrSize);
+    };
+    entry->second = ComputeSums(axis, cutOutput);
+  }
+  return entry->second;
+}
 
-  // Add up the sizes of these ranges, and of what the member reads of each operand for them.
-  sums.emplace(node_.members.size());
-  for (size_t i = 0; i < tiles->size(); ++i) {
-    const Ranges& results = (*tiles)[i];
-    if (results.empty()) continue;  // no output depends on the member
-    const qir::Layer& layer = *node_.members[i].layer;
-    llvm::SmallVector<AxisSums, 3>& memberSums = (*sums)[i];
-    memberSums.push_back(AxisSums(results));
-    for (const qir::InputLink& input : layer.GetInputs()) {
-      memberSums.push_back(AxisSums(GetOperandTiles(tiler_, layer, *input.Get(), axis, results)));
-    }
+// Cuts all layers of the supernode into tiles along one axis, and sums up the sizes of the tiles
+// for each layer. Returns std::nullopt if the outputs get different numbers of tiles, or none.
+std::optional<CostSurvey::SumsByLayer> CostSurvey::ComputeSums(Axis axis,
+                                                               WantedRanges cutOutput) const {
+  // An output is a layer whose result is read outside the supernode. TileAxis calls `cutOutput` to
+  // get the tiles of each output. Those of the other layers follow from what is read of their
+  // results.
+  const std::optional<AxisTiles> tilesByLayer = TileAxis(tiler_, node_, axis, cutOutput);
+  if (!tilesByLayer) return std::nullopt;
+
+  SumsByLayer sums(node_.members.size());
+  for (size_t i = 0; i < sums.size(); ++i) {
+    const Ranges& tiles = (*tilesByLayer)[i];
+    if (tiles.empty()) continue;  // no output depends on the layer
+    sums[i] = SumUpTiles(tiler_, *node_.members[i].layer, axis, tiles);
   }
   return sums;
 }

@@ -22,7 +22,8 @@ struct AxisSums {
 };
 using TileSums = std::array<AxisSums, 4>;  // by axis
 
-// A layer of a supernode, and the tiles of its result and of its operands. Constants have no tiles.
+// A layer of a supernode, and the tiles of its result and of its operands. Tiles of constants
+// aren't counted.
 struct TiledLayer {
   const qir::Layer& layer;
   const TileSums& result;
@@ -38,7 +39,7 @@ struct LayerWork {
     uint32_t distance = 0;  // how many layers earlier its producer is; 0: outside the supernode
   };
 
-  uint64_t parameterBytes = 0;  // weights and other constants that are read besides `operands`
+  uint64_t parameterBytes = 0;  // weights and other data that are read besides `operands`
   uint64_t resultBytes = 0;
   uint64_t largestTile = 0;  // bytes of the result's largest tile
   llvm::SmallVector<Operand, 2> operands;
@@ -46,7 +47,7 @@ struct LayerWork {
   bool isOutput = false;                   // layers outside the supernode read the result
   uint64_t computingNanoseconds = 0;       // without transfers
   // The time with all transfers, if the layer is computed by itself: no operand is on the chip yet,
-  // and the result doesn't stay there.
+  // and the result doesn't stay there. Some cost models don't set this time.
   uint64_t isolatedNanoseconds = 0;
   const qir::Layer* layer = nullptr;
 };
@@ -60,15 +61,17 @@ class CostModel {
  public:
   virtual ~CostModel() = default;
 
-  // Sets the bytes and times in `work`. Returns false if the accelerator can't compute the layer in
-  // these tiles.
+  // Sets the bytes and times in `work`. Returns false if the model knows that the accelerator can't
+  // compute the layer in these tiles.
   virtual bool Describe(const TiledLayer& layer, LayerWork& work) const = 0;
 
-  // Returns how many nanoseconds these layers take, one after the other.
+  // Returns how many nanoseconds it takes to compute `layers` one after the other. These are all
+  // layers of a supernode, or only the last ones.
   virtual uint64_t GetLatency(std::span<const LayerWork> layers) = 0;
 
-  // Returns how many layers, from `first` on, the accelerator computes in one go. Of their results,
-  // only the last one is stored in memory, and those that other layers read as well.
+  // Returns how many layers, from `first` on, the accelerator computes in one go. Only the result
+  // of the last one is stored in memory, and results that layers outside this group read as well.
+  // Returns 0 or 1 for a layer that runs alone.
   virtual uint32_t GetFusionLength(const qir::Layer& first) const = 0;
 };
 
@@ -76,31 +79,35 @@ class CostModel {
 // it has computed, since many grids cut an axis in the same way.
 class CostSurvey {
  public:
-  // A function that cuts an axis of `extent` positions into tiles. It decides what `number` means:
-  // how many tiles to make, or how large.
-  using Splitter = Ranges (*)(uint32_t extent, uint32_t number);
+  // A function that cuts an axis of `extent` positions into tiles. Some Splitters expect the number
+  // of tiles as `countOrSize`, others the size of a tile.
+  using Splitter = Ranges (*)(uint32_t extent, uint32_t countOrSize);
 
   CostSurvey(const Tiler& tiler, const CostModel& model, const SuperNode& node, Splitter split)
       : tiler_(tiler), model_(model), node_(node), split_(split) {}
 
   // Cuts all outputs of the supernode into tiles, and returns the work for each member. Along each
-  // axis, the Splitter gets numbers[axis] as its `number`. Returns std::nullopt if the supernode
-  // can't be computed in these tiles.
-  std::optional<std::vector<LayerWork>> Describe(const Grid& numbers);
+  // axis, the Splitter gets countsOrSizes[axis]. All members must allow these cuts: see
+  // Tiler::CanTile. Returns std::nullopt if, for instance, the cost model refuses the tiles.
+  std::optional<std::vector<LayerWork>> Describe(const Grid& countsOrSizes);
 
  private:
-  // The sizes of tiles along one axis, summed up for each member of the supernode: first for its
-  // result, and then for each operand. The list of a member is empty if no output depends on it.
-  using MemberSums = std::vector<llvm::SmallVector<AxisSums, 3>>;
-  // Returns the sums for an axis that the Splitter cuts with `number`. Returns std::nullopt if the
-  // outputs get different numbers of tiles, or none.
-  const std::optional<MemberSums>& GetSums(Axis axis, uint32_t number);
+  // The sizes of tiles along one axis, summed up for each layer of the supernode: first for its
+  // result, and then for each operand. The list of a layer is empty if no output depends on it.
+  using SumsByLayer = std::vector<llvm::SmallVector<AxisSums, 3>>;
+  // Return the sums of the tile sizes along an axis. Return std::nullopt if the outputs get
+  // different numbers of tiles, or no tiles. GetSums lets the Splitter cut the outputs, calls
+  // ComputeSums, and remembers the result for the next call.
+  const std::optional<SumsByLayer>& GetSums(Axis axis, uint32_t countOrSize);
+  std::optional<SumsByLayer> ComputeSums(Axis axis, WantedRanges cutOutput) const;
+  static llvm::SmallVector<TileSums, 4> GetSumsOfLayer(
+      size_t layer, const std::array<const SumsByLayer*, 4>& sumsByAxis);
 
   const Tiler& tiler_;
   const CostModel& model_;
   const SuperNode& node_;
   const Splitter split_;
-  std::array<std::map<uint32_t, std::optional<MemberSums>>, 4> sums_;  // by axis and number
+  std::array<std::map<uint32_t, std::optional<SumsByLayer>>, 4> sums_;  // by axis and countOrSize
 };
 
 }  // namespace quiren::compiler::graphite

@@ -31,14 +31,14 @@ void SetTileIndex(Context& context, Layer& layer, const Grid& place) {
   SetAnnotation(context, layer, "TileIndex", context.CreateAnnotation(elements));
 }
 
-// Copies the annotations of a layer and of its result.
+// Copies the annotations of a layer and of its result, but replaces none that are there already.
 void CopyAnnotations(const Layer& source, Layer& destination) {
   CopyLayerAnnotations(source, destination);
   CopyTensorAnnotations(*source.GetOutput(), *destination.GetOutput());
 }
 
-// Marks all tensors of a layer that trims tiles or puts them together: they don't belong to a
-// single branch any more.
+// Annotates the tensors of a layer that trims tiles or joins them: they lie where branches end. A
+// branch consists of the layers that compute one tile.
 void SetBorderPreferences(Context& context, const Layer& layer) {
   for (Tensor* input : layer.GetInputTensors()) SetMemoryPreference(context, *input, kAtBorder);
   SetMemoryPreference(context, *layer.GetOutput(), kAtBorder);
@@ -128,7 +128,7 @@ class Replacement {
   Tensor* Join(size_t member, const std::vector<Tensor*>& results) {
     const Layer& old = *plan_.node.members[member].layer;
 
-    // Cut off what a tile has in common with the next one.
+    // Cut off the surplus of each tile, normally what it has in common with the next one.
     std::vector<Tensor*> parts;
     for (size_t tile = 0; tile < results.size(); ++tile) {
       Tensor* part = builder_.Trim(member, places_[tile], results[tile]);
@@ -146,8 +146,8 @@ class Replacement {
     // Join neighbours along C, then the results along W, and so on. `parts` is in the order of
     // GetPlaces, so those to join always follow each other.
     for (const size_t axis : {Dimensions::C, Dimensions::W, Dimensions::H, Dimensions::N}) {
-      const size_t count =
-          llvm::count_if(plan_.kept[axis][member], [](Range range) { return range.size != 0; });
+      const size_t count = llvm::count_if(plan_.delivered[axis][member],
+                                          [](Range range) { return range.size != 0; });
       if (count == 1) continue;
       std::vector<Tensor*> joined;
       for (size_t i = 0; i < parts.size(); i += count) {
@@ -178,12 +178,13 @@ class Replacement {
   const std::vector<Grid> places_;
 };
 
-// Marks the tensors that enter the new layers of a supernode from outside.
-void MarkInputs(Context& context, qir::Graph& layers) {
-  for (Layer& layer : layers) {
+// Annotates the tensors that the new layers of a supernode read from outside: the branches begin
+// there.
+void AnnotateInputsOfBranches(Context& context, qir::Graph& newLayers) {
+  for (Layer& layer : newLayers) {
     for (Tensor* input : layer.GetInputTensors()) {
       const Layer* producer = input->GetProducer();
-      const bool isFromOutside = !producer || producer->GetOwner() != &layers;
+      const bool isFromOutside = !producer || producer->GetOwner() != &newLayers;
       if (isFromOutside) SetMemoryPreference(context, *input, kAtBorder);
     }
   }
@@ -198,23 +199,42 @@ void MoveOutputsBehind(qir::Graph& graph, Layer& first, Layer& last) {
   }
 }
 
+// Replaces the layers of a supernode, its members, by the new layers of `replacement`.
+void ReplaceMembers(qir::Graph& graph, llvm::ArrayRef<SuperNode::Member> members,
+                    Replacement& replacement) {
+  // Let the rest of the graph read the new results.
+  for (const auto& [member, result] : replacement.outputs) {
+    members[member].layer->GetOutput()->ReplaceAllUsesWith(result);
+  }
+
+  // An OutputLayer between the members may read a new result by now, so it has to stand behind the
+  // new layers.
+  Layer& last = *members.back().layer;
+  MoveOutputsBehind(graph, *members.front().layer, last);
+
+  // Insert the new layers directly behind the last member, and so before the OutputLayers that
+  // MoveOutputsBehind has moved.
+  graph.SpliceAll(std::next(PositionOf(&last)), replacement.layers);
+  for (const SuperNode::Member& member : llvm::reverse(members)) graph.Erase(member.layer);
+}
+
 }  // namespace
 
-// Carries out the plans for one graph, and lists the new layers of each supernode in an annotation
-// of the graph, for the passes that come later.
+// Changes the graph so that it computes its supernodes, which are runs of layers, tile by tile.
+// Each plan has the tiles of one supernode. For later passes, an annotation of the graph then has
+// the first and the last new layer of each supernode that this call has replaced.
 void Graphian::Run(llvm::ArrayRef<TiledSuperNode> plans) {
   Context& context = graph_.GetContext();
   std::vector<const qir::AnnotationValue*> intervals;
   for (const TiledSuperNode& plan : plans) {
+    // Replace the layers of the supernode by copies of them for each tile.
     const auto [first, last] = Rebuild(plan);
     if (!first) continue;  // the supernode stays as it is
 
-    // The annotation has the serial numbers of the first and the last new layer.
-    std::array<const qir::AnnotationValue*, 2> ends;
-    llvm::transform(std::array{first, last}, ends.begin(), [&](const Layer* layer) {
-      return context.CreateAnnotation(AnnotationKind::Int32, layer->GetSerial());
-    });
-    intervals.push_back(context.CreateAnnotation(ends));
+    // Note the first and the last new layer, by their serial numbers.
+    const auto* firstSerial = context.CreateAnnotation(AnnotationKind::Int32, first->GetSerial());
+    const auto* lastSerial = context.CreateAnnotation(AnnotationKind::Int32, last->GetSerial());
+    intervals.push_back(context.CreateAnnotation({firstSerial, lastSerial}));
   }
   if (intervals.empty()) return;
   graph_.annotations.Set(context.InternString("SupernodeIntervals"),
@@ -232,40 +252,35 @@ Graphian::Graphian(qir::Graph& graph, const Tiler& tiler, const qir::SupportQuer
 // Replaces the layers of a supernode by new ones that compute it tile by tile. Returns the first
 // and the last new layer, or two null pointers if the supernode stays as it is.
 std::pair<Layer*, Layer*> Graphian::Rebuild(const TiledSuperNode& plan) {
-  Context& context = graph_.GetContext();
-  const std::vector<SuperNode::Member>& members = plan.node.members;
-
-  // Make the new layers. `cutter_` makes those that cut tensors. The layers of one tile are called
-  // a branch, and the branches are numbered from `nextBranch_` on.
+  // Make the new layers. Those that compute the same tile are called a branch. Each branch has a
+  // number, and the numbers go on from one supernode to the next.
   Replacement replacement(graph_.module, tiler_, plan, cutter_);
-  replacement.Build(nextBranch_);
-  qir::Graph& layers = replacement.layers;
-  if (layers.empty()) return {};
+  replacement.Build(/*firstBranch=*/nextBranch_);
+  qir::Graph& newLayers = replacement.layers;
+  if (newLayers.empty()) return {};  // nothing outside the supernode reads its results
 
-  // Ask whether the new layers may replace the old ones: some target has to run them.
-  llvm::SmallVector<const Layer*> replaced;
-  for (const SuperNode::Member& member : members) replaced.push_back(member.layer);
-  if (isSupported_ && !isSupported_(replaced, layers)) return {};
+  // The supernode stays as it is if, for instance, the new layers would have to run on a worse
+  // target.
+  if (!MayReplace(plan.node, newLayers)) return {};
   nextBranch_ += replacement.GetNumTiles();
 
-  // Annotate the tensors that the new layers read from outside.
-  MarkInputs(context, layers);
+  // The new layers have annotations that tell later passes about the branches. The tensors from
+  // outside that they read get one as well, since the branches begin there.
+  AnnotateInputsOfBranches(graph_.GetContext(), newLayers);
 
-  // Let the rest of the graph read the new results.
-  for (const auto& [member, result] : replacement.outputs) {
-    members[member].layer->GetOutput()->ReplaceAllUsesWith(result);
-  }
+  // Replace the old layers, which leaves `newLayers` empty.
+  const std::pair firstAndLast(&newLayers.front(), &newLayers.back());
+  ReplaceMembers(graph_, plan.node.members, replacement);
+  return firstAndLast;
+}
 
-  // OutputLayers between the members may read results of the new layers, so they have to stand
-  // behind these.
-  Layer& last = *members.back().layer;
-  MoveOutputsBehind(graph_, *members.front().layer, last);
-
-  // Put the new layers where the old ones were.
-  const std::pair interval(&layers.front(), &layers.back());
-  graph_.SpliceAll(std::next(PositionOf(&last)), layers);
-  for (const SuperNode::Member& member : llvm::reverse(members)) graph_.Erase(member.layer);
-  return interval;
+// Returns whether `newLayers` may replace the layers of the supernode. Without `isSupported_`, they
+// always may.
+bool Graphian::MayReplace(const SuperNode& node, const qir::Graph& newLayers) const {
+  if (!isSupported_) return true;
+  llvm::SmallVector<const Layer*> oldLayers;
+  for (const SuperNode::Member& member : node.members) oldLayers.push_back(member.layer);
+  return isSupported_(oldLayers, newLayers);
 }
 
 }  // namespace quiren::compiler::graphite

@@ -25,6 +25,7 @@ class Graphian {
   // Carries out one plan. Returns the first and the last new layer, or two null pointers if the
   // supernode stays as it is.
   std::pair<qir::Layer*, qir::Layer*> Rebuild(const TiledSuperNode& plan);
+  bool MayReplace(const SuperNode& node, const qir::Graph& newLayers) const;
 
   qir::Graph& graph_;
   const Tiler& tiler_;

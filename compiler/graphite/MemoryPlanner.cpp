@@ -30,27 +30,26 @@ std::optional<MemoryPlanner::Chunk> MemoryPlanner::Allocate(uint64_t size, uint3
   return std::nullopt;
 }
 
-// Reserves `size` bytes of a memory until `readers` layers have read them, and returns the index of
-// the piece. Cost models find out in this way which results would fit on the chip, but nothing is
-// placed there yet.
+// Reserves a piece of at least `size` bytes until `readers` layers have read it, and returns its
+// index, or std::nullopt if there is no room. This only counts bytes, for an estimate of what fits
+// into the memory: pieces have no addresses, so a piece can grow by any bytes that are free.
 std::optional<uint32_t> MemoryPlanner::Region::Allocate(uint32_t size, uint32_t readers) {
   // Take the first piece that is no longer in use and is large enough, or can grow to that size.
-  // `free` counts the bytes that belong to no piece.
   for (uint32_t i = 0; i < pieces.size(); ++i) {
     Piece& piece = pieces[i];
     const bool isInUse = piece.readers != 0;
-    const uint64_t largestSize = uint64_t{piece.size} + free;  // if it grows
-    if (isInUse || largestSize < size) continue;
-    if (piece.size < size) {
-      free -= size - piece.size;
-      piece.size = size;
-    }
+    if (isInUse) continue;
+
+    const uint32_t missingBytes = size > piece.size ? size - piece.size : 0;
+    if (missingBytes > free) continue;
+    free -= missingBytes;
+    piece.size += missingBytes;
     piece.readers = readers;
     return i;
   }
 
-  // Otherwise make a new piece. It may not take all free bytes: if exactly `size` bytes are free,
-  // they aren't enough.
+  // Otherwise make a new piece. It may not take the last free byte: the estimates of the cost
+  // models depend on this rule.
   if (free <= size) return std::nullopt;
   free -= size;
   pieces.push_back({size, readers});

@@ -22,8 +22,8 @@ class MemoryPlanner {
 
   // Frees everything.
   void Reset();
-  // Reserves `size` bytes for a result, until FreeOnce has been called `readers` times. Returns
-  // std::nullopt if there is no room.
+  // Reserves at least `size` bytes for a result, until FreeOnce has been called `readers` times.
+  // Returns std::nullopt if there is no room.
   std::optional<Chunk> Allocate(uint64_t size, uint32_t readers);
   // Counts one reader less for the result in `chunk`. After the last one, its memory is free.
   void FreeOnce(Chunk chunk);
@@ -40,7 +40,8 @@ class MemoryPlanner {
     std::vector<Piece> pieces = {};
 
     // Reserves a piece for a result, and returns its index in `pieces`, or std::nullopt if there is
-    // no room. Makes a new piece only if more than `size` bytes are free.
+    // no room. Reuses a free piece if one is large enough or can grow. Otherwise adds a piece, but
+    // it may not take the last free byte: the estimates of the cost models depend on this rule.
     std::optional<uint32_t> Allocate(uint32_t size, uint32_t readers);
   };
   Region regions_[2];  // L1, L2

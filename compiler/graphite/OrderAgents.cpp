@@ -5,9 +5,9 @@
 #include "compiler/graphite/Agents.h"
 #include "qir/Dump.h"
 
-// Agents that carry out what a caller orders. A supernode is a run of layers that are computed
-// together: each tile goes through all of them before the next one begins. Log texts call orders
-// USI.
+// An agent decides which layers to compute together, as a supernode, and how to cut them into
+// tiles. Each tile then goes through all layers of the supernode by itself. The agents in this file
+// only follow the caller's instructions, which are called orders, and USI in log texts.
 
 namespace quiren::compiler::graphite {
 
@@ -15,33 +15,39 @@ using qir::Layer;
 
 namespace {
 
-// Returns the first record for this layer, or nullptr if there is none.
+// Returns the first tiling or slice in a list that names this layer's operation, or nullptr if
+// there is none.
 template <typename T>
-const T* FindRecord(const std::vector<T>& records, const Layer& layer) {
-  const auto found = llvm::find_if(
-      records, [&](const T& record) { return record.layerId == GetOperation(layer); });
-  return found == records.end() ? nullptr : &*found;
+const T* FindForLayer(const std::vector<T>& list, const Layer& layer) {
+  const auto found =
+      llvm::find_if(list, [&](const T& entry) { return entry.layerId == GetOperation(layer); });
+  return found == list.end() ? nullptr : &*found;
 }
 
-// Returns a function that tells how the caller wants a layer's result to be cut along an axis. It
-// returns no ranges for a layer that the order doesn't mention, which makes the plan fail.
-auto MakeWanted(const std::vector<OutputTiling>& tilings) {
-  return [&](const Layer& layer, Axis axis) {
-    const OutputTiling* tiling = FindRecord(tilings, layer);
-    return tiling ? MakeRanges(tiling->sizes[axis]) : Ranges();
-  };
+// Returns the ranges into which the first tiling for a layer cuts the layer's result along an axis.
+// Returns no ranges if there is no tiling for the layer.
+Ranges GetOrderedRanges(const std::vector<OutputTiling>& tilings, const Layer& layer, Axis axis) {
+  const OutputTiling* tiling = FindForLayer(tilings, layer);
+  return tiling ? MakeRanges(tiling->sizes[axis]) : Ranges();
 }
 
-// Returns whether an order asks for more than one tile. It is enough to look at the first output,
-// since all outputs must have the same number of tiles.
-bool HasTiles(const std::vector<OutputTiling>& tilings) {
-  return !tilings.empty() &&
-         llvm::any_of(tilings[0].sizes, [](const auto& sizes) { return sizes.size() > 1; });
+// Returns whether the tiling has more than one tile.
+bool HasSeveralTiles(const OutputTiling& tiling) {
+  return llvm::any_of(tiling.sizes, [](const auto& sizes) { return sizes.size() > 1; });
 }
 
 void LogMissingOrder(const char* agent) {
   LogError("GNO {} Abort: Invalid USI.", agent);
   LogInfo("GNO {} Abort", agent);
+}
+
+// Returns whether the annotation "groupId" has the same value for all layers of the supernode, or
+// is missing on all. Layers that must run in different groups can't be computed together. Logs an
+// error if there are any.
+bool CheckSameGroupId(const SuperNode& node, const char* agent) {
+  if (HasSingleGroup(node)) return true;
+  LogError("GNO {} Abort: 2+ H2O group id in one Supernode is not allowed.", agent);
+  return false;
 }
 
 // Returns whether all members can be cut along these axes. Logs the first one that can't.
@@ -75,14 +81,19 @@ Layer* FindLastLayer(qir::Graph& graph, int64_t id) {
   return last;
 }
 
-// Returns whether each layer for which an order has tiles is an output of the supernode. Logs the
-// first one that isn't.
+// Returns whether an output of the supernode comes from the operation `id` of the caller's model.
+bool HasOutputOfOperation(const SuperNode& node, int64_t id) {
+  return llvm::any_of(node.members, [&](const SuperNode::Member& member) {
+    return member.isOutput && GetOperation(*member.layer) == id;
+  });
+}
+
+// Returns whether the supernode has an output for each of these tilings, which the caller has
+// given. Logs the first tiling without an output.
 bool CheckOutputs(const SuperNode& node, const std::vector<OutputTiling>& tilings) {
   for (const OutputTiling& tiling : tilings) {
-    const auto isMeant = [&](const SuperNode::Member& member) {
-      return member.isOutput && GetOperation(*member.layer) == tiling.layerId;
-    };
-    if (llvm::any_of(node.members, isMeant)) continue;
+    // The caller names a layer by the operation that it was made for.
+    if (HasOutputOfOperation(node, /*id=*/tiling.layerId)) continue;
     LogError("GNO ConfigAgent Abort: Cannot find given OutputId ");
     LogError("{}", tiling.layerId);
     return false;
@@ -90,8 +101,29 @@ bool CheckOutputs(const SuperNode& node, const std::vector<OutputTiling>& tiling
   return true;
 }
 
-// Adds a tiling for every output of the graph, with `parts` tiles along each axis. Returns false if
-// an output can't be cut like this.
+// Returns the axes along which the slice has only a part of the layer's result.
+llvm::SmallVector<Axis, 4> GetCutAxes(const SliceOrder::Slice& slice, const Layer& layer) {
+  const qir::Dimensions& dims = layer.GetOutput()->shape;
+  llvm::SmallVector<Axis, 4> cutAxes;
+  if (dims.GetRank() != 4) return cutAxes;  // Agent::Plan will refuse such a layer
+  for (const Axis axis : kAxes) {
+    if (slice.part[axis].size < dims[axis]) cutAxes.push_back(axis);
+  }
+  return cutAxes;
+}
+
+// Returns whether the first output has a slice, and all layers can be cut as it needs. Logs the
+// first layer that can't.
+bool CheckFirstSlice(const Tiler& tiler, const SuperNode& node, const SliceOrder& order) {
+  const Layer* output = FindFirstOutput(node);
+  if (!output) return false;
+  const SliceOrder::Slice* slice = FindForLayer(order.slices, *output);
+  if (!slice) return false;
+  return CheckTileable(tiler, node, GetCutAxes(*slice, *output));
+}
+
+// Adds a tiling for every output of the graph, with `parts` tiles along each axis. Returns false
+// if, for instance, an output is too small for that.
 bool AddDefaultTilings(const qir::Graph& graph, const Grid& parts,
                        std::vector<OutputTiling>& tilings) {
   for (const qir::OutputLayer* output : graph.outputs) {
@@ -107,6 +139,24 @@ bool AddDefaultTilings(const qir::Graph& graph, const Grid& parts,
     }
   }
   return true;
+}
+
+// Returns how to cut the outputs of the graph. First come the tilings that the order has for single
+// outputs, then its default for every output. If an output has two tilings, the first one counts.
+// Returns none if an output is too small for the default.
+std::vector<OutputTiling> ListTilings(const qir::Graph& graph, const SplitOrder& order) {
+  std::vector<OutputTiling> tilings = order.outputs;
+  if (order.defaultSplit && !AddDefaultTilings(graph, *order.defaultSplit, tilings)) return {};
+  return tilings;
+}
+
+// Returns the axes along which the tiling doesn't have exactly one tile.
+llvm::SmallVector<Axis, 4> GetCutAxes(const OutputTiling& tiling) {
+  llvm::SmallVector<Axis, 4> cutAxes;
+  for (const Axis axis : kAxes) {
+    if (tiling.sizes[axis].size() != 1) cutAxes.push_back(axis);
+  }
+  return cutAxes;
 }
 
 }  // namespace
@@ -134,10 +184,13 @@ void ConfigAgent::Run() {
 // `spec` has the first and the last layer, and the sizes of the tiles of each output. Returns
 // false, and mostly logs why, if the order can't be carried out.
 bool ConfigAgent::PlanSupernode(const ConfigOrder::Supernode& spec) {
-  if (spec.outputs.empty()) return false;
-  if (!HasTiles(spec.outputs)) return true;  // nothing to do
+  if (spec.outputs.empty()) return false;  // the order must say how to cut the outputs
+  // All outputs must have the same number of tiles, so look at the first one. If it has a single
+  // tile, nothing is to be cut, and the layers stay as they are.
+  if (!HasSeveralTiles(spec.outputs[0])) return true;
 
-  // Find the first and the last layer.
+  // The caller names operations of the model, and an operation can have become several layers. So
+  // begin with the first layer of one operation, and end with the last layer of the other.
   Layer* front = FindLayer(spec.frontId);
   if (!front) {
     LogError("GNO ConfigAgent Abort: Cannot find front id {}", spec.frontId);
@@ -149,15 +202,17 @@ bool ConfigAgent::PlanSupernode(const ConfigOrder::Supernode& spec) {
     return false;
   }
 
-  // Layers that have to run in different groups can't be computed together. The log calls them H2O
-  // groups.
   SuperNode node(GetLayersBetween(*front, *back));
-  if (!HasSingleGroup(node)) {
-    LogError("GNO ConfigAgent Abort: 2+ H2O group id in one Supernode is not allowed.");
-    return false;
-  }
+  // Only layers with the same annotation "groupId" may run together.
+  if (!CheckSameGroupId(node, "ConfigAgent")) return false;
   if (!CheckOutputs(node, spec.outputs)) return false;
-  return Plan(std::move(node), MakeWanted(spec.outputs));
+
+  // Plan calls this lambda to find out into which ranges an output is cut along an axis. An output
+  // without a tiling gets no ranges, which makes Plan return false.
+  const auto getRanges = [&](const Layer& output, Axis axis) {
+    return GetOrderedRanges(spec.outputs, output, axis);
+  };
+  return Plan(std::move(node), getRanges);
 }
 
 void SliceAgent::Run() {
@@ -167,35 +222,26 @@ void SliceAgent::Run() {
   }
 }
 
-// Plans to compute only a part of each output of the graph. `order.slices` has a record for each
-// output, in which the caller names the part. To that end the whole graph becomes one supernode,
-// that is, a run of layers that are computed together, with a single tile.
+// Plans to compute only a part of each output of the graph, for instance the upper half of an
+// image. `order.slices` has a slice for each output: the range to compute along each axis. The
+// whole graph becomes one supernode with a single tile, which has just these ranges.
 bool SliceAgent::PlanSlices(const SliceOrder& order) {
   if (graph.empty()) return false;
-
-  // Layers that have to run in different groups can't be computed together. The log calls them H2O
-  // groups.
   SuperNode node(GetLayersBetween(graph.front(), graph.back()));
-  if (!HasSingleGroup(node)) {
-    LogError("GNO SliceAgent Abort: 2+ H2O group id in one Supernode is not allowed.");
-    return false;
-  }
+  // Only layers with the same annotation "groupId" may run together.
+  if (!CheckSameGroupId(node, "SliceAgent")) return false;
 
-  // The slice of the first output tells which axes are cut.
-  const Layer* first = FindFirstOutput(node);
-  const auto* slice = first ? FindRecord(order.slices, *first) : nullptr;
-  if (!slice) return false;
-  llvm::SmallVector<Axis, 4> cutAxes;
-  for (const Axis axis : kAxes) {
-    const qir::Dimensions& dims = first->GetOutput()->shape;
-    if (dims.GetRank() == 4 && slice->part[axis].size < dims[axis]) cutAxes.push_back(axis);
-  }
+  // If a layer can't be cut as the first output's slice needs, log that. Plan checks the slices of
+  // all outputs, but logs nothing.
+  if (!CheckFirstSlice(tiler, node, order)) return false;
 
-  const auto getPart = [&](const Layer& layer, Axis axis) {
-    const auto* record = FindRecord(order.slices, layer);
-    return record ? Ranges{record->part[axis]} : Ranges();
+  // Plan calls this lambda to find out which range of an output to compute along an axis. An output
+  // without a slice gets no range, which makes Plan return false.
+  const auto getRange = [&](const Layer& output, Axis axis) {
+    const SliceOrder::Slice* slice = FindForLayer(order.slices, output);
+    return slice ? Ranges{slice->part[axis]} : Ranges();
   };
-  return CheckTileable(tiler, node, cutAxes) && Plan(std::move(node), getPart, /*isPart=*/true);
+  return Plan(std::move(node), getRange, /*wantsOnlyPart=*/true);
 }
 
 void SplitAgent::Run() {
@@ -205,32 +251,29 @@ void SplitAgent::Run() {
   }
 }
 
-// Plans to compute the whole graph in tiles, which the caller has ordered for single outputs or for
-// all of them.
+// Plans to compute the whole graph in tiles, as one supernode. Makes no plan if the caller wants
+// only a single tile. Returns false if the order can't be carried out.
 bool SplitAgent::PlanSplit(const SplitOrder& order) {
-  std::vector<OutputTiling> tilings = order.outputs;
+  if (graph.empty()) return false;
+  const std::vector<OutputTiling> tilings = ListTilings(graph, order);
+  if (tilings.empty()) return false;
 
-  // If the order already has a tiling for an output, that one counts, because it comes first.
-  if (order.defaultSplit && !AddDefaultTilings(graph, *order.defaultSplit, tilings)) return false;
-  if (tilings.empty() || graph.empty()) return false;
-  if (!HasTiles(tilings)) return true;  // nothing to do
+  // All outputs must have the same number of tiles along each axis, else Plan returns false below.
+  // So it is enough to look at the first tiling to see which axes are cut.
+  const OutputTiling& firstTiling = tilings[0];
+  if (!HasSeveralTiles(firstTiling)) return true;  // nothing to cut
 
-  // Check that all layers can be cut along the axes that have several tiles. The first tiling tells
-  // which these are, since all outputs must have the same number of tiles.
   SuperNode node(GetLayersBetween(graph.front(), graph.back()));
-  llvm::SmallVector<Axis, 4> cutAxes;
-  for (const Axis axis : kAxes) {
-    if (tilings[0].sizes[axis].size() != 1) cutAxes.push_back(axis);
-  }
-  if (!CheckTileable(tiler, node, cutAxes)) return false;
+  if (!CheckTileable(tiler, node, GetCutAxes(firstTiling))) return false;
+  // Only layers with the same annotation "groupId" may run together.
+  if (!CheckSameGroupId(node, "SplitAgent")) return false;
 
-  // Layers that have to run in different groups can't be computed together. The log calls them H2O
-  // groups.
-  if (!HasSingleGroup(node)) {
-    LogError("GNO SplitAgent Abort: 2+ H2O group id in one Supernode is not allowed.");
-    return false;
-  }
-  return Plan(std::move(node), MakeWanted(tilings));
+  // Plan calls this lambda to find out into which ranges an output is cut along an axis. An output
+  // without a tiling gets no ranges, which makes Plan return false.
+  const auto getRanges = [&](const Layer& output, Axis axis) {
+    return GetOrderedRanges(tilings, output, axis);
+  };
+  return Plan(std::move(node), getRanges);
 }
 
 }  // namespace quiren::compiler::graphite

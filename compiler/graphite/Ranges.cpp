@@ -56,17 +56,17 @@ std::vector<uint32_t> GetPrimeFactors(uint32_t number) {
 // the largest factor first. For 12 tiles, it cuts the longest axis into 3 parts, and then twice the
 // one that is longest by then into 2.
 Grid ChooseGrid(const qir::Dimensions& dims, const std::array<bool, 4>& canCut,
-                const Grid& smallestTile, uint32_t maxTiles) {
+                const Grid& minSizeToCut, uint32_t maxTiles) {
   Grid grid = {1, 1, 1, 1};
   std::array<uint32_t, 4> tileSize;
   std::copy_n(dims.begin(), 4, tileSize.begin());
   const std::vector<uint32_t> factors = GetPrimeFactors(maxTiles);
   for (const uint32_t factor : llvm::reverse(factors)) {
-    // Find the axis along which tiles are longest. Leave out those that can't be cut, and those
-    // along which tiles are shorter than `smallestTile` already.
+    // Find the axis along which tiles are longest. Leave out axes that can't be cut, and those
+    // along which tiles are too short to be cut again.
     int longest = -1;  // no axis yet
     for (int axis = 0; axis < 4; ++axis) {
-      if (!canCut[axis] || tileSize[axis] < smallestTile[axis]) continue;
+      if (!canCut[axis] || tileSize[axis] < minSizeToCut[axis]) continue;
       if (longest < 0 || tileSize[axis] >= tileSize[longest]) longest = axis;
     }
     if (longest < 0) break;

@@ -40,8 +40,8 @@ Ranges MakeRanges(llvm::ArrayRef<uint32_t> sizes);
 // Sizes differ by at most 1, and larger parts come first: 10 in 4 parts gives 3, 3, 2, 2. With
 // fewer than `count` positions there are fewer parts.
 std::vector<uint32_t> SplitLargerFirst(uint32_t total, uint32_t count);
-// Like SplitLargerFirst, but sizes are multiples of `granule`, and the last part also gets the
-// remainder: 100 in 3 parts with granule 16 gives 32, 32, 36.
+// Like SplitLargerFirst, but all sizes except the last are multiples of `granule`: 100 in 3 parts
+// with granule 16 gives 32, 32, 36.
 std::vector<uint32_t> SplitWithGranule(uint32_t total, uint32_t granule, uint32_t count);
 // All parts have the same size, and the last one also gets the remainder: 10 in 3 parts gives 3,
 // 3, 4. `count` must be from 1 to `total`.
@@ -58,8 +58,9 @@ inline uint32_t CountTiles(const Grid& grid) { return grid[0] * grid[1] * grid[2
 // Returns how to cut a tensor into `maxTiles` tiles, or fewer: how many there are along each axis.
 // It cuts the axis along which tiles are longest, again and again, by the prime factors of
 // `maxTiles`. It doesn't cut an axis if `canCut` is false for it, or if tiles are already shorter
-// there than `smallestTile` says. So the last cut can make them shorter than that.
+// there than `minSizeToCut` says. The last cut can make them shorter than that, or ask for more
+// tiles than the axis has positions.
 Grid ChooseGrid(const qir::Dimensions& dims, const std::array<bool, 4>& canCut,
-                const Grid& smallestTile, uint32_t maxTiles);
+                const Grid& minSizeToCut, uint32_t maxTiles);
 
 }  // namespace quiren::compiler::graphite

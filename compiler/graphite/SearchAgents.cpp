@@ -5,8 +5,9 @@
 #include "compiler/graphite/Agents.h"
 
 // Agents that search for plans themselves. They look for runs of layers that should be computed
-// together: such a run becomes a supernode, in which each tile goes through all layers before the
-// next one begins. Log texts call a caller's orders USI or USO.
+// together: such a run becomes a supernode, in which each tile goes through all layers. The caller
+// can give them instructions, which are called orders. Log texts call these USI, or USO if they are
+// for DCAgent.
 
 namespace quiren::compiler::graphite {
 
@@ -20,14 +21,22 @@ using AxisFlags = std::array<bool, 4>;  // by axis: whether it can be cut
 // The layers of a graph by position. Keeps for each what agents ask about again and again.
 class LayerTable {
  public:
-  LayerTable(const Tiler& tiler, qir::Graph& graph) {
+  // A layer is only cut along axes that have at least `minSizeToCut` positions in its result.
+  LayerTable(const Tiler& tiler, qir::Graph& graph, const Grid& minSizeToCut) {
     for (Layer& layer : graph) {
       Entry& entry = entries_.emplace_back();
       layers_.push_back(&layer);
       if (const auto* group = layer.annotations.Find("groupId")) entry.group = group->integer;
       for (const Axis axis : {Dimensions::H, Dimensions::W, Dimensions::C}) {
-        entry.canTile[axis] = tiler.CanTile(layer, axis);
+        entry.canCut[axis] =
+            tiler.CanTile(layer, axis) && minSizeToCut[axis] <= layer.GetOutput()->shape[axis];
       }
+    }
+  }
+  // Notes that the layers for which `isExcluded` returns true can't be cut.
+  void Exclude(llvm::function_ref<bool(const Layer&)> isExcluded) {
+    for (size_t i = 0; i < size(); ++i) {
+      if (isExcluded(*layers_[i])) entries_[i].canCut = {};
     }
   }
 
@@ -38,36 +47,61 @@ class LayerTable {
   }
   bool HaveSameGroup(size_t a, size_t b) const { return entries_[a].group == entries_[b].group; }
 
-  // Clears the axes that layer `i` can't be cut along, or where it is shorter than `smallestTile`.
-  // Returns false if no axis is left.
-  bool Narrow(size_t i, AxisFlags& axes, const Grid& smallestTile) const {
-    const Entry& entry = entries_[i];
-    if (!llvm::is_contained(entry.canTile, true)) return false;
-    const Dimensions& dims = layers_[i]->GetOutput()->shape;
-    for (size_t axis = 0; axis < 4; ++axis) {
-      axes[axis] = axes[axis] && entry.canTile[axis] && smallestTile[axis] <= dims[axis];
-    }
-    return llvm::is_contained(axes, true);
+  // Returns those of `axes` along which layer `i` can be cut, or std::nullopt if there are none.
+  std::optional<AxisFlags> KeepCuttable(AxisFlags axes, size_t i) const {
+    for (size_t axis = 0; axis < 4; ++axis) axes[axis] = axes[axis] && entries_[i].canCut[axis];
+    if (!llvm::is_contained(axes, true)) return std::nullopt;
+    return axes;
   }
 
  private:
   struct Entry {
-    AxisFlags canTile = {};
+    AxisFlags canCut = {};
     std::optional<int64_t> group = {};
   };
   std::vector<Layer*> layers_;
   std::vector<Entry> entries_;
 };
 
-// Cuts an axis into `count` tiles.
+// A run of successive layers that can be computed together, in tiles.
+struct LayerRun {
+  size_t begin, end;  // positions of the first layer, and of the one behind the last layer
+  AxisFlags axes;     // along which the run can be cut
+
+  size_t GetLength() const { return end - begin; }
+};
+
+// Returns the axes along which a run can still be cut if it also gets the layer behind it, or
+// std::nullopt if that layer can't join the run.
+std::optional<AxisFlags> FindAxesWithNextLayer(const LayerTable& layers, const LayerRun& run) {
+  const Layer& next = layers[run.end];
+  const bool isFirst = run.GetLength() == 0;
+
+  // An OutputLayer computes nothing. It can stand within a run, but not at its beginning.
+  if (!isFirst && next.Is<qir::OutputLayer>()) return run.axes;
+
+  // Unlike depthwise convolutions, these read all channels of their input. So the run can't be cut
+  // along the channels, unless the convolution is its first layer.
+  AxisFlags axes = run.axes;
+  if (!isFirst && next.Is<qir::Conv2DLayer, qir::TransposeConv2DLayer>()) {
+    axes[Dimensions::C] = false;
+  }
+
+  if (!layers.HaveSameGroup(run.begin, run.end)) return std::nullopt;
+  return layers.KeepCuttable(axes, run.end);
+}
+
+// Cuts an axis into `count` tiles, or into fewer if it has fewer positions.
 Ranges SplitAxis(uint32_t extent, uint32_t count) {
   return MakeRanges(SplitLargerFirst(extent, count));
 }
 
-// What the layers from `begin` to `end` cost in each grid.
+// Finds out what a run of layers costs in each grid, that is, with each number of tiles along the
+// axes. The run has the layers from `begin` to `end` - 1.
 //
-// The work for a layer only depends on the layers behind it. So when a search begins again at a
-// later layer, but ends at the same one, this class already knows the work for all layers.
+// In a given grid, the work for a layer only depends on the layers behind it. So when a search
+// begins again at a later layer, but ends at the same one, it can use the work that is already
+// known.
 class RunCosts {
  public:
   RunCosts(const Tiler& tiler, CostModel& model, const LayerTable& layers, size_t begin, size_t end)
@@ -85,7 +119,9 @@ class RunCosts {
   // Returns the extents of the last layer's result.
   const Dimensions& GetResultDims() const { return node_.members.back().layer->GetOutput()->shape; }
 
-  // Returns the latency of the layers from `first` on.
+  // Returns the latency of the last layers of the run, from the position `first` on, if the run is
+  // cut into the tiles of `grid`. Returns kInfeasible if the whole run can't be computed in these
+  // tiles.
   uint64_t GetLatency(size_t first, const Grid& grid) {
     auto [works, isNew] = works_.try_emplace(grid);
     if (isNew) works->second = survey_.Describe(grid);
@@ -107,7 +143,7 @@ class RunCosts {
 // on take the least time. Tries grids with more and more tiles, usually multiples of `cores`. Stops
 // when no axis can be cut, when a grid isn't possible, when it has tried a number above
 // kEnoughTiles, or when kPatience grids in a row were no better than the best one so far.
-Grid FindGrid(RunCosts& costs, size_t first, const AxisFlags& axes, const Grid& smallestTile,
+Grid FindGrid(RunCosts& costs, size_t first, const AxisFlags& axes, const Grid& minSizeToCut,
               uint32_t cores) {
   constexpr int kPatience = 10;  // how many grids in a row may be no better
   constexpr uint32_t kEnoughTiles = 12;
@@ -116,7 +152,7 @@ Grid FindGrid(RunCosts& costs, size_t first, const AxisFlags& axes, const Grid& 
   int patience = kPatience;
   uint32_t tiles = std::max(cores, 2u);
   while (patience > 0) {
-    const Grid grid = ChooseGrid(costs.GetResultDims(), axes, smallestTile, tiles);
+    const Grid grid = ChooseGrid(costs.GetResultDims(), axes, minSizeToCut, tiles);
     if (CountTiles(grid) == 1) break;  // no axis can be cut
     const uint64_t latency = costs.GetLatency(first, grid);
     if (latency == kInfeasible) break;
@@ -134,81 +170,103 @@ Grid FindGrid(RunCosts& costs, size_t first, const AxisFlags& axes, const Grid& 
   return best;
 }
 
-// Returns the end of the longest run of layers from `begin` on that can be cut along a common axis.
-// In the end, only those `axes` are true along which all layers of the run can be cut. All layers
-// of the run have the same "groupId", and none is part of a plan already, which `isPlanned` tells.
-// With `skipsOutputs`, the run can go on behind an OutputLayer.
-size_t FindTileableEnd(const LayerTable& layers, size_t begin, uint32_t longestRun,
-                       const Grid& smallestTile, bool skipsOutputs,
-                       llvm::function_ref<bool(const Layer&)> isPlanned, AxisFlags& axes) {
-  size_t i = begin;
-  for (; i < layers.size() && i - begin < longestRun; ++i) {
-    if (i != begin && skipsOutputs && layers[i].Is<qir::OutputLayer>()) continue;
-    if (!layers.HaveSameGroup(begin, i) || isPlanned(layers[i])) break;
-    AxisFlags narrowed = axes;
-    if (!layers.Narrow(i, narrowed, smallestTile)) break;
-    axes = narrowed;
+// Returns the longest run of layers from `begin` on that can be computed together, cut along H or
+// W. The run can only go on behind an OutputLayer if `skipsOutputs` is true.
+LayerRun FindTileableRun(const LayerTable& layers, size_t begin, uint32_t longestRun,
+                         bool skipsOutputs) {
+  constexpr AxisFlags kHeightAndWidth = {false, true, true, false};
+  LayerRun run = {.begin = begin, .end = begin, .axes = kHeightAndWidth};
+  while (run.end < layers.size() && run.GetLength() < longestRun) {
+    const bool isOutput = layers[run.end].Is<qir::OutputLayer>();
+    if (isOutput && !skipsOutputs) break;
+
+    // Add the next layer if it can be computed in tiles with the others. That may leave fewer axes
+    // along which all of them can be cut.
+    const std::optional<AxisFlags> commonAxes = FindAxesWithNextLayer(layers, run);
+    if (!commonAxes) break;
+    run.axes = *commonAxes;
+    ++run.end;
   }
-  return i;
+  return run;
 }
 
 }  // namespace
 
 void NDFAgent::Run() {
   const NDFConfig config = orders.ndf.value_or(NDFConfig());
-  const auto smallestTile = ParseTileString(config.minTile);
-  if (!smallestTile) return LogError("GNO NDFAgent Abort: Invalid USI.");
-  PlanGreedily(*smallestTile, config.maxFusionLength, /*skipsOutputs=*/true);
+  const auto minSizeToCut = ParseTileString(config.minTile);
+  if (!minSizeToCut) return LogError("GNO NDFAgent Abort: Invalid USI.");
+  PlanGreedily(*minSizeToCut, config.maxFusionLength, /*skipsOutputs=*/true);
 }
 
 // Goes through the graph, and makes a supernode of each run of layers that takes less time in
-// tiles. A run is as long as possible: all of its layers must allow cuts along a common axis.
-void NDFAgent::PlanGreedily(const Grid& smallestTile, uint32_t longestRun, bool skipsOutputs) {
+// tiles. A run is as long as possible, but has at most `longestRun` layers. All of them must allow
+// cuts along a common axis.
+void NDFAgent::PlanGreedily(const Grid& minSizeToCut, uint32_t longestRun, bool skipsOutputs) {
   if (!model) return;
-  const LayerTable layers(tiler, graph);
-  const auto isPlanned = [this](const Layer& layer) { return IsPlanned(layer); };
-  std::optional<RunCosts> costs;  // of the run that was looked at last
-  for (size_t begin = 0; begin < layers.size();) {
-    AxisFlags axes = {false, true, true, false};
-    const size_t end =
-        FindTileableEnd(layers, begin, longestRun, smallestTile, skipsOutputs, isPlanned, axes);
+  LayerTable layers(tiler, graph, minSizeToCut);
+  // A layer can't be in two plans, and DCAgent has made some before it calls this function.
+  layers.Exclude([this](const Layer& layer) { return IsPlanned(layer); });
 
-    // Make a supernode of the run if it takes less time in several tiles. If the last run ended at
-    // the same layer, its costs can be used again.
-    if (end - begin > 1) {
-      if (!costs || costs->end != end) costs.emplace(tiler, *model, layers, begin, end);
-      const Grid grid = FindGrid(*costs, begin, axes, smallestTile, GetNumCores());
-      const auto split = [&](const Layer& layer, Axis axis) {
-        return SplitAxis(layer.GetOutput()->shape[axis], grid[axis]);
-      };
-      if (CountTiles(grid) > 1 && Plan(SuperNode(layers.GetLayers(begin, end)), split)) {
-        begin = end;
-        continue;
-      }
+  std::optional<RunCosts> costs;  // of the previous run
+  size_t begin = 0;
+  while (begin < layers.size()) {
+    const LayerRun run = FindTileableRun(layers, begin, longestRun, skipsOutputs);
+    if (run.GetLength() < 2) {  // a run needs two layers, and an OutputLayer counts
+      ++begin;
+      continue;
     }
 
-    // Otherwise begin the next run at the next layer. After a run of full length, the next one can
-    // end later, and needs new costs. To save time, skip a hundredth of the layers then: runs that
-    // begin so close to each other hardly differ.
-    const bool hasFullLength = end - begin == longestRun;
-    begin += hasFullLength ? std::max(longestRun / 100, 1u) : 1;
+    // Find the number of tiles with which the run takes the least time. If the previous run ended
+    // at the same layer, its costs include those of this shorter run.
+    const bool hasCosts = costs && costs->end == run.end;
+    if (!hasCosts) costs.emplace(tiler, *model, layers, begin, run.end);
+    const Grid grid = FindGrid(*costs, begin, run.axes, minSizeToCut, GetNumCores());
+
+    // Make a supernode of the run if tiles save time, and go on behind it.
+    const bool isFasterInTiles = CountTiles(grid) > 1;
+    const bool isPlanned =
+        isFasterInTiles && PlanInGrid(SuperNode(layers.GetLayers(begin, run.end)), grid);
+    if (isPlanned) {
+      begin = run.end;
+      continue;
+    }
+
+    // Otherwise, try a run that begins one layer later. But if this one was as long as a run may
+    // be, go on a hundredth of its length later, to save time: long runs hardly differ if they
+    // begin close to each other.
+    const bool isLongest = run.GetLength() == longestRun;
+    begin += isLongest ? std::max(longestRun / 100, 1u) : 1;
   }
 }
 
-// Makes the supernodes that the caller has ordered for direct couple: the layers that exchange
-// tiles with the camera's image processor. Then looks for supernodes among the other layers, as
-// NDFAgent does.
+// Plans to cut the outputs of a supernode into tiles: `grid` has their number along each axis.
+// Returns false if that isn't possible.
+bool NDFAgent::PlanInGrid(SuperNode node, const Grid& grid) {
+  const auto cutOutput = [&](const Layer& output, Axis axis) {
+    return SplitAxis(output.GetOutput()->shape[axis], grid[axis]);
+  };
+  return Plan(std::move(node), cutOutput);
+}
+
+// Plans supernodes for direct couple, in which a network exchanges tiles with the camera's image
+// processor. The caller lists the runs of layers that do so: the couples. Each becomes a supernode.
+// Then looks for supernodes among the other layers, much as NDFAgent does.
 void DCAgent::Run() {
   if (!options.parsed.Given("direct-couple")) {
     return LogError(
         "DCAgent Abort: DCAgent can only enabled if and only if direct couple is enabled.");
   }
+  // `orders.directCouple` has the caller's list of couples, which the log calls USO.
   if (!orders.directCouple) return LogError("DCAgent Abort: No found USO.");
 
-  // Make the supernodes that the order lists. It calls them couples.
-  if (!CheckCouples(*orders.directCouple) ||
-      !llvm::all_of(orders.directCouple->couples,
-                    [&](const auto& couple) { return PlanCouple(couple); })) {
+  // Plan a supernode for each couple. If one of them isn't possible, give up all plans.
+  const DirectCoupleOrder& order = *orders.directCouple;
+  bool isPossible = CheckCouples(order);
+  for (const DirectCoupleOrder::Couple& couple : order.couples) {
+    isPossible = isPossible && PlanCouple(couple);
+  }
+  if (!isPossible) {
     plans.clear();
     return LogError("DCAgentAbort: Woring configuration.");
   }
@@ -219,9 +277,9 @@ void DCAgent::Run() {
   PlanGreedily(*ParseTileString(config.minTile), config.maxFusionLength, /*skipsOutputs=*/false);
 }
 
-// Returns whether the order can be carried out. It lists couples: runs of layers, each given by the
-// ids of the first and the last layer. These two must exist, and no layer may belong to two
-// couples.
+// Returns whether the order names its layers correctly. It lists couples: runs of layers, each
+// given by the ids of the first and the last layer. These two must exist, and the ranges of ids of
+// two couples mustn't overlap.
 bool DCAgent::CheckCouples(const DirectCoupleOrder& order) const {
   for (size_t i = 0; i < order.couples.size(); ++i) {
     const auto& [frontId, backId, tilings] = order.couples[i];
@@ -239,27 +297,36 @@ bool DCAgent::CheckCouples(const DirectCoupleOrder& order) const {
   return true;
 }
 
-// Plans a supernode that exchanges tiles with the image processor. The order has the sizes of the
-// tiles along H and W for each layer whose result leaves the supernode.
+// Returns the tiles into which the caller's order for a couple cuts the result of `output` along an
+// axis. Returns no tiles if the order doesn't mention this layer.
+static Ranges GetOrderedTiles(const DirectCoupleOrder::Couple& couple, const Layer& output,
+                              Axis axis) {
+  for (const DirectCoupleOrder::Tiling& tiling : couple.tilings) {
+    if (tiling.layerId != GetOperation(output)) continue;
+    if (axis == Dimensions::H) return MakeRanges(tiling.hSizes);
+    if (axis == Dimensions::W) return MakeRanges(tiling.wSizes);
+    return {Range{0, output.GetOutput()->shape[axis]}};  // N and C stay whole
+  }
+  return {};
+}
+
+// Plans a supernode that exchanges tiles with the image processor. `couple` is the caller's order
+// for it, and must have the sizes of the tiles along H and W for each layer whose result leaves the
+// supernode.
 bool DCAgent::PlanCouple(const DirectCoupleOrder::Couple& couple) {
   SuperNode node(GetLayersBetween(*FindLayer(couple.frontId), *FindLayer(couple.backId)));
-  // Plan calls this lambda to find out into which tiles the result of a layer is cut along an axis.
-  return Plan(std::move(node), [&](const Layer& layer, Axis axis) {
-    const auto tiling =
-        llvm::find_if(couple.tilings, [&](const DirectCoupleOrder::Tiling& candidate) {
-          return candidate.layerId == GetOperation(layer);
-        });
-    if (tiling == couple.tilings.end()) return Ranges();
-    if (axis == Dimensions::H) return MakeRanges(tiling->hSizes);
-    if (axis == Dimensions::W) return MakeRanges(tiling->wSizes);
-    return MakeRanges(layer.GetOutput()->shape[axis]);  // N and C stay whole
-  });
+  // Plan calls this lambda to find out into which tiles an output of the supernode is cut along an
+  // axis. Plan returns false if it gets no tiles.
+  const auto getTiles = [&](const Layer& output, Axis axis) {
+    return GetOrderedTiles(couple, output, axis);
+  };
+  return Plan(std::move(node), getTiles);
 }
 
 namespace {
 
 // Returns how many weights a convolution has for each position of its window. Returns 0 for other
-// layers, and for windows of a single pixel: these don't count for the limit in FindSharedEnd.
+// layers, and for windows of a single pixel: these don't count for the limit in RunWeights.
 uint64_t CountWeightsPerPosition(const Layer& layer) {
   if (!layer.Is<qir::Conv2DBase>()) return 0;
   constexpr uint32_t kFilter = 1;  // position of the operand
@@ -269,87 +336,95 @@ uint64_t CountWeightsPerPosition(const Layer& layer) {
   return uint64_t{filter[Dimensions::N]} * filter[Dimensions::C];
 }
 
-// Returns the end of the longest run of layers from `begin` on that several cores can share: each
-// core computes a part of all results. In the end, only those `axes` are true along which all
-// layers of the run can be cut.
-size_t FindSharedEnd(const LayerTable& layers, size_t begin, uint32_t longestRun,
-                     const Grid& smallestTile, AxisFlags& axes) {
-  constexpr uint64_t kMaxWeights = 1000;  // for each position of the windows
-  uint64_t convolutions = 0, weights = 0;
-  size_t i = begin;
-  for (; i < layers.size() && i - begin < longestRun; ++i) {
-    const Layer& layer = layers[i];
-
-    // Rule: several convolutions in a run may have at most kMaxWeights together. Those with windows
-    // of a single pixel don't count. For instance, 3 x 3 convolutions from 16 to 32 channels and
-    // back have 2 * 16 * 32 = 1024, so the run ends before the second one.
-    const uint64_t layerWeights = CountWeightsPerPosition(layer);
-    if (layerWeights != 0) ++convolutions;
-    weights += layerWeights;
-    if (convolutions >= 2 && weights > kMaxWeights) break;
-
-    // OutputLayers compute nothing. They may stand within a run, but not at its beginning.
-    if (i != begin && layer.Is<qir::OutputLayer>()) continue;
-
-    AxisFlags narrowed = axes;
-    // A convolution reads all channels of the layer before it. So if that layer is in the run, no
-    // core may compute only some of its channels.
-    if (i != begin && layer.Is<qir::Conv2DLayer, qir::TransposeConv2DLayer>()) {
-      narrowed[Dimensions::C] = false;
-    }
-
-    // Stop if no axis is left, or if the layer has to run in another group than the first one.
-    if (!layers.Narrow(i, narrowed, smallestTile) || !layers.HaveSameGroup(begin, i)) break;
-    axes = narrowed;
+// Counts the weights of the convolutions in a run, for each position of their windows. If there are
+// several convolutions, they may have at most kMaxWeights together. For instance, 3 x 3
+// convolutions from 16 to 32 channels and back have 2 * 16 * 32 = 1024, which is too many.
+class RunWeights {
+ public:
+  void Add(const Layer& layer) {
+    const uint64_t weights = CountWeightsPerPosition(layer);
+    if (weights != 0) ++convolutions_;
+    weights_ += weights;
   }
-  return i;
+  bool AreTooMany() const { return convolutions_ >= 2 && weights_ > kMaxWeights; }
+
+ private:
+  static constexpr uint64_t kMaxWeights = 1000;
+  uint64_t convolutions_ = 0, weights_ = 0;
+};
+
+// Returns the longest run of layers from `begin` on that several cores can share: each core
+// computes a part of all results.
+LayerRun FindSharedRun(const LayerTable& layers, size_t begin, uint32_t longestRun) {
+  constexpr AxisFlags kAllButBatch = {false, true, true, true};
+  LayerRun run = {.begin = begin, .end = begin, .axes = kAllButBatch};
+  RunWeights weights;
+  while (run.end < layers.size() && run.GetLength() < longestRun) {
+    // End the run before its convolutions have too many weights together.
+    weights.Add(layers[run.end]);
+    if (weights.AreTooMany()) break;
+
+    // Add the next layer if it can be computed in tiles with the others. That may leave fewer axes
+    // along which all of them can be cut.
+    const std::optional<AxisFlags> commonAxes = FindAxesWithNextLayer(layers, run);
+    if (!commonAxes) break;
+    run.axes = *commonAxes;
+    ++run.end;
+  }
+  return run;
 }
 
-// Returns how many layers, from `first` on, a single command computes. SMPAgent shares no more
-// layers than that among the cores at a time.
-size_t CountLayersOfCommand(CostModel& model, const Layer& first) {
-  return std::max(1u, model.GetFusionLength(first));
+// Shortens a run to those layers that the accelerator computes in one go.
+void ShortenToCommand(const LayerTable& layers, const CostModel& model, LayerRun& run) {
+  if (run.GetLength() < 2) return;
+  const size_t commandLength = std::max(1u, model.GetFusionLength(layers[run.begin]));
+  run.end = std::min(run.end, run.begin + commandLength);
 }
 
 }  // namespace
 
+// Plans to cut a run of layers into at most one tile for each core. Returns false if that isn't
+// possible.
+bool SMPAgent::PlanForCores(SuperNode node, const AxisFlags& canCut, const Grid& minSizeToCut,
+                            uint32_t channelGranule) {
+  if (node.members.empty()) return false;
+  const Dimensions& result = node.members.back().layer->GetOutput()->shape;
+  const Grid grid = ChooseGrid(result, canCut, minSizeToCut, GetNumCores());
+  if (CountTiles(grid) == 1) return false;
+
+  // Plan calls this lambda to find out into which tiles an output of the run is cut along an axis.
+  return Plan(std::move(node), [&](const Layer& layer, Axis axis) {
+    const uint32_t granule = axis == Dimensions::C ? channelGranule : 1;
+    return MakeRanges(SplitWithGranule(layer.GetOutput()->shape[axis], granule, grid[axis]));
+  });
+}
+
 // Shares the layers of the graph among the cores of an accelerator. Looks for runs of layers that
-// can be cut, and makes a tile for each core.
+// can be cut, and makes a supernode of each, with at most one tile for each core.
 void SMPAgent::Run() {
-  const uint32_t cores = GetNumCores();
-  if (cores == 1) return;
+  if (GetNumCores() == 1) return;
+
+  // Read the caller's settings, which the log calls USI.
   const SMPConfig config = orders.smp.value_or(SMPConfig());
-  const auto smallestTile = ParseTileString(config.minTile);
-  if (!smallestTile) return LogError("GNO SMPAgent Abort: Invalid USI.");
-  // Without `fusion`, each layer is shared by itself.
+  const std::optional<Grid> minSizeToCut = ParseTileString(config.minTile);
+  if (!minSizeToCut) return LogError("GNO SMPAgent Abort: Invalid USI.");
+  // The cores share runs of layers. Without `fusion`, each run has only one layer.
   const uint32_t longestRun = config.fusion ? config.maxFusionLength : 1;
   // If channels are cut, each tile but the last has a multiple of this number.
   const uint32_t channelGranule = config.unalignedChannels ? 1 : config.channelGranule;
 
-  const LayerTable layers(tiler, graph);
-  for (size_t begin = 0; begin < layers.size();) {
-    AxisFlags axes = {false, true, true, true};
-    size_t end = FindSharedEnd(layers, begin, longestRun, *smallestTile, axes);
-    // Share no more layers at a time than a single command computes.
-    if (config.fusion && model && end != begin) {
-      end = std::min(end, begin + CountLayersOfCommand(*model, layers[begin]));
-    }
+  const LayerTable layers(tiler, graph, *minSizeToCut);
+  size_t begin = 0;
+  while (begin < layers.size()) {
+    // Find layers that the cores can share. With a cost model, take no more of them than the
+    // accelerator computes in one go.
+    LayerRun run = FindSharedRun(layers, begin, longestRun);
+    if (model) ShortenToCommand(layers, *model, run);
 
-    // Make at most one tile for each core.
-    SuperNode node(layers.GetLayers(begin, end));
-    if (!node.members.empty()) {
-      const Dimensions& result = node.members.back().layer->GetOutput()->shape;
-      const Grid grid = ChooseGrid(result, axes, *smallestTile, cores);
-      const auto split = [&](const Layer& layer, Axis axis) {
-        const uint32_t granule = axis == Dimensions::C ? channelGranule : 1;
-        return MakeRanges(SplitWithGranule(layer.GetOutput()->shape[axis], granule, grid[axis]));
-      };
-      if (CountTiles(grid) > 1 && Plan(std::move(node), split)) {
-        begin = end;
-        continue;
-      }
-    }
-    ++begin;
+    // Go on behind the run. If it is empty or can't be cut, try again one layer later.
+    SuperNode node(layers.GetLayers(begin, run.end));
+    const bool isPlanned = PlanForCores(std::move(node), run.axes, *minSizeToCut, channelGranule);
+    begin = isPlanned ? run.end : begin + 1;
   }
 }
 

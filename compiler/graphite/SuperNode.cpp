@@ -9,16 +9,15 @@ using qir::Layer;
 
 namespace {
 
-// Tiles can overlap, since a layer may have to compute more than is wanted of it. Returns the part
-// of each tile that is kept: up to where the next tile begins, so that together they make up an
-// axis of `extent` positions. That part is empty for a tile that begins where the next one does.
-// Returns std::nullopt if tiles leave gaps, or if they overlap along N or C: only H and W allow
-// that.
-std::optional<Ranges> KeepUntilNext(const Ranges& tiles, Axis axis, uint32_t extent) {
+// Shortens each tile to where the next one begins, so that together they make up an axis of
+// `extent` positions without overlaps: [0, 6) and [4, 10) become [0, 4) and [4, 10). A tile that
+// begins where the next one does becomes empty. Returns std::nullopt if tiles leave gaps or aren't
+// in order, or if they overlap along N or C: only H and W allow that.
+std::optional<Ranges> RemoveOverlaps(const Ranges& tiles, Axis axis, uint32_t extent) {
   const bool mayOverlap = axis == Dimensions::H || axis == Dimensions::W;
   if (!tiles.empty() && tiles.front().begin != 0) return std::nullopt;  // a gap at the beginning
 
-  Ranges kept = tiles;
+  Ranges shortened = tiles;
   for (size_t i = 0; i < tiles.size(); ++i) {
     const Range& tile = tiles[i];
     const bool isLast = i + 1 == tiles.size();
@@ -29,9 +28,9 @@ std::optional<Ranges> KeepUntilNext(const Ranges& tiles, Axis axis, uint32_t ext
     const bool overlapsNext = tile.GetEnd() > nextBegin;
     if (!isInOrder || leavesGap) return std::nullopt;
     if (overlapsNext && !mayOverlap) return std::nullopt;
-    kept[i].size = nextBegin - tile.begin;
+    shortened[i].size = nextBegin - tile.begin;
   }
-  return kept;
+  return shortened;
 }
 
 bool CanTileAlongAnyAxis(const Tiler& tiler, const Layer& layer) {
@@ -39,15 +38,16 @@ bool CanTileAlongAnyAxis(const Tiler& tiler, const Layer& layer) {
 }
 
 // Returns whether some output is to be cut along the axis, or only a part of it is wanted.
-bool IsCut(const SuperNode& node, Axis axis, WantedRanges wanted) {
+bool IsAnyOutputCut(const SuperNode& node, Axis axis, WantedRanges wanted) {
   return llvm::any_of(node.members, [&](const SuperNode::Member& member) {
     const Range whole{0, member.layer->GetOutput()->shape[axis]};
     return member.isOutput && wanted(*member.layer, axis) != Ranges{whole};
   });
 }
 
-// Extends `ranges`, which a layer computes of its result for each tile, by what one of its readers
-// needs. `readerTiles` has the ranges that the reader computes for the same tiles.
+// Extends `ranges`, which a layer must compute of its result for each tile, by what one of its
+// readers needs. If `ranges` is empty, it gets just what the reader needs. `readerTiles` has the
+// ranges that the reader computes for the same tiles.
 void AddNeededRanges(const Tiler& tiler, const Layer& layer, const Layer& reader, Axis axis,
                      const Ranges& readerTiles, Ranges& ranges) {
   for (size_t tile = 0; tile < readerTiles.size(); ++tile) {
@@ -56,6 +56,28 @@ void AddNeededRanges(const Tiler& tiler, const Layer& layer, const Layer& reader
       ranges[tile] = Unite(ranges[tile], needed);
     } else {
       ranges.push_back(needed);
+    }
+  }
+}
+
+// Returns the position of an operand among those of the layer that reads it.
+uint32_t GetOperandIndex(const qir::InputLink& operand) {
+  const qir::InputLink* firstOperand = operand.user->GetInputs().data();
+  return uint32_t(&operand - firstOperand);
+}
+
+// Notes which members of the supernode read a result of `member`, and whether other layers do.
+// `positions` has the position of each member.
+void FindReaders(const llvm::DenseMap<const Layer*, uint32_t>& positions,
+                 SuperNode::Member& member) {
+  for (const qir::OpResult& result : member.layer->GetOutputs()) {
+    for (const qir::InputLink& use : result.uses) {
+      const auto reader = positions.find(use.user);
+      if (reader == positions.end()) {
+        member.isOutput = true;
+      } else {
+        member.readers.push_back({.member = reader->second, .operand = GetOperandIndex(use)});
+      }
     }
   }
 }
@@ -72,21 +94,7 @@ SuperNode::SuperNode(llvm::ArrayRef<Layer*> layers) {
     members.push_back({layer});
   }
 
-  // Find the readers of each result. If one isn't a member, the result is an output of the
-  // supernode.
-  for (Member& member : members) {
-    for (const qir::OpResult& result : member.layer->GetOutputs()) {
-      for (const qir::InputLink& use : result.uses) {
-        const auto reader = positions.find(use.user);
-        if (reader == positions.end()) {
-          member.isOutput = true;
-        } else {
-          const auto operand = uint32_t(&use - use.user->GetInputs().data());
-          member.readers.push_back({reader->second, operand});
-        }
-      }
-    }
-  }
+  for (Member& member : members) FindReaders(positions, member);
 }
 
 std::vector<Layer*> GetLayersBetween(Layer& first, Layer& last) {
@@ -100,9 +108,9 @@ std::vector<Layer*> GetLayersBetween(Layer& first, Layer& last) {
 }
 
 // Returns which range of its result each member of a supernode must compute for each tile, along
-// one axis. `wanted` tells it for the outputs, whose results are read outside. For the other
-// members, it follows from what their readers need. Returns std::nullopt if the outputs don't have
-// the same number of tiles, or have none.
+// one axis. That follows from what other members read of the result. For an output, whose result is
+// read outside, it also depends on `wanted`. Returns std::nullopt if the outputs don't have the
+// same number of tiles, or have none.
 std::optional<AxisTiles> TileAxis(const Tiler& tiler, const SuperNode& node, Axis axis,
                                   WantedRanges wanted) {
   AxisTiles tiles(node.members.size());
@@ -111,20 +119,25 @@ std::optional<AxisTiles> TileAxis(const Tiler& tiler, const SuperNode& node, Axi
   for (size_t i = node.members.size(); i-- > 0;) {
     const SuperNode::Member& member = node.members[i];
     const Layer& layer = *member.layer;
-    Ranges& ranges = tiles[i];
+
+    // Collect what is needed of the member's result, a range for each tile. First comes what layers
+    // outside the supernode want, if they read the result.
+    Ranges needed;
     if (member.isOutput) {
-      ranges = wanted(layer, axis);
-      if (count == 0) count = ranges.size();
-      if (ranges.empty() || ranges.size() != count) return std::nullopt;
+      needed = wanted(layer, axis);
+      if (count == 0) count = needed.size();
+      if (needed.empty() || needed.size() != count) return std::nullopt;
     }
 
-    // A tile must have everything that the readers need for the same tile.
-    for (const auto& [reader, operand] : member.readers) {
-      AddNeededRanges(tiler, layer, *node.members[reader].layer, axis, tiles[reader], ranges);
+    // Then add what other members read of this member's result for the same tiles.
+    for (const SuperNode::Reader& reader : member.readers) {
+      const Layer& readingLayer = *node.members[reader.member].layer;
+      AddNeededRanges(tiler, layer, readingLayer, axis, tiles[reader.member], needed);
     }
 
-    // Some layers compute more than is asked for, such as whole blocks of pixels.
-    for (Range& range : ranges) range = tiler.GetComputed(layer, axis, range);
+    // Some layers compute more than is needed, such as whole blocks of pixels.
+    for (Range& range : needed) range = tiler.GetComputed(layer, axis, range);
+    tiles[i] = std::move(needed);
   }
   return tiles;
 }
@@ -140,60 +153,94 @@ Grid TiledSuperNode::GetGrid() const {
 
 namespace {
 
-// Returns for each member which part of each tile is kept for layers outside the supernode: none
-// for members that aren't outputs. The parts make up the whole result, unless `isPart` is true:
-// then only what `wanted` returns is kept. Returns std::nullopt if a tile doesn't lie inside its
-// result, or if tiles don't fit together.
-std::optional<AxisTiles> ChooseKeptParts(const SuperNode& node, const AxisTiles& tiles, Axis axis,
-                                         WantedRanges wanted, bool isPart) {
-  AxisTiles kept(node.members.size());
+// Returns whether no tile is empty, and each tile lies inside the result that it is a part of.
+bool AreInsideResults(const SuperNode& node, const AxisTiles& tiles, Axis axis) {
   for (size_t i = 0; i < node.members.size(); ++i) {
-    const Layer& layer = *node.members[i].layer;
-    const uint32_t extent = layer.GetOutput()->shape[axis];
+    const uint32_t extent = node.members[i].layer->GetOutput()->shape[axis];
     const auto isInside = [&](Range range) {
       return range.size != 0 && range.begin < extent && range.size <= extent - range.begin;
     };
-    if (!llvm::all_of(tiles[i], isInside)) return std::nullopt;
-
-    if (!node.members[i].isOutput) continue;  // nothing is kept
-    if (isPart) {
-      kept[i] = wanted(layer, axis);
-      continue;
-    }
-    // Tiles can overlap, so keep each one only up to where the next one begins.
-    const std::optional<Ranges> ranges = KeepUntilNext(tiles[i], axis, extent);
-    if (!ranges) return std::nullopt;
-    kept[i] = *ranges;
+    if (!llvm::all_of(tiles[i], isInside)) return false;
   }
-  return kept;
+  return true;
+}
+
+// Returns the `wanted` ranges of each output, and none for the other members.
+AxisTiles GetWantedParts(const SuperNode& node, Axis axis, WantedRanges wanted) {
+  AxisTiles parts(node.members.size());
+  for (size_t i = 0; i < node.members.size(); ++i) {
+    const SuperNode::Member& member = node.members[i];
+    if (member.isOutput) parts[i] = wanted(*member.layer, axis);
+  }
+  return parts;
+}
+
+// Returns the tiles of each output without overlaps, so that together they make up the output.
+// `tiles` has the tiles of all members. Returns std::nullopt if RemoveOverlaps refuses the tiles of
+// an output, for instance because they leave a gap.
+std::optional<AxisTiles> RemoveOverlapsOfOutputs(const SuperNode& node, const AxisTiles& tiles,
+                                                 Axis axis) {
+  AxisTiles shortened(node.members.size());
+  for (size_t i = 0; i < node.members.size(); ++i) {
+    const SuperNode::Member& member = node.members[i];
+    if (!member.isOutput) continue;
+    const uint32_t extent = member.layer->GetOutput()->shape[axis];
+    std::optional<Ranges> tilesOfOutput = RemoveOverlaps(tiles[i], axis, extent);
+    if (!tilesOfOutput) return std::nullopt;
+    shortened[i] = std::move(*tilesOfOutput);
+  }
+  return shortened;
+}
+
+// Returns which range of its result each member must compute for each tile, along one axis.
+// `wanted` returns the ranges into which an output is cut. TileAxis finds the ranges, and this
+// function also checks them: it returns std::nullopt if a member can't be computed in such tiles.
+std::optional<AxisTiles> TileAxisWithChecks(const Tiler& tiler, const SuperNode& node, Axis axis,
+                                            WantedRanges wanted) {
+  // If an output is cut along this axis, all members must allow that.
+  if (IsAnyOutputCut(node, axis, wanted)) {
+    for (const SuperNode::Member& member : node.members) {
+      if (!tiler.CanTile(*member.layer, axis)) return std::nullopt;
+    }
+  }
+
+  std::optional<AxisTiles> tiles = TileAxis(tiler, node, axis, wanted);
+  if (!tiles || !AreInsideResults(node, *tiles, axis)) return std::nullopt;
+  return tiles;
 }
 
 }  // namespace
 
-// Plans how to compute a supernode, a run of layers, in tiles. `wanted` tells how its outputs are
-// cut. Normally the tiles must make up whole results. If `isPart` is true, only a part of each
-// output is computed. Returns std::nullopt if the layers can't be computed like this.
+// Plans how to compute a supernode, a run of layers, in tiles. `wanted` returns the ranges into
+// which an output should be cut along an axis. The tiles must make up the whole output, unless
+// `wantsOnlyPart` is true, for instance to compute only the upper half of an image. Returns
+// std::nullopt if the layers can't be computed like this.
 std::optional<TiledSuperNode> MakeTiles(const Tiler& tiler, SuperNode node, WantedRanges wanted,
-                                        bool isPart) {
+                                        bool wantsOnlyPart) {
+  // A layer that can't be cut along any axis can't be in a supernode. Its result may not even have
+  // the four axes that the following steps look at.
   for (const SuperNode::Member& member : node.members) {
     if (!CanTileAlongAnyAxis(tiler, *member.layer)) return std::nullopt;
   }
+
   TiledSuperNode tiled;
   for (const Axis axis : kAxes) {
-    // All members must allow cuts along this axis, unless it stays whole.
-    const auto canTile = [&](const SuperNode::Member& member) {
-      return tiler.CanTile(*member.layer, axis);
-    };
-    if (IsCut(node, axis, wanted) && !llvm::all_of(node.members, canTile)) return std::nullopt;
+    // Find out which range of its result each layer must compute for each tile.
+    std::optional<AxisTiles> computed = TileAxisWithChecks(tiler, node, axis, wanted);
+    if (!computed) return std::nullopt;
 
-    // Find out what each member computes for each tile, and which part of that is kept for layers
-    // outside the supernode: tiles can overlap.
-    auto tiles = TileAxis(tiler, node, axis, wanted);
-    if (!tiles) return std::nullopt;
-    auto kept = ChooseKeptParts(node, *tiles, axis, wanted, isPart);
-    if (!kept) return std::nullopt;
-    tiled.computed[axis] = std::move(*tiles);
-    tiled.kept[axis] = std::move(*kept);
+    // Layers can compute more than is wanted, and then tiles can overlap. So choose which part of
+    // each tile is delivered to the layers outside the supernode.
+    std::optional<AxisTiles> delivered;
+    if (wantsOnlyPart) {
+      delivered = GetWantedParts(node, axis, wanted);
+    } else {
+      delivered = RemoveOverlapsOfOutputs(node, *computed, axis);
+    }
+    if (!delivered) return std::nullopt;
+
+    tiled.computed[axis] = std::move(*computed);
+    tiled.delivered[axis] = std::move(*delivered);
   }
   tiled.node = std::move(node);
   return tiled;

@@ -33,8 +33,7 @@ struct SuperNode {
 std::vector<qir::Layer*> GetLayersBetween(qir::Layer& first, qir::Layer& last);
 
 // How the results of a supernode's members are cut along one axis: each member has a range for each
-// tile. All members have the same number of tiles, except that a member has none if no output
-// depends on it.
+// tile, or no ranges at all, for instance if no output depends on it.
 using AxisTiles = std::vector<Ranges>;
 // Returns how to cut the result of an output along an axis. An output is a member with `isOutput`.
 using WantedRanges = llvm::function_ref<Ranges(const qir::Layer&, Axis)>;
@@ -49,18 +48,18 @@ std::optional<AxisTiles> TileAxis(const Tiler& tiler, const SuperNode& node, Axi
 // A plan that says how to compute a supernode in tiles. Both arrays have an element for each axis.
 struct TiledSuperNode {
   SuperNode node;
-  std::array<AxisTiles, 4> computed;  // what each member computes for each tile
-  std::array<AxisTiles, 4> kept;      // the part of it that layers outside the supernode get
+  std::array<AxisTiles, 4> computed;   // what each member computes for each tile
+  std::array<AxisTiles, 4> delivered;  // the part of it that layers outside the supernode get
 
   // Returns how many tiles there are along each axis.
   Grid GetGrid() const;
 };
 
-// Plans tiles that give each output the `wanted` ranges. Together these must make up the whole
-// result, unless `isPart` is true: then only a part of the result is computed. Returns std::nullopt
-// if the ranges leave something out, or if a member can't be computed in such tiles.
+// Plans to compute the `wanted` ranges of each output, one in each tile. Together these must make
+// up the whole result, unless `wantsOnlyPart` is true: then only a part of the result is computed.
+// Returns std::nullopt if that isn't possible, for instance because tiles leave a gap.
 std::optional<TiledSuperNode> MakeTiles(const Tiler& tiler, SuperNode node, WantedRanges wanted,
-                                        bool isPart = false);
+                                        bool wantsOnlyPart = false);
 
 // Returns whether the annotation "groupId" has the same value for all members, or is missing on
 // all. It names the group of layers that a layer must run with, see qir::LayerPlanInfo.

@@ -31,6 +31,13 @@ Box GetBox(const std::array<AxisTiles, 4>& tiles, size_t member, const Grid& pla
   return box;
 }
 
+// Returns the box that has all of a tensor.
+Box GetWholeBox(const Tensor& tensor) {
+  Box whole;
+  for (const Axis axis : kAxes) whole[axis] = {0, tensor.shape[axis]};
+  return whole;
+}
+
 // Returns `part` with positions counted from where `whole` begins.
 Box GetRelative(const Box& part, const Box& whole) {
   Box relative = part;
@@ -38,30 +45,52 @@ Box GetRelative(const Box& part, const Box& whole) {
   return relative;
 }
 
-void SetPadding(NNPadding& padding, Axis axis, const Reading& reading) {
-  if (axis == Dimensions::H) {
-    padding.top = reading.before;
-    padding.bottom = reading.after;
-  } else {
-    padding.left = reading.before;
-    padding.right = reading.after;
+// Returns the padding with which a convolution or a pooling layer computes one tile of its result.
+NNPadding GetPaddingOfTile(const Tiler& tiler, const Layer& layer, const Box& tile) {
+  // GetReading tells which rows (or columns) of the image the tile reads, and how much padding it
+  // needs before and after them.
+  const Tensor& image = *layer.GetInput(0);
+  const Reading rows = tiler.GetReading(layer, image, Dimensions::H, tile[Dimensions::H]);
+  const Reading columns = tiler.GetReading(layer, image, Dimensions::W, tile[Dimensions::W]);
+  return {.top = rows.before, .right = columns.after, .bottom = rows.after, .left = columns.before};
+}
+
+// Sets the padding of `copy`, a copy of `layer` that computes only one tile of the result. Does
+// nothing if the layer is neither a convolution nor a pooling layer.
+void AdjustPadding(const Tiler& tiler, const Layer& layer, Layer& copy, const Box& tile) {
+  if (auto* pool = copy.As<qir::Pool2DBase>()) {
+    pool->padding = GetPaddingOfTile(tiler, layer, tile);
+  }
+  if (auto* convolution = copy.As<qir::Conv2DBase>()) {
+    convolution->padding = GetPaddingOfTile(tiler, layer, tile);
+
+    // One kind of convolution is transposed, but stores the padding of a plain convolution that
+    // does the same. GetComplementPadding converts the padding that has just been set.
+    if (copy.Is<qir::TransposeConv2DVariant>()) {
+      convolution->padding = GetComplementPadding(*convolution);
+    }
   }
 }
 
-// Adapts `part`, a copy of the slice `whole` that computes only the part `result` of its result:
-// sets where it begins in its operand, and for a SliceLayer also how much it takes.
-void AdjustSlice(qir::Context& context, const Layer& whole, Layer& part, const Box& result) {
-  const auto oldBegins = qir::GetConstantValues<int32_t>(whole.GetInput(kBegins));
+// Adjusts `copy`, a copy of `slice` that computes only one tile of the result. The operand of the
+// copy has been cut already, along the same axes. For instance, if the slice takes the rows 10 to
+// 29, the operand for the lower half has just the rows 20 to 29. So the copy must begin at row 0 of
+// its operand.
+void AdjustSlice(qir::Context& context, const Layer& slice, Layer& copy, const Box& tile) {
+  const auto oldBegins = qir::GetConstantValues<int32_t>(slice.GetInput(kBegins));
   std::array<int32_t, 4> begins, sizes;
   for (const Axis axis : kAxes) {
-    // Along an axis that is cut, the operand is cut as well, and begins with the first value that
-    // the slice takes. Along the other axes, the slice begins where it did before.
-    const bool isCut = result[axis].size != whole.GetOutput()->shape[axis];
+    sizes[axis] = tile[axis].size;
+
+    // Along an axis that isn't cut, the copy has the whole operand, and begins where the slice
+    // does.
+    const bool isCut = tile[axis].size != slice.GetOutput()->shape[axis];
     begins[axis] = isCut ? 0 : oldBegins[axis];
-    sizes[axis] = result[axis].size;
   }
-  part.SetInput(kBegins, MakeInts(context, begins));
-  if (part.Is<qir::SliceLayer>()) part.SetInput(kSizes, MakeInts(context, sizes));
+  copy.SetInput(kBegins, MakeInts(context, begins));
+
+  // The other kind of slice, StridedSliceLayer, has no operand with sizes.
+  if (copy.Is<qir::SliceLayer>()) copy.SetInput(kSizes, MakeInts(context, sizes));
 }
 
 }  // namespace
@@ -123,110 +152,106 @@ void TileBuilder::BeginTile(const Grid& place) {
 // supernode depends on it.
 Layer* TileBuilder::Build(size_t member) {
   const Layer& layer = *plan_.node.members[member].layer;
-  if (plan_.computed[Dimensions::N][member].empty()) return nullptr;
+  // The plan has no tiles of a member that no output depends on. This is the same along all axes,
+  // so look at any of them.
+  const bool isNeeded = !plan_.computed[Dimensions::N][member].empty();
+  if (!isNeeded) return nullptr;
 
-  // Copy the layer, and give it only those parts of its operands that the tile needs.
+  // Copy the layer, and let the copy compute only `result`, the member's part of the tile.
   const Box result = GetBox(plan_.computed, member, place_);
   builder_.origin = layer.origin;
   qir::LayerPtr<> copy = builder_.context.Clone(layer);
-  for (uint32_t i = 0; i < copy->GetNumInputs(); ++i) {
-    Tensor* operand = copy->GetInput(i);
-    switch (GetOperandRole(layer, i)) {
-      case OperandRole::kData:
-        copy->SetInput(i, GetPart(layer, operand, result));
-        break;
-      case OperandRole::kChannels:
-        copy->SetInput(i, CropParameter(layer, *AsConstant(operand), result));
-        break;
-      case OperandRole::kWhole:
-        break;
-    }
-  }
-
-  // Adapt the shape of its result, and the parameters.
+  CutOperands(layer, *copy, result);
   copy->GetOutput()->shape.SetDimensions(GetDimensions(result));
-  AdjustParameters(layer, *copy, result);
+
+  // Some parameters depend on where the tile lies, such as the padding of a convolution. Others
+  // follow from the new shapes.
+  AdjustToPosition(layer, *copy, result);
   copy->DeriveParameters();
+
   Layer* built = builder_.Insert(std::move(copy));
   results_[member] = built->GetOutput();
   return built;
 }
 
-Tensor* TileBuilder::Trim(size_t member, const Grid& place, Tensor* result) {
-  const Box kept = GetBox(plan_.kept, member, place);
-  if (llvm::any_of(kept, [](Range range) { return range.size == 0; })) return nullptr;
-  builder_.origin = result->GetProducer()->origin;
-  return Cut(result, GetBox(plan_.computed, member, place), kept);
+// Gives `part`, a copy of `whole`, only those parts of its operands that it needs to compute
+// `result`.
+void TileBuilder::CutOperands(const Layer& whole, Layer& part, const Box& result) {
+  for (uint32_t i = 0; i < part.GetNumInputs(); ++i) {
+    Tensor* operand = part.GetInput(i);
+    switch (GetOperandRole(whole, i)) {
+      case OperandRole::kData:
+        part.SetInput(i, GetPart(whole, operand, result));
+        break;
+      case OperandRole::kChannels:  // such as filters: one for each channel of the result
+        part.SetInput(i, CropToChannels(whole, *AsConstant(operand), result[Dimensions::C]));
+        break;
+      case OperandRole::kWhole:  // isn't cut, but AdjustSlice can replace it
+        break;
+    }
+  }
 }
 
-// Returns the part of an operand that the layer reads to compute `result`, its part of the current
-// tile.
-Tensor* TileBuilder::GetPart(const Layer& layer, Tensor* operand, const Box& result) {
-  if (operand->shape.GetRank() != 4) return operand;  // a single number from outside
-  Box part;
-  for (const Axis axis : kAxes) part[axis] = tiler_.GetReading(layer, *operand, axis, result[axis]);
+Tensor* TileBuilder::Trim(size_t member, const Grid& place, Tensor* result) {
+  const Box delivered = GetBox(plan_.delivered, member, place);
+  if (llvm::any_of(delivered, [](Range range) { return range.size == 0; })) return nullptr;
+  builder_.origin = result->GetProducer()->origin;
+  return Cut(result, GetBox(plan_.computed, member, place), delivered);
+}
 
-  // If a member of the supernode computes the operand, only the part that it has computed for this
-  // tile can be cut.
-  const auto member = members_.find(operand);
-  if (member != members_.end()) {
-    const Box computed = GetBox(plan_.computed, member->second, place_);
-    return Cut(results_[member->second], computed, part);
+// Returns the part of `operand` that `layer` reads for the current tile. `result` is the part of
+// the layer's result that is computed for this tile.
+Tensor* TileBuilder::GetPart(const Layer& layer, Tensor* operand, const Box& result) {
+  // An operand that doesn't have four axes is a single number, which every tile reads.
+  if (operand->shape.GetRank() != 4) return operand;
+
+  // Find out which part the layer reads.
+  Box needed;
+  for (const Axis axis : kAxes) {
+    needed[axis] = tiler_.GetReading(layer, *operand, axis, result[axis]);
   }
 
-  // Otherwise the operand comes from outside the supernode, as a whole.
-  Box whole;
-  for (const Axis axis : kAxes) whole[axis] = {0, operand->shape[axis]};
-  return Cut(operand, whole, part);
+  // If the operand comes from outside the supernode, cut that part out of the whole operand.
+  const auto producer = members_.find(operand);
+  if (producer == members_.end()) {
+    return Cut(operand, /*available=*/GetWholeBox(*operand), needed);
+  }
+
+  // Otherwise a member of the supernode has computed a part of the operand for this tile. That can
+  // be more than the layer reads, so cut the needed part out of it.
+  const size_t member = producer->second;
+  const Box computed = GetBox(plan_.computed, member, place_);
+  return Cut(results_[member], /*available=*/computed, needed);
 }
 
-// Returns the part `part` of a tensor. `source` has only the part `whole` of that tensor, which
-// contains `part`. A constant is cut at once. For any other tensor, `cutter_` adds a layer that
-// cuts it.
-Tensor* TileBuilder::Cut(Tensor* source, const Box& whole, const Box& part) {
-  if (part == whole) return source;
-  const Box relative = GetRelative(part, whole);
+// Returns the part `needed` of a tensor. `source` has only the part `available` of that tensor,
+// which contains `needed`. A constant is cut at once. For any other tensor, `cutter_` adds a layer
+// that cuts it.
+Tensor* TileBuilder::Cut(Tensor* source, const Box& available, const Box& needed) {
+  if (needed == available) return source;
+  const Box relative = GetRelative(needed, available);
   if (!source->IsConstant()) return cutter_(builder_, source, relative);
 
   for (size_t axis = 0; axis < 4; ++axis) {
-    if (part[axis] == whole[axis]) continue;
+    if (needed[axis] == available[axis]) continue;
     source = CropConstant(builder_.context, *AsConstant(source), axis, relative[axis]);
   }
   return source;
 }
 
-Tensor* TileBuilder::CropParameter(const Layer& layer, Constant& constant, const Box& result) {
+Tensor* TileBuilder::CropToChannels(const Layer& layer, Constant& constant, Range channels) {
   const auto axis = GetChannelAxis(layer, constant);
-  const Range channels = result[Dimensions::C];
   if (!axis || channels.size == constant.shape[*axis]) return &constant;
   return CropConstant(builder_.context, constant, *axis, channels);
 }
 
-// Adjusts the parameters of `part`, a copy of `whole` that computes only the part `result` of its
-// result.
-void TileBuilder::AdjustParameters(const Layer& whole, Layer& part, const Box& result) {
-  // How much padding a window needs depends on where the tile lies in the image.
-  NNPadding* padding = nullptr;
-  if (auto* convolution = part.As<qir::Conv2DBase>()) padding = &convolution->padding;
-  if (auto* pool = part.As<qir::Pool2DBase>()) padding = &pool->padding;
-  if (padding) {
-    for (const Axis axis : {Dimensions::H, Dimensions::W}) {
-      // `reading` has the part of the image that the tile reads, and the padding around it.
-      const Reading reading = tiler_.GetReading(whole, *whole.GetInput(0), axis, result[axis]);
-      SetPadding(*padding, axis, reading);
-    }
-  }
-
-  // A TransposeConv2DVariant describes a transposed convolution as a plain one, and stores the
-  // padding of that. GetReading has returned the padding of the transposed one, so convert it.
-  if (auto* variant = part.As<qir::TransposeConv2DVariant>()) {
-    variant->padding = GetComplementPadding(*variant);
-  }
-
+// Adjusts those parameters of `part`, a copy of `whole`, that depend on where `result` lies, the
+// part of the result that it computes.
+void TileBuilder::AdjustToPosition(const Layer& whole, Layer& part, const Box& result) {
+  AdjustPadding(tiler_, whole, part, result);
   if (const auto* resize = whole.As<qir::ResizeLayer>()) {
     tiler_.SetResizeParameter(*resize, part, result);
   }
-
   if (part.Is<qir::SliceFamilyBase>()) AdjustSlice(builder_.context, whole, part, result);
 }
 

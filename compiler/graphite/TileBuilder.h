@@ -16,12 +16,14 @@ qir::Constant* CropConstant(qir::Context& context, const qir::Constant& constant
                             Range range);
 
 // Makes the layers that compute a supernode in tiles. For each tile, call BeginTile, then Build for
-// each member in order. Trim then cuts off what neighbouring tiles have in common.
+// each member in order. Trim then cuts off what layers outside the supernode don't get, such as
+// rows that the next tile has as well.
 class TileBuilder {
  public:
   // A function that makes a layer which copies a part of a tensor, and returns the layer's result.
   using Cutter = std::function<qir::Tensor*(qir::GraphBuilder&, qir::Tensor*, const Box&)>;
-  // The usual cutter makes a SliceLayer.
+  // The Cutter that Graphian uses by default. It makes a SliceLayer, which copies `part` of
+  // `source`.
   static qir::Tensor* CutWithSlice(qir::GraphBuilder& builder, qir::Tensor* source,
                                    const Box& part);
 
@@ -38,23 +40,26 @@ class TileBuilder {
   qir::Layer* Build(size_t member);
 
   // Returns the part of `result` that layers outside the supernode get, or nullptr if they get
-  // nothing of this tile. `result` is what a member has computed for the tile at `place`.
+  // nothing of this tile. `member` must be an output of the supernode, and `result` what it has
+  // computed for the tile at `place`.
   qir::Tensor* Trim(size_t member, const Grid& place, qir::Tensor* result);
 
  private:
   // In the following functions, `result` is the part of a layer's result that belongs to the
   // current tile.
 
+  // Gives `part`, a copy of `whole`, only those parts of its operands that it needs for `result`.
+  void CutOperands(const qir::Layer& whole, qir::Layer& part, const Box& result);
   // Returns the part of a data operand that `layer` reads for `result`.
   qir::Tensor* GetPart(const qir::Layer& layer, qir::Tensor* operand, const Box& result);
-  // Returns the part `part` of a tensor. `source` has only the part `whole` of that tensor, which
-  // contains `part`.
-  qir::Tensor* Cut(qir::Tensor* source, const Box& whole, const Box& part);
-  // Returns the part of a constant that belongs to the channels of `result`.
-  qir::Tensor* CropParameter(const qir::Layer& layer, qir::Constant& constant, const Box& result);
-  // Adjusts the parameters of `part`, a copy of `whole` that computes `result` from parts of its
-  // operands: the padding of a window, for instance, or the begin of a slice.
-  void AdjustParameters(const qir::Layer& whole, qir::Layer& part, const Box& result);
+  // Returns the part `needed` of a tensor. `source` has only the part `available` of that tensor,
+  // which contains `needed`.
+  qir::Tensor* Cut(qir::Tensor* source, const Box& available, const Box& needed);
+  // Returns the part of a constant that belongs to these channels of the layer's result.
+  qir::Tensor* CropToChannels(const qir::Layer& layer, qir::Constant& constant, Range channels);
+  // Adjusts those parameters of `part`, a copy of `whole` that computes only `result`, that depend
+  // on where `result` lies: the padding of a window, for instance, or the begin of a slice.
+  void AdjustToPosition(const qir::Layer& whole, qir::Layer& part, const Box& result);
 
   const Tiler& tiler_;
   const TiledSuperNode& plan_;

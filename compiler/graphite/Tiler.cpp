@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "common/Arithmetic.h"
+
 namespace quiren::compiler::graphite {
 
 using qir::Dimensions;
@@ -19,7 +21,7 @@ constexpr uint32_t kReducedAxes = 1;  // of MeanLayer
 constexpr uint32_t kBegins = 1;       // of SliceLayer and StridedSliceLayer
 constexpr uint32_t kSteps = 2;        // of StridedSliceLayer
 
-// Returns whether cost models know layers whose results have this type.
+// Returns whether layers with results of this type can be cut at all.
 bool IsKnownType(qir::DataType type) {
   using enum qir::DataType;
   return llvm::is_contained(std::array{Int8, UInt8, Int16, Int32, Float16, Float32},
@@ -31,9 +33,9 @@ llvm::ArrayRef<int32_t> GetInts(const Layer& layer, uint32_t operand) {
   return qir::GetConstantValues<int32_t>(layer.GetInput(operand));
 }
 
-// Returns whether every tile of a convolution or a pooling layer reads at least one pixel. So no
-// window may lie in the padding alone, and the windows of a transposed convolution must leave no
-// gaps in the result.
+// Returns whether the windows of a convolution or a pooling layer allow tiles along the axis. Every
+// tile must read at least one pixel. So no window may lie in the padding alone, and the windows of
+// a transposed convolution must leave no gaps in the result.
 bool CanCutWindows(const Layer& layer, Axis axis) {
   const std::optional<Window> window = GetWindow(layer, axis);
   if (!window) return true;
@@ -50,37 +52,54 @@ bool CanCutResize(const Layer& layer, Axis axis) {
   return from[axis] > 1 && to[axis] > 1 && getsLower == getsNarrower;
 }
 
-// Returns whether tiles that are cut along `axis` can get their parts of an operand. What a tile
-// needs of it depends on the operand's role: its own part of the data, the parameters of its
-// channels, or all of a constant.
+// Returns whether a constant of role kChannels can be divided among the channels of the result.
+bool CanDivideAmongChannels(const Layer& layer, uint32_t operand, const qir::Constant& constant) {
+  const auto channelAxis = GetChannelAxis(layer, constant);
+  if (!channelAxis) return true;  // a single value for all channels
+
+  const uint32_t channels = layer.GetOutput()->shape[Dimensions::C];
+  if (constant.shape[*channelAxis] != channels) return false;
+
+  // A filter has many weights for each channel. Other parameters, such as a bias, have one value.
+  const bool isFilter = layer.Is<qir::ConvolutionBase>() && operand == kFilter;
+  return isFilter || constant.shape.GetNumElements64() == channels;
+}
+
+// Returns whether the layer can read data of this shape in tiles. Data must have four axes, like
+// the result. Some layers can also read a single number.
+bool CanReadInTiles(const Layer& layer, const qir::Shape& data) {
+  const bool canBeSingleNumber = layer.Is<qir::ElementWiseBase, qir::PowLayer>();
+  return data.GetRank() == 4 || (canBeSingleNumber && HasSingleElement(data));
+}
+
+// Returns whether GetInts can read the constant.
+bool HasInts(const qir::Constant& constant) {
+  return BaseType(constant.shape.type) == qir::DataType::Int32 &&
+         !constant.GetValues<int32_t>().empty();
+}
+
+// Returns whether tiles that are cut along `axis` can get what they need of the layer's operand at
+// the position `operand`.
 bool CanCutOperand(const Layer& layer, uint32_t operand, Axis axis) {
   const Tensor* tensor = layer.GetInput(operand);
   if (!tensor || tensor->IsInvalid() || tensor->shape.IsDynamic()) return false;
   if (axis == Dimensions::C && tensor->shape.IsPerChannelQuantized()) return false;
 
-  // Data must have four axes, like the result. Some layers can also read a single number.
-  const OperandRole role = GetOperandRole(layer, operand);
-  if (role == OperandRole::kData) {
-    const bool canBeSingleNumber = layer.Is<qir::ElementWiseBase, qir::PowLayer>();
-    return tensor->shape.GetRank() == 4 || (canBeSingleNumber && HasSingleElement(tensor->shape));
-  }
-
-  // All other operands must be constants whose values are known.
   const qir::Constant* constant = AsConstant(tensor);
-  if (!constant || !constant->data) return false;
-  if (role == OperandRole::kWhole) {
-    // It is read as a list of 32-bit integers, such as the order of the axes in a transposition.
-    return BaseType(constant->shape.type) == qir::DataType::Int32 &&
-           !constant->GetValues<int32_t>().empty();
+  const bool hasValues = constant && constant->data;
+  switch (GetOperandRole(layer, operand)) {
+    case OperandRole::kData:
+      // Each tile reads its part, for instance of an image.
+      return CanReadInTiles(layer, tensor->shape);
+    case OperandRole::kChannels:
+      // Each tile gets the values of its channels, for instance of a bias.
+      return hasValues && CanDivideAmongChannels(layer, operand, *constant);
+    case OperandRole::kWhole:
+      // Every tile needs the whole constant. In a layer that can be cut, this is a list of
+      // integers, such as the order of a transposition.
+      return hasValues && HasInts(*constant);
   }
-
-  // A parameter has either one value for all channels, or a value or a filter for each channel.
-  const auto channelAxis = GetChannelAxis(layer, *constant);
-  if (!channelAxis) return true;
-  const uint32_t channels = layer.GetOutput()->shape[Dimensions::C];
-  const bool isFilter = layer.Is<qir::ConvolutionBase>() && operand == kFilter;
-  return constant->shape[*channelAxis] == channels &&
-         (isFilter || constant->shape.GetNumElements64() == channels);
+  return false;  // there are no other roles
 }
 
 // Returns the part of an image that the windows of `result` cover, and how much padding they cover
@@ -99,32 +118,41 @@ Reading ReadWindows(const Window& window, uint32_t extent, Range result) {
   return {part, uint32_t(imageBegin - begin), uint32_t(end - imageEnd)};
 }
 
-// Returns the part of an image from which a transposed convolution computes `result`. Each pixel i
-// is multiplied by the filter, and the products are added to a window of the result: `reach`
-// positions from i * stride - before on. The windows of the first and the last pixel can reach
-// beyond `result`. What lies there is cut off, and returned as the padding.
-//
-// With stride 2, reach 3 and no padding, the windows of the pixels 1 to 3 are [2, 5), [4, 7) and
-// [6, 9). The result [4, 8) needs these pixels, with padding 2 before it and 1 behind it.
+// Returns the pixels of an image from which a transposed convolution computes the positions
+// [begin, end). Each pixel adds to a window, and that of pixel i begins at i * stride. For
+// instance, with stride 2 and reach 3, the windows are [0, 3), [2, 5), [4, 7), [6, 9) and so on. So
+// the positions [4, 8) need the pixels 1 to 3.
+Range FindPixels(const Window& window, uint32_t extent, int64_t begin, int64_t end) {
+  const int64_t lastOfImage = extent - 1;
+
+  // Find the first window that reaches `begin`.
+  const int64_t earliestStart = std::max<int64_t>(begin + 1 - window.reach, 0);
+  const int64_t firstWindow = DivideCeil(earliestStart, window.stride);
+  const int64_t first = std::min(firstWindow, lastOfImage);
+
+  // Find the last window that begins before `end`.
+  const int64_t lastWindow = (end - 1) / window.stride;
+  const int64_t last = std::min(lastWindow, lastOfImage);
+  return {uint32_t(first), uint32_t(last - first + 1)};
+}
+
+// Returns the part of an image from which a transposed convolution computes `result`, a part of its
+// result, and the padding that this takes. The image has `extent` rows or columns.
 Reading ReadTransposedWindows(const Window& window, uint32_t extent, Range result) {
-  // Count the positions of the result from the start of pixel 0's window. Then the window of pixel
-  // i starts at i * stride, and `result` has the positions from `begin` to `end`.
-  const int64_t stride = window.stride;
+  // Count positions from where the window of the image's first pixel begins. The layer's result
+  // begins `window.before` positions later, since that many are cut off as padding.
   const int64_t begin = int64_t{result.begin} + window.before;
   const int64_t end = begin + result.size;
+  const Range pixels = FindPixels(window, extent, begin, end);
 
-  // Find the first and the last pixel of the image whose windows overlap `result`. Such a window
-  // starts at `lowestStart` or later, and before `end`.
-  const int64_t lastOfImage = extent - 1;
-  const int64_t lowestStart = std::max<int64_t>(begin + 1 - window.reach, 0);
-  const int64_t first = std::min((lowestStart + stride - 1) / stride, lastOfImage);
-  const int64_t last = std::min((end - 1) / stride, lastOfImage);
-
-  // Find out how far the windows of these two pixels reach beyond `result`.
-  const int64_t excessBefore = begin - first * stride;
-  const int64_t excessAfter = last * stride + window.reach - end;
-  const Range part = {uint32_t(first), uint32_t(last - first + 1)};
-  return {part, uint32_t(excessBefore), uint32_t(excessAfter)};
+  // For each pixel, a transposed convolution adds a window to its result. The windows of `pixels`
+  // can begin before `result` and end after it. The returned padding tells how many positions to
+  // cut off at both ends.
+  const int64_t stride = window.stride;
+  const uint32_t lastPixel = pixels.GetEnd() - 1;
+  const int64_t windowsBegin = pixels.begin * stride;
+  const int64_t windowsEnd = lastPixel * stride + window.reach;
+  return {pixels, /*before=*/uint32_t(begin - windowsBegin), /*after=*/uint32_t(windowsEnd - end)};
 }
 
 // Returns whether the layer reads all positions of an operand along `axis` for each part of its
@@ -133,9 +161,25 @@ bool ReadsAllPositions(const Layer& layer, uint32_t extent, Axis axis) {
   // Element-wise layers repeat an operand that has a single position.
   if (extent == 1 && layer.Is<qir::ElementWiseBase, qir::PowLayer>()) return true;
 
-  // Convolutions add up all channels, but for depthwise ones.
+  // Of the convolutions that can be cut, all but depthwise ones add up all channels.
   return axis == Dimensions::C && layer.Is<qir::ConvolutionBase>() &&
          !layer.Is<qir::DepthwiseConv2DLayer>();
+}
+
+// Returns the range of an operand that lies at the same place as the range `result` of the result.
+// These two only differ for layers that move blocks of pixels into channels, or back: such a layer
+// has fewer or more rows and columns in its result.
+Range GetSamePlace(const Layer& layer, Axis axis, Range result) {
+  if (axis == Dimensions::N) return result;
+  if (const auto* toSpace = layer.As<qir::DepthToSpaceLayer>()) {
+    const uint32_t block = toSpace->blockSize;
+    return {result.begin / block, result.size / block};
+  }
+  if (const auto* toDepth = layer.As<qir::SpaceToDepthLayer>()) {
+    const uint32_t block = toDepth->blockSize;
+    return {result.begin * block, result.size * block};
+  }
+  return result;
 }
 
 // Returns which part of its operand a slice reads to compute the part `result` of its result. A
@@ -171,6 +215,13 @@ struct PixelSteps {
   // Returns where the operand is read for `pixel`, in steps of 2^-23 rows or columns.
   int64_t GetPosition(uint32_t pixel) const { return pixel * ToSteps(scale) + ToSteps(offset); }
 
+  // Returns how far the position of `pixel` lies behind the start of the row or column `start` of
+  // the operand, in rows or columns: 0.5 for the position 1.5 and the row 1.
+  double GetDistance(uint32_t pixel, uint32_t start) const {
+    const int64_t startSteps = int64_t{start} << kStepBits;
+    return double(GetPosition(pixel) - startSteps) / (1 << kStepBits);
+  }
+
   // The distance from one pixel to the next, and the position of the first one, in rows or columns
   // of the operand.
   double scale = 0, offset = 0;
@@ -180,14 +231,14 @@ struct PixelSteps {
 
 // Returns whether a layer can be computed in tiles that are cut along `axis`.
 bool Tiler::CanTile(const Layer& layer, Axis axis) const {
-  // HasExpectedLinks checks the numbers of operands and results: damaged files can have wrong ones.
+  // A layer from a damaged file can have a wrong number of operands or results.
   if (!HasExpectedLinks(layer) || !layer.HasSingleOutput() || layer.GetNumInputs() == 0) {
     return false;
   }
   const qir::Shape& result = layer.GetOutput()->shape;
   if (result.GetRank() != 4 || result.IsDynamic() || !IsKnownType(result.type)) return false;
 
-  // Only ZUNA computes tiles: no other target may have been chosen for the layer.
+  // These tiles are only for ZUNA, so no other target may have been chosen for the layer.
   const TargetId::Kind target = GetLayerPlanInfo(layer).target;
   const bool isZuna = target >= TargetId::ZUNA_1_0;  // the versions of ZUNA are the last targets
   if (target != TargetId::UnknownTarget && !isZuna) return false;
@@ -195,9 +246,13 @@ bool Tiler::CanTile(const Layer& layer, Axis axis) const {
     if (!CanCutOperand(layer, i, axis)) return false;
   }
 
-  // A layer that already computes a part of a resized image can't be cut again.
+  // A resize with the annotation "ResizeParameter" is itself a tile of a larger one. Its rows and
+  // columns can't be cut again.
   const bool isPixelAxis = axis == Dimensions::H || axis == Dimensions::W;
-  return CanCutKind(layer, axis) && !(isPixelAxis && HasResizeParameter(layer));
+  if (isPixelAxis && HasResizeParameter(layer)) return false;
+
+  // Each kind of layer has rules of its own. Some kinds can't be cut at all.
+  return CanCutKind(layer, axis);
 }
 
 bool Tiler::CanCutKind(const Layer& layer, Axis axis) const {
@@ -284,34 +339,66 @@ bool Tiler::CanCutKind(const Layer& layer, Axis axis) const {
   }
 }
 
-// Returns the window that a convolution or a pooling layer moves over an image, as seen along H or
-// W: its size, stride and padding. Returns std::nullopt for other layers and other axes.
+namespace {
+
+// Returns the height of `size` for the axis H, and the width for W.
+uint32_t GetSizeAlong(Axis axis, NNSize size) {
+  return axis == Dimensions::H ? size.height : size.width;
+}
+
+// Returns a window that spans `reach` positions along H or W, with this stride and padding.
+Window MakeWindow(Axis axis, uint32_t reach, NNSize stride, const NNPadding& padding) {
+  const bool isHeight = axis == Dimensions::H;
+  return {.stride = GetSizeAlong(axis, stride),
+          .reach = reach,
+          .before = isHeight ? padding.top : padding.left,
+          .after = isHeight ? padding.bottom : padding.right};
+}
+
+// Returns the window of a transposed convolution that is computed as a plain one, over an image
+// with `zeros` zeros between two pixels. `plain` is the window of the plain convolution. For
+// instance, if that has reach 3 and padding 2, a single zero gives stride 2 and no padding.
+Window ConvertToTransposed(const Window& plain, uint32_t zeros) {
+  return {.stride = zeros + 1,
+          .reach = plain.reach,
+          .before = plain.reach - 1 - plain.before,
+          .after = plain.reach - 1 - plain.after,
+          .isTransposed = true};
+}
+
+// Returns the window of a convolution, as seen along H or W.
+Window GetConvolutionWindow(const qir::Conv2DBase& layer, Axis axis) {
+  // Dilation leaves gaps between the weights, so that the window spans more than the filter's size.
+  const uint32_t filterSize = layer.GetInput(kFilter)->shape[axis];
+  const uint32_t reach = GetSizeAlong(axis, layer.dilationRate) * (filterSize - 1) + 1;
+  Window window = MakeWindow(axis, reach, layer.stride, layer.padding);
+
+  // A TransposeConv2DVariant is a transposed convolution, but has the stride and padding of a plain
+  // one that does the same, over an image with `deconvRate` zeros between two pixels.
+  if (const auto* variant = layer.As<qir::TransposeConv2DVariant>()) {
+    return ConvertToTransposed(window, /*zeros=*/GetSizeAlong(axis, variant->deconvRate));
+  }
+
+  // The stride and padding of a TransposeConv2DLayer are already those of the transposed
+  // convolution, so `window` only has to be marked as transposed. All other convolutions are plain
+  // ones.
+  window.isTransposed = layer.Is<qir::TransposeConv2DLayer>();
+  return window;
+}
+
+}  // namespace
+
+// Returns the window that a 2-D convolution or pooling layer moves over an image, as seen along H
+// or W: its size, stride and padding. Returns std::nullopt for other layers and other axes.
 std::optional<Window> GetWindow(const Layer& layer, Axis axis) {
   if (axis != Dimensions::H && axis != Dimensions::W) return std::nullopt;
-  const bool isHeight = axis == Dimensions::H;
-  const auto pick = [&](NNSize size) { return isHeight ? size.height : size.width; };
-  const auto make = [&](const auto& moved, uint32_t reach) {
-    const NNPadding& padding = moved.padding;
-    return Window{pick(moved.stride), reach, isHeight ? padding.top : padding.left,
-                  isHeight ? padding.bottom : padding.right};
-  };
-  if (const auto* pool = layer.As<qir::Pool2DBase>()) return make(*pool, pick(pool->filterShape));
-  const auto* convolution = layer.As<qir::Conv2DBase>();
-  if (!convolution) return std::nullopt;
-
-  const uint32_t filterSize = convolution->GetInput(kFilter)->shape[axis];
-  Window window = make(*convolution, pick(convolution->dilationRate) * (filterSize - 1) + 1);
-  window.isTransposed = convolution->Is<qir::TransposeConv2DLayer, qir::TransposeConv2DVariant>();
-  if (const auto* variant = layer.As<qir::TransposeConv2DVariant>()) {
-    // This kind describes a transposed convolution as a plain one over an image that has
-    // `deconvRate` zeros between two pixels. Convert its stride and padding to those of the
-    // transposed one: a single zero stands for the stride 2. At each end, the padding of both adds
-    // up to `reach` - 1.
-    window.stride = pick(variant->deconvRate) + 1;
-    window.before = window.reach - 1 - window.before;
-    window.after = window.reach - 1 - window.after;
+  if (const auto* pool = layer.As<qir::Pool2DBase>()) {
+    return MakeWindow(axis, GetSizeAlong(axis, pool->filterShape), pool->stride, pool->padding);
   }
-  return window;
+  if (const auto* convolution = layer.As<qir::Conv2DBase>()) {
+    return GetConvolutionWindow(*convolution, axis);
+  }
+  return std::nullopt;
 }
 
 // Returns which part of an operand the layer reads along an axis to compute the part `result` of
@@ -322,35 +409,25 @@ Reading Tiler::GetReading(const Layer& layer, const Tensor& operand, Axis axis,
 
   const uint32_t extent = operand.shape[axis];
   const Range whole = {0, extent};
-  const std::optional<Window> window = GetWindow(layer, axis);
-
   const bool isWholeResult = result.size == layer.GetOutput()->shape[axis];
-  if (isWholeResult) {
-    return window ? Reading{whole, window->before, window->after} : Reading{whole};
-  }
-  if (window) {
+
+  // Along H and W, a convolution or a pooling layer reads what its windows cover. If the axis isn't
+  // cut, it gets the whole operand, and keeps its own padding.
+  if (const std::optional<Window> window = GetWindow(layer, axis)) {
+    if (isWholeResult) return {whole, window->before, window->after};
     return window->isTransposed ? ReadTransposedWindows(*window, extent, result)
                                 : ReadWindows(*window, extent, result);
   }
-  if (ReadsAllPositions(layer, extent, axis)) return {whole};
 
-  // Slices, resizes and layers that move blocks of pixels read other positions than they write.
+  // In all other cases, no padding is needed.
+  if (isWholeResult || ReadsAllPositions(layer, extent, axis)) return {whole};
+
+  // A slice or a resize reads other positions than it computes.
   if (layer.Is<qir::SliceFamilyBase>()) return {ReadSlice(layer, axis, result)};
-  if (axis == Dimensions::N) return {result};
-  if (const auto* resize = layer.As<qir::ResizeLayer>(); resize && axis != Dimensions::C) {
-    return {ReadResize(*resize, axis, result)};
-  }
-  if (const auto* toSpace = layer.As<qir::DepthToSpaceLayer>()) {
-    const uint32_t block = toSpace->blockSize;
-    return {{result.begin / block, result.size / block}};
-  }
-  if (const auto* toDepth = layer.As<qir::SpaceToDepthLayer>()) {
-    const uint32_t block = toDepth->blockSize;
-    return {{result.begin * block, result.size * block}};
-  }
-
-  // All other layers compute each position from the same position of the operand.
-  return {result};
+  const auto* resize = layer.As<qir::ResizeLayer>();
+  const bool isResized = resize && (axis == Dimensions::H || axis == Dimensions::W);
+  if (isResized) return {ReadResize(*resize, axis, result)};
+  return {GetSamePlace(layer, axis, result)};
 }
 
 // Returns which rows (or columns) of its operand a resize reads to compute the part `result` of its
@@ -370,31 +447,30 @@ Range Tiler::ReadResize(const qir::ResizeLayer& layer, Axis axis, Range result) 
   return {begin, uint32_t(std::clamp<int64_t>(last, 0, extent - 1)) - begin + 1};
 }
 
+// Returns how far the first row (or column) of a tile lies behind the start of what the tile reads.
+// If it lies at 1.5 in the operand, and the tile reads the operand from row 1 on, that is 0.5.
+static double GetFirstPixelOffset(const Tiler& tiler, const qir::ResizeLayer& resize, Axis axis,
+                                  Range tile) {
+  const Reading reading = tiler.GetReading(resize, *resize.GetInput(0), axis, tile);
+  return PixelSteps(resize, axis).GetDistance(/*pixel=*/tile.begin, /*start=*/reading.begin);
+}
+
 // Annotates `part`, a layer that computes the part `result` of a resized image. The annotation
-// tells where its first pixel lies in the operand, and how far the next one is, since a tile can
-// begin between two pixels of the operand. If `part` has all rows and columns, it needs no
+// tells where its first pixel lies in the operand of `part`, and how far the next one is, since a
+// tile can begin between two pixels of the operand. If `part` has all rows and columns, it needs no
 // annotation.
 void Tiler::SetResizeParameter(const qir::ResizeLayer& whole, Layer& part,
                                const std::array<Range, 4>& result) const {
-  const auto isCut = [&](Axis axis) { return result[axis].size != whole.GetOutput()->shape[axis]; };
-  if (!isCut(Dimensions::H) && !isCut(Dimensions::W)) return;
+  const Dimensions& dims = whole.GetOutput()->shape;
+  const Range rows = result[Dimensions::H], columns = result[Dimensions::W];
+  if (rows.size == dims[Dimensions::H] && columns.size == dims[Dimensions::W]) return;
 
-  // Returns where the first pixel of the tile lies in its part of the operand, in rows or columns:
-  // the pixel's position in the whole operand, minus the beginning of the part. Both are counted in
-  // steps of 2^-23 rows or columns, as the accelerator does.
-  const PixelSteps columnSteps(whole, Dimensions::W), rowSteps(whole, Dimensions::H);
-  const auto getOffset = [&](const PixelSteps& steps, Axis axis) {
-    const Reading reading = GetReading(whole, *whole.GetInput(0), axis, result[axis]);
-    const int64_t pixelSteps = steps.GetPosition(result[axis].begin);
-    const int64_t partSteps = int64_t{reading.begin} << kStepBits;
-    return double(pixelSteps - partSteps) / (1 << kStepBits);
-  };
-
-  // The annotation has the offset of the first pixel along W and H, then the distance from one
-  // pixel to the next along W and H.
-  const std::array<double, 4> values = {getOffset(columnSteps, Dimensions::W),
-                                        getOffset(rowSteps, Dimensions::H), columnSteps.scale,
-                                        rowSteps.scale};
+  // The annotation has the offsets of the first pixel, and then the distances to the next one.
+  const double columnOffset = GetFirstPixelOffset(*this, whole, Dimensions::W, columns);
+  const double rowOffset = GetFirstPixelOffset(*this, whole, Dimensions::H, rows);
+  const double columnDistance = PixelSteps(whole, Dimensions::W).scale;
+  const double rowDistance = PixelSteps(whole, Dimensions::H).scale;
+  const std::array<double, 4> values = {columnOffset, rowOffset, columnDistance, rowDistance};
   std::array<const qir::AnnotationValue*, 4> elements;
   llvm::transform(values, elements.begin(), [&](double v) { return context.CreateAnnotation(v); });
   part.annotations.Set(context.InternString(qir::kResizeParameter),

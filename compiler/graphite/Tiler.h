@@ -6,8 +6,8 @@
 #include "qir/LayerQueries.h"
 
 // Tells which layers can be computed in tiles, and which part of its operands a layer reads for a
-// tile of its result. Each axis is looked at by itself: which rows a layer reads only depends on
-// the rows of its result, not on the columns.
+// tile of its result. This part is found for each axis by itself: which rows a layer reads only
+// depends on the rows of its result, not on the columns.
 
 namespace quiren::compiler::graphite {
 
@@ -17,12 +17,13 @@ namespace quiren::compiler::graphite {
 // image by all weights, and adds the products to the window. Its padding is what is cut off at the
 // ends of the result.
 struct Window {
-  uint32_t stride = 1;             // 0 for a single window over the whole image
+  uint32_t stride = 1;             // can be 0 if a single window covers the whole image
   uint32_t reach = 1;              // positions that the window spans, dilation included
   uint32_t before = 0, after = 0;  // padding at the beginning and at the end of the axis
   bool isTransposed = false;
 };
-// Returns std::nullopt for layers without a window, and for the axes N and C.
+// Returns std::nullopt for all layers but 2-D convolutions and 2-D pooling layers, and for the axes
+// N and C.
 std::optional<Window> GetWindow(const qir::Layer& layer, Axis axis);
 
 // The part of an operand that a layer reads to compute a part of its result. If the layer has a
@@ -41,32 +42,34 @@ class Tiler {
   bool CanTile(const qir::Layer& layer, Axis axis) const;
 
   // Returns which part of `operand` the layer reads to compute the part `result` of its result. The
-  // operand must have the role OperandRole::kData.
+  // operand must have the role OperandRole::kData, and `result` must be a range that GetComputed
+  // returns, such as whole blocks.
   Reading GetReading(const qir::Layer& layer, const qir::Tensor& operand, Axis axis,
                      Range result) const;
 
   // Returns which part of its result a layer computes when `result` is asked for. That can be more:
-  // a DepthToSpaceLayer computes whole blocks.
+  // a DepthToSpaceLayer, for instance, computes whole blocks.
   virtual Range GetComputed(const qir::Layer& layer, Axis axis, Range result) const;
 
   // Annotates `part`, a new layer that computes the part `result` of what `whole` computes, unless
   // that part has all rows and columns. The annotation qir::kResizeParameter tells where its first
-  // pixel lies in the operand, and how far the next one is. ZUNA 3.0 needs it, since a tile can
-  // begin between two pixels of the operand.
+  // pixel lies in the operand of `part`, and how far the next one is. ZUNA 3.0 needs it, since a
+  // tile can begin between two pixels of the operand.
   virtual void SetResizeParameter(const qir::ResizeLayer& whole, qir::Layer& part,
                                   const std::array<Range, 4>& result) const;
 
  protected:
-  // Returns whether layers of this kind can be cut along `axis`. CanTile asks this last, when it
-  // has seen that tiles can get their parts of all operands.
+  // Returns whether the rules for the layer's kind let it be cut along `axis`. CanTile asks this
+  // last, when it has seen that tiles can get their parts of all operands.
   virtual bool CanCutKind(const qir::Layer& layer, Axis axis) const;
-  // Does the work of GetReading for a ResizeLayer along H or W.
+  // Does the work of GetReading for a ResizeLayer that is cut along `axis`, which is H or W.
   virtual Range ReadResize(const qir::ResizeLayer& layer, Axis axis, Range result) const;
 
   qir::Context& context;
 };
 
-// What the tiles of a layer's result need of an operand.
+// What the tiles of a layer's result need of an operand. Tiler::CanTile returns false if an operand
+// of the role kChannels or kWhole isn't a constant.
 enum class OperandRole : uint8_t {
   kData,      // each tile reads its part of it: see Tiler::GetReading
   kChannels,  // a constant with parameters of the result's channels, such as filters or a bias

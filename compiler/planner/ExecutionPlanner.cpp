@@ -10,9 +10,8 @@ namespace {
 // By graph: the target of the first If or While layer that refers to it.
 using CallerTargets = std::unordered_map<const qir::Graph*, TargetId::Kind>;
 
-// Returns the targets that may run the layers of `graph`. If the graph belongs to an If or While
-// layer that runs on another target than the QVM, only that target may. Otherwise, all `targets`
-// may.
+// Returns the targets that may run the layers of `graph`. If `callers` has a target for the graph
+// that isn't the QVM, only that target may. Otherwise, all `targets` may.
 std::vector<const Target*> GetAllowedTargets(const TargetList& targets, const qir::Graph& graph,
                                              const CallerTargets& callers) {
   const auto caller = callers.find(&graph);
@@ -37,26 +36,31 @@ void AddCallers(const ExecutionStep& step, CallerTargets& callers) {
 }  // namespace
 
 // Plans one graph after the other. The first one is the network itself. The others are the branches
-// of If layers and the conditions and bodies of While layers, which must run on the same target as
-// the layer that refers to them. Only the QVM can let other targets run them.
+// of If layers and the conditions and bodies of While layers.
 ExecutionPlan FindExecutionPlan(qir::Module& module, const TargetList& targets,
                                 const qir::ExecutionHintMap& hints) {
   ExecutionPlan plan;
   // PartitionGraph adds further graphs to the module, one for each step. They need no plan.
   const size_t numGraphs = module.graphs.size();
 
+  // The targets chosen for If and While layers, by the graphs that these refer to.
   CallerTargets callers;
   for (size_t i = 0; i < numGraphs; ++i) {
     qir::Graph& graph = *module.graphs[i];
 
+    // If an If or While layer of an earlier graph refers to this one, only that layer's target is
+    // allowed, unless it is the QVM.
+    const std::vector<const Target*> allowed = GetAllowedTargets(targets, graph, callers);
+
     // Cut the graph into steps. There are none if that isn't possible, for instance because
     // there is a layer that no target can run.
-    plan.steps.push_back(PartitionGraph(graph, GetAllowedTargets(targets, graph, callers), hints));
+    plan.steps.push_back(PartitionGraph(graph, allowed, hints));
     if (plan.steps.back().empty()) {
       plan.steps.clear();
       return plan;
     }
 
+    // Remember the targets of this graph's If and While layers, for the graphs they refer to.
     for (const ExecutionStep& step : plan.steps.back()) AddCallers(step, callers);
   }
   return plan;

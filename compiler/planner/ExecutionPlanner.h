@@ -9,8 +9,9 @@ namespace quiren::compiler {
 // Decides which target runs which layers of a network, and cuts its graphs accordingly. `hints` has
 // the targets on which the caller, or an earlier pass, wants layers to run.
 //
-// The graphs that an If or While layer refers to run on the same target as the layer. Only the QVM
-// can let other targets run them.
+// If the QVM runs an If or While layer, any targets can run the graphs that the layer refers to.
+// Another target must run these graphs itself. That isn't enforced for graphs that come before the
+// layer's own in the module.
 //
 // Returns a plan without steps if the network can't be planned, for instance because there is a
 // layer that none of its allowed targets can run, or an output that no layer computes.

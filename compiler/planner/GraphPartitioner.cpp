@@ -23,9 +23,8 @@ void MoveLayers(Graph& graph, llvm::ArrayRef<Graph*> subgraphOf) {
   graph.outputs.clear();
 }
 
-// Adds to `graph` a tensor that stands for `tensor`, which belongs to another graph: a constant if
-// it is constant, else an input. If a layer computes `tensor`, the input has the link of the output
-// that AddTransitOutputs adds for it, so that the runtime passes the value on.
+// Adds to `graph` a tensor that stands for `tensor`, which other graphs may use, too: a constant if
+// `tensor` is constant, else an input.
 Tensor* AddCopy(Graph& graph, const Tensor& tensor) {
   Tensor* copy;
   if (const qir::Constant* constant = AsConstant(&tensor)) {
@@ -33,6 +32,8 @@ Tensor* AddCopy(Graph& graph, const Tensor& tensor) {
   } else if (tensor.IsInput()) {
     copy = graph.AddInput(tensor.shape, static_cast<const qir::Input&>(tensor).link);
   } else {
+    // A layer of another graph computes `tensor`. The runtime passes its value from an output of
+    // that graph to this input, because both have the same link.
     copy = graph.AddInput(tensor.shape, qir::IOLink::FromKey(MakeTransitLink(tensor.GetId())));
   }
   copy->annotations = tensor.annotations;
@@ -40,7 +41,7 @@ Tensor* AddCopy(Graph& graph, const Tensor& tensor) {
 }
 
 // Returns the operands in the graph of a step that other graphs may use, too: results of their
-// layers, inputs of the network, and constants with several uses.
+// layers, inputs of the original graph, and constants with several uses.
 std::vector<qir::InputLink*> FindSharedOperands(Graph& graph) {
   std::vector<qir::InputLink*> links;
   for (qir::Layer& layer : graph) {
@@ -56,14 +57,15 @@ std::vector<qir::InputLink*> FindSharedOperands(Graph& graph) {
   return links;
 }
 
-// Makes the graph of a step independent of the other graphs, so that a backend can compile it
-// alone. Each tensor that it shares with them is replaced by an input or a constant of its own.
-// Adds to `transits` the tensors that layers of other graphs compute.
+// Lets the graph of a step read no tensors of other graphs, so that a backend can compile it alone.
+// Each operand that other graphs may use, too, is replaced by an input or a constant of its own.
+// Adds to `transits` the replaced tensors that layers of other graphs compute.
 void DetachInputs(Graph& graph, std::vector<Tensor*>& transits) {
   std::vector<qir::InputLink*> links = FindSharedOperands(graph);
 
-  // Sort them by tensor, so that all uses of a tensor follow each other and get the same copy. The
-  // ids are the same in every run, and with them the order of the inputs.
+  // Sort the operands by the id of their tensor, so that all uses of a tensor follow each other and
+  // get the same copy. This also gives the new inputs of `graph` the same order in each compilation
+  // of a network.
   std::ranges::stable_sort(links, {}, [](const auto* link) { return link->Get()->GetId(); });
 
   Tensor* original = nullptr;
@@ -78,7 +80,8 @@ void DetachInputs(Graph& graph, std::vector<Tensor*>& transits) {
   }
 }
 
-// Makes each of the tensors an output of the graph that computes it.
+// Makes each of the tensors an output of the graph that computes it. The output has the same link
+// as the inputs that AddCopy made for the tensor.
 void AddTransitOutputs(std::vector<Tensor*> transits) {
   std::ranges::sort(transits, {}, &Tensor::GetId);
   transits.erase(std::unique(transits.begin(), transits.end()), transits.end());
@@ -88,8 +91,8 @@ void AddTransitOutputs(std::vector<Tensor*> transits) {
   }
 }
 
-// Returns the value of the layers' annotation "deviceGroupId", or 0 if they have none, have
-// different ones, or it isn't between 1 and 255.
+// Returns the value of the annotation "deviceGroupId" of the layers that have it, or 0 if no layer
+// has it, or if they don't agree on a number from 1 to 255.
 uint8_t GetDeviceGroup(const Graph& graph) {
   const int64_t group =
       GetConsistentAnnotation(graph, "deviceGroupId", qir::AnnotationKind::Int64).value_or(0);
@@ -99,8 +102,8 @@ uint8_t GetDeviceGroup(const Graph& graph) {
 }  // namespace
 
 // Cuts a graph into steps: chooses a target for each layer, groups layers that one target can run
-// in one go, and moves each group into a graph of its own. Returns no steps if there is a layer
-// that no target can run, or an output that no layer computes.
+// in one go, and moves each group into a graph of its own. Returns no steps if that isn't
+// possible, for instance because there is a layer that no target can run.
 std::vector<ExecutionStep> PartitionGraph(Graph& graph, llvm::ArrayRef<const Target*> targets,
                                           const qir::ExecutionHintMap& hints) {
   const PlannerGraphInfo info(graph, targets);
@@ -108,21 +111,25 @@ std::vector<ExecutionStep> PartitionGraph(Graph& graph, llvm::ArrayRef<const Tar
   if (assignment.empty()) return {};
   const Partitioning partitioning = BuildPartitions(info, assignment, hints);
 
-  // Make a graph for each partition and move its layers there.
+  // Make a graph for each partition.
   std::vector<ExecutionStep> steps;
   for (const Partition& partition : partitioning.partitions) {
     Graph* subgraph = graph.module.AddGraph();
     subgraph->annotations = graph.annotations;
     steps.push_back({partition.order, subgraph, partition.target->GetKind()});
   }
-  std::vector<Graph*> subgraphOf;
-  for (uint32_t partition : partitioning.partitionOf) {
-    subgraphOf.push_back(steps[partition].subgraph);
-  }
-  MoveLayers(graph, subgraphOf);
 
-  // Link the graphs where one reads what another computes.
-  std::vector<Tensor*> transits;
+  // Move each layer to the graph of its partition. `partitionOf` has the partition of each layer,
+  // in the order of the layers.
+  std::vector<Graph*> subgraphByLayer;
+  for (uint32_t partition : partitioning.partitionOf) {
+    subgraphByLayer.push_back(steps[partition].subgraph);
+  }
+  MoveLayers(graph, subgraphByLayer);
+
+  // A graph can read a tensor that another one computes. Make it an input of the graph that reads
+  // it, and an output of the one that computes it.
+  std::vector<Tensor*> transits;  // the tensors that pass from one graph to another
   for (const ExecutionStep& step : steps) DetachInputs(*step.subgraph, transits);
   AddTransitOutputs(std::move(transits));
 

@@ -13,8 +13,8 @@ namespace quiren::compiler {
 // tensor that passes from one step to another is an output of the first step's graph and an input
 // of the second's, both with the same link.
 //
-// Returns no steps, and leaves the graph as it was, if there is a layer that no target can run, or
-// an output that no layer computes.
+// Returns no steps, and leaves the graph as it was, if it can't be cut, for instance because there
+// is a layer that no target can run, or an output that no layer computes.
 std::vector<ExecutionStep> PartitionGraph(qir::Graph& graph, llvm::ArrayRef<const Target*> targets,
                                           const qir::ExecutionHintMap& hints);
 

@@ -13,13 +13,14 @@ namespace quiren::compiler {
 namespace {
 
 // Each partition has an order: a number that is higher than those of the partitions that it reads
-// from. A layer may join a partition whose order is at least as high as those of all partitions
-// that the layer reads from. In the search for such a partition, kClosed stands in place of the
-// order if a partition takes no more layers, and kOpenToAll if it takes any layer.
+// from. A layer may join a partition of its Group (see below) whose order is at least as high as
+// those of all partitions that the layer reads from. In the search for such a partition, kClosed
+// stands in place of the order if a partition takes no more layers, and kOpenToAll if it takes any.
 constexpr int32_t kClosed = -1;
 constexpr int32_t kOpenToAll = std::numeric_limits<int32_t>::max();
 
-// The orders of a list of partitions. Finds the first one that is high enough in logarithmic time.
+// A list with the order of each partition, a number that is higher than those of the partitions
+// that it reads from. FindFirst() takes logarithmic time.
 class OrderList {
  public:
   // Returns the index of the new element.
@@ -74,7 +75,8 @@ class PartitionBuilder {
 
  private:
   // Partitions that the same layers may join: they have the same target and the same hint group,
-  // and either only If and While layers or none.
+  // and either only If and While layers or none. OutputLayers don't count: each joins the partition
+  // of the layer that it reads from.
   struct Group {
     std::vector<uint32_t> partitions;
     OrderList orders;  // for each of `partitions`, see GetOrderToJoin
@@ -84,7 +86,7 @@ class PartitionBuilder {
     Partition partition;
     Group* group;
     size_t indexInGroup;
-    bool isClosed = false;                  // takes no more layers
+    bool isClosed = false;                  // takes no more layers but OutputLayers
     bool onlySynchronizes = true;           // has no other layers than WaitLayers and WakeLayers
     std::vector<uint32_t> successors = {};  // partitions that read from this one
   };

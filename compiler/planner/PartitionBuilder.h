@@ -26,7 +26,7 @@ struct Partitioning {
 // Walks through the graph level by level (see PlannerGraphInfo::order), and lets each layer join a
 // partition of its target if possible. It isn't, for instance, if two partitions would then depend
 // on each other. That gives few partitions, though not always the fewest. If there are hints, all
-// layers of a partition have the same hint group.
+// layers of a partition, except OutputLayers, have the same hint group.
 Partitioning BuildPartitions(const PlannerGraphInfo& graph,
                              llvm::ArrayRef<const Target*> assignment,
                              const qir::ExecutionHintMap& hints);

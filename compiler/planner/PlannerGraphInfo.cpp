@@ -34,7 +34,7 @@ std::vector<llvm::SmallVector<uint32_t, 2>> FindProducers(
 // the last of its producers.
 std::vector<uint32_t> OrderByLevel(llvm::ArrayRef<llvm::SmallVector<uint32_t, 2>> producers) {
   std::vector<llvm::SmallVector<uint32_t, 2>> users(producers.size());
-  std::vector<size_t> missingProducers(producers.size());  // how many aren't in `order` yet
+  std::vector<size_t> missingProducers(producers.size());  // how many aren't visited yet
   std::vector<uint32_t> order;
 
   // Find the users of each layer, and begin with the first level.
@@ -68,12 +68,14 @@ PlannerGraphInfo::PlannerGraphInfo(const qir::Graph& graph, llvm::ArrayRef<const
   layers.reserve(graph.size());
   for (const qir::Layer& layer : graph) layers.push_back(&layer);
   producers = FindProducers(layers);
-  order = OrderByLevel(producers);
+  order = OrderByLevel(producers);  // each layer comes after those that it reads from
 
+  // Ask each target which layers it can run.
   for (const Target* target : targets) {
     support_.push_back({target, target->GetSupportedOperations(graph)});
   }
-  // The QVM, an interpreter, goes to the end.
+  // If nothing else decides, the planner takes the first target that can run a layer. That should
+  // only be the QVM, an interpreter, if no other target can, so the QVM goes to the end.
   std::ranges::stable_partition(
       support_, [](const Support& support) { return support.target->GetKind() != TargetId::QVM; });
 }

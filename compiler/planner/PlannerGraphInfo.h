@@ -15,7 +15,7 @@ namespace quiren::compiler {
 using Candidates = llvm::SmallVector<const Target*, 6>;
 
 // What the planner knows about a graph. It names a layer by its position in the graph's list, which
-// is also the layer's index in all tables here.
+// is also the layer's index in `layers` and `producers`.
 class PlannerGraphInfo {
  public:
   PlannerGraphInfo(const qir::Graph& graph, llvm::ArrayRef<const Target*> targets);
@@ -32,7 +32,8 @@ class PlannerGraphInfo {
 
   // The layers level by level, so that each comes after its producers. A layer's level is one
   // higher than the highest level of its producers. Within a level, layers are in the order of the
-  // graph. Layers that depend on each other in a circle are missing.
+  // graph. Layers that depend on each other in a circle are missing, and so are all layers that
+  // depend on these.
   std::vector<uint32_t> order;
 
  private:

@@ -12,8 +12,8 @@ using Assignment = std::vector<const Target*>;
 // Kinds of accelerators, from the most to the least preferred.
 enum class DeviceFamily { kZuna, kKipu, kVpu, kEdma, kGpu, kNeon, kTfliteCpu, kImg, kKolvex, kQvm };
 
-// Returns the kind of accelerator for which a target compiles. Versions of an accelerator, such as
-// those of ZUNA, are equally preferred.
+// Returns the kind of accelerator for which a target compiles. All versions of an accelerator, such
+// as ZUNA 1.5 and ZUNA 3.0, are of the same kind.
 DeviceFamily GetDeviceFamily(const Target* target) {
   switch (target->GetKind()) {
     case TargetId::ZUNA_1_0:
@@ -81,8 +81,8 @@ class PriorityBasedTargetEvaluator : public qir::LayerVisitor {
     RankCandidates(layer);
     if (layer.HasSingleOutput()) ApplyProducerAffinity();
   }
-  // A convolution goes to the best target, even if its operands must be copied there. Most other
-  // layers stay where their operands are computed.
+  // A convolution or a fully connected layer goes to the best target, even if its operands must be
+  // copied there. Most other layers stay where their operands are computed.
   void VisitConvolutionBase(const qir::ConvolutionBase& layer) override { RankCandidates(layer); }
   void VisitSliceFamilyBase(const qir::SliceFamilyBase& layer) override {
     RankCandidates(layer);
@@ -92,8 +92,7 @@ class PriorityBasedTargetEvaluator : public qir::LayerVisitor {
     if (layer.GetInput(0)->IsInput()) Prefer(candidates_, TargetId::EDMA_3_0);
     VisitLayer(layer);
   }
-  // Prefers the CPU for a softmax whose result is an output of the network and isn't read
-  // otherwise.
+  // Prefers the CPU for a softmax whose result is an output of the graph and isn't read otherwise.
   void VisitSoftMaxLayer(const qir::SoftMaxLayer& layer) override {
     if (layer.GetOutput()->HasSingleUse()) {
       const auto* output = layer.GetOutput()->uses.begin()->user->As<qir::OutputLayer>();
@@ -114,7 +113,8 @@ class PriorityBasedTargetEvaluator : public qir::LayerVisitor {
     if (gpu != candidates_.end() && neon != candidates_.end()) std::swap(*gpu, *neon);
   }
 
-  // Keeps the layer on the target of its producers, if all of them are on the same one.
+  // Keeps the layer on the target of its producers, if all of them are on the same one, and this is
+  // a candidate for the layer.
   void ApplyProducerAffinity() {
     const auto& producers = graph_.producers[position_];
     if (producers.empty()) return;
@@ -149,7 +149,7 @@ bool IsPreferred(const Target& target, const Target& other) {
 
 // Returns the target of each layer, or an empty list if there is a layer that no target can run, or
 // an output that no layer computes. The targets follow from hints, which the caller or earlier
-// passes may have given, or else from a ranking.
+// passes may have given, or from a ranking if there are no hints at all.
 Assignment AssignTargets(const PlannerGraphInfo& graph, const qir::ExecutionHintMap& hints) {
   Assignment assignment =
       hints.empty() ? PriorityBasedTargetEvaluator(graph).Evaluate() : FollowHints(graph, hints);

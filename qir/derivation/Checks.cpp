@@ -51,6 +51,13 @@ bool AtLeast(const Layer& layer, std::string_view name, int64_t value, int64_t o
                           other, otherName);
 }
 
+bool CheckNoneNegative(const Layer& layer, std::string_view name, llvm::ArrayRef<int32_t> values) {
+  return llvm::all_of(values, [&](int32_t value) { return AtLeast(layer, name, value, 0); });
+}
+bool CheckAllPositive(const Layer& layer, std::string_view name, llvm::ArrayRef<int32_t> values) {
+  return llvm::all_of(values, [&](int32_t value) { return CheckGreater(layer, name, value, 0); });
+}
+
 bool CheckMultiple(const Layer& layer, std::string_view name, int64_t value, int64_t divisor) {
   if (divisor == 0) return Fail("{}: {} divides by 0.", layer.GetKindName(), name);
   return CheckEqual(layer, name, value % divisor, 0);

@@ -23,7 +23,8 @@ inline ResultExtents MakeResults(std::initializer_list<Extents> results) {
 }
 
 // Return the product of `a` and `b`, and the number of a tensor's elements. If that is more than
-// 2^60, or an extent is dynamic, they return 2^60, which is too large for an extent.
+// 2^60, they return 2^60, which is too large for an extent. CountElements does the same if an
+// extent is dynamic, but Multiply doesn't recognise dynamic extents.
 int64_t Multiply(int64_t a, int64_t b);
 int64_t CountElements(const Dimensions& dims);
 
@@ -53,6 +54,10 @@ bool CheckSmaller(const Layer& layer, std::string_view name, int64_t value, int6
                   std::string_view otherName = {});
 bool AtLeast(const Layer& layer, std::string_view name, int64_t value, int64_t other,
              std::string_view otherName = {});
+// Check that none of `values` is negative, or that all are greater than 0. In the error, `name`
+// tells what the values are.
+bool CheckNoneNegative(const Layer& layer, std::string_view name, llvm::ArrayRef<int32_t> values);
+bool CheckAllPositive(const Layer& layer, std::string_view name, llvm::ArrayRef<int32_t> values);
 // `value` must be a multiple of `divisor`. `name` describes both: "input channel % weight channel".
 bool CheckMultiple(const Layer& layer, std::string_view name, int64_t value, int64_t divisor);
 

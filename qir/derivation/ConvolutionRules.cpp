@@ -2,8 +2,8 @@
 
 #include "qir/derivation/Rules.h"
 
-// The extents of the results of convolutions and other layers with weights, of products of
-// matrices, and of poolings.
+// The extents of the results of convolutions, fully connected layers, products of matrices, and
+// poolings.
 
 namespace quiren::qir::derivation {
 namespace {
@@ -15,67 +15,130 @@ constexpr uint32_t H = 1, W = 2, C = 3;  // axes of an image, and of a filter fo
 // axis.
 constexpr uint32_t kFilters = 0;
 
-// How the window of a convolution or a pooling moves over its input, along one axis.
-struct WindowMove {
-  const char* axis;  // for messages
-  int64_t window;    // the window's extent
-  int64_t stride;
+// The window of a convolution or a pooling, along one axis.
+struct AxisWindow {
+  const char* name;  // of the axis, for errors
+  int64_t size;
+  int64_t stride;   // from one position of the window to the next
   int64_t padding;  // on both sides together
 };
 
-// `extents` are those of the input. Replaces them by those of the result, which has an element for
-// each position of the window. There is a move for each axis between the batch and the channels.
-// Returns false and logs an ERROR if an extent of the input is dynamic, or if a stride or an extent
-// of the result isn't positive. A window that is too large for the padded input, but by less than a
-// stride, still gives the extent 1.
-bool ConvolveExtents(const Layer& layer, Extents& extents, llvm::ArrayRef<WindowMove> moves) {
-  for (size_t i = 0; i < moves.size(); ++i) {
-    const WindowMove& move = moves[i];
-    int64_t& extent = extents[i + 1];  // the first axis is the batch
-    if (extent == kDynamic) {
-      return Fail("{}: input {}[{}] should not be dynamic.", layer.GetKindName(), move.axis, i + 1);
+// Returns the extent that `count` elements take if they are `rate` pixels apart.
+int64_t Dilate(int64_t count, int64_t rate) { return Multiply(rate, count - 1) + 1; }
+
+// Returns the window of a 2-D convolution or pooling along the height and the width.
+std::array<AxisWindow, 2> GetWindow(NNSize size, NNSize stride, const NNPadding& padding,
+                                    NNSize dilation = {1, 1}) {
+  return {{{.name = "height",
+            .size = Dilate(size.height, dilation.height),
+            .stride = stride.height,
+            .padding = int64_t{padding.top} + padding.bottom},
+           {.name = "width",
+            .size = Dilate(size.width, dilation.width),
+            .stride = stride.width,
+            .padding = int64_t{padding.right} + padding.left}}};
+}
+// Returns the window of a 3-D convolution or pooling along the depth, the height and the width.
+std::array<AxisWindow, 3> GetWindow(const NNSize3D& size, const NNSize3D& stride,
+                                    const NNPadding3D& padding,
+                                    const NNSize3D& dilation = {1, 1, 1}) {
+  return {{{.name = "depth",
+            .size = Dilate(size.depth, dilation.depth),
+            .stride = stride.depth,
+            .padding = int64_t{padding.front} + padding.back},
+           {.name = "height",
+            .size = Dilate(size.height, dilation.height),
+            .stride = stride.height,
+            .padding = int64_t{padding.top} + padding.bottom},
+           {.name = "width",
+            .size = Dilate(size.width, dilation.width),
+            .stride = stride.width,
+            .padding = int64_t{padding.right} + padding.left}}};
+}
+
+// Returns how many positions a window has on an axis with `length` elements, padding included.
+int64_t CountPositions(int64_t length, int64_t window, int64_t stride) {
+  // C++ rounds -1 / 2 to 0. So with the stride 2, a window that is one element too large still has
+  // one position.
+  return (length - window) / stride + 1;
+}
+
+// Returns the extents of the result of a convolution or a pooling: those of the input, but with an
+// element for each position of the window, and with `channels` channels. The axes of the window are
+// those between the batch and the channels.
+ResultExtents ConvolveExtents(const Layer& layer, const Extents& input,
+                              llvm::ArrayRef<AxisWindow> window, int64_t channels) {
+  Extents result = input;
+  result.back() = channels;
+  for (size_t i = 0; i < window.size(); ++i) {
+    const auto& [name, size, stride, padding] = window[i];
+    const size_t axis = i + 1;  // axis 0 is the batch
+    if (input[axis] == kDynamic) {
+      Fail("{}: input {}[{}] should not be dynamic.", layer.GetKindName(), name, axis);
+      return std::nullopt;
     }
-    if (!CheckGreater(layer, "stride", move.stride, 0)) return false;
-    extent = (extent - move.window + move.padding) / move.stride + 1;
-    if (!CheckGreater(layer, fmt::format("output {}", move.axis), extent, 0)) return false;
+    if (!CheckGreater(layer, "stride", stride, 0)) return std::nullopt;
+    result[axis] = CountPositions(input[axis] + padding, size, stride);
+    if (!CheckGreater(layer, fmt::format("output {}", name), result[axis], 0)) return std::nullopt;
   }
-  return true;
+  return MakeResults({result});
 }
 
-// The opposite of ConvolveExtents, for transposed convolutions: replaces the extents of the input
-// by those from which a convolution would make an image as large as the input.
-bool TransposeConvolveExtents(const Layer& layer, Extents& extents,
-                              llvm::ArrayRef<WindowMove> moves) {
-  for (size_t i = 0; i < moves.size(); ++i) {
-    const WindowMove& move = moves[i];
-    int64_t& extent = extents[i + 1];
-    extent = Multiply(extent - 1, move.stride) - move.padding + move.window;
-    if (!CheckGreater(layer, move.axis, extent, 0)) return false;
+// Returns the extents of the result of a transposed convolution. There, the window moves over the
+// result, and the input has an element for each of its positions.
+ResultExtents TransposeConvolveExtents(const Layer& layer, const Extents& input,
+                                       llvm::ArrayRef<AxisWindow> window, int64_t channels) {
+  Extents result = input;
+  result.back() = channels;
+  for (size_t i = 0; i < window.size(); ++i) {
+    const auto& [name, size, stride, padding] = window[i];
+    const size_t axis = i + 1;  // axis 0 is the batch
+    const int64_t lastPosition = Multiply(input[axis] - 1, stride);
+    result[axis] = lastPosition + size - padding;
+    if (!CheckGreater(layer, name, result[axis], 0)) return std::nullopt;
   }
-  return true;
+  return MakeResults({result});
 }
 
-// Returns the extent of a window whose elements are `rate` pixels apart.
-int64_t Dilate(uint32_t window, uint32_t rate) { return Multiply(rate, int64_t{window} - 1) + 1; }
-
-// Returns how a 2-D window moves along the height and the width.
-std::array<WindowMove, 2> GetWindowMoves(NNSize window, NNSize stride, const NNPadding& padding,
-                                         NNSize dilation = {1, 1}) {
-  return {{{"height", Dilate(window.height, dilation.height), stride.height,
-            int64_t{padding.top} + padding.bottom},
-           {"width", Dilate(window.width, dilation.width), stride.width,
-            int64_t{padding.right} + padding.left}}};
+// Returns the extents of the image that the filters move over. That is the input, but a
+// TransposeConv2DVariant first inserts `deconvRate` zeros between its pixels.
+Extents GetImageToConvolve(const Conv2DBase& layer, const Dimensions& input) {
+  Extents image = ToExtents(input);
+  if (const auto* variant = layer.As<TransposeConv2DVariant>()) {
+    image[H] = Dilate(image[H], int64_t{variant->deconvRate.height} + 1);
+    image[W] = Dilate(image[W], int64_t{variant->deconvRate.width} + 1);
+  }
+  return image;
 }
-// Returns how a 3-D window moves along the depth, the height and the width.
-std::array<WindowMove, 3> GetWindowMoves(const NNSize3D& window, const NNSize3D& stride,
-                                         const NNPadding3D& padding,
-                                         const NNSize3D& dilation = {1, 1, 1}) {
-  return {{{"depth", Dilate(window.depth, dilation.depth), stride.depth,
-            int64_t{padding.front} + padding.back},
-           {"height", Dilate(window.height, dilation.height), stride.height,
-            int64_t{padding.top} + padding.bottom},
-           {"width", Dilate(window.width, dilation.width), stride.width,
-            int64_t{padding.right} + padding.left}}};
+
+uint32_t GetNumOutputChannels(const Conv2DBase& layer, const Dimensions& weight) {
+  return layer.Is<DepthwiseConv2DLayer>() ? weight[C] : weight[kFilters];
+}
+
+// Checks that the input and the weights of a convolution have `rank` axes, and the bias has one.
+bool CheckRanks(const Layer& layer, InputExtents inputs, uint32_t rank) {
+  return CheckRank(layer, inputs[0], rank) &&
+         CheckRank(layer, inputs[kWeights], rank, "weight rank") &&
+         CheckRank(layer, inputs[kBias], 1, "bias rank");
+}
+
+// Checks that the extents of the input and the weights are known. Only the batch may be dynamic.
+bool CheckInputAndWeightsAreKnown(const Layer& layer, const Dimensions& input,
+                                  const Dimensions& weight) {
+  const uint32_t lastAxis = input.GetRank() - 1;
+  return CheckNotDynamicAt(layer, "input shape", input, /*first=*/1, lastAxis) &&
+         CheckNotDynamic(layer, "weight shape", weight);
+}
+
+// Checks that the extent of the bias isn't dynamic. A TransposeConv2DVariant has no such check:
+// there, CheckBiasSize refuses a dynamic extent, with another error.
+bool CheckBiasIsKnown(const Conv2DBase& layer, const Dimensions& bias) {
+  return layer.Is<TransposeConv2DVariant>() || CheckNotDynamic(layer, "bias shape", bias);
+}
+
+// Checks that the bias has a number for each output channel.
+bool CheckBiasSize(const Layer& layer, uint32_t outputChannels, const Dimensions& bias) {
+  return CheckEqual(layer, "output channel", outputChannels, bias[0], "bias dim");
 }
 
 // Checks that the weights fit an input with `inputChannels` channels.
@@ -94,107 +157,139 @@ bool CheckChannels(const Conv2DBase& layer, uint32_t inputChannels, const Dimens
   return CheckEqual(layer, "input channel", inputChannels, weightChannels, "weight channel");
 }
 
+// Checks that the input, the weights and the bias of a 2-D convolution fit together.
+bool CheckOperands(const Conv2DBase& layer, InputExtents inputs) {
+  const Dimensions &input = inputs[0], &weight = inputs[kWeights], &bias = inputs[kBias];
+  return CheckRanks(layer, inputs, /*rank=*/4) &&
+         CheckInputAndWeightsAreKnown(layer, input, weight) && CheckBiasIsKnown(layer, bias) &&
+         CheckChannels(layer, input[C], weight) &&
+         CheckBiasSize(layer, GetNumOutputChannels(layer, weight), bias);
+}
+
+// Checks that the input, the weights and the bias of a 3-D convolution fit together.
+bool CheckOperands(const Conv3DLayer& layer, InputExtents inputs) {
+  const Dimensions &input = inputs[0], &weight = inputs[kWeights], &bias = inputs[kBias];
+  return CheckRanks(layer, inputs, /*rank=*/5) &&
+         CheckInputAndWeightsAreKnown(layer, input, weight) &&
+         CheckNotDynamic(layer, "bias shape", bias) &&
+         CheckMultiple(layer, "input channel % weight channel", input.Back(), weight.Back()) &&
+         CheckBiasSize(layer, weight[kFilters], bias);
+}
+
+// Checks that the weights are a matrix. They can have the four axes of a convolution's filters if
+// the height and width are 1: <10 x 1 x 1 x 12> is the same as <10 x 12>.
+bool CheckIsMatrix(const Dimensions& weight) {
+  if (weight.GetRank() == 2) return true;
+  return Require(weight[H] == 1, "weight dims[1] should be 1.") &&
+         Require(weight[W] == 1, "weight dims[2] should be 1.");
+}
+
+// Checks that the input, the weights and the bias of a fully connected layer fit together.
+bool CheckOperands(const FullyConnectedLayer& layer, InputExtents inputs) {
+  const Dimensions &input = inputs[0], &weight = inputs[kWeights], &bias = inputs[kBias];
+  return Require(weight.GetRank() == 2 || weight.GetRank() == 4, "weight rank should be 2 or 4.") &&
+         CheckRank(layer, bias, 1, "bias rank") && CheckNotDynamic(layer, "input shape", input) &&
+         CheckNotDynamic(layer, "weight shape", weight) &&
+         CheckNotDynamic(layer, "bias shape", bias) && CheckIsMatrix(weight) &&
+         CheckBiasSize(layer, weight[0], bias) &&
+         CheckMultiple(layer, "input size % weight in-channel", CountElements(input),
+                       weight.Back());
+}
+
+// Checks that all extents are known, and that both operands have the same ones except for the last
+// two, which are those of their matrices.
+bool CheckOperands(const BatchMatMulLayer& layer, const Dimensions& a, const Dimensions& b) {
+  return Require(a.GetRank() >= 2, "input1 rank should be >=2.") &&
+         Require(b.GetRank() >= 2, "input2 rank should be >=2.") &&
+         CheckNotDynamic(layer, "input1 shape", a) && CheckNotDynamic(layer, "input2 shape", b) &&
+         Require(a.GetRank() == b.GetRank(), "input1 rank should be equal to input2.") &&
+         Require(a.extents().drop_back(2) == b.extents().drop_back(2),
+                 "input2 dim except last 2 dims should be equal input1.");
+}
+
+struct MatrixSize {
+  uint32_t rows, columns;
+};
+
+// Returns the size that the matrices in an operand of a BatchMatMulLayer have when they are
+// multiplied. Their axes are the operand's last two. If `isTransposed` is true, the layer exchanges
+// them first.
+MatrixSize GetMatrixSize(const Dimensions& operand, bool isTransposed) {
+  const uint32_t rank = operand.GetRank();
+  const uint32_t rows = operand[rank - 2], columns = operand[rank - 1];
+  return isTransposed ? MatrixSize{.rows = columns, .columns = rows}
+                      : MatrixSize{.rows = rows, .columns = columns};
+}
+
+// Checks that each row of `a` is as long as a column of `b`, so that the matrices can be
+// multiplied.
+bool CheckCanMultiply(const BatchMatMulLayer& layer, MatrixSize a, MatrixSize b) {
+  // The error names the axes of the operands, before they are transposed: W is the second last, and
+  // C is the last one.
+  const char* columnsOfA = layer.adj_x ? "input1 W" : "input1 C";
+  const char* rowsOfB = layer.adj_y ? "input2 C" : "input2 W";
+  return CheckEqual(layer, columnsOfA, a.columns, b.rows, rowsOfB);
+}
+
 }  // namespace
 
 // Returns the extents of the result of a 2-D convolution. It has a channel for each filter, and a
-// pixel for each position of the filters on the input. For a TransposeConv2DLayer it is the other
-// way round: the input has a pixel for each position of the filters on the result.
+// pixel for each position of the filters on the input. A TransposeConv2DLayer does the opposite:
+// its filters move over the result.
 ResultExtents DeriveExtents(const Conv2DBase& layer, InputExtents inputs) {
-  const Dimensions &input = inputs[0], &weight = inputs[kWeights], &bias = inputs[kBias];
-  const auto* variant = layer.As<TransposeConv2DVariant>();
+  if (!CheckOperands(layer, inputs)) return std::nullopt;
+  const Dimensions &input = inputs[0], &weight = inputs[kWeights];
+  const uint32_t channels = GetNumOutputChannels(layer, weight);
+  const NNSize filter{.width = weight[W], .height = weight[H]};
+  const auto window = GetWindow(filter, layer.stride, layer.padding, layer.dilationRate);
 
-  // The bias of a TransposeConv2DVariant isn't checked for a dynamic extent here. Such an extent
-  // differs from the number of output channels, so the comparison of both below refuses it.
-  const bool fits = CheckRank(layer, input, 4) && CheckRank(layer, weight, 4, "weight rank") &&
-                    CheckRank(layer, bias, 1, "bias rank") &&
-                    CheckNotDynamicAt(layer, "input shape", input, /*first=*/H, /*last=*/C) &&
-                    CheckNotDynamic(layer, "weight shape", weight) &&
-                    (variant || CheckNotDynamic(layer, "bias shape", bias)) &&
-                    CheckChannels(layer, input[C], weight);
-  if (!fits) return std::nullopt;
-
-  Extents out = ToExtents(input);
-  out[C] = layer.Is<DepthwiseConv2DLayer>() ? weight[C] : weight[kFilters];
-  if (!CheckEqual(layer, "output channel", out[C], bias[0], "bias dim")) return std::nullopt;
-  if (variant) {
-    // The window moves over a larger image, which has `deconvRate` zeros between the pixels.
-    out[H] = Multiply(out[H] - 1, int64_t{variant->deconvRate.height} + 1) + 1;
-    out[W] = Multiply(out[W] - 1, int64_t{variant->deconvRate.width} + 1) + 1;
+  if (layer.Is<TransposeConv2DLayer>()) {
+    return TransposeConvolveExtents(layer, ToExtents(input), window, channels);
   }
 
-  // The height and the width of the result depend on the extents of a filter, the window, and on
-  // how it moves.
-  const NNSize window{.width = weight[W], .height = weight[H]};
-  const auto moves = GetWindowMoves(window, layer.stride, layer.padding, layer.dilationRate);
-  const bool isValid = layer.Is<TransposeConv2DLayer>()
-                           ? TransposeConvolveExtents(layer, out, moves)
-                           : ConvolveExtents(layer, out, moves);
-  if (!isValid) return std::nullopt;
-  return MakeResults({out});
+  // The filters move over the input. Only a TransposeConv2DVariant first inserts zeros between the
+  // pixels, so that the image is larger.
+  const Extents image = GetImageToConvolve(layer, input);
+  return ConvolveExtents(layer, image, window, channels);
 }
 
-// Returns the extents of the result of a 3-D convolution. It has an element for each position of
-// the filters on the input, and a channel for each filter.
+// Returns the extents of the result of a 3-D convolution. It has a channel for each filter, and an
+// element for each position of the filters on the input.
 ResultExtents DeriveExtents(const Conv3DLayer& layer, InputExtents inputs) {
-  constexpr uint32_t kDepth = 1, kHeight = 2, kWidth = 3, kChannels = 4;
-  const Dimensions &input = inputs[0], &weight = inputs[kWeights], &bias = inputs[kBias];
-  const bool fits =
-      CheckRank(layer, input, 5) && CheckRank(layer, weight, 5, "weight rank") &&
-      CheckRank(layer, bias, 1, "bias rank") &&
-      CheckNotDynamicAt(layer, "input shape", input, /*first=*/kDepth, /*last=*/kChannels) &&
-      CheckNotDynamic(layer, "weight shape", weight) &&
-      CheckNotDynamic(layer, "bias shape", bias) &&
-      CheckMultiple(layer, "input channel % weight channel", input[kChannels], weight[kChannels]) &&
-      CheckEqual(layer, "output channel", weight[kFilters], bias[0], "bias dim");
-  if (!fits) return std::nullopt;
-
-  Extents out = ToExtents(input);
-  out[kChannels] = weight[kFilters];
-  const NNSize3D window{
+  if (!CheckOperands(layer, inputs)) return std::nullopt;
+  constexpr uint32_t kDepth = 1, kHeight = 2, kWidth = 3;
+  const Dimensions &input = inputs[0], &weight = inputs[kWeights];
+  const NNSize3D filter{
       .depth = weight[kDepth], .height = weight[kHeight], .width = weight[kWidth]};
-  const auto moves = GetWindowMoves(window, layer.stride, layer.padding, layer.dilationRate);
-  if (!ConvolveExtents(layer, out, moves)) return std::nullopt;
-  return MakeResults({out});
+  const auto window = GetWindow(filter, layer.stride, layer.padding, layer.dilationRate);
+  return ConvolveExtents(layer, ToExtents(input), window, /*channels=*/weight[kFilters]);
 }
 
-// The result of a pooling has an element for each position of the window on the input.
+// Returns the extents of the result of a 2-D pooling. For each channel, it has a pixel for each
+// position of the window on the input.
 ResultExtents DeriveExtents(const Pool2DBase& layer, InputExtents inputs) {
-  Extents out = ToExtents(inputs[0]);
-  if (!CheckRank(layer, inputs[0], 4) ||
-      !ConvolveExtents(layer, out,
-                       GetWindowMoves(layer.filterShape, layer.stride, layer.padding))) {
-    return std::nullopt;
-  }
-  return MakeResults({out});
+  const Dimensions& input = inputs[0];
+  if (!CheckRank(layer, input, 4)) return std::nullopt;
+  const auto window = GetWindow(layer.filterShape, layer.stride, layer.padding);
+  return ConvolveExtents(layer, ToExtents(input), window, /*channels=*/input.Back());
 }
 
-// Returns the extents of the result of a 3-D pool. For each channel, it has an element for each
-// position of the window.
+// Returns the extents of the result of a 3-D pooling. For each channel, it has an element for each
+// position of the window on the input.
 ResultExtents DeriveExtents(const Pool3DBase& layer, InputExtents inputs) {
-  Extents out = ToExtents(inputs[0]);
-  if (!CheckRank(layer, inputs[0], 5) ||
-      !ConvolveExtents(layer, out,
-                       GetWindowMoves(layer.filterShape, layer.stride, layer.padding))) {
-    return std::nullopt;
-  }
-  return MakeResults({out});
+  const Dimensions& input = inputs[0];
+  if (!CheckRank(layer, input, 5)) return std::nullopt;
+  const auto window = GetWindow(layer.filterShape, layer.stride, layer.padding);
+  return ConvolveExtents(layer, ToExtents(input), window, /*channels=*/input.Back());
 }
 
 // Returns the extents of the result of a fully connected layer, which multiplies two matrices. The
-// input can have any extents. Its elements are taken in order, as rows that are as long as a row of
-// the weights. The result has a row for each of them, and a column for each row of the weights.
+// input can have any number of axes. Its elements are taken in order, as rows that are as long as a
+// row of the weights. The result has a row for each of them, and a column for each row of the
+// weights.
 ResultExtents DeriveExtents(const FullyConnectedLayer& layer, InputExtents inputs) {
-  const Dimensions &input = inputs[0], &weight = inputs[kWeights], &bias = inputs[kBias];
-  const bool fits =
-      Require(weight.GetRank() == 2 || weight.GetRank() == 4, "weight rank should be 2 or 4.") &&
-      CheckRank(layer, bias, 1, "bias rank") && CheckNotDynamic(layer, "input shape", input) &&
-      CheckNotDynamic(layer, "weight shape", weight) &&
-      CheckNotDynamic(layer, "bias shape", bias) &&
-      Require(weight.GetRank() == 2 || weight[1] == 1, "weight dims[1] should be 1.") &&
-      Require(weight.GetRank() == 2 || weight[2] == 1, "weight dims[2] should be 1.") &&
-      CheckEqual(layer, "output channel", weight[0], bias[0], "bias dim") &&
-      CheckMultiple(layer, "input size % weight in-channel", CountElements(input), weight.Back());
-  if (!fits) return std::nullopt;
+  if (!CheckOperands(layer, inputs)) return std::nullopt;
+  const Dimensions &input = inputs[0], &weight = inputs[kWeights];
   const int64_t rows = CountElements(input) / weight.Back();
   return MakeResults({{rows, weight[0]}});
 }
@@ -203,30 +298,15 @@ ResultExtents DeriveExtents(const FullyConnectedLayer& layer, InputExtents input
 // those of a matrix. The matrices of `a` are multiplied by the corresponding ones of `b`.
 ResultExtents DeriveExtents(const BatchMatMulLayer& layer, InputExtents inputs) {
   const Dimensions &a = inputs[0], &b = inputs[1];
-  const uint32_t rank = a.GetRank();
-  const bool fits = Require(rank >= 2, "input1 rank should be >=2.") &&
-                    Require(b.GetRank() >= 2, "input2 rank should be >=2.") &&
-                    CheckNotDynamic(layer, "input1 shape", a) &&
-                    CheckNotDynamic(layer, "input2 shape", b) &&
-                    Require(rank == b.GetRank(), "input1 rank should be equal to input2.") &&
-                    Require(a.extents().drop_back(2) == b.extents().drop_back(2),
-                            "input2 dim except last 2 dims should be equal input1.");
-  if (!fits) return std::nullopt;
+  if (!CheckOperands(layer, a, b)) return std::nullopt;
+  const MatrixSize sizeOfA = GetMatrixSize(a, /*isTransposed=*/layer.adj_x);
+  const MatrixSize sizeOfB = GetMatrixSize(b, /*isTransposed=*/layer.adj_y);
+  if (!CheckCanMultiply(layer, sizeOfA, sizeOfB)) return std::nullopt;
 
-  // `adj_x` and `adj_y` tell whether the matrices of `a` and `b` are transposed first.
-  const uint32_t rows = rank - 2, columns = rank - 1;  // the axes of a matrix
-  const uint32_t rowsOfA = a[layer.adj_x ? columns : rows];
-  const uint32_t columnsOfA = a[layer.adj_x ? rows : columns];
-  const uint32_t rowsOfB = b[layer.adj_y ? columns : rows];
-  const uint32_t columnsOfB = b[layer.adj_y ? rows : columns];
-
-  // Each row of `a` must be as long as a column of `b`. The error calls the last two axes W and C.
-  const char* columnsOfAName = layer.adj_x ? "input1 W" : "input1 C";
-  const char* rowsOfBName = layer.adj_y ? "input2 C" : "input2 W";
-  if (!CheckEqual(layer, columnsOfAName, columnsOfA, rowsOfB, rowsOfBName)) return std::nullopt;
   Extents out = ToExtents(a);
-  out[rows] = rowsOfA;
-  out[columns] = columnsOfB;
+  const uint32_t rank = a.GetRank();
+  out[rank - 2] = sizeOfA.rows;
+  out[rank - 1] = sizeOfB.columns;
   return MakeResults({out});
 }
 

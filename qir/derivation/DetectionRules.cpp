@@ -3,8 +3,8 @@
 #include "common/Arithmetic.h"
 #include "qir/derivation/Rules.h"
 
-// The extents of the results of layers that detect objects in images, or cut out and resize parts
-// of them.
+// The extents of the results of layers that detect objects in images, or that resize images or
+// parts of them.
 
 namespace quiren::qir::derivation {
 namespace {
@@ -31,8 +31,8 @@ int64_t Scale(int64_t extent, double scaling) {
   return SaturatingCast<int64_t>(isNearest ? nearest : std::ceil(scaled));
 }
 
-// Returns the extents of the images that a ResizeLayer or CropAndResizeLayer makes of an image with
-// the extents `input`. How many there are is the first extent of `batch`.
+// Returns the extents of the result of a ResizeLayer or CropAndResizeLayer whose input has the
+// extents `input`. The first extent of `batch` is the number of images in the result.
 template <typename T>
 ResultExtents DeriveResized(const T& layer, const Dimensions& input, const Dimensions& batch) {
   const bool fits = CheckNotDynamicAt(layer, "input height", input, H) &&

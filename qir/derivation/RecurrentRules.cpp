@@ -11,9 +11,9 @@ struct InputSizes {
   int64_t units;  // the size of the cell state
 };
 
-// Returns the batch size and the number of units of an LSTM, or std::nullopt if its input and its
-// weights don't fit together. The input has the extents {batch, features}, and the weights of a
-// gate have {units, features}.
+// Returns the batch size and the number of units of an LSTM. Returns std::nullopt if its input and
+// its weights don't fit together, or if one of their extents is dynamic. The input has the extents
+// {batch, features}, and the weights for the input have {units, features}.
 std::optional<InputSizes> GetSizes(const Layer& layer, InputExtents inputs) {
   // An LSTM that couples the input gate with the forget gate has no weights for the input gate.
   const bool coupled = inputs[kInput2InputWeight].empty();

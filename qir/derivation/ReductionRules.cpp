@@ -88,14 +88,16 @@ ResultExtents DeriveExtents(const LayerNormLayer& layer, InputExtents inputs) {
     return std::nullopt;
   }
 
-  // The extents of `gamma` must be those of the input from the axis `first` on.
+  // The axes of `gamma` belong to those of the input from `first` up to `end`. The input must have
+  // so many axes: rank >= end.
   const int64_t first = layer.beginParamsAxis + (layer.beginParamsAxis < 0 ? rank : 0);
-  if (!AtLeast(layer, "input rank", rank, first + gamma.GetRank(),
-               "beginParamsAxis + gamma rank")) {
-    return std::nullopt;
-  }
+  const int64_t end = first + gamma.GetRank();
+  if (!AtLeast(layer, "input rank", rank, end, "beginParamsAxis + gamma rank")) return std::nullopt;
+
+  // Along each of these axes, both must have the same extent.
   for (uint32_t i = 0; i < gamma.GetRank(); ++i) {
-    if (!CheckEqual(layer, "gamma dimensions[i]", gamma[i], input[first + i],
+    const uint32_t inputExtent = input[first + i];
+    if (!CheckEqual(layer, "gamma dimensions[i]", gamma[i], inputExtent,
                     "input dimensions[beginParamsAxis + i]")) {
       return std::nullopt;
     }

@@ -2,10 +2,10 @@
 
 #include "qir/derivation/Checks.h"
 
-// The rules for networks whose inputs get their extents only when they run: a function
-// `DeriveExtents` for each kind of layer, or one for a family whose kinds have the same rules. It
-// returns the extents of the layer's results, given those of its operands in `inputs`. This project
-// doesn't build if a kind has no rules.
+// The rules by which DeriveOutputShapes computes the extents of a layer's results: a function
+// `DeriveExtents` for each kind of layer, or one for a family whose kinds have the same rules.
+// `inputs` holds the extents of the layer's operands. This project doesn't build if there is
+// neither for a kind.
 
 namespace quiren::qir::derivation {
 

@@ -16,7 +16,8 @@ ResultExtents DeriveExtents(const CompositeLayer& layer, InputExtents inputs) {
   std::map<const Tensor*, Dimensions> known;
   for (uint32_t i = 0; i < inputs.size(); ++i) known[layer.GetInput(i)] = inputs[i];
 
-  ResultExtents results = MakeResults({});
+  // The rules return `Extents`, which have 64 bits, and not the 32 bits of `Dimensions`.
+  llvm::SmallVector<Extents, 4> results;
   for (const Layer& part : layer.layers) {
     llvm::SmallVector<Dimensions, 4> operands;
     for (const Tensor* tensor : part.GetInputTensors()) {
@@ -34,10 +35,10 @@ ResultExtents DeriveExtents(const CompositeLayer& layer, InputExtents inputs) {
     // layer are the answer.
     const auto derived = DeriveOutputShapes(part, operands);
     if (!derived) return std::nullopt;
-    results->clear();
+    results.clear();
     for (uint32_t i = 0; i < derived->size(); ++i) {
       known[part.GetOutput(i)] = (*derived)[i];
-      results->push_back(ToExtents((*derived)[i]));
+      results.push_back(ToExtents((*derived)[i]));
     }
   }
   return results;

@@ -13,8 +13,9 @@ namespace detail {
 struct DataStorage : AttributeStorage {
   explicit DataStorage(ArrayRef<uint8_t> data) : bytes(data) {}
 
-  ArrayRef<uint8_t> bytes;    // its address is nullptr until getBytes has created the bytes
-  quiren::HostMemory memory;  // of the bytes, if the attribute owns them
+  // If the attribute owns its bytes, their address is nullptr until getBytes has created them.
+  ArrayRef<uint8_t> bytes;
+  quiren::HostMemory memory;            // of the bytes, if the attribute owns them
   std::function<void(uint8_t*)> write;  // see DataAttr::get
 };
 
@@ -35,8 +36,8 @@ struct DataRefStorage : DataStorage {
 struct OwnedDataStorage : DataStorage {
   struct KeyTy {
     size_t size;
-    // Each attribute has another number, and so another hash. MLIR compares only attributes with
-    // equal hashes, so it takes little time to add one.
+    // Each attribute has another number, and so normally another hash. MLIR then compares a new
+    // attribute with few others, so it takes little time to add one.
     uint64_t number = NextNumber();
 
     static uint64_t NextNumber() {

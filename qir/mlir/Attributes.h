@@ -68,7 +68,8 @@ class BytesAttr : public Attribute {
   using Attribute::Attribute;
   static bool classof(Attribute attribute);
 
-  // The first call may have to create the bytes, so two threads mustn't call it at the same time.
+  // getBytes and copyTo may have to create the bytes, so two threads mustn't call them at the same
+  // time.
   ArrayRef<uint8_t> getBytes() const;
   size_t getSize() const;
   void copyTo(uint8_t* destination) const;
@@ -94,12 +95,12 @@ class DataAttr : public Attribute::AttrBase<DataAttr, BytesAttr, detail::OwnedDa
  public:
   using Base::Base;
   static constexpr auto name = quiren::util::GetTypeName<DataAttr>();
-  // Returns an attribute whose bytes aren't initialised. The caller must write them to getBuffer(),
-  // which is aligned to 8 bytes.
+  // Returns an attribute whose bytes are 0 until the caller writes them to getBuffer(), which is
+  // aligned to 8 bytes.
   static DataAttr get(MLIRContext* context, size_t size);
-  // Returns an attribute whose bytes are written by `write`, to the address that it gets. It is
-  // called only when the bytes are needed: by copyTo, which then needs no memory of its own, or by
-  // getBytes.
+  // Returns an attribute whose bytes are written by `write`, to the address that it gets. `write`
+  // is called when the bytes are needed, and maybe several times: each copyTo calls it, so that the
+  // attribute needs no memory for them, until getBytes has called it and keeps the bytes.
   static DataAttr get(MLIRContext* context, size_t size, std::function<void(uint8_t*)> write);
   MutableArrayRef<uint8_t> getBuffer() const;
 };

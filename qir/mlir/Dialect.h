@@ -29,7 +29,7 @@ class QIRDialect : public Dialect {
 namespace quiren::qir {
 
 // Creates a context that knows the dialects `qir` and `func`. It starts no threads. Its error
-// messages don't contain the operation that they are about, because that would print all weights of
+// messages don't contain the operation that they are about, because that could print all weights of
 // a layer.
 std::unique_ptr<mlir::MLIRContext> MakeContext();
 

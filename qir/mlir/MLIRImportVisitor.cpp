@@ -126,7 +126,8 @@ class ModuleImporter {
     return mlir::qir::ShapeType::get(&context_, tensor.shape);
   }
 
-  // Adds an attribute for each annotation. Its name is `prefix` and the name of the annotation.
+  // Adds an attribute for each annotation that doesn't name a target. The attribute's name is
+  // `prefix` and the name of the annotation.
   void AddAnnotations(const Twine& prefix, const AnnotationList& annotations,
                       mlir::NamedAttrList& attributes) {
     for (const auto& [key, value] : annotations) {
@@ -147,7 +148,7 @@ class ModuleImporter {
   }
 
   // Returns the function for the graph. If there is none yet, creates it without a body, which
-  // Import adds later. The function's name is `name` with a number behind it.
+  // Import adds later. The name of a new function is `name` with a number behind it.
   mlir::func::FuncOp GetOrAddFunction(const Graph& graph, StringRef name) {
     const auto found = functions_.find(&graph);
     if (found != functions_.end()) return found->second;

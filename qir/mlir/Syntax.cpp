@@ -2,6 +2,7 @@
 #include <mlir/IR/BuiltinTypeInterfaces.h>
 #include <mlir/IR/DialectImplementation.h>
 
+#include <array>
 #include <bit>
 #include <cmath>
 
@@ -145,7 +146,7 @@ Type ParseOffsets(AsmParser& parser) {
 }
 
 // Returns the element type with this name, such as "Float32" or "symmetric.Int8". Reports an error
-// at `location` if there is none.
+// at `location` if its base type, here Float32 or Int8, doesn't exist.
 Type ParseElementType(AsmParser& parser, SMLoc location, StringRef name) {
   const bool symmetric = name.consume_front("symmetric.");
   const bool asymmetric = name.consume_front("asymmetric.");
@@ -159,51 +160,55 @@ Type ParseElementType(AsmParser& parser, SMLoc location, StringRef name) {
   return DataTypeType::get(parser.getContext(), type);
 }
 
-// The functions ForEachField call `function` for each field of a record, with its name in the text
-// and a reference to it. The order is that in which fields are printed.
-template <typename F>
-void ForEachField(core::Pitch& pitch, F&& function) {
-  function("height", pitch.h), function("width", pitch.w), function("channel", pitch.c);
+// A field of a record attribute: its name in the text, and the number that it holds.
+template <typename T>
+struct Field {
+  StringRef name;
+  T* value;
+};
+
+// Return the fields of a record, in the order in which they are printed.
+auto GetFields(core::Pitch& pitch) {
+  return std::array{Field{"height", &pitch.h}, Field{"width", &pitch.w},
+                    Field{"channel", &pitch.c}};
 }
-template <typename F>
-void ForEachField(quiren::NNSize& size, F&& function) {
-  function("height", size.height), function("width", size.width);
+auto GetFields(quiren::NNSize& size) {
+  return std::array{Field{"height", &size.height}, Field{"width", &size.width}};
 }
-template <typename F>
-void ForEachField(quiren::NNSize3D& size, F&& function) {
-  function("depth", size.depth), function("height", size.height), function("width", size.width);
+auto GetFields(quiren::NNSize3D& size) {
+  return std::array{Field{"depth", &size.depth}, Field{"height", &size.height},
+                    Field{"width", &size.width}};
 }
-template <typename F>
-void ForEachField(quiren::NNTesseract& offset, F&& function) {
-  function("n", offset.n), function("height", offset.h), function("width", offset.w);
-  function("channel", offset.c);
+auto GetFields(quiren::NNTesseract& offset) {
+  return std::array{Field{"n", &offset.n}, Field{"height", &offset.h}, Field{"width", &offset.w},
+                    Field{"channel", &offset.c}};
 }
-template <typename F>
-void ForEachField(quiren::NNPadding& padding, F&& function) {
-  function("top", padding.top), function("right", padding.right);
-  function("bottom", padding.bottom), function("left", padding.left);
+auto GetFields(quiren::NNPadding& padding) {
+  return std::array{Field{"top", &padding.top}, Field{"right", &padding.right},
+                    Field{"bottom", &padding.bottom}, Field{"left", &padding.left}};
 }
-template <typename F>
-void ForEachField(quiren::NNPadding3D& padding, F&& function) {
-  function("front", padding.front), function("back", padding.back), function("top", padding.top);
-  function("right", padding.right), function("bottom", padding.bottom);
-  function("left", padding.left);
+auto GetFields(quiren::NNPadding3D& padding) {
+  return std::array{Field{"front", &padding.front},   Field{"back", &padding.back},
+                    Field{"top", &padding.top},       Field{"right", &padding.right},
+                    Field{"bottom", &padding.bottom}, Field{"left", &padding.left}};
 }
-template <typename F>
-void ForEachField(quiren::NNMultiplier& factors, F&& function) {
-  function("height", factors.height), function("width", factors.width);
-  function("channel", factors.channel);
+auto GetFields(quiren::NNMultiplier& factors) {
+  return std::array{Field{"height", &factors.height}, Field{"width", &factors.width},
+                    Field{"channel", &factors.channel}};
 }
 
-// Calls `function` for each kind of record attribute until it returns true. Its arguments are the
-// keyword of this kind in the text, and an empty attribute, whose type tells the kind. Returns
-// false if `function` never returned true.
-template <typename F>
-bool FindRecordKind(F&& function) {
-  return function("pitch", PitchAttr()) || function("size", NNSizeAttr()) ||
-         function("size3d", NNSize3DAttr()) || function("cube", CubeAttr()) ||
-         function("tesseract", NNTesseractAttr()) || function("padding", NNPaddingAttr()) ||
-         function("padding3d", NNPadding3DAttr()) || function("multiplier", NNMultiplierAttr());
+// Parses a field of `record`, such as "height : 3".
+template <typename Record>
+ParseResult ParseField(AsmParser& parser, Record& record) {
+  const SMLoc location = parser.getCurrentLocation();
+  StringRef name;
+  if (parser.parseKeyword(&name)) return failure();
+  for (const auto& field : GetFields(record)) {
+    if (field.name != name) continue;
+    if (parser.parseColon()) break;  // gives two errors: its own, and the one below
+    return ParseInteger(parser, *field.value);
+  }
+  return parser.emitError(location, "expected field name, got: ") << name;
 }
 
 // Parses the fields of a record attribute, such as "<height : 3, width : 2>", in any order. Fields
@@ -211,37 +216,52 @@ bool FindRecordKind(F&& function) {
 template <typename T>
 Attribute ParseRecord(AsmParser& parser) {
   typename T::Record record;
-  ForEachField(record, [](StringRef, auto& value) { value = 0; });
-
-  // Parses a name, and the number behind it into the field with this name.
-  const auto parseField = [&]() -> ParseResult {
-    const SMLoc location = parser.getCurrentLocation();
-    StringRef name;
-    if (parser.parseKeyword(&name)) return failure();
-
-    // Look for the field with this name, and parse the colon and the number behind the name.
-    // `found` stays false if there is no such field or no colon. `result` is a failure if the
-    // number isn't valid: ParseInteger has reported that error already.
-    bool found = false;
-    ParseResult result = success();
-    ForEachField(record, [&](StringRef field, auto& value) {
-      if (field != name) return;
-      // A missing colon gives two errors: one here, and then the one for an unknown name.
-      if (parser.parseColon()) return;
-      found = true;
-      result = ParseInteger(parser, value);
-    });
-    return found ? result : parser.emitError(location, "expected field name, got: ") << name;
-  };
+  for (const auto& field : GetFields(record)) *field.value = 0;
+  const auto parseField = [&] { return ParseField(parser, record); };
   if (parser.parseLess() || parser.parseCommaSeparatedList(parseField) || parser.parseGreater()) {
     return {};
   }
   return T::get(parser.getContext(), record);
 }
 
-// Parses an IOLink, which identifies an input or output of a graph: "<frontend : 2>" or "<internal
-// : 2>". The number is the link's key, whose upper 32 bits are `linkId`. Only the bit kSeparator of
-// `linkId` isn't in the number, since the word "internal" stands for it.
+// Prints the fields of a record attribute of the class T, such as "<height : 3, width : 2>".
+template <typename T>
+void PrintRecord(AsmPrinter& printer, Attribute attribute) {
+  auto record = cast<T>(attribute).getRecord();
+  printer << "<";
+  StringRef separator;
+  for (const auto& field : GetFields(record)) {
+    printer << separator << field.name << " : " << *field.value;
+    separator = ", ";
+  }
+  printer << ">";
+}
+
+// A kind of record attribute: its keyword in the text, and the functions for its class.
+struct RecordKind {
+  StringRef keyword;
+  bool (*isKindOf)(Attribute attribute);
+  Attribute (*parse)(AsmParser& parser);  // what follows the keyword
+  void (*print)(AsmPrinter& printer, Attribute attribute);
+};
+template <typename T>
+constexpr RecordKind MakeRecordKind(StringRef keyword) {
+  return {keyword, [](Attribute attribute) { return isa<T>(attribute); }, ParseRecord<T>,
+          PrintRecord<T>};
+}
+constexpr RecordKind kRecordKinds[] = {
+    MakeRecordKind<PitchAttr>("pitch"),           MakeRecordKind<NNSizeAttr>("size"),
+    MakeRecordKind<NNSize3DAttr>("size3d"),       MakeRecordKind<CubeAttr>("cube"),
+    MakeRecordKind<NNTesseractAttr>("tesseract"), MakeRecordKind<NNPaddingAttr>("padding"),
+    MakeRecordKind<NNPadding3DAttr>("padding3d"), MakeRecordKind<NNMultiplierAttr>("multiplier"),
+};
+
+// The bit of an IOLink's key that is set for links between two graphs of a network. The text has
+// the word "internal" for it.
+constexpr uint64_t kInternalLink = uint64_t{core::IOLink::kSeparator} << 32;
+
+// Parses what follows "#qir.iolink", such as "<frontend : 2>" or "<internal : 2>": an IOLink, which
+// identifies an input or output of a graph. The number is its key without the bit kInternalLink.
 Attribute ParseLink(AsmParser& parser) {
   if (parser.parseLess()) return {};
   const SMLoc location = parser.getCurrentLocation();
@@ -255,23 +275,25 @@ Attribute ParseLink(AsmParser& parser) {
   if (parser.parseColon() || ParseInteger(parser, key, /*bits=*/63) || parser.parseGreater()) {
     return {};
   }
-  core::IOLink link = core::IOLink::FromKey(key);
-  if (side == "internal") link.linkId |= core::IOLink::kSeparator;
-  return IOLinkAttr::get(parser.getContext(), link);
+  if (side == "internal") key |= kInternalLink;
+  return IOLinkAttr::get(parser.getContext(), core::IOLink::FromKey(key));
 }
 
-// Parses the bytes of a constant as hexadecimal digits, such as "<value_0A1B>", up to the first
-// character that isn't such a digit. If the number of digits is odd, the first one is a byte by
-// itself.
+// Parses what follows "#qir.data", such as "<value_0A1B>": the bytes of a constant, as hexadecimal
+// digits. If the number of digits is odd, the first one is a byte by itself.
 Attribute ParseData(AsmParser& parser) {
-  StringRef digits;
-  if (parser.parseLess() || parser.parseKeyword(&digits) || parser.parseGreater()) return {};
-  digits = digits.drop_front(std::min(digits.size(), StringRef("value_").size()));
+  StringRef text;
+  if (parser.parseLess() || parser.parseKeyword(&text) || parser.parseGreater()) return {};
+
+  // The text isn't checked. Whatever stands in the place of "value_" is skipped, and the bytes end
+  // where the digits aren't hexadecimal.
+  StringRef digits = text.substr(StringRef("value_").size());
   SmallVector<uint8_t> bytes;
   size_t digitsOfByte = digits.size() % 2 == 0 ? 2 : 1;  // of the first byte
   while (!digits.empty()) {
     uint8_t byte;
-    if (digits.take_front(digitsOfByte).getAsInteger(/*Radix=*/16, byte)) break;
+    const bool hasError = digits.take_front(digitsOfByte).getAsInteger(/*Radix=*/16, byte);
+    if (hasError) break;
     bytes.push_back(byte);
     digits = digits.drop_front(digitsOfByte);
     digitsOfByte = 2;
@@ -346,14 +368,11 @@ Attribute QIRDialect::parseAttribute(DialectAsmParser& parser, Type) const {
   if (parser.parseKeyword(&keyword)) return {};
   if (keyword == "iolink") return ParseLink(parser);
   if (keyword == "data") return ParseData(parser);
-  Attribute result;
-  const bool known = FindRecordKind([&](StringRef name, auto kind) {
-    if (name != keyword) return false;
-    result = ParseRecord<decltype(kind)>(parser);
-    return true;
-  });
-  if (!known) parser.emitError(location, "expected attribute name, got: ") << keyword;
-  return result;
+  for (const RecordKind& kind : kRecordKinds) {
+    if (kind.keyword == keyword) return kind.parse(parser);
+  }
+  parser.emitError(location, "expected attribute name, got: ") << keyword;
+  return {};
 }
 
 // Prints an attribute of the dialect, such as "size<height : 3, width : 3>". MLIR has printed the
@@ -364,28 +383,19 @@ void QIRDialect::printAttribute(Attribute attribute, DialectAsmPrinter& printer)
     return;
   }
   if (const auto link = dyn_cast<IOLinkAttr>(attribute)) {
-    // Print the link's key without the bit kSeparator, since the word "internal" stands for it.
-    printer << "iolink<" << (link->IsFrontend() ? "frontend" : "internal") << " : "
-            << (link->GetKey() & ~(uint64_t{core::IOLink::kSeparator} << 32)) << ">";
+    // The number is the link's key without the bit kInternalLink: the word "internal" tells that.
+    const uint64_t number = link->GetKey() & ~kInternalLink;
+    const StringRef side = link->IsFrontend() ? "frontend" : "internal";
+    printer << "iolink<" << side << " : " << number << ">";
     return;
   }
 
-  // All other attributes are records. FindRecordKind calls the lambda for each kind of record, with
-  // its keyword and an empty attribute of its type, until the type is that of `attribute`. Then the
-  // lambda prints the keyword and each field with its name.
-  FindRecordKind([&](StringRef name, auto kind) {
-    const auto typed = dyn_cast<decltype(kind)>(attribute);
-    if (!typed) return false;
-    auto record = typed.getRecord();
-    printer << name << "<";
-    StringRef separator;
-    ForEachField(record, [&](StringRef field, auto value) {
-      printer << separator << field << " : " << value;
-      separator = ", ";
-    });
-    printer << ">";
-    return true;
-  });
+  // All other attributes are records.
+  for (const RecordKind& kind : kRecordKinds) {
+    if (!kind.isKindOf(attribute)) continue;
+    printer << kind.keyword;
+    kind.print(printer, attribute);
+  }
 }
 
 }  // namespace mlir::qir

@@ -4,40 +4,43 @@
 namespace quiren::qir {
 namespace {
 
-// Returns the cast directly before or behind the relayout, or nullptr if there is none, or if
-// another layer reads the tensor between the two.
-CastLayer* FindAdjacentCast(RelayoutLayer& relayout) {
-  Tensor* input = relayout.GetInput(0);
+// Returns the cast that computes the relayout's input, or nullptr if there is none, or if another
+// layer reads that input, too.
+CastLayer* FindCastBefore(const RelayoutLayer& relayout) {
+  const Tensor* input = relayout.GetInput(0);
   Layer* producer = input->GetProducer();
-  if (producer && producer->Is<CastLayer>() && input->HasSingleUse()) {
-    return producer->As<CastLayer>();
-  }
+  return producer && input->HasSingleUse() ? producer->As<CastLayer>() : nullptr;
+}
+
+// Returns the cast that reads the relayout's result, or nullptr if there is none, or if another
+// layer reads that result, too.
+CastLayer* FindCastBehind(const RelayoutLayer& relayout) {
   const auto& uses = relayout.GetOutput()->uses;
   return uses.HasSingleUse() ? uses.begin()->user->As<CastLayer>() : nullptr;
 }
 
 }  // namespace
 
-// Removes casts next to relayouts. A RelayoutLayer copies an image to memory with another pitch,
-// and can convert the element type on the way, which saves a second copy.
+// Removes at most one cast next to each relayout. A RelayoutLayer copies an image to memory with
+// another pitch, and can convert the element type on the way, which saves a second copy.
 bool CastRelayoutFusionPass::Run(Graph& graph) {
+  // The loop always stands at a relayout when a cast next to it is erased, so it can go on.
   for (Layer& layer : graph) {
     auto* relayout = layer.As<RelayoutLayer>();
-    CastLayer* cast = relayout ? FindAdjacentCast(*relayout) : nullptr;
-    if (!cast) continue;
+    if (!relayout) continue;
 
-    // Let the relayout do the work of the cast. No layer reads the cast's result after that.
-    Tensor* result = relayout->GetOutput();
-    const bool isCastFirst = relayout->GetInput(0) == cast->GetOutput();
-    if (isCastFirst) {
-      relayout->SetInput(0, cast->GetInput(0));
-    } else {
-      // The relayout now converts the elements, so its result gets the type that the cast made.
-      result->shape.type = cast->GetOutput()->shape.type;
-      result->shape.quant = cast->GetOutput()->shape.quant;
-      cast->GetOutput()->ReplaceAllUsesWith(result);
+    if (CastLayer* castBefore = FindCastBefore(*relayout)) {
+      relayout->SetInput(0, castBefore->GetInput(0));
+      graph.Erase(castBefore);
+    } else if (CastLayer* castBehind = FindCastBehind(*relayout)) {
+      // Let the relayout compute what the cast did.
+      const Shape& castShape = castBehind->GetOutput()->shape;
+      Tensor* result = relayout->GetOutput();
+      result->shape.type = castShape.type;
+      result->shape.quant = castShape.quant;
+      castBehind->GetOutput()->ReplaceAllUsesWith(result);
+      graph.Erase(castBehind);
     }
-    graph.Erase(cast);
   }
   return true;
 }

@@ -15,19 +15,22 @@ bool HasEqualElements(const Constant& constant) {
          std::memcmp(bytes, bytes + elementSize, constant.size - elementSize) == 0;
 }
 
-// Replaces an operand of an element-wise layer with a scalar if it is a constant whose elements are
-// all equal, so that the layer reads a single number. `other` is the layer's other operand. Returns
-// true if the operand was replaced.
-bool ReduceToScalar(Context& context, const Layer& layer, uint32_t operand, const Tensor& other) {
+// Lets an element-wise layer read a scalar instead of the operand `operand`, if that is a constant
+// with several elements, which are all equal, and if `other`, the layer's other operand, is as
+// large as the result. Returns true if the operand was replaced.
+bool ReplaceWithScalar(Context& context, Layer& layer, uint32_t operand, const Tensor& other) {
   const Constant* constant = AsConstant(layer.GetInput(operand));
   if (!constant || constant->shape.IsPerChannelQuantized() || !HasEqualElements(*constant)) {
     return false;
   }
 
-  // The result is as large as the larger operand. If that is the constant, it must stay. The
-  // multiples exist only if the constant can be repeated to have the extents of `other`.
-  const bool isOtherAsLarge = GetBroadcastMultiples(other.shape, constant->shape).has_value();
-  if (!isOtherAsLarge) return false;
+  // With a scalar, the result has the extents of `other`. So the constant must stay if it makes the
+  // result larger: with <4 x 8> for the constant and <1 x 8> for `other`, the result is <4 x 8>.
+  const bool canBroadcastToOther =
+      GetBroadcastMultiples(/*target=*/other.shape, /*source=*/constant->shape).has_value();
+  if (!canBroadcastToOther) return false;
+
+  // The scalar uses the data of the constant, but only its first element.
   const Shape scalar(constant->shape.type, {}, constant->shape.quant);
   layer.SetInput(operand, context.CreateConstant(scalar, constant->data));
   return true;
@@ -35,16 +38,16 @@ bool ReduceToScalar(Context& context, const Layer& layer, uint32_t operand, cons
 
 }  // namespace
 
-// Replaces a constant operand of an element-wise layer with a scalar if all of its elements are
-// equal, and the other operand is as large as the result.
+// Replaces a constant operand of an element-wise layer with a scalar if the constant has several
+// elements, which are all equal, and the other operand is as large as the result.
 bool ConstantReductionPass::Run(Graph& graph) {
   for (Layer& layer : graph) {
     const auto* binary = layer.As<ElementWiseBase>();
     if (!binary) continue;
     Context& context = graph.GetContext();
     // Replace only one operand. With two scalars, none would have the extents of the result.
-    if (!ReduceToScalar(context, layer, binary->firstOperand, *binary->GetSecondInput())) {
-      ReduceToScalar(context, layer, binary->secondOperand, *binary->GetFirstInput());
+    if (!ReplaceWithScalar(context, layer, binary->firstOperand, *binary->GetSecondInput())) {
+      ReplaceWithScalar(context, layer, binary->secondOperand, *binary->GetFirstInput());
     }
   }
   return true;

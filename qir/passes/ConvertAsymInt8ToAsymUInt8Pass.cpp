@@ -10,8 +10,8 @@ namespace {
 
 bool IsInt8(const Tensor& tensor) { return tensor.shape.type == DataType::Int8Asymmetric; }
 
-// Changes the Int8 tensors of a graph to UInt8, except those of layers that need Int8 (see
-// NeedsInt8). Between such a layer and its neighbours, a RequantizeLayer converts the data.
+// Changes the asymmetric Int8 tensors of a graph to UInt8, except those of layers that need Int8
+// (see NeedsInt8). Between such a layer and its neighbours, a RequantizeLayer converts the data.
 class Converter {
  public:
   // If `keepsInterface` is true, the inputs and outputs of the graph stay Int8.
@@ -21,9 +21,10 @@ class Converter {
     }
   }
 
-  // Adds a RequantizeLayer wherever a layer that will compute with UInt8 reads a tensor that stays
-  // Int8, or the other way round. Its operand and its result are both Int8 at first. The functions
-  // below then change one of them.
+  // Adds a RequantizeLayer wherever a layer that will compute with UInt8 reads an input or a result
+  // that stays Int8, or the other way round. Its operand and its result are both Int8 at first. The
+  // functions below then change one of them. Also makes some symmetric Int8 tensors asymmetric, see
+  // AlignTypes.
   void AddConversions() {
     if (keepsInterface_) {
       for (Input* input : graph_.inputs) AddConversionBehind(*input, graph_.begin());
@@ -45,8 +46,9 @@ class Converter {
     }
   }
 
-  // Converts the constants that `filter` accepts, or all without a filter. Only layers of this
-  // graph read the new constants, since other graphs with the same constant may keep Int8.
+  // Converts the constants of layers that will compute with UInt8. If there is a `filter`, converts
+  // only those that it accepts. Only layers of this graph read the new constants, since other
+  // graphs with the same constant may keep Int8.
   void ConvertConstants(const std::function<bool(const Constant&)>& filter) {
     const auto keepsInt8 = [&](const Layer& layer) {
       return layer.GetOwner() != &graph_ || KeepsInt8(layer);
@@ -98,8 +100,8 @@ class Converter {
     tensor.shape.quant = ShiftZeroPoints(tensor.shape.quant, context_, kUInt8Offset);
   }
 
-  // Adds a conversion of `tensor`, which stays Int8, at `position`. All layers that will compute
-  // with UInt8 then read the converted tensor.
+  // For a tensor that keeps its type: if it is Int8 and layers that will compute with UInt8 read
+  // it, adds a conversion at `position`, whose result these layers then read.
   void AddConversionBehind(Tensor& tensor, LayerList::iterator position) {
     const auto wantsUInt8 = [&](const InputLink& use) { return !KeepsInt8(*use.user); };
     if (!IsInt8(tensor) || llvm::none_of(tensor.uses, wantsUInt8)) return;
@@ -118,12 +120,12 @@ class Converter {
     link.Set(builder.Create<RequantizeLayer>(tensor->shape, tensor)->GetOutput());
   }
 
-  // Makes the symmetric Int8 operands and results of a layer asymmetric if it has asymmetric ones
-  // as well, so that all of them become UInt8. Layers take symmetric Int8 next to asymmetric Int8,
-  // but not next to UInt8.
+  // Makes most symmetric Int8 operands and results of a layer asymmetric if it has asymmetric ones
+  // as well, so that they become UInt8, too. Most layers take symmetric Int8 next to asymmetric
+  // Int8, but not next to UInt8.
   //
   // If and While layers stay as they are, and so do RequantizeLayers, which convert between any two
-  // types.
+  // quantised types.
   void AlignTypes(Layer& layer) {
     if (layer.Is<ControlFlowBase, RequantizeLayer>()) return;
     const auto isInt8 = [](const Tensor* tensor) { return tensor && IsInt8(*tensor); };
@@ -135,7 +137,7 @@ class Converter {
   }
 
   // Lets the layer read a symmetric Int8 operand as an asymmetric one. Operands with a scale for
-  // each channel stay symmetric, and so do constant weights, since backends convert them later.
+  // each channel stay symmetric, and so do constant weights, which some backends convert later.
   void AlignOperand(Layer& layer, InputLink& operand) {
     Tensor* tensor = operand.Get();
     if (!tensor || tensor->shape.type != DataType::Int8Symmetric ||
@@ -180,18 +182,17 @@ bool ConvertAsymInt8ToAsymUInt8Pass::Run(Graph& graph) {
   const auto* info = FindCompletedPass<ModuleInfoPass>(completedPasses);
   if (info && info->hasDynamicShape) return true;
 
-  // Inputs and outputs stay Int8 if others read and write them: those of the main graph belong to
-  // the caller of the library. If `isPiece` is set, the graph is the part of a network that one
-  // accelerator runs, and its inputs and outputs are exchanged with other accelerators.
-  //
-  // The graph of a branch or loop changes its inputs and outputs as well, because the If or While
-  // layer that runs it changes its operands and results in the same way.
+  // The caller of the library exchanges data with the main graph, and other accelerators do so with
+  // a piece of a network. They expect Int8, so the inputs and outputs of these graphs don't change.
+  // Any other graph belongs to an If or While layer, whose operands and results become UInt8 too.
   const bool keepsInterface = graph.IsMain() || isPiece;
   Converter converter(graph, keepsInterface);
 
-  // First add a RequantizeLayer between each tensor that stays Int8 and a layer that will compute
-  // with UInt8, and the other way round. Then change the types of all other tensors.
+  // Add a RequantizeLayer wherever Int8 and UInt8 will meet.
   converter.AddConversions();
+
+  // Change the types. `convertsConstant` is a function by which a backend can keep more constants
+  // Int8.
   if (!keepsInterface) converter.ConvertInputs();
   converter.ConvertConstants(/*filter=*/convertsConstant);
   converter.ConvertResults();

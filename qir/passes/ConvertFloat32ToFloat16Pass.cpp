@@ -14,9 +14,9 @@ namespace {
 // Operands of a CropAndResizeLayer, a convolution and a division.
 constexpr uint32_t kBoxes = 1, kFilter = 1, kDivisor = 1;
 
-// Returns true if a layer reads the tensor as boxes. Boxes that are constants or inputs of the
-// graph normally stay Float32, because their coordinates need more than the 11 bits of precision
-// that a half-precision number has.
+// Returns true if the operand holds the boxes of a CropAndResizeLayer. Such boxes normally stay
+// Float32 if they are constants or inputs of the graph, because their coordinates need more than
+// the 11 bits of precision that a half-precision number has.
 bool IsBoxes(const InputLink& use) {
   return use.user->Is<CropAndResizeLayer>() && &use == &use.user->GetInputs()[kBoxes];
 }
@@ -55,42 +55,59 @@ uint16_t GetSubstituteForLarge(const UseList<Tensor>& uses) {
   return k32768;
 }
 
-// `halves` are the elements of a constant in half precision, made from `floats`. Corrects those
-// that have become infinite or 0 although their floats are neither. The network would compute NaN
-// with them: many networks multiply a -1e9 by the zeros of a mask, or add 1e-12 to a divisor so
-// that it isn't 0.
-//
-// - An infinite number becomes 65504, the largest finite one, if the float is less than twice as
-//   large. GetSubstituteForLarge tells what larger ones become.
-// - A 0 becomes the smallest number above 0, unless the constant holds factors. Factors that small
-//   hardly matter in a sum of products, and filters compress better with more zeros.
-//
-// `floats` needn't be aligned.
+// Returns the float at `index`. `floats` needn't be aligned.
+float LoadFloat(const void* floats, size_t index) {
+  float number;
+  std::memcpy(&number, static_cast<const char*>(floats) + index * sizeof(float), sizeof(float));
+  return number;
+}
+
+bool HasInfiniteNumber(llvm::ArrayRef<uint16_t> halves) {
+  // Without a branch in the loop, the compiler can compare many elements at once.
+  uint16_t isAnyInfinite = 0;
+  for (const uint16_t half : halves) isAnyInfinite |= (half & kMagnitudeMask) == kInfinity;
+  return isAnyInfinite;
+}
+
+// Replaces the halves that have become infinite although their floats are finite. They become
+// 65504, the largest finite number, if the float is less than twice as large. For larger floats,
+// they become `substituteForLarge`.
+void ReplaceInfiniteNumbers(const void* floats, llvm::MutableArrayRef<uint16_t> halves,
+                            uint16_t substituteForLarge) {
+  for (size_t i = 0; i < halves.size(); ++i) {
+    const float number = LoadFloat(floats, i);
+    const bool isInfinite = (halves[i] & kMagnitudeMask) == kInfinity;
+    if (!isInfinite || !std::isfinite(number)) continue;
+    const uint16_t sign = halves[i] & ~kMagnitudeMask;
+    const uint16_t magnitude = std::abs(number) < 2 * 65504 ? k65504 : substituteForLarge;
+    halves[i] = sign | magnitude;
+  }
+}
+
+// Replaces the halves that have become 0 although their floats aren't 0. They become the smallest
+// number above 0, or the largest one below it.
+void ReplaceZeros(const void* floats, llvm::MutableArrayRef<uint16_t> halves) {
+  for (size_t i = 0; i < halves.size(); ++i) {
+    const bool isZero = (halves[i] & kMagnitudeMask) == 0;
+    const bool wasZero = LoadFloat(floats, i) == 0;
+    halves[i] |= isZero && !wasZero ? kSmallest : 0;  // keeps the sign
+  }
+}
+
+// `halves` are the elements of a constant in half precision, made from `floats`. Normally corrects
+// those that have become infinite or 0 although their floats are neither. The network could compute
+// NaN with them: many networks multiply a -1e9 by the zeros of a mask, or add 1e-12 to a divisor so
+// that it isn't 0. `uses` are the operands that read the constant.
 void CorrectExtremeHalves(const void* floats, llvm::MutableArrayRef<uint16_t> halves,
                           const UseList<Tensor>& uses) {
-  // Filters are large and hardly ever become infinite anywhere. So it saves time to look for
-  // infinite numbers first, and to correct nothing if there are none.
-  const bool areFactors = llvm::all_of(uses, IsFactor);
-  if (areFactors) {
-    uint16_t isAnyInfinite = 0;
-    for (const uint16_t half : halves) isAnyInfinite |= (half & kMagnitudeMask) == kInfinity;
-    if (!isAnyInfinite) return;
+  if (HasInfiniteNumber(halves)) {
+    ReplaceInfiniteNumbers(floats, halves, GetSubstituteForLarge(uses));
   }
 
-  const uint16_t substitute = GetSubstituteForLarge(uses);
-  for (size_t i = 0; i < halves.size(); ++i) {
-    float number;
-    std::memcpy(&number, static_cast<const char*>(floats) + i * sizeof(float), sizeof(float));
-    const uint16_t magnitude = halves[i] & kMagnitudeMask;
-    const uint16_t corrected = std::abs(number) < 2 * 65504 ? k65504 : substitute;
-    const bool hasOverflowed = magnitude == kInfinity && std::isfinite(number);
-    const bool hasVanished = magnitude == 0 && number != 0;
-    // Change the magnitude and keep the sign, by subtracting or adding the difference between the
-    // old and the new magnitude. That compiles to code without branches. For example, minus
-    // infinity, 0xFC00, becomes 0xFC00 - (0x7C00 - 0x7800) = 0xF800, which stands for -32768.
-    halves[i] -= hasOverflowed ? kInfinity - corrected : 0;
-    halves[i] += hasVanished && !areFactors ? kSmallest : 0;
-  }
+  // Factors may become 0: they hardly matter in a sum of products, and filters compress better with
+  // more zeros.
+  const bool areFactors = llvm::all_of(uses, IsFactor);
+  if (!areFactors) ReplaceZeros(floats, halves);
 }
 
 // Collects Float32 constants, and converts all of them to half precision at the end, in parallel.
@@ -131,50 +148,69 @@ class ConstantConversions {
   std::vector<Constant*> halves_;  // the new constants
 };
 
-// Changes an operand of a layer to Float16 if it is an input or a constant. The results of layers
-// are changed by Run.
-void ConvertOperand(ConstantConversions& conversions, Tensor& tensor) {
-  if (tensor.IsInput()) {
-    tensor.shape.type = DataType::Float16;
-  } else if (const Constant* constant = AsConstant(&tensor)) {
-    Constant* converted = conversions.Add(*constant);
-    if (!converted) return;
-    tensor.ReplaceUsesIf(converted, [](const InputLink& use) { return !IsBoxes(use); });
+// Changes the Float32 inputs of the graph to Float16, except those that aren't read, or only as
+// boxes.
+void ConvertInputs(Graph& graph) {
+  for (Layer& layer : graph) {
+    for (const InputLink& operand : layer.GetInputs()) {
+      Tensor* tensor = operand.Get();
+      const bool isFloat32Input =
+          tensor && tensor->IsInput() && tensor->shape.type == DataType::Float32;
+      if (isFloat32Input && !IsBoxes(operand)) tensor->shape.type = DataType::Float16;
+    }
+  }
+}
+
+// Lets layers read Float16 constants instead of Float32 ones. The boxes of a CropAndResizeLayer
+// stay Float32, because their coordinates need the precision.
+void ConvertConstants(Graph& graph) {
+  ConstantConversions conversions(graph.GetContext());
+  for (Layer& layer : graph) {
+    for (const InputLink& operand : layer.GetInputs()) {
+      Constant* constant = AsConstant(operand.Get());
+      const bool isFloat32 = constant && constant->shape.type == DataType::Float32;
+      if (!isFloat32 || IsBoxes(operand)) continue;
+
+      Constant* converted = conversions.Add(*constant);
+      if (!converted) continue;  // the constant has no data
+      constant->ReplaceUsesIf(converted, [](const InputLink& use) { return !IsBoxes(use); });
+    }
+  }
+  conversions.Run();  // gives the new constants their data
+}
+
+void ConvertResults(Graph& graph) {
+  for (Layer& layer : graph) {
+    for (OpResult& result : layer.GetOutputs()) {
+      if (result.shape.type == DataType::Float32) result.shape.type = DataType::Float16;
+    }
   }
 }
 
 }  // namespace
 
 // Changes the Float32 tensors of a graph to Float16, for callers that allow the lower precision.
+// Inputs and constants that hold the coordinates of boxes can stay Float32.
 bool ConvertFloat32ToFloat16Pass::Run(Graph& graph) {
-  // This pass also changes inputs and outputs of the network, but the caller still passes Float32.
-  // So `ioRelaxed` tells the compiler to add conversions between the two types. If the network has
-  // Float16 inputs or outputs as well, nothing changes.
   const auto* info = FindCompletedPass<ModuleInfoPass>(completedPasses);
-  if (info && info->hasFloat32IO) {
-    if (info->hasFloat16IO) {
-      LogInfo("Disable --relax-fp32 since there are fp16 inputs or outputs");
-      return true;
-    }
-    ioRelaxed = true;
+  const bool hasFloat32IO = info && info->hasFloat32IO;
+  const bool hasFloat16IO = info && info->hasFloat16IO;
+
+  // If the inputs and outputs have both types, the network stays as it is. `ioRelaxed`, see below,
+  // applies to all of them, so the compiler would also convert those that the caller passes as
+  // Float16.
+  if (hasFloat32IO && hasFloat16IO) {
+    LogInfo("Disable --relax-fp32 since there are fp16 inputs or outputs");
+    return true;
   }
 
-  ConstantConversions conversions(graph.GetContext());
-  for (Layer& layer : graph) {
-    for (const InputLink& input : layer.GetInputs()) {
-      Tensor* tensor = input.Get();
-      if (!tensor || tensor->shape.type != DataType::Float32) continue;
-      // Constants and inputs with boxes stay Float32, because coordinates need that precision. If a
-      // constant isn't only read as boxes, its other users get a Float16 copy. An input has only
-      // one type, so in that case it becomes Float16 for all of its users.
-      if (IsBoxes(input)) continue;
-      ConvertOperand(conversions, *tensor);
-    }
-    for (OpResult& result : layer.GetOutputs()) {
-      if (result.shape.type == DataType::Float32) result.shape.type = DataType::Float16;
-    }
-  }
-  conversions.Run();  // gives the new constants their data
+  // The caller still passes Float32 inputs and outputs, although they become Float16 in the graph.
+  // `ioRelaxed` tells the compiler to convert them.
+  if (hasFloat32IO) ioRelaxed = true;
+
+  ConvertInputs(graph);
+  ConvertConstants(graph);
+  ConvertResults(graph);
   return true;
 }
 

@@ -17,9 +17,9 @@ constexpr float kGateScale = 0x1p-12f;
 constexpr float kActivationScale = 0x1p-15f;
 
 // Returns true if the Decomposer below can replace the layer. All weights and biases must be
-// constant, except those from the cell state to the gates, which the Decomposer ignores. The input
-// and the weights of the output gate must be quantised. If the layer updates its states itself,
-// they must be graph inputs with known extents.
+// constant, and none may be left out, except those from the cell state to the gates, which the
+// Decomposer ignores. The input and the weights of the output gate must be quantised. If the layer
+// updates its states itself, they must be graph inputs with known extents.
 bool CanDecompose(const QLSTMV2Layer& layer) {
   // Returns true if the `count` operands from `first` on are constants with data.
   const auto areConstant = [&](uint32_t first, uint32_t count) {
@@ -39,7 +39,8 @@ bool CanDecompose(const QLSTMV2Layer& layer) {
       areConstant(kProjectionWeights, 1) && areConstant(kProjectionBias, 1);
   if (!areWeightsConstant) return false;
 
-  // A valid layer has quantised weights for all gates, so only those of one gate are tested.
+  // The input and the weights must be quantised, as they are in every valid layer. Of the weights,
+  // only those of one gate are tested.
   const Tensor* outputGateWeights = layer.GetInput(kInputWeights + kOutputGate);
   if (!layer.GetInput(kInput)->shape.IsQuantized() || !outputGateWeights->shape.IsQuantized()) {
     return false;
@@ -63,8 +64,8 @@ Constant* ConvertToFloat16(Context& context, const Tensor* tensor) {
                       *ReadNumbers(*AsConstant(tensor)));
 }
 
-// Inserts layers in front of one QLSTMV2Layer that compute the same, and lets its users read their
-// results.
+// Inserts layers in front of one QLSTMV2Layer, and lets its users read their results. The new
+// layers compute the same, except that they ignore weights from the cell state to the gates.
 class Decomposer {
  public:
   Decomposer(Graph& graph, QLSTMV2Layer& layer)
@@ -120,7 +121,7 @@ class Decomposer {
     return Add<ReshapeLayer>(result, {Add<FullyConnectedLayer>(rows, inputs)});
   }
 
-  // Returns the operand as {N, 1, 1, C}. If it is an input of the graph, the input itself gets that
+  // Returns the operand as {N, 1, 1, C}. If no layer computes it, the tensor itself gets that
   // shape, and other layers that need the old one read a reshaped copy.
   Tensor* UseAsPixel(uint32_t operand) {
     Tensor* tensor = layer_.GetInput(operand);
@@ -143,8 +144,8 @@ class Decomposer {
     return tensor;
   }
 
-  // Lets the layers that read result `i` of the old layer read `replacement`, in the shape that
-  // they expect.
+  // Lets the layers that read result `i` of the old layer read `replacement`, in a shape that they
+  // accept.
   void ReplaceResult(uint32_t i, Tensor* replacement) {
     OpResult* result = layer_.GetOutput(i);
     result->ReplaceUsesIf(replacement, AcceptsAnyRank);
@@ -155,14 +156,14 @@ class Decomposer {
   }
 
   // Returns the state that the last inference left, or zeros in the first one. If the layer doesn't
-  // update its states itself, the caller passes them in each inference.
+  // update its states itself, returns `state` as it is.
   Tensor* GetState(Tensor* state) {
     if (!layer_.selfUpdate) return state;
     Constant* zero = context_.CreateFilledConstant(state->shape, state->shape.GetZeroPoint());
     return Add<InitOnceLayer>(state->shape, {state, zero});
   }
 
-  // Keeps the value as the state for the next inference, unless the caller does that.
+  // If the layer updates its states itself, keeps the value as the state for the next inference.
   void Store(Tensor* value, Tensor* state) {
     if (!layer_.selfUpdate) return;
     builder_.Create<UpdateInputLayer>({}, {value}, IOLink{static_cast<Input*>(state)->link});
@@ -248,8 +249,8 @@ class Decomposer {
 
 }  // namespace
 
-// Replaces each QLSTMV2Layer for which CanDecompose returns true by simple layers that compute the
-// same, since few targets support it as a whole.
+// Replaces each QLSTMV2Layer for which CanDecompose returns true by the simple layers of a
+// Decomposer, since few targets support it as a whole.
 bool DecomposeQLSTMV2Pass::Run(Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     auto* layer = (position++)->As<QLSTMV2Layer>();

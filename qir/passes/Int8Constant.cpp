@@ -3,8 +3,8 @@
 namespace quiren::qir {
 
 // Returns a UInt8 constant that stands for the same numbers as the Int8 constant. Its elements are
-// larger by 128, and so must be the zero points in `quant`. Returns nullptr if the constant has no
-// data.
+// larger by 128, and so must be the zero points in `quant`. Returns nullptr if the constant's data
+// is missing or too short.
 Constant* ConvertInt8ToUInt8(Context& context, const Constant& constant, const QuantInfo& quant) {
   const auto values = constant.GetValues<uint8_t>();
   if (values.empty()) return nullptr;

@@ -15,8 +15,8 @@ using LayerPreference = std::function<bool(const Layer&, const Layer&)>;
 // WakeLayer.
 //
 // A layer is ready when its producers have their place in the new order. If several layers are
-// ready, `runsLater` chooses the next one. Without a preference, it is the layer that became ready
-// last, so that a branch is followed to its end before another begins.
+// ready, `runsLater` normally chooses the next one. Without a preference, it is the layer that
+// became ready last, so that a branch is followed to its end before another begins.
 //
 // Returns false, and leaves the graph as it was, if there is no valid order.
 bool ReorderLayers(Graph& graph, const LayerPreference& runsLater = {});

@@ -12,7 +12,7 @@ constexpr uint32_t kFilter = 1;                       // operand of a convolutio
 // The padding that a PadLayer adds to an image along its height or its width.
 struct AxisPadding {
   uint32_t before, after;
-  uint32_t extent;  // of the image without padding
+  uint32_t imageExtent;  // without padding
 };
 
 struct SpatialPadding {
@@ -23,41 +23,31 @@ struct SpatialPadding {
 // if a convolution or pool couldn't add it itself, for example because the layer has a padding
 // value of its own, or also pads the batch or the channels.
 std::optional<SpatialPadding> GetSpatialPadding(const PadLayer& layer) {
+  const Shape &image = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   const Tensor* value = layer.GetInput(kPaddingValue);
   const bool padsWithZeros = !value || value->IsInvalid();
-  const auto paddings = GetConstantValues<int32_t>(layer.GetInput(kPaddings));
-  const Shape& shape = layer.GetInput(0)->shape;
-  if (!padsWithZeros || layer.GetOutput()->shape.GetRank() != 4 || paddings.size() != 8 ||
-      !HasSameQuantization(shape, layer.GetOutput()->shape)) {
-    return std::nullopt;
-  }
+  if (!padsWithZeros || !HasSameQuantization(image, result)) return std::nullopt;
 
-  // Each axis has two values: the padding before it and the padding behind it.
+  // Each of the four axes has two values: the padding before it and the padding behind it.
+  const auto paddings = GetConstantValues<int32_t>(layer.GetInput(kPaddings));
+  if (result.GetRank() != 4 || paddings.size() != 8) return std::nullopt;
   const auto before = [&](uint32_t axis) { return static_cast<uint32_t>(paddings[2 * axis]); };
   const auto after = [&](uint32_t axis) { return static_cast<uint32_t>(paddings[2 * axis + 1]); };
   using enum Dimensions::Index;
   if (before(N) || after(N) || before(C) || after(C)) return std::nullopt;
-  return SpatialPadding{{before(H), after(H), shape[H]}, {before(W), after(W), shape[W]}};
+  return SpatialPadding{.height = {.before = before(H), .after = after(H), .imageExtent = image[H]},
+                        .width = {.before = before(W), .after = after(W), .imageExtent = image[W]}};
 }
 
-// Returns how many pixels of padding the window of a layer reaches behind the image, if the result
-// has `numResults` pixels along this axis. That can be less than the PadLayer added: a window with
-// a stride may skip the last pixels.
-uint32_t GetPaddingAfter(const AxisPadding& axis, uint32_t numResults, int64_t stride,
-                         int64_t window) {
-  if (axis.extent == kDynamic || numResults == kDynamic) return axis.after;
-  const int64_t endOfLastWindow = window + (int64_t{numResults} - 1) * stride;
-  return std::max<int64_t>(0, endOfLastWindow - axis.extent - axis.before);
-}
-
-// Returns the padding that a layer must add itself to compute this result without the PadLayer.
-NNPadding GetPadding(const SpatialPadding& padding, const Shape& result, NNSize stride,
-                     NNSize window) {
-  const auto& [height, width] = padding;
-  return {.top = height.before,
-          .right = GetPaddingAfter(width, result[Dimensions::W], stride.width, window.width),
-          .bottom = GetPaddingAfter(height, result[Dimensions::H], stride.height, window.height),
-          .left = width.before};
+// Returns how many pixels the last window of a layer reaches beyond the end of the image, along one
+// axis. There are `numWindows` windows, one for each pixel of the result. Returns the padding of
+// the PadLayer if an extent is dynamic.
+uint32_t GetReachBeyondEnd(const AxisPadding& axis, uint32_t numWindows, int64_t stride,
+                           int64_t window) {
+  if (axis.imageExtent == kDynamic || numWindows == kDynamic) return axis.after;
+  const int64_t endOfImage = int64_t{axis.before} + axis.imageExtent;
+  const int64_t endOfLastWindow = (int64_t{numWindows} - 1) * stride + window;
+  return std::max<int64_t>(0, endOfLastWindow - endOfImage);
 }
 
 bool IsNeverNegative(const Tensor& tensor) {
@@ -66,8 +56,8 @@ bool IsNeverNegative(const Tensor& tensor) {
          (IsUnsignedInteger(tensor.shape.type) && tensor.shape.GetZeroPoint() == 0);
 }
 
-// Returns true if accelerators can add the padding themselves. They can add up to 15 pixels, and
-// each window must contain some of the image.
+// Returns true if accelerators can add the padding themselves. They can add up to 15 pixels on each
+// side, and each window must contain some of the image.
 bool IsSupportedPadding(const NNPadding& padding, const NNSize& window) {
   constexpr uint32_t kMaxPadding = 15;
   const uint32_t rows = std::max(padding.top, padding.bottom);
@@ -80,37 +70,64 @@ NNPadding& GetOwnPadding(Layer& layer) {
   return pool ? pool->padding : layer.As<Conv2DBase>()->padding;
 }
 
-// A PadLayer has added `padding` to `image`, and `layer` reads the result. Returns the value that
-// the layer's own parameter `padding` must get, so that it can read `image` directly and compute
-// the same. Returns std::nullopt if that isn't possible.
-//
-// Only convolutions and max pools can do that. Average pools don't count their own padding as
-// elements, and transposed convolutions crop the result by it.
-std::optional<NNPadding> FindOwnPadding(const SpatialPadding& padding, const Tensor& image,
-                                        Layer& layer) {
-  NNSize stride, window;
+// The part of an image from which a layer computes one pixel of its result, and the distance from
+// there to the part for the next pixel.
+struct Window {
+  NNSize size, stride;
+};
+
+// Returns the window of a 2-D max pool, or of a 2-D convolution that isn't transposed. Returns
+// std::nullopt for all other layers, and if the extents of a filter are dynamic.
+std::optional<Window> GetWindow(const Layer& layer) {
   if (const auto* pool = layer.As<MaxPool2DLayer>()) {
-    // A max pool ignores its own padding, but not the zeros of a PadLayer: these are the maximum
-    // where all other numbers of a window are negative. So the image must have no negative numbers.
-    if (!IsNeverNegative(image)) return std::nullopt;
-    stride = pool->stride;
-    window = pool->filterShape;
-  } else if (layer.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer>()) {
-    const auto& convolution = *layer.As<Conv2DBase>();
-    const Shape& filter = layer.GetInput(kFilter)->shape;
-    if (filter.IsDynamic()) return std::nullopt;
-    stride = convolution.stride;
-    // The elements of a filter with a dilation lie apart, so its window is larger.
-    window = {convolution.dilationRate.width * (filter[Dimensions::W] - 1) + 1,
-              convolution.dilationRate.height * (filter[Dimensions::H] - 1) + 1};
-  } else {
-    return std::nullopt;
+    return Window{.size = pool->filterShape, .stride = pool->stride};
   }
+
+  // This pass needs no windows of other layers, since they can't take over the padding of a
+  // PadLayer. Average pools, for example, don't count their own padding as elements.
+  if (!layer.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer>()) return std::nullopt;
+
+  const Shape& filter = layer.GetInput(kFilter)->shape;
+  if (filter.IsDynamic()) return std::nullopt;
+
+  // The elements of a filter with a dilation lie apart, so its window is larger.
+  const auto& convolution = *layer.As<Conv2DBase>();
+  const NNSize dilation = convolution.dilationRate;
+  const NNSize size{.width = dilation.width * (filter[Dimensions::W] - 1) + 1,
+                    .height = dilation.height * (filter[Dimensions::H] - 1) + 1};
+  return Window{.size = size, .stride = convolution.stride};
+}
+
+// Returns the padding that a layer with this window must add itself, so that its result keeps the
+// shape `result` without the PadLayer. That can be less than the PadLayer adds: with a stride, the
+// last window may end before that padding does.
+NNPadding GetPaddingForWindow(const SpatialPadding& padding, const Shape& result,
+                              const Window& window) {
+  const auto& [height, width] = padding;
+  const auto& [size, stride] = window;
+  return {.top = height.before,
+          .right = GetReachBeyondEnd(width, result[Dimensions::W], stride.width, size.width),
+          .bottom = GetReachBeyondEnd(height, result[Dimensions::H], stride.height, size.height),
+          .left = width.before};
+}
+
+// `layer` reads `image`, to which a PadLayer has added `padding`. Returns the padding that the
+// layer must add itself to compute the same without the PadLayer. Returns std::nullopt if it can't.
+std::optional<NNPadding> GetEquivalentPadding(Layer& layer, const Tensor& image,
+                                              const SpatialPadding& padding) {
+  const auto window = GetWindow(layer);
+  if (!window) return std::nullopt;
+
+  // A max pool ignores its own padding, but not the zeros of a PadLayer: these are the maximum
+  // where all other numbers of a window are negative. So the image must have no negative numbers.
+  if (layer.Is<MaxPool2DLayer>() && !IsNeverNegative(image)) return std::nullopt;
 
   // A layer that already adds padding itself stays as it is: the two paddings aren't combined.
   if (GetOwnPadding(layer).IsNonZero()) return std::nullopt;
-  const NNPadding own = GetPadding(padding, layer.GetOutput()->shape, stride, window);
-  return IsSupportedPadding(own, window) ? std::optional(own) : std::nullopt;
+
+  const NNPadding needed = GetPaddingForWindow(padding, layer.GetOutput()->shape, *window);
+  if (!IsSupportedPadding(needed, window->size)) return std::nullopt;
+  return needed;
 }
 
 // Lets the layer read `image` and add the padding itself.
@@ -119,34 +136,44 @@ void ReadWithPadding(Layer& layer, Tensor* image, const NNPadding& padding) {
   GetOwnPadding(layer) = padding;
 }
 
+// Lets `user`, which reads the result of `pad`, read the image of `pad` instead and add the padding
+// itself. Changes nothing if the layer can't do that, or if `isSupported` refuses it.
+void MergePadIntoUser(Graph& graph, const PadLayer& pad, const SpatialPadding& padding, Layer& user,
+                      const SupportQuery& isSupported) {
+  Tensor* image = pad.GetInput(0);
+  const auto ownPadding = GetEquivalentPadding(user, *image, padding);
+  if (!ownPadding) return;
+
+  // Ask with a copy of the layer whether targets support it with the padding.
+  if (isSupported) {
+    Graph candidate(graph.module);
+    Layer* copy = candidate.PushBack(graph.GetContext().Clone(user));
+    ReadWithPadding(*copy, image, *ownPadding);
+    if (!isSupported({&pad, &user}, candidate)) return;
+  }
+  ReadWithPadding(user, image, *ownPadding);
+}
+
+// Returns true if the layer reads the tensor as its image, which is operand 0, and not as a filter,
+// for example.
+bool IsReadAsImage(const InputLink& use) { return &use == &use.user->GetInputs()[0]; }
+
 }  // namespace
 
 // Lets convolutions and max pools behind a PadLayer read its operand and add the padding
-// themselves. The PadLayer is erased if no other layer reads its result.
+// themselves, where that is possible. `isSupported`, a member of this pass, can refuse it for a
+// layer. The PadLayer is erased if no other layer reads its result.
 bool MergePadIntoUsersPass::Run(Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;
     const auto* pad = layer.As<PadLayer>();
-    const auto spatialPadding = pad ? GetSpatialPadding(*pad) : std::nullopt;
-    if (!spatialPadding) continue;
+    const auto padding = pad ? GetSpatialPadding(*pad) : std::nullopt;
+    if (!padding) continue;
 
-    Tensor* image = pad->GetInput(0);
-    // ReadWithPadding takes the current use out of this list. The list's iterator allows for that.
+    // MergePadIntoUser can take the current use out of this list. The list's iterator allows for
+    // that.
     for (const InputLink& use : pad->GetOutput()->uses) {
-      Layer& user = *use.user;
-      // `use` is one of the user's operands. It must be operand 0: operand 1 can be a filter.
-      const bool readsAsImage = &use == &user.GetInputs()[0];
-      if (!readsAsImage) continue;
-      const auto ownPadding = FindOwnPadding(*spatialPadding, *image, user);
-      if (!ownPadding) continue;
-
-      // Ask with a copy of the layer whether targets support it with the padding.
-      if (isSupported) {
-        Graph candidate(graph.module);
-        ReadWithPadding(*candidate.PushBack(graph.GetContext().Clone(user)), image, *ownPadding);
-        if (!isSupported({pad, &user}, candidate)) continue;
-      }
-      ReadWithPadding(user, image, *ownPadding);
+      if (IsReadAsImage(use)) MergePadIntoUser(graph, *pad, *padding, *use.user, isSupported);
     }
     if (pad->GetOutput()->uses.empty()) graph.Erase(&layer);
   }

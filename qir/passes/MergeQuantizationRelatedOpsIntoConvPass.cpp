@@ -30,19 +30,20 @@ bool CanWriteType(const OutputStage& outputStage, const Layer& convolution, cons
 bool MergeQuantizationRelatedOpsIntoConvPass::Run(Graph& graph) {
   for (Layer& layer : graph) {
     // CanConvertResult tells whether the accelerator converts results of this kind of layer at all.
-    // CanWriteType below tells whether it can do this conversion, from and to these types.
+    // CanWriteType below tells whether it can write the type that the conversion behind the layer
+    // makes.
     if (!CanConvertResult(layer, target) || !layer.GetOutput()->HasSingleUse()) continue;
     Tensor& result = *layer.GetOutput();
     Layer& reader = *result.uses.begin()->user;
     if (!OnlyConverts(reader)) continue;
 
-    // If the present type of the result can only hold the numbers from 0 to 6, for example, it cuts
-    // off all others. The network may rely on that limit. So the conversion stays, unless the
-    // present type can hold all numbers that the new one can hold.
+    // The range of the present type can be a limit on which the network relies: a range from 0 to 6
+    // acts as a ReLU6. If the new type has a larger range, that limit would be lost.
     const Shape& converted = reader.GetOutput()->shape;
-    const bool limitsNumbers = !IsWithinRange(/*inner=*/converted, /*outer=*/result.shape);
-    if (limitsNumbers) continue;
+    const bool keepsLimits = IsWithinRange(/*inner=*/converted, /*outer=*/result.shape);
+    if (!keepsLimits) continue;
 
+    // `outputStage` tells which conversions the accelerator can do.
     if (CanWriteType(outputStage, layer, converted)) AbsorbConversion(result, reader);
   }
   return true;

@@ -5,31 +5,32 @@
 namespace quiren::qir {
 namespace {
 
-// The layer writes its result in one type, and a RequantizeLayer converts it to the type
-// `requantized`. Returns true if the layer's type may cut off numbers that `requantized` could
-// hold, such as those above 6. The network may rely on that limit, so the layer must keep its type.
-bool CutsOffNumbers(const Layer& layer, const Shape& requantized) {
-  const Shape& result = layer.GetOutput()->shape;
+// `layer` writes its result in one type, and a RequantizeLayer then converts it to `finalType`.
+// Returns true if the type in between may clamp numbers that `finalType` could hold. For example, a
+// type for numbers from 0 to 6 acts as a ReLU6, and the network may rely on that.
+bool MayClampInBetween(const Layer& layer, const Shape& finalType) {
+  const Shape& typeInBetween = layer.GetOutput()->shape;
+  const bool holdsFinalRange = IsWithinRange(/*inner=*/finalType, /*outer=*/typeInBetween);
+  if (holdsFinalRange) return false;
 
-  // The layer's type can hold all numbers that `requantized` can hold.
-  if (IsWithinRange(/*inner=*/requantized, /*outer=*/result)) return false;
-
-  // These layers can make a positive number of a negative operand. The layer's type may not be able
-  // to hold it, even if it can hold all operands.
+  // If the operand's numbers lie between -10 and 2, these layers can return 10. So a type that
+  // holds all numbers of the operand may still clamp their results.
   if (layer.Is<AbsLayer, NegLayer>()) return true;
 
-  // The results of the other layers that this pass handles lie between 0 and an operand. If the
-  // layer's type can hold all operands, it doesn't cut off anything.
-  return !llvm::all_of(layer.GetInputs(), [&](const InputLink& input) {
-    return IsWithinRange(input.Get()->shape, result);
-  });
+  // The other layers that this pass handles, such as a maximum or a ReLU6, only return numbers of
+  // their operands, or numbers nearer to 0. A type that holds all operands doesn't clamp those.
+  for (const InputLink& operand : layer.GetInputs()) {
+    const bool holdsOperand =
+        IsWithinRange(/*inner=*/operand.Get()->shape, /*outer=*/typeInBetween);
+    if (!holdsOperand) return true;
+  }
+  return false;
 }
 
 }  // namespace
 
-// Removes a RequantizeLayer behind element-wise layers ("ewe") such as a maximum or a ReLU, unless
-// the element size changes, or the type in between may cut off numbers. These layers then write
-// their result in the type that the RequantizeLayer would have converted it to.
+// Removes a RequantizeLayer behind an element-wise layer ("ewe") such as a maximum or a ReLU. The
+// layer then writes its result in the type that the RequantizeLayer would have converted it to.
 bool MergeRequantizeIntoEwePass::Run(Graph& graph) {
   for (Layer& layer : graph) {
     if (!layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer, AbsLayer, NegLayer, ReLULayer,
@@ -41,14 +42,14 @@ bool MergeRequantizeIntoEwePass::Run(Graph& graph) {
     auto* requantize = result.uses.begin()->user->As<RequantizeLayer>();
     if (!requantize) continue;
 
-    // The layer can take over the new type if its elements are as large as before, and if no limit
-    // gets lost.
-    const Shape& requantized = requantize->GetOutput()->shape;
-    const bool hasSameElementSize =
-        GetDataTypeSize(requantized.type) == GetDataTypeSize(result.shape.type);
-    if (hasSameElementSize && !CutsOffNumbers(layer, requantized)) {
-      AbsorbConversion(result, *requantize);
-    }
+    // The RequantizeLayer stays if it changes the size of the elements.
+    const Shape& finalType = requantize->GetOutput()->shape;
+    if (GetDataTypeSize(finalType.type) != GetDataTypeSize(result.shape.type)) continue;
+
+    // The RequantizeLayer also stays if the present type of `result` may clamp numbers, as a ReLU6
+    // does. Without that type, the network might compute something else.
+    if (MayClampInBetween(layer, finalType)) continue;
+    AbsorbConversion(result, *requantize);
   }
   return true;
 }

@@ -6,17 +6,18 @@
 #include "qir/passes/Passes.h"
 
 // Gives the tensors of a network four axes, N, H, W and C, as NormalizeTo4D does. This is the NHWC
-// view of a tensor. Weights keep their shapes, see IsData. Parameters that name an axis, such as
-// that of a concatenation, then name the corresponding axis of the view. A layer that can't work on
-// the view, such as a 3-D convolution, keeps its shapes: reshapes before and behind it convert
-// them.
+// view of a tensor. Constant weights keep their shapes, see IsData. Parameters that name an axis,
+// such as that of a concatenation, then name the corresponding axis of the view. A layer that can't
+// work on the view, such as a 3-D convolution, keeps its shapes: reshapes before and behind it
+// convert them.
 
 namespace quiren::qir {
 namespace {
 
 constexpr uint32_t kRank = 4;  // of the NHWC view
 
-// Positions of constant operands that depend on the rank of the data.
+// The positions of constant operands that list axes, or have values for each axis. The pass adjusts
+// these operands to the four axes of the NHWC view.
 constexpr uint32_t kAxes = 1;                             // of reductions and the like
 constexpr uint32_t kPermutation = 1;                      // of a transpose
 constexpr uint32_t kPaddings = 1;                         // of pads
@@ -28,31 +29,42 @@ using Values = llvm::SmallVector<int32_t, 8>;
 
 bool HasDynamicBatch(const Dimensions& dims) { return !dims.empty() && dims[0] == kDynamic; }
 
+// Returns true if all extents are 1, except perhaps the one at `index`.
+bool AreOthersOne(llvm::ArrayRef<uint32_t> extents, size_t index) {
+  for (size_t i = 0; i < extents.size(); ++i) {
+    if (i != index && extents[i] != 1) return false;
+  }
+  return true;
+}
+
 // Returns, for each axis of a tensor, which axis it becomes in the NHWC view: the form with the
-// four axes N, H, W and C that backends support.
-//
-// If the tensor has more than four axes, all but the last three are multiplied into N. For the
-// extents <1 x 6 x 5 x 7 x 8>, N is the same as axis 1. For <2 x 3 x 5 x 7 x 8>, N is neither axis
-// 0 nor axis 1. An axis that isn't in the view, such as these two, gets std::nullopt.
+// four axes N, H, W and C that backends support. An axis that isn't in the view gets std::nullopt.
 Axes MapAxes(const Dimensions& dims) {
-  constexpr uint32_t kInnerAxes = 3;  // H, W and C
   const uint32_t rank = dims.GetRank();
-  const uint32_t outerAxes = rank > kInnerAxes ? rank - kInnerAxes : 0;
   Axes axes(rank);
 
-  // The last three axes become H, W and C, the axes 1 to 3 of the view. If there are only two, they
-  // become W and C. But without outer axes, a first axis with a dynamic extent is the batch: N.
-  for (uint32_t i = outerAxes; i < rank; ++i) axes[i] = i + kRank - rank;
-  if (outerAxes == 0 && HasDynamicBatch(dims)) axes[0] = 0;
+  if (rank < kRank) {
+    // The first axes of the view are missing here: the two axes of a matrix become W and C.
+    const uint32_t numMissing = kRank - rank;
+    for (uint32_t i = 0; i < rank; ++i) axes[i] = numMissing + i;
 
-  // An outer axis becomes N if all other outer axes have the extent 1: the product of all is then
-  // the extent of this axis. If all outer axes have the extent 1, each of them becomes N.
-  for (uint32_t i = 0; i < outerAxes; ++i) {
-    bool areOthersOne = true;
-    for (uint32_t other = 0; other < outerAxes; ++other) {
-      if (other != i && dims[other] != 1) areOthersOne = false;
-    }
-    if (areOthersOne) axes[i] = 0;
+    // But if the first extent is dynamic, that axis is the batch.
+    if (HasDynamicBatch(dims)) axes[0] = Dimensions::N;
+    return axes;
+  }
+
+  // With four axes or more, the last three become H, W and C.
+  axes[rank - 3] = Dimensions::H;
+  axes[rank - 2] = Dimensions::W;
+  axes[rank - 1] = Dimensions::C;
+
+  // The view merges all axes before the last three, the outer axes, into N. An outer axis
+  // corresponds to N if all other outer axes have the extent 1, such as axis 1 of
+  // <1 x 6 x 5 x 7 x 8>. If several are longer than 1, no single axis corresponds to N.
+  const auto outerExtents = dims.extents().drop_back(3);
+  for (size_t i = 0; i < outerExtents.size(); ++i) {
+    const bool becomesN = AreOthersOne(outerExtents, /*index=*/i);
+    if (becomesN) axes[i] = Dimensions::N;
   }
   return axes;
 }
@@ -95,13 +107,14 @@ bool HasTensorWith(const Layer& layer, F&& predicate) {
 // one.
 bool CanRepeatInView(const Dimensions& operand, const Dimensions& result) {
   if (operand == result) return true;  // isn't repeated
-  // With the extent 1 along all outer axes, the operand is repeated along their product as well.
-  // Otherwise it may be repeated along only some of them, which the view can't express.
+  // An operand with the extent 1 along all outer axes can be repeated along N, into which the view
+  // merges them. Any other operand may be repeated along only some outer axes, which the view can't
+  // express.
   const uint32_t productOfOuterExtents = NormalizeTo4D(operand)[Dimensions::N];
   return productOfOuterExtents == 1;
 }
 
-// Returns true if the layer still computes the same when the outer axes of its tensors are
+// Returns true if the layer surely computes the same when the outer axes of its tensors are
 // multiplied into one, as in the NHWC view of a tensor with more than four axes.
 bool IgnoresOuterAxes(const Layer& layer) {
   if (layer.Is<ReshapeLayer, OutputLayer, UpdateInputLayer>()) return true;
@@ -118,8 +131,8 @@ class ShapeNormalizer {
   explicit ShapeNormalizer(Graph& graph) : graph_(graph), context_(graph.GetContext()) {}
 
   // Gives the tensors of the graph the four axes N, H, W and C, and lets parameters that name an
-  // axis name the new one. Weights keep their shapes, and so do layers that can't work on four
-  // axes.
+  // axis name the new one. Constant weights keep their shapes, and so do layers that can't work on
+  // four axes.
   void Run() {
     // Adjust the parameters before any tensor changes, since they refer to the old shapes.
     for (auto position = graph_.begin(); position != graph_.end();) {
@@ -144,8 +157,8 @@ class ShapeNormalizer {
   }
 
  private:
-  // Adjusts the parameters that name axes. Returns false, without a change, if the layer can't work
-  // on the NHWC view of its tensors.
+  // Adjusts the parameters and constant operands that depend on the axes. Returns false, without a
+  // change, if the layer can't work on the NHWC view of its tensors.
   bool AdjustParameters(Layer& layer) {
     if (layer.GetNumInputs() == 0) return true;
     const bool hasMoreAxes =
@@ -211,7 +224,7 @@ class ShapeNormalizer {
   }
 
   // Lets the two parameters of a LayerNormLayer that name an axis name the corresponding axes of
-  // the NHWC view. Returns false, without a change, if there are none.
+  // the NHWC view. Returns false, without a change, if one of them has no such axis.
   static bool AdjustLayerNorm(LayerNormLayer& layer) {
     const Dimensions& dims = GetInputDims(layer);
     int32_t beginAxes[] = {layer.beginNormAxis, layer.beginParamsAxis};
@@ -341,7 +354,8 @@ class ShapeNormalizer {
     }
   }
 
-  // Returns true if the layer reads the operand as data, and not as weights or as a parameter.
+  // Returns true if the operand counts as data, and not as weights or as a parameter. For most
+  // kinds of layers, only the first operand does.
   static bool IsData(const InputLink& input) {
     const Layer& layer = *input.user;
     return layer.Is<ElementWiseBase, ChannelWiseBase, ConcatLayer, PackLayer>() ||

@@ -27,7 +27,7 @@ class Pass {
   virtual bool RunOnModule(Module& module);
 
   // Returns true if later passes or the compiler read members of this pass after it has run. Other
-  // passes are destroyed at once.
+  // passes are destroyed as soon as they have succeeded.
   virtual bool ProvidesResult() const { return false; }
 
   std::string_view name;  // set by the pipeline

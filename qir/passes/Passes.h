@@ -8,11 +8,12 @@
 #include "qir/passes/Pass.h"
 #include "qir/passes/SupportQuery.h"
 
-// The passes that don't belong to one backend. Most are implemented in the file of their name.
+// Passes that don't belong to one backend. Most are implemented in the file of their name.
 //
 // The passes from ModuleInfoPass to ExtractPlanInfoPass are listed in the order in which the
-// compiler first runs them, as far as its options ask for them. Backends run some of these again,
-// in pipelines of their own. The passes after ExtractPlanInfoPass only run in such pipelines.
+// compiler normally first runs them, as far as its options ask for them. Backends run some of these
+// again, in pipelines of their own. The passes after ExtractPlanInfoPass only run in such
+// pipelines.
 
 namespace quiren::qir {
 
@@ -38,14 +39,16 @@ struct LinearizeGraphPass : Pass {
   LayerPreference runsLater;
 };
 
-// Rescales a quantised bias whose scale is nearly, but not exactly, input scale times filter scale.
-// It is added to sums of input times filter, which have exactly that scale.
+// Rescales a constant, quantised bias whose scale isn't exactly input scale times filter scale, if
+// the difference is at most 2 % of the output's scale. The sums of input times filter, to which the
+// bias is added, have exactly that product as their scale.
 struct RelaxBiasScalePass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// Replaces QLSTMV2Layers by simple layers that compute the same, since few targets support them as
-// a whole. A layer stays if its weights aren't constant, for example.
+// Replaces QLSTMV2Layers by simple layers, since few targets support them as a whole. The new
+// layers compute the same, except that they ignore weights from the cell state to the gates. A
+// layer stays if its other weights aren't constant, for example.
 struct DecomposeQLSTMV2Pass : Pass {
   bool Run(Graph& graph) override;
 };
@@ -65,8 +68,8 @@ struct SimplifyGraphPass : Pass {
 };
 
 // Erases the layers that aren't needed, because they have no effect outside the graph and no needed
-// layer reads their results. Also erases the graphs that no If or While layer runs, except the main
-// graph.
+// layer reads their results. When it runs on a module, it also erases the graphs that no If or
+// While layer runs, except the main graph.
 struct DeadCodeEliminationPass : Pass {
   bool Run(Graph& graph) override;
   bool RunOnModule(Module& module) override;
@@ -83,26 +86,26 @@ struct MergePadIntoUsersPass : Pass {
   SupportQuery isSupported;
 };
 
-// Replaces a constant operand of an element-wise layer with a scalar if all of its elements are
-// equal, and the other operand is as large as the result.
+// Replaces a constant operand of an element-wise layer with a scalar if the constant has several
+// elements, which are all equal, and the other operand is as large as the result.
 struct ConstantReductionPass : Pass {
   bool Run(Graph& graph) override;
 };
 
 // Changes the Float32 tensors of a network to Float16, for callers that allow the lower precision.
-// Constants and inputs that hold boxes normally stay Float32. Changes nothing if the network has
-// both Float32 and Float16 among its inputs and outputs.
+// The boxes of a CropAndResizeLayer normally stay Float32 if they are constants or inputs. Changes
+// nothing if the network has both Float32 and Float16 among its inputs and outputs.
 struct ConvertFloat32ToFloat16Pass : Pass {
   bool ProvidesResult() const override { return true; }
   bool Run(Graph& graph) override;
 
-  // Set if the network had Float32 inputs or outputs, and this pass has changed them to Float16.
+  // Set if the network had Float32 inputs or outputs, which this pass normally changes to Float16.
   // The compiler then converts them, so that the caller still passes Float32.
   bool ioRelaxed = false;
 };
 
 // Recognises groups of layers that spell out a known function, such as a layer normalisation, and
-// replaces each group by an equivalent that is easier to compute, if a target supports it.
+// replaces each group by an equivalent that is easier to compute, if `supportQuery` allows it.
 struct RewritePatternPass : Pass {
   explicit RewritePatternPass(SupportQuery supportQuery) : isSupported(std::move(supportQuery)) {}
   bool Run(Graph& graph) override;
@@ -110,10 +113,11 @@ struct RewritePatternPass : Pass {
   SupportQuery isSupported;
 };
 
-// Moves memory operations behind the element-wise layers that read them, if no other layer does. A
-// memory operation is a layer that only changes the shape or the order of the elements, such as a
-// reshape. Moved to the end of a chain, memory operations meet and often cancel each other out, and
-// the element-wise layers stand together.
+// Moves memory operations behind most layers that compute each element by itself, such as a ReLU or
+// the addition of a scalar, if no other layer reads the memory operation's result. A memory
+// operation is a layer that only changes the shape or the order of the elements, such as a reshape.
+// Moved to the end of a chain, memory operations meet and often cancel each other out, and the
+// element-wise layers stand together.
 struct SinkMemoryOpPass : Pass {
   // `supportQuery`, if there is one, is asked before two layers change places.
   explicit SinkMemoryOpPass(SupportQuery supportQuery = {})
@@ -126,24 +130,24 @@ struct SinkMemoryOpPass : Pass {
   SupportQuery isSupported;
 };
 
-// Changes asymmetric Int8 tensors to UInt8, for accelerators that compute only with UInt8. The
-// network's inputs and outputs stay Int8, as the caller declared them, and so do the tensors of
-// some layers, such as custom layers. Nothing changes if a ModuleInfoPass has run earlier in the
-// pipeline and has found dynamic extents.
+// Changes asymmetric Int8 tensors, and some symmetric ones, to UInt8, for accelerators that compute
+// with UInt8. The network's inputs and outputs stay Int8, as the caller declared them, and so do
+// the tensors of some layers, such as custom layers. Nothing changes if a ModuleInfoPass has run
+// earlier in the pipeline and has found dynamic extents.
 struct ConvertAsymInt8ToAsymUInt8Pass : Pass {
   bool Run(Graph& graph) override;
 
   // Set if the graph is the part of a network that one accelerator runs. Its inputs and outputs
   // then stay Int8, since other accelerators read and write them.
   bool isPiece = false;
-  // Returns true for the constants that the pass should convert. Without this function, it converts
-  // all of them.
+  // If set, returns false for constants that should stay Int8, in addition to those that the pass
+  // keeps anyway.
   std::function<bool(const Constant&)> convertsConstant;
 };
 
 // If no target supports a layer, replaces it with equivalent layers that some target does support,
 // if the Rephraser knows any. Also replaces a ConcatLayer or TransposeLayer if its replacement runs
-// on a better target.
+// on a better target. Layers with dynamic extents stay as they are.
 struct RephraseLayersPass : Pass {
   explicit RephraseLayersPass(SupportQuery supportQuery, std::unique_ptr<Pass> nextPass = {})
       : isSupported(std::move(supportQuery)), next(std::move(nextPass)) {}
@@ -155,7 +159,7 @@ struct RephraseLayersPass : Pass {
 
 // Makes sure that each output of the graph is computed by a layer, as backends expect. If an output
 // is an input of the graph or a constant, the pass inserts a layer that copies it. `Copy` is the
-// kind of that layer, which depends on the backend: IdentityLayer, LoadLayer or ReshapeLayer.
+// kind of that layer, which depends on the pipeline: IdentityLayer, LoadLayer or ReshapeLayer.
 template <typename Copy>
 struct LegalizeGraphPass : Pass {
   bool Run(Graph& graph) override;
@@ -170,8 +174,9 @@ struct ExtractPlanInfoPass : ModulePass {
   ExecutionHintMap planInfo;
 };
 
-// Removes a CastLayer next to a RelayoutLayer, which can convert the element type as well. The cast
-// stays if another layer reads the tensor between the two.
+// Removes the CastLayer in front of a RelayoutLayer, or else the one behind it, since a
+// RelayoutLayer can convert the element type as well. The cast stays if another layer reads the
+// tensor between the two.
 struct CastRelayoutFusionPass : Pass {
   bool Run(Graph& graph) override;
 };
@@ -204,8 +209,8 @@ struct DequantizationPass : Pass {
 
 // Removes a RequantizeLayer behind some kinds of element-wise layers ("ewe"), such as a maximum or
 // a ReLU. These then write their result in the quantisation that the RequantizeLayer would have
-// converted it to. The RequantizeLayer stays if it changes the element size, or if the type in
-// between may cut off numbers.
+// converted it to. The RequantizeLayer stays if another layer reads its operand, too, if it changes
+// the element size, or if the type in between may cut off numbers.
 struct MergeRequantizeIntoEwePass : Pass {
   bool Run(Graph& graph) override;
 };
@@ -223,9 +228,9 @@ struct OutputStage {
 // Removes a conversion behind a convolution or a fully connected layer if the output stage can do
 // its work. The layer then writes its result in the type that the conversion made of it.
 //
-// The conversion also stays if the type in between can't hold all numbers of the final type.
-// Quantised networks often have such a type in place of an activation: a range from 0 to 6 acts as
-// a ReLU6.
+// The conversion also stays if another layer reads its operand, too, or if the type in between
+// can't hold all numbers of the final type. Quantised networks often have such a type in place of
+// an activation: a range from 0 to 6 acts as a ReLU6.
 struct MergeQuantizationRelatedOpsIntoConvPass : Pass {
   MergeQuantizationRelatedOpsIntoConvPass(compiler::TargetId::Kind targetKind, OutputStage stage)
       : target(targetKind), outputStage(std::move(stage)) {}
@@ -236,8 +241,8 @@ struct MergeQuantizationRelatedOpsIntoConvPass : Pass {
 };
 
 // Gives inputs, results and constant data the four axes N, H, W and C, for backends that support no
-// other rank. Weights keep their shapes, and so do the tensors of layers that can't work on four
-// axes.
+// other rank. Constant weights keep their shapes, and so do the tensors of layers that can't work
+// on four axes.
 struct NormalizeShapePass : Pass {
   bool Run(Graph& graph) override;
 };
@@ -246,8 +251,8 @@ struct NormalizeShapePass : Pass {
 // because the ZUNA accelerators prefer images that are neither flat nor long. It does so for layers
 // that compute the same either way: 1 x 1 convolutions and global pools.
 struct ReshapeHeightAndWidthPass : Pass {
-  // Returns true if a pool, or a layer of the backend's own, is global, that is, if its window is
-  // the whole image.
+  // Returns true if a pool, or a layer of the backend's own, is global and may be reshaped. Global
+  // means that its window is the whole image.
   using Query = std::function<bool(const Layer&)>;
   explicit ReshapeHeightAndWidthPass(Query query) : isGlobalPooling(std::move(query)) {}
   bool Run(Graph& graph) override;

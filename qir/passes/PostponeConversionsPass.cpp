@@ -1,5 +1,7 @@
 #include <llvm/ADT/DenseMap.h>
 
+#include <vector>
+
 #include "qir/Graph.h"
 #include "qir/passes/Passes.h"
 
@@ -16,62 +18,70 @@ bool IsConversion(const Layer& layer) {
   return layer.Is<RequantizeLayer, QuantizeLayer, DequantizeLayer, CastLayer>();
 }
 
-// The positions of layers in the graph, counted from 1. A conversion that has moved has the number
-// of the layer before which it stands now, so that no other layer needs a new number.
+// Numbers that rise from the first layer of the graph to the last.
 using LayerNumbers = llvm::DenseMap<const Layer*, size_t>;
 
-// Returns the first layer that reads the tensor, or nullptr if none reads it.
-//
-// A conversion that has moved to just before a layer has the same number as that layer. If both
-// read the tensor, the conversion is the first one. A layer outside the graph has the number 0, so
-// it comes before all others.
+// Returns the layer with the lowest number that reads the tensor, or nullptr if none reads it. A
+// layer outside the graph counts as number 0.
 Layer* FindFirstReader(const Tensor& tensor, const LayerNumbers& numbers) {
   Layer* first = nullptr;
   size_t lowest = SIZE_MAX;
   for (const InputLink& use : tensor.uses) {
     const size_t number = numbers.lookup(use.user);
-    if (number < lowest || (number == lowest && IsConversion(*use.user))) {
-      first = use.user;
-      lowest = number;
-    }
+    if (number >= lowest) continue;
+    first = use.user;
+    lowest = number;
   }
   return first;
+}
+
+// A conversion should run late, so that its result doesn't take up memory too early. Returns the
+// layer before which it should run: the first one that reads its result. Returns nullptr if the
+// conversion should stay in its place. `barrier` is the number of the next WaitLayer or WakeLayer,
+// which no layer may cross.
+Layer* FindReaderToMoveTo(const Layer& conversion, const LayerNumbers& numbers, size_t barrier) {
+  // Don't move a conversion that is the only reader of its operand. If it ran later, its result
+  // would take up memory later, but the operand would stay in memory for longer.
+  if (conversion.GetInput(0)->HasSingleUse()) return nullptr;
+
+  Layer* reader = FindFirstReader(*conversion.GetOutput(), numbers);
+  if (!reader) return nullptr;
+  const bool isInSameGraph = reader->GetOwner() == conversion.GetOwner();
+  const bool isBehindBarrier = numbers.lookup(reader) > barrier;
+  if (!isInSameGraph || isBehindBarrier) return nullptr;
+
+  // Don't move the conversion to a reader that is a conversion itself. All conversions that have
+  // moved to just before the same layer have the same number in `numbers`, which then doesn't tell
+  // which of them runs first.
+  return IsConversion(*reader) ? nullptr : reader;
 }
 
 }  // namespace
 
 // Moves conversions to just before the first layer that reads their result, so that the converted
-// copy doesn't take up memory any earlier. The comments below tell which ones stay.
-//
-// Goes from the last layer to the first, so that a reader is in its final place before the
-// conversion that it reads moves.
+// copy doesn't take up memory any earlier.
 bool PostponeConversionsPass::Run(Graph& graph) {
-  LayerNumbers numbers;  // of the layers from the present one to the end
-  size_t number = graph.size();
-  size_t barrier = number + 1;  // number of the next WaitLayer or WakeLayer, which no layer crosses
-  for (auto position = graph.end(); position != graph.begin(); --number) {
-    Layer& layer = *--position;
-    if (layer.Is<WaitLayer, WakeLayer>()) barrier = number;
-    numbers[&layer] = number;
-    // Only move a conversion if other layers read its operand, too. Otherwise, the operand would
-    // have to stay in memory for as long as the converted copy does now.
-    if (!IsConversion(layer) || layer.GetInput(0)->HasSingleUse()) continue;
+  // Number the layers in their order: 2, 4, 6 and so on. The odd numbers are for conversions that
+  // move: just before layer 6, a conversion gets the number 5.
+  std::vector<Layer*> layers;
+  LayerNumbers numbers;
+  for (Layer& layer : graph) {
+    layers.push_back(&layer);
+    numbers[&layer] = 2 * layers.size();
+  }
 
-    // The conversion also stays if no layer reads its result, if one outside this graph does, or if
-    // there is a barrier before the first reader.
-    Layer* reader = FindFirstReader(*layer.GetOutput(), numbers);
-    if (!reader || reader->GetOwner() != &graph || numbers.lookup(reader) > barrier) continue;
-    // Several conversions may have moved to the same place, and then have the same number. It is
-    // unknown which of them comes first. So a conversion stays where it is if another one reads it.
-    if (IsConversion(*reader)) continue;
+  // Begin with the last layer. So the layers that read a conversion's result are in their final
+  // places before the conversion moves.
+  size_t barrier = SIZE_MAX;  // number of the next WaitLayer or WakeLayer, which no layer crosses
+  for (Layer* layer : llvm::reverse(layers)) {
+    if (layer->Is<WaitLayer, WakeLayer>()) barrier = numbers.lookup(layer);
+    if (!IsConversion(*layer)) continue;
 
-    numbers[&layer] = numbers.lookup(reader);
-    const auto next = std::next(position);
-    if (&*next == reader) continue;  // stands there already
-    graph.MoveBefore(PositionOf(reader), graph, &layer);
-    // `position` has moved along with the layer. Set it back to the old place, so that the loop
-    // goes on with the layer before that.
-    position = next;
+    Layer* reader = FindReaderToMoveTo(*layer, numbers, barrier);
+    if (!reader) continue;  // the conversion stays
+
+    graph.MoveBefore(PositionOf(reader), graph, layer);
+    numbers[layer] = numbers.lookup(reader) - 1;
   }
   return true;
 }

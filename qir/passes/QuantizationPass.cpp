@@ -14,7 +14,10 @@ bool QuantizationPass::Run(Graph& graph) {
     // Don't split a QuantizeLayer itself, or a layer whose result the target quantises while it
     // computes the layer.
     if (layer.Is<QuantizeLayer>() || ConvertsResult(layer, target)) continue;
-    SplitOffConversion<QuantizeLayer>(graph.GetContext(), layer, {input.type, result});
+
+    // The layer then writes floats of the same type as its input.
+    const Shape floatResult(input.type, /*dims=*/result);
+    SplitOffConversion<QuantizeLayer>(graph.GetContext(), layer, /*computedType=*/floatResult);
   }
   return true;
 }

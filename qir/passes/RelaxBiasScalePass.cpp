@@ -11,25 +11,25 @@ constexpr uint32_t kFilter = 1, kBias = 2;  // operands of a convolution
 // for all of them.
 bool HasValueForEach(size_t count, size_t channels) { return count == 1 || count >= channels; }
 
-// Returns true if all tensors are quantised, and the scale of the bias is nearly, but not exactly,
-// the one that it should have.
+// Returns true if all tensors are quantised, the bias is constant, and its scale is close to input
+// scale times filter scale, but not equal. IsBiasScaleClose tells what counts as close, and also
+// checks that the bias is constant.
 bool NeedsRescaling(const Layer& layer) {
   return layer.GetInput(0)->shape.IsQuantized() && layer.GetInput(kFilter)->shape.IsQuantized() &&
          layer.GetInput(kBias)->shape.IsQuantized() && layer.GetOutput()->shape.IsQuantized() &&
          !IsBiasScaleExact(layer) && IsBiasScaleClose(layer);
 }
 
-// Returns a new bias that stands for the same numbers, but whose scales are exactly input scale
-// times filter scale. Then it can be added to sums of input times filter as it is. Returns nullptr
-// if the bias has no data, or if there are too few scales or zero points for its channels.
+// Returns a new bias that stands for the same numbers, up to rounding, but whose scales are exactly
+// input scale times filter scale. Then it can be added to sums of input times filter as it is.
+// Returns nullptr if the bias lacks data, or if there are too few scales or zero points for its
+// channels.
 Constant* RescaleBias(Context& context, const Layer& layer) {
   const Constant& bias = *layer.GetConstBias();
-  const auto numbers = ReadNumbers(bias);  // scale * (element - zeroPoint) for each channel
-  if (!numbers) return nullptr;
 
   // The bias has an element for each channel. Scales and zero points are given for each channel,
   // too, or there is a single one for all.
-  const size_t channels = numbers->size();
+  const size_t channels = bias.shape.GetNumElements();
   const auto scales = bias.shape.quant.GetScales();
   const auto zeroPoints = bias.shape.quant.GetZeroPoints();
   const auto filterScales = layer.GetInput(kFilter)->shape.quant.GetScales();
@@ -38,7 +38,10 @@ Constant* RescaleBias(Context& context, const Layer& layer) {
     return nullptr;
   }
 
-  // Only the scales change. The zero points, normally 0 for this symmetric type, are copied.
+  const auto numbers = ReadNumbers(bias);  // scale * (element - zeroPoint) for each channel
+  if (!numbers) return nullptr;
+
+  // The new bias has new scales, but the old zero points, which are normally 0.
   const float inputScale = layer.GetInput(0)->shape.GetScale();
   auto newScales = context.AllocateArray<float>(filterScales.size());
   llvm::transform(filterScales, newScales.begin(),

@@ -24,79 +24,100 @@ static Tensor* PadMatrix(GraphBuilder& builder, Tensor* matrix, const Dimensions
   return Reshape(builder, padded, paddedDims);
 }
 
-// Replaces a fully connected layer, which multiplies a matrix by weights. There are two cases that
-// few targets support: weights that the network computes, and weights with a scale for each output
-// channel.
-void Rephraser::VisitFullyConnectedLayer(const FullyConnectedLayer& layer) {
-  // If the network computes the weights, FillRows pads them to a size that more accelerators
-  // support. If that doesn't help, the pass tries again, with `isSecondTry_` set. Then
-  // AddUpProducts replaces the layer by simpler ones.
-  if (hasComputedWeights_) return isSecondTry_ ? AddUpProducts(layer) : FillRows(layer);
-
-  // Weights with a scale for each output channel become the filter of a 1 x 1 convolution. Each row
-  // of the input becomes a pixel.
+// Computes a fully connected layer by a 1 x 1 convolution, whose filter holds the weights. Each row
+// of the input becomes a pixel. Returns the result.
+static Tensor* ComputeByConvolution(GraphBuilder& builder, const FullyConnectedLayer& layer) {
   Tensor* weights = layer.GetInput(kWeights);
-  if (!weights->IsConstant() || !layer.UsePerChannelQuant()) return;
   const Shape& result = layer.GetOutput()->shape;
   const uint32_t outputChannels = weights->shape[0], inputChannels = weights->shape[1];
   const uint32_t rows = result.GetNumElements() / outputChannels;
-  Tensor* image = Reshape(builder_, layer.GetInput(0), {1, rows, 1, inputChannels});
-  Tensor* filter = Reshape(builder_, weights, {outputChannels, 1, 1, inputChannels});
-  Finish(builder_.Create<Conv2DLayer>(
+  Tensor* image = Reshape(builder, layer.GetInput(0), {1, rows, 1, inputChannels});
+  Tensor* filter = Reshape(builder, weights, {outputChannels, 1, 1, inputChannels});
+  const auto* convolution = builder.Create<Conv2DLayer>(
       WithDims(result, {1, rows, 1, outputChannels}), {image, filter, layer.GetInput(kBias)},
-      /*stride=*/NNSize{1, 1}, /*padding=*/NNPadding(), /*dilationRate=*/NNSize{1, 1}));
+      /*stride=*/NNSize{1, 1}, /*padding=*/NNPadding(), /*dilationRate=*/NNSize{1, 1});
+  return convolution->GetOutput();
 }
 
-// Replaces a fully connected layer by a larger one, if the network computes its weights. Some
-// accelerators support such a layer only if a row of the weights has a multiple of 32 bytes, and if
-// the number of rows, one for each output, is a multiple of 16. So this pads input and weights with
-// zeros, and cuts the additional outputs off the result. For example, 8-bit weights with the
-// extents <10 x 40>, for 10 outputs and 40 inputs, become <16 x 64>.
-void Rephraser::FillRows(const FullyConnectedLayer& layer) {
-  constexpr uint32_t kRowBytes = 32, kRowCount = 16;  // both counts must be multiples of these
+// Returns the layer's bias with zeros added at its end, so that it has `numElements` elements.
+// Returns nullptr if the bias isn't constant, lacks data, or has a type that isn't supported.
+static Tensor* PadBias(Context& context, const FullyConnectedLayer& layer, uint32_t numElements) {
+  const Constant* bias = layer.GetConstBias();
+  auto numbers = bias ? ReadNumbers(*bias) : std::nullopt;
+  if (!numbers) return nullptr;
+  numbers->resize(numElements);
+  return WriteNumbers(context, WithDims(bias->shape, {numElements}), *numbers);
+}
+
+// If the network computes the weights of a fully connected layer, some accelerators support them
+// only if the number of rows is a multiple of 16, and the size of a row a multiple of 32 bytes.
+// Returns the extents to which PadWeights pads them: 8-bit weights of <10 x 40> get <16 x 64>.
+static Dimensions GetPaddedExtents(const Shape& weights) {
+  constexpr uint32_t kRowCountMultiple = 16, kRowSizeMultiple = 32;
+  const uint32_t rowLengthMultiple = kRowSizeMultiple / GetDataTypeSize(weights.type);
+  const uint32_t rowCount = AlignTo(weights[0], kRowCountMultiple);
+  const uint32_t rowLength = AlignTo(weights[1], rowLengthMultiple);
+  return {rowCount, rowLength};
+}
+
+// Replaces a fully connected layer in two cases that few targets support: if the network computes
+// the weights, and if constant weights have a scale for each output channel.
+void Rephraser::VisitFullyConnectedLayer(const FullyConnectedLayer& layer) {
+  Tensor* newResult = nullptr;  // stays nullptr if the layer can't be replaced
+  if (hasComputedWeights_) {
+    // The pass first tries a larger fully connected layer. If that gives no layer that a target
+    // supports, the pass visits `layer` again, with `isSecondTry_` set.
+    newResult = isSecondTry_ ? AddUpProducts(layer) : PadWeights(layer);
+  } else if (layer.GetInput(kWeights)->IsConstant() && layer.UsePerChannelQuant()) {
+    newResult = ComputeByConvolution(builder_, layer);
+  }
+  if (newResult) results.push_back(newResult);
+}
+
+// Computes a fully connected layer by a larger one, whose weights have a size that more
+// accelerators support. Returns the result, or nullptr if the weights have such a size already, or
+// if the bias can't be padded.
+Tensor* Rephraser::PadWeights(const FullyConnectedLayer& layer) {
   Tensor* const weights = layer.GetInput(kWeights);
   const Shape& result = layer.GetOutput()->shape;
-  const uint32_t outputs = weights->shape[0], inputs = weights->shape[1];
-  const uint32_t batch = result.GetNumElements() / outputs;
-  const uint32_t paddedOutputs = AlignTo(outputs, kRowCount);
-  const uint32_t paddedInputs = AlignTo(inputs, kRowBytes / GetDataTypeSize(weights->shape.type));
-  const bool isPaddedAlready = paddedOutputs == outputs && paddedInputs == inputs;
-  if (isPaddedAlready) return;
+  const Dimensions& extents = weights->shape;
+  const Dimensions paddedExtents = GetPaddedExtents(weights->shape);
+  if (paddedExtents == extents) return nullptr;
 
-  // The bias has an element for each output, so it gets zeros for the additional ones. They are
-  // added here and not by the network, so the bias must be constant.
-  auto bias = layer.GetConstBias() ? ReadNumbers(*layer.GetConstBias()) : std::nullopt;
-  if (!bias) return;
-  bias->resize(paddedOutputs);
-  Tensor* paddedBias = WriteNumbers(builder_.context,
-                                    WithDims(layer.GetInput(kBias)->shape, {paddedOutputs}), *bias);
+  // The weights have a row for each output, and a column for each input.
+  const uint32_t numOutputs = extents[0], numInputs = extents[1];
+  const uint32_t newNumOutputs = paddedExtents[0], newNumInputs = paddedExtents[1];
+  const uint32_t batch = result.GetNumElements() / numOutputs;
 
-  // Zeros behind the inputs don't change the sums. Zeros behind the outputs give additional
-  // results, which the slice at the end leaves out.
+  // Pad all operands with zeros, which don't change the sums.
+  Tensor* paddedBias = PadBias(builder_.context, layer, newNumOutputs);
+  if (!paddedBias) return nullptr;
   Tensor* paddedInput =
-      PadMatrix(builder_, layer.GetInput(0), {batch, inputs}, {batch, paddedInputs});
-  Tensor* paddedWeights =
-      PadMatrix(builder_, weights, {outputs, inputs}, {paddedOutputs, paddedInputs});
+      PadMatrix(builder_, layer.GetInput(0), {batch, numInputs}, {batch, newNumInputs});
+  Tensor* paddedWeights = PadMatrix(builder_, weights, extents, paddedExtents);
+
+  // The larger layer can have additional outputs. Cut them off.
   const auto* larger = builder_.Create<FullyConnectedLayer>(
-      WithDims(result, {batch, paddedOutputs}), {paddedInput, paddedWeights, paddedBias});
-  results.push_back(SliceChannels(builder_, larger->GetOutput(), /*first=*/0, /*count=*/outputs));
+      WithDims(result, {batch, newNumOutputs}), {paddedInput, paddedWeights, paddedBias});
+  return SliceChannels(builder_, larger->GetOutput(), /*first=*/0, /*count=*/numOutputs);
 }
 
-// Replaces a fully connected layer by simple layers, if the network computes its weights: an
-// element-wise multiplication computes all products, and another layer adds them up.
+// Computes a fully connected layer by simple layers, if the network computes its weights: an
+// element-wise multiplication computes all products, and another layer adds them up. Returns the
+// result, or nullptr if the bias can't be read or there are too many products.
 //
 // For a network of floats, that is a fully connected layer whose weights are ones. For a quantised
 // one, the planner would move this layer to a GPU, if there is one, and all products would be
 // copied there. So a mean adds them up, and is multiplied by their number. But if an accelerator
 // computes the products and doesn't support the mean, the fully connected layer is used after all,
 // so that the sums aren't left to the CPU.
-void Rephraser::AddUpProducts(const FullyConnectedLayer& layer) {
+Tensor* Rephraser::AddUpProducts(const FullyConnectedLayer& layer) {
   constexpr uint64_t kMostProducts = 1 << 28;  // a gigabyte of floats
   const Shape& result = layer.GetOutput()->shape;
   const uint32_t numSums = result.GetNumElements();
   const uint32_t productsPerSum = layer.GetInput(kWeights)->shape.Back();
   const auto bias = layer.GetConstBias() ? ReadNumbers(*layer.GetConstBias()) : std::nullopt;
-  if (!bias || uint64_t{numSums} * productsPerSum > kMostProducts) return;
+  if (!bias || uint64_t{numSums} * productsPerSum > kMostProducts) return nullptr;
   const DataType type = result.IsQuantized() ? DataType::Float32 : result.type;
   const auto readAsFloats = [&](Tensor* operand) -> Tensor* {
     if (!operand->shape.IsQuantized()) return operand;
@@ -113,7 +134,8 @@ void Rephraser::AddUpProducts(const FullyConnectedLayer& layer) {
   Layer* last = builder_.Create<ElementWiseMulLayer>(
       products, {rows, readAsFloats(layer.GetInput(kWeights))});
 
-  // Add up the products of each pair of rows.
+  // Add up the products of each pair of rows. For a quantised result, compute their mean if
+  // possible, and multiply it by their number.
   Layer* const multiplication = last;
   if (result.IsQuantized()) {
     const Shape means(type, {products[0], products[1]});
@@ -141,7 +163,7 @@ void Rephraser::AddUpProducts(const FullyConnectedLayer& layer) {
     sums = builder_.Create<ElementWiseAddLayer>(Shape(type, result), {sums, offsets})->GetOutput();
   }
   if (result.IsQuantized()) sums = builder_.Create<QuantizeLayer>(result, sums)->GetOutput();
-  results.push_back(sums);
+  return sums;
 }
 
 }  // namespace quiren::qir

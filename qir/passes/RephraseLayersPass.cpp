@@ -16,7 +16,8 @@ bool HasDynamicExtents(const Layer& layer) {
 }
 
 // Returns the fully connected layers whose weights depend on an input of the network. Other weights
-// that a layer computes, such as a transposed constant, become constant by constant folding.
+// that a layer computes, such as a transposed constant, normally become constant by constant
+// folding.
 llvm::DenseSet<const Layer*> FindComputedWeights(const Graph& graph) {
   llvm::DenseSet<const Tensor*> computed;  // all tensors so far that depend on an input
   const auto isComputed = [&](const Tensor* tensor) {
@@ -37,13 +38,15 @@ llvm::DenseSet<const Layer*> FindComputedWeights(const Graph& graph) {
 }  // namespace
 
 // If no target supports a layer, replaces it with others that compute the same and are supported,
-// if the Rephraser knows any. `canStay` tells which other layers are replaced.
+// if the Rephraser knows any. Also replaces some concatenations and transposes that a target does
+// support, if their replacement can run on a better target.
 bool RephraseLayersPass::Run(Graph& graph) {
   // Returns true if the layer can stay as it is, because a target supports it.
   //
   // Concatenations and transposes are special. The CPU supports concatenations of five axes, and
   // the GPU such transposes, but ZUNA and the VPU support only four axes. So a layer of these kinds
-  // stays only if `alternative`, the layer that could replace it, wouldn't run on a better target.
+  // stays only if `alternative`, the last of the layers that could replace it, wouldn't run on a
+  // better target.
   const auto canStay = [&](const Layer& layer, const Layer& alternative) {
     Graph copy(graph.module);
     copy.PushBack(graph.GetContext().Clone(layer));
@@ -136,7 +139,7 @@ Tensor* Rephraser::MakeVector(llvm::ArrayRef<int32_t> values) {
   return builder_.context.CreateConstant<int32_t>({DataType::Int32, dims}, values);
 }
 
-Tensor* Rephraser::ReadAs(Tensor* operand, const Dimensions& dims) {
+Tensor* Rephraser::ReshapeOperand(Tensor* operand, const Dimensions& dims) {
   while (operand->shape.dims() != dims) {
     const Layer* producer = operand->GetProducer();
     if (!producer || !producer->Is<ReshapeLayer>()) return Reshape(builder_, operand, dims);

@@ -10,45 +10,69 @@ namespace {
 // the layer reduces exactly the width. Pools and convolutions can compute that. For a reduction of
 // <2 x 3 x 5 x 7> along the axes 1 and 2, they are {1, 2, 15, 7}. Returns no extents if there are
 // none, for example because an axis that isn't reduced lies between two that are.
-Dimensions FindRows(const ReduceBase& layer) {
+Dimensions MergeReducedAxesIntoWidth(const ReduceBase& layer) {
   const Dimensions& input = layer.GetInput(0)->shape;
-  const auto axes = CountAxesFromFirst(layer);
+  const auto reducedAxes = CountAxesFromFirst(layer);  // the numbers of the axes; 0 is the first
   const auto isWrong = [&](int32_t axis) { return static_cast<uint32_t>(axis) >= input.GetRank(); };
-  if (axes.empty() || llvm::any_of(axes, isWrong)) return {};
+  if (reducedAxes.empty() || llvm::any_of(reducedAxes, isWrong)) return {};
 
-  // The axes before the reduced ones are merged into the height, the reduced ones into the width,
-  // and those behind them into the channels. Axes with the extent 1 are skipped, so `width` is 1
-  // until there was a reduced axis, and `channels` is 1 until there was one behind the reduced
-  // ones.
-  uint32_t height = 1, width = 1, channels = 1;
+  // The axes before the reduced ones are merged into H, the reduced ones into W, and those behind
+  // them into C. So `target` goes from H to W at the first reduced axis, and then to C at the next
+  // one that isn't reduced.
+  Dimensions merged{1, 1, 1, 1};
+  Dimensions::Index target = Dimensions::H;
   for (uint32_t i = 0; i < input.GetRank(); ++i) {
-    if (input[i] == 1) continue;
-    const bool isReduced = llvm::is_contained(axes, static_cast<int32_t>(i));
-    const bool hasReducedBefore = width != 1;
+    if (input[i] == 1) continue;  // can be merged into any of them
+    const bool isReduced = llvm::is_contained(reducedAxes, static_cast<int32_t>(i));
+    if (isReduced && target == Dimensions::C) return {};  // the reduced axes aren't neighbours
     if (isReduced) {
-      if (channels != 1) return {};
-      width *= input[i];
-    } else if (hasReducedBefore) {
-      channels *= input[i];
-    } else {
-      height *= input[i];
+      target = Dimensions::W;
+    } else if (target == Dimensions::W) {
+      target = Dimensions::C;
     }
+    merged[target] *= input[i];
   }
-  return {1, height, width, channels};
+  return merged;
 }
 
 // A sum over the width of a tensor with the extents `dims` is computed by convolutions. Returns how
 // many elements one window of such a convolution may add up.
 uint32_t GetMaxWindow(const Dimensions& dims) {
-  // The CPU is fast with windows of up to 25 pixels. With larger ones it is slow, but that doesn't
-  // matter for few elements or a single channel.
+  // The CPU is fast with windows that are up to 25 elements wide. With wider ones it is slow, but
+  // that doesn't matter if the tensor has few elements or a single channel.
   constexpr uint32_t kFastWidth = 25, kFewElements = 4096;
   const bool isSmall = dims[Dimensions::C] == 1 || dims.GetNumElements() <= kFewElements;
   if (!isSmall) return kFastWidth;
 
-  // A float that is the sum of more than 65,536 elements may lose small ones.
+  // A float that adds up very many elements may lose small ones.
   constexpr uint32_t kExactWidth = 1 << 16;
   return kExactWidth;
+}
+
+// Cuts the width of an image into windows of up to `maxWindow` elements, and returns an image with
+// the sum of each window. A convolution whose filter consists of ones computes the sums. They get
+// the type of `elementType`, whose extents aren't used. `zeroBias` has a 0 for each channel.
+Tensor* SumWindows(GraphBuilder& builder, Tensor* image, uint32_t maxWindow,
+                   const Shape& elementType, Tensor* zeroBias) {
+  // Zeros fill the last window: a width of 60 gives 3 windows of 25 elements, with 15 zeros at the
+  // end.
+  Dimensions dims = image->shape;
+  const uint32_t width = dims[Dimensions::W];
+  const uint32_t window = std::min(width, maxWindow);
+  const uint32_t missing = AlignTo(width, window) - width;
+  const uint32_t numWindows = (width + missing) / window;
+  dims[Dimensions::W] = numWindows;
+
+  // If there is only one window, it doesn't move. Its stride is then 1, since some accelerators
+  // don't support long strides.
+  const uint32_t stride = numWindows == 1 ? 1 : window;
+  const Shape filter = WithDims(elementType, {1, 1, window, dims[Dimensions::C]});
+  Tensor* ones = builder.context.CreateFilledConstant(filter, 1);
+  const auto* convolution =
+      builder.Create<DepthwiseConv2DLayer>(WithDims(elementType, dims), {image, ones, zeroBias},
+                                           NNSize{stride, 1}, NNPadding{.right = missing},
+                                           /*dilationRate=*/NNSize{1, 1});
+  return convolution->GetOutput();
 }
 
 }  // namespace
@@ -58,33 +82,24 @@ uint32_t GetMaxWindow(const Dimensions& dims) {
 // that the sum of whole numbers might not be a whole number.
 void Rephraser::VisitSumLayer(const SumLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
-  Dimensions dims = FindRows(layer);
-  if (dims.empty() || !IsFloat(result.type)) return;
-  const uint32_t channels = dims[Dimensions::C];
-  const uint32_t maxWindow = GetMaxWindow(dims);
-  const auto fill = [&](const Dimensions& extents, float value) {
-    return builder_.context.CreateFilledConstant(WithDims(result, extents), value);
-  };
-  Tensor *sums = Reshape(builder_, layer.GetInput(0), dims), *bias = fill({channels}, 0);
+  if (!IsFloat(result.type)) return;
 
-  // Each convolution makes `sums` narrower, until the width is 1. `dims` are the extents of `sums`.
+  // Read the input as an image, so that the layer adds up each of its rows.
+  const Dimensions dims = MergeReducedAxesIntoWidth(layer);
+  if (dims.empty()) return;  // the input can't be read in this way
+  Tensor* sums = Reshape(builder_, layer.GetInput(0), dims);
+  const Shape biasShape = WithDims(result, {dims[Dimensions::C]});
+  Tensor* zeroBias = builder_.context.CreateFilledConstant(biasShape, 0);
+
+  // A convolution adds up the elements of each window. Long windows can be slow or inexact, so a
+  // row may be cut into several. Further convolutions then add up the sums of these windows, until
+  // each row has a single sum.
+  const uint32_t maxWindow = GetMaxWindow(dims);
   do {
-    // Cut the width into windows, of which each becomes one sum. Zeros fill the last window: a
-    // width of 60 gives 3 windows of 25 elements, with 15 zeros at the end.
-    const uint32_t width = dims[Dimensions::W];
-    const uint32_t window = std::min(width, maxWindow);
-    const uint32_t missing = AlignTo(width, window) - width;
-    const uint32_t numWindows = (width + missing) / window;
-    dims[Dimensions::W] = numWindows;
-    // If there is only one window, it doesn't move. Its stride is then 1, since some accelerators
-    // don't support long strides.
-    const uint32_t stride = numWindows == 1 ? 1 : window;
-    sums = builder_
-               .Create<DepthwiseConv2DLayer>(
-                   WithDims(result, dims), {sums, fill({1, 1, window, channels}, 1), bias},
-                   NNSize{stride, 1}, NNPadding{.right = missing}, /*dilationRate=*/NNSize{1, 1})
-               ->GetOutput();
-  } while (dims[Dimensions::W] != 1);
+    sums = SumWindows(builder_, sums, maxWindow, /*elementType=*/result, zeroBias);
+  } while (sums->shape[Dimensions::W] != 1);
+
+  // The pass that calls this visitor reshapes the sums to the extents of the layer's result.
   results.push_back(sums);
 }
 
@@ -93,11 +108,11 @@ void Rephraser::VisitReduceMaxLayer(const ReduceMaxLayer& layer) {
   PoolRows<MaxPool2DLayer>(layer);
 }
 
-// Replaces a reduction with a pool of kind T. The input is read as an image whose width is reduced
-// (see FindRows), so the windows of the pool are whole rows.
+// Replaces a reduction with a pool of kind T. The input is read as an image whose width is reduced,
+// so the windows of the pool are whole rows.
 template <typename T>
 void Rephraser::PoolRows(const ReduceBase& layer) {
-  Dimensions dims = FindRows(layer);
+  Dimensions dims = MergeReducedAxesIntoWidth(layer);
   if (dims.empty()) return;
   Tensor* rows = Reshape(builder_, layer.GetInput(0), dims);
   const NNSize row{.width = std::exchange(dims[Dimensions::W], 1), .height = 1};

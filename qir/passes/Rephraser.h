@@ -6,16 +6,16 @@
 
 namespace quiren::qir {
 
-// If no target supports a layer, this visitor replaces it with others that compute the same. Many
-// targets support an operation only in some form: slices but no splits, or a soft-max of rows but
-// not of images. Each visit handles one kind of layer, and leaves `results` empty if it knows no
-// other form.
+// Makes layers that compute the same as the visited one. RephraseLayersPass can then replace a
+// layer that no target supports. Many targets support an operation only in some form: slices but no
+// splits, or a soft-max of rows but not of images. Each visit handles one kind of layer, and leaves
+// `results` empty if it knows no other form.
 class Rephraser : public LayerVisitor {
  public:
-  // Adds the new layers to `graph`.
+  // The visits add the new layers to `graph`.
   //
-  // `hasComputedWeights` tells whether the layer's weights depend on an input of the network, so
-  // that constant folding can't make them constant.
+  // `hasComputedWeights` tells whether the layer is a FullyConnectedLayer whose weights depend on
+  // an input of the network, so that constant folding can't make them constant.
   //
   // `isSecondTry` is false at first, and the new layers then differ as little as possible from the
   // old one. If that gives no layers that a target supports, another Rephraser visits the old layer
@@ -70,7 +70,7 @@ class Rephraser : public LayerVisitor {
   // Returns the operand with the extents `dims`. If the operand is the result of a reshape itself,
   // reads the tensor before that reshape, since the shape in between can have more axes than any
   // target supports.
-  Tensor* ReadAs(Tensor* operand, const Dimensions& dims);
+  Tensor* ReshapeOperand(Tensor* operand, const Dimensions& dims);
   // Adds the result of the last new layer to `results`.
   void Finish(Layer* last) { results.push_back(last->GetOutput()); }
 
@@ -78,8 +78,8 @@ class Rephraser : public LayerVisitor {
              const Shape& piece);
   void SlicePieces(const Layer& layer, uint32_t axis);
 
-  void FillRows(const FullyConnectedLayer& layer);
-  void AddUpProducts(const FullyConnectedLayer& layer);
+  Tensor* PadWeights(const FullyConnectedLayer& layer);
+  Tensor* AddUpProducts(const FullyConnectedLayer& layer);
 
   template <typename T>
   void PoolRows(const ReduceBase& layer);

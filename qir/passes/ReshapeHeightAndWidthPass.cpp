@@ -7,9 +7,9 @@ namespace quiren::qir {
 namespace {
 
 // A "plane" is the height and width of an image. Returns a plane with the same area whose sides are
-// more alike, such as 8 x 8 for 1 x 64. One of them is the first number in the list below by which
-// the area can be divided. Returns the same plane if it is large enough in both directions already,
-// or if there is no such number.
+// normally more alike, such as 8 x 8 for 1 x 64. One of them is the first number in the list below
+// that is less than the area and divides it. Returns the same plane if it is large enough in both
+// directions already, or if there is no such number.
 //
 // The new plane is better for long, flat images, but not for all others: 6 x 7 becomes 2 x 21.
 NNSize BalancePlane(NNSize plane) {
@@ -31,20 +31,22 @@ Shape WithPlane(Shape shape, NNSize plane) {
 }
 
 // Returns another height and width for the layer's input if it is flat or narrow: with as many
-// pixels, but with sides that suit the accelerators better. Returns std::nullopt if there are none,
-// if an extent is dynamic, or if the layer has only few channels.
+// pixels, but with sides that normally suit the accelerators better. Returns std::nullopt if the
+// input should keep its height and width.
 std::optional<NNSize> GetBetterPlane(const Layer& layer) {
-  constexpr uint32_t kFewChannels = 4;
   const Shape& input = layer.GetInput(0)->shape;
   const Shape& output = layer.GetOutput()->shape;
-  if (input.IsDynamic() || output.IsDynamic() || input.Back() <= kFewChannels ||
-      output.Back() <= kFewChannels) {
-    return std::nullopt;
-  }
+  if (input.IsDynamic() || output.IsDynamic()) return std::nullopt;
+
+  // A rule of this pass: the input stays as it is if it or the result has only up to four channels.
+  constexpr uint32_t kFewChannels = 4;
+  if (input.Back() <= kFewChannels || output.Back() <= kFewChannels) return std::nullopt;
+
   const Dimensions dims = NormalizeTo4D(input);
   const NNSize plane{.width = dims[Dimensions::W], .height = dims[Dimensions::H]};
   const NNSize better = BalancePlane(plane);
-  return better == plane ? std::nullopt : std::optional(better);
+  if (better == plane) return std::nullopt;
+  return better;
 }
 
 // Returns true if a channel-wise layer reads the tensor.
@@ -53,8 +55,9 @@ bool IsReadPerChannel(const Tensor& tensor) {
                      [](const InputLink& use) { return use.user->Is<ChannelWiseBase>(); });
 }
 
-// Returns true for a 1 x 1 convolution with a stride of 1 and without padding. Each pixel of its
-// result depends only on the same pixel of the input, so it doesn't matter how pixels are arranged.
+// Returns true for a Conv2DLayer with a 1 x 1 filter, a stride of 1 and no padding. Each pixel of
+// its result depends only on the same pixel of the input, so it doesn't matter how pixels are
+// arranged.
 bool IsPointwise(const Layer& layer) {
   constexpr uint32_t kFilter = 1;
   const auto* conv = layer.As<Conv2DLayer>();
@@ -81,6 +84,40 @@ void ReshapeOutput(Context& context, Layer& layer, NNSize plane) {
   result->ReplaceUsesExcept(reshape->GetOutput(), {reshape});
 }
 
+// Lets a 1 x 1 convolution compute with another height and width.
+void ReshapeConvolution(Context& context, Layer& layer, NNSize plane) {
+  ReshapeInput(context, layer, plane);
+  ReshapeOutput(context, layer, plane);
+  // A dilation has no effect on a window of a single pixel.
+  layer.As<Conv2DLayer>()->dilationRate = {1, 1};
+}
+
+// Returns true if the layer is a global pool whose input this pass may reshape. `isGlobal` returns
+// true only for global pools, that is, those whose window is the whole image.
+bool IsReshapablePool(const Layer& layer, const ReshapeHeightAndWidthPass::Query& isGlobal) {
+  // Some pools are custom layers, which only their backend knows. These have no stride.
+  const auto* pool = layer.As<Pool2DBase>();
+  if (!pool && !layer.Is<BackendCustomLayer>()) return false;
+  if (!isGlobal(layer)) return false;
+
+  // Two rules of this pass: the stride must be 1, and no channel-wise layer may read the result.
+  if (pool && pool->stride != NNSize{1, 1}) return false;
+  return !IsReadPerChannel(*layer.GetOutput());
+}
+
+// Lets a global pool read its input with another height and width. The result stays as it is: a
+// single pixel.
+void ReshapeGlobalPool(Context& context, Layer& layer, NNSize plane) {
+  ReshapeInput(context, layer, plane);
+
+  // The window must still be the whole image. A custom pool has no parameter for that.
+  if (auto* pool = layer.As<Pool2DBase>()) pool->filterShape = plane;
+
+  // `targetName` names the accelerator that a custom layer is made for. Only the ZUNA backends run
+  // this pass.
+  if (auto* custom = layer.As<BackendCustomLayer>()) custom->targetName = "zuna";
+}
+
 }  // namespace
 
 // Gives 1 x 1 convolutions and global pools inputs whose height and width are more alike, because
@@ -88,28 +125,16 @@ void ReshapeOutput(Context& context, Layer& layer, NNSize plane) {
 // either way.
 bool ReshapeHeightAndWidthPass::Run(Graph& graph) {
   Context& context = graph.GetContext();
+
+  // `isGlobalPooling` is a function that the backend has given to this pass. It returns false for
+  // pools that aren't global, and can refuse others that the backend wants to keep as they are.
   for (Layer& layer : graph) {
-    auto* pool = layer.As<Pool2DBase>();
-    auto* custom = layer.As<BackendCustomLayer>();
     if (IsPointwise(layer)) {
       const auto plane = GetBetterPlane(layer);
-      if (!plane) continue;
-      ReshapeInput(context, layer, *plane);
-      ReshapeOutput(context, layer, *plane);
-      // A dilation has no effect on a window of a single pixel.
-      layer.As<Conv2DLayer>()->dilationRate = {1, 1};
-    } else if ((pool && pool->stride == NNSize{1, 1}) || custom) {
-      // A custom layer can be a global pool, too: `isGlobalPooling` recognises both.
-      if (!isGlobalPooling(layer) || IsReadPerChannel(*layer.GetOutput())) continue;
+      if (plane) ReshapeConvolution(context, layer, *plane);
+    } else if (IsReshapablePool(layer, isGlobalPooling)) {
       const auto plane = GetBetterPlane(layer);
-      if (!plane) continue;
-      // The result is a single pixel in any case, so only the input and the window change. A custom
-      // pool has no parameter for its window, which is always the whole image.
-      ReshapeInput(context, layer, *plane);
-      if (pool) pool->filterShape = *plane;
-      // `targetName` names the accelerator that a custom layer is made for. Only the ZUNA backends
-      // run this pass.
-      if (custom) custom->targetName = "zuna";
+      if (plane) ReshapeGlobalPool(context, layer, *plane);
     }
   }
   return true;

@@ -9,8 +9,8 @@ bool CanConvertResult(const Layer& layer, compiler::TargetId::Kind target) {
 }
 
 bool ConvertsResult(const Layer& layer, compiler::TargetId::Kind target) {
-  // Every target converts the result of a depthwise convolution if the new elements are as large as
-  // those of the input.
+  // Every version of ZUNA converts the result of a depthwise convolution if the new elements are as
+  // large as those of the input.
   return CanConvertResult(layer, target) ||
          (layer.Is<DepthwiseConv2DLayer>() && GetDataTypeSize(layer.GetInput(0)->shape.type) ==
                                                   GetDataTypeSize(layer.GetOutput()->shape.type));

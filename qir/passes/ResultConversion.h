@@ -5,15 +5,16 @@
 
 // A layer can write its result in another type than it computes with. Or it can leave that
 // conversion to a layer behind it, such as a RequantizeLayer. These functions tell which layers a
-// target can run in the first form, and change one form into the other.
+// version of ZUNA can run in the first form, and change one form into the other.
 
 namespace quiren::qir {
 
-// Returns true if the target can convert the layer's result while it computes the layer, even to
-// elements of another size.
+// Returns true if the target can convert results of this kind of layer while it computes the layer,
+// even to elements of another size. It may still not support every type and scale.
 bool CanConvertResult(const Layer& layer, compiler::TargetId::Kind target);
 // Returns true if the target can convert what the layer computes to the type that the layer's
-// result has in the graph. Then no other layer is needed for this conversion.
+// result has in the graph. Then no other layer is needed for this conversion. Scales aren't
+// checked.
 bool ConvertsResult(const Layer& layer, compiler::TargetId::Kind target);
 
 // Changes the type of the layer's result to `computedType`, and adds a layer of class Conversion
@@ -27,7 +28,7 @@ void SplitOffConversion(Context& context, Layer& layer, const Shape& computedTyp
 }
 
 // `conversion` is the only layer that reads `result`. Gives `result` the type that the conversion
-// makes of it, and erases the conversion.
+// makes of it, which must have a single scale, and erases the conversion.
 void AbsorbConversion(Tensor& result, Layer& conversion);
 
 }  // namespace quiren::qir

@@ -24,8 +24,8 @@ bool CanBuildReplacement(const Tensor& x) {
          x.shape.Back() != kDynamic;
 }
 
-// Returns the value of a Float32 or Float16 constant with a single element. Returns std::nullopt if
-// the tensor isn't constant or has several elements.
+// Returns the value of a Float32 or Float16 tensor if it is a constant with a single element, else
+// std::nullopt.
 std::optional<float> GetScalar(const Tensor& tensor) {
   if (!HasSingleElement(tensor.shape)) return std::nullopt;
   if (const auto floats = GetConstantValues<float>(&tensor); !floats.empty()) return floats[0];
@@ -42,8 +42,8 @@ bool ReducesLastAxis(const MeanLayer& mean) {
   return axes.size() == 1 && (axes[0] == -1 || axes[0] == rank - 1);
 }
 
-// Returns true if each window of the pool consists of `length` elements that follow each other in
-// memory. Some networks compute the mean over the last axis by a reshape and such a pool.
+// Returns true if the pool divides its input into windows of `length` elements that follow each
+// other in memory. Some networks compute the mean over the last axis by a reshape and such a pool.
 bool AveragesConsecutiveElements(const AvgPool2DLayer& pool, uint32_t length) {
   const Dimensions& image = pool.GetInput(0)->shape;
   if (image.GetRank() != 4) return false;
@@ -54,12 +54,12 @@ bool AveragesConsecutiveElements(const AvgPool2DLayer& pool, uint32_t length) {
   return hasWholeRows && skipsNoRows && uint64_t{width} * height == length;
 }
 
-// The functions below look at the layers that compute a tensor, and tell whether it is a certain
-// term, such as mean(x). If it is, they return the operand of this term. If not, they return
-// nullptr or std::nullopt.
+// The functions up to GetOperandOfInverseRoot look at the layers that compute a tensor, and tell
+// whether it is a certain term, such as mean(x).
 
-// Returns x if the tensor is mean(x) over the last axis. Networks compute it by a MeanLayer, or by
-// a reshape and an average pool. Returns nullptr if the tensor is anything else.
+// Returns x if the tensor is mean(x) over the last axis, which stays with the extent 1. Networks
+// compute it by a MeanLayer, or by a reshape and an average pool. Returns nullptr if the tensor is
+// anything else.
 Tensor* GetOperandOfMean(const Tensor& result) {
   Tensor* operand = nullptr;
   if (const auto* mean = GetProducer<MeanLayer>(result)) {
@@ -117,15 +117,24 @@ struct Match {
 };
 
 // Returns x and ε if the layer is the last one of a group that computes a layer normalisation:
-//   (x - mean(x)) / sqrt(mean((x - mean(x))²) + ε), with means over the last axis
+//   (x - mean(x)) * (1 / sqrt(mean((x - mean(x))²) + ε)), with means over the last axis
 Match MatchNormalization(const Layer& layer) {
   const auto* mul = layer.As<ElementWiseMulLayer>();
   if (!mul) return {};
   for (uint32_t i : {0, 1}) {  // the factors can be in either order
     const Tensor& difference = *mul->GetInput(i);
+    const Tensor& inverseRoot = *mul->GetInput(1 - i);
+
+    // difference = x - mean(x)
     Tensor* x = GetCenteredOperand(difference);
-    const Tensor* variance = x ? GetOperandOfInverseRoot(*mul->GetInput(1 - i)) : nullptr;
-    const auto epsilon = variance ? GetEpsilonOfVariance(*variance, difference) : std::nullopt;
+    if (!x) continue;
+
+    // inverseRoot = 1 / sqrt(variance)
+    const Tensor* variance = GetOperandOfInverseRoot(inverseRoot);
+    if (!variance) continue;
+
+    // variance = mean(difference²) + ε
+    const std::optional<float> epsilon = GetEpsilonOfVariance(*variance, difference);
     if (epsilon && *epsilon >= 0) return {x, *epsilon};
   }
   return {};
@@ -137,24 +146,32 @@ Match MatchLogTanh(const Layer& layer) {
   return {log ? log->GetInput(0) : nullptr};
 }
 
-// Creates a constant with `value` for each element along the last axis of x.
-Constant* MakeVector(Context& context, const Tensor& x, int32_t value) {
-  return context.CreateFilledConstant({x.shape.type, {x.shape.Back()}}, value);
+// Returns the type of a vector with the element type of x that is as long as the last axis of x.
+Shape GetTypeOfLastAxis(const Tensor& x) { return {x.shape.type, {x.shape.Back()}}; }
+
+// Returns true if a layer normalisation doesn't need this epsilon, because it is 0, or
+// hardly more for Float16.
+bool IsNegligible(float epsilon, DataType type) {
+  if (type != DataType::Float16) return epsilon <= 0;
+  // ConvertFloat32ToFloat16Pass changes epsilons such as 1e-12 to the smallest Float16 above 0.
+  constexpr float kSmallestFloat16 = 0x1p-24f;
+  return epsilon <= kSmallestFloat16;
 }
 
 // Adds the layer that replaces a group of layers which MatchNormalization has recognised.
 void AddLayerNorm(GraphBuilder& builder, const Shape& result, const Match& match) {
   Context& context = builder.context;
-  Tensor* gamma = MakeVector(context, *match.x, 1);
-  Tensor* beta = MakeVector(context, *match.x, 0);
-  auto* layer = builder.Create<LayerNormLayer>(result, {match.x, gamma, beta},
+
+  // A LayerNormLayer also multiplies by factors and adds offsets, which the group doesn't do. So
+  // the factors are 1 and the offsets 0.
+  const Shape vector = GetTypeOfLastAxis(*match.x);
+  Tensor* factors = context.CreateFilledConstant(vector, /*value=*/1);
+  Tensor* offsets = context.CreateFilledConstant(vector, /*value=*/0);
+  auto* layer = builder.Create<LayerNormLayer>(result, {match.x, factors, offsets},
                                                /*beginNormAxis=*/-1, /*beginParamsAxis=*/-1);
 
-  // Few targets support an epsilon, so leave out one that is 0. In half precision, also leave out
-  // the smallest number above 0: ConvertFloat32ToFloat16Pass rounds up smaller ones to it, such as
-  // the 1e-12 of many networks.
-  constexpr float kSmallestHalf = 0x1p-24f;
-  if (match.epsilon <= (result.type == DataType::Float16 ? kSmallestHalf : 0)) return;
+  // Few targets support an epsilon, so the layer gets one only if it matters.
+  if (IsNegligible(match.epsilon, result.type)) return;
   layer->annotations.Set(context.InternString(kEpsilon),
                          context.CreateAnnotation(double{match.epsilon}));
 }
@@ -163,8 +180,9 @@ void AddLayerNorm(GraphBuilder& builder, const Shape& result, const Match& match
 // 1 if x² is infinite.
 void AddLogTanh(GraphBuilder& builder, const Shape& result, const Match& match) {
   Tensor* x = match.x;
-  Tensor* one = MakeVector(builder.context, *x, 1);
-  Tensor* two = MakeVector(builder.context, *x, 2);
+  const Shape vector = GetTypeOfLastAxis(*x);
+  Tensor* one = builder.context.CreateFilledConstant(vector, /*value=*/1);
+  Tensor* two = builder.context.CreateFilledConstant(vector, /*value=*/2);
   Tensor* square = builder.Create<ElementWiseMulLayer>(result, {x, x})->GetOutput();
   Tensor* sum = builder.Create<ElementWiseAddLayer>(result, {square, one})->GetOutput();
   Tensor* quotient = builder.Create<ElementWiseDivLayer>(result, {two, sum})->GetOutput();
@@ -193,7 +211,7 @@ llvm::SmallVector<Layer*, 10> CollectPatternLayers(const Tensor* x, Layer& last)
     }
   }
 
-  // Only the result of `last` may be read by other layers.
+  // Layers outside the pattern may only read the result of `last`, which is the first in `layers`.
   for (const Layer* layer : llvm::drop_begin(layers)) {
     for (const InputLink& use : layer->GetOutput()->uses) {
       if (!llvm::is_contained(layers, use.user)) return {};
@@ -205,7 +223,7 @@ llvm::SmallVector<Layer*, 10> CollectPatternLayers(const Tensor* x, Layer& last)
 }  // namespace
 
 // Looks at each layer as the possible last one of a known group of layers, a "pattern", and
-// replaces the group by layers that are easier to compute, if a target supports them.
+// replaces the group by layers that are easier to compute, if `isSupported` allows it.
 bool RewritePatternPass::Run(Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& last = *position++;
@@ -224,8 +242,8 @@ bool RewritePatternPass::Run(Graph& graph) {
       const auto layers = CollectPatternLayers(x, last);
       if (layers.empty()) continue;
 
-      // Build the replacement in a graph of its own, so that it can be dropped if no target
-      // supports it.
+      // Build the replacement in a graph of its own, so that it can be dropped if `isSupported`
+      // refuses it.
       Graph candidate(graph.module);
       GraphBuilder builder(candidate);
       pattern.addReplacement(builder, result, match);

@@ -10,7 +10,8 @@ constexpr uint32_t kPaddings = 1;     // operand of a pad
 constexpr uint32_t kPermutation = 1;  // operand of a transpose
 constexpr uint32_t kStrides = 2;      // operand of a strided slice
 
-// Returns true if the windows of the pool are single elements, so that it changes nothing.
+// Returns true if the windows of the pool are single elements, and the pool skips none. The
+// average, minimum or maximum of a window then equals its element.
 bool IsUnitPool(const Layer& layer) {
   if (const auto* pool = layer.As<Pool2DBase>()) {
     return pool->filterShape == NNSize{1, 1} && pool->stride == NNSize{1, 1} &&
@@ -73,6 +74,9 @@ bool CanBeSkipped(const Layer& layer) {
     case LayerKind::ConcatLayer:
       return layer.GetNumInputs() == 1 && keepsType();
     case LayerKind::ResizeLayer:
+      // With the annotation "ResizeParameter", the result is only a part of the resized image. So
+      // it differs from the operand, even if it has the same shape.
+      return keepsStaticType() && !HasResizeParameter(layer);
     case LayerKind::SliceLayer:
       return keepsStaticType();
     case LayerKind::StridedSliceLayer:
@@ -102,19 +106,31 @@ const T* GetExclusiveProducer(const Layer& layer) {
   return producer && tensor->HasSingleUse() ? producer->As<T>() : nullptr;
 }
 
+// Two requantisations cancel each other out, except for rounding, if the second one leads back to
+// the original type, and if the range of the type in between includes that of the original type.
+// Returns the original tensor if `layer` is the second one of such a pair, and the only layer that
+// reads the result of the first one. Else returns nullptr.
+Tensor* FindTensorBeforeRoundTrip(const Layer& layer) {
+  if (!layer.Is<RequantizeLayer>()) return nullptr;
+
+  // A rule of this pass: no other layer may read the tensor between the two.
+  const auto* first = GetExclusiveProducer<RequantizeLayer>(layer);
+  if (!first) return nullptr;
+
+  Tensor* original = first->GetInput(0);
+  const Shape& typeInBetween = first->GetOutput()->shape;
+  const Shape& finalType = layer.GetOutput()->shape;
+  const bool leadsBack = original->shape == finalType;
+  const bool cancelOut = leadsBack && IsWithinRange(/*inner=*/finalType, /*outer=*/typeInBetween);
+  return cancelOut ? original : nullptr;
+}
+
 // Returns a tensor that equals the result of the layer, except for rounding, so that other layers
 // can read it instead. Returns nullptr if there is none.
 Tensor* FindEqualTensor(Layer& layer) {
+  if (!layer.HasSingleOutput()) return nullptr;
   if (CanBeSkipped(layer)) return layer.GetInput(0);
-
-  // Two requantisations cancel each other out if the second one leads back to the first type, and
-  // if the type in between can hold all numbers of that type.
-  const auto* first =
-      layer.Is<RequantizeLayer>() ? GetExclusiveProducer<RequantizeLayer>(layer) : nullptr;
-  const Shape& result = layer.GetOutput()->shape;
-  const bool cancelOut = first && first->GetInput(0)->shape == result &&
-                         IsWithinRange(result, first->GetOutput()->shape);
-  return cancelOut ? first->GetInput(0) : nullptr;
+  return FindTensorBeforeRoundTrip(layer);
 }
 
 // Replaces layers by simpler ones if `isSupported` allows it. Only VisitSoftMaxLayer replaces a
@@ -126,7 +142,7 @@ class SimplifyGraphRewriter : public LayerRewriter {
 
   // Returns true if the layer is a reshape that isn't needed, because only another reshape reads
   // its result, and can read its input instead.
-  bool IsReshapedAgain(const Layer& layer) const {
+  bool IsNeedlessReshape(const Layer& layer) const {
     if (!layer.Is<ReshapeLayer>() || !layer.GetOutput()->HasSingleUse()) return false;
     const Layer& next = *layer.GetOutput()->uses.begin()->user;
     Graph candidate(module_);
@@ -150,8 +166,8 @@ class SimplifyGraphRewriter : public LayerRewriter {
   }
 
   // Lets an Int8 soft-max compute with UInt8 if the network converts its result to UInt8 for an
-  // output. The new conversion of the result back to Int8 and the old one to UInt8 then cancel each
-  // other out.
+  // output. The new conversion of the result back to Int8 and the old one to UInt8 then normally
+  // cancel each other out.
   void VisitSoftMaxLayer(const SoftMaxLayer& layer) override {
     Tensor* input = layer.GetInput(0);
     const Tensor* output = layer.GetOutput();
@@ -181,8 +197,8 @@ class SimplifyGraphRewriter : public LayerRewriter {
   }
 
   // Replaces the visited layer, the last one of `layers`, by a layer of class T that reads `input`,
-  // if `isSupported` allows it. The other layers stay. Another pass erases them if no layer reads
-  // their results.
+  // if `isSupported` allows it. The other layers stay. Another pass can erase them if no layer
+  // reads their results.
   template <typename T>
   void ReplaceIfSupported(std::initializer_list<const Layer*> layers, Tensor* input) {
     Graph candidate(module_);
@@ -205,23 +221,25 @@ bool SimplifyGraphPass::Run(Graph& graph) {
   SimplifyGraphRewriter rewriter(graph.module, isSupported);
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;
-    Tensor* replacement = layer.HasSingleOutput() ? FindEqualTensor(layer) : nullptr;
-    if (rewriter.IsReshapedAgain(layer)) replacement = layer.GetInput(0);
 
-    // A ResizeLayer with the annotation "ResizeParameter" computes only a part of the resized
-    // image. So it changes something, even if its result has the shape of its input. It stays,
-    // since the rewriter below has no replacement for a ResizeLayer.
-    if (replacement && !HasResizeParameter(layer)) {
-      layer.GetOutput()->ReplaceAllUsesWith(replacement);
+    // Erase the layer if the layers behind it can read another tensor instead of its result.
+    Tensor* substitute = nullptr;
+    if (rewriter.IsNeedlessReshape(layer)) {
+      substitute = layer.GetInput(0);  // its only reader is another reshape
     } else {
-      // Replace the layer by simpler ones. It stays if the rewriter knows none.
-      Expansion expansion = ExpandLayerRecursively(rewriter, layer);
-      if (!ReplaceLayerWith(layer, expansion.layers, expansion.results,
-                            /*copyAnnotations=*/false)) {
-        continue;
-      }
+      substitute = FindEqualTensor(layer);
     }
-    graph.Erase(&layer);
+    if (substitute) {
+      layer.GetOutput()->ReplaceAllUsesWith(substitute);
+      graph.Erase(&layer);
+      continue;
+    }
+
+    // Otherwise, replace the layer by others, if the rewriter knows any.
+    Expansion expansion = ExpandLayerRecursively(rewriter, layer);
+    const bool isReplaced =
+        ReplaceLayerWith(layer, expansion.layers, expansion.results, /*copyAnnotations=*/false);
+    if (isReplaced) graph.Erase(&layer);
   }
   return true;
 }

@@ -4,100 +4,120 @@
 namespace quiren::qir {
 namespace {
 
-constexpr uint32_t kMaxAcceleratorRank = 4;
+// Returns true if accelerators may support a layer with `oldRank` axes, but not with `newRank`.
+bool GetsTooManyAxes(uint32_t oldRank, uint32_t newRank) {
+  constexpr uint32_t kMaxAcceleratorRank = 4;
+  return oldRank <= kMaxAcceleratorRank && newRank > kMaxAcceleratorRank;
+}
 
-// Returns true if the layer computes each element of its result only from the element of `input` at
-// the same position, and from scalars. Then it doesn't matter in which shape and order the layer
-// gets the elements, so it can change places with the memory operation (such as a reshape) that
-// computes `input`.
-//
-// `newRank` is the number of axes that the layer's input will have after that.
+// Returns true if `operand` has a single element and at most `maxRank` axes. A scalar can have
+// several axes, such as <1 x 1 x 1>.
+bool IsScalar(const Tensor& operand, uint32_t maxRank) {
+  return HasSingleElement(operand.shape) && operand.shape.GetRank() <= maxRank;
+}
+
+// Returns true if a layer with one operand is known to compute each element of its result only from
+// the operand's element at the same position.
+bool IsUnaryElementWise(const Layer& layer) {
+  if (layer.Is<RequantizeLayer, QuantizeLayer, DequantizeLayer>()) {
+    // If channels have scales of their own, it matters to which channel an element belongs.
+    return !layer.GetInput(0)->shape.IsPerChannelQuantized() &&
+           !layer.GetOutput()->shape.IsPerChannelQuantized();
+  }
+  // A soft-max computes each element from all those along an axis.
+  if (layer.Is<SoftMaxLayer, LogSoftMaxLayer>()) return false;
+  return layer.Is<ActivationBase, UnaryMathBase, CastLayer>();
+}
+
+// Returns true if the layer is known to compute each element of its result only from the element of
+// `input` at the same position, and from scalars. Then it doesn't matter in which shape and order
+// the layer gets the elements. `newRank` is the number of axes that it will get them with. A scalar
+// mustn't have more axes, since the result would get these, too.
 bool WorksOnSingleElements(const Layer& layer, const Tensor& input, uint32_t newRank) {
-  // Accelerators may support the layer now, but not with more than four axes.
-  const bool getsTooManyAxes =
-      newRank > kMaxAcceleratorRank && input.shape.GetRank() <= kMaxAcceleratorRank;
-  if (!layer.HasSingleOutput() || getsTooManyAxes) return false;
-
-  // A single element can have several axes, such as <1 x 1 x 1>. If it has more than the new input,
-  // the result would get them, too.
-  const auto isScalar = [&](const Tensor* operand) {
-    return HasSingleElement(operand->shape) && operand->shape.GetRank() <= newRank;
-  };
-  const Tensor& result = *layer.GetOutput();
-
   // In a layer with two operands, such as an addition, the other one must be a scalar.
   if (const auto* binary = layer.As<ElementWiseBase>()) {
     const Tensor* first = binary->GetFirstInput();
     const Tensor* other = first == &input ? binary->GetSecondInput() : first;
-    return isScalar(other) && result.shape.dims() == input.shape.dims();
+    const bool keepsShape = layer.GetOutput()->shape.dims() == input.shape.dims();
+    return keepsShape && IsScalar(*other, /*maxRank=*/newRank);
   }
 
+  // In all layers that aren't an ElementWiseBase, `input` must be operand 0.
   if (layer.GetInput(0) != &input) return false;
 
-  // These layers have an operand with values for the channels. It must be a single one for all.
-  if (layer.Is<PReluLayer>() ||
-      (layer.Is<ChannelWiseBase>() && !layer.Is<ChannelWiseMulAddLayer>())) {
-    const Tensor* channelValues = layer.GetInput(1);
-    return isScalar(channelValues);
+  // A ChannelWiseMulAddLayer has both factors and summands. The pass supports only layers with one
+  // such operand.
+  if (layer.Is<ChannelWiseMulAddLayer>()) return false;
+
+  // The second operand of these layers can have a value for each channel. The pass supports them
+  // only if it has a single value, which is used for all channels.
+  if (layer.Is<PReluLayer, ChannelWiseBase>()) {
+    return IsScalar(*layer.GetInput(1), /*maxRank=*/newRank);
   }
-  if (layer.Is<RequantizeLayer, QuantizeLayer, DequantizeLayer>()) {
-    // If channels have scales of their own, the layer depends on the position along the last axis.
-    return !input.shape.IsPerChannelQuantized() && !result.shape.IsPerChannelQuantized();
-  }
-  // A soft-max computes each element from all those along an axis. An EluLayer doesn't, but also
-  // stays where it is.
-  return layer.Is<ActivationBase, UnaryMathBase, CastLayer>() &&
-         !layer.Is<EluLayer, SoftMaxLayer, LogSoftMaxLayer>();
+
+  return IsUnaryElementWise(layer);
 }
 
-// Gives `shape` the element type and the quantisation of `source`. Its extents stay.
-void CopyElementType(Shape& shape, const Shape& source) {
-  shape.type = source.type;
-  shape.quant = source.quant;
+// Gives the results of a memory operation and of the layer `user` behind it the shapes that they
+// have when `user` comes first. For example, a reshape from 2 x 3 to 6 stands before a cast to
+// Float32. When the cast comes first, its result is 2 x 3, and the reshape's result is Float32.
+void AdaptResultsToNewOrder(const Layer& memoryOp, const Layer& user) {
+  Shape& userResult = user.GetOutput()->shape;
+  Shape& memoryOpResult = memoryOp.GetOutput()->shape;
+  memoryOpResult.type = userResult.type;
+  memoryOpResult.quant = userResult.quant;
+  userResult.SetDimensions(memoryOp.GetInput(0)->shape);
 }
 
-// Returns true if targets support a memory operation and the layer that reads its result in the
-// opposite order. That layer then has other extents, and the memory operation may have other
-// element types. `use` is the operand by which the layer reads the memory operation.
-bool CanSwap(const SupportQuery& isSupported, const Layer& memoryOp, const InputLink& use) {
+// Returns true if `isSupported` lets a memory operation and the layer `user`, which reads its
+// result, change places.
+bool IsNewOrderSupported(const SupportQuery& isSupported, const Layer& memoryOp,
+                         const Layer& user) {
   if (!isSupported) return true;
 
-  // Build the two layers in a context of their own. A context frees its memory only as a whole, so
-  // that of the graph would grow with every question.
+  // Build copies of the layers in the new order. A context frees its memory only as a whole, so the
+  // copies get a context of their own, which ends with this function.
   Context scratch;
   Graph candidate(scratch.GetModule());
   GraphBuilder builder(candidate);
-  Layer* user = builder.Insert(builder.context.Clone(*use.user));
-  Layer* movedOp = builder.Insert(builder.context.Clone(memoryOp));
+  Layer* newUser = builder.Insert(scratch.Clone(user));
+  Layer* newMemoryOp = builder.Insert(scratch.Clone(memoryOp));
+  AdaptResultsToNewOrder(*newMemoryOp, *newUser);
 
-  // The user now comes first: it reads the input of the memory operation, and its result has the
-  // extents of that input. The memory operation gets the element type of the user's result.
-  const size_t operand = &use - use.user->GetInputs().data();
-  user->SetInput(operand, memoryOp.GetInput(0));
-  user->GetOutput()->shape.SetDimensions(memoryOp.GetInput(0)->shape);
-  movedOp->SetInput(0, user->GetOutput());
-  CopyElementType(movedOp->GetOutput()->shape, user->GetOutput()->shape);
-  return isSupported({&memoryOp, use.user}, candidate);
+  // At first, the copies read the same tensors as the old layers. Connect them in the new order.
+  for (InputLink& operand : newUser->GetInputs()) {
+    if (operand.Get() == memoryOp.GetOutput()) operand.Set(memoryOp.GetInput(0));
+  }
+  newMemoryOp->SetInput(0, newUser->GetOutput());
+  return isSupported({&memoryOp, &user}, candidate);
+}
+
+// Returns true if a memory operation can change places with the layer `user`, the only one that
+// reads its result.
+bool CanSwap(const SupportQuery& isSupported, const Layer& memoryOp, const Layer& user) {
+  const Tensor& result = *memoryOp.GetOutput();
+  const uint32_t newRank = memoryOp.GetInput(0)->shape.GetRank();  // of what `user` will read
+  if (GetsTooManyAxes(result.shape.GetRank(), newRank)) return false;
+
+  // A rule of this pass: nothing changes places with an EluLayer.
+  if (user.Is<EluLayer>()) return false;
+
+  return WorksOnSingleElements(user, result, newRank) &&
+         IsNewOrderSupported(isSupported, memoryOp, user);
 }
 
 // Lets a memory operation and the layer `user`, which reads its result, change places: instead of
 //   input -> memoryOp -> user     the graph then has
 //   input -> user -> memoryOp
-// `user` must be the only layer that reads the memory operation. It does so by its operand `use`.
-void Swap(Layer& memoryOp, Layer& user, InputLink& use) {
-  Tensor* input = memoryOp.GetInput(0);
-  Tensor* movedResult = memoryOp.GetOutput();
-  Tensor* userResult = user.GetOutput();
+// No other layer may read the result of the memory operation.
+void Swap(Layer& memoryOp, Layer& user) {
+  AdaptResultsToNewOrder(memoryOp, user);
 
-  // The result of the memory operation takes the place of the user's result, so it gets its element
-  // type. The user's result keeps that type, but now has the extents of `input`.
-  CopyElementType(movedResult->shape, userResult->shape);
-  userResult->shape.SetDimensions(input->shape);
-
-  // Layers that read the user's result now read that of the memory operation.
-  use.Set(input);
-  userResult->ReplaceAllUsesWith(movedResult);
-  memoryOp.SetInput(0, userResult);
+  // Connect the layers in the new order. Those that read the result of `user` now read that of the
+  // memory operation.
+  memoryOp.GetOutput()->ReplaceAllUsesWith(memoryOp.GetInput(0));
+  user.GetOutput()->ReplaceAllUsesWith(memoryOp.GetOutput());
+  memoryOp.SetInput(0, user.GetOutput());
 
   // In the list of layers, the memory operation moves behind the user. The user can't move, since
   // it may have operands that are computed between the two.
@@ -112,27 +132,25 @@ bool SinkMemoryOpPass::IsMemoryOp(const Layer& layer) const {
 }
 
 // Moves memory operations, which only change the shape or the order of elements, behind the
-// element-wise layers that read them. At the end of a chain, memory operations meet and often
-// cancel each other out.
+// element-wise layers that read them, where that is possible. At the end of a chain, memory
+// operations meet and often cancel each other out.
 bool SinkMemoryOpPass::Run(Graph& graph) {
   llvm::SmallVector<Layer*, 16> memoryOps;
   for (Layer& layer : graph) {
     if (IsMemoryOp(layer)) memoryOps.push_back(&layer);
   }
 
-  // Begin with the last one, so that the others can follow it. Each moves as far as it can.
+  // Move each memory operation behind as many layers as possible. Begin with the last one in the
+  // graph: an earlier one can't pass it, but may then pass the same layers.
   while (!memoryOps.empty()) {
     Layer& memoryOp = *memoryOps.back();
     const Tensor& result = *memoryOp.GetOutput();
-    if (result.HasSingleUse()) {
-      InputLink& use = *result.uses.begin();
-      if (WorksOnSingleElements(*use.user, result, memoryOp.GetInput(0)->shape.GetRank()) &&
-          CanSwap(isSupported, memoryOp, use)) {
-        Swap(memoryOp, *use.user, use);
-        continue;
-      }
+    Layer* user = result.HasSingleUse() ? result.uses.begin()->user : nullptr;
+    if (user && CanSwap(isSupported, memoryOp, *user)) {
+      Swap(memoryOp, *user);
+    } else {
+      memoryOps.pop_back();
     }
-    memoryOps.pop_back();
   }
   return true;
 }

@@ -2,8 +2,8 @@
 
 namespace quiren {
 
-// Returns the next `size` bytes. If fewer are left, the data is damaged: then returns none, and
-// reads nothing more.
+// Returns the next `size` bytes, or none if the reader has stopped. It stops here if fewer bytes
+// are left, since the data is damaged then.
 std::span<const uint8_t> BinaryReader::ReadBytes(uint64_t size) {
   if (stopped_) return {};
   if (size > rest_.size()) {

@@ -16,16 +16,17 @@ namespace quiren {
 // The bytes may be damaged. If a value needs more bytes than are left, the reader stops, and the
 // values behind it keep their contents. A damaged length can't make it allocate much memory.
 //
-// The lengths of blocks aren't used, since the type of a value tells what follows.
+// Read ignores the lengths of blocks, since the type of a value tells what follows.
 class BinaryReader {
  public:
-  // A function that is called after each value that is stored as a block (see StoredFields.h) was
-  // read. `name` is the name of a record's field, or empty for other values, such as an element of
-  // a list. The answer tells whether the value is valid, and whether to read on.
+  // What a FieldHook returns. The reader only goes on if both are true.
   struct HookAnswer {
-    bool valid;
-    bool goOn;
+    bool valid;  // false if the value is wrong: the reader's valid() then returns false, too
+    bool goOn;   // false to stop after this value without an error
   };
+  // A function that the reader calls after each value that is stored as a block, see
+  // StoredFields.h. `name` is the name of a record's field, or empty for other values, such as an
+  // element of a list.
   using FieldHook = std::function<HookAnswer(std::string_view name, const void* value)>;
 
   explicit BinaryReader(std::span<const uint8_t> bytes, FieldHook hook = nullptr)
@@ -44,7 +45,8 @@ class BinaryReader {
     ReadField({}, value);
   }
 
-  // Read parts of a value that no single type describes.
+  // Read single parts of stored data that no C++ type describes as a whole. For example, a stored
+  // tensor has a number for its kind, and what follows depends on that.
   void SkipFieldHeader() { Read32(); }  // the length of a block
   uint8_t Read8() { return ReadRaw<uint8_t>(); }
   uint16_t Read16() { return ReadRaw<uint16_t>(); }
@@ -131,7 +133,7 @@ void BinaryReader::ReadPayload(T& value) {
   }
 }
 
-// Returns the value that ToBytes stored, or std::nullopt if there are too few bytes for it. Doesn't
+// Returns the value that ToBytes stored, or std::nullopt if there are too few bytes for it. May not
 // notice if the bytes hold a value of another type.
 template <typename T>
 std::optional<T> FromBytes(std::span<const uint8_t> bytes) {

@@ -11,14 +11,14 @@ void BlockStreamWriter::BeginBlock() {
   openBlocks_.push_back(size_);
 }
 
-// Ends the block that was begun last, and writes its length in front of it.
+// Ends the innermost open block, and writes its length in front of it.
 void BlockStreamWriter::EndBlock() {
   QUIREN_CHECK(!openBlocks_.empty());
   const size_t length = size_ - openBlocks_.back();
   openBlocks_.pop_back();
   if (!out_) return;
-  // The length of a block of 4 GiB or more is stored modulo 2^32. That does no harm, because
-  // BinaryReader ignores the lengths of blocks.
+  // The length of a block of 4 GiB or more is stored modulo 2^32. That does no harm where
+  // BinaryReader::Read reads the block, because it ignores the length.
   const auto stored = static_cast<uint32_t>(length);
   std::memcpy(out_->data() + out_->size() - length - sizeof(stored), &stored, sizeof(stored));
 }

@@ -20,7 +20,8 @@ class BlockStreamWriter {
   template <typename T>
   void Write(const T& value);
 
-  // Write parts of a value that no single type describes. Blocks can contain other blocks.
+  // Write single parts of data that no C++ type describes as a whole. For example, a stored tensor
+  // has a number for its kind, and what follows depends on that. Blocks can contain other blocks.
   void BeginBlock();
   void EndBlock();
   void WriteU8(uint8_t value) { WriteBytes(&value, sizeof(value)); }

@@ -1,5 +1,6 @@
 #include "qir/serialization/CompiledNetworkCheck.h"
 
+#include <llvm/ADT/SmallVector.h>
 #include <llvm/Support/MathExtras.h>
 
 #include <algorithm>
@@ -18,8 +19,9 @@ bool CheckSizes(const std::vector<BufferRecord>& buffers) {
   return std::in_range<int64_t>(total);
 }
 
-// Returns true if the object has known types and lies within its buffer, as far as the size of the
-// buffer is known. `isAlone` tells whether it is the only object there.
+// Returns true if the object is valid: its types exist, it has a buffer of its own if it needs one,
+// and it lies within its buffer, as far as that can be checked. `isAlone` tells whether it is the
+// only object in the buffer.
 bool CheckObject(const MemoryObject& object, const MemoryMap& map, bool isAlone) {
   if (GetBaseTypeName(object.objDataType).empty()) return false;
   if (GetBaseTypeName(object.objRawDataType).empty()) return false;
@@ -29,8 +31,8 @@ bool CheckObject(const MemoryObject& object, const MemoryMap& map, bool isAlone)
       buffer.bufferType == BufferType::kInput || buffer.bufferType == BufferType::kOutput;
 
   // Two sorts of objects must have a buffer of their own: objects with dynamic extents, because the
-  // runtime enlarges the buffer in an inference, and inputs and outputs, because the runtime can
-  // use the caller's memory as their buffer.
+  // runtime can enlarge the buffer in an inference, and objects in a buffer for an input or output,
+  // because the runtime can use the caller's memory as that buffer.
   const bool hasOwnBuffer = isAlone && object.offsetInBuffer == 0;
   if ((isDynamic || isOperand) && !hasOwnBuffer) return false;
 
@@ -38,7 +40,7 @@ bool CheckObject(const MemoryObject& object, const MemoryMap& map, bool isAlone)
   // is nothing to compare with the size of the buffer.
   if (isDynamic) return !buffer.HoldsStaticData();
 
-  // The record of a buffer on the chip doesn't tell how much memory there is.
+  // Only objects in DRAM are compared with the size of their buffer.
   return buffer.memoryAffinity != MemoryAffinity::kDram || map.HasRoom(object, object.objSize);
 }
 
@@ -51,18 +53,23 @@ bool CheckMemoryMap(MemoryMap& map) {
   }
   if (std::ranges::adjacent_find(objects, {}, &MemoryObject::objId) != objects.end()) return false;
 
-  std::vector<uint32_t> objectsInBuffer(map.mBufferMap.size());  // how many
+  // Count the objects in each buffer, since some objects, such as inputs, mustn't share theirs.
+  std::vector<uint32_t> objectCounts(map.mBufferMap.size());
   for (const MemoryObject& object : objects) {
-    if (object.bufferIdx >= objectsInBuffer.size()) return false;
-    ++objectsInBuffer[object.bufferIdx];
+    if (object.bufferIdx >= objectCounts.size()) return false;
+    ++objectCounts[object.bufferIdx];
   }
-  return CheckSizes(map.mBufferMap) && std::ranges::all_of(objects, [&](const auto& object) {
-           return CheckObject(object, map, /*isAlone=*/objectsInBuffer[object.bufferIdx] == 1);
-         });
+
+  if (!CheckSizes(map.mBufferMap)) return false;
+  for (const MemoryObject& object : objects) {
+    const bool isAlone = objectCounts[object.bufferIdx] == 1;
+    if (!CheckObject(object, map, isAlone)) return false;
+  }
+  return true;
 }
 
-// Returns true if the binding, which writes an address into the code, changes only words within the
-// code, and shifts the address by less than 64 bits.
+// Returns true if the binding can write the address of its object into the code: the object exists,
+// the word to change lies within the code's buffer, and no shift is by 64 bits or more.
 bool CheckBinding(const Binding& binding, const MemoryMap& map, uint64_t codeSize) {
   const BindingAttrs attrs = binding.mAttrs;
   return attrs.SizeCode() <= Binding::k64Bits && binding.End() <= codeSize &&
@@ -124,15 +131,16 @@ bool CheckGraphOperands(const IOMapData& operands, const CompiledGraph& graph) {
   });
 }
 
-// Returns true if a tensor can pass between two results by way of this object. Either the object
-// has a buffer of the type `type`, an input or output, which the runtime can copy. Or it lies in
-// the L1 memory that all results share.
-bool CanBePassedOn(uint64_t id, BufferType type, const MemoryMap& map) {
+// Returns true if a tensor can pass between two compiled results by way of this object. The runtime
+// can copy the tensor if the object's buffer is of the type `type`, an input or output. It needn't
+// if both results have the tensor in the L1 memory that all compiled results share.
+bool IsCopyableOrShared(uint64_t id, BufferType type, const MemoryMap& map) {
   const BufferRecord& buffer = map.GetBufferOfObject(id);
   return buffer.bufferType == type || buffer.IsSharedOnChip();
 }
 
-// Memory objects of the results in a graph: the position of the result, and the object's id.
+// Memory objects of a graph. The first number of a pair is the position of a compiled result in the
+// graph's list, and the second one is the id of an object in that result.
 using ObjectSet = std::set<std::pair<uint32_t, uint64_t>>;
 
 // Returns true if an input or output of the whole graph lies in one of these objects.
@@ -148,66 +156,101 @@ bool HasGraphOperandIn(const ObjectSet& objects, const CompiledGraph& graph) {
   return false;
 }
 
-// The tensors that results have written for later results: the link of each, and whether its
-// extents are dynamic.
-using WrittenLinks = std::map<uint64_t, bool>;
+// A tensor that a compiled result passes to another one. Each of the two has the tensor in a memory
+// object of its own.
+struct PassedTensor {
+  uint64_t link;    // identifies the tensor in all compiled results
+  uint64_t object;  // the id of the memory object in one of them
+};
+using PassedTensors = llvm::SmallVector<PassedTensor, 8>;
 
-bool HasDynamicExtents(const IOEntry& entry, const MemoryMap& map) {
-  return map.GetObject(entry.mId).objGraphDimensions.IsDynamic();
-}
-
-// Checks the tensors that `result` reads from earlier results. `written` lists the tensors that
-// these have written. Adds the objects in which `result` receives the tensors to `receivers`.
-bool CheckReceivedTensors(const CompiledResult& result, const WrittenLinks& written,
-                          ObjectSet& receivers) {
-  const MemoryMap& map = result.mMemoryMap;
+// Returns the tensors that `result` reads from other compiled results.
+PassedTensors GetReceivedTensors(const CompiledResult& result) {
+  PassedTensors received;
   for (const auto& [link, entries] : result.mIOOpndToTensorMap.mInputMap) {
     if (!IsTransitLink(link)) continue;  // an input of the whole graph
     for (const IOEntry& entry : entries) {
-      if (entry.IsUnread()) continue;
-      // An earlier result must have written the tensor. Both results may use the same buffer for
-      // it, so they must agree whether its extents are dynamic.
-      const auto writer = written.find(link);
-      if (writer == written.end() || writer->second != HasDynamicExtents(entry, map)) return false;
-      if (!CanBePassedOn(entry.mId, BufferType::kInput, map)) return false;
-      // Each tensor needs an object of its own.
-      const bool isNew = receivers.emplace(entry.mCompiledResultIdx, entry.mId).second;
-      if (!isNew) return false;
+      if (!entry.IsUnread()) received.push_back({.link = link, .object = entry.mId});
     }
+  }
+  return received;
+}
+
+bool HasDynamicExtents(uint64_t object, const MemoryMap& map) {
+  return map.GetObject(object).objGraphDimensions.IsDynamic();
+}
+
+// What later compiled results must know about a tensor that was written for them.
+struct WrittenTensor {
+  bool hasDynamicExtents;
+};
+using WrittenTensors = std::map<uint64_t, WrittenTensor>;  // by their links, see PassedTensor
+
+// Returns true if `result` can read its tensors from the earlier compiled results. `written` has
+// all tensors that these have written.
+bool CheckReceivedTensors(const CompiledResult& result, const WrittenTensors& written) {
+  const MemoryMap& map = result.mMemoryMap;
+  for (const auto& [link, object] : GetReceivedTensors(result)) {
+    const auto tensor = written.find(link);
+    if (tensor == written.end()) return false;  // no earlier compiled result has written it
+
+    // Both compiled results may use the same buffer for the tensor, so they must agree whether its
+    // extents are dynamic.
+    if (HasDynamicExtents(object, map) != tensor->second.hasDynamicExtents) return false;
+    if (!IsCopyableOrShared(/*id=*/object, BufferType::kInput, map)) return false;
   }
   return true;
 }
 
-// Checks the tensors that a result writes for later results, and adds them to `written`. No earlier
-// result may have written the same tensor.
-bool CheckSentTensors(const CompiledResult& result, WrittenLinks& written) {
+// Returns true if later compiled results can read the tensors that `result` writes for them. Adds
+// these tensors to `written`.
+bool CheckSentTensors(const CompiledResult& result, WrittenTensors& written) {
   const MemoryMap& map = result.mMemoryMap;
   for (const auto& [link, entries] : result.mIOOpndToTensorMap.mOutputMap) {
-    if (!IsTransitLink(link) || entries.empty()) continue;
+    if (!IsTransitLink(link)) continue;  // an output of the whole graph
+    if (entries.empty()) continue;
+
+    // The first entry is enough, since a compiled result writes a tensor only once.
     const IOEntry& entry = entries.front();
-    if (entry.IsUnread() || !CanBePassedOn(entry.mId, BufferType::kOutput, map)) return false;
-    const bool isNew = written.emplace(link, HasDynamicExtents(entry, map)).second;
+    const bool hasObject = !entry.IsUnread();
+    if (!hasObject) return false;
+    if (!IsCopyableOrShared(/*id=*/entry.mId, BufferType::kOutput, map)) return false;
+
+    // No earlier compiled result may have written the same tensor.
+    const WrittenTensor tensor{.hasDynamicExtents = HasDynamicExtents(entry.mId, map)};
+    const bool isNew = written.emplace(link, tensor).second;
     if (!isNew) return false;
   }
   return true;
 }
 
-// A compiled result is the part of a graph that one device runs. Checks the tensors that pass
-// from one result to others. Each must be written by exactly one result, which must run before
-// those that read it.
-bool CheckTransitLinks(const CompiledGraph& graph) {
-  WrittenLinks written;  // the tensors that the results so far have written for others
-  ObjectSet receivers;   // the objects, in a reader's memory, that get such a tensor
-  for (const auto& result : graph.mCompiledResults) {
-    if (!CheckReceivedTensors(*result, written, receivers) || !CheckSentTensors(*result, written)) {
-      return false;
+// Returns true if each tensor that a compiled result reads from another one has a memory object to
+// itself in the result that reads it. No other such tensor, and no input or output of the whole
+// graph, may lie in this object.
+bool HaveReceivedTensorsOwnObjects(const CompiledGraph& graph) {
+  ObjectSet objects;
+  for (uint32_t position = 0; position < graph.mCompiledResults.size(); ++position) {
+    for (const PassedTensor& tensor : GetReceivedTensors(*graph.mCompiledResults[position])) {
+      const bool isNew = objects.emplace(position, tensor.object).second;
+      if (!isNew) return false;
     }
   }
 
-  // An object that receives a tensor can't be an input or output of the network as well. The
-  // runtime would copy as many bytes as the object's own buffer has. But the tensor may lie in the
-  // buffer of the result that wrote it, which can be smaller.
-  return !HasGraphOperandIn(receivers, graph);
+  // To avoid a copy, the runtime may let the object of a received tensor use the buffer in which
+  // another compiled result has written the tensor. That buffer can be too small for an input or
+  // output of the graph that lies in the same object.
+  return !HasGraphOperandIn(objects, graph);
+}
+
+// Checks the tensors that compiled results pass to each other. Each tensor must be written by
+// exactly one compiled result, which must run before those that read the tensor.
+bool CheckPassedTensors(const CompiledGraph& graph) {
+  WrittenTensors written;  // by the compiled results so far
+  for (const auto& result : graph.mCompiledResults) {
+    if (!CheckReceivedTensors(*result, written)) return false;
+    if (!CheckSentTensors(*result, written)) return false;
+  }
+  return HaveReceivedTensorsOwnObjects(graph);
 }
 
 // Returns false if a result has dynamic extents, but not the flag for that. Without it, the runtime
@@ -219,20 +262,23 @@ bool HasDynamicShapeFlagIfNeeded(const CompiledResult& result) {
          });
 }
 
+// Returns true if a compiled result is valid by itself. `position` is its position in the graph,
+// which its inputs and outputs must name.
+bool CheckResult(CompiledResult& result, uint32_t position) {
+  const auto& [inputs, outputs] = result.mIOOpndToTensorMap;
+  return CheckMemoryMap(result.mMemoryMap) && HasDynamicShapeFlagIfNeeded(result) &&
+         CheckCode(result) && CheckStaticData(result) &&
+         CheckOperands(inputs, result.mMemoryMap, position) &&
+         CheckOperands(outputs, result.mMemoryMap, position);
+}
+
 // Returns true if all compiled results of a graph are valid, and if they fit together.
 bool CheckGraph(CompiledGraph& graph) {
-  for (uint32_t i = 0; i < graph.mCompiledResults.size(); ++i) {
-    CompiledResult& result = *graph.mCompiledResults[i];
-    const auto& [inputs, outputs] = result.mIOOpndToTensorMap;
-    if (!CheckMemoryMap(result.mMemoryMap) || !HasDynamicShapeFlagIfNeeded(result) ||
-        !CheckCode(result) || !CheckStaticData(result) ||
-        !CheckOperands(inputs, result.mMemoryMap, i) ||
-        !CheckOperands(outputs, result.mMemoryMap, i)) {
-      return false;
-    }
+  for (uint32_t position = 0; position < graph.mCompiledResults.size(); ++position) {
+    if (!CheckResult(*graph.mCompiledResults[position], position)) return false;
   }
   return CheckGraphOperands(graph.mIOMap.mInputMap, graph) &&
-         CheckGraphOperands(graph.mIOMap.mOutputMap, graph) && CheckTransitLinks(graph);
+         CheckGraphOperands(graph.mIOMap.mOutputMap, graph) && CheckPassedTensors(graph);
 }
 
 }  // namespace

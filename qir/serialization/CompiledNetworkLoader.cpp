@@ -36,8 +36,8 @@ bool HasSupportedHeader(std::span<const uint8_t> bytes) {
 
 }  // namespace
 
-// Returns the network that is stored in `bytes`, for example in a file. Returns nullptr and logs
-// the reason if they don't hold a valid network.
+// Returns the network that is stored in `bytes`, where its constants and code stay. Returns nullptr
+// and logs the reason if they don't hold a valid network.
 std::unique_ptr<CompiledNetwork> CompiledNetworkLoader::Load(std::span<const uint8_t> bytes) {
   if (!bytes.data()) {
     LogError("The buffer of loaded network is a nullptr");

@@ -17,7 +17,7 @@ using TargetHostAddressFunction =
 // Appends the network to `out`, in the form that CompiledNetworkLoader reads. If the `mStaticData`
 // of a compiled result is empty, lets it refer to the buffers of the device.
 //
-// Returns false, appends nothing and logs the reason if such a buffer has no memory, or if
+// Returns false, appends nothing and logs the reason if the host can't reach such a buffer, or if
 // CheckLoadedNetwork refuses the network.
 [[nodiscard]] bool WriteCompiledNetwork(CompiledNetwork& network,
                                         TargetHostAddressFunction hostAddress,

@@ -102,14 +102,15 @@ void CompiledResult::SetObjectRuntimeDims(uint64_t id, qir::Dimensions dims) {
   object.objRuntimeDimensions = std::move(dims);
 }
 
-// Computes how large the tensors of this compiled result are in the current inference. This is for
-// inputs with dynamic extents, which can differ from inference to inference. Goes through the graph
-// that was stored with the result, and derives the extents of each layer's results from those of
-// its operands. Returns false if that isn't possible.
+// Computes the extents of the layers' results in the current inference, as far as they don't depend
+// on data. This is for inputs with dynamic extents, which can differ from inference to inference.
+// Goes through the graph that was stored with the compiled result, and derives the extents of each
+// layer's results from those of its operands. Returns false if that isn't possible.
 bool CompiledResult::FitIOShapes() {
   if (!mTargetData || !mTargetData->mGraph) return false;
 
-  // The caller has set the extents of the inputs.
+  // The caller has set the extents of the inputs, in their memory objects. A tensor and its memory
+  // object have the same id, which is also the `mId` of an input's entry.
   ExtentsById known;
   for (const auto& [link, entries] : mIOOpndToTensorMap.mInputMap) {
     for (const IOEntry& entry : entries) {
@@ -179,19 +180,22 @@ void MergeFrontendLinks(IOMap& destination, const IOOpndToTensorMap& source) {
   MergeFrontendLinks(destination.mOutputMap, source.mOutputMap);
 }
 
-// Finds the tensors that pass from one compiled result to others, and for each the result that
-// writes it and those that read it.
+// A graph is compiled in several parts, the `results`, which pass tensors to each other. For each
+// of these tensors, finds the part that writes it, and the parts that have it as an input.
 TransitMap BuildTransitMap(const std::vector<std::unique_ptr<CompiledResult>>& results) {
   TransitMap transit;
   for (const auto& result : results) {
-    for (const auto& [link, entries] : result->mIOOpndToTensorMap.mInputMap) {
-      if (!IsTransitLink(link)) continue;  // an input of the whole graph
+    // Both maps are by link: the number by which all parts know a tensor. A link that isn't for
+    // transit is an input or output of the whole graph.
+    const auto& [inputs, outputs] = result->mIOOpndToTensorMap;
+
+    for (const auto& [link, entries] : inputs) {
+      if (!IsTransitLink(link)) continue;
       for (const IOEntry& entry : entries) transit.consumers[link].push_back(&entry);
     }
-
-    // Several results can read a tensor, but only one writes it.
-    for (const auto& [link, entries] : result->mIOOpndToTensorMap.mOutputMap) {
-      if (IsTransitLink(link) && !entries.empty()) transit.producers[link] = &entries.front();
+    for (const auto& [link, entries] : outputs) {
+      if (!IsTransitLink(link) || entries.empty()) continue;
+      transit.producers[link] = &entries.front();  // the only one: a part writes a tensor once
     }
   }
   return transit;

@@ -25,7 +25,8 @@ struct IOEntry {
   static constexpr uint32_t kNoResult = ~0u;
   static constexpr uint32_t kUnread = 1u << 31;
 
-  // Returns true for an input that no layer reads. It has no memory object.
+  // Returns true for an input that no layer of the compiled result reads. It has no memory object
+  // there.
   bool IsUnread() const { return mAttrs & kUnread; }
 
   uint64_t mId = 0;                         // of the object
@@ -50,8 +51,8 @@ struct IOOpndToTensorMap {
   QUIREN_STORED(mInputMap, mOutputMap)
 };
 
-// The memory objects of each input, or of each output, of a graph. Several compiled results can
-// read one input, each from an object of its own.
+// The entries of each input, or of each output, of a graph. An input can have several, because
+// several compiled results read it, or none, because no layer does.
 struct IOMapData {
   std::vector<std::vector<IOEntry>> mData;
   QUIREN_STORED(mData)
@@ -76,11 +77,11 @@ struct CodeInfo {
 };
 
 // All that a device needs to run one part of a network: code, memory map and constants. A backend
-// compiles it. Backends that need to keep more with it derive a class from it.
+// compiles it. Code that needs to keep more with it derives a class from it.
 struct CompiledResult {
   // A flag in mHeader: the extents of some object are known only in an inference.
   static constexpr uint64_t kDynamicShape = uint64_t{1} << 63;
-  // A flag in mHeader: the extents of some output are known only after the result has run.
+  // A flag in mHeader: the extents of some tensor are known only after the result has run.
   static constexpr uint64_t kDataDependentShape = uint64_t{1} << 62;
 
   CompiledResult();
@@ -108,13 +109,14 @@ struct CompiledResult {
   uint8_t* GetCodeHostAddress(HostAddressFunction hostAddress, size_t i) const;
 
   // Get and set the extents of an object in the current inference. Extents that are set are
-  // converted to N, H, W and C if the object was compiled with four. Both end the process if there
-  // is no such object.
+  // converted to N, H, W and C, if possible, for an object that was compiled with four. Both end
+  // the process if there is no such object.
   const qir::Dimensions& GetObjectRuntimeDims(uint64_t id) const;
   void SetObjectRuntimeDims(uint64_t id, qir::Dimensions dims);
-  // Derives the extents of all tensors in the current inference from those of the inputs, by means
-  // of the graph that is stored with this compiled result. Returns false if there is no such graph,
-  // if an extent of an input isn't known yet, or if the extents of another tensor can't be derived.
+  // Derives the extents of the layers' results in the current inference from those of the inputs,
+  // by means of the graph that is stored with this compiled result. Extents that depend on data
+  // stay dynamic. Returns false if there is no such graph, if an extent of an input isn't known
+  // yet, or if the extents of a result can't be derived.
   bool FitIOShapes();
 
   bool HasSection(uint32_t tag) const;
@@ -124,16 +126,16 @@ struct CompiledResult {
   std::vector<CodeInfo> mCodeInfoTable;
   MemoryMap mMemoryMap;
   IOOpndToTensorMap mIOOpndToTensorMap;
-  std::map<uint64_t, StaticDataRef> mStaticData;  // the whole buffer of each object, by object id
+  std::map<uint64_t, StaticDataRef> mStaticData;  // by object id, for constants and code
   std::vector<SectionRecord> mRawSections;
   QUIREN_STORED(mHeader, mTargetAttrs, mCodeInfoTable, mMemoryMap, mIOOpndToTensorMap, mStaticData,
                 mRawSections)
 
-  // What the device read from mRawSections when the network was loaded.
+  // What the device read from mRawSections when the runtime prepared the network.
   std::unique_ptr<platforms::LoadedSections> mTargetData;
 };
 
-// The compiled results of one graph, in the order in which they run.
+// The compiled results of one graph, in an order in which they can run.
 struct CompiledGraph {
   // Appends a result. Adds its inputs and outputs to mIOMap if they are also those of the graph.
   // Call SetIOMapResultIndex before.
@@ -147,10 +149,10 @@ struct CompiledGraph {
 
 // The compiler options that the runtime needs, as they are stored.
 struct NetworkFlags {
-  // The caller passes and receives data in the accelerator's own layout.
+  // Whether the caller provides inputs, or takes outputs, in the layout that the device uses.
   uint32_t suppressInputConversion : 1 = 0;
   uint32_t suppressOutputConversion : 1 = 0;
-  uint32_t scratchKilobytes : 16 = 0;  // size of the L1 memory
+  uint32_t scratchKilobytes : 16 = 0;  // how much L1 memory the network was compiled for
   uint32_t unused : 14 = 0;
 };
 
@@ -194,8 +196,8 @@ void SetIOMapResultIndex(CompiledResult& result, uint32_t index);
 void MergeFrontendLinks(IOMap& destination, const IOOpndToTensorMap& source);
 
 // The tensors that pass from one compiled result to others, by transit link. For each tensor, there
-// is the entry of the result that writes it, and the entries of the results that read it. The
-// pointers lead into the results.
+// is the entry of the result that writes it, and the entries of the results that have it as an
+// input, even if it is unread there. The pointers lead into the results.
 struct TransitMap {
   std::map<uint64_t, const IOEntry*> producers;
   std::map<uint64_t, std::vector<const IOEntry*>> consumers;

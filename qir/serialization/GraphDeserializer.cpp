@@ -121,7 +121,8 @@ Tensor* GraphReader::CreateTensor(const StoredInvalid& stored) {
   return tensor;
 }
 
-// Creates a constant or a variable. Returns nullptr if its data doesn't fit its extents.
+// Creates a constant or a variable. Returns nullptr if its data doesn't fit its extents, or if it
+// is a constant whose elements have no fixed size.
 Tensor* GraphReader::CreateTensor(const StoredData& stored) {
   const auto& [core, data] = stored.payload;
   const Shape type = CreateType(core.type);
@@ -138,20 +139,24 @@ Tensor* GraphReader::CreateTensor(const StoredData& stored) {
     return variable;
   }
 
+  // CreateConstant refuses nullptr. The copy has an address even if there is no data.
   const auto copy = context_.CopyArray<uint8_t>({data.data(), data.size()});
   Constant* constant = context_.CreateConstant(type, copy.data());
   if (!constant) return nullptr;
-
-  // CreateConstant needs an address, and takes the size from the shape. A constant without data
-  // must have neither, so correct both.
-  constant->size = data.size();
-  if (data.empty()) constant->data = nullptr;
   constant->SetId(core.id);
+
+  // If no data was stored, the constant mustn't refer to the empty copy, or have the size that
+  // follows from its extents.
+  if (data.empty()) {
+    constant->data = nullptr;
+    constant->size = 0;
+  }
   return constant;
 }
 
-// Returns true if later code can use the layer's parameters. Code that indexes or divides by them
-// relies on that, since a graph that was read from a file isn't validated like one from the caller.
+// Returns false if the layer needs operands or results but has none, or if its `axis`, `numGroups`
+// or scaling is unusable. Later code indexes or divides by these parameters, and a graph that was
+// read from a file isn't validated like one from the caller.
 template <typename T>
 bool HasUsableParameters(const T& layer) {
   // Kinds that can have any number of operands or results, such as ConcatLayer and SplitLayer, need
@@ -189,6 +194,16 @@ bool GraphReader::ReadLayer(Bytes record) {
   return false;
 }
 
+// Logs an error for an If or While layer. These can be neither stored nor read, as the end of the
+// message says. It begins with the name of a function that doesn't exist.
+void LogNotReadable(LayerKind kind) {
+  LogError(
+      "static quiren::qir::{0} *quiren::qir::{0}::DeserializeImpl(const quiren::qir::Context &, "
+      "const quiren::qir::TensorMap &, const quiren::qir::{0}::SerializedData &) unimplemented "
+      "{0} (de)serialization not supported",
+      GetLayerKindName(kind));
+}
+
 // Reads the rest of a layer of the kind T: its operands, results, origin and parameters. Adds the
 // layer to the graph.
 template <typename T>
@@ -198,13 +213,8 @@ bool GraphReader::ReadLayer(BinaryReader& reader) {
     LogError("CompositeLayer deserialization does not rely on this method.");
     return false;
   } else if constexpr (std::is_base_of_v<ControlFlowBase, T>) {
-    // If and While layers can be neither stored nor read. That is what the message means: the
-    // function that it names doesn't exist.
-    LogError(
-        "static quiren::qir::{0} *quiren::qir::{0}::DeserializeImpl(const quiren::qir::Context &, "
-        "const quiren::qir::TensorMap &, const quiren::qir::{0}::SerializedData &) unimplemented "
-        "{0} (de)serialization not supported",
-        GetLayerKindName(T::kKind));
+    // If and While layers can be neither stored nor read.
+    LogNotReadable(T::kKind);
     return false;
   } else {
     // Read what all kinds have in common, and find the operands among the tensors that were read
@@ -216,7 +226,7 @@ bool GraphReader::ReadLayer(BinaryReader& reader) {
     LayerPtr<T> layer = context_.CreateLayer<T>(CreateTypes(head), *operands);
     if (llvm::is_contained(*operands, nullptr) && !MayLeaveOutInputs(*layer)) return false;
 
-    // Read the parameters of this kind, and compute those that follow from them.
+    // Read the parameters of this kind, and compute those that aren't stored.
     VisitStoredParameters(*layer, [&reader](auto& field) { reader.Read(field); });
     layer->DeriveParameters();
     return reader.valid() && HasUsableParameters(*layer) && AddLayer(std::move(layer), head);
@@ -244,8 +254,8 @@ bool GraphReader::ReadHead(LayerArity arity, BinaryReader& reader, LayerHead& he
          fits(head.outputs.size(), arity.results) && head.types.size() == head.outputs.size();
 }
 
-// Returns the tensors that a layer reads, with nullptr for operands that are left out. Returns
-// std::nullopt if the layer refers to a tensor that hasn't been read.
+// Returns the tensors that a layer reads, with nullptr for each kNoTensor. Returns std::nullopt if
+// the layer refers to a tensor that hasn't been read.
 std::optional<llvm::SmallVector<Tensor*, 4>> GraphReader::FindOperands(const LayerHead& head) {
   llvm::SmallVector<Tensor*, 4> operands;
   for (uint64_t id : head.inputs) {
@@ -274,7 +284,7 @@ bool GraphReader::AddLayer(LayerPtr<> layer, const LayerHead& head) {
 }
 
 // Groups layers into composites again. Only the layers are stored, and a table with the first
-// result and the number of layers of each composite.
+// result and the number of layers of each outermost composite.
 bool GraphReader::ReadComposites(Bytes bytes) {
   const auto table = FromBytes<CompositeTable>(bytes);
   if (!table) return false;

@@ -14,8 +14,9 @@
 
 namespace quiren::qir {
 
-// The version of the stored form. Raise it when the parameters of a layer kind change. New kinds
-// need no new version, since a library that doesn't know a kind refuses the graph anyway.
+// The version of the stored form. Raise it when that form changes, for example because a layer kind
+// gets another parameter. New kinds need no new version, since a library that doesn't know a kind
+// refuses the graph anyway.
 inline constexpr uint32_t kStoredGraphVersion = 211302;
 
 // Stands for an optional operand that is left out, in place of a tensor's id.
@@ -113,7 +114,7 @@ struct LayerArity {
 template <typename T>
 inline constexpr LayerArity kArity = {T::kNumInputs, T::kNumResults};
 
-// Calls `visit` for each parameter of the layer in the stored order. That is the order in
+// Calls `visit` for each stored parameter of the layer, in the stored order. That is the order in
 // LayerKinds.def, except for TransposeConv2DVariant, whose own parameter comes first.
 template <typename T, typename F>
 void VisitStoredParameters(T& layer, F&& visit) {

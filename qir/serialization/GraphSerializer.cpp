@@ -12,7 +12,8 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// Calls `write`, which appends bytes to `out`, and stores their number in front of them.
+// Calls `write`, which appends bytes to `out`, and stores their number in front of them. A reader
+// can then find what follows these bytes.
 template <typename F>
 void WriteSized(Bytes& out, F&& write) {
   const size_t start = out.size() + sizeof(uint64_t);
@@ -54,7 +55,11 @@ void WriteHead(const Layer& layer, LayerArity arity, BlockStreamWriter& writer) 
     head.originId = layer.origin->operation;
     head.originName = layer.origin->name;
   }
-  head.VisitFields(arity.HasStoredSize(), [&writer](const auto& field) { writer.Write(field); });
+
+  // Write all fields. The sizes of the lists are left out if all layers of the kind have the same
+  // number of operands and results, since the reader knows them then.
+  const bool writeListSizes = arity.HasStoredSize();
+  head.VisitFields(writeListSizes, [&writer](const auto& field) { writer.Write(field); });
 }
 
 // Counts the layers in a composite, at any depth. Any other layer counts as one.
@@ -72,8 +77,8 @@ const Layer* FindFirstLayer(const Layer& layer) {
   return composite->layers.empty() ? nullptr : FindFirstLayer(composite->layers.front());
 }
 
-// Lists the composites of a graph. Only the layers in them are stored, and this table tells how to
-// group them again.
+// Lists the outermost composites of a graph. Only the layers in them are stored, and this table
+// tells how to group them again.
 CompositeTable ListComposites(const Graph& graph) {
   CompositeTable table;
   for (const Layer& layer : graph) {
@@ -88,11 +93,26 @@ CompositeTable ListComposites(const Graph& graph) {
   return table;
 }
 
+// Appends the record of a layer that isn't a composite: its size, its kind, what all layers have in
+// common, and its parameters.
+template <typename T>
+void AppendLayerRecord(const T& layer, Bytes& out) {
+  WriteSized(out, [&] {
+    BlockStreamWriter writer(out);
+    writer.WriteU16(static_cast<uint16_t>(T::kKind));
+
+    // The rest is stored as structs are: in a block, which begins with its own length.
+    writer.BeginBlock();
+    WriteHead(layer, kArity<T>, writer);
+    VisitStoredParameters(layer, [&writer](const auto& field) { writer.Write(field); });
+    writer.EndBlock();
+  });
+}
+
 }  // namespace
 
-// Appends the stored form of a layer to `out`: its size, its kind, what all layers have in common,
-// and its parameters. For a composite, appends the layers in it. Returns false for an If or While
-// layer, which can't be stored.
+// Appends the stored form of a layer to `out`. For a composite, these are the records of the layers
+// in it. Returns false for an If or While layer, which can't be stored.
 bool SerializeLayer(const Layer& layer, Bytes& out) {
   return Dispatch(layer, [&out]<typename T>(const T& concrete) {
     if constexpr (std::is_same_v<T, CompositeLayer>) {
@@ -103,21 +123,14 @@ bool SerializeLayer(const Layer& layer, Bytes& out) {
       LogError("{} cannot be serialized currently", concrete.GetKindName());
       return false;
     } else {
-      WriteSized(out, [&] {
-        BlockStreamWriter writer(out);
-        writer.WriteU16(static_cast<uint16_t>(T::kKind));
-        writer.BeginBlock();
-        WriteHead(concrete, kArity<T>, writer);
-        VisitStoredParameters(concrete, [&writer](const auto& field) { writer.Write(field); });
-        writer.EndBlock();
-      });
+      AppendLayerRecord(concrete, out);
     }
     return true;
   });
 }
 
 // Appends the stored form of a tensor to `out`: its size, its kind, and the record for this kind.
-// Constants are stored without their data.
+// The format leaves out the data of constants, but not that of variables.
 void SerializeTensor(const Tensor& tensor, Bytes& out) {
   WriteSized(out, [&] {
     BlockStreamWriter writer(out);
@@ -146,19 +159,26 @@ void SerializeTensor(const Tensor& tensor, Bytes& out) {
 // belong to composites. Returns std::nullopt if a layer can't be stored.
 std::optional<SectionRecord> StoreGraph(const Graph& graph) {
   Bytes bytes;
-  BlockStreamWriter writer(bytes);
-  writer.WriteU32(kStoredGraphVersion);
+  BlockStreamWriter(bytes).WriteU32(kStoredGraphVersion);
 
-  // The results of layers are stored with the layers.
+  // Write the tensors that layers read but no layer computes, such as inputs and constants. The
+  // results of layers are written with the layers.
+  const std::vector<Tensor*> tensors = CollectNonResultInputs(graph);
   WriteSized(bytes, [&] {
-    for (const Tensor* tensor : CollectNonResultInputs(graph)) SerializeTensor(*tensor, bytes);
+    for (const Tensor* tensor : tensors) SerializeTensor(*tensor, bytes);
   });
-  bool complete = true;
+
+  bool areAllStored = true;
   WriteSized(bytes, [&] {
-    for (const Layer& layer : graph) complete = complete && SerializeLayer(layer, bytes);
+    for (const Layer& layer : graph) {
+      areAllStored = SerializeLayer(layer, bytes);
+      if (!areAllStored) return;
+    }
   });
-  if (!complete) return std::nullopt;
-  WriteSized(bytes, [&] { writer.Write(ListComposites(graph)); });
+  if (!areAllStored) return std::nullopt;
+
+  const CompositeTable composites = ListComposites(graph);
+  WriteSized(bytes, [&] { BlockStreamWriter(bytes).Write(composites); });
   return SectionRecord(SectionRecord::kGraph, std::move(bytes));
 }
 

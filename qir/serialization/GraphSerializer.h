@@ -25,8 +25,8 @@ std::optional<SectionRecord> StoreGraph(const Graph& graph);
 // other tags. If the section can't be read, `sections` has no graph or no origins afterwards.
 void DeserializeGraph(platforms::LoadedSections& sections, const SectionRecord& section);
 
-// Append the record of a single layer or tensor to `out`, in the form that it has in the section
-// that StoreGraph returns.
+// Append a layer or a tensor to `out`, in the form that it has in the section that StoreGraph
+// returns.
 [[nodiscard]] bool SerializeLayer(const Layer& layer, std::vector<uint8_t>& out);
 void SerializeTensor(const Tensor& tensor, std::vector<uint8_t>& out);
 

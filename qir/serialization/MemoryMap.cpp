@@ -13,8 +13,19 @@ uint64_t FieldMask(uint32_t lowBit, uint32_t width) {
   return width == 0 ? 0 : ~uint64_t{0} >> (64 - width) << lowBit;
 }
 
-// Returns the value, shifted to the right by `bits`, or to the left if `bits` is negative.
-uint64_t ShiftRight(uint64_t value, int bits) { return bits > 0 ? value >> bits : value << -bits; }
+// Returns the bits by which a binding replaces the target bits of a word. They are the source bits
+// of `address`, converted to the unit of the code, and moved to the place of the target bits.
+uint64_t GetTargetBits(BindingAttrs attrs, uint64_t address) {
+  uint64_t bits = address & FieldMask(attrs.SourceLowBit(), attrs.SourceWidth());
+
+  // Convert the address from bytes to the unit of the code. A shift to the right by 4, for example,
+  // makes units of 16 bytes.
+  bits = attrs.ShiftsLeft() ? bits << attrs.Shift() : bits >> attrs.Shift();
+
+  // Move the bits. If the source begins at bit 4 and the target at bit 8, that is 4 to the left.
+  const uint32_t source = attrs.SourceLowBit(), target = attrs.TargetLowBit();
+  return target >= source ? bits << (target - source) : bits >> (source - target);
+}
 
 // Returns the record of a buffer whose address may change between inferences.
 BufferRecord MakeBuffer(uint32_t id, uint64_t size, BufferType type, MemoryAffinity affinity,
@@ -37,29 +48,55 @@ uint32_t LargestBufferId(const std::vector<BufferRecord>& buffers) {
   return largest;
 }
 
-// Bindings write the addresses of buffers into the code. Sorts the pending ones by buffer, and
-// lists these buffers with their current addresses in `bindings.mTargets`, which must be empty.
-// MapMovedBuffers can then skip the bindings of all buffers that haven't moved.
-void GroupPendingBindings(const MemoryMap& map, BindingList& bindings,
-                          DeviceAddressFunction deviceAddress) {
-  const auto bufferOf = [&map](const Binding& binding) {
-    return map.GetObject(binding.mObjId).bufferIdx;
-  };
-  const auto begin = bindings.mBindings.begin();
-  std::stable_sort(begin, begin + bindings.mPending,
-                   [&](const Binding& a, const Binding& b) { return bufferOf(a) < bufferOf(b); });
+// A binding writes the address of an object into the code. Returns the position, in `mBufferMap`,
+// of the buffer in which this object lies.
+size_t GetBufferOfBinding(const MemoryMap& map, const Binding& binding) {
+  return map.GetObject(binding.mObjId).bufferIdx;
+}
 
-  for (size_t i = 0; i < bindings.mPending; ++i) {
-    const size_t buffer = bufferOf(bindings.mBindings[i]);
-    const bool isFirstOfBuffer = i == 0 || bindings.mTargets.back().buffer != buffer;
+// A pending binding is a place in the commands where the address of an object is still missing.
+// Sorts these bindings by the buffers in which their objects lie.
+void SortPendingByBuffer(const MemoryMap& map, BindingList& bindings) {
+  const auto begin = bindings.mBindings.begin();
+  std::stable_sort(begin, begin + bindings.mNumPending, [&](const Binding& a, const Binding& b) {
+    return GetBufferOfBinding(map, a) < GetBufferOfBinding(map, b);
+  });
+}
+
+// Returns the buffers in which the objects of the pending bindings lie, each with its current
+// address and the range of its bindings. Call SortPendingByBuffer before.
+std::vector<BindingList::BoundBuffer> ListBoundBuffers(const MemoryMap& map,
+                                                       const BindingList& bindings,
+                                                       DeviceAddressFunction deviceAddress) {
+  std::vector<BindingList::BoundBuffer> buffers;
+  for (size_t i = 0; i < bindings.mNumPending; ++i) {
+    const size_t buffer = GetBufferOfBinding(map, bindings.mBindings[i]);
+    const bool isFirstOfBuffer = buffers.empty() || buffers.back().buffer != buffer;
     if (isFirstOfBuffer) {
       const BufferRecord& record = map.mBufferMap[buffer];
-      std::optional<uint64_t> address;
+      std::optional<uint64_t> address;  // std::nullopt if the buffer has no memory yet
       if (record.mapped) address = deviceAddress(record.handle);
-      bindings.mTargets.push_back({.buffer = buffer, .begin = i, .end = i, .address = address});
+      buffers.push_back({.buffer = buffer, .begin = i, .end = i, .address = address});
     }
-    bindings.mTargets.back().end = i + 1;  // the buffer has this binding, too
+    buffers.back().end = i + 1;
   }
+  return buffers;
+}
+
+// Returns the memory object for an object to which an allocator has given this place. `buffer` is a
+// position in `mBufferMap`.
+MemoryObject MakeObject(uint64_t id, const ObjectEntry& place, uint64_t buffer) {
+  MemoryObject object;
+  object.objId = id;
+  object.objSize = place.objSize;
+  object.bufferIdx = buffer;
+  object.offsetInBuffer = place.offsetInBuffer;
+  object.pitch.mStrides = place.pitch;
+  object.objGraphDimensions = place.dims;
+  object.objRuntimeDimensions = place.dims;
+  object.objDataType = place.dataType;
+  object.objRawDataType = place.rawDataType;
+  return object;
 }
 
 }  // namespace
@@ -113,28 +150,19 @@ Binding::Binding(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t off
   mAttrs.mValue = sizeCode | bits << 24 | bits << 40;
 }
 
-// Writes the address of an object into the code. The address is either a whole word of the code, or
-// some of its bits replace some bits of a word.
+// Writes the address of an object into a word of the code. The address becomes either the whole
+// word, or only some bits of it.
 void Binding::Apply(uint8_t* code, uint64_t address) const {
-  uint64_t value = address + static_cast<int64_t>(mOffsetInObject);
-  const size_t size = size_t{1} << mAttrs.SizeCode();
+  const size_t wordSize = size_t{1} << mAttrs.SizeCode();  // in bytes
+  uint64_t word = address + static_cast<int64_t>(mOffsetInObject);
   if (mAttrs.IsBitField()) {
-    // Take the source bits of the address.
-    value &= FieldMask(mAttrs.SourceLowBit(), mAttrs.SourceWidth());
-    // Convert them to the unit that the code expects: a shift by 4, say, makes units of 16 bytes.
-    // ShiftRight shifts to the left if the number of bits is negative.
-    const int shift = mAttrs.Shift();
-    value = ShiftRight(value, mAttrs.ShiftsLeft() ? -shift : shift);
-    // Move them to the target bits: from bit 4 to bit 8, say, by 4 - 8 = -4, which is to the left.
-    value = ShiftRight(value, static_cast<int>(mAttrs.SourceLowBit() - mAttrs.TargetLowBit()));
-
-    // Keep the other bits of the word.
+    // Clear the bits for the address, and keep the other bits of the word.
     Clear(code);
     uint64_t otherBits = 0;
-    std::memcpy(&otherBits, code + mOffset, size);
-    value |= otherBits;
+    std::memcpy(&otherBits, code + mOffset, wordSize);
+    word = otherBits | GetTargetBits(mAttrs, word);
   }
-  std::memcpy(code + mOffset, &value, size);
+  std::memcpy(code + mOffset, &word, wordSize);
 }
 
 // Sets the bits of the code to 0 into which Apply writes an address.
@@ -150,30 +178,27 @@ void Binding::Clear(uint8_t* code) const {
 
 void BindingList::Add(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject) {
   mBindings.emplace_back(offset, objId, sizeCode, offsetInObject);
-  std::swap(mBindings[mPending++], mBindings.back());  // pending ones come first
-  mTargets.clear();
+  std::swap(mBindings[mNumPending++], mBindings.back());  // pending ones come first
+  mBoundBuffers.clear();
 }
 
 // Builds the memory map of a compiled result from what an allocator has decided: the buffers, and
 // the place of each object in one of them.
 MemoryMap MemoryMap::Build(const std::map<uint64_t, ObjectEntry>& objects,
                            std::vector<BufferRecord> buffers) {
+  std::ranges::stable_sort(buffers, {}, &BufferRecord::id);
+
   MemoryMap map;
-  map.mBufferMap = std::move(buffers);
-  std::ranges::stable_sort(map.mBufferMap, {}, &BufferRecord::id);
-  constexpr size_t kCommandBuffers = 1;  // AddCodeObject usually adds one later
-  map.mObjectMap.reserve(objects.size() + kCommandBuffers);
-  for (const auto& [id, entry] : objects) {
-    // Objects refer to buffers by position, and the allocator by id.
-    const auto buffer =
-        std::ranges::lower_bound(map.mBufferMap, entry.bufferId, {}, &BufferRecord::id);
-    QUIREN_CHECK(buffer != map.mBufferMap.end() && buffer->id == entry.bufferId)
-        << "no buffer " << entry.bufferId;
-    MemoryObject& object = map.mObjectMap.emplace_back(
-        id, entry.objSize, buffer - map.mBufferMap.begin(), entry.offsetInBuffer, entry.dims,
-        entry.dataType, entry.rawDataType);
-    object.pitch.mStrides = entry.pitch;
+  map.mObjectMap.reserve(objects.size() + 1);  // one more, since a command buffer usually follows
+  for (const auto& [id, place] : objects) {
+    // The allocator names an object's buffer by the buffer's id. A MemoryObject needs the buffer's
+    // position in `mBufferMap` instead.
+    const auto buffer = std::ranges::lower_bound(buffers, place.bufferId, {}, &BufferRecord::id);
+    QUIREN_CHECK(buffer != buffers.end() && buffer->id == place.bufferId)
+        << "no buffer " << place.bufferId;
+    map.mObjectMap.push_back(MakeObject(id, place, /*buffer=*/buffer - buffers.begin()));
   }
+  map.mBufferMap = std::move(buffers);
   map.mReady = true;
   return map;
 }
@@ -241,47 +266,56 @@ const MemoryObject* MemoryMap::FindOperand(uint64_t id, uint64_t size, bool isWr
   return type == BufferType::kCode || (isWritten && type == BufferType::kInput) ? nullptr : object;
 }
 
-// Applies the pending bindings whose buffers have memory by now. A binding is a place in the code
-// that needs the address of an object, and applying it writes the address there. It then stays
-// pending only if the address may change between inferences.
+// Writes the addresses of objects into the code. Each pending binding is a place in the code that
+// needs such an address. It stays pending if the object's buffer has no memory yet, or if the
+// buffer may move between inferences.
 void MemoryMap::MapBuffers(BindingList& bindings, uint8_t* code,
                            DeviceAddressFunction deviceAddress) const {
-  // Forget the ranges of bindings that MapMovedBuffers uses, since the order changes below.
-  bindings.mTargets.clear();
-  size_t stillPending = 0;
-  for (size_t i = 0; i < bindings.mPending; ++i) {
+  size_t numStillPending = 0;
+  for (size_t i = 0; i < bindings.mNumPending; ++i) {
     Binding& binding = bindings.mBindings[i];
     const MemoryObject& object = GetObject(binding.mObjId);
     const BufferRecord& buffer = mBufferMap[object.bufferIdx];
     if (buffer.mapped) binding.Apply(code, deviceAddress(buffer.handle) + object.offsetInBuffer);
-    // The first `stillPending` bindings are those that stay pending, as far as the loop has got. If
-    // this one stays pending as well, move it behind them.
-    if (!buffer.mapped || buffer.alwaysRebind)
-      std::swap(binding, bindings.mBindings[stillPending++]);
+
+    // Gather the bindings that stay pending at the beginning of the list.
+    const bool staysPending = !buffer.mapped || buffer.alwaysRebind;
+    if (staysPending) std::swap(binding, bindings.mBindings[numStillPending++]);
   }
-  bindings.mPending = stillPending;
+  bindings.mNumPending = numStillPending;
+
+  // The bindings have a new order, so what MapMovedBuffers remembers of them is wrong.
+  bindings.mBoundBuffers.clear();
 }
 
-// Does the same as MapBuffers, but changes only the addresses of buffers that have moved since the
-// last call. This makes inferences faster if most buffers stay where they are.
+// Writes the addresses of objects into the code, like MapBuffers, and remembers them. The next call
+// for this code writes only the addresses that have changed since, which makes inferences faster.
 void MemoryMap::MapMovedBuffers(BindingList& bindings, uint8_t* code,
                                 DeviceAddressFunction deviceAddress) const {
-  // In the first call, and after the bindings or the code have changed, write all addresses.
-  if (bindings.mTargets.empty() || bindings.mCode != code) {
+  // `mBoundBuffers` has the addresses that the last call has written into `mCode`. It is empty in
+  // the first call. Functions that change the bindings empty it, too.
+  const bool hasAddresses = !bindings.mBoundBuffers.empty() && bindings.mCode == code;
+  if (!hasAddresses) {
     MapBuffers(bindings, code, deviceAddress);
-    GroupPendingBindings(*this, bindings, deviceAddress);
+
+    // Bindings are still pending if their buffer has no memory yet, or may move. Remember the
+    // current address of each such buffer, or that it has none, so that the next call notices a
+    // change.
+    SortPendingByBuffer(*this, bindings);
+    bindings.mBoundBuffers = ListBoundBuffers(*this, bindings, deviceAddress);
     bindings.mCode = code;
     return;
   }
 
-  // Otherwise, write only the addresses that have changed. A target is a buffer, with the range of
-  // the pending bindings that need its address.
-  for (BindingList::Target& target : bindings.mTargets) {
-    const BufferRecord& buffer = mBufferMap[target.buffer];
+  for (BindingList::BoundBuffer& bound : bindings.mBoundBuffers) {
+    const BufferRecord& buffer = mBufferMap[bound.buffer];
     if (!buffer.mapped) continue;
     const uint64_t address = deviceAddress(buffer.handle);
-    if (std::exchange(target.address, address) == address) continue;  // hasn't moved
-    for (size_t i = target.begin; i < target.end; ++i) {
+    if (bound.address == address) continue;  // the buffer hasn't moved
+
+    // Write the new address to all places that need it.
+    bound.address = address;
+    for (size_t i = bound.begin; i < bound.end; ++i) {
       const Binding& binding = bindings.mBindings[i];
       binding.Apply(code, address + GetObject(binding.mObjId).offsetInBuffer);
     }

@@ -16,18 +16,19 @@ namespace quiren::dla {
 inline constexpr uint64_t kNoHandle = ~uint64_t{0};
 
 // Functions of a memory manager, which knows a buffer by its handle. The first one returns where
-// the host finds the buffer, and the second one the address or number by which the device knows it.
+// the host finds the buffer, or nullptr if the host can't reach it. The second one returns the
+// address or number by which the device knows the buffer.
 using HostAddressFunction = llvm::function_ref<uint8_t*(uint64_t handle)>;
 using DeviceAddressFunction = llvm::function_ref<uint64_t(uint64_t handle)>;
 
 enum class BufferType : uint8_t { kUnknown, kInput, kOutput, kTemporary, kStatic, kCode };
 
-// The kind of memory in which a buffer lies. L1 and L2 are on the chip.
+// The kind of memory in which a buffer should lie. L1 and L2 are on the chip.
 enum class MemoryAffinity : uint8_t { kUnknown, kL1, kL2, kDram };
 
-// Tells in which L1 memory a buffer lies, if it is in L1 at all. Buffers of one group lie in the
-// same L1 memory. Buffers without a group lie in the L1 memory that all compiled results of a
-// network share.
+// Tells in which L1 memory a buffer lies, if it is in L1 at all. Buffers of one compiled result
+// that have the same group lie in the same L1 memory. Buffers without a group lie in the L1 memory
+// that all compiled results of a network share.
 struct AddressGroup {
   static constexpr uint8_t kNone = 255;
 
@@ -51,12 +52,12 @@ struct BufferRecord {
   MemoryAffinity memoryAffinity = MemoryAffinity::kUnknown;
   AddressGroup addrGroupId;
   bool alwaysRebind = false;  // the address may change between inferences
-  bool mapped = false;        // the buffer has memory, to which `handle` leads
+  bool mapped = false;        // the buffer is allocated, and `handle` is valid
   QUIREN_STORED(id, targetSize, bufferType, memoryAffinity, addrGroupId, alwaysRebind)
 };
 
 // The strides of a tensor: the distances, in elements, from the start of one pixel, row and image
-// to the start of the next. If all three are 0, the tensor has no padding.
+// to the start of the next. All three are 0 if the backend hasn't set them.
 struct ObjectPitch {
   qir::Dimensions mStrides;
   QUIREN_STORED(mStrides)
@@ -71,7 +72,7 @@ struct PaddedWHC {
 };
 
 // An object is a tensor, a table or a command buffer that has a place in a buffer. The object of a
-// tensor has the tensor's id.
+// tensor normally has the tensor's id.
 struct MemoryObject {
   MemoryObject() = default;
   MemoryObject(uint64_t id, uint64_t size, uint64_t buffer, uint64_t offset, qir::Dimensions dims,
@@ -89,13 +90,14 @@ struct MemoryObject {
   // If the first extent was dynamic when the network was compiled, it is the batch and becomes N,
   // although it is known now.
   std::optional<qir::Dimensions> ToNHWC(const qir::Dimensions& dims) const;
-  // Returns width, height and channels with their padding. Without padding, returns those that the
-  // object has in the current inference, or zeros if its number of extents isn't four.
+  // Returns width, height and channels with their padding if `pitch` is set. Otherwise returns
+  // those of the current inference, or zeros if the object's number of extents isn't four.
   PaddedWHC GetPaddedWHC() const;
   // Returns N, H, W and C in the current inference, with padding, or zeros if the extents can't be
   // converted to these four.
   qir::Dimensions GetPaddedDimensions() const;
-  // Returns how many bytes GetPaddedDimensions() take in memory, or 0 if they are unknown.
+  // Returns how many bytes GetPaddedDimensions() take in memory, or 0 if they or the size of an
+  // element are unknown.
   uint64_t GetPaddedSize() const;
 
   uint64_t objId = 0;
@@ -103,9 +105,10 @@ struct MemoryObject {
   uint64_t bufferIdx = 0;       // position in MemoryMap::mBufferMap
   uint64_t offsetInBuffer = 0;  // in bytes
   ObjectPitch pitch;
-  qir::Dimensions objGraphDimensions;                  // those that the network was compiled with
-  qir::Dimensions objRuntimeDimensions;                // in the current inference
-  qir::DataType objDataType = qir::DataType::Invalid;  // in the graph
+  qir::Dimensions objGraphDimensions;    // those that the network was compiled with
+  qir::Dimensions objRuntimeDimensions;  // in the current inference
+  // The type in the graph, unless the compiler has declared another one, such as the one in memory.
+  qir::DataType objDataType = qir::DataType::Invalid;
   qir::DataType objRawDataType = qir::DataType::Invalid;  // in memory
   QUIREN_STORED(objId, objSize, bufferIdx, offsetInBuffer, pitch, objGraphDimensions,
                 objRuntimeDimensions, objDataType, objRawDataType)
@@ -171,22 +174,22 @@ struct BindingList {
   // Must be called when code has been loaded, since it doesn't have the addresses yet, and after
   // mBindings has been changed directly.
   void MakeAllPending() {
-    mPending = mBindings.size();
-    mTargets.clear();
+    mNumPending = mBindings.size();
+    mBoundBuffers.clear();
   }
 
-  size_t mPending = 0;             // number of pending bindings
+  size_t mNumPending = 0;
   std::vector<Binding> mBindings;  // the pending ones first
   QUIREN_STORED(mBindings)
 
   // What MapMovedBuffers remembers between calls about a buffer with pending bindings: which
   // bindings these are, and the address of the buffer that the code contains at present.
-  struct Target {
+  struct BoundBuffer {
     size_t buffer;      // position in MemoryMap::mBufferMap
     size_t begin, end;  // the range of the buffer's pending bindings in mBindings
     std::optional<uint64_t> address;
   };
-  std::vector<Target> mTargets;
+  std::vector<BoundBuffer> mBoundBuffers;
   const uint8_t* mCode = nullptr;  // the code that contains these addresses
 };
 

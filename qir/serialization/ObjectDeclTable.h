@@ -19,10 +19,10 @@ enum class ObjectKind : uint8_t { kInput, kOutput, kConstant, kTemporary };
 // Writes the contents of a constant into its memory. Fillers of several constants run in parallel.
 using ObjectFiller = std::function<void(uint8_t* destination, uint64_t size)>;
 
-// Declares an object that a backend needs memory for. An allocator makes a MemoryObject of it.
+// Declares an object that a backend needs memory for. Normally, it becomes a MemoryObject.
 struct ObjectDecl {
   ObjectKind kind = ObjectKind::kTemporary;
-  qir::DataType dataType = qir::DataType::Invalid;     // in the graph
+  qir::DataType dataType = qir::DataType::Invalid;     // in the graph, but see PromoteFloat16
   qir::DataType rawDataType = qir::DataType::Invalid;  // in memory
   uint64_t size = 0;                                   // in bytes; 0 if an extent is dynamic
   qir::Dimensions dims = {};

@@ -5,6 +5,16 @@
 #include "qir/serialization/CompiledResult.h"
 
 namespace quiren::platforms {
+namespace {
+
+// Returns the name of the operation for which the layer was made, or "" if there is none.
+std::string GetOperationName(const qir::Layer& layer) {
+  // All custom operations of a model have the same origin name, so use the layer's own name.
+  if (const auto* custom = layer.As<qir::CustomBase>()) return custom->opName;
+  return layer.origin ? std::string(layer.origin->name) : "";
+}
+
+}  // namespace
 
 // Notes the origin of a layer that the command computes: the operation of the caller's model for
 // which the layer was made. A profile can then name the operation that a command belongs to. For a
@@ -15,15 +25,13 @@ void OpOriginMap::AddLayer(uint64_t command, const qir::Layer& layer) {
     return;
   }
 
-  OpOrigin origin{qir::LayerOrigin::kUnknown, ""};
-  if (layer.origin) origin = {layer.origin->operation, std::string(layer.origin->name)};
-
-  // All custom operations of a model have the same origin name, so use the layer's own name.
-  if (const auto* custom = layer.As<qir::CustomBase>()) origin.name = custom->opName;
-
-  // A command can compute several layers of one operation. Note the operation only once.
-  const auto isSame = [&](const OpOrigin& other) { return other.id == origin.id; };
-  if (llvm::none_of(commands[command].origins, isSame)) Add(command, std::move(origin));
+  // A command can compute several layers of one operation. Their origins have the same id, so note
+  // each id only once.
+  const uint32_t id = layer.origin ? layer.origin->operation : qir::LayerOrigin::kUnknown;
+  for (const OpOrigin& noted : commands[command].origins) {
+    if (noted.id == id) return;
+  }
+  Add(command, {id, GetOperationName(layer)});
 }
 
 void WriteOpOriginSection(dla::CompiledResult& result, const OpOriginMap& origins) {

@@ -12,7 +12,7 @@ namespace quiren {
 struct SectionRecord {
   static constexpr uint32_t kOpOrigins = 1;  // an OpOriginMap
   static constexpr uint32_t kGraph = 2;      // see qir::StoreGraph
-  // Backends define tags of their own, from 2000 on.
+  // Backends define tags of their own, from 2000 to 4095.
 
   SectionRecord() = default;
   SectionRecord(uint32_t tag, std::vector<uint8_t> data)

@@ -28,7 +28,7 @@ static_assert(std::endian::native == std::endian::little, "stored numbers are co
 //
 //   Number          the number
 //   Record          a block for each field
-//   OwningPointer   a block for what it points to
+//   OwningPointer   a block for what it points to (it must not be nullptr)
 //   Map             a u64 count, then a block for each key and one for its value
 //   Sequence        a u64 count, then all elements: numbers back to back, any others as blocks
 template <typename T>

@@ -9,8 +9,8 @@
 #include "qir/Parameters.h"
 #include "qir/serialization/StoredFields.h"
 
-// Tells how the types of qir/ that other records contain, such as DataType and Dimensions, are
-// stored. See StoredAs.
+// Tells how small types of qir/, such as DataType and Dimensions, are stored within the records of
+// a network. See StoredAs.
 namespace quiren::stored {
 
 template <>

@@ -9,8 +9,8 @@ namespace {
 
 constexpr auto N = Dimensions::N, H = Dimensions::H, W = Dimensions::W, C = Dimensions::C;
 
-// Checks what all layers that move blocks have in common.
-bool CheckBlockTensors(const Layer& layer) {
+// Checks that input and result have the same type and quantisation, and four axes each.
+bool CheckTypesAndRanks(const Layer& layer) {
   return CheckOutputTypeMatchesInput(layer) &&
          CheckRanks(layer, /*inputRank=*/4, /*outputRank=*/4) &&
          CheckSameQuantization(InputShape(layer), OutputShape(layer));
@@ -22,24 +22,37 @@ bool CheckMultiplier(const NNMultiplier& multiplier) {
          Require(multiplier.channel != 0, "Multiplier of channel dimension should not be zero.");
 }
 
-// Returns how many elements lie between the beginning of a tensor and its end if it is written with
-// gaps: the multiplier 2 leaves out every second image, row or pixel. The number is computed in
-// floating point, so that it can't overflow.
-double GetSpan(const Dimensions& dims, const NNMultiplier& multiplier) {
-  const double pixelSize = dims[C], rowSize = pixelSize * dims[W], imageSize = rowSize * dims[H];
+// The steps in which a StoreLayer writes an input into its result. A step of 2 leaves out every
+// second image, row or pixel of the result.
+struct Steps {
+  uint32_t image, row, pixel;
+};
 
-  // Returns how far the last of `count` images, rows or pixels lies behind the first one, in units
-  // of their size. Only a LoadLayer can have negative factors: here they are read as unsigned
-  // numbers, which are too large for any result.
-  const auto getDistanceOfLast = [](uint32_t count, int32_t factor) {
-    return (count - 1.0) * static_cast<uint32_t>(factor);
-  };
+// Returns the steps that a StoreLayer's multipliers stand for. A multiplier has the name of the
+// pitch that it multiplies, and a pitch is a distance in memory: the height pitch is the distance
+// between images, the width pitch between rows, and the channel pitch between pixels.
+Steps GetSteps(const NNMultiplier& multiplier) {
+  // Negative multipliers are only for a LoadLayer. If a StoreLayer has one, it becomes a very large
+  // step, such as 4294967295 for -1, with which the input normally doesn't fit into the result.
+  return {.image = static_cast<uint32_t>(multiplier.height),
+          .row = static_cast<uint32_t>(multiplier.width),
+          .pixel = static_cast<uint32_t>(multiplier.channel)};
+}
 
-  // The multipliers have the names of the distances that they multiply: `height` is for that
-  // between images, `width` for that between rows, and `channel` for that between pixels.
-  return getDistanceOfLast(dims[N], multiplier.height) * imageSize +
-         getDistanceOfLast(dims[H], multiplier.width) * rowSize +
-         getDistanceOfLast(dims[W], multiplier.channel) * pixelSize + pixelSize;
+// Returns how many elements lie between the beginning and the end of an input with the extents
+// `dims` when a StoreLayer writes it with gaps. With a row step of 2, for example, each row begins
+// two rows behind the previous one, counted in rows of the input, not of the result. The number is
+// computed in floating point, so that it can't overflow.
+double GetSpan(const Dimensions& dims, Steps steps) {
+  const double pixelSize = dims[C];
+  const double rowSize = pixelSize * dims[W];
+  const double imageSize = rowSize * dims[H];
+
+  // The input ends behind the last pixel in the last row of its last image.
+  const double toLastImage = (dims[N] - 1.0) * steps.image * imageSize;
+  const double toLastRow = (dims[H] - 1.0) * steps.row * rowSize;
+  const double toLastPixel = (dims[W] - 1.0) * steps.pixel * pixelSize;
+  return toLastImage + toLastRow + toLastPixel + pixelSize;
 }
 
 // Returns true if a tensor with the extents `input` lies within `out` when it begins at `offset`.
@@ -50,61 +63,89 @@ bool IsInside(const Dimensions& input, const NNTesseract& offset, const Dimensio
   return fits(N, offset.n) && fits(H, offset.h) && fits(W, offset.w) && fits(C, offset.c);
 }
 
-}  // namespace
+// Returns true if each input that has an offset lies within the result at that offset. An input is
+// checked only if all of its extents and those of the result are known.
+bool AreInputsInside(const StoreLayer& layer) {
+  const Shape& out = OutputShape(layer);
+  if (layer.offsets.size() > layer.GetNumInputs()) return false;
+  if (out.IsDynamic()) return true;
+  for (size_t i = 0; i < layer.offsets.size(); ++i) {
+    const Shape& input = InputShape(layer, i);
+    if (!input.IsDynamic() && !IsInside(input, layer.offsets[i], out)) return false;
+  }
+  return true;
+}
 
-// Checks a layer that interleaves the pixels of several images to one larger image. Each image of
-// the result is made of `height * width` images of the batch.
-bool Check(const BatchToSpaceLayer& layer) {
-  const Shape &input = InputShape(layer), &crops = InputShape(layer, kCrops);
-  if (!CheckBlockTensors(layer) ||
-      !CheckInt32Vector(InputShape(layer, kBlockSize), 2, "BlockSize sould be a 1-D tensor.",
+// Returns true if no input that has a pitch multiplier is longer than the result, counting the gaps
+// with which it is written. An input is checked only if all of its extents and those of the result
+// are known.
+bool DoInputsFitWithGaps(const StoreLayer& layer) {
+  const Shape& out = OutputShape(layer);
+  if (layer.pitchMultipliers.size() > layer.GetNumInputs()) return false;
+  if (out.IsDynamic()) return true;
+  const double resultSize = out.GetNumElements64().value_or(0);
+  for (size_t i = 0; i < layer.pitchMultipliers.size(); ++i) {
+    const Shape& input = InputShape(layer, i);
+    if (input.IsDynamic()) continue;
+
+    // A pitch multiplier is the step in which images, rows or pixels are written. With 2 for the
+    // rows, for example, there is a gap behind each row.
+    const Steps steps = GetSteps(layer.pitchMultipliers[i]);
+    const double sizeWithGaps = GetSpan(input, steps);  // can be too large for an integer
+    if (sizeWithGaps > resultSize) return false;
+  }
+  return true;
+}
+
+// Checks that an input of a StoreLayer has the type and the quantisation of the result, and at
+// least four axes.
+bool CheckStoredInput(const Shape& input, const Shape& out) {
+  return Require(IsTypeCompatible(input, out), kOutputTypeDiffers) &&
+         CheckSameQuantization(input, out) && Require(input.GetRank() >= 4, kInputRank);
+}
+
+// Checks the block size of a BatchToSpaceLayer. With blocks of `height` times `width` pixels, the
+// layer makes an image of the result from `height * width` images of the batch.
+bool CheckBlockSize(const BatchToSpaceLayer& layer) {
+  if (!CheckInt32Vector(InputShape(layer, kBlockSize), 2, "BlockSize sould be a 1-D tensor.",
                         "Type of blockSize should be int32.", "BlockSize has two elements.") ||
       !CheckHasValues(layer, kBlockSize, 2)) {
     return false;
   }
-
   const auto blockSize = GetInt32Values(layer, kBlockSize);
   const int64_t height = blockSize[0], width = blockSize[1];
-  const bool isBlockValid =
-      height > 0 && width > 0 && (input.IsDynamic() || IsMultiple(input[N], height * width));
+  if (!Require(height > 0 && width > 0, "Invalid block size")) return false;
 
-  // `crops` holds how many rows are removed at the top and at the bottom, and how many columns on
-  // the left and on the right.
-  return Require(isBlockValid, "Invalid block size") &&
-         Require(crops.GetRank() == 2, "Crops is a 2-D tensor.") &&
+  const Shape& input = InputShape(layer);
+  return input.IsDynamic() || Require(IsMultiple(input[N], height * width), "Invalid block size");
+}
+
+// Checks an operand that tells how many rows to remove at the top and at the bottom of an image,
+// and how many columns on the left and on the right.
+bool CheckCrops(const Shape& crops) {
+  return Require(crops.GetRank() == 2, "Crops is a 2-D tensor.") &&
          Require(crops.dims() == Dimensions{2, 2}, "Invalid crops") &&
          Require(crops.type == DataType::Int32, "Data type of crops should be Int32");
 }
 
-// Checks a layer that pads an image, cuts it into blocks of `height` times `width` pixels, and
-// makes a smaller image of the pixels at each place in the blocks.
-bool Check(const SpaceToBatchLayer& layer) {
-  const Shape &input = InputShape(layer), &out = OutputShape(layer),
-              &paddings = InputShape(layer, kBlockPaddings);
-  if (!CheckBlockTensors(layer) ||
-      !CheckInt32Vector(InputShape(layer, kBlockSize), 2, "Block size should be a 1-D tensor.",
-                        "The data type of block size should be Int32.",
-                        "The size of block size should be 2.") ||
-      !Require(paddings.type == DataType::Int32, "The data type of padding should be Int32.") ||
-      !Require(paddings.GetRank() == 2, "Padding should be a 2-D tensor.") ||
-      !Require(paddings.dims() == Dimensions{2, 2}, "Each dimension of padding has 2 elements.")) {
-    return false;
-  }
+// Checks an operand that tells how many rows to add at the top and at the bottom of an image, and
+// how many columns on the left and on the right.
+bool CheckPaddings(const Shape& paddings) {
+  return Require(paddings.type == DataType::Int32, "The data type of padding should be Int32.") &&
+         Require(paddings.GetRank() == 2, "Padding should be a 2-D tensor.") &&
+         Require(paddings.dims() == Dimensions{2, 2}, "Each dimension of padding has 2 elements.");
+}
 
-  // The extents can only be checked if the size of the blocks is known.
-  if (!AsConstant(layer.GetInput(kBlockSize))) return true;
-  if (!CheckHasValues(layer, kBlockSize, 2) || !CheckHasValues(layer, kBlockPaddings, 4)) {
-    return false;
-  }
-  const auto blockSize = GetInt32Values(layer, kBlockSize);
-  const int64_t height = blockSize[0], width = blockSize[1];
+// Checks the extents of a SpaceToBatchLayer's result, for blocks of `height` times `width` pixels.
+bool CheckResultExtents(const SpaceToBatchLayer& layer, int64_t height, int64_t width) {
+  const Dimensions &input = InputShape(layer), &out = OutputShape(layer);
   const auto pad = GetInt32Values(layer, kBlockPaddings);  // top, bottom, left, right
-  if (!Require(height >= 1 && width >= 1, "Block size should be greater than 0.")) return false;
-  if (layer.HasDynamicOutput()) return true;
-
   const int64_t paddedHeight = int64_t{input[H]} + pad[0] + pad[1];
   const int64_t paddedWidth = int64_t{input[W]} + pad[2] + pad[3];
-  const int64_t imagesPerInput = height * width;  // one for each place in a block
+
+  // The padded image consists of whole blocks, and an image of the result has a pixel for each
+  // block. There are as many such images as a block has pixels.
+  const int64_t imagesPerInput = height * width;
   return Require(out[H] * height == paddedHeight,
                  "Output height multiplied by block height should be input height plus padding.") &&
          Require(out[W] * width == paddedWidth,
@@ -113,80 +154,101 @@ bool Check(const SpaceToBatchLayer& layer) {
                  "Invalid block size.");
 }
 
+}  // namespace
+
+// Checks a layer that makes larger images from the images of a batch, and crops them. With a block
+// size of 2x2, for example, each block of 2x2 pixels has one pixel of each of four images.
+bool Check(const BatchToSpaceLayer& layer) {
+  return CheckTypesAndRanks(layer) && CheckBlockSize(layer) &&
+         CheckCrops(InputShape(layer, kCrops));
+}
+
+// Checks a layer that pads each image, and then makes several smaller images from it. With a block
+// size of 2x2, for example, there are four, and each has one pixel of every block of 2x2 pixels.
+bool Check(const SpaceToBatchLayer& layer) {
+  if (!CheckTypesAndRanks(layer) ||
+      !CheckInt32Vector(InputShape(layer, kBlockSize), 2, "Block size should be a 1-D tensor.",
+                        "The data type of block size should be Int32.",
+                        "The size of block size should be 2.") ||
+      !CheckPaddings(InputShape(layer, kBlockPaddings))) {
+    return false;
+  }
+
+  // If the block size isn't a constant, neither it nor the extents can be checked.
+  if (!AsConstant(layer.GetInput(kBlockSize))) return true;
+  if (!CheckHasValues(layer, kBlockSize, 2) || !CheckHasValues(layer, kBlockPaddings, 4)) {
+    return false;
+  }
+  const auto blockSize = GetInt32Values(layer, kBlockSize);
+  const int64_t height = blockSize[0], width = blockSize[1];
+  if (!Require(height >= 1 && width >= 1, "Block size should be greater than 0.")) return false;
+
+  return layer.HasDynamicOutput() || CheckResultExtents(layer, height, width);
+}
+
 // Checks a layer that spreads the channels of each pixel over a block of `block` times `block`
 // pixels.
 bool Check(const DepthToSpaceLayer& layer) {
   const Dimensions &input = InputShape(layer), &out = OutputShape(layer);
   const int64_t block = layer.blockSize;
-  return CheckBlockTensors(layer) &&
-         Require(block >= 1, "Block size should be greater than or equal to 1.") &&
-         Require(input.IsDynamic() || IsMultiple(input[C], block * block), "Invalid block size.") &&
-         Require(input.IsDynamic() || layer.HasDynamicOutput() ||
-                     (block * input[H] == out[H] && block * input[W] == out[W]),
-                 "Invalid block size.");
+  if (!CheckTypesAndRanks(layer) ||
+      !Require(block >= 1, "Block size should be greater than or equal to 1.")) {
+    return false;
+  }
+
+  // Only extents that are known can be checked.
+  if (input.IsDynamic()) return true;
+  if (!Require(IsMultiple(input[C], block * block), "Invalid block size.")) return false;
+  if (layer.HasDynamicOutput()) return true;
+  return Require(out[H] == block * input[H] && out[W] == block * input[W], "Invalid block size.");
 }
 
 // Checks a layer that turns each block of `block` times `block` pixels into a single pixel, which
 // has the channels of all of them.
 bool Check(const SpaceToDepthLayer& layer) {
   const Dimensions &input = InputShape(layer), &out = OutputShape(layer);
+  if (!CheckTypesAndRanks(layer)) return false;
+  if (input.IsDynamic() || layer.HasDynamicOutput()) return true;  // the extents can't be checked
+
   const int64_t block = layer.blockSize;
-  return CheckBlockTensors(layer) &&
-         Require(layer.HasDynamicOutput() || input.IsDynamic() ||
-                     (block >= 1 && IsMultiple(out[C], block * block) &&
-                      out[C] / (block * block) == input[C] && IsMultiple(input[H], block) &&
-                      IsMultiple(input[W], block)),
-                 "Invalid block size.");
+  const int64_t pixelsPerBlock = block * block;
+  const bool hasWholeBlocks =
+      block >= 1 && IsMultiple(input[H], block) && IsMultiple(input[W], block);
+  const bool hasAllChannels =
+      IsMultiple(out[C], pixelsPerBlock) && out[C] / pixelsPerBlock == input[C];
+  return Require(hasWholeBlocks && hasAllChannels, "Invalid block size.");
 }
 
+// Checks a layer that reads a part of a tensor. The part begins at `layer.offset`, and the
+// multiplier tells in which steps it is read, for example only every second row.
 bool Check(const LoadLayer& layer) {
   const Shape &input = InputShape(layer), &out = OutputShape(layer);
-  return CheckOutputTypeMatchesInput(layer) &&
-         Require(input.IsDynamic() || layer.HasDynamicOutput() ||
-                     input.Back() >= uint64_t{out.Back()} + layer.offset.c,
-                 "Invalid input offset.") &&
-         CheckMultiplier(layer.pitchMultiplier);
+  if (!CheckOutputTypeMatchesInput(layer)) return false;
+
+  // If the extents are known, the channels of the part must lie within those of the input.
+  const bool areExtentsKnown = !input.IsDynamic() && !layer.HasDynamicOutput();
+  const uint64_t endChannel = uint64_t{out.Back()} + layer.offset.c;
+  if (areExtentsKnown && !Require(endChannel <= input.Back(), "Invalid input offset.")) {
+    return false;
+  }
+  return CheckMultiplier(layer.pitchMultiplier);
 }
 
-// Checks a layer that writes all of its inputs into one result, each at an offset of its own, and
-// possibly with gaps between its rows or pixels.
+// Checks a layer that writes all of its inputs into one result. Each input normally has an offset,
+// at which it begins there, and multipliers, which can leave gaps between its rows or pixels.
 bool Check(const StoreLayer& layer) {
   const Shape& out = OutputShape(layer);
-  const size_t inputs = layer.GetNumInputs();
   for (const InputLink& link : layer.GetInputs()) {
-    if (!Require(IsTypeCompatible(link.Get()->shape, out), kOutputTypeDiffers) ||
-        !CheckSameQuantization(link.Get()->shape, out) ||
-        !Require(link.Get()->shape.GetRank() >= 4, kInputRank)) {
-      return false;
-    }
+    if (!CheckStoredInput(link.Get()->shape, out)) return false;
   }
-  if (!Require(out.GetRank() >= 4, kOutputRank)) return false;
-
-  // Each input must lie within the result at its offset. That can be checked only if all extents
-  // are known.
-  const auto isDynamic = [&](size_t i) {
-    return InputShape(layer, i).IsDynamic() || out.IsDynamic();
-  };
-  for (size_t i = 0; i < layer.offsets.size(); ++i) {
-    const bool fits =
-        i < inputs && (isDynamic(i) || IsInside(InputShape(layer, i), layer.offsets[i], out));
-    if (!Require(fits, "The input tensor should be a subset of output.")) return false;
-  }
-
-  // An input can be written with gaps: if `width` of its multiplier is 2, it fills only every
-  // second row. From its first to its last element, gaps included, it mustn't be longer than the
-  // result.
-  if (!llvm::all_of(layer.pitchMultipliers, CheckMultiplier)) return false;
-  const double resultSize = out.GetNumElements64().value_or(0);
-  for (size_t i = 0; i < layer.pitchMultipliers.size(); ++i) {
-    const bool fits =
-        i < inputs &&
-        (isDynamic(i) || GetSpan(InputShape(layer, i), layer.pitchMultipliers[i]) <= resultSize);
-    if (!Require(fits, "The last pixel must be in the output range.")) return false;
-  }
-  return true;
+  return Require(out.GetRank() >= 4, kOutputRank) &&
+         Require(AreInputsInside(layer), "The input tensor should be a subset of output.") &&
+         llvm::all_of(layer.pitchMultipliers, CheckMultiplier) &&
+         Require(DoInputsFitWithGaps(layer), "The last pixel must be in the output range.");
 }
 
+// Checks a layer that copies an image to memory with another pitch. A pitch tells how much room the
+// image has there: its width, height and channels, with padding.
 bool Check(const RelayoutLayer& layer) {
   return Require(OutputShape(layer).GetRank() == 4, kOutputRank) &&
          CheckOutputShapeMatchesInput(layer) &&

@@ -25,8 +25,8 @@ inline constexpr char kInputShapesDiffer[] = "input shapes are incompatible with
 inline constexpr char kOutputTypeDiffers[] = "output type is incompatible with inputs";
 inline constexpr char kOutputShapeDiffers[] = "output shape is incompatible with inputs";
 
-// Return the shape of an operand or a result. An operand that is left out has the shape of a scalar
-// of the type Invalid.
+// Return the shape of an operand or a result. An operand that is nullptr has the shape of a
+// scalar of the type Invalid.
 const Shape& InputShape(const Layer& layer, uint32_t i = 0);
 const Shape& OutputShape(const Layer& layer, uint32_t i = 0);
 
@@ -39,7 +39,7 @@ bool Fail(fmt::format_string<Args...> format, Args&&... args) {
 // Returns `holds`. Logs the warning if it is false.
 inline bool Require(bool holds, const char* warning) { return holds || Fail("{}", warning); }
 
-// Returns the extent along an axis, or 0 if there is no such axis. No tensor has the extent 0.
+// Returns the extent along an axis, or 0 if there is no such axis. Valid extents aren't 0.
 inline uint32_t GetExtent(const Dimensions& dims, uint32_t axis) {
   return axis < dims.GetRank() ? dims[axis] : 0;
 }
@@ -87,7 +87,7 @@ bool CheckInt32Vector(const Shape& shape, uint32_t size, const char* rankWarning
 inline llvm::ArrayRef<int32_t> GetInt32Values(const Layer& layer, uint32_t input) {
   return GetConstantValues<int32_t>(layer.GetInput(input));
 }
-// Checks that the operand `input` is an Int32 constant with at least `count` values.
+// Checks that the operand `input` is a constant with at least `count` values of 32 bits each.
 bool CheckHasValues(const Layer& layer, uint32_t input, size_t count);
 
 // Checks that the pitch has room for an image with the extents `dims`. `side` is "input" or

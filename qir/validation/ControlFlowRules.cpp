@@ -17,8 +17,8 @@ bool HoldSameData(const Shape& a, const Shape& b) {
 bool CheckOperandsFit(const Layer& layer, uint32_t first, const Graph& graph) {
   for (size_t i = 0; i < graph.inputs.size(); ++i) {
     const Tensor& input = *graph.inputs[i];
-    // An input that no layer reads isn't checked, since passes that change the operand don't change
-    // it.
+    // Don't check an input that no layer of the graph reads. A pass that changes the type of the
+    // operand may leave such an input as it is.
     if (!input.uses.empty() && !HoldSameData(InputShape(layer, first + i), input.shape)) {
       return Fail("Input {} doesn't fit its subgraph.", first + i);
     }
@@ -26,12 +26,38 @@ bool CheckOperandsFit(const Layer& layer, uint32_t first, const Graph& graph) {
   return true;
 }
 
+// Returns the shape of an output of the graph, which is the tensor that the OutputLayer reads.
+const Shape& GraphOutputShape(const Graph& graph, uint32_t i) {
+  return InputShape(*graph.outputs[i]);
+}
+
 // Checks that the results of an If or While layer fit the first outputs of a graph that the layer
 // runs.
 bool CheckResultsFit(const Layer& layer, const Graph& graph) {
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
-    if (!HoldSameData(InputShape(*graph.outputs[i]), OutputShape(layer, i))) {
+    if (!HoldSameData(GraphOutputShape(graph, i), OutputShape(layer, i))) {
       return Fail("Output {} doesn't fit its subgraph.", i);
+    }
+  }
+  return true;
+}
+
+// Checks a graph that an IfLayer runs. Its inputs are the operands of the layer, except operand 0,
+// which is the condition.
+bool CheckBranch(const IfLayer& layer, const Graph* branch) {
+  return Require(branch && branch->inputs.size() == layer.GetNumInputs() - 1,
+                 "Incorrect number of subgraph inputs.") &&
+         Require(branch->outputs.size() == layer.GetNumOutputs(),
+                 "Incorrect number of subgraph outputs.") &&
+         CheckOperandsFit(layer, /*first=*/1, *branch) && CheckResultsFit(layer, *branch);
+}
+
+// Checks that each result of a WhileLayer can take the place of the operand with the same position,
+// as it does in the next round.
+bool CheckResultsFitNextRound(const WhileLayer& layer) {
+  for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
+    if (!HoldSameData(InputShape(layer, i), OutputShape(layer, i))) {
+      return Fail("Output {} doesn't fit the input that it replaces.", i);
     }
   }
   return true;
@@ -40,51 +66,38 @@ bool CheckResultsFit(const Layer& layer, const Graph& graph) {
 }  // namespace
 
 // Checks a layer that runs one of two graphs, its branches. Operand 0 is the condition that decides
-// which one. The other operands are the inputs of both branches.
+// which one.
 bool Check(const IfLayer& layer) {
-  if (!CheckHasInputs(layer) || !CheckHasOutputs(layer)) return false;
-  for (const GraphLink* link : {&layer.subgraphs.first, &layer.subgraphs.second}) {
-    const Graph* branch = link->Get();
-    if (!Require(branch && branch->inputs.size() == layer.GetNumInputs() - 1,
-                 "Incorrect number of subgraph inputs.") ||
-        !Require(branch->outputs.size() == layer.GetNumOutputs(),
-                 "Incorrect number of subgraph outputs.") ||
-        !CheckOperandsFit(layer, /*first=*/1, *branch) || !CheckResultsFit(layer, *branch)) {
-      return false;
-    }
-  }
-  return true;
+  return CheckHasInputs(layer) && CheckHasOutputs(layer) &&
+         CheckBranch(layer, layer.subgraphs.first.Get()) &&
+         CheckBranch(layer, layer.subgraphs.second.Get());
 }
 
 // Checks a layer that runs the graph `body` as long as the graph `condition` returns true. Both
-// read the layer's operands. After each round, the outputs of `body` replace the first operands for
-// the next round. After the last round, they are the layer's results.
+// read the layer's operands. After each round, the outputs of `body` replace the first operands. At
+// the end, the first operands become the layer's results.
 bool Check(const WhileLayer& layer) {
   const uint32_t inputs = layer.GetNumInputs(), outputs = layer.GetNumOutputs();
   const Graph *condition = layer.subgraphs.first.Get(), *body = layer.subgraphs.second.Get();
-  if (!CheckHasInputs(layer) || !CheckHasOutputs(layer) ||
-      !Require(outputs <= inputs,
+  if (!CheckHasInputs(layer) || !CheckHasOutputs(layer)) return false;
+  if (!Require(outputs <= inputs,
                "The number of outputs should be less than or equal to the number of inputs.") ||
       !Require(condition && condition->inputs.size() == inputs,
                "Incorrect number of cond graph inputs.") ||
-      !Require(condition->outputs.size() == 1, "Incorrect number of cond graph outputs.")) {
+      !Require(condition->outputs.size() == 1, "Incorrect number of cond graph outputs.") ||
+      !CheckResultsFitNextRound(layer)) {
     return false;
   }
 
-  // Each result takes the place of the operand with the same position in the next round.
-  for (uint32_t i = 0; i < outputs; ++i) {
-    if (!HoldSameData(InputShape(layer, i), OutputShape(layer, i))) {
-      return Fail("Output {} doesn't fit the input that it replaces.", i);
-    }
-  }
-
-  const Shape& answer = InputShape(*condition->outputs[0]);
+  // The condition must return a single Boolean.
+  const Shape& answer = GraphOutputShape(*condition, 0);
   if (!Require(answer.GetNumElements64() == 1, "The size of the cond graph result should be 1.") ||
       !Require(answer.type == DataType::Boolean,
                "The data type of the cond graph result should be boolean.")) {
     return false;
   }
 
+  // Both graphs must fit the operands, and the body must also fit the results.
   return Require(body && body->inputs.size() == inputs, "Incorrect number of body graph inputs.") &&
          Require(body->outputs.size() >= outputs, "Incorrect number of body graph outputs.") &&
          CheckOperandsFit(layer, /*first=*/0, *condition) &&

@@ -2,9 +2,9 @@
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
-// The rules for layers with weights, products of matrices, and poolings. Weights consist of
-// filters, one for each output channel, which follow each other along the first axis. Only a
-// DepthwiseConv2DLayer has its output channels on the last axis.
+// The rules for convolutions, fully connected layers, products of matrices, and poolings. Weights
+// consist of filters, one for each output channel, which follow each other along the first axis.
+// Only the weights of a DepthwiseConv2DLayer have the output channels on their last axis.
 
 namespace quiren::qir::validation {
 namespace {
@@ -26,7 +26,8 @@ bool CheckPerChannelQuantization(const Layer& layer, const QuantInfo& quant) {
 }
 
 // Checks weights and bias of a layer with quantised input and output. The bias is added to products
-// of input and weights, so it must have their scale.
+// of input and weights, so it must have their scale, or one that is close enough for
+// IsBiasScaleClose.
 bool CheckQuantizedBias(const Layer& layer) {
   return Require(InputShape(layer, kBias).type == DataType::Int32Symmetric,
                  "Bias type should be Symmetric Int32.") &&
@@ -38,29 +39,56 @@ bool CheckQuantizedBias(const Layer& layer) {
                  "Bias scale should be close to input_scale * weight_scale.");
 }
 
-// Checks what all layers with weights have in common. In a "hybrid" layer, the input consists of
-// floats, but the weights are quantised. In all others, both have the same type, or both are
-// quantised.
+// Checks that a bias consists of floats, or has a scale for each channel, if the layer needs that.
+bool CheckBiasType(const ConvolutionBase& layer) {
+  const Shape &weight = InputShape(layer, kWeights), &bias = InputShape(layer, kBias);
+  if (layer.UseHybridQuant()) {
+    // The weights are quantised, but the input consists of floats. The bias must consist of floats,
+    // too.
+    return Require(IsFloat(bias.type),
+                   "Bias should be floating point type when using hybrid/dynamic quant.");
+  }
+  return !weight.IsPerChannelQuantized() ||
+         Require(bias.IsPerChannelQuantized(), "Bias shape should be per channel quant.");
+}
+
+// Checks that the bias has an element for each output channel.
+bool CheckBiasSize(const ConvolutionBase& layer) {
+  const uint32_t biasSize = InputShape(layer, kBias).Back();
+  const uint32_t outputChannels = OutputShape(layer).Back();
+
+  // The layer is refused if only one of the two numbers is known. There is no warning for that.
+  const bool isOnlyOneKnown = (biasSize == kDynamic) != (outputChannels == kDynamic);
+  if (isOnlyOneKnown) return false;
+  return Require(biasSize == outputChannels, kOutputShapeDiffers);
+}
+
+// Checks the bias of a layer with weights.
+bool CheckBias(const ConvolutionBase& layer) {
+  if (!Require(InputShape(layer, kBias).GetRank() == 1, "The bias should be 1-D.")) return false;
+  if (!CheckBiasType(layer)) return false;
+
+  // If input and output are quantised, there are further rules for the type and the scales.
+  const bool isQuantized = InputShape(layer).IsQuantized() && OutputShape(layer).IsQuantized();
+  if (isQuantized && !CheckQuantizedBias(layer)) return false;
+  return CheckBiasSize(layer);
+}
+
+// Checks what convolutions and fully connected layers have in common: the types of input and
+// weights, and the bias.
 bool CheckConvolution(const ConvolutionBase& layer) {
   const Shape &input = InputShape(layer), &weight = InputShape(layer, kWeights),
-              &bias = InputShape(layer, kBias), &out = OutputShape(layer);
-  const bool hybrid = layer.UseHybridQuant();
-  return Require(
-             hybrid || input.type == weight.type || (input.IsQuantized() && weight.IsQuantized()),
-             kInputTypesDiffer) &&
+              &out = OutputShape(layer);
+
+  // Input and weights must have the same type, or both be quantised. But in a "hybrid" layer, the
+  // input consists of floats, and only the weights are quantised.
+  const bool areBothQuantized = input.IsQuantized() && weight.IsQuantized();
+  const bool areTypesCompatible =
+      input.type == weight.type || areBothQuantized || layer.UseHybridQuant();
+  return Require(areTypesCompatible, kInputTypesDiffer) &&
          Require(!input.IsPerChannelQuantized(), "Input cannot be per-channel quantization.") &&
          Require(!out.IsPerChannelQuantized(), "Output cannot be per-channel quantization.") &&
-         Require(bias.GetRank() == 1, "The bias should be 1-D.") &&
-         // If the weights are quantised per channel, so must be the bias, except in a hybrid layer,
-         // where it consists of floats.
-         Require(hybrid || !weight.IsPerChannelQuantized() || bias.IsPerChannelQuantized(),
-                 "Bias shape should be per channel quant.") &&
-         Require(!hybrid || IsFloat(bias.type),
-                 "Bias should be floating point type when using hybrid/dynamic quant.") &&
-         (!input.IsQuantized() || !out.IsQuantized() || CheckQuantizedBias(layer)) &&
-         // If only one of the two is dynamic, the layer is refused without a warning.
-         (out.Back() == kDynamic) == (bias.Back() == kDynamic) &&
-         Require(out.Back() == bias.Back(), kOutputShapeDiffers);
+         CheckBias(layer);
 }
 
 // Checks what all 2-D convolutions have in common.
@@ -75,6 +103,15 @@ bool CheckConv2D(const Conv2DBase& layer) {
          Require(!InputShape(layer, kWeights).IsDynamic(),
                  "Weight with dynamic shape is unsupported") &&
          Require(OutputShape(layer).GetRank() == 4, kOutputRank);
+}
+
+bool CheckDilation(const Conv3DLayer& layer) {
+  return Require(layer.dilationRate.depth != 0,
+                 "Dilation rate of depth should be greater than zero.") &&
+         Require(layer.dilationRate.height != 0,
+                 "Dilation rate of height should be greater than zero.") &&
+         Require(layer.dilationRate.width != 0,
+                 "Dilation rate of width should be greater than zero.");
 }
 
 bool CheckInputChannelsKnown(const Layer& layer) {
@@ -116,47 +153,49 @@ bool Check(const GroupConv2DLayer& layer) {
                  kOutputShapeDiffers);
 }
 
-// Checks a 3-D convolution. As in a GroupConv2DLayer, each filter can read a part of the input
-// channels.
+// Checks a 3-D convolution. As in a GroupConv2DLayer, the input channels can be divided into
+// groups, and each filter then reads the channels of one group.
 bool Check(const Conv3DLayer& layer) {
   const Dimensions &input = InputShape(layer), &weight = InputShape(layer, kWeights);
-  return CheckConvolution(layer) &&
-         Require(layer.dilationRate.depth != 0,
-                 "Dilation rate of depth should be greater than zero.") &&
-         Require(layer.dilationRate.height != 0,
-                 "Dilation rate of height should be greater than zero.") &&
-         Require(layer.dilationRate.width != 0,
-                 "Dilation rate of width should be greater than zero.") &&
-         Require(input.GetRank() == 5 && weight.GetRank() == 5, kInputRank) &&
-         Require(!weight.IsDynamic(), "Weight with dynamic shape is unsupported.") &&
-         Require(OutputShape(layer).GetRank() == 5, kOutputRank) &&
-         CheckInputChannelsKnown(layer) &&
-         Require(IsMultiple(input.Back(), weight.Back()), kInputShapesDiffer) &&
-         Require(IsMultiple(weight[kFilters], layer.numGroups), "Invalid number of filters.") &&
-         CheckOutputChannels(layer, weight[kFilters]);
-}
-
-// Checks a layer that multiplies the input, a matrix with a row for each element of the batch, by
-// the weights, a matrix whose rows are filters. The input can also have other extents: its elements
-// are then taken in order, as rows that are as long as a filter.
-bool Check(const FullyConnectedLayer& layer) {
-  const Dimensions &input = InputShape(layer), &weight = InputShape(layer, kWeights),
-                   &out = OutputShape(layer);
-  if (!CheckConvolution(layer) || !Require(weight.GetRank() == 2, "weight rank is invalid") ||
-      !Require(out.GetRank() >= 2, kOutputRank) ||
-      !Require(weight[kFilters] == out.Back(), kOutputShapeDiffers)) {
+  if (!CheckConvolution(layer) || !CheckDilation(layer) ||
+      !Require(input.GetRank() == 5 && weight.GetRank() == 5, kInputRank) ||
+      !Require(!weight.IsDynamic(), "Weight with dynamic shape is unsupported.") ||
+      !Require(OutputShape(layer).GetRank() == 5, kOutputRank)) {
     return false;
   }
 
-  // The result must have a row for each row of the input. That can be checked only if the extents
-  // are known.
-  const uint32_t filterSize = weight[1];
-  const uint32_t batch = out[out.GetRank() - 2];
-  if (input.IsDynamic() || batch == kDynamic) return true;
+  // The first axis of the weights counts filters, and the last one the channels that each reads.
+  const uint32_t numFilters = weight[kFilters], channelsPerGroup = weight.Back();
+  return CheckInputChannelsKnown(layer) &&
+         Require(IsMultiple(input.Back(), channelsPerGroup), kInputShapesDiffer) &&
+         Require(IsMultiple(numFilters, layer.numGroups), "Invalid number of filters.") &&
+         CheckOutputChannels(layer, /*expected=*/numFilters);
+}
+
+// Checks a layer that multiplies each row of its input by all filters. The weights are a matrix
+// whose rows are the filters. The input can have any rank, since its elements are taken in
+// order: with filters of 12 elements, an input of 2x3x4 has two rows.
+bool Check(const FullyConnectedLayer& layer) {
+  const Dimensions &input = InputShape(layer), &weight = InputShape(layer, kWeights),
+                   &out = OutputShape(layer);
+
+  // Types and bias have the same rules as in a convolution.
+  if (!CheckConvolution(layer)) return false;
+  if (!Require(weight.GetRank() == 2, "weight rank is invalid") ||
+      !Require(out.GetRank() >= 2, kOutputRank)) {
+    return false;
+  }
+  const uint32_t numFilters = weight[0], filterSize = weight[1];
+  if (!Require(out.Back() == numFilters, kOutputShapeDiffers)) return false;
+
+  // The second last extent of the result must be the number of rows in the input. That can be
+  // checked only if the extents are known.
+  const uint32_t outputRows = out[out.GetRank() - 2];
+  if (input.IsDynamic() || outputRows == kDynamic) return true;
   const uint64_t inputSize = input.GetNumElements64().value_or(0);
   return Require(IsMultiple(inputSize, filterSize),
                  "The input size of FC should be a multiple of filter channel size.") &&
-         Require(inputSize / filterSize == batch,
+         Require(inputSize / filterSize == outputRows,
                  "FC batch should be equal to input_size / filter_channel.");
 }
 
@@ -171,7 +210,7 @@ bool Check(const BatchMatMulLayer& layer) {
     return false;
   }
 
-  // There must be the same number of matrices everywhere.
+  // The axes that count matrices must have the same extents in all three tensors.
   for (uint32_t i = 0; i < rank - 2; ++i) {
     if (a[i] != b[i]) {
       return Fail("The dimensions {} of input1({}) and input2({}) should be the same.", i, a[i],

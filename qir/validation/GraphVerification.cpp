@@ -23,8 +23,8 @@ bool VerifyInputs(const Graph& graph) {
   return true;
 }
 
-// Checks that the graph lists as many outputs as it has output layers, and that it isn't without
-// any effect.
+// Checks that the graph lists as many outputs as it has output layers, and that it has an output or
+// updates an input.
 bool VerifyOutputs(const Graph& graph) {
   const auto outputLayers =
       llvm::count_if(graph, [](const Layer& l) { return l.Is<OutputLayer>(); });

@@ -10,89 +10,130 @@ namespace {
 
 constexpr auto H = Dimensions::H, W = Dimensions::W, C = Dimensions::C;
 
-// Return true if the pitch has room for the image at the offset.
-bool IsWideEnough(const Pitch& pitch, const Dimensions& image, NNSize offset) {
-  return pitch.w >= uint64_t{image[W]} + offset.width;
+// Return true if an image lies within a larger one, along the width or the height. It begins at
+// `position` there, and `larger` has the extents of the larger image.
+bool FitsInWidth(const Dimensions& image, NNSize position, const Pitch& larger) {
+  return uint64_t{image[W]} + position.width <= larger.w;
 }
-bool IsHighEnough(const Pitch& pitch, const Dimensions& image, NNSize offset) {
-  return pitch.h >= uint64_t{image[H]} + offset.height;
-}
-
-// Checks an AfbcCompressLayer or an AfbcDecompressLayer. They convert an image to a compressed
-// format, or back. `image` is the one that isn't compressed: the input of the first layer, and the
-// output of the second one. `pitch` and `offset` tell where it lies in memory.
-template <typename T>
-bool CheckAfbc(const T& layer) {
-  using Mode = decltype(layer.mode);
-  constexpr bool kCompress = std::is_same_v<T, AfbcCompressLayer>;
-  constexpr const char* kSide = kCompress ? "input" : "output";
-  constexpr const char* kCapitalSide = kCompress ? "Input" : "Output";
-  const Dimensions& image = kCompress ? InputShape(layer) : OutputShape(layer);
-  const Pitch& pitch = layer.pitch;
-  if (!Require(image.GetRank() == 4, kCompress ? kInputRank : kOutputRank)) return false;
-
-  // The memory must have room for the image, also behind the offset.
-  const auto room = Dimensions{pitch.w, pitch.h, pitch.c}.GetNumElements64();
-  const auto needed = image.GetNumElements64();
-  if (!room || !needed || *room < *needed) return Fail("The {} ROI size out of range.", kSide);
-  if (!IsWideEnough(pitch, image, layer.offset)) {
-    return Fail("{} width offset out of range.", kCapitalSide);
-  }
-  if (!IsHighEnough(pitch, image, layer.offset)) {
-    return Fail("{} height offset out of range.", kCapitalSide);
-  }
-
-  // Two of the modes tell how many channels the image has.
-  if (layer.mode != Mode::kRGB && layer.mode != Mode::kRGBA) return true;
-  const uint32_t channels = layer.mode == Mode::kRGB ? 3 : 4;
-  return image[C] == channels ||
-         Fail("The {} channel of {} must be {}", kSide, layer.mode, channels);
+bool FitsInHeight(const Dimensions& image, NNSize position, const Pitch& larger) {
+  return uint64_t{image[H]} + position.height <= larger.h;
 }
 
-// Checks a BayerToRGBLayer or an RGBToBayerLayer, which does the opposite. `bayer` is the raw data
-// of the sensor, and `rgb` the image: one is the layer's input, and the other one its output.
-template <typename T>
-bool CheckBayer(const T& layer) {
-  constexpr bool kFromBayer = std::is_same_v<T, BayerToRGBLayer>;
+// The image that an AfbcCompressLayer reads, or that an AfbcDecompressLayer writes.
+struct UncompressedImage {
+  const char* name;             // "input" or "output", for the warnings
+  const char* capitalisedName;  // "Input" or "Output"
+  const Dimensions& extents;
+};
 
-  // A pixel has four channels, since the sensor has two green samples for each red and blue one.
-  constexpr uint32_t kInputChannels = kFromBayer ? 1 : 4, kOutputChannels = kFromBayer ? 4 : 1;
-  const Shape &input = InputShape(layer), &out = OutputShape(layer);
-  const Shape &bayer = kFromBayer ? input : out, &rgb = kFromBayer ? out : input;
-  const Pitch& rgbPitch = kFromBayer ? layer.outputPitch : layer.inputPitch;
-
-  // From here on, `kFromBayer` only decides what the warnings say.
-  if (!Require(BaseType(bayer.type) == DataType::Raw, kFromBayer ? kInputType : kOutputType) ||
-      !CheckRanks(layer, /*inputRank=*/4, /*outputRank=*/4)) {
-    return false;
+// Checks that the uncompressed image lies within its frame, where it begins at `position`. The
+// frame is what is stored in compressed form. It can be larger than the image.
+bool CheckFitsInFrame(const UncompressedImage& image, NNSize position, const Pitch& frame) {
+  const auto frameSize = Dimensions{frame.w, frame.h, frame.c}.GetNumElements64();
+  const auto imageSize = image.extents.GetNumElements64();
+  if (!frameSize || !imageSize || *frameSize < *imageSize) {
+    return Fail("The {} ROI size out of range.", image.name);
   }
-  if (input.IsDynamic() || out.IsDynamic()) return true;
-
-  if (!CheckPitch("input", layer.inputPitch, input) ||
-      !CheckPitch("output", layer.outputPitch, out)) {
-    return false;
+  if (!FitsInWidth(image.extents, position, frame)) {
+    return Fail("{} width offset out of range.", image.capitalisedName);
   }
-  if (!IsWideEnough(rgbPitch, rgb, layer.offset) || !IsHighEnough(rgbPitch, rgb, layer.offset)) {
-    return Fail("Invalid offset: {}", layer.offset);
+  if (!FitsInHeight(image.extents, position, frame)) {
+    return Fail("{} height offset out of range.", image.capitalisedName);
   }
-
-  // The samples of the sensor follow each other without a gap, but each row must fill whole bytes.
-  const uint64_t bitsPerSample = layer.mode == decltype(layer.mode)::kBayer10 ? 10 : 12;
-  const uint64_t bitsPerRow = bayer[W] * bitsPerSample;
-  if (bitsPerRow % 8 != 0) {
-    return Fail("{} width must be byte align", kFromBayer ? "Input" : "Output");
-  }
-
-  if (input[C] != kInputChannels) return Fail("Input channel must be {}", kInputChannels);
-  if (out[C] != kOutputChannels) return Fail("Output channel must be {}", kOutputChannels);
   return true;
+}
+
+// Checks that the image has as many channels as the mode says: three for RGB, and four for RGBA.
+template <typename Mode>
+bool CheckModeChannels(const UncompressedImage& image, Mode mode) {
+  const uint32_t channels = image.extents[C];
+  if (mode == Mode::kRGB && channels != 3) {
+    return Fail("The {} channel of {} must be 3", image.name, mode);
+  }
+  if (mode == Mode::kRGBA && channels != 4) {
+    return Fail("The {} channel of {} must be 4", image.name, mode);
+  }
+  return true;
+}
+
+// An image that is made of sensor data has four channels, since the sensor has two green samples
+// for each red and blue one.
+constexpr uint32_t kBayerChannels = 1, kRGBChannels = 4;
+
+// Checks how many channels an image has. `side` is "Input" or "Output", for the warning.
+bool CheckChannels(const char* side, const Dimensions& image, uint32_t channels) {
+  return image[C] == channels || Fail("{} channel must be {}", side, channels);
+}
+
+// Checks that each row of sensor data fills whole bytes. Its samples follow each other without a
+// gap, and have 10 or 12 bits. `side` is "Input" or "Output", for the warning.
+bool CheckRowFillsBytes(const char* side, const Dimensions& bayer, uint64_t bitsPerSample) {
+  const uint64_t bitsPerRow = bayer[W] * bitsPerSample;
+  return bitsPerRow % 8 == 0 || Fail("{} width must be byte align", side);
+}
+
+// Checks that a part of an image, which begins at `position`, lies within the whole image.
+bool CheckPartIsInside(const Dimensions& part, NNSize position, const Pitch& whole) {
+  return (FitsInWidth(part, position, whole) && FitsInHeight(part, position, whole)) ||
+         Fail("Invalid offset: {}", position);
 }
 
 }  // namespace
 
-bool Check(const AfbcCompressLayer& layer) { return CheckAfbc(layer); }
-bool Check(const AfbcDecompressLayer& layer) { return CheckAfbc(layer); }
-bool Check(const BayerToRGBLayer& layer) { return CheckBayer(layer); }
-bool Check(const RGBToBayerLayer& layer) { return CheckBayer(layer); }
+// Checks a layer that compresses an image into a frame. The frame has the extents `layer.pitch`,
+// and can be larger than the image, which begins at `layer.offset` in it.
+bool Check(const AfbcCompressLayer& layer) {
+  const UncompressedImage image{"input", "Input", InputShape(layer)};
+  return Require(image.extents.GetRank() == 4, kInputRank) &&
+         CheckFitsInFrame(image, layer.offset, layer.pitch) && CheckModeChannels(image, layer.mode);
+}
+
+// Checks a layer that decompresses an image from a frame. The frame has the extents `layer.pitch`,
+// and can be larger than the image, which begins at `layer.offset` in it.
+bool Check(const AfbcDecompressLayer& layer) {
+  const UncompressedImage image{"output", "Output", OutputShape(layer)};
+  return Require(image.extents.GetRank() == 4, kOutputRank) &&
+         CheckFitsInFrame(image, layer.offset, layer.pitch) && CheckModeChannels(image, layer.mode);
+}
+
+// Checks a layer that converts the raw data of a camera's sensor, `bayer`, to pixels. It can
+// convert a part of an image: `pixels` has the extents of the part, `layer.offset` is where the
+// part begins in the whole image, and `layer.outputPitch` has the extents of the whole image.
+bool Check(const BayerToRGBLayer& layer) {
+  const Shape &bayer = InputShape(layer), &pixels = OutputShape(layer);
+  if (!Require(BaseType(bayer.type) == DataType::Raw, kInputType) ||
+      !CheckRanks(layer, /*inputRank=*/4, /*outputRank=*/4)) {
+    return false;
+  }
+  if (bayer.IsDynamic() || pixels.IsDynamic()) return true;  // the extents can't be checked
+
+  const uint64_t bitsPerSample = layer.mode == BayerToRGBMode::kBayer10 ? 10 : 12;
+  return CheckPitch("input", layer.inputPitch, bayer) &&
+         CheckPitch("output", layer.outputPitch, pixels) &&
+         CheckPartIsInside(pixels, layer.offset, layer.outputPitch) &&
+         CheckRowFillsBytes("Input", bayer, bitsPerSample) &&
+         CheckChannels("Input", bayer, kBayerChannels) &&
+         CheckChannels("Output", pixels, kRGBChannels);
+}
+
+// Checks a layer that converts pixels to the raw data of a camera's sensor, `bayer`. It can convert
+// a part of an image: `pixels` has the extents of the part, `layer.offset` is where the part begins
+// in the whole image, and `layer.inputPitch` has the extents of the whole image.
+bool Check(const RGBToBayerLayer& layer) {
+  const Shape &pixels = InputShape(layer), &bayer = OutputShape(layer);
+  if (!Require(BaseType(bayer.type) == DataType::Raw, kOutputType) ||
+      !CheckRanks(layer, /*inputRank=*/4, /*outputRank=*/4)) {
+    return false;
+  }
+  if (pixels.IsDynamic() || bayer.IsDynamic()) return true;  // the extents can't be checked
+
+  const uint64_t bitsPerSample = layer.mode == RGBToBayerMode::kBayer10 ? 10 : 12;
+  return CheckPitch("input", layer.inputPitch, pixels) &&
+         CheckPitch("output", layer.outputPitch, bayer) &&
+         CheckPartIsInside(pixels, layer.offset, layer.inputPitch) &&
+         CheckRowFillsBytes("Output", bayer, bitsPerSample) &&
+         CheckChannels("Input", pixels, kRGBChannels) &&
+         CheckChannels("Output", bayer, kBayerChannels);
+}
 
 }  // namespace quiren::qir::validation

@@ -14,6 +14,15 @@ bool CheckTypesMatch(const Shape& input, const Shape& output) {
   return Require(IsTypeCompatible(input, output), kOutputTypeDiffers);
 }
 
+// Returns true if `out` has the extents of `input` in the order of `permutation`, as far as they
+// are known. The permutation must hold each axis of `input` once.
+bool HasPermutedExtents(const Dimensions& out, const Dimensions& input,
+                        llvm::ArrayRef<int32_t> permutation) {
+  Dimensions permuted;
+  for (int32_t axis : permutation) permuted.push_back(input[static_cast<size_t>(axis)]);
+  return MayBeEqual(permuted, out);
+}
+
 }  // namespace
 
 // Checks a layer whose operands follow each other in the result, along `layer.axis`.
@@ -25,7 +34,7 @@ bool Check(const ConcatLayer& layer) {
   }
 
   // Add up the extents of the operands along the axis. All their other extents must be those of the
-  // result.
+  // result, but that is checked only until a tensor with a dynamic extent is found.
   bool known = !layer.HasDynamicOutput();  // whether all extents so far are known
   uint64_t sum = 0;                        // of the operands' extents along the axis
   for (const InputLink& link : layer.GetInputs()) {
@@ -112,30 +121,24 @@ bool Check(const ReshapeLayer& layer) {
 }
 
 // Checks a layer that changes the order of the axes: axis i of the result is the axis
-// `permutation[i]` of the input, where `permutation` is operand 1.
+// `permutation[i]` of the input. The permutation is a constant operand.
 bool Check(const TransposeLayer& layer) {
-  const Dimensions &input = InputShape(layer), &out = OutputShape(layer);
+  const Shape &input = InputShape(layer), &out = OutputShape(layer);
   const uint32_t rank = input.GetRank();
+  if (!CheckOutputTypeMatchesInput(layer) ||
+      !CheckInt32Vector(InputShape(layer, kPermutation), rank,
+                        "The permutation should be 1-D tensor.",
+                        "The permutation type should be int32.",
+                        "The permutation size should be equal to input rank.") ||
+      !CheckHasValues(layer, kPermutation, rank)) {
+    return false;
+  }
 
-  // Returns true if the result has the extents of the input in this order.
-  const auto isPermuted = [&] {
-    Dimensions permuted;
-    for (int32_t axis : GetInt32Values(layer, kPermutation)) {
-      permuted.push_back(input[static_cast<size_t>(axis)]);
-    }
-    return MayBeEqual(permuted, out);
-  };
-  return CheckOutputTypeMatchesInput(layer) &&
-         CheckInt32Vector(InputShape(layer, kPermutation), rank,
-                          "The permutation should be 1-D tensor.",
-                          "The permutation type should be int32.",
-                          "The permutation size should be equal to input rank.") &&
-         CheckHasValues(layer, kPermutation, rank) &&
-         Require(IsPermutation(GetInt32Values(layer, kPermutation)),
-                 "Given permutation is invalid") &&
+  const auto permutation = GetInt32Values(layer, kPermutation);
+  return Require(IsPermutation(permutation), "Given permutation is invalid") &&
          Require(out.GetRank() == rank, kOutputRank) &&
-         Require(isPermuted(), kOutputShapeDiffers) &&
-         CheckSameQuantization(InputShape(layer), OutputShape(layer));
+         Require(HasPermutedExtents(out, input, permutation), kOutputShapeDiffers) &&
+         CheckSameQuantization(input, out);
 }
 
 // Checks a layer that repeats its input `multiples[i]` times along each axis i.
@@ -149,7 +152,7 @@ bool Check(const TileLayer& layer) {
     return false;
   }
 
-  // If the network computes the multiples, the extents of the result can't be checked.
+  // If the multiples aren't constant, the extents of the result can't be checked.
   if (!AsConstant(layer.GetInput(kMultiples))) return true;
   if (!CheckHasValues(layer, kMultiples, input.GetRank()) ||
       !Require(out.GetRank() == input.GetRank(), kOutputRank)) {

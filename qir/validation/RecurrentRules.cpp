@@ -7,8 +7,8 @@
 namespace quiren::qir::validation {
 namespace {
 
-// QLSTMLayer has a fixed quantisation. Its 8-bit inputs and outputs stand for numbers from -1 to 1,
-// and its 16-bit cell state for numbers from -16 to 16.
+// The data of a QLSTMLayer has a fixed quantisation, but its weights don't. The 8-bit input and
+// output stand for numbers from -1 to 1, and the 16-bit cell state for numbers from -16 to 16.
 constexpr float kActivationScale = 0x1p-7f;
 constexpr int32_t kActivationZeroPoint = 128;
 constexpr float kCellStateScale = 0x1p-11f;
@@ -16,26 +16,50 @@ constexpr float kCellStateScale = 0x1p-11f;
 // Data of a QLSTMLayer has the axes N and C, or four axes.
 constexpr std::initializer_list<uint32_t> kDataRanks = {2, 4};
 
-bool HasActivationQuantization(const Shape& shape) {
-  return shape.GetZeroPoint() == kActivationZeroPoint && shape.GetScale() == kActivationScale;
-}
+// The warnings for a tensor with a wrong type, and for one with a wrong rank.
+struct Warnings {
+  const char* wrongType;
+  const char* wrongRank;
+};
+constexpr Warnings kInputWarnings = {kInputType, kInputRank};
+constexpr Warnings kOutputWarnings = {kOutputType, kOutputRank};
 
 // Checks the type of an operand or a result, and that its rank is one of `ranks`.
 bool CheckTypeAndRank(const Shape& shape, DataType type, std::initializer_list<uint32_t> ranks,
-                      const char* typeWarning, const char* rankWarning) {
-  return Require(shape.type == type, typeWarning) &&
-         Require(llvm::is_contained(ranks, shape.GetRank()), rankWarning);
+                      const Warnings& warnings) {
+  return Require(shape.type == type, warnings.wrongType) &&
+         Require(llvm::is_contained(ranks, shape.GetRank()), warnings.wrongRank);
 }
-bool CheckInput(const Shape& shape, DataType type, std::initializer_list<uint32_t> ranks) {
-  return CheckTypeAndRank(shape, type, ranks, kInputType, kInputRank);
+
+// Check an output or a cell state of a QLSTMLayer, including its fixed quantisation. A wrong scale
+// or zero point isn't logged.
+bool CheckFixedOutput(const Shape& shape, const Warnings& warnings) {
+  return CheckTypeAndRank(shape, DataType::UInt8Asymmetric, kDataRanks, warnings) &&
+         shape.GetZeroPoint() == kActivationZeroPoint && shape.GetScale() == kActivationScale;
 }
-bool CheckOutput(const Shape& shape, DataType type, std::initializer_list<uint32_t> ranks) {
-  return CheckTypeAndRank(shape, type, ranks, kOutputType, kOutputRank);
+bool CheckFixedCellState(const Shape& shape, const Warnings& warnings) {
+  return CheckTypeAndRank(shape, DataType::Int16Symmetric, kDataRanks, warnings) &&
+         shape.GetScale() == kCellStateScale;
+}
+
+// Checks the weights and the biases of a QLSTMLayer.
+bool CheckWeightsAndBiases(const QLSTMLayer& layer) {
+  constexpr uint32_t kFirstWeight = 1, kFirstBias = 9, kEnd = 13;
+  for (uint32_t i = kFirstWeight; i < kFirstBias; ++i) {
+    const Shape& matrix = InputShape(layer, i);
+    if (!CheckTypeAndRank(matrix, DataType::UInt8Asymmetric, {2}, kInputWarnings)) return false;
+  }
+  for (uint32_t i = kFirstBias; i < kEnd; ++i) {
+    const Shape& vector = InputShape(layer, i);
+    if (!CheckTypeAndRank(vector, DataType::Int32Symmetric, {1}, kInputWarnings)) return false;
+  }
+  return true;
 }
 
 bool IsLeftOut(const Tensor* tensor) { return !tensor || tensor->IsInvalid(); }
 
-// The functions below check operands and results of QLSTMV2Layer. `name` is for the warnings.
+// The functions CheckQLSTM... check operands and results of a QLSTMV2Layer, not of a QLSTMLayer.
+// `name` is for the warnings.
 
 bool CheckQLSTMRank(const Shape& shape, uint32_t rank, const char* name) {
   return shape.GetRank() == rank || Fail("{} rank should be equal to {}.", name, rank);
@@ -79,110 +103,151 @@ bool CheckQLSTMBias(const Tensor* tensor, const char* name) {
           (BaseType(tensor->shape.type) == DataType::Int32 || Fail("{} should be Int32.", name)));
 }
 
+// An operand of a QLSTMV2Layer, and its name in the warnings.
+struct NamedOperand {
+  uint32_t position;
+  const char* name;
+};
+
+using namespace qlstm;  // NOLINT: positions of the operands and results of a QLSTMV2Layer
+
+// The operands are in the order in which they are checked. It decides which warning is logged for a
+// layer with several mistakes.
+constexpr NamedOperand kNamedWeights[] = {
+    {kInputWeights + kForgetGate, "Input2ForgetWeight"},
+    {kInputWeights + kCellGate, "Input2CellWeight"},
+    {kInputWeights + kOutputGate, "Input2OutputWeight"},
+    {kRecurrentWeights + kForgetGate, "Recurrent2ForgetWeight"},
+    {kRecurrentWeights + kCellGate, "Recurrent2CellWeight"},
+    {kRecurrentWeights + kOutputGate, "Recurrent2OutputWeight"},
+    {kInputWeights + kInputGate, "Input2InputWeight"},
+    {kRecurrentWeights + kInputGate, "Recurrent2InputWeight"},
+    {kProjectionWeights, "ProjectionWeight"},
+};
+constexpr NamedOperand kNamedCellWeights[] = {
+    {kCell2InputWeight, "Cell2InputWeight"},
+    {kCell2ForgetWeight, "Cell2ForgetWeight"},
+    {kCell2OutputWeight, "Cell2OutputWeight"},
+};
+constexpr NamedOperand kNamedBiases[] = {
+    {kBiases + kForgetGate, "ForgetGateBias"}, {kBiases + kCellGate, "CellGateBias"},
+    {kBiases + kOutputGate, "OutputGateBias"}, {kBiases + kInputGate, "InputGateBias"},
+    {kProjectionBias, "ProjectionBias"},
+};
+constexpr NamedOperand kNamedNormWeights[] = {
+    {kNormWeights + kInputGate, "InNormWeight"},
+    {kNormWeights + kForgetGate, "ForgetNormWeight"},
+    {kNormWeights + kCellGate, "CellNormWeight"},
+    {kNormWeights + kOutputGate, "OutNormWeight"},
+};
+
+// Checks each of these operands with the function `check`.
+bool CheckEach(const QLSTMV2Layer& layer, llvm::ArrayRef<NamedOperand> operands,
+               bool (*check)(const Tensor* tensor, const char* name)) {
+  return llvm::all_of(operands, [&](const NamedOperand& operand) {
+    return check(layer.GetInput(operand.position), operand.name);
+  });
+}
+
+// Operands of an LSTMLayer that follow each other and have the same rules.
+struct OperandGroup {
+  uint32_t first, last;  // their positions
+  uint32_t rank;
+  bool isOptional = false;
+  bool isLimit = false;  // limits the values of the cell state or the projection
+};
+
+// All operands of an LSTMLayer, in their order.
+constexpr OperandGroup kLSTMOperands[] = {
+    {.first = 0, .last = 0, .rank = 2},  // input
+
+    // Weights for the input, for the previous output and for the cell state
+    {.first = 1, .last = 1, .rank = 2, .isOptional = true},
+    {.first = 2, .last = 4, .rank = 2},
+    {.first = 5, .last = 5, .rank = 2, .isOptional = true},
+    {.first = 6, .last = 8, .rank = 2},
+    {.first = 9, .last = 11, .rank = 1, .isOptional = true},
+
+    // Biases
+    {.first = 12, .last = 12, .rank = 1, .isOptional = true},
+    {.first = 13, .last = 15, .rank = 1},
+
+    // Weights and bias of the projection
+    {.first = 16, .last = 16, .rank = 2, .isOptional = true},
+    {.first = 17, .last = 17, .rank = 1, .isOptional = true},
+
+    {.first = 18, .last = 19, .rank = 2},                     // previous output and cell state
+    {.first = 20, .last = 21, .rank = 0, .isLimit = true},    // for cell state and projection
+    {.first = 22, .last = 25, .rank = 1, .isOptional = true}  // weights of the normalisation
+};
+
+// Checks the type of a limit. If the LSTM's input is Float16 or Float32, the limit must have the
+// same type.
+bool CheckLimitType(DataType limit, DataType input) {
+  const bool needsSameType = input == DataType::Float16 || input == DataType::Float32;
+  return Require(!needsSameType || limit == input, kInputType);
+}
+
 }  // namespace
 
-// Checks an LSTM. Only some of its many operands are required: without the others, it lacks the
-// input gate or the projection, for example.
+// Checks an LSTM. `kLSTMOperands` tells which rank each operand must have, and whether it is
+// optional.
 bool Check(const LSTMLayer& layer) {
-  // The operands by position. Four in a row are for the input, forget, cell and output gate.
-  static constexpr struct {
-    uint8_t rank;
-    bool optional = false;
-  } kOperands[LSTMLayer::kNumInputs] = {
-      {2},                                   // 0: input
-      {2, true}, {2},       {2},       {2},  // 1 to 4: weights for the input
-      {2, true}, {2},       {2},       {2},  // 5 to 8: weights for the previous output
-      {1, true}, {1, true}, {1, true},       // 9 to 11: weights for the cell state; no cell gate
-      {1, true}, {1},       {1},       {1},  // 12 to 15: biases
-      {2, true}, {1, true},                  // 16, 17: weights and bias of the projection
-      {2},       {2},                        // 18, 19: previous output, previous cell state
-      {0},       {0},                        // 20, 21: limits for cell state and projection
-      {1, true}, {1, true}, {1, true}, {1, true}  // 22 to 25: weights of the layer normalisation
-  };
-  constexpr uint32_t kCellClip = 20, kProjectionClip = 21;  // the limits
+  for (const OperandGroup& group : kLSTMOperands) {
+    for (uint32_t i = group.first; i <= group.last; ++i) {
+      const Shape& operand = InputShape(layer, i);
+      const bool isLeftOut = operand.type == DataType::Invalid;
+      if (isLeftOut && group.isOptional) continue;
 
-  // Compare each operand with the table.
-  const DataType type = InputShape(layer).type;
-  const bool isCommonFloat = type == DataType::Float16 || type == DataType::Float32;
-  for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
-    const Shape& operand = InputShape(layer, i);
-    if (kOperands[i].optional && operand.type == DataType::Invalid) continue;
-    // If the input is Float16 or Float32, the limits must have the same type.
-    const bool isClip = i == kCellClip || i == kProjectionClip;
-    if (!Require(!isClip || !isCommonFloat || operand.type == type, kInputType) ||
-        !Require(operand.GetRank() == kOperands[i].rank, kInputRank)) {
-      return false;
+      // Two operands limit the values of the cell state and of the projection.
+      if (group.isLimit && !CheckLimitType(operand.type, InputShape(layer).type)) return false;
+      if (!Require(operand.GetRank() == group.rank, kInputRank)) return false;
     }
   }
-  return llvm::all_of(layer.GetOutputs(), [](const OpResult& result) {
-    return Require(result.shape.GetRank() == 2, kOutputRank);
-  });
+  for (const OpResult& result : layer.GetOutputs()) {
+    if (!Require(result.shape.GetRank() == 2, kOutputRank)) return false;
+  }
+  return true;
 }
 
 // Checks an LSTM that computes with integers. Its input, its output and its cell state have a fixed
 // quantisation.
 bool Check(const QLSTMLayer& layer) {
-  constexpr uint32_t kFirstWeight = 1, kFirstBias = 9, kPreviousCell = 13, kPreviousOutput = 14;
-  constexpr auto kActivation = DataType::UInt8Asymmetric, kCellState = DataType::Int16Symmetric;
-  const Shape &input = InputShape(layer), &previousCell = InputShape(layer, kPreviousCell),
-              &previousOutput = InputShape(layer, kPreviousOutput);
-  if (!CheckInput(input, kActivation, kDataRanks) ||
+  const Shape& input = InputShape(layer);
+  if (!CheckTypeAndRank(input, DataType::UInt8Asymmetric, kDataRanks, kInputWarnings) ||
       !Require(input.GetZeroPoint() == kActivationZeroPoint, "Invalid input offset.") ||
-      !Require(input.GetScale() == kActivationScale, "Invalid input scale.")) {
+      !Require(input.GetScale() == kActivationScale, "Invalid input scale.") ||
+      !CheckWeightsAndBiases(layer)) {
     return false;
   }
 
-  // Weights are 8-bit matrices, and biases are vectors of 32-bit numbers.
-  for (uint32_t weight = kFirstWeight; weight < kFirstBias; ++weight) {
-    if (!CheckInput(InputShape(layer, weight), DataType::UInt8Asymmetric, {2})) return false;
-  }
-  for (uint32_t bias = kFirstBias; bias < kPreviousCell; ++bias) {
-    if (!CheckInput(InputShape(layer, bias), DataType::Int32Symmetric, {1})) return false;
+  // The layer reads the cell state and the output of the previous step.
+  constexpr uint32_t kPreviousCell = 13, kPreviousOutput = 14;
+  if (!CheckFixedCellState(InputShape(layer, kPreviousCell), kInputWarnings) ||
+      !CheckFixedOutput(InputShape(layer, kPreviousOutput), kInputWarnings)) {
+    return false;
   }
 
-  // The previous cell state and output must have the fixed quantisation, and so must the new ones.
-  // A wrong type or rank is logged, but a wrong scale or zero point isn't.
+  // The layer computes the cell state and the output of the current step. If the output isn't
+  // quantised, that is logged before any mistake in the cell state.
   const Shape &cell = OutputShape(layer, 0), &output = OutputShape(layer, 1);
-  return CheckInput(previousCell, kCellState, kDataRanks) &&
-         previousCell.GetScale() == kCellStateScale &&
-         CheckInput(previousOutput, kActivation, kDataRanks) &&
-         HasActivationQuantization(previousOutput) && Require(output.IsQuantized(), kOutputType) &&
-         CheckOutput(cell, kCellState, kDataRanks) && cell.GetScale() == kCellStateScale &&
-         CheckOutput(output, kActivation, kDataRanks) && HasActivationQuantization(output);
+  return Require(output.IsQuantized(), kOutputType) && CheckFixedCellState(cell, kOutputWarnings) &&
+         CheckFixedOutput(output, kOutputWarnings);
 }
 
-// Checks an LSTM that computes with integers, and has more operands than a QLSTMLayer. The order of
-// the checks decides which warning is logged for a layer with several mistakes.
+// Checks an LSTM that computes with integers, and has more operands than a QLSTMLayer. CheckEach
+// goes through its weights and biases, and skips those that are left out.
 bool Check(const QLSTMV2Layer& layer) {
-  using namespace qlstm;  // NOLINT: positions of the operands and results
-  const auto input = [&](uint32_t i) { return layer.GetInput(i); };
   return CheckQLSTMActivation(InputShape(layer, kInput), "Input") &&
          CheckQLSTMActivation(InputShape(layer, kOutputState), "PrevOutput") &&
          CheckQLSTMCellState(InputShape(layer, kCellState), "PrevCellState") &&
          CheckQLSTMActivation(OutputShape(layer, kNewOutputState), "OutputState") &&
          CheckQLSTMCellState(OutputShape(layer, kNewCellState), "OutputCellState") &&
          CheckQLSTMActivation(OutputShape(layer, kOutput), "Output") &&
-         CheckQLSTMWeight(input(kInputWeights + kForgetGate), "Input2ForgetWeight") &&
-         CheckQLSTMWeight(input(kInputWeights + kCellGate), "Input2CellWeight") &&
-         CheckQLSTMWeight(input(kInputWeights + kOutputGate), "Input2OutputWeight") &&
-         CheckQLSTMWeight(input(kRecurrentWeights + kForgetGate), "Recurrent2ForgetWeight") &&
-         CheckQLSTMWeight(input(kRecurrentWeights + kCellGate), "Recurrent2CellWeight") &&
-         CheckQLSTMWeight(input(kRecurrentWeights + kOutputGate), "Recurrent2OutputWeight") &&
-         CheckQLSTMWeight(input(kInputWeights + kInputGate), "Input2InputWeight") &&
-         CheckQLSTMWeight(input(kRecurrentWeights + kInputGate), "Recurrent2InputWeight") &&
-         CheckQLSTMWeight(input(kProjectionWeights), "ProjectionWeight") &&
-         CheckQLSTMInt16Vector(input(kCell2InputWeight), "Cell2InputWeight") &&
-         CheckQLSTMInt16Vector(input(kCell2ForgetWeight), "Cell2ForgetWeight") &&
-         CheckQLSTMInt16Vector(input(kCell2OutputWeight), "Cell2OutputWeight") &&
-         CheckQLSTMBias(input(kBiases + kForgetGate), "ForgetGateBias") &&
-         CheckQLSTMBias(input(kBiases + kCellGate), "CellGateBias") &&
-         CheckQLSTMBias(input(kBiases + kOutputGate), "OutputGateBias") &&
-         CheckQLSTMBias(input(kBiases + kInputGate), "InputGateBias") &&
-         CheckQLSTMBias(input(kProjectionBias), "ProjectionBias") &&
-         CheckQLSTMInt16Vector(input(kNormWeights + kInputGate), "InNormWeight") &&
-         CheckQLSTMInt16Vector(input(kNormWeights + kForgetGate), "ForgetNormWeight") &&
-         CheckQLSTMInt16Vector(input(kNormWeights + kCellGate), "CellNormWeight") &&
-         CheckQLSTMInt16Vector(input(kNormWeights + kOutputGate), "OutNormWeight");
+         CheckEach(layer, kNamedWeights, CheckQLSTMWeight) &&
+         CheckEach(layer, kNamedCellWeights, CheckQLSTMInt16Vector) &&
+         CheckEach(layer, kNamedBiases, CheckQLSTMBias) &&
+         CheckEach(layer, kNamedNormWeights, CheckQLSTMInt16Vector);
 }
 
 }  // namespace quiren::qir::validation

@@ -2,6 +2,23 @@
 #include "qir/validation/Rules.h"
 
 namespace quiren::qir::validation {
+namespace {
+
+// Returns true if a tensor with this rank has the axis. A negative axis counts from the end: -1 is
+// the last one.
+bool HasAxis(int64_t rank, int32_t axis) { return -rank <= axis && axis < rank; }
+
+// Checks that `gamma` has the extents that `input` has from the negative axis `beginAxis` on. The
+// last ones can be missing: if the axis is -2 and the input 8x6x4, `gamma` can be 6x4 or 6.
+bool CheckGamma(const Dimensions& gamma, const Dimensions& input, int32_t beginAxis) {
+  const auto expected = input.extents().take_back(-beginAxis);
+  const bool fits =
+      gamma.GetRank() <= expected.size() && gamma.extents() == expected.take_front(gamma.GetRank());
+  return Require(fits,
+                 "Gamma dimension must be equal to dimension of the corresponding input axis");
+}
+
+}  // namespace
 
 bool Check(const ReduceBase& layer) {
   return CheckOutputTypeMatchesInput(layer) &&
@@ -48,25 +65,17 @@ bool Check(const LayerNormLayer& layer) {
   const Dimensions &input = InputShape(layer), &gamma = InputShape(layer, kGamma),
                    &beta = InputShape(layer, kBeta);
   const int64_t rank = input.GetRank();
-  const auto isAxis = [&](int32_t axis) { return -rank <= axis && axis < rank; };
 
-  // Returns true if `gamma` has the extents of the input from `beginParamsAxis` on, of which the
-  // last ones may be missing. For the axis -2 and an input of 8x6x4, it can be 6x4 or 6. Called
-  // only after the checks below, which make sure that the axis is negative and exists.
-  const auto isPartOfInput = [&] {
-    const auto normalized = input.extents().take_back(-layer.beginParamsAxis);
-    return gamma.GetRank() <= normalized.size() &&
-           gamma.extents() == normalized.take_front(gamma.GetRank());
-  };
+  // When a LayerNormLayer is created, its positive axes become negative ones, which count from the
+  // end. Only axis 0 stays 0. That is a valid `beginNormAxis`, but not a valid `beginParamsAxis`.
   return Require(rank < 128, "Rank is out of int8 range, type conversion cannot be done.") &&
-         Require(isAxis(layer.beginNormAxis),
+         Require(HasAxis(rank, layer.beginNormAxis),
                  "The range of beginNormAxis should be [-inputRank, inputRank).") &&
-         Require(isAxis(layer.beginParamsAxis),
+         Require(HasAxis(rank, layer.beginParamsAxis),
                  "The range of beginParamsAxis should be [-inputRank, inputRank).") &&
          Require(layer.beginParamsAxis < 0, "Begin parameter axis should be less than zero.") &&
          Require(gamma == beta, "Gamma Dimension should be equal to beta dimension.") &&
-         Require(isPartOfInput(),
-                 "Gamma dimension must be equal to dimension of the corresponding input axis");
+         CheckGamma(gamma, input, layer.beginParamsAxis);
 }
 
 }  // namespace quiren::qir::validation

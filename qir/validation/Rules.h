@@ -2,9 +2,10 @@
 
 #include "qir/Layers.h"
 
-// The validation rules: a function `Check` for each kind of layer, or one for a family whose kinds
-// have the same rules. It returns true if the layer is valid. If not, it returns false, and usually
-// logs a WARNING with the reason. This project doesn't build if a kind has no rules.
+// The validation rules: a function `Check` for each kind of layer, or one for the kinds of a family
+// that have the same rules. It returns true if the layer is valid. If not, it returns false, and
+// usually logs a WARNING with the reason. This project doesn't build if neither a kind nor its
+// family has such a function.
 
 namespace quiren::qir::validation {
 
@@ -105,7 +106,7 @@ bool Check(const QLSTMV2Layer& layer);
 // Validation.cpp
 bool Check(const CompositeLayer& layer);
 
-// Layers of these kinds are always valid.
+// These kinds have no rules but those that ValidateLayer has for all layers.
 inline bool Check(const CustomBase&) { return true; }
 inline bool Check(const OutputLayer&) { return true; }
 inline bool Check(const WaitLayer&) { return true; }

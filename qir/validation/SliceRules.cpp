@@ -31,6 +31,11 @@ bool CheckSlice(const SliceFamilyBase& layer) {
   return true;
 }
 
+// Returns how many elements an axis has from `begin` on, or kDynamic if its extent is dynamic.
+int64_t GetSizeToEnd(int64_t begin, uint32_t extent) {
+  return extent == kDynamic ? kDynamic : extent - begin;
+}
+
 // Returns true if the result is as large as the input and its paddings together, along all axes
 // whose extents are known.
 bool HasPaddedExtents(const PadBase& layer) {
@@ -66,11 +71,13 @@ bool CheckPad(const PadBase& layer) {
 // `begin[i]` on, or all that follow if `sizes[i]` is -1.
 bool Check(const SliceLayer& layer) {
   const Dimensions &input = InputShape(layer), &out = OutputShape(layer);
-  if (!CheckSlice(layer) ||
-      !Require(InputShape(layer, kSliceSize).GetRank() == 1,
-               "Rank of the slice size should be 1.") ||
-      !Require(InputShape(layer, kSliceSize).type == DataType::Int32,
-               "Type of the slice size should be int32.") ||
+
+  // Check all tensors but the sizes, and that each `begin[i]` lies within the input.
+  if (!CheckSlice(layer)) return false;
+
+  const Shape& sizeOperand = InputShape(layer, kSliceSize);
+  if (!Require(sizeOperand.GetRank() == 1, "Rank of the slice size should be 1.") ||
+      !Require(sizeOperand.type == DataType::Int32, "Type of the slice size should be int32.") ||
       !CheckHasValues(layer, kSliceSize, input.GetRank())) {
     return false;
   }
@@ -78,8 +85,8 @@ bool Check(const SliceLayer& layer) {
   // The result must have the extents that `sizes` asks for.
   const auto begin = GetInt32Values(layer, kBegin), sizes = GetInt32Values(layer, kSliceSize);
   for (uint32_t i = 0; i < input.GetRank(); ++i) {
-    const int64_t sizeToEnd = input[i] == kDynamic ? kDynamic : int64_t{input[i]} - begin[i];
-    const int64_t size = sizes[i] == -1 ? sizeToEnd : sizes[i];
+    const bool reachesEnd = sizes[i] == -1;
+    const int64_t size = reachesEnd ? GetSizeToEnd(begin[i], input[i]) : sizes[i];
     if (size != out[i]) {
       return Fail("The offset of slice size axis {} should be equal to output size: {}, now got {}",
                   i, out[i], size);
@@ -114,8 +121,8 @@ bool Check(const MirrorPadLayer& layer) {
   return true;
 }
 
-// Checks a layer that fills the padding with a value of its own. If this value is constant, it must
-// be a single element of the input's type.
+// Checks a layer that fills the padding with one value. If an operand holds this value and is
+// constant, it must be a single element with the type and the quantisation of the input.
 bool Check(const PadLayer& layer) {
   if (!CheckPad(layer)) return false;
   if (!AsConstant(layer.GetInput(kPadValue))) return true;

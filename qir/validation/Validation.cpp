@@ -30,8 +30,8 @@ bool validation::Check(const CompositeLayer& layer) {
   return valid;
 }
 
-// Returns true if the layer keeps the rules for its kind. Otherwise logs an error with its name.
-// Most rules have logged before what is wrong.
+// Returns true if the layer follows the rules for its kind. Otherwise logs an error with its name.
+// Most rules have already logged the cause by then.
 bool ValidateLayer(const Layer& layer) {
   const bool valid = CheckLinks(layer) && Dispatch(layer, [](const auto& concrete) {
                        return validation::Check(concrete);

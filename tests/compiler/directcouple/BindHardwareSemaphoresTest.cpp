@@ -69,7 +69,7 @@ TEST_F(BindHardwareSemaphoresTest, AllSignalsFromOneBufferToAnotherHaveTheSameNu
   const dla::BindingList& left = result.mCodeInfoTable[0].mBindings;
   ASSERT_EQ(left.mBindings.size(), 1u);
   EXPECT_EQ(left.mBindings[0].mObjId, 7u);
-  EXPECT_EQ(left.mPending, 1u);
+  EXPECT_EQ(left.mNumPending, 1u);
 }
 
 TEST_F(BindHardwareSemaphoresTest, RefusesAWaitWithoutASignal) {

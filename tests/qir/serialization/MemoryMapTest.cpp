@@ -66,7 +66,7 @@ TEST(MemoryMap, BindsABufferOnceOrEachTimeOrWhenItHasMemory) {
   };
   run();
   EXPECT_THAT(code, ElementsAre(0x1008, 0x2008, 0));
-  EXPECT_EQ(bindings.mPending, 2u);
+  EXPECT_EQ(bindings.mNumPending, 2u);
   run();
   EXPECT_THAT(code, ElementsAre(0, 0x2008, 0));
   map.mBufferMap[2].mapped = true;
