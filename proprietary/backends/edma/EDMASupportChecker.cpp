@@ -149,30 +149,45 @@ void CheckBlocks(const T& layer, std::string_view name, uint32_t inputChannels,
   const uint32_t elementSize = GetDataTypeSize(input.type);
   report.Need(elementSize == 1 || elementSize == 2, kWrongElementSize);
 
-  // The longest rows are those with four channels.
+  // A row of the image with four channels must fit a descriptor. The image with one channel has two
+  // rows for each of these, with half as many bytes, so its rows fit, too.
   const Shape& imageWithFourChannels = inputChannels == 4 ? input : output;
   NeedShortRows(imageWithFourChannels, /*pixelSize=*/4 * elementSize, report);
 }
 
-// Checks the part of a sensor's image that a layer converts. It must lie inside the image, and its
-// rows must begin and end with a whole byte. `pixels` are the extents of the part, in pixels.
+// The part of a sensor's image that a layer converts.
+struct SensorPart {
+  uint64_t firstBit, endBit;  // of each row
+  uint64_t endRow;            // the index of the row behind the part
+};
+
+// Returns which part of a sensor's image a layer converts. `pixels` are the extents of the part, in
+// pixels. A pixel consists of two samples of one row, and two of the next.
 template <typename T>
-void CheckSensorPart(const T& layer, const Dimensions& pixels, std::string_view pitchName,
-                     const Pitch& sensorPitch, Report& report) {
-  // Each pixel consists of two samples in one row of the sensor's image, and two in the next.
+SensorPart FindSensorPart(const T& layer, const Dimensions& pixels) {
   using Mode = decltype(layer.mode);  // each of the two kinds of layers has a type of its own
   const uint64_t bitsPerSample = layer.mode == Mode::kBayer10 ? 10 : 12;
   const uint64_t bitsPerPixel = 2 * bitsPerSample;  // in one row
-  const uint64_t sizeInBits = bitsPerPixel * pixels[Dimensions::W];
-  const uint64_t offsetInBits = bitsPerPixel * layer.offset.width;
-  report.Need(sizeInBits % 8 == 0, "bayer size % 8 ({})", sizeInBits % 8);
-  report.Need(offsetInBits % 8 == 0, "bayer offset % 8 ({})", offsetInBits % 8);
 
-  // The part must end inside the image. The pitch of the sensor's image is in bytes.
-  const uint64_t endByte = (offsetInBits + sizeInBits) / 8;
-  const uint64_t endRow = 2 * (uint64_t{layer.offset.height} + pixels[Dimensions::H]);
-  const uint64_t bytesPerRow = uint64_t{sensorPitch.w} * sensorPitch.c;
-  report.Need(endByte <= bytesPerRow && endRow <= sensorPitch.h, kInvalidBayerPitch, pitchName);
+  const uint64_t firstColumn = layer.offset.width, firstRow = layer.offset.height;
+  return {.firstBit = bitsPerPixel * firstColumn,
+          .endBit = bitsPerPixel * (firstColumn + pixels[Dimensions::W]),
+          .endRow = 2 * (firstRow + pixels[Dimensions::H])};
+}
+
+// Checks the part of a sensor's image that a layer converts. It must lie inside the image, and its
+// rows must begin and end with a whole byte. `image` has the extents of the image, whose rows have
+// w * c bytes.
+void CheckSensorPart(const SensorPart& part, const Pitch& image, std::string_view pitchName,
+                     Report& report) {
+  const uint64_t numBits = part.endBit - part.firstBit;
+  report.Need(numBits % 8 == 0, "bayer size % 8 ({})", numBits % 8);
+  report.Need(part.firstBit % 8 == 0, "bayer offset % 8 ({})", part.firstBit % 8);
+
+  const uint64_t endByte = part.endBit / 8;
+  const uint64_t bytesPerRow = uint64_t{image.w} * image.c;
+  const bool isInsideImage = endByte <= bytesPerRow && part.endRow <= image.h;
+  report.Need(isInsideImage, kInvalidBayerPitch, pitchName);
 }
 
 // Checks a conversion between the raw image of a camera's sensor and `pixels`, an image with four
@@ -183,7 +198,8 @@ void CheckBayer(const T& layer, std::string_view side, const Tensor& pixels,
   NeedElementSize(side, pixels, /*expected=*/2, report);
   NeedBatchOfOne("input batch", *layer.GetInput(0), report);
   NeedBatchOfOne("output batch", *layer.GetOutput(), report);
-  CheckSensorPart(layer, NormalizeTo4D(pixels.shape), pitchName, sensorPitch, report);
+  const SensorPart part = FindSensorPart(layer, NormalizeTo4D(pixels.shape));
+  CheckSensorPart(part, sensorPitch, pitchName, report);
   constexpr uint32_t kPixelSize = 8;  // four channels of two bytes
   NeedShortRows(pixels.shape, kPixelSize, report);
 }
@@ -194,7 +210,7 @@ void CheckSlicePosition(const SliceLayer& layer, Report& report) {
   constexpr uint32_t kBegin = 1;  // the operand with the first index in each dimension
   const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
   const uint32_t rank = input.GetRank();
-  // This list is empty if the operand isn't constant.
+  // This list is empty if the operand isn't constant, for example.
   const auto begin = GetConstantValues<int32_t>(layer.GetInput(kBegin));
   report.Need(begin.size() == rank, "begin must be constant");
   for (const int32_t value : begin) report.Need(value >= 0, "begin ({})", value);
@@ -221,20 +237,21 @@ void EDMASupportChecker::VisitSpaceToDepthLayer(const SpaceToDepthLayer& layer) 
   CheckBlocks(layer, "SpaceToDepth", /*inputChannels=*/1, /*outputChannels=*/4, report);
 }
 
-// Checks a layer that copies each of its inputs to a place in the output. The engine can only copy
-// inputs as they are, without gaps between their elements.
+// Checks a layer that copies each of its inputs to a place in the output. The layer isn't
+// supported if it spreads an input, for example over every second row of the output.
 void EDMASupportChecker::VisitStoreLayer(const StoreLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report)) return;
   NeedBatchOfOne("output batch", *layer.GetOutput(), report);
-  // The layer has the place of each input: its offset in the output, and a factor for the pitch.
+  // For each input, the layer has an offset in the output, and pitch multipliers. These can spread
+  // the input: with a `width` of 2, for example, it is written to every second row of the output.
   const size_t inputs = layer.GetNumInputs();
   if (layer.offsets.size() != inputs || layer.pitchMultipliers.size() != inputs) {
     return report.Reject("every input needs its place");
   }
   for (uint32_t i = 0; i < inputs; ++i) {
     NeedBatchOfOne("batch", *layer.GetInput(i), report);
-    // The default factor is 1: the elements of the input stay next to each other.
+    // By default, all pitch multipliers are 1, so the input isn't spread.
     report.Need(layer.pitchMultipliers[i] == NNMultiplier{},
                 "pitchMultiplier == expectPitchMultiplier unsupported pitch multiplier");
   }

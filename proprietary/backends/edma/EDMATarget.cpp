@@ -13,8 +13,8 @@
 namespace quiren::edma::V3_0 {
 namespace {
 
-// Returns the order of the commands, with the objects that each one reads and writes. The allocator
-// needs it to let objects share memory.
+// Returns the order of the commands, with the inputs and outputs of each one. The allocator needs
+// it to let objects share memory.
 OrderGraph MakeSchedule(llvm::ArrayRef<CommandInfo> commands) {
   OrderGraph schedule;
   schedule.AddSequence();
@@ -33,7 +33,8 @@ compiler::MemoryHints MakeHints(const qir::Graph& graph, const dla::ObjectDeclTa
   compiler::MemoryHints hints;
   for (const auto& [id, object] : objects) hints[id].affinity = dla::MemoryAffinity::kDram;
 
-  // The annotations of a tensor say at which offset in L1 it begins, and how many bytes it takes.
+  // The annotations of a tensor say at which offset in L1 it begins, how many bytes it takes, and
+  // which L1 buffer (group) it is in. The allocator only places it there if all three are given.
   const auto applyAnnotations = [&](const qir::Tensor& tensor) {
     const qir::AnnotationValue* offset = tensor.annotations.Find("vlmOffset");
     const qir::AnnotationValue* size = tensor.annotations.Find("vlmSize");
@@ -125,7 +126,7 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
                                      .hints = &hints,
                                      .alignment = 16,
                                      .mode = compiler::BufferMappingMode::kIntervalColoring,
-                                     .base = GetCustomVlmEnd(graph)});
+                                     .base = GetFirstFreeByteOfL1(graph)});
   compiler::AllocationResult allocation = mapping->Allocate();
   RemoveEmptyL1Buffers(allocation);
 

@@ -2,7 +2,7 @@
 
 namespace quiren::edma {
 
-uint64_t GetCustomVlmEnd(const qir::Graph& graph) {
+uint64_t GetFirstFreeByteOfL1(const qir::Graph& graph) {
   const qir::AnnotationValue* end = graph.annotations.Find("maxCustomVlmEnd");
   return end ? static_cast<int32_t>(end->integer) : 0;
 }

@@ -8,6 +8,6 @@ namespace quiren::edma {
 
 // Returns where the free part of L1 begins, in bytes: from there on, tensors may be placed. The
 // graph's annotation "maxCustomVlmEnd" tells this. Without the annotation, all of L1 is free.
-uint64_t GetCustomVlmEnd(const qir::Graph& graph);
+uint64_t GetFirstFreeByteOfL1(const qir::Graph& graph);
 
 }  // namespace quiren::edma

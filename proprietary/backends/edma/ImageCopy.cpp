@@ -60,8 +60,9 @@ ImageCopy MakeCopyForLayer(const qir::Layer& layer, const qir::Dimensions& exten
   return copy;
 }
 
-// Returns whether descriptors, the commands of the copy engine, can express the copy. Logs an error
-// if they can't. `shape` is the shape of the images for the log.
+// Returns false and logs an error if the images are too large for descriptors, the commands of the
+// copy engine, or if a dynamic batch has padding between its images. `shape` is the shape of the
+// images for the log.
 bool IsPossible(const ImageCopy& copy, const qir::Dimensions& shape) {
   // A binding, which later puts an address into a descriptor, stores an offset into an object as a
   // signed number of 32 bits.
@@ -71,7 +72,7 @@ bool IsPossible(const ImageCopy& copy, const qir::Dimensions& shape) {
     LogError("eDMA can't copy pictures of shape {}: they are too large", shape);
     return false;
   }
-  // For a dynamic batch, the device multiplies the number of rows in a descriptor by the batch. So
+  // For a dynamic batch, the device writes the number of rows of all images into a descriptor. So
   // the rows of all images must follow each other at equal distances. If they don't,
   // CountEvenlySpacedRows() returns std::nullopt.
   if (copy.hasDynamicBatch && !copy.CountEvenlySpacedRows()) {
@@ -98,8 +99,8 @@ std::vector<Range> CutAxis(uint32_t extent, uint32_t maxSize) {
 // fields of 16 bits for the extents of a block.
 std::vector<PlainTransfer> SplitImage(const ImageCopy& copy, uint32_t numRows) {
   const ImageCopy::Side &from = copy.source, &to = copy.destination;
-  // For a dynamic batch, the device multiplies the number of rows in a descriptor by the batch. So
-  // each block must have all rows of the image.
+  // For a dynamic batch, the device writes the number of rows of all images into each descriptor.
+  // So each block must have all rows of the image.
   const uint32_t maxRows = copy.hasDynamicBatch ? numRows : kMaxCount;
   // The field for the channels counts bytes.
   const uint32_t maxChannels = kMaxCount / std::max(from.elementSize, to.elementSize);
@@ -126,8 +127,7 @@ std::vector<PlainTransfer> SplitImage(const ImageCopy& copy, uint32_t numRows) {
 }  // namespace
 
 // Returns the copy that a CastLayer or a RelayoutLayer asks for: how many pixels there are, how
-// both sides lie in memory, and whether elements are converted. Returns std::nullopt and logs an
-// error if the copy engine can't do it.
+// both sides lie in memory, and whether elements are converted.
 std::optional<ImageCopy> ImageCopy::Make(const qir::Layer& layer) {
   const qir::Shape &from = layer.GetInput(0)->shape, &to = layer.GetOutput()->shape;
   const std::optional<Conversion> conversion = GetConversion(from.type, to.type);

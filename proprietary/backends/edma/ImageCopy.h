@@ -30,12 +30,13 @@ struct ImageCopy {
     uint32_t elementSize;  // in bytes
   };
 
-  // Returns the copy that a CastLayer or a RelayoutLayer asks for. If the engine can't do it, logs
-  // an error and returns std::nullopt.
+  // Returns the copy that a CastLayer or a RelayoutLayer asks for. Logs an error and returns
+  // std::nullopt if the engine can't do it. Doesn't check whether all rows of an image fit a
+  // descriptor, as they must if the batch is dynamic.
   static std::optional<ImageCopy> Make(const qir::Layer& layer);
 
-  // Returns the number of rows of all images together, or std::nullopt if there is padding between
-  // the images. Without such padding, the rows can be copied like those of a single image.
+  // Returns the number of rows of all `images` together, or std::nullopt if there is padding
+  // between the images. Without such padding, the rows can be copied like those of a single image.
   std::optional<uint32_t> CountEvenlySpacedRows() const;
 
   Conversion conversion = Conversion::kNone;
@@ -57,7 +58,8 @@ struct PlainTransfer {
 inline constexpr uint32_t kMaxCount = 0xFFFF;
 
 // Splits a copy into parts that fit descriptors. Usually one part is enough. With a dynamic batch,
-// each part has all rows of an image: the device multiplies the number of rows by the batch.
+// each part has all rows of an image, even if they are too many: the device later replaces their
+// number by that of the whole batch.
 std::vector<PlainTransfer> SplitIntoPlainTransfers(const ImageCopy& copy);
 
 // Adds the input and the output of a relayout, with their padding, to `objects`.

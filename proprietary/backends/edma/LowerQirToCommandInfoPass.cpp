@@ -9,25 +9,33 @@
 namespace quiren::edma::V3_0 {
 namespace {
 
-// The engine has special transfers that change the number of channels of an 8-bit image. Returns
-// the one that can do the whole copy, or std::nullopt if none can.
+// Returns whether the engine can convert an image of this size from one channel to four. `rows`
+// must be even, since the engine also reads a second plane of data with half as many rows. Why
+// `columns` is limited isn't known.
+bool CanMakeFourChannels(uint32_t columns, uint32_t rows) {
+  return columns <= 1024 && columns % 16 == 0 && rows % 2 == 0;
+}
+
+// Returns the special transfer that can do the whole copy by changing the number of channels of an
+// 8-bit image, or std::nullopt if none can.
 std::optional<ChannelChange::Kind> FindChannelChange(const ImageCopy& copy) {
   using Kind = ChannelChange::Kind;
-  // One transfer has to do it all, so the rows must follow each other at equal distances.
+  if (copy.hasDynamicBatch || copy.source.elementSize != 1) return std::nullopt;
+
+  // One transfer has to copy all rows, so they must follow each other at equal distances. A row of
+  // pixels with up to four channels, that is, four bytes, must also fit a descriptor.
   const std::optional<uint32_t> rows = copy.CountEvenlySpacedRows();
   const uint32_t columns = copy.columns;
-  const bool fits = !copy.hasDynamicBatch && rows && *rows <= kMaxCount && columns <= kMaxCount / 4;
-  if (!fits || copy.source.elementSize != 1) return std::nullopt;
+  if (!rows || *rows > kMaxCount || columns > kMaxCount / 4) return std::nullopt;
 
-  // The engine can drop an unused fourth channel, or add channels that nobody uses.
+  // Compare how many channels the pixels have in memory. A copy of three channels can drop an
+  // unused fourth one, or add one that nobody uses.
   const uint32_t from = copy.source.pitch.c, to = copy.destination.pitch.c;
   if (copy.channels == 3 && from == 3 && to == 4) return Kind::kThreeToFour;
   if (copy.channels == 3 && from == 4 && to == 3) return Kind::kFourToThree;
-
-  // To make four channels of one, the engine also reads a second plane, which has half as many
-  // rows. It can only do this for images of certain sizes.
-  const bool canHaveSecondPlane = columns <= 1024 && columns % 16 == 0 && *rows % 2 == 0;
-  if (copy.channels == 1 && from == 1 && to == 4 && canHaveSecondPlane) return Kind::kOneToFour;
+  if (copy.channels == 1 && from == 1 && to == 4 && CanMakeFourChannels(columns, *rows)) {
+    return Kind::kOneToFour;
+  }
   return std::nullopt;
 }
 
@@ -85,20 +93,32 @@ Walk WalkPixelByPixel(const Image& part, const Image& side) {
           .planeStride = side.GetRowSize()};
 }
 
+// An image that a transfer reads or writes, and the place in it where the transfer begins.
+struct TransferSide {
+  Image image;
+  Place begin;
+};
+
 // Returns a transfer that copies a part of an image, or copies an image to a part of another one.
 // `part` has the extents of the smaller of the two.
-StridedCopy CopyPart(const Image& part, const Image& from, Place source, const Image& to,
-                     Place destination) {
-  // If both images have the same number of channels, the part includes all of them, so there are no
-  // gaps between its pixels. Then copy row by row if a descriptor can hold the length of a row.
-  // Otherwise copy pixel by pixel.
-  const bool copiesRows = from.channels == to.channels && part.GetRowSize() <= kMaxCount;
-  const auto walk = copiesRows ? WalkRowByRow : WalkPixelByPixel;
-  return {.control = StridedCopy::kSlice,
-          .source = source,
-          .destination = destination,
-          .from = walk(part, from),
-          .to = walk(part, to)};
+StridedCopy CopyPart(const Image& part, const TransferSide& source,
+                     const TransferSide& destination) {
+  StridedCopy copy{.control = StridedCopy::kSlice,
+                   .source = source.begin,
+                   .destination = destination.begin,
+                   .sourceWalk = {},
+                   .destinationWalk = {}};
+  // If the part has all channels of both images, there are no gaps between its pixels. Then copy
+  // whole rows, unless they are too long for a descriptor.
+  const bool hasAllChannels = source.image.channels == destination.image.channels;
+  if (hasAllChannels && part.GetRowSize() <= kMaxCount) {
+    copy.sourceWalk = WalkRowByRow(part, source.image);
+    copy.destinationWalk = WalkRowByRow(part, destination.image);
+  } else {
+    copy.sourceWalk = WalkPixelByPixel(part, source.image);
+    copy.destinationWalk = WalkPixelByPixel(part, destination.image);
+  }
+  return copy;
 }
 
 // Returns how a transfer that changes the number of channels goes through the source or the
@@ -127,14 +147,14 @@ StridedCopy MakePlainTransfer(const ImageCopy& copy, const PlainTransfer& part, 
   return {.control = GetControl(copy.conversion),
           .source = source + part.sourceOffset,
           .destination = destination + part.destinationOffset,
-          .from = WalkThroughPart(part, copy.source),
-          .to = WalkThroughPart(part, copy.destination)};
+          .sourceWalk = WalkThroughPart(part, copy.source),
+          .destinationWalk = WalkThroughPart(part, copy.destination)};
 }
 
 // Returns whether an image, which may be compressed or decompressed, lies inside its frame. Logs an
 // error if it doesn't.
-bool IsInsideFrame(const FrameStrip& image) {
-  const bool compresses = image.direction == FrameStrip::Direction::kCompress;
+bool IsInsideFrame(const FrameTransfer& image) {
+  const bool compresses = image.direction == FrameTransfer::Direction::kCompress;
   const char* operation = compresses ? "Compress" : "Decompress";
   if (uint64_t{image.x} + image.width > image.frameWidth) {
     LogError("{} width out of range: {} + {} > {}", operation, image.x, image.width,
@@ -154,54 +174,49 @@ struct Area {
   uint32_t x, y, width, height;
 };
 
-// Returns the part that a layer converts. `pixels` is the operand that is an image of pixels. Its
-// shape has the extents of the part.
+// Returns the part of an image that a layer converts from a camera's raw image to pixels, or back.
+// The part begins at `offset`. `pixels` is the tensor with the pixels, not the one with the raw
+// image, and its shape has the extents of the part.
 Area GetConvertedArea(const qir::Tensor& pixels, const NNSize& offset) {
   const Image part(pixels);
   return {.x = offset.width, .y = offset.height, .width = part.width, .height = part.height};
 }
 
-// Where the converted part of an image lies in memory. The image is either that of a camera's
-// sensor, or an image of pixels.
-struct ImageLocation {
-  Place place;               // where the converted part begins
-  BayerTransfer::Side side;  // how it is stored
-};
-
-// Returns where `area` lies in the image of a camera's sensor. Each pixel consists of two samples
-// in one row of this image, and two samples in the next row. For example, with 10 bits per sample,
+// Returns where `area` lies in the image of a camera's sensor. This image has two rows for each row
+// of pixels, and each pixel has two samples in each of them. For example, with 10 bits per sample,
 // 4 pixels take 80 bits, or 10 bytes, of each of their two rows.
-ImageLocation FindInSensorImage(const qir::Tensor& image, const qir::Pitch& pitch, const Area& area,
-                                uint32_t bitsPerSample) {
+BayerTransfer::Part FindInSensorImage(const qir::Tensor& image, const qir::Pitch& pitch,
+                                      const Area& area, uint32_t bitsPerSample) {
+  // EDMASupportChecker has made sure that the area begins and ends with a whole byte.
+  const uint32_t bitsPerPixelInRow = 2 * bitsPerSample;  // a pixel has 2 samples in each of 2 rows
+  const uint32_t firstByte = area.x * bitsPerPixelInRow / 8;
+  const uint32_t firstRow = 2 * area.y;
   const uint32_t rowStride = pitch.w * pitch.c;  // this pitch is in bytes
-  const uint32_t rowsAbove = 2 * area.y;
-  const uint32_t bitsToTheLeft = 2 * bitsPerSample * area.x;
-  const uint32_t offset = rowsAbove * rowStride + bitsToTheLeft / 8;
-  return {.place = {image.GetId(), offset},
-          .side = {.bits = bitsPerSample,
-                   .width = area.width,        // in pixels
-                   .height = 2 * area.height,  // in rows, of which each pixel has two
-                   .rowStride = rowStride,
-                   .planeStride = rowStride * pitch.h}};
+  return {.begin = {image.GetId(), firstRow * rowStride + firstByte},
+          .bitsPerSample = bitsPerSample,
+          .rowSize = area.width * bitsPerPixelInRow / 8,
+          .rows = 2 * area.height,
+          .rowStride = rowStride,
+          .planeStride = rowStride * pitch.h};
 }
 
-// Returns where `area` lies in an image of pixels. `pitch` has the width, height and channels of
-// the whole image, with padding.
-ImageLocation FindInPixelImage(const qir::Tensor& image, const qir::Pitch& pitch,
-                               const Area& area) {
+// Returns where `area` lies in an image of pixels, which have four channels. `pitch` has the width,
+// height and channels of the whole image, with padding.
+BayerTransfer::Part FindInPixelImage(const qir::Tensor& image, const qir::Pitch& pitch,
+                                     const Area& area) {
   const uint32_t elementSize = qir::GetDataTypeSize(image.shape.type);
-  const uint32_t pixelStride = pitch.c * elementSize;  // in bytes, like the strides below
+  const uint32_t pixelSize = 4 * elementSize;  // without padding
+  const uint32_t pixelStride = pitch.c * elementSize;
   const uint32_t rowStride = pitch.w * pixelStride;
-  const uint32_t offset = area.y * rowStride + area.x * pixelStride;
-  return {.place = {image.GetId(), offset},
-          .side = {.bits = 8 * elementSize,
-                   .width = area.width,
-                   .height = area.height,
-                   .rowStride = rowStride,
-                   .planeStride = rowStride * pitch.h}};
+  return {.begin = {image.GetId(), area.y * rowStride + area.x * pixelStride},
+          .bitsPerSample = 8 * elementSize,
+          .rowSize = area.width * pixelSize,
+          .rows = area.height,
+          .rowStride = rowStride,
+          .planeStride = rowStride * pitch.h};
 }
 
-// Adds a command for each layer, except for those that need no transfer, such as an OutputLayer.
+// Adds commands for the kinds of layers below, and skips all others, such as an OutputLayer.
 class Lowering : public qir::LayerVisitor {
  public:
   Lowering(qir::Context& context, LowerQirToCommandInfoPass& pass)
@@ -228,8 +243,8 @@ class Lowering : public qir::LayerVisitor {
   }
   void VisitAfbcCompressLayer(const qir::AfbcCompressLayer& layer) override;
   void VisitAfbcDecompressLayer(const qir::AfbcDecompressLayer& layer) override;
-  void VisitBayerToRGBLayer(const qir::BayerToRGBLayer& layer) override { ConvertBayer(layer); }
-  void VisitRGBToBayerLayer(const qir::RGBToBayerLayer& layer) override { ConvertBayer(layer); }
+  void VisitBayerToRGBLayer(const qir::BayerToRGBLayer& layer) override;
+  void VisitRGBToBayerLayer(const qir::RGBToBayerLayer& layer) override;
 
  private:
   template <typename... Args>
@@ -238,12 +253,12 @@ class Lowering : public qir::LayerVisitor {
     ok = false;
   }
 
-  // Adds a command for a layer with one input and one output. The caller adds the transfers.
+  // Adds a command that reads `input` and writes `output`. The caller adds the transfers.
   CommandInfo& AddCommand(const qir::Tensor& input, const qir::Tensor& output) {
     return commands_.emplace_back(CommandInfo{{}, {input.GetId()}, {output.GetId()}});
   }
 
-  // Add tensors without padding to `objects_`.
+  // Add tensors to `objects_`, with memory for their elements but not for padding.
   void DeclareInput(const qir::Tensor& tensor) {
     if (const qir::Constant* constant = qir::AsConstant(&tensor)) {
       objects_.AddConstant(*constant, constant->size);
@@ -267,21 +282,22 @@ class Lowering : public qir::LayerVisitor {
   void Convert(const qir::Layer& layer);
   // Adds to `command` the transfers that carry out a copy.
   void AddCopy(const ImageCopy& copy, Place source, Place destination, CommandInfo& command);
-  // Returns a transfer of this kind that does the whole copy.
+  // Returns a transfer of this kind that does the whole copy. If the transfer reads a second plane,
+  // adds that to `objects_`.
   ChannelChange MakeChannelChange(ChannelChange::Kind kind, const ImageCopy& copy, Place source,
                                   Place destination);
   // Lowers a DepthToSpaceLayer or a SpaceToDepthLayer.
   void MoveBlocks(const qir::Layer& layer, BlockTransfer::Kind kind, uint32_t blockSize);
   // Lowers a WaitLayer or a WakeLayer.
   void Synchronise(const qir::Layer& layer, SemaphoreTransfer::Kind kind);
-  // Returns false after an error: if the image doesn't lie inside its frame, or if the lowering of
-  // an earlier layer has failed.
-  bool CheckFrame(const FrameStrip& image);
+  // Checks where an image lies in its frame. Returns false after an error, also if that was in an
+  // earlier layer.
+  bool CheckFrame(const FrameTransfer& transfer);
   // Decompresses an image and removes the fourth channel of its pixels.
-  void DecompressToThreeChannels(FrameStrip image, const qir::Tensor& output, CommandInfo& command);
-  // Lowers a BayerToRGBLayer or an RGBToBayerLayer.
-  template <typename T>
-  void ConvertBayer(const T& layer);
+  void DecompressToThreeChannels(FrameTransfer transfer, const qir::Tensor& output,
+                                 CommandInfo& command);
+  // Creates a tensor that transfers of `command` write and a later transfer of `command` reads.
+  Place AddTensorBetweenTransfers(qir::DataType type, uint32_t size, CommandInfo& command);
 
   qir::Context& context_;
   dla::ObjectDeclTable& objects_;
@@ -329,18 +345,18 @@ ChannelChange Lowering::MakeChannelChange(ChannelChange::Kind kind, const ImageC
                        .source = source,
                        .destination = destination,
                        .secondPlane = {},
-                       .from = WalkAsOnePlane(copy, copy.source),
-                       .to = WalkAsOnePlane(copy, copy.destination)};
+                       .sourceWalk = WalkAsOnePlane(copy, copy.source),
+                       .destinationWalk = WalkAsOnePlane(copy, copy.destination)};
   if (kind == ChannelChange::Kind::kFourToThree) {
-    // A descriptor of this kind has no plane strides: their words must be 0.
-    change.from.planeStride = 0;
-    change.to.planeStride = 0;
+    // Descriptors of this kind leave the distance between planes at 0.
+    change.sourceWalk.planeStride = 0;
+    change.destinationWalk.planeStride = 0;
   }
   if (kind == ChannelChange::Kind::kOneToFour) {
-    // In this kind of transfer, the engine reads the added channels from a second plane, which has
-    // half as many rows as the images. Nobody uses these channels, so a plane of zeros will do.
-    const uint32_t imageSize = copy.images * copy.source.GetImageStride();
-    change.secondPlane = {DeclareZeros(context_, imageSize / 2, objects_)};
+    // In this kind of transfer, the engine also reads a second plane, half as large as the source.
+    // Nobody uses the channels that are added, so a plane of zeros will do.
+    const uint32_t sourceSize = copy.images * copy.source.GetImageStride();
+    change.secondPlane = {DeclareZeros(context_, /*size=*/sourceSize / 2, objects_)};
   }
   return change;
 }
@@ -362,14 +378,14 @@ void Lowering::VisitSliceLayer(const qir::SliceLayer& layer) {
   const Image inputImage(input), outputImage(output);
   // EDMASupportChecker only accepts a single image, so its index is 0.
   const auto [image, row, column, channel] = GetSliceBegin(layer);
-  const Place source{input.GetId(), inputImage.GetOffset(row, column, channel)};
-  const Place destination{output.GetId()};
+  const uint32_t offset = inputImage.GetOffset(row, column, channel);
+  const TransferSide source{.image = inputImage, .begin = {input.GetId(), offset}};
+  const TransferSide destination{.image = outputImage, .begin = {output.GetId()}};
 
   DeclareOperands(layer);
   CommandInfo& command = AddCommand(input, output);
   // The copied part has the extents of the output.
-  command.transfers.push_back(
-      CopyPart(/*part=*/outputImage, inputImage, source, outputImage, destination));
+  command.transfers.push_back(CopyPart(/*part=*/outputImage, source, destination));
 }
 
 // Adds a command that copies each input to its place in the output.
@@ -381,14 +397,14 @@ void Lowering::VisitStoreLayer(const qir::StoreLayer& layer) {
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
     const qir::Tensor& input = *layer.GetInput(i);
     const Image inputImage(input);
-    const NNTesseract& offset = layer.offsets[i];  // of the input in the output
-    const Place source{input.GetId()};
-    const Place destination{output.GetId(), outputImage.GetOffset(offset.h, offset.w, offset.c)};
+    const NNTesseract& position = layer.offsets[i];  // of the input in the output
+    const uint32_t offset = outputImage.GetOffset(position.h, position.w, position.c);
+    const TransferSide source{.image = inputImage, .begin = {input.GetId()}};
+    const TransferSide destination{.image = outputImage, .begin = {output.GetId(), offset}};
     DeclareInput(input);
     command.inputs.push_back(input.GetId());
     // The copied part is the whole input.
-    command.transfers.push_back(
-        CopyPart(/*part=*/inputImage, inputImage, source, outputImage, destination));
+    command.transfers.push_back(CopyPart(/*part=*/inputImage, source, destination));
   }
   objects_.Add(output, output.shape.GetByteSize());
   commands_.push_back(std::move(command));
@@ -423,24 +439,31 @@ void Lowering::Synchronise(const qir::Layer& layer, SemaphoreTransfer::Kind kind
   commands_.push_back({{SemaphoreTransfer{kind, static_cast<uint32_t>(id->integer)}}, {}, {}});
 }
 
-bool Lowering::CheckFrame(const FrameStrip& image) {
-  if (!IsInsideFrame(image)) ok = false;
+bool Lowering::CheckFrame(const FrameTransfer& transfer) {
+  if (!IsInsideFrame(transfer)) ok = false;
+  if (!ok) return false;
+  // Compression also has a rule for the column in which the image begins.
+  constexpr uint32_t kOffsetAlignment = 32;  // in pixels
+  const bool compresses = transfer.direction == FrameTransfer::Direction::kCompress;
+  if (compresses && transfer.x % kOffsetAlignment != 0) {
+    Fail("Width offset should be {} aligned", kOffsetAlignment);
+  }
   return ok;
 }
 
 // Adds transfers that compress an image into a frame, that is, a compressed image, or decompress it
-// from there. `image` describes the whole image, but the engine can only do a vertical strip of
-// limited width at once.
-void AddStrips(const FrameStrip& image, CommandInfo& command) {
-  const bool compresses = image.direction == FrameStrip::Direction::kCompress;
+// from there. The engine can only do a vertical strip of limited width at once. So this cuts
+// `image`, the transfer of the whole image, into strips.
+void AddStripByStrip(const FrameTransfer& image, CommandInfo& command) {
+  const bool compresses = image.direction == FrameTransfer::Direction::kCompress;
   const uint32_t maxStripWidth = compresses ? 1024 : 960;  // the engine's limits, in pixels
   for (uint32_t x = 0; x < image.width; x += maxStripWidth) {
-    FrameStrip strip = image;
+    FrameTransfer strip = image;
     strip.x = image.x + x;
     strip.width = std::min(image.width - x, maxStripWidth);
     // The strip also begins further to the right in the uncompressed image.
     Place& uncompressed = compresses ? strip.source : strip.destination;
-    uncompressed.offset += x * FrameStrip::kPixelSize;
+    uncompressed.offset += x * FrameTransfer::kPixelSize;
     command.transfers.push_back(strip);
   }
 }
@@ -451,109 +474,125 @@ void Lowering::VisitAfbcCompressLayer(const qir::AfbcCompressLayer& layer) {
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
   const Image image(input);
   const qir::Pitch& frame = layer.pitch;  // the extents of the frame
+  const NNSize& position = layer.offset;  // of the image in the frame
   // In memory, the rows of the uncompressed image are padded to the width of the frame.
-  const uint32_t paddedImageWidth = frame.w;
-  // Describe the whole image as one strip. AddStrips() cuts it if it is too wide for the engine.
-  const FrameStrip wholeImage{.direction = FrameStrip::Direction::kCompress,
-                              .source = {input.GetId()},
-                              .destination = {output.GetId()},
-                              .frameWidth = frame.w,
-                              .frameHeight = frame.h,
-                              .lineWidth = paddedImageWidth,
-                              .x = layer.offset.width,
-                              .y = layer.offset.height,
-                              .width = image.width,
-                              .height = image.height};
-  if (!CheckFrame(wholeImage)) return;
-  constexpr uint32_t kOffsetAlignment = 32;  // in pixels
-  if (wholeImage.x % kOffsetAlignment != 0) {
-    return Fail("Width offset should be {} aligned", kOffsetAlignment);
-  }
+  const uint32_t rowStride = frame.w;
+  const FrameTransfer transfer{.direction = FrameTransfer::Direction::kCompress,
+                               .source = {input.GetId()},
+                               .destination = {output.GetId()},
+                               .frameWidth = frame.w,
+                               .frameHeight = frame.h,
+                               .x = position.width,
+                               .y = position.height,
+                               .width = image.width,
+                               .height = image.height,
+                               .rowStride = rowStride};
+  if (!CheckFrame(transfer)) return;
 
   DeclarePadded(input, frame);
   objects_.Add(output, output.shape.GetByteSize());
-  AddStrips(wholeImage, AddCommand(input, output));
+  AddStripByStrip(transfer, AddCommand(input, output));
 }
 
-// Adds a command that decompresses an image from a frame, that is, a compressed image. The pixels
-// get three or four channels.
+// Adds a command that decompresses an image from a frame, that is, a compressed image. The frame
+// can be larger than the image.
 void Lowering::VisitAfbcDecompressLayer(const qir::AfbcDecompressLayer& layer) {
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
   const Image image(output);
   const qir::Pitch& frame = layer.pitch;  // the extents of the frame
-  const FrameStrip whole{.direction = FrameStrip::Direction::kDecompress,
-                         .source = {input.GetId()},
-                         .destination = {output.GetId()},
-                         .frameWidth = frame.w,
-                         .frameHeight = frame.h,
-                         .lineWidth = image.width,
-                         .x = layer.offset.width,
-                         .y = layer.offset.height,
-                         .width = image.width,
-                         .height = image.height};
-  if (!CheckFrame(whole)) return;
+  const NNSize& position = layer.offset;  // of the image in the frame
+  const FrameTransfer transfer{.direction = FrameTransfer::Direction::kDecompress,
+                               .source = {input.GetId()},
+                               .destination = {output.GetId()},
+                               .frameWidth = frame.w,
+                               .frameHeight = frame.h,
+                               .x = position.width,
+                               .y = position.height,
+                               .width = image.width,
+                               .height = image.height,
+                               .rowStride = image.width};
+  if (!CheckFrame(transfer)) return;
 
   DeclareOperands(layer);
   CommandInfo& command = AddCommand(input, output);
+  // The engine always decompresses to pixels with four channels.
   if (layer.mode == qir::AfbcDecompressMode::kRGBA) {
-    AddStrips(whole, command);
+    AddStripByStrip(transfer, command);
   } else {
-    DecompressToThreeChannels(whole, output, command);
+    DecompressToThreeChannels(transfer, output, command);
   }
+}
+
+// Returns the copy that removes the fourth channel of an image. `image` is the result, which has
+// three channels.
+ImageCopy RemoveFourthChannel(const Image& image) {
+  const qir::Pitch fourChannels{image.width, image.height, 4};
+  const qir::Pitch threeChannels{image.width, image.height, image.channels};
+  return {.images = 1,
+          .rows = image.height,
+          .columns = image.width,
+          .channels = image.channels,
+          .source = {fourChannels, image.elementSize},
+          .destination = {threeChannels, image.elementSize}};
 }
 
 // Adds transfers that decompress an image to pixels with three channels. The engine always
-// decompresses to four channels. So it decompresses to a tensor in between, and removes the fourth
-// channel with a second transfer. `image` tells which part of the frame to decompress.
-void Lowering::DecompressToThreeChannels(FrameStrip image, const qir::Tensor& output,
+// decompresses to four channels. So it decompresses to a tensor in between, and another transfer
+// copies the image from there to the output, without the fourth channel.
+void Lowering::DecompressToThreeChannels(FrameTransfer transfer, const qir::Tensor& output,
                                          CommandInfo& command) {
-  const uint32_t size = image.width * image.height * FrameStrip::kPixelSize;
-  const qir::Tensor* between = context_.CreateTensor({output.shape.type, {size}});
-  objects_.Add(*between, size);
-  // Listed as an output, since the command writes it. The allocator needs to know when each tensor
-  // is in use.
-  command.outputs.push_back(between->GetId());
-  image.destination = {between->GetId()};
-  AddStrips(image, command);
+  const Image image(output);
+  const uint32_t sizeWithFourChannels = image.width * image.height * FrameTransfer::kPixelSize;
+  const Place between = AddTensorBetweenTransfers(output.shape.type, sizeWithFourChannels, command);
 
-  // Copy the pixels from the tensor in between, where they have four channels, to the output.
-  const Image pixels(output);
-  const qir::Pitch fourChannels{pixels.width, pixels.height, FrameStrip::kPixelSize};
-  const qir::Pitch threeChannels{pixels.width, pixels.height, pixels.channels};
-  const ImageCopy removesFourthChannel{.images = 1,
-                                       .rows = pixels.height,
-                                       .columns = pixels.width,
-                                       .channels = pixels.channels,
-                                       .source = {fourChannels, pixels.elementSize},
-                                       .destination = {threeChannels, pixels.elementSize}};
-  AddCopy(removesFourthChannel, image.destination, {output.GetId()}, command);
+  transfer.destination = between;
+  AddStripByStrip(transfer, command);
+  AddCopy(RemoveFourthChannel(image), between, {output.GetId()}, command);
 }
 
-// Adds a command that converts the raw image of a camera's sensor to an image of pixels, or back.
-// The arrangement of colours in the sensor's image is called Bayer.
-template <typename T>
-void Lowering::ConvertBayer(const T& layer) {
-  const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
-  using Mode = decltype(layer.mode);  // each of the two kinds of layers has a type of its own
-  const uint32_t bitsPerSample = layer.mode == Mode::kBayer10 ? 10 : 12;
-  BayerTransfer::Direction direction;
-  ImageLocation from, to;
-  if constexpr (std::is_same_v<T, qir::BayerToRGBLayer>) {
-    const Area area = GetConvertedArea(/*pixels=*/output, layer.offset);
-    direction = BayerTransfer::Direction::kFromSensor;
-    from = FindInSensorImage(input, layer.inputPitch, area, bitsPerSample);
-    to = FindInPixelImage(output, layer.outputPitch, area);
-  } else {
-    const Area area = GetConvertedArea(/*pixels=*/input, layer.offset);
-    direction = BayerTransfer::Direction::kToSensor;
-    from = FindInPixelImage(input, layer.inputPitch, area);
-    to = FindInSensorImage(output, layer.outputPitch, area, bitsPerSample);
-  }
+// Creates a tensor of `size` elements of one byte. Transfers of `command` write it, and a later
+// transfer of the same command reads it.
+Place Lowering::AddTensorBetweenTransfers(qir::DataType type, uint32_t size, CommandInfo& command) {
+  const qir::Tensor* tensor = context_.CreateTensor({type, {size}});
+  objects_.Add(*tensor, size);
+  // Listed as an output, since the command writes it. The allocator needs to know when each tensor
+  // is in use.
+  command.outputs.push_back(tensor->GetId());
+  return {tensor->GetId()};
+}
 
-  objects_.Add(input, uint64_t{from.side.rowStride} * layer.inputPitch.h);
-  objects_.Add(output, uint64_t{to.side.rowStride} * layer.outputPitch.h);
-  CommandInfo& command = AddCommand(input, output);
-  command.transfers.push_back(BayerTransfer{direction, from.place, to.place, from.side, to.side});
+// Adds a command that converts the raw image of a camera's sensor to an image of pixels. The
+// arrangement of colours in the sensor's image is called Bayer.
+void Lowering::VisitBayerToRGBLayer(const qir::BayerToRGBLayer& layer) {
+  const qir::Tensor &sensorImage = *layer.GetInput(0), &pixelImage = *layer.GetOutput();
+  const qir::Pitch &sensorPitch = layer.inputPitch, &pixelPitch = layer.outputPitch;
+  const uint32_t bitsPerSample = layer.mode == qir::BayerToRGBMode::kBayer10 ? 10 : 12;
+  const Area area = GetConvertedArea(pixelImage, layer.offset);
+  const BayerTransfer transfer{
+      .direction = BayerTransfer::Direction::kFromSensor,
+      .sensor = FindInSensorImage(sensorImage, sensorPitch, area, bitsPerSample),
+      .pixels = FindInPixelImage(pixelImage, pixelPitch, area)};
+
+  objects_.Add(sensorImage, uint64_t{transfer.sensor.rowStride} * sensorPitch.h);
+  objects_.Add(pixelImage, uint64_t{transfer.pixels.rowStride} * pixelPitch.h);
+  AddCommand(sensorImage, pixelImage).transfers.push_back(transfer);
+}
+
+// Adds a command that converts an image of pixels to the raw image of a camera's sensor. The
+// arrangement of colours in the sensor's image is called Bayer.
+void Lowering::VisitRGBToBayerLayer(const qir::RGBToBayerLayer& layer) {
+  const qir::Tensor &pixelImage = *layer.GetInput(0), &sensorImage = *layer.GetOutput();
+  const qir::Pitch &pixelPitch = layer.inputPitch, &sensorPitch = layer.outputPitch;
+  const uint32_t bitsPerSample = layer.mode == qir::RGBToBayerMode::kBayer10 ? 10 : 12;
+  const Area area = GetConvertedArea(pixelImage, layer.offset);
+  const BayerTransfer transfer{
+      .direction = BayerTransfer::Direction::kToSensor,
+      .sensor = FindInSensorImage(sensorImage, sensorPitch, area, bitsPerSample),
+      .pixels = FindInPixelImage(pixelImage, pixelPitch, area)};
+
+  objects_.Add(pixelImage, uint64_t{transfer.pixels.rowStride} * pixelPitch.h);
+  objects_.Add(sensorImage, uint64_t{transfer.sensor.rowStride} * sensorPitch.h);
+  AddCommand(pixelImage, sensorImage).transfers.push_back(transfer);
 }
 
 }  // namespace

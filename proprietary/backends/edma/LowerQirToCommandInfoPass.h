@@ -22,7 +22,7 @@ class LowerQirToCommandInfoPass : public qir::Pass {
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
 
-  std::vector<CommandInfo> commands;  // in the order of the layers
+  std::vector<CommandInfo> commands;  // in the order of the layers, some of which have none
   dla::ObjectDeclTable objects;       // the memory that the transfers read and write
 };
 

@@ -6,7 +6,7 @@
 
 #include "proprietary/backends/edma/ImageCopy.h"
 
-// The transfers that EDMA 3.0 can carry out. A layer becomes one or several of them, and
+// The transfers that EDMA 3.0 can carry out. A layer normally becomes one or several of them, and
 // DescriptorWriter turns each one into descriptors.
 
 namespace quiren::edma::V3_0 {
@@ -43,27 +43,26 @@ inline Walk WalkThroughPixels(const PixelGrid& grid) {
           .planeStride = grid.rowStride};
 }
 
-// Copies bytes, or converts floats.
+// Copies bytes, converts floats, or fills memory with a pattern.
 struct StridedCopy {
-  // Word 1 of the descriptor. One of the first four values can be combined with kSlice or kLinked.
+  // Word 1 of the descriptor. kFill can be combined with kSlice.
   enum Control : uint32_t {
     kCopy = 0,
     kFill = 1,  // ignores the source and writes `pattern` over and over
     kFloat16ToFloat32 = 2,
     kFloat32ToFloat16 = 3,
-    kSlice = 0x100,   // the source or the destination is a part of a larger image
+    kSlice = 0x100,   // for slices, stores and borders
     kLinked = 0x300,  // like kSlice, but the next descriptor belongs to the same operation
     kSkip = 0xC00,    // added to kSlice or kLinked: the descriptor does nothing
   };
 
   uint32_t control;  // see Control
   Place source, destination;
-  Walk from, to;
+  Walk sourceWalk, destinationWalk;
   uint32_t pattern = 0;
 };
 
-// Changes the number of channels of an 8-bit image. `from` and `to` tell how its rows lie in the
-// source and in the destination.
+// Changes the number of channels of an 8-bit image.
 struct ChannelChange {
   enum class Kind : uint8_t {
     kThreeToFour,
@@ -74,7 +73,7 @@ struct ChannelChange {
   Kind kind;
   Place source, destination;
   Place secondPlane;  // only for kOneToFour
-  Walk from, to;
+  Walk sourceWalk, destinationWalk;
 };
 
 // Turns each square of pixels into one pixel with more channels, or each pixel into a square.
@@ -82,7 +81,9 @@ struct BlockTransfer {
   enum class Kind : uint8_t {
     kDepthToSpace,
     kSpaceToDepth,
-    kRowByRow,  // depth to space for any block size, with a descriptor for each row of the source
+    // Depth to space that makes pixels with a single channel. Only this kind can have squares of
+    // more than 2 x 2 pixels. It takes a descriptor for each row of the source.
+    kRowByRow,
   };
 
   Kind kind;
@@ -100,19 +101,18 @@ struct SemaphoreTransfer {
   uint32_t id;
 };
 
-// Compresses an image into a frame, or decompresses it. The engine can only do a vertical strip at
-// once.
-struct FrameStrip {
+// Compresses an image into a frame, that is, a compressed image, or decompresses it. The engine can
+// only do a vertical strip of limited width at once.
+struct FrameTransfer {
   enum class Direction : uint8_t { kDecompress, kCompress };
   static constexpr uint32_t kPixelSize = 4;  // in bytes
 
   Direction direction;
   Place source, destination;
-  // All extents and positions are in pixels.
+  // All numbers below are in pixels.
   uint32_t frameWidth, frameHeight;
-  uint32_t lineWidth;      // of the uncompressed image, from one row to the next
-  uint32_t x, y;           // the position of the strip in the frame
-  uint32_t width, height;  // of the strip
+  uint32_t x, y, width, height;  // of the image, or a strip of it, in the frame
+  uint32_t rowStride;            // of the uncompressed image, from one row to the next
 };
 
 // Converts the raw image of a camera's sensor to pixels of four 16-bit channels, or back. The
@@ -120,15 +120,16 @@ struct FrameStrip {
 // pixel.
 struct BayerTransfer {
   enum class Direction : uint8_t { kFromSensor, kToSensor };
-  struct Side {
-    uint32_t bits;                    // of a sample
-    uint32_t width, height;           // in pixels and in rows
+  // The part of an image that is converted.
+  struct Part {
+    Place begin;
+    uint32_t bitsPerSample;
+    uint32_t rowSize, rows;           // a row's size is in bytes
     uint32_t rowStride, planeStride;  // in bytes
   };
 
   Direction direction;
-  Place source, destination;
-  Side from, to;
+  Part sensor, pixels;
 };
 
 // No layer uses the transfers below yet.
@@ -141,10 +142,11 @@ struct DataCopy {
 // Converts pixels of two bytes to pixels of four bytes in another colour space.
 struct ColourConversion {
   Place source, destination;
-  Walk from, to;
+  Walk sourceWalk, destinationWalk;
 };
 
-// Copies an image to a destination whose rows are twice as long.
+// Copies an image to a destination whose rows are twice as long. Only the values in the descriptor
+// are known, not how the engine fills the longer rows.
 struct BlockCopy {
   Place source, destination;
   uint32_t width, height;  // of the source, in bytes and in rows
@@ -162,13 +164,13 @@ struct Rotation {
 
 // Copies an image and puts a border around it, either of a constant value or of copies of the
 // image's outermost pixels.
-struct Padding {
+struct BorderedCopy {
   enum class Mode : uint8_t { kConstant, kEdge };
 
   Mode mode;
   Place source, destination;
   uint32_t elementSize;               // in bytes
-  uint32_t width, height;             // of the image, in elements and rows
+  uint32_t width, height;             // of the image without its border, in elements and rows
   uint32_t left, right, top, bottom;  // the border, in elements and rows
   // From one row to the next, in elements, and from one image to the next, in rows.
   uint32_t sourcePitch, sourceRows;
@@ -182,7 +184,7 @@ struct PreparedDescriptor {
 };
 
 using Transfer = std::variant<StridedCopy, ChannelChange, BlockTransfer, SemaphoreTransfer,
-                              FrameStrip, BayerTransfer, DataCopy, ColourConversion, BlockCopy,
-                              Rotation, Padding, PreparedDescriptor>;
+                              FrameTransfer, BayerTransfer, DataCopy, ColourConversion, BlockCopy,
+                              Rotation, BorderedCopy, PreparedDescriptor>;
 
 }  // namespace quiren::edma::V3_0

@@ -8,6 +8,16 @@
 namespace quiren::edma::V3_0 {
 namespace {
 
+// The settings of a colour conversion. Words 17 to 22 have its coefficients. What the others mean
+// isn't known.
+constexpr Setting kColourConversion[] = {{1, 9},           {2, 0x84218142},  {17, 0x1FFF0400},
+                                         {18, 0x1D32059C}, {19, 0x1E9F0400}, {20, 0x021D1D25},
+                                         {21, 0x07160400}, {22, 0x1C740001}};
+
+// The settings of a BlockCopy, which copies an image to a destination whose rows are twice as long
+// as the image's. What the settings mean isn't known, nor how the engine fills the longer rows.
+constexpr Setting kBlockCopy[] = {{32, 0x10000}, {35, 0x11}, {36, 0x30001}, {37, 0x30002}};
+
 struct Extents {
   uint32_t columns, rows;
 };
@@ -62,44 +72,50 @@ Position GetRotatedPosition(const Rotation& rotation, const ImageTile& tile) {
   return {.column = inImage.column - inTile.column, .row = inImage.row - inTile.row};
 }
 
-// The widths and strides of a Padding in bytes. The Padding itself has them in elements.
-struct PaddingInBytes {
-  explicit PaddingInBytes(const Padding& padding)
-      : left(padding.left * padding.elementSize),
-        imageWidth(padding.width * padding.elementSize),
-        fullWidth(left + imageWidth + padding.right * padding.elementSize),
-        sourceRowStride(padding.sourcePitch * padding.elementSize),
-        destinationRowStride(padding.destinationPitch * padding.elementSize) {}
+// The widths and strides of a BorderedCopy in bytes. The BorderedCopy itself has them in elements
+// and rows.
+struct SizesInBytes {
+  explicit SizesInBytes(const BorderedCopy& copy)
+      : left(copy.left * copy.elementSize),
+        imageWidth(copy.width * copy.elementSize),
+        fullWidth(left + imageWidth + copy.right * copy.elementSize),
+        sourceRowStride(copy.sourcePitch * copy.elementSize),
+        sourcePlaneStride(copy.sourceRows * sourceRowStride),
+        destinationRowStride(copy.destinationPitch * copy.elementSize),
+        destinationPlaneStride(copy.destinationRows * destinationRowStride) {}
 
   uint32_t left;        // the width of the border on the left
   uint32_t imageWidth;  // without the border
   uint32_t fullWidth;   // of the image with its border
-  uint32_t sourceRowStride, destinationRowStride;
+  // From one row to the next, and from one plane, that is, one image, to the next.
+  uint32_t sourceRowStride, sourcePlaneStride;
+  uint32_t destinationRowStride, destinationPlaneStride;
 };
 
 // Returns the number of rows of the image with its border.
-uint32_t CountAllRows(const Padding& padding) {
-  return padding.top + padding.height + padding.bottom;
-}
+uint32_t CountAllRows(const BorderedCopy& copy) { return copy.top + copy.height + copy.bottom; }
 
 // Returns a transfer that copies the image to its place in the destination, inside the border.
-// `padding` describes the image as well as the border. `control` is one of StridedCopy::Control.
-StridedCopy CopyInsideBorder(const Padding& padding, uint32_t control) {
-  const PaddingInBytes inBytes(padding);
-  const uint32_t offset = padding.top * inBytes.destinationRowStride + inBytes.left;
-  // For the engine, the image is a plane of `height` rows. `sourceRows` and `destinationRows` are
-  // the distances to the next image, in rows.
-  return {.control = control,
-          .source = padding.source,
-          .destination = padding.destination + offset,
-          .from = {.bytes = inBytes.imageWidth,
-                   .rows = padding.height,
-                   .rowStride = inBytes.sourceRowStride,
-                   .planeStride = padding.sourceRows * inBytes.sourceRowStride},
-          .to = {.bytes = inBytes.imageWidth,
-                 .rows = padding.height,
-                 .rowStride = inBytes.destinationRowStride,
-                 .planeStride = padding.destinationRows * inBytes.destinationRowStride}};
+StridedCopy CopyInsideBorder(const BorderedCopy& copy) {
+  const SizesInBytes sizes(copy);
+  // For the engine, the image is a single plane.
+  const Walk sourceWalk{.bytes = sizes.imageWidth,
+                        .rows = copy.height,
+                        .planes = 1,
+                        .rowStride = sizes.sourceRowStride,
+                        .planeStride = sizes.sourcePlaneStride};
+  const Walk destinationWalk{.bytes = sizes.imageWidth,
+                             .rows = copy.height,
+                             .planes = 1,
+                             .rowStride = sizes.destinationRowStride,
+                             .planeStride = sizes.destinationPlaneStride};
+
+  const uint32_t firstPixel = copy.top * sizes.destinationRowStride + sizes.left;
+  return {.control = StridedCopy::kSlice,  // the image becomes a part of a larger one
+          .source = copy.source,
+          .destination = copy.destination + firstPixel,
+          .sourceWalk = sourceWalk,
+          .destinationWalk = destinationWalk};
 }
 
 // Returns `value`, the value of an element, repeated to four bytes.
@@ -109,6 +125,26 @@ uint32_t MakeFillPattern(uint32_t value, uint32_t elementSize) {
   return value;
 }
 
+// Returns a transfer that fills the place of the image and its border with the value of the border.
+StridedCopy FillDestination(const BorderedCopy& copy) {
+  const SizesInBytes sizes(copy);
+  constexpr Walk kNothing{.bytes = 0, .rows = 0, .planes = 0};
+  // For the engine, the image is a single plane.
+  const Walk wholeImage{.bytes = sizes.fullWidth,
+                        .rows = CountAllRows(copy),
+                        .planes = 1,
+                        .rowStride = sizes.destinationRowStride,
+                        .planeStride = sizes.destinationPlaneStride};
+
+  // kFill writes `pattern` over and over. All transfers for borders have kSlice.
+  return {.control = StridedCopy::kFill | StridedCopy::kSlice,
+          .source = {},
+          .destination = copy.destination,
+          .sourceWalk = kNothing,
+          .destinationWalk = wholeImage,
+          .pattern = MakeFillPattern(copy.value, copy.elementSize)};
+}
+
 // A column or a row of the image that is copied several times, to make a border. `line` and
 // `firstCopy` are indices of columns or rows in the destination, which begins with the border.
 struct RepeatedLine {
@@ -116,108 +152,122 @@ struct RepeatedLine {
   uint32_t firstCopy, copies;  // the copies lie next to each other
 };
 
-// Returns a transfer that copies a line, that is, a column or a row of `image`, several times.
-// `walk` goes through one line. `lineStride` is the distance from one line to the next, in bytes:
-// the size of an element for columns, and the row stride for rows.
+// Turns a transfer into one that does nothing. The descriptor of such a transfer always has one
+// plane with one row of one byte.
+void SkipTransfer(StridedCopy& copy) {
+  copy.control |= StridedCopy::kSkip;
+  for (Walk* walk : {&copy.sourceWalk, &copy.destinationWalk}) {
+    walk->bytes = walk->rows = walk->planes = 1;
+  }
+}
+
+// Returns a transfer that copies a line, that is, a column or a row of an image, several times
+// within the image. `walk` tells how to go through one line, and `lineStride` is the distance in
+// bytes from one line to the next.
 StridedCopy RepeatLine(const RepeatedLine& repeated, const Place& image, const Walk& walk,
-                       uint32_t lineStride, uint32_t control) {
-  StridedCopy copy{.control = control,
+                       uint32_t lineStride) {
+  // For the engine, each copy of the line is a plane.
+  Walk sourceWalk = walk, destinationWalk = walk;
+  sourceWalk.planes = repeated.copies;
+  sourceWalk.planeStride = 0;  // read the same line for each copy
+  destinationWalk.planes = repeated.copies;
+  destinationWalk.planeStride = lineStride;  // write the copies next to each other
+
+  StridedCopy copy{.control = StridedCopy::kSlice,
                    .source = image + repeated.line * lineStride,
                    .destination = image + repeated.firstCopy * lineStride,
-                   .from = walk,
-                   .to = walk};
-  if (repeated.copies == 0) {
-    // There is no border on this side. The transfer still gets a descriptor, but with kSkip, this
-    // does nothing.
-    copy.control |= StridedCopy::kSkip;
-    copy.from.bytes = copy.from.rows = copy.from.planes = 1;
-    copy.to.bytes = copy.to.rows = copy.to.planes = 1;
-  } else {
-    // For the engine, each copy of the line is a plane.
-    copy.from.planes = copy.to.planes = repeated.copies;
-  }
-  copy.from.planeStride = 0;  // read the same line each time
-  copy.to.planeStride = lineStride;
+                   .sourceWalk = sourceWalk,
+                   .destinationWalk = destinationWalk};
+  // Without copies, the engine gets the transfer all the same, but it does nothing.
+  if (repeated.copies == 0) SkipTransfer(copy);
   return copy;
 }
 
 // Return a transfer that copies a column or a row of the destination several times.
-StridedCopy RepeatColumn(const Padding& padding, const RepeatedLine& column, uint32_t control) {
-  const Walk walk{.bytes = padding.elementSize,
-                  .rows = CountAllRows(padding),
-                  .rowStride = PaddingInBytes(padding).destinationRowStride};
-  return RepeatLine(column, padding.destination, walk, /*lineStride=*/padding.elementSize, control);
+StridedCopy RepeatColumn(const BorderedCopy& copy, const RepeatedLine& column) {
+  const Walk walk{.bytes = copy.elementSize,
+                  .rows = CountAllRows(copy),
+                  .rowStride = SizesInBytes(copy).destinationRowStride};
+  return RepeatLine(column, copy.destination, walk, /*lineStride=*/copy.elementSize);
 }
-StridedCopy RepeatRow(const Padding& padding, const RepeatedLine& row, uint32_t control) {
-  const PaddingInBytes inBytes(padding);
-  const Walk walk{.bytes = inBytes.fullWidth, .rows = 1, .rowStride = 1};
-  return RepeatLine(row, padding.destination, walk, /*lineStride=*/inBytes.destinationRowStride,
-                    control);
+StridedCopy RepeatRow(const BorderedCopy& copy, const RepeatedLine& row) {
+  const SizesInBytes sizes(copy);
+  const Walk walk{.bytes = sizes.fullWidth, .rows = 1, .rowStride = 1};
+  return RepeatLine(row, copy.destination, walk, /*lineStride=*/sizes.destinationRowStride);
+}
+
+// Returns a transfer that copies data as `rows` rows of `rowSize` bytes, without gaps.
+StridedCopy CopyAsRows(const DataCopy& copy, uint32_t rows, uint32_t rowSize) {
+  // There is only one plane. In this kind of copy, the field for the distance between planes always
+  // has the number of rows.
+  const Walk walk{
+      .bytes = rowSize, .rows = rows, .planes = 1, .rowStride = rowSize, .planeStride = rows};
+  return {.control = StridedCopy::kCopy,
+          .source = copy.source,
+          .destination = copy.destination,
+          .sourceWalk = walk,
+          .destinationWalk = walk};
+}
+
+// Returns the transfer with a mark that the next one belongs to the same operation.
+StridedCopy LinkWithNext(StridedCopy copy) {
+  copy.control |= StridedCopy::kLinked;
+  return copy;
 }
 
 }  // namespace
 
 // Appends a descriptor, a command of the copy engine, that copies `size` bytes. From 64 KB on,
 // `size` must be a multiple of 1024 and less than 64 MB.
-bool DescriptorWriter::Add(const DataCopy& copy, uint32_t job) {
-  // Data that is too long for one row is copied as rows of 1024 bytes.
+void DescriptorWriter::Add(const DataCopy& copy) {
+  // A descriptor can hold the length of a row of less than 64 KB. Larger data is copied as several
+  // rows.
+  if (copy.size <= kMaxCount) return Add(CopyAsRows(copy, /*rows=*/1, /*rowSize=*/copy.size));
+
   constexpr uint32_t kRowSize = 1024;
-  const auto& [source, destination, size] = copy;
-  // There is only one plane. In this kind of copy, the field for the plane stride holds the number
-  // of rows.
-  if (size <= kMaxCount) {
-    const Walk walk{.bytes = size, .rows = 1, .rowStride = size, .planeStride = 1};
-    return Add(StridedCopy{StridedCopy::kCopy, source, destination, walk, walk}, job);
+  const uint32_t rows = copy.size / kRowSize;
+  if (rows > kMaxCount) {
+    return Refuse("fillDescData", "pIdata->copy_size = {} not support", copy.size);
   }
-  if (size / kRowSize > kMaxCount) {
-    return Refuse("fillDescData", "pIdata->copy_size = {} not support", size);
+  if (copy.size % kRowSize != 0) {
+    return Refuse("fillDescData", "pIdata->copy_size = {} not support, divide 1024 not 0",
+                  copy.size);
   }
-  if (size % kRowSize != 0) {
-    return Refuse("fillDescData", "pIdata->copy_size = {} not support, divide 1024 not 0", size);
-  }
-  const uint32_t rows = size / kRowSize;
-  const Walk walk{.bytes = kRowSize, .rows = rows, .rowStride = kRowSize, .planeStride = rows};
-  return Add(StridedCopy{StridedCopy::kCopy, source, destination, walk, walk}, job);
+  Add(CopyAsRows(copy, rows, kRowSize));
 }
 
 // Appends a descriptor, a command of the copy engine, that converts pixels of two bytes to pixels
-// of four bytes in another colour space. The engine computes this with the coefficients in words 17
-// to 22.
-bool DescriptorWriter::Add(const ColourConversion& conversion, uint32_t) {
-  constexpr uint32_t kCoefficients[] = {0x1FFF0400, 0x1D32059C, 0x1E9F0400,
-                                        0x021D1D25, 0x07160400, 0x1C740001};
-  Begin(kPlanes);
-  Word(1) = 9;
-  Word(kChannelPattern) = kPlanePattern;
-  SetSource(conversion.source, conversion.from);
-  SetDestination(conversion.destination, conversion.to);
-  std::ranges::copy(kCoefficients, &Word(17));
-  return true;
+// of four bytes in another colour space.
+void DescriptorWriter::Add(const ColourConversion& conversion) {
+  Begin(kLong);
+  ApplySettings(kColourConversion);
+  SetSource(conversion.source, conversion.sourceWalk);
+  SetDestination(conversion.destination, conversion.destinationWalk);
 }
 
 // Appends a descriptor, a command of the copy engine, that copies an image to a destination whose
-// rows are twice as long. Why the engine needs these numbers isn't known, nor what it writes to the
-// second half of each row.
-bool DescriptorWriter::Add(const BlockCopy& copy, uint32_t) {
-  const auto& [source, destination, width, height] = copy;
-  const Walk from{
-      .bytes = width, .rows = height / 2, .rowStride = width, .planeStride = height * width};
-  const Walk to{.bytes = 2 * width,
-                .rows = height,
-                .rowStride = 2 * width,
-                .planeStride = 2 * height * width};
-  constexpr Setting kSettings[] = {{32, 0x10000}, {35, 0x11}, {36, 0x30001}, {37, 0x30002}};
-  Begin(kExtended);
-  SetSource(source, from);
-  SetDestination(destination, to);
-  Word(25) = width;
-  Word(kStreams) = kOneSourceOneDestination;
-  ApplySettings(kSettings);
-  return true;
+// rows are twice as long.
+void DescriptorWriter::Add(const BlockCopy& copy) {
+  const uint32_t rowSize = copy.width, longRowSize = 2 * copy.width;
+  BeginExtended(kOneSourceOneDestination);
+  ApplySettings(kBlockCopy);
+  // For this kind of copy, the descriptor always has half the number of the source's rows. The
+  // reason isn't known.
+  SetSource(copy.source, {.bytes = rowSize,
+                          .rows = copy.height / 2,
+                          .rowStride = rowSize,
+                          .planeStride = copy.height * rowSize});
+  SetDestination(copy.destination, {.bytes = longRowSize,
+                                    .rows = copy.height,
+                                    .rowStride = longRowSize,
+                                    .planeStride = copy.height * longRowSize});
+  // There is no second source, but the field for its row stride always repeats that of the source.
+  Word(kSecondStream + kSourceRowStride) = rowSize;
 }
 
-// Appends descriptors, commands of the copy engine, that rotate an image tile by tile.
-bool DescriptorWriter::Add(const Rotation& rotation, uint32_t) {
+// Appends descriptors, commands of the copy engine, that rotate an image tile by tile. Each tile
+// has at most 64 rows of 256 bytes, and is turned in the engine's own memory.
+void DescriptorWriter::Add(const Rotation& rotation) {
   constexpr uint32_t kMaxTileRows = 64, kMaxTileRowSize = 256;
   const uint32_t maxTileColumns = kMaxTileRowSize / rotation.pixelSize;
   for (uint32_t y = 0; y < rotation.height; y += kMaxTileRows) {
@@ -228,7 +278,6 @@ bool DescriptorWriter::Add(const Rotation& rotation, uint32_t) {
                                 .rows = std::min(rotation.height - y, kMaxTileRows)});
     }
   }
-  return true;
 }
 
 // Appends two descriptors for a tile of an image. The first rotates it into the engine's own
@@ -241,29 +290,25 @@ void DescriptorWriter::AddRotatedTile(const Rotation& rotation, const ImageTile&
 // Appends a descriptor that reads a tile of an image and writes it, rotated, to the engine's own
 // memory. There, the tile begins at address 0.
 void DescriptorWriter::RotateIntoEngine(const Rotation& rotation, const ImageTile& tile) {
+  BeginExtended(kOneSourceOneDestination);
+  SetOperation(kWriteToEngine);
+
   // Read the tile row by row.
   const uint32_t pixelSize = rotation.pixelSize;
   const uint32_t imageRowSize = rotation.width * pixelSize;
-  const Place source = rotation.source + (tile.y * imageRowSize + tile.x * pixelSize);
-  const Walk rowByRow{
-      .bytes = tile.columns * pixelSize, .rows = tile.rows, .rowStride = imageRowSize};
+  const uint32_t firstPixel = tile.y * imageRowSize + tile.x * pixelSize;
+  SetSource(rotation.source + firstPixel,
+            {.bytes = tile.columns * pixelSize, .rows = tile.rows, .rowStride = imageRowSize});
 
-  // Write the pixels in the order in which they are read, each to its rotated position. For a half
-  // turn, for example, write the first pixel to the last position, and each further pixel to the
-  // position before.
+  // Write it pixel by pixel, each one to its rotated position. For a half turn, for example, the
+  // first pixel goes to the last position, and each further pixel to the position before.
   const RotatedPixels rotated = RotateTile(rotation.angle, {tile.columns, tile.rows}, pixelSize);
-  const Place destination{.object = 0, .offset = rotated.start};
-  const Walk pixelByPixel = WalkThroughPixels({.pixelSize = pixelSize,
-                                               .columns = tile.columns,
-                                               .rows = tile.rows,
-                                               .pixelStride = rotated.pixelStep,
-                                               .rowStride = rotated.rowStep});
-  Begin(kExtended);
-  Word(kOperation) = kWriteToEngine;
-  SetSource(source, rowByRow);
-  SetDestination(destination, pixelByPixel);
-  SetWrittenRowSize(pixelSize);
-  Word(kStreams) = kOneSourceOneDestination;
+  const PixelGrid pixels{.pixelSize = pixelSize,
+                         .columns = tile.columns,
+                         .rows = tile.rows,
+                         .pixelStride = rotated.pixelStep,
+                         .rowStride = rotated.rowStep};
+  SetPiecewiseDestination({.object = 0, .offset = rotated.start}, WalkThroughPixels(pixels));
 }
 
 // Appends a descriptor that copies a rotated tile from the engine's own memory, where it begins at
@@ -277,7 +322,7 @@ void DescriptorWriter::CopyFromEngine(const Rotation& rotation, const ImageTile&
   const uint32_t offset = position.row * imageRowSize + position.column * pixelSize;
 
   Begin(kBasic);
-  Word(kOperation) = kReadFromEngine;
+  SetOperation(kReadFromEngine);
   SetSource({.object = 0, .offset = 0},
             {.bytes = tileRowSize, .rows = rotatedTile.rows, .rowStride = tileRowSize});
   SetDestination(destination + offset,
@@ -285,64 +330,49 @@ void DescriptorWriter::CopyFromEngine(const Rotation& rotation, const ImageTile&
 }
 
 // Appends descriptors that copy an image and put a border around it.
-bool DescriptorWriter::Add(const Padding& padding, uint32_t job) {
-  if (padding.mode == Padding::Mode::kConstant) {
-    AddConstantBorder(padding, job);
+void DescriptorWriter::Add(const BorderedCopy& copy) {
+  if (copy.mode == BorderedCopy::Mode::kConstant) {
+    AddConstantBorder(copy);
   } else {
-    AddEdgeBorder(padding, job);
+    AddEdgeBorder(copy);
   }
-  return true;
 }
 
-// Appends two descriptors: one fills the whole destination with the value of the border, the next
-// copies the image into the middle.
-void DescriptorWriter::AddConstantBorder(const Padding& padding, uint32_t job) {
-  const PaddingInBytes inBytes(padding);
-  constexpr Walk kReadNothing{.rows = 0, .planes = 0};
-  const Walk imageWithBorder{.bytes = inBytes.fullWidth,
-                             .rows = CountAllRows(padding),
-                             .rowStride = inBytes.destinationRowStride,
-                             .planeStride = padding.destinationRows * inBytes.destinationRowStride};
-  // kSlice says that the destination can be a part of a larger image.
-  const StridedCopy fill{.control = StridedCopy::kSlice | StridedCopy::kFill,
-                         .source = {},
-                         .destination = padding.destination,
-                         .from = kReadNothing,
-                         .to = imageWithBorder,
-                         .pattern = MakeFillPattern(padding.value, padding.elementSize)};
-  const StridedCopy copy = CopyInsideBorder(padding, StridedCopy::kSlice);
-
-  // Each descriptor has a job number of its own.
-  Add(fill, job);
-  Add(copy, job + 1);
+// Appends two descriptors: one fills the place of the image and its border with the value of the
+// border, the next copies the image to its place inside the border.
+void DescriptorWriter::AddConstantBorder(const BorderedCopy& copy) {
+  Add(FillDestination(copy));
+  ++job_;  // the descriptors of a border have consecutive job numbers
+  Add(CopyInsideBorder(copy));
 }
 
 // Appends five descriptors. The first copies the image. The next two repeat its first column to the
 // left and its last column to the right. The last two repeat the first and the last row, with the
 // border that they have by then, above and below.
-void DescriptorWriter::AddEdgeBorder(const Padding& padding, uint32_t job) {
+void DescriptorWriter::AddEdgeBorder(const BorderedCopy& copy) {
   // Count columns and rows from the start of the destination, which begins with the border.
-  const uint32_t firstColumn = padding.left, endColumn = padding.left + padding.width;
-  const uint32_t firstRow = padding.top, endRow = padding.top + padding.height;
-  const RepeatedLine left{.line = firstColumn, .firstCopy = 0, .copies = padding.left};
-  const RepeatedLine right{.line = endColumn - 1, .firstCopy = endColumn, .copies = padding.right};
-  const RepeatedLine above{.line = firstRow, .firstCopy = 0, .copies = padding.top};
-  const RepeatedLine below{.line = endRow - 1, .firstCopy = endRow, .copies = padding.bottom};
+  const uint32_t firstColumn = copy.left, endColumn = copy.left + copy.width;
+  const uint32_t firstRow = copy.top, endRow = copy.top + copy.height;
+  const RepeatedLine left{.line = firstColumn, .firstCopy = 0, .copies = copy.left};
+  const RepeatedLine right{.line = endColumn - 1, .firstCopy = endColumn, .copies = copy.right};
+  const RepeatedLine above{.line = firstRow, .firstCopy = 0, .copies = copy.top};
+  const RepeatedLine below{.line = endRow - 1, .firstCopy = endRow, .copies = copy.bottom};
 
-  // Each descriptor has a job number of its own. kLinked says that the next descriptor belongs to
-  // the same operation. The last one has kSlice, which is the same without this link.
-  Add(CopyInsideBorder(padding, StridedCopy::kLinked), job);
-  Add(RepeatColumn(padding, left, StridedCopy::kLinked), job + 1);
-  Add(RepeatColumn(padding, right, StridedCopy::kLinked), job + 2);
-  Add(RepeatRow(padding, above, StridedCopy::kLinked), job + 3);
-  Add(RepeatRow(padding, below, StridedCopy::kSlice), job + 4);
+  // All five belong to the same operation.
+  const StridedCopy parts[] = {LinkWithNext(CopyInsideBorder(copy)),
+                               LinkWithNext(RepeatColumn(copy, left)),
+                               LinkWithNext(RepeatColumn(copy, right)),
+                               LinkWithNext(RepeatRow(copy, above)), RepeatRow(copy, below)};
+  for (const StridedCopy& part : parts) {
+    Add(part);
+    ++job_;  // the descriptors of a border have consecutive job numbers
+  }
 }
 
-bool DescriptorWriter::Add(const PreparedDescriptor& descriptor, uint32_t) {
+void DescriptorWriter::Add(const PreparedDescriptor& descriptor) {
   Begin(kExtended);
   std::ranges::copy(descriptor.words, &Word(0));
   Word(0) = (descriptor.words[0] & ~0xFFu) | kExtended;  // the lowest byte is the code
-  return true;
 }
 
 }  // namespace quiren::edma::V3_0

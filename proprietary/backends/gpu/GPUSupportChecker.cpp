@@ -42,9 +42,9 @@ bool IsFloat(const Tensor* tensor) {
          (tensor->shape.type == DataType::Float32 || tensor->shape.type == DataType::Float16);
 }
 
-// Returns which rule for its kind the layer breaks, as a text for the log, or nullptr if it breaks
-// none. The ArmNN wrapper library, which runs layers on the GPU, is asked later and can still
-// refuse the layer.
+// Returns which of the rules below the layer breaks, as a text for the log, or nullptr if it breaks
+// none of them. FindProblem has more rules, and asks the ArmNN wrapper library, which runs layers
+// on the GPU.
 const char* FindKindProblem(const Layer& layer) {
   if (layer.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer, TransposeConv2DLayer,
                FullyConnectedLayer>()) {
@@ -84,8 +84,8 @@ const char* FindKindProblem(const Layer& layer) {
   return nullptr;
 }
 
-// Returns a text for the log if the ArmNN wrapper library lacks the data type of an operand, or
-// nullptr if it has them all.
+// Returns a text for the log if the ArmNN wrapper library can't take an operand, mostly because of
+// its data type, or nullptr if it can take them all.
 const char* FindTypeProblem(const Layer& layer, llvm::ArrayRef<const Tensor*> operands) {
   const auto hasType = [](const Tensor* operand) {
     return ToArmnnTensorInfo(operand).dataType != ArmnnDataType::kNone;
@@ -97,22 +97,25 @@ const char* FindTypeProblem(const Layer& layer, llvm::ArrayRef<const Tensor*> op
   return hasShortMessage ? "Invalid datatype" : "Invalid datatype for ArmNN";
 }
 
-// Returns why the GPU can't run the layer, as a text for the log, or nullptr if it can. `operands`
-// are the tensors that the ArmNN wrapper library would get. Only the first problem is logged.
+// Returns whether a PadLayer gives its border a value that the ArmNN wrapper library can't take.
+// Returns false for all other layers.
+bool HasInvalidPadValue(const Layer& layer) {
+  const auto* pad = layer.As<PadLayer>();
+  return pad && !GetPadValue(*pad);
+}
+
+// Returns why the GPU can't run a layer that CheckCommon has accepted, as a text for the log, or
+// nullptr if it can. `operands` are those of GetArmnnOperands. Only the first problem is logged.
 const char* FindProblem(const Layer& layer, llvm::ArrayRef<const Tensor*> operands) {
   if (const char* problem = FindKindProblem(layer)) return problem;
   if (const char* problem = FindTypeProblem(layer, operands)) return problem;
 
-  // The log only gets the first problem. These rules come last, so that it names a wrong data type
-  // first. GetPadValue() fails if the library can't take the constant for the border's value.
-  if (const auto* pad = layer.As<PadLayer>(); pad && !GetPadValue(*pad)) {
-    return "Operation has invalid inputs: type mismatch";
-  }
-  if (const auto* split = layer.As<SplitLayer>(); split && !split->equalSize) {
-    return "Tensor should be split into equal size";
-  }
+  // These two rules follow the check of the data types, so that the log names a wrong type first.
+  if (HasInvalidPadValue(layer)) return "Operation has invalid inputs: type mismatch";
+  const auto* split = layer.As<SplitLayer>();
+  if (split && !split->equalSize) return "Tensor should be split into equal size";
 
-  // No rule speaks against the layer, so ask the library.
+  // The layer breaks no rule, so ask the library.
   if (!ArmnnLibManager::GetInstance() || !VerifyArmnnLayer(layer)) {
     return "Unsupported operation in ArmNN";
   }

@@ -25,6 +25,7 @@ std::optional<uint32_t> GetCommandSize(const GraphPorts& ports, const RecordedSt
 }
 
 // Writes the command buffer, whose layout is in CommandBuffer.h, to memory that holds only zeros.
+// The addresses in it stay 0.
 void WriteCommands(const GraphPorts& ports, const RecordedStream& stream, uint8_t* commands) {
   const CommandHeader header{.headerSize = static_cast<uint32_t>(CommandBuffer::GetHeaderSize(
                                  ports.inputs.size(), ports.outputs.size())),
@@ -37,15 +38,33 @@ void WriteCommands(const GraphPorts& ports, const RecordedStream& stream, uint8_
   std::memcpy(commands + sizeof(stream.size), stream.data.get(), stream.size);
 }
 
-// Adds the tensors to `objects`, the list of what needs memory. Also adds to `bindings` where in
-// the command buffer their addresses go: one behind the other, from `offset` on.
-void DeclareTensors(const std::vector<const qir::Tensor*>& tensors, uint32_t offset,
-                    dla::ObjectDeclTable& objects, dla::BindingList& bindings) {
+// Returns the network's inputs and outputs as a list of objects that need memory.
+dla::ObjectDeclTable DeclareInputsAndOutputs(const GraphPorts& ports) {
+  dla::ObjectDeclTable objects;
+  for (const qir::Tensor* input : ports.inputs) objects.Add(*input, input->shape.GetByteSize());
+  for (const qir::Tensor* output : ports.outputs) objects.Add(*output, output->shape.GetByteSize());
+  return objects;
+}
+
+// Adds bindings, which tell where in the command buffer the addresses of the tensors go: one behind
+// the other, from `offset` on.
+void AddBindings(const std::vector<const qir::Tensor*>& tensors, uint32_t offset,
+                 dla::BindingList& bindings) {
   for (const qir::Tensor* tensor : tensors) {
-    objects.Add(*tensor, tensor->shape.GetByteSize());
     bindings.Add(offset, tensor->GetId(), dla::Binding::k64Bits);
     offset += sizeof(uint64_t);
   }
+}
+
+// Returns where in the command buffer the addresses of the network's inputs and outputs go: behind
+// the header, the addresses of the outputs first.
+dla::BindingList BindInputsAndOutputs(const GraphPorts& ports) {
+  const uint32_t outputAddresses = sizeof(CommandHeader);
+  const uint32_t inputAddresses = outputAddresses + ports.outputs.size() * sizeof(uint64_t);
+  dla::BindingList bindings;
+  AddBindings(ports.inputs, inputAddresses, bindings);
+  AddBindings(ports.outputs, outputAddresses, bindings);
+  return bindings;
 }
 
 // Moves the output layers to the end of the graph. The library that runs the graph doesn't get
@@ -55,8 +74,9 @@ void MoveOutputLayersToEnd(qir::Graph& graph) {
   for (qir::OutputLayer* output : graph.outputs) graph.MoveBefore(graph.end(), graph, output);
 }
 
-// Tells which operation of the model each layer comes from, by the layer's position in the graph.
-// The names of the recorded GPU operations begin with that position.
+// Tells which operation of the model each layer comes from, if that is known, by the layer's
+// position in the graph. The names of the recorded GPU operations normally begin with that
+// position.
 platforms::OpOriginMap CollectOrigins(const qir::Graph& graph) {
   platforms::OpOriginMap origins;
   uint64_t position = 0;
@@ -76,27 +96,29 @@ std::unique_ptr<SupportChecker> GPUTarget::MakeSupportChecker(const qir::Graph& 
 }
 
 // Compiles a graph for the GPU: runs it once, and records the commands that the GPU gets. The
-// recording becomes a part of the command buffer.
+// result is a command buffer with the recording and the addresses of inputs and outputs.
 compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device) {
   if (!RunQirPipeline(graph).ok) return nullptr;
-  MoveOutputLayersToEnd(graph);
 
-  const GraphPorts ports = GraphPorts::Collect(graph);
+  // Run the graph and record it. The recording refers to layers by numbers, and leaves out output
+  // layers. With these at the end, the numbers are positions in the graph.
+  MoveOutputLayersToEnd(graph);
+  const GraphPorts ports = GraphPorts::Collect(graph);  // the inputs and outputs
   const std::optional<RecordedStream> stream = Record(graph, ports, options);
   if (!stream) return nullptr;
+
+  // Write the command buffer to the device's memory.
   MemoryManager& manager = device.GetMemoryManager();
   std::optional<Program> program =
       AllocateProgram(manager, GetCommandSize(ports, *stream), "Fail to allocate command buffer!");
   if (!program) return nullptr;
   WriteCommands(ports, *stream, manager.GetHostPtr(program->handle));
 
-  // The command buffer begins with a header, the addresses of the outputs, and those of the inputs.
-  const uint32_t outputAddresses = sizeof(CommandHeader);
-  const uint32_t inputAddresses = outputAddresses + ports.outputs.size() * sizeof(uint64_t);
-  dla::ObjectDeclTable objects;
-  DeclareTensors(ports.inputs, inputAddresses, objects, program->bindings);
-  DeclareTensors(ports.outputs, outputAddresses, objects, program->bindings);
-  auto result = MakeResult(graph, manager, objects, std::move(*program));
+  // The buffer still lacks the addresses of inputs and outputs. Bindings tell where they go.
+  program->bindings = BindInputsAndOutputs(ports);
+  auto result = MakeResult(graph, manager, DeclareInputsAndOutputs(ports), std::move(*program));
+
+  // For profiles, tell which operation of the model each recorded layer comes from.
   if (result && options.debugInfo) {
     platforms::WriteOpOriginSection(*result, CollectOrigins(graph));
   }

@@ -41,7 +41,7 @@ ArmnnDataType GetArmnnDataType(DataType type) {
 // added to it. Without one, the wrapper is asked whether it could run the layer.
 class Call {
  public:
-  // The wrapper gets the first `numOperands` inputs as tensors.
+  // Describes the inputs that GetOperands returns for `numOperands`, and all outputs.
   Call(const Layer& calledLayer, uint32_t numOperands, ArmnnNetwork* network)
       : layer(calledLayer), library(*Library::GetInstance()), network_(network) {
     for (const Tensor* tensor : GetOperands(layer, numOperands)) {
@@ -52,7 +52,7 @@ class Call {
 
   // Returns the inputs that the wrapper gets as tensors: usually the first `count` ones, or all for
   // kAnyNumber. For an LSTMLayer or a QLSTMLayer, these are the input and the two states of the
-  // previous run.
+  // previous run, while ExtraOperands has the weights.
   static llvm::SmallVector<const Tensor*, 4> GetOperands(const Layer& layer, uint32_t count) {
     if (layer.Is<LSTMLayer>()) {
       constexpr uint32_t kPreviousOutputState = 18, kPreviousCellState = 19;
@@ -101,9 +101,9 @@ class Call {
   ArmnnNetwork* network_;
 };
 
-// The functions below hand layers to the wrapper, each function one kind or several similar ones.
-// They return false if the wrapper refuses the layer or can't be given it, for example because an
-// operand isn't constant.
+// The functions below that take a Call hand layers to the wrapper, each function one kind or
+// several similar ones. They return false if the wrapper refuses the layer or can't be given it,
+// for example because an operand isn't constant.
 
 // Positions of the operands of convolutions and fully connected layers.
 constexpr uint32_t kFilter = 1, kBias = 2;
@@ -241,7 +241,7 @@ bool Binary(const Call& call) {
   return call.Invoke(call.library.*operation, call.in(0), call.in(1), call.out());
 }
 
-// Hands a layer with one input and no parameters to the wrapper.
+// Hands a layer with one input and no parameters to `operation`, a function of the wrapper library.
 template <auto operation>
 bool WithoutParams(const Call& call) {
   return call.Invoke(call.library.*operation, call.in(), call.out());
@@ -288,7 +288,7 @@ struct InputRange {
 };
 
 // Weights and biases of a recurrent layer, in the form in which the wrapper takes them: an array of
-// pointers, which are nullptr for inputs that are absent or have a type that the wrapper lacks.
+// pointers, which are nullptr for inputs that are absent or that the wrapper can't take.
 struct ExtraOperands {
   ExtraOperands(const Layer& layer, std::initializer_list<InputRange> ranges) {
     for (const InputRange& range : ranges) {
@@ -312,30 +312,38 @@ uint32_t GetArmnnLstmActivation(ActivationMode mode) {
   return number <= kLastMode ? number : static_cast<uint32_t>(ActivationMode::kReLU);
 }
 
-// Returns the value of an optional constant that limits other values, or 0, which means no limit.
+// Returns the value of a Float32 constant that limits other values. Returns 0, which means no
+// limit, if there is no constant, or if it is in half precision.
 float GetLimit(const Tensor* constant) {
   const auto values = GetConstantValues<float>(constant);
   return values.empty() ? 0 : values.front();
 }
 
-// Hands an LSTM cell to the wrapper: its input and the two states of the previous run as tensors,
-// its weights and biases as a list, and its limits and its activation as parameters.
+// Returns the activation and the limits of an LSTM cell.
+ArmnnLstmParams MakeLstmParams(const LSTMLayer& layer) {
+  constexpr uint32_t kCellLimit = 20, kProjectionLimit = 21;  // positions of the layer's inputs
+  return {.activation = GetArmnnLstmActivation(layer.activationMode),
+          .cellClip = GetLimit(layer.GetInput(kCellLimit)),
+          .projectionClip = GetLimit(layer.GetInput(kProjectionLimit))};
+}
+
+// Hands an LSTM cell to the wrapper. The layer has these inputs:
+//
+//   0         the data
+//   1 to 17   weights and biases
+//   18, 19    the output state and the cell state of the previous run
+//   20, 21    limits
+//   22 to 25  weights of the normalisation
 bool Lstm(const Call& call) {
-  const auto& layer = *call.layer.As<LSTMLayer>();
-
-  // The positions of the layer's inputs. `call` already has the inputs 0, 18 and 19: the input and
-  // the two states of the previous run, which GetOperands() has chosen.
   constexpr InputRange kWeightsAndBiases{.first = 1, .last = 17};
-  constexpr uint32_t kCellLimit = 20, kProjectionLimit = 21;
   constexpr InputRange kNormalisationWeights{.first = 22, .last = 25};
-  const ExtraOperands weights(layer, {kWeightsAndBiases, kNormalisationWeights});
-  const ArmnnLstmParams params{.activation = GetArmnnLstmActivation(layer.activationMode),
-                               .cellClip = GetLimit(layer.GetInput(kCellLimit)),
-                               .projectionClip = GetLimit(layer.GetInput(kProjectionLimit))};
+  const ExtraOperands weights(call.layer, {kWeightsAndBiases, kNormalisationWeights});
+  const ArmnnLstmParams limitsAndActivation = MakeLstmParams(*call.layer.As<LSTMLayer>());
 
-  const ArmnnTensorInfo *input = call.in(0), *outputState = call.in(1), *cellState = call.in(2);
-  return call.Invoke(call.library.lstm, input, outputState, cellState, call.outputs.data(),
-                     call.outputs.size(), weights.operands.data(), &params);
+  // `call` only has the data and the two states, which are the layer's inputs 0, 18 and 19.
+  const ArmnnTensorInfo *data = call.in(0), *outputState = call.in(1), *cellState = call.in(2);
+  return call.Invoke(call.library.lstm, data, outputState, cellState, call.outputs.data(),
+                     call.outputs.size(), weights.operands.data(), &limitsAndActivation);
 }
 
 bool QLstm(const Call& call) {
@@ -348,26 +356,27 @@ bool QLstm(const Call& call) {
 // Hands a PadLayer, which puts a border around its input, to the wrapper. The wrapper has two
 // operations for that: one takes the value of the border, and the other always uses 0.
 bool Pad(const Call& call) {
-  const auto& layer = *call.layer.As<PadLayer>();
-  // This is 0 if the layer has no constant for the value of the border.
-  const std::optional<float> borderValue = GetPadValue(layer);
-  if (!borderValue) {
-    LogWarning("Operation has invalid inputs: type mismatch");
-    return false;
+  ArmnnPadParams params;
+
+  // The layer can have a constant for the value of the border. Without one, the value is 0.
+  const bool hasBorderValue = AsConstant(call.layer.GetInput(kPadValue));
+  if (hasBorderValue) {
+    const std::optional<float> value = GetPadValue(*call.layer.As<PadLayer>());
+    if (!value) {  // the wrapper can't take the constant
+      LogWarning("Operation has invalid inputs: type mismatch");
+      return false;
+    }
+    params.value = *value;
   }
 
   // The layer and the wrapper have the widths of the border in the same order: for each dimension,
   // the one before the data and the one behind it.
   const auto widths = call.GetIntegers(kPadWidths);
-  ArmnnPadParams params;
   if (widths.empty() || widths.size() > std::size(params.pads)) return false;
   std::ranges::copy(widths, params.pads);
-  params.value = *borderValue;
 
-  // Only use the operation that takes a value if the layer has a constant for it.
-  const bool hasConstant = AsConstant(layer.GetInput(kPadValue));
-  return call.Invoke(hasConstant ? call.library.pad_v2 : call.library.pad, call.in(), call.out(),
-                     &params);
+  const auto& operation = hasBorderValue ? call.library.pad_v2 : call.library.pad;
+  return call.Invoke(operation, call.in(), call.out(), &params);
 }
 
 bool Mean(const Call& call) {
@@ -411,7 +420,7 @@ bool Transpose(const Call& call) {
                      reinterpret_cast<const uint32_t*>(order.data()), order.size());
 }
 
-// The kinds of layers that the wrapper can run, and the function that hands each over. The wrapper
+// The kinds of layers that can be converted, and the function that hands each over. The wrapper
 // gets the first `numOperands` inputs as tensors. If it needs the others, they must be constants,
 // whose values become parameters. An LSTMLayer and a QLSTMLayer are different: see GetOperands and
 // ExtraOperands.
@@ -468,7 +477,7 @@ constexpr struct Conversion {
     {Kind::TransposeLayer, 1, Transpose},
 };
 
-// Returns nullptr for a kind that the wrapper can't run.
+// Returns nullptr for a kind that isn't in the table above.
 const Conversion* FindConversion(Kind kind) {
   const Conversion* conversion = std::ranges::find(kConversions, kind, &Conversion::kind);
   return conversion != std::end(kConversions) ? conversion : nullptr;
@@ -555,7 +564,7 @@ std::optional<llvm::SmallVector<const Tensor*, 4>> GetArmnnOperands(const Layer&
 
 // Returns the value of the border that a PadLayer puts around its input, or 0 if the layer has no
 // constant for it. The wrapper takes a float. Returns std::nullopt if the constant is empty, if a
-// float can't hold its value exactly, or if the switch below lacks its type.
+// conversion to float and back changes it, or if the switch below lacks its type.
 std::optional<float> GetPadValue(const PadLayer& layer) {
   const Constant* value = AsConstant(layer.GetInput(kPadValue));
   if (!value) return 0;
@@ -580,9 +589,10 @@ std::optional<float> GetPadValue(const PadLayer& layer) {
   }
 }
 
-// Returns where a slice with the extents `output` ends in each dimension: at begin + extent *
-// stride. If that is negative, the extent is subtracted from it. For example, two elements from -3
-// on with a stride of 1 end at -1 - 2 = -3.
+// Returns the end of a slice in each dimension, as the wrapper library gets it. `output` has the
+// extents of the slice. The end is begin + extent * stride. If this sum is negative, the extent is
+// subtracted from it. For example, begin 4, extent 5 and stride -1 give a sum of -1, so the end is
+// -6.
 llvm::SmallVector<int32_t, 5> GetSliceEnd(const Dimensions& output, llvm::ArrayRef<int32_t> begin,
                                           llvm::ArrayRef<int32_t> stride) {
   llvm::SmallVector<int32_t, 5> end;

@@ -21,21 +21,22 @@ ArmnnTensorInfo ToArmnnTensorInfo(const qir::Tensor* tensor);
 void AddArmnnInputs(ArmnnNetwork* network, llvm::ArrayRef<const qir::Tensor*> tensors);
 void AddArmnnOutputs(ArmnnNetwork* network, llvm::ArrayRef<const qir::Tensor*> tensors);
 
-// Adds a layer to a network. Returns false if the wrapper can't run it. Adds nothing for an
-// OutputLayer, and returns true.
+// Adds a layer to a network. Returns false if that fails. Adds nothing for an OutputLayer, and
+// returns true.
 bool AddArmnnLayer(ArmnnNetwork* network, const qir::Layer& layer);
-// Returns whether the wrapper can run the layer. ToArmnnTensorInfo must have found a data type for
-// each of the layer's operands.
+// Returns whether the wrapper accepts the layer. ToArmnnTensorInfo must have found a data type for
+// each tensor of GetArmnnOperands. Some parameters, such as the dilation of a TransposeConv2DLayer,
+// don't reach the wrapper: GPUSupportChecker has rules for them.
 bool VerifyArmnnLayer(const qir::Layer& layer);
 
-// Returns the tensors that the wrapper gets as a layer's operands: inputs, then outputs. The
-// weights of an LSTM aren't among them. Returns std::nullopt if the wrapper doesn't know this kind
-// of layer.
+// Returns the tensors that the wrapper gets as a layer's operands: inputs, which can be nullptr,
+// and then outputs. The weights of an LSTM aren't among them. Returns std::nullopt for a kind of
+// layer that AddArmnnLayer doesn't add.
 std::optional<llvm::SmallVector<const qir::Tensor*, 4>> GetArmnnOperands(const qir::Layer& layer);
 
 // Returns the value with which a PadLayer fills the border, or 0 if the layer has no constant for
-// it. Returns std::nullopt if the constant is empty, if it is an Int32 that a float can't hold
-// exactly, or if its type isn't Float32, Float16, Int32 or UInt8.
+// it. Returns std::nullopt if the constant is empty, if it is an Int32 that a conversion to float
+// and back changes, or if its type isn't Float32, Float16, Int32 or UInt8.
 std::optional<float> GetPadValue(const qir::PadLayer& layer);
 
 // Returns the `end` of ArmnnStridedSliceParams for a slice of shape `output`: begin + extent *

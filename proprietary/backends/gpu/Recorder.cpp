@@ -128,8 +128,8 @@ bool WrapperRun::Create() {
   return false;
 }
 
-// Adds the graph's inputs, layers and outputs to the network. Returns false if the wrapper refuses
-// a layer.
+// Adds the graph's inputs, layers and outputs to the network. Returns false if a layer can't be
+// added.
 bool WrapperRun::Build() {
   AddArmnnInputs(network_, ports_.inputs);
   for (const qir::Layer& layer : graph_) {
@@ -232,8 +232,8 @@ bool RunTuner(const VexlLibManager& library, const qir::Graph& graph, const Grap
   return WrapperRun(graph, ports, options, tuningMode, /*programs=*/nullptr).Run();
 }
 
-// Returns the mode of the tuner that the options ask for, or std::nullopt if they ask for a
-// compilation without the tuner.
+// Returns the mode of the tuner that the options ask for, or std::nullopt if they don't ask for the
+// tuner.
 std::optional<uint32_t> GetTuningMode(const CompilerOptions& options) {
   constexpr int kNoTuner = -1;
   const int mode = options.parsed.Get<int8_t>("cltuning-mode").value_or(kNoTuner);

@@ -11,8 +11,8 @@
 
 namespace quiren::gpu {
 
-// The inputs that the layers of a graph read, and the graph's outputs. Each tensor is listed once,
-// in the order in which the layers use them.
+// The inputs that the layers of a graph read, in the order in which they are first read, and the
+// graph's outputs, in the order of their OutputLayers. Each tensor is listed once.
 struct GraphPorts {
   static GraphPorts Collect(const qir::Graph& graph);
 
@@ -31,7 +31,7 @@ struct RecordedStream {
 
 // Runs the graph once in the ArmNN wrapper and returns the commands that the GPU received. If the
 // options ask for the wrapper's tuner, a run with the tuner comes first and isn't recorded. After a
-// failure, logs the reason and returns std::nullopt.
+// failure, logs a warning and returns std::nullopt.
 std::optional<RecordedStream> Record(const qir::Graph& graph, const GraphPorts& ports,
                                      const CompilerOptions& options);
 

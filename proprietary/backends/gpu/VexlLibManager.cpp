@@ -6,23 +6,29 @@
 
 namespace quiren::gpu {
 
-// Loads the command-list library, which records and replays commands of the GPU, and creates the
-// handle that all of its programs share.
+// Releases the handle that all loaded programs of the command-list library share.
+static void ReleaseHandle(const VexlLibManager& library, VexlHandle* handle) {
+  std::lock_guard lock(VexlLibManager::GetMutex());
+  if (library.Vexl_ReleaseHandle(handle) != 0) LogWarning("Releasing Vexl program is failed.");
+}
+
+// Creates the handle that all loaded programs of the command-list library share. Returns nullptr if
+// the library gives none.
+static std::shared_ptr<VexlHandle> CreateHandle(const VexlLibManager& library) {
+  std::lock_guard lock(VexlLibManager::GetMutex());
+  VexlHandle* handle = nullptr;
+  if (library.Vexl_CreateHandle(&handle) != 0) LogWarning("Creating Vexl handle is failed.");
+  if (!handle) return nullptr;
+  // The last owner of the handle releases it. `library` still exists then, since it is never
+  // deleted.
+  return {handle, [&library](VexlHandle* released) { ReleaseHandle(library, released); }};
+}
+
+// Loads the command-list library, which records and replays commands of the GPU. If that succeeds,
+// also creates the handle that all loaded programs share.
 VexlLibManager::VexlLibManager()
     : library_(OpenEither("libvexl_ndk.vyk.vndk.so", "libvexl_ndk.vyk.so")) {
-  if (!library_) return;
-  std::lock_guard lock(GetMutex());
-  VexlHandle* handle = nullptr;
-  if (Vexl_CreateHandle(&handle) != 0) LogWarning("Creating Vexl handle is failed.");
-  if (!handle) return;
-  // This function runs when the last owner gives up the handle. Vexl_ReleaseHandle is a member of
-  // this object, which is never deleted, so the function can use `this` at any time.
-  handle_ = {handle, [this](VexlHandle* released) {
-               std::lock_guard lock(GetMutex());
-               if (Vexl_ReleaseHandle(released) != 0) {
-                 LogWarning("Releasing Vexl program is failed.");
-               }
-             }};
+  if (library_) handle_ = CreateHandle(*this);
 }
 
 const VexlLibManager* VexlLibManager::GetInstance() {

@@ -20,8 +20,9 @@ class VexlLibManager {
   static std::mutex& GetMutex();
 
   // Return the handle into which all programs of this process are loaded, or nullptr if the library
-  // couldn't create it. An application may free its networks as late as when the process ends, so
-  // each loaded program shares the handle. It is released with its last owner.
+  // couldn't create it. They can also return nullptr while the process ends. An application may
+  // free its networks as late as that, so each loaded program shares the handle. It is released
+  // with its last owner.
   VexlHandle* GetHandle() const { return handle_.get(); }
   const std::shared_ptr<VexlHandle>& ShareHandle() const { return handle_; }
 

@@ -51,17 +51,29 @@ std::optional<TensorType> GetTensorType(const Shape& shape) {
   }
 }
 
+// Logs a tensor's type, and the library's number for it. This isn't an error, but the message has
+// always been logged as one.
+void LogType(DataType type, TensorType libraryType) {
+  LogError("IMGDnn::descriptor<285>type:{}, desc.type:{}", type,
+           static_cast<uint32_t>(libraryType));
+}
+
+// Logs the sizes of a fully connected layer. This isn't an error, but the messages have always been
+// logged as errors.
+void LogFullyConnectedSizes(uint32_t inputSize, uint32_t batch) {
+  LogError("IMGDnn::VisitFullyConnectedLayer<1300>input_size:{}", inputSize);
+  LogError("IMGDnn::VisitFullyConnectedLayer<1369>batch_size:{}input_size:{}", batch, inputSize);
+}
+
 // Describes the type and the extents of a tensor to the library. Returns std::nullopt and logs an
-// error if the library doesn't support them.
+// error if the library doesn't know the type, or if the tensor has too many dimensions.
 std::optional<TensorDescriptor> Describe(const Shape& shape) {
   const std::optional<TensorType> type = GetTensorType(shape);
   if (!type || shape.GetRank() > TensorDescriptor::kMaxRank) {
     LogError("Unknown data type {} of rank {}", shape.type, shape.GetRank());
     return std::nullopt;
   }
-  // This line, like some others below, tells about no error. It has always been logged as one.
-  LogError("IMGDnn::descriptor<285>type:{}, desc.type:{}", shape.type,
-           static_cast<uint32_t>(*type));
+  LogType(shape.type, *type);
   TensorDescriptor descriptor{.rank = shape.GetRank(), .type = *type};
   std::ranges::copy(shape, descriptor.extents);
   if (shape.IsQuantized()) {
@@ -78,13 +90,14 @@ IMGDnn::~IMGDnn() {
 }
 
 template <typename Entry, typename... Args>
-Handle IMGDnn::Add(Entry* entry, Args... args) {
+Handle IMGDnn::AddToNetwork(Entry* entry, Args... args) {
   if (error_ != Error::kSuccess) return 0;
   return entry(network_, args..., &error_);
 }
 
 // Compiles a graph with the GPU vendor's library: adds operations to a network of the library for
-// each layer, and then lets the library compile it. A handle stands for a tensor of the network.
+// each layer, and then lets the library compile it. A handle stands for an object of the library,
+// such as the network or one of its tensors.
 bool IMGDnn::Build(const Graph& graph) {
   if (!context_.handle) {
     LogError("IMG: there is no device to compile for");
@@ -93,41 +106,54 @@ bool IMGDnn::Build(const Graph& graph) {
   const Handle network = library_.imgdnnCreateNetwork(&error_);
   network_ = ImgdnnHandle(network, library_.imgdnnNetworkDestroy);
 
-  // Inputs and constants must be in the network before the operations that use them.
+  // The graph's inputs and the constants must be in the network before the operations that use
+  // them.
+  if (!AddInputsAndConstants(graph)) return false;
   for (const Layer& layer : graph) {
-    for (const Tensor* input : layer.GetInputTensors()) {
-      if (input && !Declare(*input)) return false;
-    }
-    for (const OpResult& output : layer.GetOutputs()) {
-      if (output.IsGraphOutput()) outputs_.push_back(&output);
-    }
-  }
-
-  // Add the operations of each layer. The function that does it depends on the kind of the layer.
-  for (const Layer& layer : graph) {
-    if (layer.Is<OutputLayer>()) continue;
-    const Conversion* conversion = FindConversion(layer.GetKind());
-    const Handle result = conversion ? (this->*conversion->add)(layer) : 0;
-    if (!result || error_ != Error::kSuccess) {
-      LogError("IMG: the library can't build a {}", layer.GetKindName());
-      return false;
-    }
-    handles_[layer.GetOutput()->GetId()] = result;
+    if (!layer.Is<OutputLayer>() && !AddLayer(layer)) return false;
   }
   return Compile();
 }
 
-// Adds a constant or an input of the graph to the network. Does nothing for other tensors, which
-// come from operations, and for a tensor that is in the network already.
-bool IMGDnn::Declare(const Tensor& tensor) {
-  if (!(tensor.IsConstant() || tensor.IsInput()) || handles_.contains(tensor.GetId())) return true;
+// Adds the graph's inputs and the constants that layers read to the network. The other tensors that
+// they read are results of other layers. Returns false and logs an error on failure.
+bool IMGDnn::AddInputsAndConstants(const Graph& graph) {
+  for (const Layer& layer : graph) {
+    for (const Tensor* tensor : layer.GetInputTensors()) {
+      const bool isInputOrConstant = tensor && (tensor->IsInput() || tensor->IsConstant());
+      if (isInputOrConstant && !AddInputOrConstant(*tensor)) return false;
+    }
+  }
+  return true;
+}
+
+// Adds the operations that compute a layer to the network. Returns false and logs an error on
+// failure.
+bool IMGDnn::AddLayer(const Layer& layer) {
+  // The function that adds the operations depends on the kind of the layer.
+  const Conversion* conversion = FindConversion(layer.GetKind());
+  const Handle result = conversion ? (this->*conversion->add)(layer) : 0;
+  if (!result || error_ != Error::kSuccess) {
+    LogError("IMG: the library can't build a {}", layer.GetKindName());
+    return false;
+  }
+  const OpResult& output = *layer.GetOutput();
+  handles_[output.GetId()] = result;
+  if (output.IsGraphOutput()) outputs_.push_back(&output);
+  return true;
+}
+
+// Adds a constant or an input of the graph to the network, unless it is there already. Returns
+// false and logs an error if the library can't take it.
+bool IMGDnn::AddInputOrConstant(const Tensor& tensor) {
+  if (handles_.contains(tensor.GetId())) return true;
   const std::optional<TensorDescriptor> descriptor = Describe(tensor.shape);
   if (!descriptor) return false;
   Handle& handle = handles_[tensor.GetId()];
   if (const Constant* constant = AsConstant(&tensor)) {
-    handle = Add(library_.imgdnnNetworkFixedInput, &*descriptor, constant->data);
+    handle = AddToNetwork(library_.imgdnnNetworkFixedInput, &*descriptor, constant->data);
   } else {
-    handle = Add(library_.imgdnnNetworkInput, &*descriptor);
+    handle = AddToNetwork(library_.imgdnnNetworkInput, &*descriptor);
     inputs_.push_back(&tensor);
   }
   if (handle) return true;
@@ -150,22 +176,23 @@ bool IMGDnn::Compile() {
 template <int32_t lower, int32_t upper>
 Handle IMGDnn::AddReLU(const Layer& layer) {
   const bool hasUpper = upper > lower;
-  return Add(library_.imgdnnNetworkReLUOp, GetInput(layer, 0), /*hasLower=*/1, float{lower},
-             hasUpper, hasUpper ? float{upper} : 0, /*slope=*/0);
+  return AddToNetwork(library_.imgdnnNetworkReLUOp, GetInput(layer, 0), /*hasLower=*/1,
+                      float{lower}, hasUpper, hasUpper ? float{upper} : 0, /*slope=*/0);
 }
 
 template <UnaryOperation operation>
 Handle IMGDnn::AddUnary(const Layer& layer) {
-  return Add(library_.imgdnnNetworkUnaryOp, GetInput(layer, 0), operation);
+  return AddToNetwork(library_.imgdnnNetworkUnaryOp, GetInput(layer, 0), operation);
 }
 
 template <BinaryOperation operation>
 Handle IMGDnn::AddBinary(const Layer& layer) {
   // A TwoOperandLayer can have its operands in reverse order, and tells which one is the first.
   const auto* binary = layer.As<TwoOperandLayer>();
-  return Add(library_.imgdnnNetworkBinaryOp,
-             GetHandle(binary ? *binary->GetFirstInput() : *layer.GetInput(0)),
-             GetHandle(binary ? *binary->GetSecondInput() : *layer.GetInput(1)), operation);
+  return AddToNetwork(library_.imgdnnNetworkBinaryOp,
+                      GetHandle(binary ? *binary->GetFirstInput() : *layer.GetInput(0)),
+                      GetHandle(binary ? *binary->GetSecondInput() : *layer.GetInput(1)),
+                      operation);
 }
 
 template <PoolOperation operation>
@@ -173,14 +200,15 @@ Handle IMGDnn::AddPool(const Layer& layer) {
   const auto& pool = *layer.As<Pool2DBase>();
   const Pair window(pool.filterShape), strides(pool.stride);
   const Paddings paddings(pool.padding);
-  return ToNhwc(Add(library_.imgdnnNetworkPooling2dOp_v2, ToNchw(GetInput(layer, 0)), window.values,
-                    strides.values, paddings.before.values, paddings.behind.values, operation));
+  return ToNhwc(AddToNetwork(library_.imgdnnNetworkPooling2dOp_v2, ToNchw(GetInput(layer, 0)),
+                             window.values, strides.values, paddings.before.values,
+                             paddings.behind.values, operation));
 }
 
 // Adds a convolution to the network, and returns the handle of its result. The library takes images
-// and filters in the layout NCHW. With half-precision data, it may compute in single precision:
-// then the input and the filter are cast before the convolution, and the result is cast back behind
-// it.
+// and filters in the layout NCHW. With an option of the compiler, half-precision convolutions are
+// computed in single precision: the input and the filter are cast before the convolution, and the
+// result is cast back behind it.
 Handle IMGDnn::AddConv2D(const Layer& layer) {
   const auto& convolution = *layer.As<Conv2DLayer>();
   const Pair strides(convolution.stride), dilations(convolution.dilationRate);
@@ -189,14 +217,15 @@ Handle IMGDnn::AddConv2D(const Layer& layer) {
   // order in which arguments are evaluated, and so the network, would depend on the C++ compiler.
   const Handle filter = ToNchw(CastInputToComputeType(layer, kFilter));
   const Handle input = ToNchw(CastInputToComputeType(layer, kInput));
-  const Handle image = Add(library_.imgdnnNetworkConvolution2dOp_v2, input, filter, strides.values,
-                           paddings.before.values, paddings.behind.values, dilations.values);
+  const Handle image =
+      AddToNetwork(library_.imgdnnNetworkConvolution2dOp_v2, input, filter, strides.values,
+                   paddings.before.values, paddings.behind.values, dilations.values);
   // The bias isn't cast, so it is added once the result has the type of the output.
   return ToNhwc(AddImageBias(layer, CastToOutputType(layer, image)));
 }
 
 // Adds a depthwise convolution to the network, in which each channel has one or several filters of
-// its own. Returns the handle of its result, or 0 if the filter has an unexpected shape.
+// its own, and returns the handle of its result. Fails if the filter has an unexpected shape.
 Handle IMGDnn::AddDepthwiseConv2D(const Layer& layer) {
   const auto& convolution = *layer.As<DepthwiseConv2DLayer>();
   const Pair strides(convolution.stride), dilations(convolution.dilationRate);
@@ -213,9 +242,9 @@ Handle IMGDnn::AddDepthwiseConv2D(const Layer& layer) {
                           {shape.type, {shape[H], shape[W], shape[C] / multiplier, multiplier}});
   filter = Transpose(filter, {3, 2, 0, 1});
 
-  const Handle image =
-      Add(library_.imgdnnNetworkDepthConvolution2dOp_v2, ToNchw(GetInput(layer, kInput)), filter,
-          strides.values, paddings.before.values, paddings.behind.values, dilations.values);
+  const Handle image = AddToNetwork(
+      library_.imgdnnNetworkDepthConvolution2dOp_v2, ToNchw(GetInput(layer, kInput)), filter,
+      strides.values, paddings.before.values, paddings.behind.values, dilations.values);
   return ToNhwc(AddImageBias(layer, image));
 }
 
@@ -224,10 +253,10 @@ Handle IMGDnn::AddImageBias(const Layer& layer, Handle image) {
   // [N, C, H, W].
   const Dimensions& out = layer.GetOutput()->shape;
   Handle bias = GetInput(layer, kBias);
-  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, /*axis=*/1, out[Dimensions::W]);
-  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, /*axis=*/1, out[Dimensions::H]);
-  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, /*axis=*/0, out[Dimensions::N]);
-  return Add(library_.imgdnnNetworkBinaryOp, image, bias, BinaryOperation::kAdd);
+  bias = AddToNetwork(library_.imgdnnNetworkBroadcastOp, bias, /*axis=*/1, out[Dimensions::W]);
+  bias = AddToNetwork(library_.imgdnnNetworkBroadcastOp, bias, /*axis=*/1, out[Dimensions::H]);
+  bias = AddToNetwork(library_.imgdnnNetworkBroadcastOp, bias, /*axis=*/0, out[Dimensions::N]);
+  return AddToNetwork(library_.imgdnnNetworkBinaryOp, image, bias, BinaryOperation::kAdd);
 }
 
 // Adds a fully connected layer to the network, as a product of two matrices and a sum, and returns
@@ -235,24 +264,25 @@ Handle IMGDnn::AddImageBias(const Layer& layer, Handle image) {
 Handle IMGDnn::AddFullyConnected(const Layer& layer) {
   const Shape& input = layer.GetInput(kInput)->shape;
   const Shape& weights = layer.GetInput(kFilter)->shape;
-  const uint32_t inputSize = weights[1], batch = input.GetNumElements() / inputSize;
-  // Nothing is wrong here, but these two messages have always been logged as errors.
-  LogError("IMGDnn::VisitFullyConnectedLayer<1300>input_size:{}", inputSize);
-  LogError("IMGDnn::VisitFullyConnectedLayer<1369>batch_size:{}input_size:{}", batch, inputSize);
+  const uint32_t inputSize = weights[1];
+  const uint32_t batch = input.GetNumElements() / inputSize;
+  LogFullyConnectedSizes(inputSize, batch);
 
-  // Multiply the input, as a matrix, by the transposed weights. Half-precision matrices may be
-  // multiplied in single precision: then both are cast before, and the product is cast back.
-  const Handle rows = Reshape(CastInputToComputeType(layer, kInput),
-                              {GetComputeType(input.type), {batch, inputSize}});
-  const Handle transposedWeights = Transpose(CastInputToComputeType(layer, kFilter), {1, 0});
-  Handle product =
-      Add(library_.imgdnnNetworkBinaryOp, rows, transposedWeights, BinaryOperation::kMatMul);
+  // Multiply the input, as a matrix, by the transposed weights. With an option of the compiler,
+  // half-precision matrices are cast to single precision before that, and the product is cast back.
+  const Handle castInput = CastInputToComputeType(layer, kInput);
+  const Handle rows = Reshape(castInput, {GetComputeType(input.type), {batch, inputSize}});
+  const Handle castWeights = CastInputToComputeType(layer, kFilter);
+  const Handle transposedWeights = Transpose(castWeights, {1, 0});
+  Handle product = AddToNetwork(library_.imgdnnNetworkBinaryOp, rows, transposedWeights,
+                                BinaryOperation::kMatMul);
   product = CastToOutputType(layer, product);
 
   // Add the bias to each row of the product.
   const Handle bias =
-      Add(library_.imgdnnNetworkBroadcastOp, GetInput(layer, kBias), /*axis=*/0, batch);
-  const Handle sum = Add(library_.imgdnnNetworkBinaryOp, product, bias, BinaryOperation::kAdd);
+      AddToNetwork(library_.imgdnnNetworkBroadcastOp, GetInput(layer, kBias), /*axis=*/0, batch);
+  const Handle sum =
+      AddToNetwork(library_.imgdnnNetworkBinaryOp, product, bias, BinaryOperation::kAdd);
 
   const Shape& output = layer.GetOutput()->shape;
   return output.GetRank() == 2 ? sum : Reshape(sum, output);
@@ -261,14 +291,14 @@ Handle IMGDnn::AddFullyConnected(const Layer& layer) {
 Handle IMGDnn::AddConcat(const Layer& layer) {
   std::vector<Handle> inputs;
   for (const Tensor* input : layer.GetInputTensors()) inputs.push_back(GetHandle(*input));
-  return Add(library_.imgdnnNetworkConcatOp, inputs.data(), layer.As<ConcatLayer>()->axis,
-             inputs.size());
+  return AddToNetwork(library_.imgdnnNetworkConcatOp, inputs.data(), layer.As<ConcatLayer>()->axis,
+                      inputs.size());
 }
 
 Handle IMGDnn::AddMean(const Layer& layer) {
   const auto axes = CountAxesFromFirst(layer);
-  const Handle result = Add(library_.imgdnnNetworkReduceOp, GetInput(layer, 0),
-                            ReduceOperation::kMean, axes.data(), axes.size());
+  const Handle result = AddToNetwork(library_.imgdnnNetworkReduceOp, GetInput(layer, 0),
+                                     ReduceOperation::kMean, axes.data(), axes.size());
   // The library's result doesn't have the reduced dimensions. The layer's output may have them,
   // with an extent of 1, and has at least one dimension.
   return Reshape(result, layer.GetOutput()->shape);
@@ -279,8 +309,8 @@ Handle IMGDnn::AddResize(const Layer& layer) {
   const auto entry = layer.As<ResizeLayer>()->mode == ResizeMode::kBilinear
                          ? library_.imgdnnNetworkResizeBilinearOp
                          : library_.imgdnnNetworkResizeNearestNeighbourOp;
-  return ToNhwc(Add(entry, ToNchw(GetInput(layer, 0)), out[Dimensions::H], out[Dimensions::W],
-                    /*flags=*/0));
+  const Handle input = ToNchw(GetInput(layer, 0));
+  return ToNhwc(AddToNetwork(entry, input, out[Dimensions::H], out[Dimensions::W], /*flags=*/0));
 }
 
 Handle IMGDnn::AddDepthToSpace(const Layer& layer) {
@@ -301,22 +331,23 @@ template <typename Entry>
 Handle IMGDnn::AddDepthSpace(const Layer& layer, Entry* entry, int32_t blockSize) {
   const Handle input = GetInput(layer, 0);
   // Blocks of one pixel change nothing.
-  return blockSize == 1 ? input : ToNhwc(Add(entry, ToNchw(input), blockSize));
+  return blockSize == 1 ? input : ToNhwc(AddToNetwork(entry, ToNchw(input), blockSize));
 }
 
 Handle IMGDnn::AddBatchToSpace(const Layer& layer) {
-  return ToNhwc(Add(library_.imgdnnNetworkBatchToSpaceNDOp, ToNchw(GetInput(layer, 0)),
-                    /*blockSizes=*/GetInput(layer, 1)));
+  return ToNhwc(AddToNetwork(library_.imgdnnNetworkBatchToSpaceNDOp, ToNchw(GetInput(layer, 0)),
+                             /*blockSizes=*/GetInput(layer, 1)));
 }
 
 Handle IMGDnn::AddSpaceToBatch(const Layer& layer) {
-  return ToNhwc(Add(library_.imgdnnNetworkSpaceToBatchNDOp, ToNchw(GetInput(layer, 0)),
-                    /*paddings=*/GetInput(layer, 2), /*blockSizes=*/GetInput(layer, 1)));
+  return ToNhwc(AddToNetwork(library_.imgdnnNetworkSpaceToBatchNDOp, ToNchw(GetInput(layer, 0)),
+                             /*paddings=*/GetInput(layer, 2), /*blockSizes=*/GetInput(layer, 1)));
 }
 
 Handle IMGDnn::AddSoftMax(const Layer& layer) {
   const auto& softmax = *layer.As<SoftMaxLayer>();
-  return Add(library_.imgdnnNetworkSoftmaxOp, GetInput(layer, 0), softmax.beta, softmax.axis);
+  return AddToNetwork(library_.imgdnnNetworkSoftmaxOp, GetInput(layer, 0), softmax.beta,
+                      softmax.axis);
 }
 
 Handle IMGDnn::AddReshape(const Layer& layer) {
@@ -328,8 +359,8 @@ Handle IMGDnn::AddDequantize(const Layer& layer) {
 }
 
 Handle IMGDnn::AddTranspose(const Layer& layer) {
-  return Add(library_.imgdnnNetworkTransposeOp, GetInput(layer, 0),
-             GetConstantValues<int32_t>(layer.GetInput(1)).data());
+  return AddToNetwork(library_.imgdnnNetworkTransposeOp, GetInput(layer, 0),
+                      GetConstantValues<int32_t>(layer.GetInput(1)).data());
 }
 
 // Adds an operation that puts a border of zeros around its input, and returns the handle of its
@@ -344,12 +375,12 @@ Handle IMGDnn::AddPad(const Layer& layer) {
     before.push_back(paddings[i]);
     behind.push_back(paddings[i + 1]);
   }
-  return Add(library_.imgdnnNetworkPadOp_v2, GetInput(layer, 0), before.data(), behind.data(),
-             /*mode=*/0, /*flags=*/0);
+  return AddToNetwork(library_.imgdnnNetworkPadOp_v2, GetInput(layer, 0), before.data(),
+                      behind.data(), /*mode=*/0, /*flags=*/0);
 }
 
 // Adds an operation that copies every nth element of its input, and returns the handle of its
-// result. Returns 0 if 32 bits can't hold the end of the slice.
+// result. Fails if 32 bits can't hold the end of the slice.
 Handle IMGDnn::AddStridedSlice(const Layer& layer) {
   constexpr uint32_t kBegin = 1, kStrides = 2;  // positions of the operands
   const auto begin = GetConstantValues<int32_t>(layer.GetInput(kBegin));
@@ -363,8 +394,8 @@ Handle IMGDnn::AddStridedSlice(const Layer& layer) {
     if (!std::in_range<int32_t>(sliceEnd)) return 0;
     end.push_back(static_cast<int32_t>(sliceEnd));
   }
-  return Add(library_.imgdnnNetworkSubTensor, GetInput(layer, 0), begin.data(), end.data(),
-             strides.data());
+  return AddToNetwork(library_.imgdnnNetworkSubTensor, GetInput(layer, 0), begin.data(), end.data(),
+                      strides.data());
 }
 
 // The values of Conversion::takesInt32.
@@ -418,7 +449,8 @@ Handle IMGDnn::GetHandle(const Tensor& tensor) const {
 Handle IMGDnn::Cast(Handle input, DataType from, DataType to) {
   if (from == to) return input;
   const std::optional<TensorType> type = GetTensorType(MakeDefaultTensorType(to));
-  return type ? Add(library_.imgdnnNetworkCastOp, input, *type, /*quantisation=*/nullptr) : 0;
+  return type ? AddToNetwork(library_.imgdnnNetworkCastOp, input, *type, /*quantisation=*/nullptr)
+              : 0;
 }
 
 DataType IMGDnn::GetComputeType(DataType type) const {
@@ -436,11 +468,11 @@ Handle IMGDnn::CastToOutputType(const Layer& layer, Handle result) {
 
 Handle IMGDnn::Reshape(Handle input, const Shape& shape) {
   const std::optional<TensorDescriptor> descriptor = Describe(shape);
-  return descriptor ? Add(library_.imgdnnNetworkReshapeOp, input, &*descriptor) : 0;
+  return descriptor ? AddToNetwork(library_.imgdnnNetworkReshapeOp, input, &*descriptor) : 0;
 }
 
 Handle IMGDnn::Transpose(Handle input, std::initializer_list<int32_t> permutation) {
-  return Add(library_.imgdnnNetworkTransposeOp, input, permutation.begin());
+  return AddToNetwork(library_.imgdnnNetworkTransposeOp, input, permutation.begin());
 }
 
 }  // namespace quiren::img

@@ -18,10 +18,11 @@ class IMGDnn {
   struct Conversion {
     qir::LayerKind kind;
     bool takesInt32;  // besides floats
-    // Adds the operations to the network and returns the handle of the output, or 0 on failure.
+    // Adds the operations to the network and returns the handle of the output. On failure, returns
+    // 0 or sets `error_`.
     Handle (IMGDnn::*add)(const qir::Layer& layer);
   };
-  // Returns nullptr for a kind that the library can't compute.
+  // Returns nullptr for a kind that this class can't convert.
   static const Conversion* FindConversion(qir::LayerKind kind);
 
   // Despite its name, `relaxFp32ToFp16` raises the precision: if it is true, Conv2DLayers and
@@ -42,12 +43,15 @@ class IMGDnn {
  private:
   static const Conversion kConversions[];
 
-  // Adds a constant or an input of the graph to the network. Other tensors are left alone.
-  bool Declare(const qir::Tensor& tensor);
+  // Add tensors and operations to the network. Return false and log an error on failure.
+  bool AddInputsAndConstants(const qir::Graph& graph);
+  bool AddInputOrConstant(const qir::Tensor& tensor);
+  bool AddLayer(const qir::Layer& layer);
+  // Lets the library compile the network. Returns false and logs an error on failure.
   bool Compile();
 
   // Each of these functions adds the operations for one or several kinds of layers, and returns the
-  // handle of the layer's output, or 0 on failure.
+  // handle of the layer's output. On failure, it returns 0 or sets `error_`.
 
   // The output has no upper bound if `upper` equals `lower`.
   template <int32_t lower, int32_t upper = lower>
@@ -99,9 +103,9 @@ class IMGDnn {
   Handle ToNhwc(Handle input) { return Transpose(input, {0, 2, 3, 1}); }
 
   // Calls `entry`, a function of the library that adds an operation to the network, and returns the
-  // handle of the new tensor. After a failure, adds nothing more and returns 0.
+  // handle of the new tensor. If an earlier call has failed, adds nothing and returns 0.
   template <typename Entry, typename... Args>
-  Handle Add(Entry* entry, Args... args);
+  Handle AddToNetwork(Entry* entry, Args... args);
 
   const ImgdnnBindings& library_ = ImgdnnBindings::Get();
   const ImgdnnContext context_;

@@ -31,10 +31,11 @@ bool HasValidOutputSize(const MeanLayer& layer) {
 }
 
 // Returns whether the layer's output has the shape that the library will derive from the operands.
-// For some kinds, the library is told the shape instead, or the output is reshaped.
+// For some kinds, only the number of elements is checked, or nothing.
 bool HasShapeThatLibraryDerives(const Layer& layer) {
   if (const auto* mean = layer.As<MeanLayer>()) return HasValidOutputSize(*mean);
-  // For these kinds, the library is told the shape of the output.
+  // The output shapes of these kinds aren't checked. For most of them, this backend tells the
+  // library the extents of the output, or where the slice ends.
   if (layer.Is<FullyConnectedLayer, ReshapeLayer, ResizeLayer, StridedSliceLayer>()) {
     return true;
   }
@@ -82,7 +83,7 @@ std::string DescribeWrongType(const Tensor& tensor) {
 
 // Returns what the library can't take about the types and the number of dimensions of the layer's
 // tensors, as a text for a message. Returns an empty text if there is no problem. `takesInt32`
-// tells whether the library can compute this kind of layer with integers, too.
+// tells whether the library can compute this kind of layer with Int32 data, too.
 std::string FindTensorProblem(const Layer& layer, bool takesInt32) {
   const Tensor &data = *layer.GetInput(0), &output = *layer.GetOutput();
   const DataType type = data.shape.type;
@@ -109,7 +110,7 @@ std::string FindTensorProblem(const Layer& layer, bool takesInt32) {
 
 // Decides whether the GPU vendor's library can run the layer, and tells the first reason if not.
 void IMGSupportChecker::VisitLayer(const Layer& layer) {
-  Report report(*this);
+  Report report(*this);  // accepts the layer, unless Reject() is called below
   const IMGDnn::Conversion* conversion = IMGDnn::FindConversion(layer.GetKind());
   if (!conversion) return report.Reject("unsupported operation");
   const std::string tensorProblem = FindTensorProblem(layer, conversion->takesInt32);

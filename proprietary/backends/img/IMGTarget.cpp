@@ -14,7 +14,8 @@
 namespace quiren::img {
 namespace {
 
-// Returns the tensors of the blob's records in their order: outputs, then inputs.
+// Returns the outputs of the network, and then its inputs. The compiled network has a record for
+// each of them, in this order.
 std::vector<const qir::Tensor*> GetIoTensors(const IMGDnn& network) {
   std::vector<const qir::Tensor*> tensors = network.GetOutputs();
   tensors.insert(tensors.end(), network.GetInputs().begin(), network.GetInputs().end());

@@ -23,21 +23,33 @@ void Log(AndroidPriority priority, fmt::format_string<Args...> format, Args&&...
   __android_log_write(priority, "imgdnn", text.c_str());
 }
 
-// Loads the GPU vendor's library, under the first of its two names that exists. The log always has
-// the first name. Returns an empty library and logs the reason if there is none.
-util::DynamicLibrary Load() {
-  util::DynamicLibrary library(util::DynamicLibrary::Open(kLibraryName));
-  if (!library) library.Reset(util::DynamicLibrary::Open(kOtherLibraryName));
-  if (library) {
-    Log(kInfo, "Host library '{}' loaded", kLibraryName);
-    Log(kInfo, "IMGDNN Dynamic Bindings: Successfully loaded library {}\n", kLibraryName);
-    return library;
-  }
+// Logs that the GPU vendor's library has been loaded. There have always been two messages for that.
+// They name kLibraryName, even if the library was loaded as kOtherLibraryName.
+void LogSuccess() {
+  Log(kInfo, "Host library '{}' loaded", kLibraryName);
+  Log(kInfo, "IMGDNN Dynamic Bindings: Successfully loaded library {}\n", kLibraryName);
+}
+
+// Logs that the GPU vendor's library can't be loaded. The error that dlerror() returns is that of
+// the last attempt, which was to open kOtherLibraryName.
+void LogFailure() {
   if (const char* error = dlerror()) {
     Log(kError, "Could not load host library '{}'", kLibraryName);
     Log(kError, "dlopen failed with error '{}'", error);
   }
   Log(kError, "IMGDNN Dynamic Bindings: Failed to open library {}\n", kLibraryName);
+}
+
+// Loads the GPU vendor's library, which can have one of two names. Returns an empty library and
+// logs an error if neither can be loaded.
+util::DynamicLibrary Load() {
+  util::DynamicLibrary library(util::DynamicLibrary::Open(kLibraryName));
+  if (!library) library.Reset(util::DynamicLibrary::Open(kOtherLibraryName));
+  if (library) {
+    LogSuccess();
+  } else {
+    LogFailure();
+  }
   return library;
 }
 

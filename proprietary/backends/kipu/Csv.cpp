@@ -8,8 +8,9 @@
 
 namespace quiren::kipu {
 
-// Appends the rows of a comma-separated file to `table`, without the blanks around each field.
-// Returns false if the file can't be opened.
+// Appends the rows of a comma-separated file to `table`. Leaves out an empty field at the end of a
+// row, and the blanks around each field, unless the field consists of blanks. Returns false if the
+// file can't be opened.
 bool ReadCsv(const std::string& path, CsvTable& table) {
   std::ifstream file(path);
   if (!file) return false;

@@ -7,14 +7,15 @@
 #include <vector>
 
 // Functions that read and write tables as comma-separated text, for files that developers read and
-// write. Fields aren't quoted, so they can't contain a comma or a line break. A field can hold a
+// write. Fields aren't quoted, so they mustn't contain a comma or a line break. A field can hold a
 // list of numbers, separated by blanks.
 
 namespace quiren::kipu {
 
 using CsvTable = std::vector<std::vector<std::string>>;
 
-// Appends the file's rows to `table`. Returns false if the file can't be opened.
+// Appends the file's rows to `table`, but leaves out an empty field at the end of a row. Returns
+// false if the file can't be opened.
 bool ReadCsv(const std::string& path, CsvTable& table);
 // Writes the table to a file. Does nothing if the file can't be opened, for instance because its
 // folder doesn't exist.

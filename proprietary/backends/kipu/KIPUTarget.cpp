@@ -19,28 +19,22 @@
 namespace quiren::kipu {
 namespace {
 
-// Returns a list of handles from the runtime: its platforms, or the devices of a platform. `ask`
-// calls the runtime's function for that. Its arguments are the capacity of a list, the list, and a
-// variable for the number of entries. `status` becomes what that function returned. On failure, the
-// result is empty.
-template <class Handle, class Ask>
-std::vector<Handle*> GetHandles(Status& status, Ask&& ask) {
-  uint32_t count = 0;
-  status = ask(0, nullptr, &count);
-  std::vector<Handle*> handles(status == kSuccess ? count : 0);
-  if (!handles.empty()) status = ask(count, handles.data(), nullptr);
-  if (status != kSuccess) handles.clear();
-  return handles;
-}
-
 void LogFailure(std::string_view reason) { LogError("[OpenCL Initialize] {}", reason); }
 
-// Returns the platform of the KIPU's runtime, or nullptr if there is none. The log tells the reason
-// then.
+// Returns the platforms that the runtime offers, or an empty list on failure.
+std::vector<ClPlatform*> GetPlatforms() {
+  uint32_t count = 0;
+  const Status status = clGetPlatformIDs(/*capacity=*/0, /*platforms=*/nullptr, &count);
+  if (status != kSuccess || count == 0) return {};
+  std::vector<ClPlatform*> platforms(count);
+  if (clGetPlatformIDs(count, platforms.data(), /*count=*/nullptr) != kSuccess) return {};
+  return platforms;
+}
+
+// Returns the platform that has the KIPU, or nullptr and logs the reason if none is found. Its name
+// contains "VYK".
 ClPlatform* FindPlatform() {
-  Status status;
-  const auto platforms = GetHandles<ClPlatform>(
-      status, [](auto... arguments) { return clGetPlatformIDs(arguments...); });
+  const std::vector<ClPlatform*> platforms = GetPlatforms();
   if (platforms.empty()) {
     LogFailure("No platforms found. Check OpenCL installation!");
     return nullptr;
@@ -53,12 +47,21 @@ ClPlatform* FindPlatform() {
   return nullptr;
 }
 
-// Returns the KIPU, or nullptr if the platform doesn't have it. The log tells the reason then.
+// Gets all devices of a platform. Returns the runtime's error code on failure.
+Status GetDevices(ClPlatform* platform, std::vector<ClDevice*>& devices) {
+  uint32_t count = 0;
+  const Status status =
+      clGetDeviceIDs(platform, kAllDevices, /*capacity=*/0, /*devices=*/nullptr, &count);
+  if (status != kSuccess || count == 0) return status;
+  devices.resize(count);
+  return clGetDeviceIDs(platform, kAllDevices, count, devices.data(), /*count=*/nullptr);
+}
+
+// Returns the KIPU, or nullptr and logs the reason if it can't be found. Its name contains "KIPU2"
+// or "AXU".
 ClDevice* FindKipu(ClPlatform* platform) {
-  Status status;
-  const auto devices = GetHandles<ClDevice>(status, [&](auto... arguments) {
-    return clGetDeviceIDs(platform, kAllDevices, arguments...);
-  });
+  std::vector<ClDevice*> devices;
+  const Status status = GetDevices(platform, devices);
   if (status == kDeviceNotFound) {
     LogFailure("No devices found. Check OpenCL installation!");
     return nullptr;
@@ -75,8 +78,9 @@ ClDevice* FindKipu(ClPlatform* platform) {
   return nullptr;
 }
 
-// Returns the KIPU with the sizes and alignments of its memory on the chip. Returns std::nullopt
-// and logs an error if the runtime doesn't know them. Sizes may be 0, alignments may not.
+// Returns `device`, a KIPU, together with the sizes and alignments of its memory on the chip.
+// Returns std::nullopt and logs an error if the runtime doesn't know one of these numbers, or if an
+// alignment is 0.
 std::optional<DeviceLimits> GetLimits(ClDevice* device) {
   const auto getInfo = [&](DeviceInfo item) {
     return GetValue<uint32_t>(clGetDeviceInfo, device, item);
@@ -204,11 +208,13 @@ std::optional<Code> FetchPattern(ClBatch* batch, platforms::kipu_dev::KIPUMemory
   return std::nullopt;
 }
 
-// Makes the compiled result of a graph from its pattern and the map of its memory.
-std::unique_ptr<dla::CompiledResult> PackPattern(compiler::TargetId::Kind target,
-                                                 const qir::Graph& graph, const Code& code,
-                                                 dla::MemoryMap map) {
-  // The memory map knows each object by the id of a tensor, so the pattern needs one, too.
+// Makes the compiled result of a graph. `code` is the buffer with its pattern, the KIPU's compiled
+// commands, and `map` tells where its memory objects lie.
+std::unique_ptr<dla::CompiledResult> MakeCompiledResult(compiler::TargetId::Kind target,
+                                                        const qir::Graph& graph, const Code& code,
+                                                        dla::MemoryMap map) {
+  // The memory map identifies each object by the id of a tensor. Create a tensor for the pattern,
+  // to get an id for it.
   const uint64_t codeId =
       graph.GetContext().CreateTensor({qir::DataType::UInt8, {code.size}})->GetId();
   map.AddCodeObject(codeId, code.size, code.handle);
@@ -245,6 +251,14 @@ void RemoveBufferHandles(dla::MemoryMap& map) {
 // The result of compiling a graph: the batch with the recorded commands, and the passes, which keep
 // what they have found out about the graph.
 struct KIPUTarget::Recording {
+  const NetworkInfo& GetNetwork() const {
+    return qir::FindCompletedPass<ParseQirNetworkPass>(passes)->network;
+  }
+  // Returns the map of the buffers for the graph's inputs and outputs.
+  dla::MemoryMap& GetMemoryMap() {
+    return qir::FindCompletedPass<RunMemoryPlanPass>(passes)->memoryMap;
+  }
+
   KIPURuntimeConfig config;
   qir::PassList passes;  // they refer to `config`, so they must be destroyed first
 };
@@ -258,8 +272,8 @@ std::unique_ptr<KIPUTarget> KIPUTarget::Create(compiler::TargetId::Kind kind,
   return target->FindDevice() ? std::move(target) : nullptr;
 }
 
-// Finds the KIPU, and writes its memory sizes to `limits_`. Returns false and logs the reason on
-// failure.
+// Finds the KIPU, fills `limits_`, and sets the sizes of the runtime's own buffers. Returns false
+// and logs the reason on failure.
 bool KIPUTarget::FindDevice() {
   ClPlatform* platform = FindPlatform();
   ClDevice* device = platform ? FindKipu(platform) : nullptr;
@@ -268,7 +282,7 @@ bool KIPUTarget::FindDevice() {
   if (!limits) return false;
   limits_ = std::move(*limits);
 
-  // Tell the runtime how large its own buffers may become.
+  // Set the sizes of the runtime's own ring buffers.
   for (const auto& [kind, key] : {std::pair(kConstantPool, tuning::kKIPURtRingBufferCpool),
                                   std::pair(kArgumentTable, tuning::kKIPURtRingBufferArgtbl),
                                   std::pair(kPrivate, tuning::kKIPURtRingBufferPrivate)}) {
@@ -287,16 +301,17 @@ qir::PassPipeline KIPUTarget::BuildQirPipeline() const {
   return pipeline;
 }
 
-// Runs all passes that turn the graph into commands, and records these in a new batch of the
-// runtime. Returns nullptr and logs the reason on failure. `reservedL1` is how many bytes of
-// L1 the runtime needs itself, or 0 if that isn't known yet.
+// Runs all passes that turn the graph into commands for the KIPU. The last pass records these in a
+// batch, an object of the KIPU's runtime. Returns nullptr and logs the reason on failure.
+// `reservedL1` is how many bytes of L1 the runtime needs itself, or 0 if that isn't known yet.
 std::unique_ptr<KIPUTarget::Recording> KIPUTarget::Record(qir::Graph& graph, KIPUMemoryMgr& manager,
                                                           uint32_t reservedL1) const {
   // With semaphores, other accelerators work on the same network. Only the first command waits for
   // them, and only the last command tells them to go on. So the commands must run in order.
   const bool hasSemaphores = llvm::any_of(
       graph, [](const qir::Layer& layer) { return layer.Is<qir::WaitLayer, qir::WakeLayer>(); });
-  auto config = KIPURuntimeConfig::Create(limits_, reservedL1, hasSemaphores);
+  // Create the objects of the runtime, among them an empty batch.
+  auto config = KIPURuntimeConfig::Create(limits_, reservedL1, /*keepsOrder=*/hasSemaphores);
   if (!config) return nullptr;
   auto recording = std::make_unique<Recording>(std::move(*config));
 
@@ -337,8 +352,8 @@ uint32_t KIPUTarget::GetReservedL1(const KIPURuntimeConfig& config) const {
 }
 
 // Records the commands for the graph. Only then is it known how much the KIPU's runtime needs of
-// L1, the memory in which the KIPU computes. If it needs much, records the commands again with this
-// knowledge. Returns nullptr and logs the reason on failure.
+// L1, the memory in which the KIPU computes. If it needs much, and the settings allow it, records
+// the commands again with this knowledge. Returns nullptr and logs the reason on failure.
 std::unique_ptr<KIPUTarget::Recording> KIPUTarget::RecordWithKnownL1(qir::Graph& graph,
                                                                      KIPUMemoryMgr& manager) const {
   std::unique_ptr<Recording> first = Record(graph, manager, /*reservedL1=*/0);
@@ -350,38 +365,42 @@ std::unique_ptr<KIPUTarget::Recording> KIPUTarget::RecordWithKnownL1(qir::Graph&
   return first;  // it's no error if only the second recording fails
 }
 
-// Turns a graph into a compiled result for the KIPU: a pattern, which has all commands, and the
-// description of its buffers. Returns nullptr and logs the reason on failure.
+// Compiles a graph for the KIPU. Returns nullptr and logs the reason on failure.
 compiler::Task KIPUTarget::Compile(qir::Graph& graph, Device& device) {
-  // Layers that exchange tiles with the camera's image processor (direct couple) form a pack.
+  // Layers that exchange tiles with the camera's image processor (direct couple) form a pack, which
+  // has a number. The device needs that number, too.
   const uint32_t packId = GetPackId(graph).value_or(0);
   if (!RunQirPipeline(graph).ok) return nullptr;
+  auto result = CompileToPattern(graph, static_cast<KIPUMemoryMgr&>(device.GetMemoryManager()));
+  if (result) WriteDirectCoupleSection(*result, options, packId);
+  return result;
+}
 
-  // Record the commands, and copy them from the runtime to a code buffer. How much of L1 the graph
-  // can use depends on how much the runtime needs itself.
-  auto& manager = static_cast<KIPUMemoryMgr&>(device.GetMemoryManager());
+// Turns a graph into a compiled result with a pattern, which has all commands for the KIPU. Returns
+// nullptr and logs the reason on failure.
+std::unique_ptr<dla::CompiledResult> KIPUTarget::CompileToPattern(qir::Graph& graph,
+                                                                  KIPUMemoryMgr& manager) const {
+  // Record the commands. The runtime turns them into a pattern, which is copied to a code buffer.
   const std::unique_ptr<Recording> recording = RecordWithKnownL1(graph, manager);
   if (!recording) return nullptr;
   const std::optional<Code> code = FetchPattern(recording->config.batch.get(), manager);
   if (!code) return nullptr;
 
-  // Make the result from the pattern, the map of its memory, and the names of its buffers.
-  dla::MemoryMap& map = qir::FindCompletedPass<RunMemoryPlanPass>(recording->passes)->memoryMap;
+  // The pattern refers to inputs and outputs by the names of their buffers. These buffers only
+  // exist during the compilation, so take their names before removing their handles from the map.
+  dla::MemoryMap& map = recording->GetMemoryMap();
   const auto version = GetText(clGetDeviceInfo, limits_.device.get(), kDevicePatternVersion);
   const KIPUSection section = {.patternVersion = version.value_or(""),
                                .bufferNames = GetBufferNames(map, manager)};
-  RemoveBufferHandles(map);  // these buffers only exist during the compilation
-  auto result = PackPattern(GetKind(), graph, *code, std::move(map));
+  RemoveBufferHandles(map);
+  auto result = MakeCompiledResult(GetKind(), graph, *code, std::move(map));
   result->mRawSections.emplace_back(KIPUSection::kTag, ToBytes(section));
 
   // For developers, tell which layer each kernel of the pattern belongs to.
   if (options.debugInfo) {
-    const auto origins = GetOrigins(
-        recording->config, qir::FindCompletedPass<ParseQirNetworkPass>(recording->passes)->network);
+    const auto origins = GetOrigins(recording->config, recording->GetNetwork());
     if (origins) platforms::WriteOpOriginSection(*result, *origins);
   }
-  // Tell the device which pack the result belongs to.
-  WriteDirectCoupleSection(*result, options, packId);
   return result;
 }
 

@@ -25,16 +25,20 @@ class KIPUTarget : public compiler::Target {
   struct Recording;
 
   using Target::Target;
-  // Finds the KIPU, and writes its memory sizes to `limits_`. Returns false and logs the reason on
-  // failure.
+  // Finds the KIPU, fills `limits_`, and sets the sizes of the runtime's own buffers. Returns false
+  // and logs the reason on failure.
   bool FindDevice();
+  // Turns a graph into a compiled result with a pattern. Returns nullptr and logs the reason on
+  // failure.
+  std::unique_ptr<dla::CompiledResult> CompileToPattern(qir::Graph& graph,
+                                                        KIPUMemoryMgr& manager) const;
   // Runs all passes that turn the graph into commands, and records these in a batch of the runtime.
   // Returns nullptr and logs the reason on failure. `reservedL1` is how many bytes of L1 the
   // runtime needs itself, or 0 if that isn't known yet.
   std::unique_ptr<Recording> Record(qir::Graph& graph, KIPUMemoryMgr& manager,
                                     uint32_t reservedL1) const;
   // Like Record(), but records the commands a second time if it turns out that the runtime needs
-  // much of L1 itself.
+  // much of L1 itself, and if the settings allow it.
   std::unique_ptr<Recording> RecordWithKnownL1(qir::Graph& graph, KIPUMemoryMgr& manager) const;
   // Returns how many bytes of L1 the runtime needs for the recorded batch. Returns 0 if the graph
   // shouldn't be compiled a second time with this number, because the runtime needs little, or

@@ -15,23 +15,57 @@ void IncludeLayer(Lifespan& span, int32_t layer) {
   span.last = std::max(span.last, layer);
 }
 
-// Creates a buffer for a constant that the operation of `layer` makes for itself. `index` is the
-// constant's number among those of the layer. Returns an empty handle and logs the reason on
-// failure.
-Buffer CreateConstBuffer(const KIPURuntimeConfig& config, int32_t layer, size_t index,
-                         uint32_t size, const std::string& name) {
-  std::string bufferName = fmt::format("ST_{}_pro_{}_{}", size, layer, index);
-  if (!name.empty()) bufferName += "_" + name;
-  Status status = kInvalidOperation;
-  Buffer buffer = Own(clCreateBufferVYK(config.context.get(), kConstantBuffer, size, nullptr,
-                                        &status, bufferName.c_str()));
-  if (buffer) return buffer;
+// Returns a name such as "ST_4096_pro_3_0_table" for the buffer of a constant. It consists of the
+// constant's size, its layer, its index among the constants of that layer, and `name` if that isn't
+// empty.
+std::string MakeConstBufferName(uint32_t size, int32_t layer, size_t index,
+                                const std::string& name) {
+  const std::string bufferName = fmt::format("ST_{}_pro_{}_{}", size, layer, index);
+  return name.empty() ? bufferName : bufferName + "_" + name;
+}
 
-  // The first message must stay as it is, although this code has no PreAllocateConstBuff().
+// Logs that the runtime refused to create a buffer for a constant. `index` is the constant's index
+// among those of the layer. The first message names a function that this code doesn't have.
+void LogConstBufferError(Status status, int32_t layer, size_t index) {
   LogError("[KIPUMemoryMgr] PreAllocateConstBuff() wait event err={}", status);
   LogError("[KIPU MemCtrl] AddProprietaryConstTensor() fail to allocate. layer={}, index={}", layer,
            index);
+}
+
+// Creates a buffer for a constant that the operation of `layer` makes for itself. `index` is the
+// constant's index among those of the layer. Returns an empty handle and logs the reason on
+// failure.
+Buffer CreateConstBuffer(const KIPURuntimeConfig& config, int32_t layer, size_t index,
+                         uint32_t size, const std::string& name) {
+  const std::string bufferName = MakeConstBufferName(size, layer, index, name);
+  Status status = kInvalidOperation;
+  Buffer buffer = Own(clCreateBufferVYK(config.context.get(), kConstantBuffer, size,
+                                        /*hostAddress=*/nullptr, &status, bufferName.c_str()));
+  if (!buffer) LogConstBufferError(status, layer, index);
   return buffer;
+}
+
+// A position in a buffer of the runtime.
+struct BufferPosition {
+  ClBuffer* buffer;
+  uint32_t offset;  // in bytes
+};
+// Returns the position `offset` bytes behind the start of `buffer`. If that is a part of a larger
+// buffer, returns the position in the larger one.
+BufferPosition FindPositionInWholeBuffer(const Buffer& buffer, uint32_t offset) {
+  const auto parent = GetValue<ClBuffer*>(clGetMemObjectInfo, buffer.get(), kBufferParent);
+  const bool isPart = parent && *parent;
+  if (!isPart) return {buffer.get(), offset};
+  return {*parent, GetBufferOffset(buffer) + offset};
+}
+
+// Returns the flags with which the runtime creates a part of `buffer`: those of `buffer`, and
+// kCarvedBuffer. Leaves out kNamedBuffer, which would make the part an argument of the pattern, the
+// KIPU's compiled commands.
+uint64_t GetFlagsForPart(const Buffer& buffer) {
+  const auto flags = static_cast<uint32_t>(
+      GetValue<uint64_t>(clGetMemObjectInfo, buffer.get(), kBufferFlags).value_or(0));
+  return (flags & ~kNamedBuffer) | kCarvedBuffer;
 }
 
 }  // namespace
@@ -154,29 +188,17 @@ MemoryObject MemCtrl::GetMemoryObject(Id id, uint32_t offset) {
 // Creates a buffer for the part of `object` that begins `offset` bytes behind its start. Logs an
 // error and returns an empty object on failure.
 MemoryObject MemCtrl::CarveBuffer(const MemoryObject& object, uint32_t offset) {
-  // Find the whole buffer, since the runtime can't create a part of a part. Begin with the buffer
-  // of `object`. If that is itself a part of a larger buffer, take the larger one.
-  ClBuffer* whole = object.buffer.get();
-  uint32_t offsetInWhole = offset;
-  const auto parent = GetValue<ClBuffer*>(clGetMemObjectInfo, whole, kBufferParent);
-  if (parent && *parent) {
-    offsetInWhole += GetBufferOffset(object.buffer);
-    whole = *parent;
-  }
-
-  // The part gets the flags of `object` and kCarvedBuffer, but not kNamedBuffer. With that flag, it
-  // would become an argument of the pattern, the KIPU's compiled commands.
-  const auto objectFlags = static_cast<uint32_t>(
-      GetValue<uint64_t>(clGetMemObjectInfo, object.buffer.get(), kBufferFlags).value_or(0));
-  const uint64_t flags = (objectFlags & ~kNamedBuffer) | kCarvedBuffer;
-
+  // The runtime can't create a part of a part, so create a part of the whole buffer.
+  const BufferPosition begin = FindPositionInWholeBuffer(object.buffer, offset);
+  const BufferRegion region = {.origin = begin.offset, .size = object.size - offset};
+  const uint64_t flags = GetFlagsForPart(object.buffer);
   // The name tells developers where the part comes from.
   const std::string name = fmt::format("{}_s{:x}_r{:x}", QueryMemObjectName(object.buffer), offset,
                                        carvedBuffers_.size());
-  const BufferRegion region = {offsetInWhole, object.size - offset};
+
   Status status = kInvalidOperation;
-  const Buffer carved =
-      Own(clCreateSubBufferVYK(whole, flags, kCreateByRegion, &region, &status, name.c_str()));
+  const Buffer carved = Own(
+      clCreateSubBufferVYK(begin.buffer, flags, kCreateByRegion, &region, &status, name.c_str()));
   if (!carved) {
     LogError("[KIPU MemCtrl] GetMemoryObject() subBuffer error:{}", status);
     return {};

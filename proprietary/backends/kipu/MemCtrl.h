@@ -91,7 +91,8 @@ class MemCtrl final : public MemoryController {
   const KIPURuntimeConfig& GetConfig() const { return config_; }
 
  private:
-  // A proprietary constant that its operation may still write, through the address `host`.
+  // A proprietary constant, which an operation makes for itself. The operation can write its data
+  // to the address `host` until FinishProprietaryConsts() is called.
   struct MappedConst {
     void* host;
     Buffer buffer;

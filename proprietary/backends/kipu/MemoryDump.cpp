@@ -7,10 +7,13 @@
 namespace quiren::kipu {
 namespace {
 
-// A row of "kipu_dump_free_list.csv". `id` is a memory request whose lifespan begins, or a tensor
-// that a layer computes. `used` is empty for a request. For a tensor, it has the requests and
-// tensors that the layer uses.
-struct FreeListRow {
+// Memory requests get their ids from the same counter as tensors. So an id in the lists below is
+// either that of a tensor or that of a memory request.
+
+// A row of "kipu_dump_free_list.csv". If `id` is a tensor that a layer computes, `used` lists the
+// results of other layers and the memory requests that the layer uses for that. If `id` is a memory
+// request, the row only tells that the next layer is the first one to need it, and `used` is empty.
+struct UsageRow {
   Id id;
   std::vector<Id> used;
 };
@@ -37,27 +40,32 @@ RequestsByLayer GroupRequestsByLayer(const MemCtrl& memory) {
   return requests;
 }
 
-// Returns the rows of "kipu_dump_free_list.csv", a file in which developers see which tensors and
-// memory requests each layer uses. For example, a layer that reads tensor 3, computes tensor 4 and
-// is the first one to need memory request 7 has two rows:
+// Returns what a layer uses: those of its inputs that other layers have computed, and the memory
+// requests that are alive while it runs.
+std::vector<Id> ListUsedMemory(const NetworkInfo& network, int32_t layer,
+                               const std::vector<Id>& aliveRequests) {
+  std::vector<Id> used;
+  for (const Id input : network.GetLayerInputs(layer)) {
+    if (!network.IsGraphInput(input) && !network.IsConstant(input)) used.push_back(input);
+  }
+  used.insert(used.end(), aliveRequests.begin(), aliveRequests.end());
+  return used;
+}
+
+// Returns the rows of "kipu_dump_free_list.csv", in which developers see which results of other
+// layers and which memory requests each layer uses. For example, a layer that reads tensor 3,
+// computes tensor 4 and is the first one to need memory request 7 has two rows:
 //
 //   7 |      memory request 7 begins
 //   4 | 3 7  tensor 4 is computed, for which the layer uses tensor 3 and memory request 7
-std::vector<FreeListRow> MakeFreeList(const MemCtrl& memory) {
+std::vector<UsageRow> ListUsageByLayer(const MemCtrl& memory) {
   const NetworkInfo& network = memory.GetNetwork();
   const RequestsByLayer requests = GroupRequestsByLayer(memory);
-  std::vector<FreeListRow> rows;
+  std::vector<UsageRow> rows;
   for (int32_t layer = 0; layer < static_cast<int32_t>(network.GetLayerCount()); ++layer) {
     for (const Id request : requests.starting[layer]) rows.push_back({.id = request, .used = {}});
 
-    // The layer uses those of its inputs that other layers have computed, and the memory requests
-    // that are alive while it runs.
-    std::vector<Id> used;
-    for (const Id input : network.GetLayerInputs(layer)) {
-      if (!network.IsGraphInput(input) && !network.IsConstant(input)) used.push_back(input);
-    }
-    const std::vector<Id>& alive = requests.alive[layer];
-    used.insert(used.end(), alive.begin(), alive.end());
+    const std::vector<Id> used = ListUsedMemory(network, layer, requests.alive[layer]);
     for (const Id result : network.GetLayerOutputs(layer)) {
       rows.push_back({.id = result, .used = used});
     }
@@ -65,23 +73,22 @@ std::vector<FreeListRow> MakeFreeList(const MemCtrl& memory) {
   return rows;
 }
 
-// Which layers use a tensor or a memory request, told by the results of these layers: the ids of
-// the first and the last one. Both are 0 if no layer uses it.
-struct TensorSpan {
+// The ids of the first and the last tensor that are computed by layers which use a certain other
+// tensor, or a certain memory request. Both ids are 0 if no layer uses it.
+struct ComputedTensors {
   Id first = 0, last = 0;
 };
 
-// Returns for each tensor and memory request that a row lists the ids of the first and the last
-// such row.
-std::map<Id, TensorSpan> FindTensorSpans(const std::vector<FreeListRow>& rows) {
-  std::map<Id, TensorSpan> spans;
-  for (const FreeListRow& row : rows) {
+// Returns the ComputedTensors of each tensor and memory request that a layer uses, by its id.
+std::map<Id, ComputedTensors> FindComputedTensors(const std::vector<UsageRow>& rows) {
+  std::map<Id, ComputedTensors> computed;
+  for (const UsageRow& row : rows) {
     for (const Id id : row.used) {
-      const auto [span, isNew] = spans.try_emplace(id, TensorSpan{row.id, row.id});
-      span->second.last = row.id;
+      const auto [entry, isNew] = computed.try_emplace(id, ComputedTensors{row.id, row.id});
+      entry->second.last = row.id;
     }
   }
-  return spans;
+  return computed;
 }
 
 // The table of tensors and memory requests with their buffers, "kipu_dump_mem_info.csv".
@@ -89,18 +96,21 @@ class MemoryTable {
  public:
   explicit MemoryTable(MemCtrl& memory) : memory_(memory) {}
 
-  // Adds a row without a lifespan.
-  void Add(Id id, const std::string& type, uint32_t size, const std::string& name) {
-    const std::string kNone = "-1";  // start and end tensor, start and end layer
-    AddRow(id, {std::to_string(id), type, std::to_string(size), name, kNone, kNone, kNone, kNone});
+  void AddConstant(const MemCtrl::ProprietaryConst& constant) {
+    AddWithoutLifespan(constant.id, "DRAM", constant.size, constant.name);
   }
 
-  // Adds a row about a memory request. `span` has the first and the last tensor that layers compute
-  // during the request's lifespan.
-  void Add(Id id, const MemoryRequest& request, const TensorSpan& span) {
+  void AddTensor(Id id) {
+    const MemoryObject object = memory_.GetMemoryObject(id, 0);
+    AddWithoutLifespan(id, GetLevelName(object.memoryType), object.size, /*name=*/"");
+  }
+
+  // Adds a row about a memory request. `computed` tells which tensors layers compute while they use
+  // this memory.
+  void AddRequest(Id id, const MemoryRequest& request, const ComputedTensors& computed) {
     const MemoryObject object = AddRow(
         id, {std::to_string(id), GetRequestTypeName(request.type), std::to_string(request.size),
-             request.name, std::to_string(span.first), std::to_string(span.last),
+             request.name, std::to_string(computed.first), std::to_string(computed.last),
              std::to_string(request.first), std::to_string(request.last)});
     rows.back().push_back(std::to_string(GetBufferOffset(object.buffer)));
   }
@@ -111,6 +121,11 @@ class MemoryTable {
        "Start Layer", "End Layer", "Parent Name", "Buff Name", "Buff Type", "Buff Size", "Offset"}};
 
  private:
+  void AddWithoutLifespan(Id id, const std::string& type, uint32_t size, const std::string& name) {
+    const std::string kNone = "-1";  // start and end tensor, start and end layer
+    AddRow(id, {std::to_string(id), type, std::to_string(size), name, kNone, kNone, kNone, kNone});
+  }
+
   // Adds a row that begins with `cells`, followed by cells that describe the buffer of `id`.
   // Returns the buffer.
   MemoryObject AddRow(Id id, std::vector<std::string> cells) {
@@ -127,36 +142,34 @@ class MemoryTable {
 };
 
 // Returns the content of "kipu_dump_mem_info.csv", which tells where in memory each object lies. It
-// has a row for each proprietary constant, and for each tensor or memory request whose id is in
-// `placed`. `freeList` has the rows of "kipu_dump_free_list.csv", which in spite of its name lists
-// the tensors and memory requests that each layer uses.
+// has a row for each constant that an operation made for itself, and for each id in `placed`: that
+// of a tensor, or of a memory request. `usage` tells which layers use a memory request.
 CsvTable MakeMemoryTable(MemCtrl& memory, const std::vector<Id>& placed,
-                         const std::vector<FreeListRow>& freeList) {
+                         const std::vector<UsageRow>& usage) {
   MemoryTable table(memory);
   for (const auto& [layer, constants] : memory.GetProprietaryConsts()) {
-    for (const auto& constant : constants) {
-      table.Add(constant.id, "DRAM", constant.size, constant.name);
-    }
+    for (const MemCtrl::ProprietaryConst& constant : constants) table.AddConstant(constant);
   }
 
-  std::map<Id, TensorSpan> spans = FindTensorSpans(freeList);
+  // The row of a memory request also shows the first and the last tensor that layers compute while
+  // they use this memory.
+  std::map<Id, ComputedTensors> computed = FindComputedTensors(usage);
   for (const Id id : placed) {
-    // The id is that of a memory request, or else of a tensor.
     const auto request = memory.GetRequests().find(id);
-    if (request != memory.GetRequests().end()) {
-      table.Add(id, request->second, spans[id]);
+    const bool isTensor = request == memory.GetRequests().end();
+    if (isTensor) {
+      table.AddTensor(id);
     } else {
-      const MemoryObject object = memory.GetMemoryObject(id, 0);
-      table.Add(id, GetLevelName(object.memoryType), object.size, /*name=*/"");
+      table.AddRequest(id, request->second, computed[id]);
     }
   }
   return std::move(table.rows);
 }
 
 // Returns the content of "kipu_dump_free_list.csv".
-CsvTable MakeFreeListTable(const std::vector<FreeListRow>& freeList) {
+CsvTable MakeUsageTable(const std::vector<UsageRow>& usage) {
   CsvTable table = {{"[Dump Free List]"}, {"Tensor", "Free List"}};
-  for (const FreeListRow& row : freeList) {
+  for (const UsageRow& row : usage) {
     table.push_back({std::to_string(row.id), JoinInts(row.used)});
   }
   return table;
@@ -165,14 +178,14 @@ CsvTable MakeFreeListTable(const std::vector<FreeListRow>& freeList) {
 }  // namespace
 
 // Writes two files for developers: the first one tells where tensors and memory requests lie, the
-// second one which of them each layer uses. `placed` are the ids of the tensors and requests that
-// have a place in memory.
+// second one when memory becomes free. `placed` are the ids of the tensors and requests that have a
+// place in memory.
 void DumpMemory(MemCtrl& memory, const std::vector<Id>& placed) {
-  const std::vector<FreeListRow> freeList = MakeFreeList(memory);
-  const CsvTable memoryTable = MakeMemoryTable(memory, placed, freeList);
+  const std::vector<UsageRow> usage = ListUsageByLayer(memory);
+  const CsvTable memoryTable = MakeMemoryTable(memory, placed, usage);
   const std::string folder = GetKipuLogTmpPath();
   WriteCsv(folder + "kipu_dump_mem_info.csv", memoryTable);
-  WriteCsv(folder + "kipu_dump_free_list.csv", MakeFreeListTable(freeList));
+  WriteCsv(folder + "kipu_dump_free_list.csv", MakeUsageTable(usage));
 }
 
 }  // namespace quiren::kipu

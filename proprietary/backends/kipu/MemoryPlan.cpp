@@ -191,7 +191,7 @@ MemoryPlan RunMemoryPlan(const MemCtrl& memory, uint32_t l1Capacity, uint32_t l2
              uint64_t{request.size} + request.leadingShift);
   }
 
-  // Adds up how much memory the plan needs.
+  // Find out how much memory the plan needs.
   for (const Place& place : plan.places) {
     if (place.level == Level::kDram) {
       plan.dramTotal += place.size;

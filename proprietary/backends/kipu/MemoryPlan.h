@@ -26,9 +26,9 @@ struct MemoryPlan {
 
 inline constexpr uint32_t kUnlimited = ~0u;
 
-// Finds a place for each memory request. Capacities are in bytes, or kUnlimited. This function has
-// to be fast, because the search for tile sizes calls it often. So its run time depends on the
-// number of requests, not on the length of the network.
+// Finds a place for each memory request, if there is room. Capacities are in bytes, or kUnlimited.
+// This function has to be fast, because the search for tile sizes calls it often. So its run time
+// depends on the number of requests, not on the length of the network.
 MemoryPlan RunMemoryPlan(const MemCtrl& memory, uint32_t l1Capacity, uint32_t l2Capacity);
 
 // How many bytes of L1 and L2 are in use while a layer runs.

@@ -42,8 +42,8 @@ class CopyRemover {
   }
 
  private:
-  // Returns whether the copy is needless: it should bring a whole tensor to the chip, but neither
-  // changes its layout nor brings it to L1 or L2.
+  // Returns whether the copy is needless. A preload copies a whole tensor, normally to L1 or L2 on
+  // the chip. It is needless if its target lies elsewhere and has the same layout.
   bool IsNeedless(const DmaCopyOp& copy) {
     if (copy.copyKind != DmaCopyOp::kPreload || copy.srcShape != copy.dstShape ||
         copy.dstShape != copy.dstPitch || copy.srcPitch != copy.dstPitch) {

@@ -39,11 +39,11 @@ NetworkInfo::NetworkInfo(const qir::Graph& graph) {
     }
   }
 
-  // Custom layers can say that only the first `customWidth` columns of an image are data.
+  // Custom layers can say that only the first `dataWidth` columns of an image hold data.
   for (const auto& [id, tensor] : tensors_) {
-    if (tensor.customWidth == 0) continue;
+    if (tensor.dataWidth == 0) continue;
     std::optional<Shape> narrowed =
-        NarrowImage(tensor.shape, static_cast<int32_t>(tensor.customWidth));
+        NarrowImage(tensor.shape, static_cast<int32_t>(tensor.dataWidth));
     if (narrowed) narrowedShapes_.emplace(id, std::move(*narrowed));
   }
 }
@@ -53,73 +53,83 @@ void NetworkInfo::AddLayer(const qir::Layer& layer) {
   const int32_t index = layers_.size();
   indices_.emplace(&layer, index);
   layers_.emplace_back().layer = &layer;
-  // Only these custom layers can say that graph inputs and outputs have shorter rows than their
-  // buffers.
-  const bool isCustom = layer.Is<qir::CommonCustomLayer, qir::CVCommonLayer>();
-  const auto* custom = isCustom ? layer.As<qir::CustomBase>() : nullptr;
-  AddInputs(index, custom);
-  AddOutputs(index, custom);
+  AddInputs(index);
+  MarkGraphInputs(layer);
+  AddOutputs(index);
 }
 
-// Returns whether `input` is the last operand of an operation for image processing.
-static bool IsLastOfImageOperation(const qir::Layer& layer, const qir::InputLink& input) {
-  return layer.Is<qir::CVCommonLayer>() && &input == &layer.GetInputs().back();
+// Returns whether `operand` is the last one of an operation for image processing, and constant. The
+// operation finds this operand in its description (KipuOpDesc), and gets no tiles for it.
+static bool IsPartOfDescription(const qir::Layer& layer, const qir::InputLink& operand) {
+  const bool isLast = &operand == &layer.GetInputs().back();
+  return layer.Is<qir::CVCommonLayer>() && isLast && operand.Get()->IsConstant();
 }
 
-// Returns how many columns of an image are data if one layer reads `a` columns and another one `b`.
-// 0 stands for whole rows.
-static uint32_t CombineWidths(uint32_t a, uint32_t b) {
-  const bool readsWholeRows = a == 0 || b == 0;
-  return readsWholeRows ? 0 : std::max(a, b);
-}
-
-// Collects what is known about the inputs of the layer with this index. `custom` is the layer if
-// its parameters can tell the width of graph inputs, and nullptr otherwise.
-void NetworkInfo::AddInputs(int32_t index, const qir::CustomBase* custom) {
+// Collects the inputs of the layer with this index.
+void NetworkInfo::AddInputs(int32_t index) {
   const qir::Layer& layer = *layers_[index].layer;
-  uint32_t graphInputs = 0;  // how many inputs of the graph the layer has read so far
   for (const qir::InputLink& link : layer.GetInputs()) {
     const qir::Tensor* tensor = link.Get();
-    if (!tensor || tensor->IsInvalid()) continue;
+    const bool isLeftOut = !tensor || tensor->IsInvalid();  // only possible for an optional input
+    if (isLeftOut) continue;
+
     TensorEntry& operand = AddTensor(*tensor);
-    if (tensor->IsConstant()) {
-      // No layer computes a constant, so it belongs to the last layer that reads it.
-      operand.lastUser = index;
-      // An operation for image processing gets its last operand, if that is constant, as a part of
-      // its description (KipuOpDesc), and not as an input.
-      if (IsLastOfImageOperation(layer, link)) continue;
-      operand.isConstant = true;
-    }
-    if (tensor->IsInput()) {
-      // A custom layer can say that only the first `width` columns are data. 0 stands for all.
-      const uint32_t width = custom ? GetCustomIOWidth(*custom, /*isInput=*/true, graphInputs) : 0;
-      ++graphInputs;
-      // If this graph input has been read before, keep all columns that any reader needs.
-      operand.customWidth =
-          operand.isGraphInput ? CombineWidths(operand.customWidth, width) : width;
-      operand.isGraphInput = true;
-    }
+    if (tensor->IsConstant()) operand.lastUser = index;
+
+    // An operation can get a constant directly, in its description. Such a constant needs no
+    // buffer, and `inputs` and `isConstant` are only for tensors with a buffer.
+    if (IsPartOfDescription(layer, link)) continue;
     layers_[index].inputs.push_back(tensor->GetId());
+    operand.isConstant = tensor->IsConstant();
   }
 }
 
-// Collects what is known about the outputs of the layer with this index. `custom` is the layer if
-// its parameters can tell the width of graph outputs, and nullptr otherwise.
-void NetworkInfo::AddOutputs(int32_t index, const qir::CustomBase* custom) {
-  uint32_t graphOutputs = 0;  // how many outputs of the graph the layer has computed so far
-  for (const qir::OpResult& tensor : layers_[index].layer->GetOutputs()) {
+// Returns how many columns of a graph input or output the layer uses, or 0 for all columns.
+// `position` counts the graph inputs that the layer reads, or the graph outputs that it computes.
+static uint32_t GetDataWidth(const qir::Layer& layer, bool isInput, uint32_t position) {
+  // Only these two kinds of layers have parameters that can tell how many columns are used.
+  const bool canHaveWidth = layer.Is<qir::CommonCustomLayer, qir::CVCommonLayer>();
+  return canHaveWidth ? GetCustomIOWidth(*layer.As<qir::CustomBase>(), isInput, position) : 0;
+}
+
+// Returns how many columns of an image are needed if one layer reads `a` columns and another one
+// `b`. 0 stands for all columns.
+static uint32_t CombineWidths(uint32_t a, uint32_t b) {
+  const bool readsAllColumns = a == 0 || b == 0;
+  return readsAllColumns ? 0 : std::max(a, b);
+}
+
+// Marks the graph inputs that the layer reads, and finds out how many of their columns hold data:
+// the last columns of an image can be unused.
+void NetworkInfo::MarkGraphInputs(const qir::Layer& layer) {
+  uint32_t position = 0;  // among the graph inputs that the layer reads
+  for (const qir::Tensor* tensor : layer.GetInputTensors()) {
+    if (!tensor || !tensor->IsInput()) continue;
+    const uint32_t width = GetDataWidth(layer, /*isInput=*/true, position);
+    ++position;
+
+    // If the input has been read before, keep all columns that any of its readers needs.
+    TensorEntry& input = AddTensor(*tensor);
+    const bool wasReadBefore = input.isGraphInput;
+    input.dataWidth = wasReadBefore ? CombineWidths(input.dataWidth, width) : width;
+    input.isGraphInput = true;
+  }
+}
+
+// Collects the outputs of the layer with this index.
+void NetworkInfo::AddOutputs(int32_t index) {
+  const qir::Layer& layer = *layers_[index].layer;
+  uint32_t position = 0;  // among the graph outputs that the layer computes
+  for (const qir::OpResult& tensor : layer.GetOutputs()) {
+    layers_[index].outputs.push_back(tensor.GetId());
     TensorEntry& result = AddTensor(tensor);
     result.producer = index;
     if (tensor.IsGraphOutput()) {
       result.isGraphOutput = true;
-      if (custom) {
-        // The layer can say how many columns of an output are data. Its parameters tell outputs
-        // apart by a number, as in "dst2_width".
-        result.customWidth = GetCustomIOWidth(*custom, /*isInput=*/false, graphOutputs);
-      }
-      ++graphOutputs;
+      // The last columns of an image can be unused.
+      result.dataWidth = GetDataWidth(layer, /*isInput=*/false, position);
+      ++position;
     }
-    layers_[index].outputs.push_back(tensor.GetId());
   }
 }
 
@@ -203,8 +213,8 @@ const Shape& NetworkInfo::GetFullShape(Id id) const {
 }
 
 // Returns how many columns of an image are data, according to the parameters of the custom layer
-// that reads or writes it. Returns 0 if they don't tell. `position` is 0 for the layer's first
-// input or output. NetworkInfo only counts those of the graph, but ConvertLayer() counts all.
+// that reads or writes it. Returns 0 if they don't tell. `position` selects the parameter: 1, for
+// example, stands for "src2_width" of an input, or "dst2_width" of an output.
 uint32_t GetCustomIOWidth(const qir::CustomBase& layer, bool isInput, uint32_t position) {
   // The application provides the data. It should be JSON, with or without a NUL at the end.
   const std::vector<uint8_t>& data = layer.customData;
@@ -213,7 +223,7 @@ uint32_t GetCustomIOWidth(const qir::CustomBase& layer, bool isInput, uint32_t p
   if (!parameters.is_object()) return 0;
 
   // Try the possible names of the width in this order: "src_width", "src1_width" and "width" for
-  // the first input, "src2_width" and "width" for the second one. Outputs have "dst", not "src".
+  // position 0, "src2_width" and "width" for position 1. Outputs have "dst", not "src".
   const std::string prefix = isInput ? "src" : "dst";
   std::vector<std::string> keys = {prefix + std::to_string(position + 1) + "_width", "width"};
   if (position == 0) keys.insert(keys.begin(), prefix + "_width");

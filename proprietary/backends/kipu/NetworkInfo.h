@@ -28,13 +28,14 @@ class NetworkInfo {
   const std::vector<Id>& GetLayerOutputs(int32_t index) const;
   const std::vector<Id>& GetProprietaryConsts(int32_t index) const;
 
-  // Returns nullptr for a proprietary constant, and for any id that isn't in the graph.
+  // Returns nullptr for a proprietary constant, and for a tensor that no layer reads or computes.
+  // Outputs and semaphores don't count as layers here, since they have no index.
   const qir::Tensor* GetTensor(Id id) const;
-  // Returns {1} for a scalar.
+  // Returns {1} for a scalar, and for an unknown id.
   const Shape& GetShape(Id id) const;
   bool IsGraphInput(Id id) const;
   bool IsGraphOutput(Id id) const;  // layers of the graph may read such a tensor, too
-  bool IsConstant(Id id) const;     // also true for a proprietary constant
+  bool IsConstant(Id id) const;     // true for constants in GetLayerInputs(), also proprietary ones
   bool IsProprietaryConst(Id id) const;
   // Returns whether the tensor is neither an input or output of the graph nor a constant.
   bool IsIntermediate(Id id) const;
@@ -67,14 +68,15 @@ class NetworkInfo {
     int32_t producer = -1;
     int32_t lastUser = -1;  // the last layer that reads it; only set for a constant
     bool isGraphInput = false, isGraphOutput = false, isConstant = false;
-    // How many columns of a graph input or output are data, according to custom layers. 0 if one
-    // of them doesn't specify that, or if a layer of another kind reads the graph input.
-    uint32_t customWidth = 0;
+    // How many columns of a graph input or output hold data, according to the custom layers that
+    // read or compute it. 0 stands for all columns.
+    uint32_t dataWidth = 0;
   };
 
   void AddLayer(const qir::Layer& layer);
-  void AddInputs(int32_t index, const qir::CustomBase* custom);
-  void AddOutputs(int32_t index, const qir::CustomBase* custom);
+  void AddInputs(int32_t index);
+  void MarkGraphInputs(const qir::Layer& layer);
+  void AddOutputs(int32_t index);
   TensorEntry& AddTensor(const qir::Tensor& tensor);
   const LayerEntry& FindLayer(int32_t index) const;
   const TensorEntry& FindTensor(Id id) const;
@@ -83,14 +85,15 @@ class NetworkInfo {
   std::unordered_map<const qir::Layer*, int32_t> indices_;
   std::unordered_map<Id, TensorEntry> tensors_;
   // For each tensor with unused columns, its extents without these columns. GetFullShape() returns
-  // them.
+  // these extents, since "full" only means that they aren't those of a tile.
   std::unordered_map<Id, Shape> narrowedShapes_;
   std::vector<uint32_t> waits_, wakes_;
 };
 
 // Returns the width that the parameters of a custom layer give for its input or output number
-// `position`, or 0 if they give none. NetworkInfo only counts inputs and outputs of the graph for
-// this number, but ConvertLayer() counts all.
+// `position`, or 0 if they give none. The callers count positions differently: NetworkInfo only
+// counts those of the layer's inputs and outputs that are also inputs and outputs of the graph, but
+// ConvertLayer() counts all.
 uint32_t GetCustomIOWidth(const qir::CustomBase& layer, bool isInput, uint32_t position);
 
 KipuQuantInfo MakeQuantInfo(const qir::Shape& type);
@@ -99,7 +102,7 @@ Shape MakeShape(const qir::Dimensions& dimensions);
 
 // Returns a name by which developers recognise the layer. For a custom layer, this is the name of
 // its operation. For most others, it is the name of the operation in the caller's model for which
-// the layer was made.
+// the layer was made, or "" if that isn't known.
 std::string GetReportName(const qir::Layer& layer);
 
 }  // namespace quiren::kipu

@@ -25,7 +25,7 @@ Borders MakeBorders(const NNPadding& padding) {
 // argument kKind is the params::Kind of the parameters. The functions return nullptr if the
 // parameters can't express what the layer does.
 
-// Creates parameters that keep their default values.
+// Creates parameters with their default values.
 template <uint32_t kKind, class LayerParams = KipuOpParams>
 Params MakeDefault(const qir::Layer&) {
   return std::make_shared<LayerParams>(kKind);
@@ -315,24 +315,25 @@ constexpr Conversion kConversions[] = {
     {LayerKind::UnknownLayer, op::kNamed},
 };
 
-// Returns the field for a fused activation in an operation's parameters, or nullptr if they have no
-// such field. The operation applies this activation to its own results.
-FusedActivation* FindActivation(KipuOpParams* operation) {
-  if (!operation) return nullptr;
-  switch (operation->kind) {
+// Returns the field for a fused activation in an operation's parameters. The operation applies this
+// activation to its own results. Returns nullptr for operations that can't do that, such as
+// transposed convolutions, or if `parameters` is nullptr.
+FusedActivation* FindActivationField(KipuOpParams* parameters) {
+  if (!parameters) return nullptr;
+  switch (parameters->kind) {
     case params::kConv2D:
     case params::kDepthwiseConv2D:
-      return &static_cast<ConvolutionParams*>(operation)->activation;
+      return &static_cast<ConvolutionParams*>(parameters)->activation;
     case params::kPool2D:
-      return &static_cast<PoolParams*>(operation)->activation;
+      return &static_cast<PoolParams*>(parameters)->activation;
     case params::kFullyConnected:
     case params::kAdd:
     case params::kMul:
     case params::kSub:
     case params::kDiv:
-      return &static_cast<ActivationParams*>(operation)->activation;
+      return &static_cast<ActivationParams*>(parameters)->activation;
     case params::kConcat:
-      return &static_cast<ConcatParams*>(operation)->activation;
+      return &static_cast<ConcatParams*>(parameters)->activation;
     default:
       return nullptr;
   }
@@ -340,7 +341,7 @@ FusedActivation* FindActivation(KipuOpParams* operation) {
 
 // Sets the parameters of a layer's operation. `makeParams` creates them, and is nullptr if the
 // operation has none. `fused` is the activation that the operation shall apply to its results.
-// Returns false if parameters can't express what the layer does, or have no field for the
+// Returns false if parameters can't express what the layer does, or if the operation can't apply an
 // activation.
 bool SetParameters(const qir::Layer& layer, Params (*makeParams)(const qir::Layer&),
                    FusedActivation fused, KipuOpDesc& description) {
@@ -350,9 +351,10 @@ bool SetParameters(const qir::Layer& layer, Params (*makeParams)(const qir::Laye
     if (!parameters) return false;
   }
   if (fused != FusedActivation::kNone) {
-    FusedActivation* activation = FindActivation(parameters.get());
-    if (!activation) return false;
-    *activation = fused;
+    // The field is nullptr if the operation can't apply an activation.
+    FusedActivation* activationField = FindActivationField(parameters.get());
+    if (!activationField) return false;
+    *activationField = fused;
   }
   description.parameters = parameters;
   return true;
@@ -372,8 +374,8 @@ void SetNameAndData(const qir::Layer& layer, KipuOpDesc& description) {
 }
 
 // Sets the type, name and parameters of a layer's description for the operation libraries. `fused`
-// is the activation that the operation shall apply to its results. Returns false if there is no
-// operation that does all this.
+// is the activation that the operation shall apply to its results. Returns false if the layer
+// can't be described.
 bool DescribeOperation(const qir::Layer& layer, FusedActivation fused, KipuOpDesc& description) {
   const auto row =
       std::find_if(std::begin(kConversions), std::end(kConversions),
@@ -455,9 +457,15 @@ bool DescribeTensor(const qir::Tensor* tensor, std::vector<KipuTensorDesc>& list
     description.size = constant->size;
     return constant->data || constant->size == 0;
   }
-  // The libraries can't use tensors of other kinds, such as Tensor::Kind::Variable.
-  if (tensor->IsInput()) description.role = Role::kGraphInput;
-  return tensor->IsInput() || tensor->IsOpResult();
+  if (tensor->IsInput()) {
+    description.role = Role::kGraphInput;
+    return true;
+  }
+  if (tensor->IsOpResult()) {
+    description.role = Role::kOrdinary;
+    return true;
+  }
+  return false;  // the libraries can't use other kinds, such as Tensor::Kind::Variable
 }
 
 // Adds an operand for `value`. Some attributes of layers are operands of the KIPU's operations.
@@ -466,39 +474,56 @@ void AddScalar(qir::Context& context, uint32_t value, KipuOpDesc& description) {
                  description.inputs);
 }
 
-// Adds an operand to the description of a StridedSliceLayer: the end of the slice along each axis.
-// The layer only has the data, the begin and the stride. The KIPU's operation also needs the end,
-// between begin and stride. Returns false if the end can't be computed.
+// Returns where a slice ends along one axis: one stride behind its last element. For example, a
+// slice that takes 3 elements from position 2 on, each 4 behind the one before, ends at 14.
+int32_t GetSliceEnd(int32_t begin, uint32_t count, int32_t stride) {
+  // Computes with unsigned numbers, since C++ doesn't allow signed ones to overflow. The bits of
+  // the result are the same.
+  return static_cast<int32_t>(static_cast<uint32_t>(begin) + count * static_cast<uint32_t>(stride));
+}
+
+// Adds the end of the slice to the operands of a StridedSliceLayer. The layer doesn't have it, but
+// the KIPU's operation needs it. Returns false if the end can't be computed.
 bool AddSliceEnd(qir::Context& context, const qir::Layer& layer, KipuOpDesc& description) {
   enum { kBegin = 1, kStride = 2 };
-  const qir::Dimensions& dimensions = layer.GetOutput()->shape;
-  const auto begin = qir::GetConstantValues<int32_t>(layer.GetInput(kBegin));
-  const auto stride = qir::GetConstantValues<int32_t>(layer.GetInput(kStride));
-  if (begin.size() != dimensions.size() || stride.size() != dimensions.size() ||
-      dimensions.IsDynamic()) {
-    return false;
-  }
+  const auto begins = qir::GetConstantValues<int32_t>(layer.GetInput(kBegin));
+  const auto strides = qir::GetConstantValues<int32_t>(layer.GetInput(kStride));
+  const qir::Dimensions& counts = layer.GetOutput()->shape;  // how many elements the slice takes
 
-  // The slice ends where the next element would follow: behind the last one by a stride. The
-  // numbers are signed, but added as unsigned ones. That gives the same bits, also for a negative
-  // stride, and C++ defines what happens if 32 bits are too few.
-  std::vector<uint32_t> end(begin.begin(), begin.end());
-  for (size_t i = 0; i < end.size(); ++i) {
-    end[i] += dimensions[i] * static_cast<uint32_t>(stride[i]);
+  // There must be a begin, a stride and a count for each axis. If begin or stride isn't constant,
+  // its list is empty.
+  const size_t rank = counts.size();
+  if (begins.size() != rank || strides.size() != rank || counts.IsDynamic()) return false;
+
+  std::vector<int32_t> ends;
+  for (size_t axis = 0; axis < rank; ++axis) {
+    ends.push_back(GetSliceEnd(begins[axis], counts[axis], strides[axis]));
   }
-  std::vector<KipuTensorDesc> added;
   const qir::Constant* constant =
-      context.CreateConstant<uint32_t>(layer.GetInput(kBegin)->shape, llvm::ArrayRef(end));
-  if (!DescribeTensor(constant, added)) return false;
+      context.CreateConstant<int32_t>(layer.GetInput(kBegin)->shape, llvm::ArrayRef(ends));
+  std::vector<KipuTensorDesc> end;
+  if (!DescribeTensor(constant, end)) return false;
 
-  // Insert the end in front of the last operand, which is the stride.
-  description.inputs.insert(description.inputs.end() - 1, added.front());
+  // The layer's inputs are data, begin and stride. The operation expects data, begin, end, stride.
+  description.inputs.insert(description.inputs.begin() + kStride, end.front());
   return true;
 }
 
-// Shortens the rows in the descriptions of images to the width that the parameters of a custom
-// layer specify. Only tensors with the dimensions HW or HWC are images.
-void NarrowRows(const qir::CustomBase& layer, bool isInput, std::vector<KipuTensorDesc>& tensors) {
+// Adds operands that the KIPU's operation needs, but that aren't inputs of the layer: the axis of
+// some layers, and the end of a slice. Returns false if the end of a slice can't be computed.
+bool AddExtraOperands(qir::Context& context, const qir::Layer& layer, KipuOpDesc& description) {
+  if (const auto* search = layer.As<qir::ArgMinMaxBase>()) {
+    AddScalar(context, search->axis, description);
+  }
+  if (const auto* split = layer.As<qir::SplitLayer>()) AddScalar(context, split->axis, description);
+  if (layer.Is<qir::StridedSliceLayer>()) return AddSliceEnd(context, layer, description);
+  return true;
+}
+
+// Leaves out the unused columns of images, which lie behind the data. The parameters of a custom
+// layer can tell how many columns are data. Only tensors with the dimensions HW or HWC are images.
+void RemoveUnusedColumns(const qir::CustomBase& layer, bool isInput,
+                         std::vector<KipuTensorDesc>& tensors) {
   for (size_t i = 0; i < tensors.size(); ++i) {
     Shape& dimensions = tensors[i].dimensions;
     if (dimensions.size() != 2 && dimensions.size() != 3) continue;
@@ -510,13 +535,13 @@ void NarrowRows(const qir::CustomBase& layer, bool isInput, std::vector<KipuTens
 }
 
 // Writes the complete description of a layer for the operation libraries: the operation, its
-// parameters and its operands. Returns false if the description can't express what the layer does.
-// New constants that the description refers to belong to `context`.
+// parameters and its operands. Returns false if the layer can't be described. New
+// constants that the description refers to belong to `context`.
 bool Describe(qir::Context& context, const qir::Layer& layer, KipuOpDesc& description) {
-  // The first operand is never optional.
+  // Some parameters depend on the first operand, so it must exist.
   if (layer.GetNumInputs() != 0 && !layer.GetInput(0)) return false;
 
-  // A composite is a layer that is fused with the activation behind it.
+  // A composite should be a layer that is fused with the activation behind it.
   const auto* composite = layer.As<qir::CompositeLayer>();
   const bool isDescribed = composite
                                ? DescribeComposite(*composite, description)
@@ -530,20 +555,12 @@ bool Describe(qir::Context& context, const qir::Layer& layer, KipuOpDesc& descri
     if (!DescribeTensor(&result, description.outputs)) return false;
   }
 
-  // Some operations have operands that aren't inputs of the layer.
-  if (const auto* search = layer.As<qir::ArgMinMaxBase>()) {
-    AddScalar(context, search->axis, description);
-  }
-  if (const auto* split = layer.As<qir::SplitLayer>()) AddScalar(context, split->axis, description);
-  if (layer.Is<qir::StridedSliceLayer>()) return AddSliceEnd(context, layer, description);
-
-  // The rows of an image can be longer than its data. If the parameters of a custom layer tell how
-  // many columns are data, its description only has these.
+  // Images of a custom layer can have unused columns behind the data.
   if (const auto* custom = layer.As<qir::CustomBase>()) {
-    NarrowRows(*custom, /*isInput=*/true, description.inputs);
-    NarrowRows(*custom, /*isInput=*/false, description.outputs);
+    RemoveUnusedColumns(*custom, /*isInput=*/true, description.inputs);
+    RemoveUnusedColumns(*custom, /*isInput=*/false, description.outputs);
   }
-  return true;
+  return AddExtraOperands(context, layer, description);
 }
 
 }  // namespace
@@ -556,8 +573,7 @@ bool ConvertLayer(qir::Context& context, const qir::Layer& layer, KipuOpDesc& de
   return isConverted;
 }
 
-// Returns the code for the activation that the layer computes, or kNone if an operation can't apply
-// the layer to its own results.
+// Returns the code of the activation that the layer computes, or kNone if there is no code for it.
 FusedActivation GetFusedActivation(const qir::Layer& layer) {
   switch (layer.GetKind()) {
     case LayerKind::ReLULayer:
@@ -574,7 +590,7 @@ FusedActivation GetFusedActivation(const qir::Layer& layer) {
 }
 
 bool HasActivationParameter(const KipuOpDesc& description) {
-  return FindActivation(const_cast<KipuOpParams*>(description.parameters.get()));
+  return FindActivationField(const_cast<KipuOpParams*>(description.parameters.get()));
 }
 
 }  // namespace quiren::kipu

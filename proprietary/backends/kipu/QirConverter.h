@@ -8,7 +8,7 @@ namespace quiren::kipu {
 // Decides which layers can run on the KIPU, mostly by asking the operation libraries.
 class QirConverter : public SupportChecker {
  public:
-  // `operations` must outlive this object.
+  // All arguments must outlive this object.
   QirConverter(const CompilerOptions& compilerOptions, const qir::Graph& graph,
                const KipuOpRegistrationTable& operations)
       : SupportChecker("KIPU", compilerOptions, graph), operations_(operations) {}

@@ -12,8 +12,8 @@
 namespace quiren::kipu {
 namespace {
 
-// The position or the extents of a block, as the runtime's commands have them: the innermost
-// dimension comes first, and is counted in bytes.
+// A number for each dimension, such as the position or the extents of a block, as the runtime's
+// commands have them: the innermost dimension comes first, and is counted in bytes.
 using Vector = std::array<uint32_t, 4>;
 
 constexpr size_t kMaxRank = std::tuple_size_v<Vector>;
@@ -40,9 +40,9 @@ struct CopyDimension {
 
 using CopyDimensions = llvm::SmallVector<CopyDimension, kMaxRank>;
 
-// Multiplies all extents and positions of a dimension by `factor`. This is necessary when its steps
-// become smaller, for example bytes instead of elements.
-void Multiply(CopyDimension& dimension, uint32_t factor) {
+// Makes a dimension count in a smaller unit, for example in bytes instead of elements. `factor` is
+// the size of the old unit in the new one, such as 4 for elements of 4 bytes.
+void CountInSmallerUnit(CopyDimension& dimension, uint32_t factor) {
   dimension.sourceExtent *= factor;
   dimension.targetExtent *= factor;
   dimension.sourceOrigin *= factor;
@@ -66,23 +66,24 @@ struct BufferPart {
 };
 
 // Returns the dimensions of a copy with the extents `block`, from the outermost to the innermost
-// one. If the copy takes all of a dimension in both buffers, that is merged into the one around it,
-// unless the result would be too large: a copy of 5 whole rows of 8 elements becomes one dimension
-// of 40.
+// one. Merges dimensions where possible: a copy of 5 whole rows of 8 elements becomes a copy of 40
+// elements.
 CopyDimensions MergeDimensions(Extents block, const BufferPart& source, const BufferPart& target) {
   CopyDimensions dimensions;
   for (size_t i = 0; i < block.size(); ++i) {
     // The pitch of a buffer is its whole extent, of which the copy takes `block[i]`.
-    const CopyDimension dimension = {.sourceExtent = uint32_t(source.pitch[i]),
-                                     .targetExtent = uint32_t(target.pitch[i]),
-                                     .sourceOrigin = uint32_t(source.offset[i]),
-                                     .targetOrigin = uint32_t(target.offset[i]),
-                                     .count = uint32_t(block[i])};
-    if (!dimensions.empty() && CanMerge(/*outer=*/dimensions.back(), /*inner=*/dimension)) {
-      Multiply(dimensions.back(), dimension.count);
-    } else {
-      dimensions.push_back(dimension);
+    const CopyDimension inner = {.sourceExtent = uint32_t(source.pitch[i]),
+                                 .targetExtent = uint32_t(target.pitch[i]),
+                                 .sourceOrigin = uint32_t(source.offset[i]),
+                                 .targetOrigin = uint32_t(target.offset[i]),
+                                 .count = uint32_t(block[i])};
+    if (dimensions.empty() || !CanMerge(/*outer=*/dimensions.back(), inner)) {
+      dimensions.push_back(inner);
+      continue;
     }
+    // The copy takes all of `inner` in both buffers. So the dimension around it, which counts rows,
+    // for example, can count their elements instead.
+    CountInSmallerUnit(dimensions.back(), /*factor=*/inner.count);
   }
   return dimensions;
 }
@@ -106,7 +107,7 @@ Vector GetVector(const CopyDimensions& dimensions, uint32_t CopyDimension::* mem
 }
 
 // The distances in bytes from one row, slice or larger part of a buffer to the next. Those of
-// dimensions that the buffer doesn't have are 0.
+// dimensions that the copy doesn't have after merging are 0.
 struct Pitches {
   uint32_t row = 0, slice = 0, third = 0;
 };
@@ -129,13 +130,13 @@ bool FitsGLSU(const CopyDimensions& dimensions) {
          GetVolume(dimensions, &CopyDimension::targetExtent) < kMaxBytes;
 }
 
-// One side of a copy from an image with three channels to one with four, in the form of the
-// runtime's command: the innermost dimension comes first, and columns are counted in bytes. The
-// command only has pointers to these arrays.
-struct ImageSide {
+// Where a copied block lies in the source or in the target of a copy, both of which are images. The
+// arrays have the form that the runtime's command expects: the innermost dimension comes first.
+// Columns and pitches are counted in bytes.
+struct BlockInImage {
   // `offset` is where the copied block begins in the buffer. `block` and `bufferShape` are the
   // extents of both. All have the dimensions NHWC.
-  ImageSide(Extents offset, Extents block, Extents bufferShape, uint32_t pixelBytes) {
+  BlockInImage(Extents offset, Extents block, Extents bufferShape, uint32_t pixelBytes) {
     enum { kN, kH, kW };
     const uint32_t rowBytes = bufferShape[kW] * pixelBytes;
     const uint32_t imageBytes = bufferShape[kH] * rowBytes;
@@ -144,9 +145,10 @@ struct ImageSide {
     origin = {offset[kW] * pixelBytes, uint32_t(offset[kH]), uint32_t(offset[kN]), 0};
     region = {block[kW] * pixelBytes, uint32_t(block[kH]), uint32_t(block[kN]), 1};
   }
-  // Returns pointers to this object, which must exist until the command is recorded.
-  CopyArgbCommand::Side GetPointers(const MemoryObject& memory) const {
-    return {GetBuffer(memory), origin.data(), region.data(), pitches.data()};
+  // Describes this block in the buffer of `image` to the command. The result has pointers to this
+  // object, which must exist until the command is recorded.
+  CopyArgbCommand::Side MakeSide(const MemoryObject& image) const {
+    return {GetBuffer(image), origin.data(), region.data(), pitches.data()};
   }
 
   Vector origin, region, pitches;
@@ -162,6 +164,32 @@ bool IsCopyToArgb(const DmaCopyOp& copy) {
          hasChannels(copy.copyShape, kRGBChannels) && copy.dstOffset.back() == 0;
 }
 
+// Returns whether all shapes of a copy between images have four dimensions. Logs an error if not.
+bool HasImageShapes(const DmaCopyOp& copy) {
+  const size_t rank = copy.copyShape.size();
+  if (copy.srcShape.size() != rank || copy.dstShape.size() != rank) {
+    // In this message, "target" means the copied block.
+    return Fail("CopyRGB2ARGB: error, in compatible dimension between src {}, dst {} and target {}",
+                copy.srcShape.size(), copy.dstShape.size(), rank);
+  }
+  return rank == 4 ||
+         Fail("CopyRGB2ARGB: error, shape dimension should be 4, now is {}", copy.dstShape.size());
+}
+
+// Calls clBatchCopyBufferAdvanceVYK, which adds a command to a batch. Despite the name, that can
+// also be a fill, not only a copy. The command waits for the events `waits`. `done` gets the event
+// that tells when it has finished.
+Status BatchCopyBufferAdvance(ClBatch& batch, BatchCommand code, const void* command,
+                              const std::vector<BatchEvent>& waits, const std::string& name,
+                              ClBatchEvent*& done) {
+  std::vector<ClBatchEvent*> handles;
+  for (const BatchEvent& each : waits) handles.push_back(each.get());
+  // The runtime expects nullptr for an empty list or name.
+  return clBatchCopyBufferAdvanceVYK(&batch, code, command, handles.size(),
+                                     handles.empty() ? nullptr : handles.data(), &done,
+                                     name.empty() ? nullptr : name.c_str());
+}
+
 }  // namespace
 
 TileCommands::TileCommands(ClBatch& batch, MemoryController& memory,
@@ -174,30 +202,26 @@ TileCommands::TileCommands(ClBatch& batch, MemoryController& memory,
       names_(names) {}
 
 // Records a command, such as a copy or a fill, in the batch, the runtime's list of commands. `code`
-// is the kind of command, and `command` has its parameters. The command waits for `events`. Its own
-// event then takes their place, so that the next command can wait for this one. This function is
-// named after the runtime's, which records fills, too.
-Status TileCommands::BatchCopyBufferAdvance(BatchCommand code, const void* command,
-                                            const std::string& name,
-                                            std::vector<BatchEvent>& events) {
-  std::vector<ClBatchEvent*> waits;
-  for (const BatchEvent& each : events) waits.push_back(each.get());
+// is the kind of command, and `command` has its parameters. The command waits for the events
+// `waits`. Its own event then replaces the content of `done`, which can be the same list as
+// `waits`.
+Status TileCommands::RecordCommand(BatchCommand code, const void* command, const std::string& name,
+                                   const std::vector<BatchEvent>& waits,
+                                   std::vector<BatchEvent>& done) {
   ClBatchEvent* event = nullptr;
-  const Status status = clBatchCopyBufferAdvanceVYK(&batch_, code, command, waits.size(),
-                                                    waits.empty() ? nullptr : waits.data(), &event,
-                                                    name.empty() ? nullptr : name.c_str());
+  const Status status = BatchCopyBufferAdvance(batch_, code, command, waits, name, event);
   if (status != kSuccess) return status;
-  events = {Own(event)};
+  done = {Own(event)};
   if (names_) names_->push_back(name);
   return kSuccess;
 }
 
-// Records a command that copies a block from one buffer to another. With `forceGLSU`, the KIPU's
-// own copy unit, the GLSU, copies instead of DMA if it can. The command waits for `events`, and its
-// own event takes their place. Returns false and logs the reason on failure.
-bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents block,
-                               uint32_t elementBytes, const std::string& name, bool forceGLSU,
-                               std::vector<BatchEvent>& events) {
+// Records a command that copies a block to another buffer, or to another place in the same buffer.
+// It waits for the events `waits`, and its own event replaces the content of `done`. Returns false
+// and logs the reason on failure.
+bool TileCommands::CopyRectVYK(const RectCopy& copy, const std::vector<BatchEvent>& waits,
+                               std::vector<BatchEvent>& done) {
+  const auto& [source, target, block, elementBytes, name, prefersGLSU] = copy;
   if (source.pitch.size() != block.size() || target.pitch.size() != block.size()) {
     return Fail("CopyRectVYK: error, in compatible dimension between src {}, dst {} and target {}",
                 source.pitch.size(), target.pitch.size(), block.size());
@@ -211,7 +235,7 @@ bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents b
   }
 
   // The command counts the innermost dimension in bytes, and has it first.
-  Multiply(dimensions.back(), elementBytes);
+  CountInSmallerUnit(dimensions.back(), elementBytes);
   std::reverse(dimensions.begin(), dimensions.end());
 
   // Where the block begins in both buffers, and how large it is. The command only has pointers to
@@ -226,7 +250,7 @@ bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents b
 
   CopyRectCommand command;
   command.mode =
-      forceGLSU && FitsGLSU(dimensions) ? CopyRectCommand::kByGLSU : CopyRectCommand::kByDMA;
+      prefersGLSU && FitsGLSU(dimensions) ? CopyRectCommand::kByGLSU : CopyRectCommand::kByDMA;
   command.source = GetBuffer(source.memory);
   command.target = GetBuffer(target.memory);
   command.sourceOrigin = sourceOrigin.data();
@@ -238,38 +262,26 @@ bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents b
   command.targetRowPitch = targetPitches.row;
   command.targetSlicePitch = targetPitches.slice;
   command.targetThirdPitch = targetPitches.third;
-  const Status status = BatchCopyBufferAdvance(kCopyRect, &command, name, events);
+  const Status status = RecordCommand(kCopyRect, &command, name, waits, done);
   return status == kSuccess || Fail("CopyRectVYK fail {}", status);
 }
 
-// Records a command that copies an image with three channels to a buffer with four. Before the
-// call, `copy.done` has the events that the command must wait for. Afterwards, it has the command's
-// own event. Returns false and logs the reason on failure.
+// Records a command that copies a block of an image with three channels to an image with four. The
+// command waits for the events `waits`, and its own event replaces the content of `copy.done`.
+// Returns false and logs the reason on failure.
 bool TileCommands::CopyRGB2ARGB(DmaCopyOp& copy, const MemoryObject& source,
-                                const MemoryObject& target) {
-  const TileExtents& block = copy.copyShape;
-  // In this message, "target" means the copied block, not the buffer `target`.
-  if (copy.srcShape.size() != block.size() || copy.dstShape.size() != block.size()) {
-    return Fail("CopyRGB2ARGB: error, in compatible dimension between src {}, dst {} and target {}",
-                copy.srcShape.size(), copy.dstShape.size(), block.size());
-  }
-  if (block.size() != 4) {
-    return Fail("CopyRGB2ARGB: error, shape dimension should be 4, now is {}",
-                copy.dstShape.size());
-  }
-
-  // Bring both sides into the form that the command needs. It only points to them, so they must
-  // exist until it is recorded.
-  const uint32_t sourcePixelBytes = kRGBChannels * copy.elementBytes;
-  const uint32_t targetPixelBytes = kARGBChannels * copy.elementBytes;
-  const ImageSide sourceSide(copy.srcOffset, block, copy.srcPitch, sourcePixelBytes);
-  const ImageSide targetSide(copy.dstOffset, block, copy.dstPitch, targetPixelBytes);
+                                const MemoryObject& target, const std::vector<BatchEvent>& waits) {
+  if (!HasImageShapes(copy)) return false;
+  // Where the block lies in both images. `command` has pointers to these two objects.
+  const BlockInImage sourceBlock(copy.srcOffset, copy.copyShape, copy.srcPitch,
+                                 /*pixelBytes=*/kRGBChannels * copy.elementBytes);
+  const BlockInImage targetBlock(copy.dstOffset, copy.copyShape, copy.dstPitch,
+                                 /*pixelBytes=*/kARGBChannels * copy.elementBytes);
   CopyArgbCommand command;
   command.elementBytes = copy.elementBytes;
-  command.source = sourceSide.GetPointers(source);
-  command.target = targetSide.GetPointers(target);
-  // This replaces the events in `copy.done` by the command's own event.
-  const Status status = BatchCopyBufferAdvance(kCopyArgb, &command, copy.name, copy.done);
+  command.source = sourceBlock.MakeSide(source);
+  command.target = targetBlock.MakeSide(target);
+  const Status status = RecordCommand(kCopyArgb, &command, copy.name, waits, copy.done);
   return status == kSuccess || Fail("CopyRGB2ARGB fail {}", status);
 }
 
@@ -279,23 +291,24 @@ bool TileCommands::Emit(DmaCopyOp& copy, std::vector<BatchEvent> waits) {
   const MemoryObject source = memory_.GetMemoryObject(copy.srcHandle, /*offset=*/0);
   const MemoryObject target = memory_.GetMemoryObject(copy.dstHandle, /*offset=*/0);
 
-  // The functions below expect the events to wait for in `copy.done`, and replace them by the
-  // command's own event.
-  copy.done = std::move(waits);
-  if (enableArgb_ && IsCopyToArgb(copy)) return CopyRGB2ARGB(copy, source, target);
+  // A copy from three channels to four has a command of its own, which a setting can switch off.
+  if (enableArgb_ && IsCopyToArgb(copy)) return CopyRGB2ARGB(copy, source, target, waits);
 
   // Rows that a tile keeps for the next one should be copied by the KIPU's own copy unit, the GLSU.
-  // A setting can ask for that in all other copies, too.
+  // A setting, which is on by default, asks for that in the other copies, too.
   const bool copiesKeptRows =
       copy.copyKind == DmaCopyOp::kSave || copy.copyKind == DmaCopyOp::kLoad;
-  const bool forceGLSU = forceGLSU_ || copiesKeptRows;
-  return CopyRectVYK({source, copy.srcPitch, copy.srcOffset},
-                     {target, copy.dstPitch, copy.dstOffset}, copy.copyShape, copy.elementBytes,
-                     copy.name, forceGLSU, copy.done);
+  return CopyRectVYK({.source = {source, copy.srcPitch, copy.srcOffset},
+                      .target = {target, copy.dstPitch, copy.dstOffset},
+                      .block = copy.copyShape,
+                      .elementBytes = copy.elementBytes,
+                      .name = copy.name,
+                      .prefersGLSU = forceGLSU_ || copiesKeptRows},
+                     waits, copy.done);
 }
 
-// Returns whether DMA should copy to a border in this buffer, and not the KIPU's own copy unit, the
-// GLSU. `padType` is the setting for that, a PadUnit.
+// Returns whether DMA should fill the border around the data in this buffer. Otherwise, the KIPU's
+// own copy unit, the GLSU, should do it. `padType` is the setting for that, a PadUnit.
 static bool IsPaddedByDMA(int64_t padType, const MemoryObject& memory) {
   const bool isInDram = memory.memoryType == MemoryObject::kDram;
   return padType == kPadByDMA || (padType == kPadByMemory && isInDram);
@@ -311,17 +324,14 @@ bool TileCommands::Emit(PadOp& pad, std::vector<BatchEvent> waits) {
   const MemoryObject memory = memory_.GetMemoryObject(pad.handle, /*offset=*/0);
   const bool usesDMA = IsPaddedByDMA(padType_, memory);
 
-  // The functions below expect the events to wait for in `pad.done`, and replace them by the event
-  // of the last command.
-  pad.done = std::move(waits);
-
-  // If DMA is chosen, a constant may be written 4 bytes at a time, and otherwise only element by
-  // element.
+  // The commands run one after the other: each waits for the events `latest`, which are then
+  // replaced by its own event.
+  std::vector<BatchEvent> latest = std::move(waits);
   const bool isConstant = pad.padMode == kPadWithValue || pad.padMode == kPadWithZeroPoint;
-  if (isConstant) return FillBorder(pad, memory, /*mayFillWords=*/usesDMA);
-
-  // Without DMA, the KIPU's own copy unit, the GLSU, should copy the rows.
-  return CopyBorder(pad, memory, /*forceGLSU=*/!usesDMA);
+  const bool isRecorded = isConstant ? FillBorder(pad, memory, usesDMA, latest)
+                                     : CopyBorder(pad, memory, usesDMA, latest);
+  pad.done = std::move(latest);
+  return isRecorded;
 }
 
 // Returns which row of the data is copied to row `k` of the border. Both are counted from the line
@@ -342,48 +352,77 @@ static int32_t GetRepeatedRow(uint32_t padMode, bool isBefore, int32_t k) {
   }
 }
 
-// Fills a border with copies of the data's rows, for example mirrored ones. A row is one step along
-// a dimension, with the buffer's whole extent in all others. The dimensions are filled one after
-// the other, so that later ones also copy the border of earlier ones into the corners.
-bool TileCommands::CopyBorder(PadOp& pad, const MemoryObject& memory, bool forceGLSU) {
+// Fills a border with copies of the data's rows, for example mirrored ones. Each command waits for
+// the events `latest`, which are then replaced by its own event. Returns false and logs the reason
+// on failure.
+bool TileCommands::CopyBorder(const PadOp& pad, const MemoryObject& memory, bool usesDMA,
+                              std::vector<BatchEvent>& latest) {
+  // The dimensions are filled one after the other. So the rows of later ones include the border of
+  // earlier ones, which fills the corners.
   for (size_t d = 0; d < pad.padding.size(); ++d) {
-    // The data lies between the two parts of the border. For example, a region of 10 rows from row
-    // 0 on, with a border of 2 rows on each side, has data in the rows 2 to 7.
     const auto [before, after] = pad.padding[d];
-    const int32_t rowCount = pad.regionShape[d] - before - after;
-    const int32_t firstRow = pad.dataOffset[d] + before;
-    const int32_t lastRow = firstRow + rowCount - 1;
-
-    TileExtents rowShape = pad.pitch;
-    rowShape[d] = 1;
-    TileExtents sourceOffset(rowShape.size()), targetOffset(rowShape.size());
-    const auto copyRow = [&](int32_t dataRow, int32_t borderRow, const std::string& name) {
-      if (dataRow < firstRow || dataRow > lastRow) {
-        return Fail("[KIPU Backend flow] {}: a border repeats more than {} rows", pad.name,
-                    rowCount);
+    for (int32_t i = 0; i < before; ++i) {
+      const BorderRow row = {.dimension = d, .isBefore = true, .index = i};
+      if (!CopyBorderRow(pad, memory, row, usesDMA, /*waits=*/latest, /*done=*/latest)) {
+        return false;
       }
-      sourceOffset[d] = dataRow;
-      targetOffset[d] = borderRow;
-      return CopyRectVYK({memory, pad.pitch, sourceOffset}, {memory, pad.pitch, targetOffset},
-                         rowShape, pad.elementBytes, name, forceGLSU, pad.done);
-    };
-
-    // Fill both parts from the data outwards: in the example, the rows 1 and 0, and then 8 and 9.
-    // `distance` tells how far the copied row lies from the outermost row of the data.
-    for (int32_t k = 0; k < before; ++k) {
-      const int32_t distance = GetRepeatedRow(pad.padMode, /*isBefore=*/true, k);
-      const int32_t dataRow = firstRow + distance;
-      const int32_t borderRow = firstRow - 1 - k;
-      if (!copyRow(dataRow, borderRow, fmt::format("{}_D{}_L{}", pad.name, d, k))) return false;
     }
-    for (int32_t k = 0; k < after; ++k) {
-      const int32_t distance = GetRepeatedRow(pad.padMode, /*isBefore=*/false, k);
-      const int32_t dataRow = lastRow - distance;
-      const int32_t borderRow = lastRow + 1 + k;
-      if (!copyRow(dataRow, borderRow, fmt::format("{}_D{}_R{}", pad.name, d, k))) return false;
+    for (int32_t i = 0; i < after; ++i) {
+      const BorderRow row = {.dimension = d, .isBefore = false, .index = i};
+      if (!CopyBorderRow(pad, memory, row, usesDMA, /*waits=*/latest, /*done=*/latest)) {
+        return false;
+      }
     }
   }
   return true;
+}
+
+// Returns the first and the last row of the data within a border. For example, if both together are
+// the rows 0 to 9 of the buffer, and the border has 2 rows on each side, the result is {2, 7}.
+static std::pair<int32_t, int32_t> GetDataRows(const PadOp& pad, size_t dimension) {
+  const auto [before, after] = pad.padding[dimension];
+  const int32_t begin = pad.dataOffset[dimension], end = begin + pad.regionShape[dimension];
+  return {begin + before, end - after - 1};
+}
+
+// Records a command that copies a row of the data to a row of the border. A row is one step along a
+// dimension, with the buffer's whole extent in all others. The command waits for the events
+// `waits`, and its own event replaces the content of `done`. Returns false and logs the reason on
+// failure.
+bool TileCommands::CopyBorderRow(const PadOp& pad, const MemoryObject& memory, const BorderRow& row,
+                                 bool usesDMA, const std::vector<BatchEvent>& waits,
+                                 std::vector<BatchEvent>& done) {
+  // Find the positions of the border's row and of the data's row in the buffer. `row.index` and
+  // `repeatedRow` are counted from the line where data and border meet.
+  const size_t d = row.dimension;
+  const auto [firstRow, lastRow] = GetDataRows(pad, d);
+  const int32_t repeatedRow = GetRepeatedRow(pad.padMode, row.isBefore, row.index);
+  int32_t borderRow = 0, dataRow = 0;
+  if (row.isBefore) {
+    borderRow = firstRow - 1 - row.index;
+    dataRow = firstRow + repeatedRow;
+  } else {
+    borderRow = lastRow + 1 + row.index;
+    dataRow = lastRow - repeatedRow;
+  }
+  if (dataRow < firstRow || dataRow > lastRow) {
+    return Fail("[KIPU Backend flow] {}: a border repeats more than {} rows", pad.name,
+                lastRow - firstRow + 1);
+  }
+
+  TileExtents rowShape = pad.pitch;
+  rowShape[d] = 1;
+  TileExtents sourceOffset(rowShape.size()), targetOffset(rowShape.size());
+  sourceOffset[d] = dataRow;
+  targetOffset[d] = borderRow;
+  return CopyRectVYK(
+      {.source = {memory, pad.pitch, sourceOffset},
+       .target = {memory, pad.pitch, targetOffset},
+       .block = rowShape,
+       .elementBytes = pad.elementBytes,
+       .name = fmt::format("{}_D{}_{}{}", pad.name, d, row.isBefore ? "L" : "R", row.index),
+       .prefersGLSU = !usesDMA},
+      waits, done);
 }
 
 // Returns the element that consists of the low bytes of `value`, repeated until there are 4 bytes.
@@ -397,9 +436,10 @@ static std::array<uint8_t, 4> RepeatElement(int32_t value, uint32_t elementBytes
 }
 
 // Fills a border with a constant: with the element `padValue`, or with the zero point of the
-// tensor. `mayFillWords` allows commands that write 4 bytes at a time. Returns false and logs the
-// reason on failure.
-bool TileCommands::FillBorder(PadOp& pad, const MemoryObject& memory, bool mayFillWords) {
+// tensor. Each command waits for the events `latest`, which are then replaced by its own event.
+// Returns false and logs the reason on failure.
+bool TileCommands::FillBorder(const PadOp& pad, const MemoryObject& memory, bool usesDMA,
+                              std::vector<BatchEvent>& latest) {
   const uint32_t elementBytes = pad.elementBytes;
   if (pad.quant.perChannel) {
     return Fail("Fill4DBufferVYK fail: Don't support per channel quant");
@@ -442,12 +482,13 @@ bool TileCommands::FillBorder(PadOp& pad, const MemoryObject& memory, bool mayFi
       command.origin = origin.data();
       command.region = region.data();
 
-      const bool fillsWords = mayFillWords && region[0] % pattern.size() == 0;
+      // If DMA is chosen for borders, the command may write 4 bytes at a time.
+      const bool fillsWords = usesDMA && region[0] % pattern.size() == 0;
       command.mode = fillsWords ? FillCommand::kByWord : FillCommand::kByElement;
       command.patternSize = fillsWords ? pattern.size() : elementBytes;
       const std::string name = fmt::format("{}_D{}_{}_SZ_{}x{}x{}x{}", pad.name, dimension,
                                            part.side, region[3], region[2], region[1], region[0]);
-      const Status status = BatchCopyBufferAdvance(kFill, &command, name, pad.done);
+      const Status status = RecordCommand(kFill, &command, name, /*waits=*/latest, /*done=*/latest);
       if (status != kSuccess) return Fail("Fill4DBufferVYK fail {}", status);
     }
   }

@@ -25,27 +25,46 @@ class TileCommands {
     const MemoryObject& memory;
     Extents pitch, offset;
   };
+  // A copy of a block to another buffer, or to another place in the same buffer.
+  struct RectCopy {
+    Side source, target;
+    Extents block;  // the extents of the block
+    uint32_t elementBytes;
+    const std::string& name;  // of the command
+    // Whether the KIPU's own copy unit, the GLSU, should copy, and not DMA. DMA copies nevertheless
+    // if a buffer is too large for the GLSU.
+    bool prefersGLSU;
+  };
+  // A row of a border in one dimension. `index` counts the rows from the data outwards.
+  struct BorderRow {
+    size_t dimension;
+    bool isBefore;  // whether the row lies in front of the data, and not behind it
+    int32_t index;
+  };
 
-  // Records a command that waits for `events`, and then replaces them by the command's own event.
-  Status BatchCopyBufferAdvance(BatchCommand code, const void* command, const std::string& name,
-                                std::vector<BatchEvent>& events);
+  // The functions below record commands. Those with `waits` record one command. It waits for the
+  // events `waits`, and its own event replaces the content of `done` or `copy.done`. Those with
+  // `latest` record commands that run one after the other: each waits for the events `latest`,
+  // which are then replaced by its own event.
 
-  // The functions below record commands that run one after the other. The first command waits for
-  // the events in a list: `events`, `copy.done` or `pad.done`. The event of the last command then
-  // replaces the content of this list.
-
-  // Copies a block with the extents `block`. It may have more than four dimensions if enough of
-  // them can be merged. With `forceGLSU`, the KIPU's own copy unit, the GLSU, copies instead of
-  // DMA, unless a buffer is too large for it.
-  bool CopyRectVYK(const Side& source, const Side& target, Extents block, uint32_t elementBytes,
-                   const std::string& name, bool forceGLSU, std::vector<BatchEvent>& events);
-  // Copies an image with three channels to a buffer with four.
-  bool CopyRGB2ARGB(DmaCopyOp& copy, const MemoryObject& source, const MemoryObject& target);
-  // Fills a border with copies of the data's rows.
-  bool CopyBorder(PadOp& pad, const MemoryObject& memory, bool forceGLSU);
-  // Fills a border with a constant. `mayFillWords` allows the command to write 4 bytes at a time if
-  // the rows of the border are multiples of that.
-  bool FillBorder(PadOp& pad, const MemoryObject& memory, bool mayFillWords);
+  // Records a command of the kind `code`. `command` has its parameters.
+  Status RecordCommand(BatchCommand code, const void* command, const std::string& name,
+                       const std::vector<BatchEvent>& waits, std::vector<BatchEvent>& done);
+  // Copies a block, which may have more than four dimensions if enough of them can be merged.
+  bool CopyRectVYK(const RectCopy& copy, const std::vector<BatchEvent>& waits,
+                   std::vector<BatchEvent>& done);
+  // Copies a block of an image with three channels to an image with four.
+  bool CopyRGB2ARGB(DmaCopyOp& copy, const MemoryObject& source, const MemoryObject& target,
+                    const std::vector<BatchEvent>& waits);
+  // Fills a border, or one row of it, with copies of the data's rows.
+  bool CopyBorder(const PadOp& pad, const MemoryObject& memory, bool usesDMA,
+                  std::vector<BatchEvent>& latest);
+  bool CopyBorderRow(const PadOp& pad, const MemoryObject& memory, const BorderRow& row,
+                     bool usesDMA, const std::vector<BatchEvent>& waits,
+                     std::vector<BatchEvent>& done);
+  // Fills a border with a constant.
+  bool FillBorder(const PadOp& pad, const MemoryObject& memory, bool usesDMA,
+                  std::vector<BatchEvent>& latest);
 
   ClBatch& batch_;
   MemoryController& memory_;

@@ -3,9 +3,9 @@
 #include "proprietary/backends/kipu/TileExtents.h"
 
 // A compiled network consists of tile operations: copies, fills of borders, and kernels. Most
-// process one tile, that is, a part of a tensor that fits into the chip's memory. BuildTileJobs()
-// lists the tile operations in the order in which they are recorded, and LowerQirToCommandInfoPass
-// records their commands.
+// process one tile, that is, a part of a tensor that should fit into the chip's memory.
+// BuildTileJobs() lists the tile operations in the order in which they are recorded, and
+// LowerQirToCommandInfoPass records their commands.
 
 namespace quiren::kipu {
 
@@ -37,9 +37,9 @@ struct DmaCopyOp : TileOp {
     kTileOutput,   // a tile of a result, from the tile's buffer to the whole tensor
     kSave,         // rows at the end of a tile that the next tile needs, too: to another buffer
     kLoad,         // these rows, to the buffer of the next tile
-    kPreload,      // a whole input, to memory on the chip if there is room
-    kRemap,        // a whole result, from memory on the chip
-    kStore,        // a result that is also an output of the graph, to that output
+    kPreload,      // a whole input, to a buffer that should lie on the chip
+    kRemap,        // a whole result, from a buffer that should lie on the chip
+    kStore,        // a tile of a graph output that its own fusion also reads, to that output
     kDebug = 100,  // any buffer, to memory that developers can look at
   };
 
@@ -47,7 +47,8 @@ struct DmaCopyOp : TileOp {
 
   uint32_t copyKind = kTileInput;
   Id srcHandle = kNoId, dstHandle = kNoId;  // of the buffers
-  // `srcShape` and `dstShape` are the extents of the data in the two buffers.
+  // `srcShape` and `dstShape` are the extents of the data in the two buffers. They can include the
+  // border around the data, and unused room behind it.
   TileExtents srcShape, srcOffset, srcPitch;
   TileExtents dstShape, dstOffset, dstPitch;
   TileExtents copyShape;
@@ -64,8 +65,8 @@ struct KernelOp : TileOp {
 };
 
 // The values of the setting KIPUBEPadType. If a border repeats rows of the data, the setting tells
-// which unit of the chip copies them. For a border with a constant value, the unit only matters if
-// it is DMA: the command may then write 4 bytes at a time.
+// which unit of the chip should copy them. For a border with a constant value, the unit only
+// matters if it is DMA: the command may then write 4 bytes at a time.
 enum PadUnit : uint32_t {
   kPadByMemory,  // DMA for buffers in DRAM, GLSU for all others
   kPadByGLSU,    // the KIPU's own copy unit

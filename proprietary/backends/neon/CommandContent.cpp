@@ -61,22 +61,24 @@ void CommandContent::AddTensor(const NeonTensorDesc& tensor) {
     hasError_ = true;
   }
 
-  // A tensor with a scale for each channel has its scales in a list of their own.
-  const bool hasScales = tensor.dataType == NeonDataType::TENSOR_QUANT8_SYMM_PER_CHANNEL;
+  // The command buffer has room for a single scale in the record of a tensor. If there is a scale
+  // for each channel, the scales come at the end of the buffer, so they are recorded separately.
+  const bool hasChannelScales = tensor.dataType == NeonDataType::TENSOR_QUANT8_SYMM_PER_CHANNEL;
   const auto [known, isNew] = tensors_.try_emplace(tensor.id, tensor);
-  if (isNew) {
-    if (hasScales) scales_[tensor.id] = {tensor.channelDim, {tensor.scales, tensor.scalesSize}};
-  } else {
+  if (!isNew) {
     hasError_ |= !kChecker.CheckSameTensor(known->second, tensor);
-    if (hasScales) hasError_ |= !CheckSameScales(tensor);
+    if (hasChannelScales) hasError_ |= !CheckSameScales(tensor);
+  } else if (hasChannelScales) {
+    const llvm::ArrayRef<float> scales(tensor.scales, tensor.scalesSize);  // a view, not a copy
+    scales_[tensor.id] = {tensor.channelDim, scales};
   }
 }
 
 // Checks that a tensor with a scale for each channel has the same scales as in an earlier
 // operation. Logs every difference.
 bool CommandContent::CheckSameScales(const NeonTensorDesc& tensor) const {
-  // There are no earlier scales if an earlier operation described the tensor with another data
-  // type. The message calls `scales_` mTensorExtraParamTable.
+  // `scales_` lacks the tensor if the first operation that uses it gave it a data type without a
+  // scale for each channel. The message calls `scales_` mTensorExtraParamTable.
   const auto entry = scales_.find(tensor.id);
   if (entry == scales_.end()) {
     kChecker.LogProblem(fmt::format(
@@ -145,7 +147,7 @@ bool CommandContent::Generate(std::span<uint8_t> destination, dla::BindingList& 
     return false;
   }
 
-  // The header says how much follows, and whether there are scales at the end.
+  // The header says how many operations follow, and whether there are scales at the end.
   ByteWriter writer(destination);
   const auto optionalData = scales_.empty() ? OptionalData::NONE : OptionalData::EXTRA_PARAM;
   writer.Write(CommandHeader{.operationCount = static_cast<uint32_t>(operations_.size()),

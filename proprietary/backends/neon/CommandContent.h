@@ -55,7 +55,7 @@ class CommandContent {
   bool hasError_ = false;
   std::vector<Operation> operations_;
   std::unordered_map<uint64_t, NeonTensor> tensors_;  // by tensor id
-  // The scales of the tensors that are quantised per channel, by tensor id.
+  // The scales of the tensors of type TENSOR_QUANT8_SYMM_PER_CHANNEL, by tensor id.
   llvm::MapVector<uint64_t, ChannelScales> scales_;
 };
 

@@ -3,7 +3,7 @@
 //   CommandHeader
 //   for each operation, in the order in which they run:
 //     OperationHeader | NeonTensor for each input | NeonTensor for each output
-//   if there are tensors with a scale for each channel:
+//   if there are tensors of type TENSOR_QUANT8_SYMM_PER_CHANNEL, with a scale for each channel:
 //     OptionalDataHeader | for each such tensor: ExtraParamHeader | float scales
 //
 // All values are little-endian, and nothing is padded. NeonDriver.h defines the records that the
@@ -39,7 +39,7 @@ enum class OptionalData : uint32_t { NONE, STATIC_DATA_IN_FILE, EXTRA_PARAM };
 
 struct OptionalDataHeader {
   OptionalData category = OptionalData::EXTRA_PARAM;
-  uint32_t count = 0;  // of the tensors that have scales
+  uint32_t count = 0;  // of the tensors whose scales follow
   uint32_t size = 0;   // of all that follows this header, in bytes
   uint32_t reserved = 0;
 };
@@ -52,8 +52,9 @@ struct ExtraParamHeader {
 };
 static_assert(sizeof(ExtraParamHeader) == 16);
 
-// Return the enumerator's name for messages, or a text such as "DataType is Invalid" for a value
-// that the enumeration doesn't have. Stored command buffers can hold any value.
+// Return the enumerator's name for messages. For NeonLifetime::UNSET, NeonDataType::NONE and values
+// that the enumeration doesn't have, return a text such as "DataType is Invalid". Stored command
+// buffers can hold any value.
 std::string_view LifetimeToString(NeonLifetime lifetime);
 std::string_view DataTypeToString(NeonDataType type);
 std::string_view DataLayoutToString(NeonDataLayout layout);

@@ -100,7 +100,7 @@ class CommandReader {
     return true;
   }
 
-  // Reads the scales of the tensors that are quantised per channel.
+  // Reads the scales that follow the operations, and adds them to their tensors.
   bool ReadScales() {
     OptionalDataHeader section;
     if (!Take(section)) return false;

@@ -27,13 +27,13 @@ struct DecodedCommands {
 
   // For each operation, the ids of its inputs, then of its outputs.
   std::deque<std::vector<uint64_t>> operandIds;
-  // For each tensor that is quantised per channel, its scales.
+  // The scales of each tensor of type TENSOR_QUANT8_SYMM_PER_CHANNEL.
   std::deque<std::vector<float>> scales;
 };
 
 // Decodes a command buffer. It may come from a damaged file: returns std::nullopt and logs errors
-// if the buffer isn't valid, for example because it ends too early or its records contradict each
-// other.
+// if, for example, the buffer ends too early or its records contradict each other. Addresses, data
+// types and parameters can still be wrong.
 std::optional<DecodedCommands> DecodeCommands(std::span<const uint8_t> buffer);
 
 }  // namespace quiren::neon

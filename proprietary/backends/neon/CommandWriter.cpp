@@ -6,7 +6,7 @@
 namespace quiren::neon {
 
 // Adds an operation for the layer to the command buffer, and declares its tensors that need memory.
-// Returns false and logs an error if the driver library has no such operation.
+// Returns false and logs an error if MakeOperation has no operation for the layer.
 bool CommandWriter::Write(const qir::Layer& layer) {
   const std::optional<NeonParameterBlock> operation = MakeOperation(layer);
   // For some kinds of layers, the log has a text of its own.

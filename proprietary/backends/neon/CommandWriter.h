@@ -7,13 +7,14 @@
 
 namespace quiren::neon {
 
-// Turns each layer of a graph into an operation of a command buffer.
+// Turns layers into operations of a command buffer.
 class CommandWriter {
  public:
   // `relaxFp32` allows the driver library to compute 32-bit floats in half precision.
   explicit CommandWriter(bool relaxFp32) : content(relaxFp32) {}
 
-  // Returns false, and logs an error, if the driver library has no operation for the layer.
+  // Returns false, and logs an error, if MakeOperation has no operation for the layer. Other errors
+  // only make `content.Generate` fail.
   bool Write(const qir::Layer& layer);
 
   CommandContent content;

@@ -28,8 +28,8 @@ struct NeonDriverLibrary {
 #undef X
 };
 
-// Returns the driver library of this machine, or nullptr if it has none that can be used. Loads it
-// at the first call.
+// Returns the driver library of this machine, or nullptr if it can't be loaded or lacks a function.
+// Loads it at the first call.
 const NeonDriverLibrary* GetNeonDriverLibrary();
 
 }  // namespace quiren::neon

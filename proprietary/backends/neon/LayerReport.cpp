@@ -26,8 +26,8 @@ bool LayerReport::NeedSameQuantisation(const qir::Shape& a, const qir::Shape& b)
   return Need(qir::HasSameQuantization(a, b), "Input and Output QuantInfo should be the same");
 }
 
-// Requires that two operands can be broadcast to each other: in each dimension they have the same
-// extent, or one of them has the extent 1 and is repeated.
+// Requires that two operands can be broadcast to a common shape: in each dimension they have the
+// same extent, or one of them has the extent 1 and is repeated.
 bool LayerReport::NeedBroadcastable(const qir::Dimensions& a, const qir::Dimensions& b) {
   // Dimensions are compared from the last one on. Those that a tensor lacks count as 1.
   const auto getExtentFromEnd = [](const qir::Dimensions& dims, size_t i) {

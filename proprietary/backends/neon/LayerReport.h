@@ -37,7 +37,7 @@ class LayerReport : public SupportChecker::Report {
   bool NeedSameShape();
   bool NeedSameQuantisation() { return NeedSameQuantisation(in, out); }
   bool NeedSameQuantisation(const qir::Shape& a, const qir::Shape& b);
-  // Requires that two operands can be broadcast to each other.
+  // Requires that two operands can be broadcast to a common shape.
   bool NeedBroadcastable(const qir::Dimensions& a, const qir::Dimensions& b);
   // Requires that the tensor isn't quantised with a scale for each channel.
   bool NeedPerTensorScale(const qir::Shape& tensor);
@@ -45,11 +45,11 @@ class LayerReport : public SupportChecker::Report {
   bool Need4D();
   // Requires that `out` has the extents `expected`. Both must have four dimensions.
   void NeedOutputShape(const qir::Dimensions& expected);
-  // Requires that no tensor has more dimensions than the kernels can handle.
+  // Requires that each of `tensors` has at most five dimensions.
   bool NeedSupportedRank(std::initializer_list<const qir::Shape*> tensors);
 
-  const qir::Shape& in;   // of the first input
-  const qir::Shape& out;  // of the first output
+  const qir::Shape& in;   // of GetInput(0)
+  const qir::Shape& out;  // of GetOutput(0)
 
  private:
   const qir::Layer& layer_;

@@ -26,7 +26,8 @@ constexpr DataType kComparableTypes[] = {DataType::UInt8Asymmetric, DataType::In
                                          DataType::Float16,         DataType::Float32,
                                          DataType::Int32,           DataType::Boolean};
 
-// The layers with one input and an output of the same shape and type, and the types they can have.
+// The layers that VisitLayer can accept. Their output must have the shape and the type of their
+// only input, and that type must be one of `types`.
 const struct {
   LayerKind kind;
   DataTypes types;
@@ -43,7 +44,7 @@ const struct {
 // The functions Check below decide whether the driver library can run a layer. `report` takes the
 // reasons against it: each of its functions whose name begins with "Need" checks one rule, and
 // returns false if the layer breaks it. `report.in` and `report.out` are the shapes of the layer's
-// first input and output.
+// GetInput(0) and GetOutput(0).
 
 // Inputs and outputs of an LSTMLayer.
 enum LstmInput { kLstmPreviousOutputState = 18, kLstmPreviousCellState = 19 };
@@ -53,7 +54,8 @@ enum LstmOutput { kLstmScratchBuffer, kLstmOutputState, kLstmCellState, kLstmRes
 enum QLstmInput { kQLstmPreviousCellState = 13, kQLstmPreviousOutput = 14 };
 enum QLstmOutput { kQLstmCellState, kQLstmResult };
 
-// Checks the block size and the paddings, or crops, of BatchToSpaceLayer and SpaceToBatchLayer.
+// Checks that the block size of a BatchToSpaceLayer or SpaceToBatchLayer is valid, and that the
+// paddings, or crops, are constant.
 void CheckBlocks(const Layer& layer, LayerReport& report) {
   const auto blockSize = GetConstantValues<int32_t>(layer.GetInput(1));
   const bool isValid = blockSize.size() == 2 &&
@@ -94,25 +96,28 @@ static std::string ListInputTypes(const Layer& layer) {
   return types;
 }
 
-// Asks the driver library whether it has a kernel for the layer, and rejects the layer if not. The
-// library decides by the data types and by `operation`, which is std::nullopt if the library has no
-// operation for such a layer. Called after the layer's other rules have been checked.
+// Returns whether the driver library has a kernel for `operation` and the data types of the layer's
+// inputs and outputs. `operation` is std::nullopt if MakeOperation has none for the layer.
+bool NEONSupportChecker::HasKernel(const Layer& layer,
+                                   const std::optional<NeonParameterBlock>& operation) const {
+  // Without an operation, the library is asked about a code that it doesn't know, and says no.
+  constexpr NeonParameterBlock kUnknownOperation{.code = NeonOperationCode{30000}};
+  const NeonOpParams params{operation.value_or(kUnknownOperation), options.relaxFp32};
+  const NeonOperandLists operands = BuildNeonOperandLists(layer);
+  return library_.IsSupport(driver_, operands.inputs.size(), operands.inputs.data(),
+                            operands.outputs.size(), operands.outputs.data(), params);
+}
+
+// Rejects the layer if the driver library has no kernel for it, or can't compute with its scales
+// and zero points. Called after the layer's other rules have been checked. `operation` is
+// std::nullopt if MakeOperation has none for the layer.
 void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report,
                                    const std::optional<NeonParameterBlock>& operation) {
   report.Need(HasSoundQuantisation(layer), "Scale or zero point is impossible");
+  if (HasKernel(layer, operation)) return;
 
-  // Without an operation, the library gets a code that it doesn't know, and answers that it has no
-  // kernel.
-  constexpr NeonParameterBlock kUnknown{.code = NeonOperationCode{30000}};
-  const NeonOpParams params{operation.value_or(kUnknown), options.relaxFp32};
-  const NeonOperandLists operands = BuildNeonOperandLists(layer);
-  if (library_.IsSupport(driver_, operands.inputs.size(), operands.inputs.data(),
-                         operands.outputs.size(), operands.outputs.data(), params)) {
-    return;
-  }
-
-  // The report has a line for each reason, and ends with the general text below. If no other rule
-  // has rejected the layer, the data types are usually the reason, so name them first.
+  // If the layer has passed all other rules, the data types are usually the reason. So name them
+  // before the general message.
   if (report.IsSupported()) {
     report.Reject("no kernel takes {} and gives {}", ListInputTypes(layer), report.out.type);
   }
@@ -150,17 +155,19 @@ void NEONSupportChecker::Check(const PReluLayer& layer, LayerReport& report) {
 // Decides whether the driver library can run a softmax. It only does that along the second
 // dimension of a matrix.
 void NEONSupportChecker::Check(const SoftMaxLayer& layer, LayerReport& report) {
+  constexpr uint32_t kSupportedAxis = 1;
+  const uint32_t rank = report.in.GetRank();
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
   report.NeedSameShape();
-  report.Need(report.in.GetRank() < 3, "Unsupported input greater than 2D");
-  report.Need(layer.axis == 1 && report.in.GetRank() > 1, "Unsupported input for axis != 1");
+  report.Need(rank < 3, "Unsupported input greater than 2D");
+  report.Need(rank > 1 && layer.axis == kSupportedAxis, "Unsupported input for axis != 1");
   if (!report.NeedSupportedRank({&report.in, &report.out})) return;
 
-  // A layer with another axis has been rejected above. The library is still asked about it, as if
-  // the axis were 1, so that the report also says whether there is a kernel for the data types.
-  NeonParameterBlock operation = *MakeOperation(layer);
-  operation.Set(NeonSoftmaxWords{layer.beta, /*axis=*/1});
+  // Layers with another axis have been rejected above. The library is always asked about the axis
+  // that it supports, to find out whether it has a kernel for the data types.
+  NeonParameterBlock operation{.code = NeonOperationCode::SOFTMAX};
+  operation.Set(NeonSoftmaxWords{.beta = layer.beta, .axis = kSupportedAxis});
   AskDriver(layer, report, operation);
 }
 
@@ -170,6 +177,8 @@ void NEONSupportChecker::Check(const ArgMinMaxBase& layer, LayerReport& report) 
   if (report.NeedSupportedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
+// Decides whether the driver library can run a layer that joins images of a batch to larger ones.
+// Each broken rule adds a reason to `report`, and some also end the check.
 void NEONSupportChecker::Check(const BatchToSpaceLayer& layer, LayerReport& report) {
   report.NeedType(report.in, kDataTypes);
   report.NeedSameType();
@@ -178,6 +187,8 @@ void NEONSupportChecker::Check(const BatchToSpaceLayer& layer, LayerReport& repo
   AskDriver(layer, report);
 }
 
+// Decides whether the driver library can run a layer that splits images into a batch of smaller
+// ones. Each broken rule adds a reason to `report`, and some also end the check.
 void NEONSupportChecker::Check(const SpaceToBatchLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
@@ -186,7 +197,8 @@ void NEONSupportChecker::Check(const SpaceToBatchLayer& layer, LayerReport& repo
   AskDriver(layer, report);
 }
 
-// Decides whether the driver library can concatenate these inputs along the axis.
+// Decides whether the driver library can concatenate these inputs along the axis. Each broken rule
+// adds a reason to `report`, and some also end the check.
 void NEONSupportChecker::Check(const ConcatLayer& layer, LayerReport& report) {
   const Shape& out = report.out;
   report.NeedType(out, kFloat32OrQuantised);
@@ -216,7 +228,7 @@ void NEONSupportChecker::Check(const ConcatLayer& layer, LayerReport& report) {
 void NEONSupportChecker::Check(const DepthToSpaceLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
-  if (!report.Need4D()) return;
+  if (!report.Need4D()) return;  // the rules below need these dimensions
   report.NeedSameQuantisation();
   // The smallest valid size is 2, although the text says 1. Texts of messages must stay the same.
   if (!report.Need(layer.blockSize >= 2, "Block size must be at least 1 in all dimensions")) return;
@@ -237,7 +249,7 @@ void NEONSupportChecker::Check(const DepthToSpaceLayer& layer, LayerReport& repo
 void NEONSupportChecker::Check(const SpaceToDepthLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
-  if (!report.Need4D()) return;
+  if (!report.Need4D()) return;  // the rules below need these dimensions
   // The smallest valid size is 2, although the text says 1. Texts of messages must stay the same.
   report.Need(layer.blockSize >= 2, "Block size must be at least 1 in all dimension");
   // Some of the rules below divide by the size.
@@ -311,7 +323,8 @@ void NEONSupportChecker::Check(const ReshapeLayer& layer, LayerReport& report) {
 }
 
 // Decides whether the driver library can normalise the input by its L2 norm. It only does that
-// along the last dimension.
+// along the last dimension. Each broken rule adds a reason to `report`, and some also end the
+// check.
 void NEONSupportChecker::Check(const L2NormLayer& layer, LayerReport& report) {
   const uint32_t rank = report.in.GetRank();
   report.NeedType(report.out, kFloat32OrQuantised);
@@ -323,16 +336,14 @@ void NEONSupportChecker::Check(const L2NormLayer& layer, LayerReport& report) {
   }
 
   // The only axis must be the last dimension, which can also be given as -1.
-  const auto axes = GetConstantValues<int32_t>(layer.GetInput(1));
+  const auto axes = GetConstantValues<int32_t>(layer.GetInput(1));  // empty if they aren't constant
   if (!report.Need(axes.size() == 1, "Axis data > 1 not support")) return;
-  if (!report.Need(axes[0] == -1 || axes[0] == static_cast<int32_t>(rank) - 1,
-                   "only support axis is last dim")) {
-    return;
-  }
-  AskDriver(layer, report);
+  const bool isLast = axes[0] == -1 || axes[0] == static_cast<int32_t>(rank) - 1;
+  if (report.Need(isLast, "only support axis is last dim")) AskDriver(layer, report);
 }
 
-// Decides whether the driver library can run an instance normalisation.
+// Decides whether the driver library can run an instance normalisation. Each broken rule adds a
+// reason to `report`, and some also end the check.
 void NEONSupportChecker::Check(const InstanceNormLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kFloat32);
   report.NeedSameType();
@@ -370,8 +381,7 @@ void NEONSupportChecker::Check(const LSTMLayer& layer, LayerReport& report) {
 }
 
 // Decides whether the driver library can run a quantised LSTM cell. Its data has 8 bits, and its
-// cell state 16 bits. What the cell passes on to its next run must be quantised like the input that
-// takes it.
+// cell state 16 bits.
 void NEONSupportChecker::Check(const QLSTMLayer& layer, LayerReport& report) {
   const Shape& previousCellState = layer.GetInput(kQLstmPreviousCellState)->shape;
   const Shape& previousOutput = layer.GetInput(kQLstmPreviousOutput)->shape;
@@ -382,6 +392,9 @@ void NEONSupportChecker::Check(const QLSTMLayer& layer, LayerReport& report) {
   report.NeedType(previousOutput, kUInt8);
   report.NeedType(cellState, kInt16);
   report.NeedType(output, kUInt8);
+
+  // All data must have the same scale and zero point: the input, the previous output and the new
+  // one. So must the previous cell state and the new one.
   report.NeedSameQuantisation(report.in, previousOutput);
   report.NeedSameQuantisation(report.in, output);
   report.NeedSameQuantisation(previousCellState, cellState);
@@ -392,7 +405,7 @@ void NEONSupportChecker::Check(const QLSTMLayer& layer, LayerReport& report) {
 }
 
 // Decides whether the driver library can pad the input. It needs constant paddings that aren't
-// negative.
+// negative. Each broken rule adds a reason to `report`, and some also end the check.
 void NEONSupportChecker::Check(const PadLayer& layer, LayerReport& report) {
   const uint32_t rank = report.in.GetRank();
   const Shape& paddings = layer.GetInput(1)->shape;
@@ -417,18 +430,26 @@ void NEONSupportChecker::Check(const PadLayer& layer, LayerReport& report) {
 }
 
 // Returns the dimensions over which the layer computes the mean. Returns std::nullopt and rejects
-// the layer if the list of these dimensions isn't constant or isn't valid.
+// the layer if the list of these dimensions isn't constant or isn't supported.
 static std::optional<std::set<uint32_t>> GetReducedDimensions(const MeanLayer& layer,
                                                               LayerReport& report) {
-  const auto axes = GetConstantValues<int32_t>(layer.GetInput(1));
-  if (!report.Need(axes.size() == layer.GetInput(1)->shape.GetNumElements(),
-                   "Axis should be constant")) {
-    return std::nullopt;
+  // GetConstantValues returns no values if the list isn't constant.
+  const Tensor* list = layer.GetInput(1);
+  const auto axes = GetConstantValues<int32_t>(list);
+  const bool hasAllValues = axes.size() == list->shape.GetNumElements();
+  if (!report.Need(hasAllValues, "Axis should be constant")) return std::nullopt;
+
+  static constexpr char kTooMany[] = "Dimensions to reduce can not be bigger than input dimensions";
+  const auto rank = static_cast<int32_t>(report.in.GetRank());
+  std::set<uint32_t> reduced;
+  // An empty list stands for all dimensions.
+  if (axes.empty()) {
+    if (!report.Need(rank != 0, kTooMany)) return std::nullopt;
+    for (int32_t i = 0; i < rank; ++i) reduced.insert(i);
+    return reduced;
   }
 
   // Negative axes count from the last dimension.
-  const auto rank = static_cast<int32_t>(report.in.GetRank());
-  std::set<uint32_t> reduced;
   for (const int32_t axis : axes) {
     if (!report.Need(-rank <= axis && axis < rank, "Axis {} is no input dimension", axis)) {
       return std::nullopt;
@@ -436,16 +457,9 @@ static std::optional<std::set<uint32_t>> GetReducedDimensions(const MeanLayer& l
     reduced.insert(axis < 0 ? axis + rank : axis);
   }
 
-  // Unless `keepDims` is set, the output must have a dimension left. An empty list stands for all
-  // dimensions, but isn't rejected here: they are only added to `reduced` below.
+  // The list of axes may only name all dimensions if the layer keeps them with an extent of 1.
   const bool leavesDimension = layer.keepDims || reduced.size() < report.in.size();
-  if (!report.Need(rank != 0 && leavesDimension,
-                   "Dimensions to reduce can not be bigger than input dimensions")) {
-    return std::nullopt;
-  }
-  if (reduced.empty()) {
-    for (uint32_t i = 0; i < report.in.size(); ++i) reduced.insert(i);
-  }
+  if (!report.Need(leavesDimension, kTooMany)) return std::nullopt;
   return reduced;
 }
 
@@ -466,7 +480,7 @@ static Dimensions GetMeanShape(const Dimensions& in, const std::set<uint32_t>& r
 }
 
 // Decides whether the driver library can compute the mean over some dimensions. The list of these
-// dimensions must be constant, and the output must have the dimensions that remain.
+// dimensions must be constant, and the output must have the shape that GetMeanShape returns.
 void NEONSupportChecker::Check(const MeanLayer& layer, LayerReport& report) {
   const Shape& in = report.in;
   const Shape& out = report.out;
@@ -490,29 +504,34 @@ void NEONSupportChecker::Check(const MeanLayer& layer, LayerReport& report) {
 void NEONSupportChecker::Check(const ResizeLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
-  if (!report.Need4D()) return;
+  if (!report.Need4D()) return;  // the rules below need these dimensions
   // The height and the width may change, the batch and the channels may not.
   report.NeedOutputShape({report.in[Dimensions::N], report.out[Dimensions::H],
                           report.out[Dimensions::W], report.in[Dimensions::C]});
   report.Need(!layer.alignCorners && !layer.halfPixelCenters,
               "Unsupported align corners and half pixel centers");
 
-  // MakeOperation always sets the second flag to 0, so set both as the layer has them. They can
-  // only be true if the rule above has rejected the layer. The library is asked all the same, so
-  // that the report also has its answer.
+  // Ask the library even if a flag has led to a rejection, so that the report has all reasons.
+  // MakeOperation() always sets `halfPixelCenters` to 0, so set it to the layer's value here.
   std::optional<NeonParameterBlock> operation = MakeOperation(layer);
-  if (operation) operation->Set(NeonResizeWords{layer.alignCorners, layer.halfPixelCenters});
+  if (operation) {
+    operation->Set(NeonResizeWords{.alignCorners = layer.alignCorners,
+                                   .halfPixelCenters = layer.halfPixelCenters});
+  }
   AskDriver(layer, report, operation);
 }
 
 // Decides whether the driver library can copy every nth element of the input. The first element and
-// the stride must be constant for each dimension.
+// the stride must be constant for each dimension. Each broken rule adds a reason to `report`, and
+// some also end the check.
 void NEONSupportChecker::Check(const StridedSliceLayer& layer, LayerReport& report) {
   const uint32_t rank = report.in.GetRank();
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
   report.NeedSameQuantisation();
   report.Need(rank < 5, "Unsupported Input with rank greater than 4");
+
+  // GetConstantValues returns no values if an operand isn't constant.
   const auto begins = GetConstantValues<int32_t>(layer.GetInput(1));
   const auto strides = GetConstantValues<int32_t>(layer.GetInput(2));
   if (!report.Need(begins.size() == rank, "Input Rank should be the same as BeginVector size") ||
@@ -532,7 +551,7 @@ void NEONSupportChecker::Check(const TransposeLayer& layer, LayerReport& report)
   report.NeedSameType();
   report.Need(layer.GetInput(1)->shape.type == DataType::Int32, "Perm DataType should be INT32");
   report.NeedSameQuantisation();
-  if (!report.Need4D()) return;
+  if (!report.Need4D()) return;  // the rules below need these dimensions
 
   // Dimension i of the output is dimension permutation[i] of the input.
   const auto permutation = GetConstantValues<int32_t>(layer.GetInput(1));

@@ -59,9 +59,14 @@ class NEONSupportChecker : public SupportChecker {
   X(FullyConnectedLayer)
 #undef X
 
-  // Rejects the layer if the driver library has no kernel for it, or if a scale or zero point is
-  // impossible. Called after the layer's other rules have been checked. `operation` is std::nullopt
-  // if no operation of the library suits the layer.
+  // Returns whether the driver library has a kernel for `operation` and the data types of the
+  // layer's inputs and outputs. `operation` is std::nullopt if MakeOperation has none for the
+  // layer.
+  bool HasKernel(const qir::Layer& layer, const std::optional<NeonParameterBlock>& operation) const;
+
+  // Rejects the layer if the driver library has no kernel for it, or can't compute with its scales
+  // and zero points. Called after the layer's other rules have been checked. `operation` is
+  // std::nullopt if MakeOperation has none for the layer.
   void AskDriver(const qir::Layer& layer, LayerReport& report);
   void AskDriver(const qir::Layer& layer, LayerReport& report,
                  const std::optional<NeonParameterBlock>& operation);

@@ -6,8 +6,8 @@ namespace quiren::neon {
 
 struct NeonDriverLibrary;
 
-// Compiles networks for the CPU's vector unit, NEON. The result is a command buffer, which the
-// driver library interprets.
+// Compiles networks for the CPU's vector unit, NEON. The result is a command buffer with operations
+// that the driver library runs.
 class NEONTarget : public compiler::Target {
  public:
   NEONTarget(const CompilerOptions& compilerOptions, const NeonDriverLibrary& library)

@@ -75,7 +75,7 @@ constexpr struct {
 };
 
 // Returns the code of the driver library's operation that computes this layer, or std::nullopt if
-// there is none.
+// this backend knows none.
 std::optional<Code> FindCode(const Layer& layer) {
   if (layer.Is<PadLayer>()) {
     constexpr uint32_t kPadValue = 2;  // an optional operand
@@ -140,12 +140,13 @@ NeonPoolWords GetWords(const Pool2DBase& layer) {
           .windowHeight = layer.filterShape.height};
 }
 
-// The id in the record that an LSTM has for an input that is nullptr.
+// An LSTM can lack some inputs. For each of them that is nullptr, the driver gets a description of
+// a tensor that has this id.
 constexpr uint64_t kAbsentId = ~uint64_t{0};
 
 // Returns the driver library's name for the type of a tensor, or NONE if the library doesn't know
-// the type. Constants without dimensions mostly have types of their own, and so have 8-bit tensors
-// with a scale for each channel.
+// the type. Some constants without dimensions have types of their own, and so have symmetric Int8
+// tensors with a scale for each channel.
 NeonDataType GetNeonDataType(const Shape& shape, bool isConstant) {
   const bool isScalar = shape.empty() && isConstant;
   switch (BaseType(shape.type)) {
@@ -202,20 +203,28 @@ NeonTensorDesc MakeNeonTensorDesc(const Tensor& tensor, bool isDepthwise) {
     record.memoryId = reinterpret_cast<uintptr_t>(constant->data);
   }
 
-  if (shape.IsQuantized()) {
-    record.zeroPoint = shape.GetZeroPoint();
-    if (shape.IsPerChannelQuantized() && BaseType(shape.type) == DataType::Int8) {
-      const auto scales = shape.quant.GetScales();
-      record.channelDim = isDepthwise ? Dimensions::C : Dimensions::N;  // where output channels are
-      record.scalesSize = scales.size();
-      record.scales = scales.data();
-    } else {
-      record.scale = shape.GetScale();
-    }
+  // For the library, only Int8 tensors have a scale for each channel. Others get the first one.
+  const bool hasChannelScales =
+      shape.IsPerChannelQuantized() && BaseType(shape.type) == DataType::Int8;
+  if (hasChannelScales) {
+    const llvm::ArrayRef<float> scales = shape.quant.GetScales();  // a view of the tensor's scales
+    record.channelDim = isDepthwise ? Dimensions::C : Dimensions::N;  // where output channels are
+    record.scalesSize = scales.size();
+    record.scales = scales.data();
+  } else if (shape.IsQuantized()) {
+    record.scale = shape.GetScale();
   }
+  if (shape.IsQuantized()) record.zeroPoint = shape.GetZeroPoint();
 
   record.rank = shape.GetRank();
   std::copy_n(shape.begin(), std::min(shape.size(), record.dims.size()), record.dims.begin());
+  return record;
+}
+
+// Returns the description of an input that an LSTM doesn't have.
+static NeonTensorDesc MakeAbsentTensorDesc() {
+  NeonTensorDesc record;
+  record.id = kAbsentId;
   return record;
 }
 
@@ -231,17 +240,14 @@ NeonOperandLists BuildNeonOperandLists(const Layer& layer) {
     inputs = {binary->GetFirstInput(), binary->GetSecondInput()};
   }
 
-  const bool isLstm = layer.Is<LSTMLayer>();
   for (const Tensor* input : inputs) {
     // An input that the layer doesn't have is either nullptr or an invalid tensor.
     const bool isAbsent = !input || input->IsInvalid();
-    if (isAbsent && !isLstm) continue;
-    // For an LSTM, an invalid tensor is described like any other, and nullptr by a special id.
-    if (input) {
-      lists.inputs.push_back(MakeNeonTensorDesc(*input, isDepthwise));
-    } else {
-      lists.inputs.emplace_back().id = kAbsentId;  // the entry has nothing else
-    }
+    if (isAbsent && !layer.Is<LSTMLayer>()) continue;
+    // An absent input of an LSTM gets a record with the data type NONE, whether it is nullptr or an
+    // invalid tensor.
+    lists.inputs.push_back(input ? MakeNeonTensorDesc(*input, isDepthwise)
+                                 : MakeAbsentTensorDesc());
   }
   for (const OpResult& output : layer.GetOutputs()) {
     lists.outputs.push_back(MakeNeonTensorDesc(output));

@@ -11,8 +11,8 @@
 
 namespace quiren::neon {
 
-// Returns the library's operation for the layer, with the layer's parameters, or std::nullopt if
-// there is none.
+// Returns the library's operation for the layer, with its parameters as a command buffer has them,
+// or std::nullopt if this backend knows none.
 std::optional<NeonParameterBlock> MakeOperation(const qir::Layer& layer);
 
 // Describes a tensor. `isDepthwise` tells that it belongs to a depthwise convolution, whose filter
@@ -25,7 +25,8 @@ struct NeonOperandLists {
   llvm::SmallVector<NeonTensorDesc, 1> outputs;
 };
 // Describes the inputs and outputs of a layer. Optional inputs that the layer doesn't have are left
-// out. An LSTM has empty records for them, since the library tells its inputs apart by position.
+// out. An LSTM has records of type NONE for them, since the library tells its inputs apart by
+// position.
 NeonOperandLists BuildNeonOperandLists(const qir::Layer& layer);
 
 }  // namespace quiren::neon

@@ -1,10 +1,11 @@
 // The rules for convolutions, pooling and fully connected layers.
 //
-// Feature maps are [batch, height, width, channel]. Filters are [output channel, height, width,
-// input channel], those of depthwise convolutions [1, height, width, output channel].
+// Feature maps are [batch, height, width, channel]. Filters of convolutions are [output channel,
+// height, width, input channel], those of depthwise ones [1, height, width, output channel].
 
 #include "proprietary/backends/neon/NEONSupportChecker.h"
 #include "proprietary/backends/neon/Operations.h"
+#include "qir/LayerQueries.h"
 
 namespace quiren::neon {
 
@@ -15,7 +16,8 @@ namespace {
 // The operands of convolutions and fully connected layers.
 enum WeightedInput { kInput, kFilter, kBias };
 
-// The dimensions of a filter that have channels. Those of a depthwise convolution are different.
+// The dimensions of a convolution's filter that have channels. Those of a depthwise convolution are
+// different.
 constexpr auto kOutputChannels = Dimensions::N;
 constexpr auto kInputChannels = Dimensions::C;
 
@@ -50,23 +52,24 @@ void NeedBiasType(const Shape& bias, LayerReport& report) {
   }
 }
 
-// Requires that the filter of a convolution has a type that the driver library supports: that of
-// the output, or in the cases below symmetric Int8. Transposed convolutions don't have these
-// exceptions.
+// Requires that the filter of a convolution has a type that the driver library supports. Usually
+// that is the type of the output.
 void NeedFilterType(const Conv2DBase& layer, const Shape& filter, LayerReport& report) {
-  if (!layer.Is<TransposeConv2DLayer>()) {
-    // If the output is quantised, the filter can be symmetric Int8.
-    if (report.out.IsQuantized() && filter.type == DataType::Int8Symmetric) return;
-    // A filter with a scale for each channel must be symmetric Int8.
-    if (filter.IsPerChannelQuantized()) {
-      report.NeedType(filter, DataType::Int8Symmetric);
-      return;
-    }
+  const bool isTransposed = layer.Is<TransposeConv2DLayer>();  // has none of the exceptions below
+
+  // A filter with a scale for each channel must be symmetric Int8.
+  if (!isTransposed && filter.IsPerChannelQuantized()) {
+    report.NeedType(filter, DataType::Int8Symmetric);
+    return;
   }
+
+  // A filter with a single scale can be symmetric Int8 if the output is quantised.
+  const bool isInt8 = filter.type == DataType::Int8Symmetric;
+  if (!isTransposed && isInt8 && report.out.IsQuantized()) return;
   report.NeedSameType("Filter and Output", filter, report.out);
 }
 
-// Checks the rules that all convolutions have in common. Returns false if the further rules can't
+// Checks some rules that all convolutions have in common. Returns false if the further rules can't
 // be checked, because a tensor has the wrong number of dimensions or a stride is 0.
 bool CheckCommonConvolutionRules(const Conv2DBase& layer, LayerReport& report) {
   const Shape& filter = layer.GetInput(kFilter)->shape;
@@ -107,15 +110,32 @@ void NeedConvolvedShape(const Conv2DBase& layer, uint32_t channels, LayerReport&
        channels});
 }
 
-// Returns the extent that the output of a transposed convolution should have in one dimension. If
-// the filter has an even extent, some networks have one more row or column than the filter reaches.
-// This is accepted, so the function then returns `output`, the extent that the output has.
-// `padding` is the sum of both sides.
+// Returns the extent that the output of a transposed convolution without dilation should have in
+// one dimension. If the filter has an even extent, some networks have one more row or column than
+// the filter reaches. This is accepted, so the function then returns `output`, the extent that the
+// output has. `padding` is the sum of both sides.
 uint32_t GetTransposedExtent(uint32_t input, uint32_t filter, uint32_t stride, uint32_t padding,
                              uint32_t output) {
   const uint32_t extent = (input - 1) * stride + filter - padding;
   const bool hasOneMore = filter % 2 == 0 && output == extent + 1;
   return hasOneMore ? output : extent;
+}
+
+// Requires that the output of a transposed convolution has a channel for each filter, and the
+// height and width that follow from the input and the filter.
+void NeedTransposedShape(const TransposeConv2DLayer& layer, LayerReport& report) {
+  const Shape& in = report.in;
+  const Shape& out = report.out;
+  const Shape& filter = layer.GetInput(kFilter)->shape;
+  const NNPadding& padding = layer.padding;
+  // GetTransposedExtent also gets the extent that the output has, because two can be valid.
+  report.NeedOutputShape(
+      {in[Dimensions::N],
+       GetTransposedExtent(in[Dimensions::H], filter[Dimensions::H], layer.stride.height,
+                           padding.top + padding.bottom, out[Dimensions::H]),
+       GetTransposedExtent(in[Dimensions::W], filter[Dimensions::W], layer.stride.width,
+                           padding.left + padding.right, out[Dimensions::W]),
+       filter[kOutputChannels]});
 }
 
 // Returns the shape that the output of a pooling layer should have.
@@ -135,6 +155,8 @@ Dimensions GetPooledShape(const Pool2DBase& layer, const Shape& in) {
 
 }  // namespace
 
+// Decides whether the driver library can run a convolution. The functions that begin with "Need"
+// reject the layer if it breaks their rule.
 void NEONSupportChecker::Check(const Conv2DLayer& layer, LayerReport& report) {
   if (!CheckCommonConvolutionRules(layer, report)) return;
   const Shape& filter = layer.GetInput(kFilter)->shape;
@@ -152,15 +174,13 @@ void NEONSupportChecker::Check(const Conv2DLayer& layer, LayerReport& report) {
 // breaks their rule.
 void NEONSupportChecker::Check(const DepthwiseConv2DLayer& layer, LayerReport& report) {
   if (!CheckCommonConvolutionRules(layer, report)) return;
-  const uint32_t inputChannels = report.in[Dimensions::C],
-                 filterChannels = layer.GetInput(kFilter)->shape[Dimensions::C];
+  const uint32_t inputChannels = report.in[Dimensions::C];
+  const uint32_t filterChannels = layer.GetInput(kFilter)->shape[Dimensions::C];
 
-  // The output must have a multiple of the input's channels, since each input channel has the same
-  // number of filters. The rules below reject any other number, because the division rounds down.
-  // For example, 10 output channels for 4 input channels make 2 filters each, so 8 are expected.
-  const uint32_t filtersPerChannel =
-      inputChannels != 0 ? report.out[Dimensions::C] / inputChannels : 0;
-  const uint32_t expectedChannels = filtersPerChannel * inputChannels;
+  // The depth multiplier is the number of filters for each input channel: output channels / input
+  // channels, rounded down. For 8 input channels and 17 output channels, it is 2. Then 16 output
+  // channels are expected, and the layer is rejected.
+  const uint32_t expectedChannels = inputChannels * GetDepthMultiplier(layer);
   report.Need(expectedChannels != 0 && expectedChannels == filterChannels, "Invalid Multiplier");
   report.Need(layer.GetInput(kBias)->shape[0] == filterChannels, "Invalid Bias data size");
   NeedBiasType(layer.GetInput(kBias)->shape, report);
@@ -193,24 +213,12 @@ void NEONSupportChecker::Check(const GroupConv2DLayer& layer, LayerReport& repor
 // with "Need" reject the layer if it breaks their rule.
 void NEONSupportChecker::Check(const TransposeConv2DLayer& layer, LayerReport& report) {
   if (!CheckCommonConvolutionRules(layer, report)) return;
-  const Shape& in = report.in;
-  const Shape& out = report.out;
   const Shape& filter = layer.GetInput(kFilter)->shape;
-  const NNPadding& padding = layer.padding;
-  report.Need(in[Dimensions::C] == filter[kInputChannels],
+  report.Need(report.in[Dimensions::C] == filter[kInputChannels],
               "Input Channel and Filter Channel should be the same");
   report.Need(layer.GetInput(kBias)->shape[0] == filter[kOutputChannels], "Invalid Bias data size");
   NeedBiasType(layer.GetInput(kBias)->shape, report);
-
-  // If the filter has an even extent, the output may have one more row or column than computed. So
-  // GetTransposedExtent also gets the output's actual extent.
-  report.NeedOutputShape(
-      {in[Dimensions::N],
-       GetTransposedExtent(in[Dimensions::H], filter[Dimensions::H], layer.stride.height,
-                           padding.top + padding.bottom, out[Dimensions::H]),
-       GetTransposedExtent(in[Dimensions::W], filter[Dimensions::W], layer.stride.width,
-                           padding.left + padding.right, out[Dimensions::W]),
-       filter[kOutputChannels]});
+  NeedTransposedShape(layer, report);
   report.NeedPerTensorScale(filter);
   NeedDilation(layer, report);
   AskDriver(layer, report);
@@ -240,8 +248,8 @@ void NEONSupportChecker::Check(const FullyConnectedLayer& layer, LayerReport& re
   report.Need(bias[0] == outputCount, "Invalid Bias data size");
   NeedBiasType(bias, report);
 
-  // The input is seen as a matrix with rows as long as those of the filter, one for each element of
-  // the batch.
+  // The input is seen as a matrix with rows as long as those of the filter. The output has a row
+  // for each of them.
   const uint64_t size = in.GetNumElements64().value_or(0);
   if (!report.Need(inputCount != 0 && size % inputCount == 0,
                    "Input size should be divisible by filter channel size")) {
@@ -256,14 +264,17 @@ void NEONSupportChecker::Check(const FullyConnectedLayer& layer, LayerReport& re
 // Decides whether the driver library can run a pooling layer. The functions that begin with "Need"
 // reject the layer if it breaks their rule.
 void NEONSupportChecker::VisitPool2DBase(const Pool2DBase& layer) {
-  // The base class rejects kinds of pooling for which the library has no operation.
   const bool hasOperation = MakeOperation(layer).has_value();
-  if (!hasOperation) return SupportChecker::VisitLayer(layer);
+  if (!hasOperation) {
+    SupportChecker::VisitLayer(layer);  // rejects the layer
+    return;
+  }
 
   LayerReport report(*this, layer);
   if (!report.NeedKnownShapes()) return;
-  report.NeedType(report.out, layer.Is<AvgPool2DLayer>() ? DataTypes(kFloat32OrQuantised)
-                                                         : DataTypes(kDataTypes));
+  // Unlike other pools, an average pool can't have half precision.
+  const bool isAverage = layer.Is<AvgPool2DLayer>();
+  report.NeedType(report.out, isAverage ? DataTypes(kFloat32OrQuantised) : DataTypes(kDataTypes));
   report.NeedSameType();
   if (!report.Need4D()) return;
 

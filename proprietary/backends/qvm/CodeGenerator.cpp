@@ -37,8 +37,9 @@ uint32_t GetPositionInModule(const qir::Graph& graph) {
 }
 
 // Computes the strides of a tensor, from the innermost dimension to the outermost, and behind them
-// the number of all elements. For example, a tensor of 5x2x3x4 elements without padding gets the
-// strides 1, 4, 12 and 24, and then 120. `pitch` has the height, width and channels with padding.
+// the number of all elements, padding included. For example, a tensor of 5x2x3x4 elements without
+// padding gets the strides 1, 4, 12 and 24, and then 120. A dynamic batch counts as a single image.
+// `pitch` has the height, width and channels with padding.
 void SetStrides(const qir::Pitch& pitch, const Dimensions& dims,
                 uint32_t (&strides)[kMaxRelayoutRank + 1]) {
   strides[0] = 1;
@@ -47,15 +48,15 @@ void SetStrides(const qir::Pitch& pitch, const Dimensions& dims,
   strides[3] = strides[2] * pitch.h;
   if (dims.empty()) return;
 
-  // Then come the dimensions outside of the height, usually only the batch. With fewer than four
-  // dimensions there are none, but strides[4] is still set, as if dims[0] were the batch.
-  const uint32_t numOuterDims = dims.GetRank() > 3 ? dims.GetRank() - 3 : 1;
-  for (uint32_t i = 0; i < numOuterDims; ++i) {
-    // `dims` begins with the outermost dimension, but the strides begin with the innermost one. So
-    // with five dimensions, dims[1] leads to strides[4], and then dims[0] to strides[5].
-    const uint32_t extent = dims[numOuterDims - 1 - i];
+  // Go on with the dimensions outside of the height, usually only the batch. If there are fewer
+  // than four dimensions, the format wants the first one here all the same.
+  const size_t outerCount = dims.size() > 4 ? dims.size() - 3 : 1;
+  const llvm::ArrayRef<uint32_t> outerExtents = dims.extents().take_front(outerCount);
+  uint32_t next = 4;
+  for (const uint32_t extent : llvm::reverse(outerExtents)) {  // the outermost one last
     const uint32_t knownExtent = extent == qir::kDynamic ? 1 : extent;
-    strides[4 + i] = strides[3 + i] * knownExtent;
+    strides[next] = strides[next - 1] * knownExtent;
+    ++next;
   }
 }
 
@@ -73,11 +74,11 @@ void CodeGenerator::Generate(const qir::Graph& graph) {
 }
 
 // Appends a node to the program: the command for one layer, followed by a slot for each output and
-// then for each input. Also declares how much memory these operands need. `inputs` and `outputs`
-// tell whether they have padding in memory.
+// then for each input. Also declares how much memory these operands need. `inputLayout` and
+// `outputLayout` tell how they lie there, by default without padding.
 template <typename T>
-void CodeGenerator::Emit(const qir::Layer& layer, T node, const Layout& inputs,
-                         const Layout& outputs) {
+void CodeGenerator::Emit(const qir::Layer& layer, T node, const Layout& inputLayout,
+                         const Layout& outputLayout) {
   node.numInputs = layer.GetNumInputs();
   node.numOutputs = layer.GetNumOutputs();
 
@@ -90,17 +91,17 @@ void CodeGenerator::Emit(const qir::Layer& layer, T node, const Layout& inputs,
   for (const qir::OpResult& output : layer.GetOutputs()) {
     WriteSlot(slotOffset, output);
     slotOffset += sizeof(OperandSlot);
-    DeclareOutput(output, outputs);
+    DeclareOutput(output, outputLayout);
   }
   for (const qir::Tensor* input : layer.GetInputTensors()) {
     WriteSlot(slotOffset, *input);
     slotOffset += sizeof(OperandSlot);
-    DeclareInput(*input, inputs);
+    DeclareInput(*input, inputLayout);
   }
 }
 
-// Writes the slot of an operand to the program, at `offset`. The operand's address is only known at
-// run time, so `bindings` gets the place where it belongs.
+// Writes the slot of an operand to the program, at `offset`, and adds a binding for the operand's
+// address. The device doesn't use this address: it finds the data by the id in the slot.
 void CodeGenerator::WriteSlot(uint32_t offset, const qir::Tensor& operand) {
   const OperandSlot slot{/*address=*/0, operand.GetId()};
   std::memcpy(&program[offset], &slot, sizeof(slot));
@@ -159,19 +160,20 @@ void CodeGenerator::VisitUpdateInputLayer(const qir::UpdateInputLayer& layer) {
 // A RelayoutLayer copies a tensor to memory with another padding, and can convert 16-bit floats to
 // 32-bit floats or back.
 void CodeGenerator::VisitRelayoutLayer(const qir::RelayoutLayer& layer) {
-  const qir::Shape& input = layer.GetInput(0)->shape;
-  const qir::Shape& output = layer.GetOutput()->shape;
-  RelayoutNode node{MakeNode(NodeKind::kRelayout, GetConversion(layer)), {}, {}};
+  const DataType inputType = layer.GetInput(0)->shape.type;
+  const DataType outputType = layer.GetOutput()->shape.type;
+  const Dimensions& dims = layer.GetOutput()->shape.dims();  // the same as those of the input
 
-  // The input has the same dimensions as the output, so `output` stands for both here. Their
-  // pitches, the extents with padding, can differ.
-  const uint32_t rank = output.GetRank();
-  SetStrides(layer.inputPitch, output, node.inputStrides);
-  SetStrides(layer.outputPitch, output, node.outputStrides);
-  // GetLayout computes from the strides how much memory an operand needs with its padding. Emit
-  // declares that size.
-  Emit(layer, node, GetLayout(node.inputStrides, rank, input.type),
-       GetLayout(node.outputStrides, rank, output.type));
+  // The node has the strides of both operands. They include the padding, which can differ.
+  const Node header = MakeNode(NodeKind::kRelayout, GetConversion(layer));
+  RelayoutNode node{header, /*inputStrides=*/{}, /*outputStrides=*/{}};
+  SetStrides(layer.inputPitch, dims, node.inputStrides);
+  SetStrides(layer.outputPitch, dims, node.outputStrides);
+
+  // Emit also has to know how much memory the operands take with their padding.
+  const Layout inputLayout = GetLayout(node.inputStrides, dims.GetRank(), inputType);
+  const Layout outputLayout = GetLayout(node.outputStrides, dims.GetRank(), outputType);
+  Emit(layer, node, inputLayout, outputLayout);
 }
 
 }  // namespace quiren::qvm

@@ -41,9 +41,10 @@ class CodeGenerator : public qir::LayerVisitor {
  private:
   // Appends the record of a layer to the program, and declares the layer's operands.
   template <typename T>
-  void Emit(const qir::Layer& layer, T node, const Layout& inputs = {}, const Layout& outputs = {});
+  void Emit(const qir::Layer& layer, T node, const Layout& inputLayout = {},
+            const Layout& outputLayout = {});
   void EmitControlFlow(const qir::ControlFlowBase& layer, platforms::qvm::NodeKind kind);
-  // Writes the slot of an operand to the program, at `offset`.
+  // Writes the slot of an operand to the program, at `offset`, and adds a binding for it.
   void WriteSlot(uint32_t offset, const qir::Tensor& operand);
   void DeclareOutput(const qir::Tensor& tensor, const Layout& layout);
   void DeclareInput(const qir::Tensor& tensor, const Layout& layout);

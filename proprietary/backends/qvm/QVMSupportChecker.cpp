@@ -32,8 +32,8 @@ bool IsFloat16Conversion(DataType from, DataType to) {
          (from == DataType::Float32 && to == DataType::Float16);
 }
 
-// Checks that only the first dimension is dynamic, if any. A tensor with a single dimension can't
-// be dynamic at all.
+// Rejects the layer if a dimension other than the first one, the batch, is dynamic. A tensor with a
+// single dimension can't be dynamic at all.
 void CheckDynamicBatchOnly(const Layer& layer, const Dimensions& dims,
                            SupportChecker::Report& report) {
   if (dims.GetRank() == 1 && dims.IsDynamic()) {
@@ -51,6 +51,31 @@ void CheckDynamicBatchOnly(const Layer& layer, SupportChecker::Report& report) {
   for (const Tensor* input : layer.GetInputTensors()) {
     CheckDynamicBatchOnly(layer, input->shape, report);
   }
+}
+
+// Returns whether the available targets can run a graph that an If or While layer refers to.
+// Rejects the layer if they can't.
+bool CheckSubgraph(const compiler::TargetList& targets, const Graph& graph,
+                   SupportChecker::Report& report) {
+  // When the layer runs, its graphs aren't told the shapes of their inputs. So these shapes must be
+  // known now.
+  const auto isDynamicAndUsed = [](const Input* input) {
+    return input->shape.IsDynamic() && !input->uses.empty();
+  };
+  if (std::ranges::any_of(graph.inputs, isDynamicAndUsed)) {
+    report.Reject("Subgraphs cannot have dynamically shaped inputs.");
+    return false;
+  }
+
+  // Each layer needs a target that can run it.
+  const std::vector<bool> supported = compiler::QuerySupportedLayers(targets, graph);
+  if (!llvm::is_contained(supported, false)) return true;
+  report.Reject("Unsupported ops in subgraphs");
+  size_t i = 0;
+  for (const Layer& member : graph) {
+    if (!supported[i++]) report.Reject("no target takes {}", GetLayerLabel(member));
+  }
+  return false;
 }
 
 }  // namespace
@@ -79,31 +104,13 @@ void QVMSupportChecker::VisitConcatLayer(const ConcatLayer& layer) {
 }
 
 // An If or While layer refers to two graphs, which the QVM runs on any targets. Rejects the layer
-// if these graphs use an input with a dynamic shape, or have a layer that no available target can
-// run.
+// if the available targets can't run one of these graphs.
 void QVMSupportChecker::CheckSubgraphsSupported(const ControlFlowBase& layer,
                                                 Report& report) const {
   const compiler::TargetList targets = compiler::CreateTargets(options);
-  for (const Graph* graph : {layer.subgraphs.first.Get(), layer.subgraphs.second.Get()}) {
-    // When the layer runs, its graphs aren't told the shapes of their inputs. So these shapes must
-    // be known now.
-    const auto isDynamicAndUsed = [](const Input* input) {
-      return input->shape.IsDynamic() && !input->uses.empty();
-    };
-    if (std::ranges::any_of(graph->inputs, isDynamicAndUsed)) {
-      return report.Reject("Subgraphs cannot have dynamically shaped inputs.");
-    }
-
-    // Each layer needs a target that can run it.
-    const auto supported = compiler::QuerySupportedLayers(targets, *graph);
-    if (std::ranges::find(supported, false) == supported.end()) continue;
-    report.Reject("Unsupported ops in subgraphs");
-    size_t i = 0;
-    for (const Layer& member : *graph) {
-      if (!supported[i++]) report.Reject("no target takes {}", GetLayerLabel(member));
-    }
-    return;
-  }
+  const bool canRunFirst = CheckSubgraph(targets, *layer.subgraphs.first.Get(), report);
+  // The second graph is only checked if there is no reason to reject the layer yet.
+  if (canRunFirst) CheckSubgraph(targets, *layer.subgraphs.second.Get(), report);
 }
 
 void QVMSupportChecker::VisitIfLayer(const IfLayer& layer) {
@@ -191,7 +198,7 @@ void QVMSupportChecker::VisitRelayoutLayer(const RelayoutLayer& layer) {
   const bool hasValidShape =
       from.dims() == to.dims() && to.GetRank() <= platforms::qvm::kMaxRelayoutRank;
 
-  // Both rules reject the layer without a text.
+  // Texts of messages must stay the same, and these are empty.
   if (!hasValidTypes) report.Reject("");
   if (!hasValidShape) report.Reject("");
 }

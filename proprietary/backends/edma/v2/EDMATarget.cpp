@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <iostream>
+#include <optional>
 
 #include "common/Log.h"
 #include "compiler/EmissionProgress.h"
@@ -23,10 +24,10 @@ struct Checker : SupportChecker {
   void VisitLayer(const qir::Layer&) override { Report(*this).RejectSilently(); }
 };
 
-// Writes the engine's commands, called descriptors, for each layer. The compiler makes these graphs
-// itself, to convert tensors on their way from one target to another. So a graph only has
-// RelayoutLayers that compute its outputs, and the OutputLayers that mark these. Returns false
-// after an error, which is in the log.
+// Writes the engine's commands, called descriptors, for each RelayoutLayer. The compiler makes
+// these graphs itself, to convert tensors on their way from one target to another. The passes of
+// BuildQirPipeline() leave only RelayoutLayers, which compute the outputs, and the OutputLayers
+// that mark these. Returns false after an error, which is in the log.
 bool WriteTransfers(const qir::Graph& graph, TransferWriter& transfers) {
   for (const qir::Layer& layer : graph) {
     if (layer.Is<qir::OutputLayer>()) continue;
@@ -42,20 +43,29 @@ bool WriteTransfers(const qir::Graph& graph, TransferWriter& transfers) {
   return true;
 }
 
+// Returns whether a field of a descriptor has the address of a source or a destination.
+bool IsAddress(edma2::Field field) {
+  using enum edma2::Field;
+  return field == DespSrcAddr0 || field == DespSrcAddr1 || field == DespDstAddr0 ||
+         field == DespDstAddr1;
+}
+
 // Prints a descriptor, the engine's command, for developers: the offset of each word in bytes, and
 // below it the word's fields.
 void Print(std::ostream& os, const edma2::Descriptor& descriptor) {
+  std::optional<uint32_t> currentWord;
   for (size_t i = 0; i < std::size(edma2::kFields); ++i) {
-    const auto [name, word, bit, width] = edma2::kFields[i];
-    const bool isFirst = i == 0 || edma2::kFields[i - 1].word != word;
-    const bool isLast = i + 1 == std::size(edma2::kFields) || edma2::kFields[i + 1].word != word;
-    // The words from the first source address to the last destination address are addresses.
-    const bool isAddress = word >= edma2::InfoOf(edma2::Field::DespSrcAddr0).word &&
-                           word <= edma2::InfoOf(edma2::Field::DespDstAddr1).word;
-    const uint32_t value = descriptor.Get(static_cast<edma2::Field>(i));
-    if (isFirst) os << fmt::format("AxuEdma2Desp0{:X}:\n", word * 4);
-    os << (isLast ? " └ " : " ├ ") << name << ": "
-       << (isAddress ? fmt::format("{:#x}", value) : fmt::format("{}", value)) << "\n";
+    const edma2::FieldInfo& info = edma2::kFields[i];
+    const bool beginsNewWord = info.word != currentWord;
+    if (beginsNewWord) os << fmt::format("AxuEdma2Desp0{:X}:\n", info.word * 4);
+    currentWord = info.word;
+
+    // The fields of a word come from its highest bit down, so the last one has bit 0.
+    const bool isLastOfWord = info.bit == 0;
+    const auto field = static_cast<edma2::Field>(i);
+    const uint32_t value = descriptor.Get(field);
+    os << (isLastOfWord ? " └ " : " ├ ") << info.name << ": "
+       << (IsAddress(field) ? fmt::format("{:#x}", value) : fmt::format("{}", value)) << "\n";
   }
 }
 
@@ -73,17 +83,15 @@ BufferTables MakeSchedule(std::vector<uint64_t> inputs, std::vector<uint64_t> ou
 // Finds a place in memory for each of the objects that `progress` lists.
 dla::MemoryMap PlaceObjects(const compiler::EmissionProgress& progress, const qir::Graph& graph,
                             const CompilerOptions& options) {
-  // L1, or VLM, is the accelerators' fast memory. If the compiler has already decided which objects
-  // go there, no others may, so the free part of L1 is empty: it begins where L1 ends. Otherwise an
-  // annotation of the graph tells where the free part begins.
-  const bool hasDecisions = progress.memoryHints.has_value();
-  const uint64_t freeL1Begin = hasDecisions ? options.l1Size : GetCustomVlmEnd(graph);
-  const auto mapping =
-      compiler::CreateBufferMapping({.options = options,
-                                     .objects = progress.objects,
-                                     .schedule = progress.schedule.order,
-                                     .hints = hasDecisions ? &*progress.memoryHints : nullptr,
-                                     .base = freeL1Begin});
+  const compiler::MemoryHints* hints = progress.memoryHints ? &*progress.memoryHints : nullptr;
+  // With hints, the compiler has already decided which objects go to L1, the accelerators' fast
+  // memory. So no byte of it is free for other objects.
+  const uint64_t firstFreeByteOfL1 = hints ? options.l1Size : GetFirstFreeByteOfL1(graph);
+  const auto mapping = compiler::CreateBufferMapping({.options = options,
+                                                      .objects = progress.objects,
+                                                      .schedule = progress.schedule.order,
+                                                      .hints = hints,
+                                                      .base = firstFreeByteOfL1});
   return compiler::BuildMemoryObjectTable(*mapping);
 }
 
@@ -100,9 +108,9 @@ qir::PassPipeline EDMATarget::BuildQirPipeline() const {
   return pipeline;
 }
 
-// Makes commands of the copy engine for a graph that converts tensors. This is a coroutine: it
-// pauses at each co_yield, so that the compiler can plan the memory of all parts of the network
-// together.
+// Makes commands of the copy engine for a graph that converts tensors. This is a coroutine: at each
+// co_yield, it pauses. During a pause, the compiler can read and change `progress`, to plan the
+// memory of all parts of the network together.
 compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
   // Layers that exchange tiles with the camera's image processor (direct couple) form a pack.
   const uint32_t packId = GetPackId(graph).value_or(0);
@@ -116,18 +124,19 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
   auto program = WriteProgram(manager, transfers.descriptors, std::move(transfers.bindings));
   if (!program) co_return nullptr;
 
-  // Tell the compiler which memory objects the commands read and write. `progress` also carries its
-  // answers: during each pause, the compiler can change the objects in it.
+  // First pause: the compiler learns which memory objects the commands need, and can change them.
   compiler::EmissionProgress progress;
   progress.PublishIOMaps(dla::BuildIOOpndToTensorMap(graph));
   progress.PublishObjects(std::move(transfers.objects));
   co_yield progress;
 
-  // Tell it when the commands use these objects. During this pause, the compiler can decide where
-  // objects go, and set `progress.memoryHints` for PlaceObjects().
+  // Second pause: the compiler learns which objects are read and written, and can choose places for
+  // them.
   progress.PublishSchedule(MakeSchedule(std::move(transfers.inputs), std::move(transfers.outputs)));
   co_yield progress;
 
+  // Choose a place for each memory object, by the compiler's hints if `progress.memoryHints` has
+  // any. Then make the compiled result.
   dla::MemoryMap places = PlaceObjects(progress, graph, options);
   auto result = MakeResult(graph.GetContext(), manager, progress.objects, std::move(places),
                            *program, std::move(progress.ioMaps));

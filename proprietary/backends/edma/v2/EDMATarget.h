@@ -4,8 +4,8 @@
 
 namespace quiren::edma::V2_0 {
 
-// Compiles for the copy engine EDMA 2.x, which converts tensors between the layouts of other
-// targets and does nothing else.
+// Compiles for the copy engine EDMA 2.x, which only converts tensors: from one layout in memory to
+// another, and from half to single precision or back.
 class EDMATarget : public compiler::Target {
  public:
   using Target::Target;

@@ -73,75 +73,69 @@ bool TransferWriter::Write(const qir::RelayoutLayer& relayout) {
   // enough. Otherwise copy part by part.
   for (const ChannelChange& change : kChannelChanges) {
     if (!change.Matches(*copy)) continue;
-    WriteChannelChange(change, *copy);
+    WriteChannelChange(change, *copy, relayout);
     return true;
   }
-  for (const PlainTransfer& part : SplitIntoPlainTransfers(*copy)) WritePlain(*copy, part);
+  for (const PlainTransfer& part : SplitIntoPlainTransfers(*copy)) {
+    WritePlain(part, *copy, relayout);
+  }
   return true;
 }
 
 // Writes a descriptor, a command of the copy engine, that copies 8-bit images and changes their
-// number of channels. The engine gets all images as a single one, which has the rows of all.
-void TransferWriter::WriteChannelChange(const ChannelChange& change, const ImageCopy& copy) {
+// number of channels.
+void TransferWriter::WriteChannelChange(const ChannelChange& change, const ImageCopy& copy,
+                                        const qir::RelayoutLayer& relayout) {
   AddDescriptor(change.in, change.out);
-  // ChannelChange::Matches() has made sure that the rows are evenly spaced.
-  const uint32_t rows = *copy.CountEvenlySpacedRows();
+  SetSource(WalkAsOnePlane(copy, copy.source), *relayout.GetInput(0));
+  SetDestination(WalkAsOnePlane(copy, copy.destination), *relayout.GetOutput());
+  // In the format kPlanes, an image consists of two planes. The calls above have set the first one.
+  if (change.in == Format::kPlanes) AddSecondSourcePlane(copy);
+  if (change.out == Format::kPlanes) AddSecondDestinationPlane(copy);
+}
 
-  // For the engine, the image is a plane. The fields mean:
-  //
-  //   XSizeM1    the number of bytes in a row, minus 1
-  //   YSizeM1    the number of rows, minus 1
-  //   XStride    the distance from one row to the next, in bytes
-  //   YStride    the distance from one plane to the next, in bytes
-  const uint32_t sourceRowBytes = copy.columns * change.sourcePitch;
-  const uint32_t sourcePlaneBytes = copy.source.GetImageStride() * copy.images;
-  Set(Field::DespSrcXSizeM1, sourceRowBytes - 1);
-  Set(Field::DespSrcYSizeM1, rows - 1);
-  Set(Field::DespSrcXStride0, copy.source.GetRowStride());
-  Set(Field::DespSrcYStride0, sourcePlaneBytes);
-  Bind(Field::DespSrcAddr0, inputs.back());
-
-  const uint32_t destinationRowBytes = copy.columns * change.destinationPitch;
-  const uint32_t destinationPlaneBytes = copy.destination.GetImageStride() * copy.images;
-  Set(Field::DespDstXSizeM1, destinationRowBytes - 1);
-  Set(Field::DespDstYSizeM1, rows - 1);
-  Set(Field::DespDstXStride0, copy.destination.GetRowStride());
-  Set(Field::DespDstYStride0, destinationPlaneBytes);
-  Bind(Field::DespDstAddr0, outputs.back());
-
-  // The format kPlanes has a second plane, with a pair of bytes for each square of 2 x 2 pixels. So
-  // this plane is half as large.
-  if (change.in == Format::kPlanes) {
-    AddSecondSourcePlane(sourcePlaneBytes / 2, copy.source.GetRowStride());
-  }
-  if (change.out == Format::kPlanes) {
-    AddSecondDestinationPlane(destinationPlaneBytes / 2, copy.destination.GetRowStride());
-  }
+// Returns in which order the engine reads or writes 8-bit images if it takes the rows of all images
+// for a single plane. ChannelChange::Matches() has checked that these rows are evenly spaced.
+TransferWriter::Walk TransferWriter::WalkAsOnePlane(const ImageCopy& copy,
+                                                    const ImageCopy::Side& side) {
+  return {.rowSize = copy.columns * side.GetPixelStride(),
+          .rows = *copy.CountEvenlySpacedRows(),
+          .planes = 1,
+          .rowStride = side.GetRowStride(),
+          .planeStride = copy.images * side.GetImageStride()};
 }
 
 // Adds a second plane to the descriptor's source. The engine reads the second and the third channel
 // from it. The layer's image has only one channel, so this plane consists of zeros.
-void TransferWriter::AddSecondSourcePlane(uint32_t size, uint32_t rowStride) {
-  Set(Field::DespSrcXStride1, rowStride);
+void TransferWriter::AddSecondSourcePlane(const ImageCopy& copy) {
+  // The first plane has a byte for each pixel, and the second one two bytes for 2 x 2 pixels.
+  const uint32_t firstPlaneSize = copy.source.GetImageStride() * copy.images;
+  const uint32_t size = firstPlaneSize / 2;
+  Set(Field::DespSrcXStride1, copy.source.GetRowStride());
   Set(Field::DespSrcYStride1, size);
-  inputs.push_back(DeclareZeros(context_, size, objects));
-  Bind(Field::DespSrcAddr1, inputs.back());
+  const uint64_t zeros = DeclareZeros(context_, size, objects);
+  inputs.push_back(zeros);
+  Bind(Field::DespSrcAddr1, zeros);
 }
 
 // Adds a second plane to the descriptor's destination. The engine writes the second and the third
 // channel to it. The layer's image has only one channel, so nothing reads this plane.
-void TransferWriter::AddSecondDestinationPlane(uint32_t size, uint32_t rowStride) {
-  Set(Field::DespDstXStride1, rowStride);
+void TransferWriter::AddSecondDestinationPlane(const ImageCopy& copy) {
+  // The first plane has a byte for each pixel, and the second one two bytes for 2 x 2 pixels.
+  const uint32_t firstPlaneSize = copy.destination.GetImageStride() * copy.images;
+  const uint32_t size = firstPlaneSize / 2;
+  Set(Field::DespDstXStride1, copy.destination.GetRowStride());
   Set(Field::DespDstYStride1, size);
   const qir::Tensor* plane = context_.CreateTensor({qir::DataType::UInt8, {size}});
   objects.Add(*plane, size);
   outputs.push_back(plane->GetId());
-  Bind(Field::DespDstAddr1, outputs.back());
+  Bind(Field::DespDstAddr1, plane->GetId());
 }
 
 // Writes a descriptor, a command of the copy engine, that copies one part of a tensor, and converts
 // floats if the copy asks for that.
-void TransferWriter::WritePlain(const ImageCopy& copy, const PlainTransfer& part) {
+void TransferWriter::WritePlain(const PlainTransfer& part, const ImageCopy& copy,
+                                const qir::RelayoutLayer& relayout) {
   switch (copy.conversion) {
     case Conversion::kNone:
       AddDescriptor(Format::kBytes, Format::kBytes);
@@ -153,29 +147,24 @@ void TransferWriter::WritePlain(const ImageCopy& copy, const PlainTransfer& part
       AddDescriptor(Format::kFloat32, Format::kFloat16);
       break;
   }
+  SetSource(WalkPixelByPixel(part, copy.source), *relayout.GetInput(0), part.sourceOffset);
+  SetDestination(WalkPixelByPixel(part, copy.destination), *relayout.GetOutput(),
+                 part.destinationOffset);
+}
 
-  // The X size is the length of a pixel, the Y size the number of pixels in a row, and the Z size
-  // the number of rows. The X stride leads from one pixel to the next, and the Y stride from one
-  // row to the next. "M1" means minus 1.
-  const uint32_t sourcePixelBytes = part.channels * copy.source.elementSize;
-  Set(Field::DespSrcXSizeM1, sourcePixelBytes - 1);
-  Set(Field::DespSrcYSizeM1, part.columns - 1);
-  Set(Field::DespSrcZSizeM1, part.rows - 1);
-  Set(Field::DespSrcXStride0, copy.source.GetPixelStride());
-  Set(Field::DespSrcYStride0, copy.source.GetRowStride());
-  Bind(Field::DespSrcAddr0, inputs.back(), part.sourceOffset);
-
-  // The destination has no field for the number of rows: it gets as many as the source has.
-  const uint32_t destinationPixelBytes = part.channels * copy.destination.elementSize;
-  Set(Field::DespDstXSizeM1, destinationPixelBytes - 1);
-  Set(Field::DespDstYSizeM1, part.columns - 1);
-  Set(Field::DespDstXStride0, copy.destination.GetPixelStride());
-  Set(Field::DespDstYStride0, copy.destination.GetRowStride());
-  Bind(Field::DespDstAddr0, outputs.back(), part.destinationOffset);
+// Returns in which order the engine reads or writes a part of a tensor. There can be padding
+// between pixels, so the engine takes each pixel for a row, and each row of pixels for a plane.
+TransferWriter::Walk TransferWriter::WalkPixelByPixel(const PlainTransfer& part,
+                                                      const ImageCopy::Side& side) {
+  return {.rowSize = part.channels * side.elementSize,
+          .rows = part.columns,
+          .planes = part.rows,
+          .rowStride = side.GetPixelStride(),
+          .planeStride = side.GetRowStride()};
 }
 
 // Appends a descriptor, a command of the copy engine, that copies from one format to another. Its
-// other fields are still 0.
+// sizes, strides and addresses are still 0.
 void TransferWriter::AddDescriptor(Format in, Format out) {
   descriptors.emplace_back();
   Set(Field::DespIntEnable, 1);
@@ -186,6 +175,30 @@ void TransferWriter::AddDescriptor(Format in, Format out) {
   Set(Field::DespId, descriptors.size() % 256);  // the field has 8 bits
   Set(Field::DespInFormat, static_cast<uint64_t>(in));
   Set(Field::DespOutFormat, static_cast<uint64_t>(out));
+}
+
+// Tells the engine what to read, beginning `offset` bytes from the start of `tensor`.
+void TransferWriter::SetSource(const Walk& walk, const qir::Tensor& tensor, uint32_t offset) {
+  // The X size counts the bytes of a row, the Y size the rows of a plane, and the Z size the
+  // planes. The fields whose names end in M1 hold a number minus 1.
+  Set(Field::DespSrcXSizeM1, walk.rowSize - 1);
+  Set(Field::DespSrcYSizeM1, walk.rows - 1);
+  Set(Field::DespSrcZSizeM1, walk.planes - 1);
+  Set(Field::DespSrcXStride0, walk.rowStride);
+  Set(Field::DespSrcYStride0, walk.planeStride);
+  Bind(Field::DespSrcAddr0, tensor.GetId(), offset);
+}
+
+// Tells the engine where to write, beginning `offset` bytes from the start of `tensor`.
+void TransferWriter::SetDestination(const Walk& walk, const qir::Tensor& tensor, uint32_t offset) {
+  // The X size counts the bytes of a row, and the Y size the rows of a plane. The fields whose
+  // names end in M1 hold a number minus 1. There is no Z size: the engine writes as many planes as
+  // it reads.
+  Set(Field::DespDstXSizeM1, walk.rowSize - 1);
+  Set(Field::DespDstYSizeM1, walk.rows - 1);
+  Set(Field::DespDstXStride0, walk.rowStride);
+  Set(Field::DespDstYStride0, walk.planeStride);
+  Bind(Field::DespDstAddr0, tensor.GetId(), offset);
 }
 
 void TransferWriter::Set(Field field, uint64_t value) {

@@ -25,16 +25,29 @@ class TransferWriter {
 
  private:
   struct ChannelChange;
+  // The order in which the engine reads or writes data: row by row, and plane by plane.
+  struct Walk {
+    uint32_t rowSize, rows, planes;   // the bytes of a row, and the rows of a plane
+    uint32_t rowStride, planeStride;  // from one row or plane to the next, in bytes
+  };
+  static Walk WalkAsOnePlane(const ImageCopy& copy, const ImageCopy::Side& side);
+  static Walk WalkPixelByPixel(const PlainTransfer& part, const ImageCopy::Side& side);
 
   // Writes a descriptor that changes the number of channels.
-  void WriteChannelChange(const ChannelChange& change, const ImageCopy& copy);
-  void WritePlain(const ImageCopy& copy, const PlainTransfer& part);
-  // Add a second plane of `size` bytes to the descriptor.
-  void AddSecondSourcePlane(uint32_t size, uint32_t rowStride);
-  void AddSecondDestinationPlane(uint32_t size, uint32_t rowStride);
+  void WriteChannelChange(const ChannelChange& change, const ImageCopy& copy,
+                          const qir::RelayoutLayer& relayout);
+  void AddSecondSourcePlane(const ImageCopy& copy);
+  void AddSecondDestinationPlane(const ImageCopy& copy);
 
-  // Appends a descriptor. Set and Bind then change it.
+  // Writes a descriptor that copies one part of a tensor.
+  void WritePlain(const PlainTransfer& part, const ImageCopy& copy,
+                  const qir::RelayoutLayer& relayout);
+
+  // Appends a descriptor. The functions below then change it.
   void AddDescriptor(edma2::Format in, edma2::Format out);
+  // Set where the engine reads or writes: `offset` bytes from the start of `tensor`.
+  void SetSource(const Walk& walk, const qir::Tensor& tensor, uint32_t offset = 0);
+  void SetDestination(const Walk& walk, const qir::Tensor& tensor, uint32_t offset = 0);
   void Set(edma2::Field field, uint64_t value);
   // Makes `address`, a field of the descriptor, point `offset` bytes into an object.
   void Bind(edma2::Field address, uint64_t id, uint32_t offset = 0);

@@ -15,35 +15,44 @@ Handle<OperationContext> MakeContext(MemCtrl& memory, uint32_t index) {
   return {context.release(), [](OperationContext* released) { delete released; }};
 }
 
-// Creates the operation that computes layer number `index`. The operation libraries do this, from a
-// description of the layer. Returns false and logs an error if none of them can.
+// Lets an operation library create the operation for layer number `index`. `registration` has the
+// library's functions. Returns false if the library can't do that.
+bool CreateByLibrary(const KipuOpRegistration& registration, const KipuOpDesc& description,
+                     qir::Context& context, MemCtrl& memory, uint32_t index, KipuOp& created) {
+  Handle<OperationContext> opContext = MakeContext(memory, index);
+  created.context = opContext.get();  // exists as long as the operation
+  // Returns memory that lasts until the compilation ends, for the operation itself.
+  const auto allocate = [&context](size_t size) { return context.Allocate(size); };
+  // The library expects the type and the name also as arguments of their own.
+  registration.CreateKipuOp(description.type, description.name, description, std::move(opContext),
+                            created.operation, allocate);
+  return created.operation != nullptr;  // the library leaves it null on failure
+}
+
+// Creates the operation that computes layer number `index`: an operation library does this, from a
+// description of the layer. Returns false and logs an error on failure.
 bool CreateOperation(const KipuOpRegistrationTable& registrations, qir::Context& context,
                      const qir::Layer& layer, MemCtrl& memory, uint32_t index, KipuOp& created) {
   KipuOpDesc description;
-  const bool isDescribed = ConvertLayer(context, layer, description);
-  const KipuOpRegistration& library = registrations.Find(description.type, description.name);
-  if (isDescribed && library.IsInLibrary()) {
-    Handle<OperationContext> opContext = MakeContext(memory, index);
-    created.context = opContext.get();  // exists as long as the operation
-    // The operation itself lies in memory that lasts until the compilation ends.
-    const auto allocate = [&context](size_t size) { return context.Allocate(size); };
-    // The library expects the type and the name also as arguments of their own.
-    library.CreateKipuOp(description.type, description.name, description, std::move(opContext),
-                         created.operation, allocate);
+  bool isCreated = false;
+  if (ConvertLayer(context, layer, description)) {
+    const KipuOpRegistration& registration = registrations.Find(description.type, description.name);
+    const bool exists = registration.IsInLibrary();  // false if no library has such an operation
+    if (exists) {
+      isCreated = CreateByLibrary(registration, description, context, memory, index, created);
+    }
   }
-
-  if (!created.operation) {
+  if (!isCreated) {
     LogError("the KIPU has no operation for layer {}, {}", index, layer.GetKindName());
-    return false;
   }
-  return true;
+  return isCreated;
 }
 
 }  // namespace
 
-// Creates an operation for each layer of the graph, lets it prepare its constants, and then keeps
-// what it says about itself. Returns false if there is no operation for a layer, or if a constant
-// of an operation couldn't be stored.
+// Creates an operation for each layer of the graph, lets it prepare its constants, and then stores
+// its OpInfo and its OpTilingInfo in `operations`. Returns false if there is no operation for a
+// layer, or if a constant of an operation couldn't be stored.
 bool CreateKipuOpPass::Run(qir::Graph& graph) {
   MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory;
   NetworkInfo& network = qir::FindCompletedPass<ParseQirNetworkPass>(completedPasses)->network;
@@ -66,7 +75,7 @@ bool CreateKipuOpPass::Run(qir::Graph& graph) {
     }
   }
 
-  // Keep what each operation says about itself, and about its tiles.
+  // Store the descriptions that the operations give of themselves and of their tiles.
   for (KipuOp& op : operations) {
     if (const OpInfo* info = op.operation->GetOpInfo()) op.info = *info;
     if (const OpTilingInfo* tiling = op.operation->GetTileInfo()) op.tiling = *tiling;

@@ -10,20 +10,22 @@
 namespace quiren::kipu {
 namespace {
 
-// Writes the groups of layers to a file that NetworkDeepFusionPass can read.
-void WriteFusions(const std::vector<OpFusionConfig>& fusions) {
+// Writes two files for developers: one lists the layers of each fusion, the other one its tiles.
+// Another compilation can read its fusions and tiles from these files.
+void WriteFusions(const std::vector<OpFusionConfig>& fusions, const NetworkInfo& network) {
   CsvTable table = {{"OP fusion index", "OP list"}};
   for (size_t i = 0; i < fusions.size(); ++i) {
     table.push_back({std::to_string(i), JoinInts(fusions[i].ops)});
   }
   WriteCsv(GetKipuLogTmpPath() + "op_fusion.csv", table);
+  WriteTileJobs(GetKipuLogTmpPath() + "tile_jobs.csv", network, fusions);
 }
 
 // Records the tile operations of a network, that is, its copies, fills and kernels, as commands of
 // the batch.
 class Lowering {
  public:
-  // With `dumps`, also collects a table of commands for developers.
+  // With `dumps`, also collects the table that GetTable() returns.
   Lowering(const KIPURuntimeConfig& config, MemCtrl& memory, std::vector<KipuOp>& operations,
            bool dumps)
       : config_(config),
@@ -85,7 +87,7 @@ class Lowering {
       }
     }
 
-    // Developers get a table of all copies and fills, with the tile to which each belongs.
+    // Developers get a table of the commands for copies and fills, with the tile of each.
     for (size_t i = firstName; i < names_.size(); ++i) {
       table_.push_back({fmt::format("fusion_{}_tile_{}", op.fusionIndex, op.tileIndex), names_[i]});
     }
@@ -115,53 +117,60 @@ class Lowering {
   const RuntimeContext runtime_ = config_.GetRuntimeContext();
   const NetworkInfo& network_;
   std::vector<KipuOp>& operations_;
-  std::vector<std::string> names_;  // of all copies and fills; stays empty without `dumps`
+  std::vector<std::string> names_;  // of commands for copies and fills; empty without `dumps`
   TileCommands commands_;
   KernelTiles tiles_;  // of the latest kernel; reused to save allocations
   CsvTable table_ = {{"#tile_group", "cmd_name"}};
 };
 
+// Returns whether a function of the runtime has succeeded. Logs an error if not.
+bool CheckStatus(Status status, const char* function) {
+  if (status != kSuccess) LogError("{}() fail ! err={}", function, status);
+  return status == kSuccess;
+}
+
+// Puts the batch into a group of its own, and finishes the group. Returns false and logs the reason
+// on failure.
+bool FinishGroup(const KIPURuntimeConfig& config) {
+  const uint64_t endOfProperties = 0;  // the group has no properties
+  Status status = kInvalidOperation;   // not checked: the calls below have their own
+  const auto group =
+      Own(clCreateBatchGroupVYK(config.context.get(), "bg", &endOfProperties, &status));
+  const Status added = clAddBatchToBatchGroupVYK(group.get(), config.batch.get(), /*waitCount=*/0,
+                                                 /*waits=*/nullptr, /*event=*/nullptr);
+  return CheckStatus(added, "addBatchVYK") &&
+         CheckStatus(clFinalizeBatchGroupVYK(group.get()), "finalizeVYK");
+}
+
 // Finishes the batch after all commands are recorded. This turns them into a pattern, the program
 // that the KIPU runs. Returns false and logs the reason on failure.
 bool FinishBatch(const KIPURuntimeConfig& config) {
-  const auto isDone = [](Status status, const char* call) {
-    if (status != kSuccess) LogError("{}() fail ! err={}", call, status);
-    return status == kSuccess;
-  };
-  if (!isDone(clFinalizeBatchVYK(config.batch.get()), "finalizeVYK")) return false;
-
-  // Also put the batch into a group, and finish the group. It isn't used afterwards, since the
-  // pattern is read from the batch. Whether the runtime needs this step isn't known.
-  const uint64_t properties = 0;      // ends the list of properties, which is empty
-  Status status = kInvalidOperation;  // not checked; the calls below have their own status
-  const auto group = Own(clCreateBatchGroupVYK(config.context.get(), "bg", &properties, &status));
-  const Status added =
-      clAddBatchToBatchGroupVYK(group.get(), config.batch.get(), /*waitCount=*/0, nullptr, nullptr);
-  return isDone(added, "addBatchVYK") &&
-         isDone(clFinalizeBatchGroupVYK(group.get()), "finalizeVYK");
+  if (!CheckStatus(clFinalizeBatchVYK(config.batch.get()), "finalizeVYK")) return false;
+  // Put the batch into a group. The compiler doesn't use this group, since it reads the pattern
+  // from the batch itself. Whether the runtime needs the group isn't known.
+  return FinishGroup(config);
 }
 
 }  // namespace
 
-// Records commands in the batch for the tile operations (copies, fills and kernels) that
-// BuildTileJobPass has listed, and finishes the batch. If a setting asks for it, also writes files
-// about fusions, tiles and commands.
+// Records the commands of the network in `config.batch`, and finishes the batch. If a setting asks
+// for it, also writes files about fusions, tiles and commands.
 bool LowerQirToCommandInfoPass::Run(qir::Graph&) {
   MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory;
   const TileJobPlan& plan = qir::FindCompletedPass<BuildTileJobPass>(completedPasses)->plan;
 
-  // `copyOps` has all tile operations, not only copies.
+  // The network consists of tile operations: copies, fills and kernels. `copyOps` lists all of
+  // them, despite its name.
   const std::vector<TileOp*> tileOps = RemoveNeedlessCopies(plan.copyOps, memory);
   const bool dumps = tuning::kKIPUDumpDebugInfo.Get();
-  if (dumps) {
-    WriteFusions(plan.fusions);
-    WriteTileJobs(GetKipuLogTmpPath() + "tile_jobs.csv", memory.GetNetwork(), plan.fusions);
-  }
-  // Developers can end the process here, when these files are written.
+  if (dumps) WriteFusions(plan.fusions, memory.GetNetwork());
+  // Developers can end the process here, before the commands are recorded.
   if (tuning::kKIPUUserStop.Get()) LogFatal("USER STOP");
 
-  Lowering lowering(config, memory,
-                    qir::FindCompletedPass<CreateKipuOpPass>(completedPasses)->operations, dumps);
+  // Record the commands. Those of a kernel are written by the operation (KipuOp) of its layer.
+  std::vector<KipuOp>& layerOperations =
+      qir::FindCompletedPass<CreateKipuOpPass>(completedPasses)->operations;
+  Lowering lowering(config, memory, layerOperations, dumps);
   if (!lowering.Run(tileOps)) return false;
   if (dumps) WriteCsv(GetKipuLogTmpPath() + "dot_tile_info.csv", lowering.GetTable());
   return FinishBatch(config);

@@ -16,7 +16,8 @@ bool Contains(const Group& group, int32_t layer) {
   return std::find(group.begin(), group.end(), static_cast<uint32_t>(layer)) != group.end();
 }
 
-// Groups neighbouring layers by simple rules. The layers of a group run together, tile by tile.
+// Groups neighbouring layers by simple rules. The layers of a group should run together, tile by
+// tile.
 class AutomaticGroups {
  public:
   AutomaticGroups(const NetworkInfo& network, const std::vector<KipuOp>& operations)
@@ -53,7 +54,7 @@ class AutomaticGroups {
   }
 
   // Returns whether an operation may be in the same group as the producer of its input. That
-  // depends on the classes that the operation libraries have given to both.
+  // mostly depends on the classes that the operation libraries have given to both.
   static bool MayFollow(const OpInfo& consumer, const OpInfo& producer) {
     enum Condition { kAlways, kOneInput, kNoBoxBehindHarris, kNever };
     struct Rule {
@@ -87,7 +88,8 @@ class AutomaticGroups {
   }
 
   // Returns how many inputs of the operation can be cut into tiles: those whose smallest tile is
-  // smaller than the whole tensor.
+  // smaller than the whole tensor. Returns 0 if the operation doesn't specify a smallest tile for
+  // each input in its description.
   static uint32_t CountCutInputs(const KipuOp& operation) {
     const std::vector<KipuTensorDesc>& inputs = operation.info.description.inputs;
     const std::vector<Shape>& tiles = operation.tiling.basicTileShapes;
@@ -113,7 +115,7 @@ class AutomaticGroups {
   const std::vector<KipuOp>& operations_;
 };
 
-// Reads groups from a file that a developer wrote.
+// Reads groups from a file that a developer provides.
 class ConfiguredGroups {
  public:
   ConfiguredGroups(const NetworkInfo& network, const std::string& path)
@@ -132,7 +134,7 @@ class ConfiguredGroups {
   }
 
   // Reads a table in which each row has the index of a group and the list of its layers. Returns
-  // false and logs the reason if the table is malformed.
+  // false and logs the reason if the file can't be read or is malformed.
   bool Read(Groups& groups) const {
     constexpr int32_t kMaxIndex = 65535;
     CsvTable table;
@@ -149,7 +151,7 @@ class ConfiguredGroups {
       *column = header.rend() - found - 1;
     }
 
-    // Each other row is a group. Groups may come in any order.
+    // Each row after the header is a group. Groups may come in any order.
     if (table.size() == 1) return Fail("Illegal fusion index({})!", -1);
     for (size_t i = 1; i < table.size(); ++i) {
       const std::vector<std::string>& row = table[i];
@@ -211,8 +213,8 @@ class ConfiguredGroups {
 
 }  // namespace
 
-// Decides which layers run together, tile by tile, and tells each layer's operation which layers
-// these are. Returns false if a developer's file with groups has errors.
+// Decides which layers should run together, tile by tile, and tells each layer's operation which
+// layers these are. Returns false if a developer's file with groups has errors.
 bool NetworkDeepFusionPass::Run(qir::Graph&) {
   const NetworkInfo& network =
       qir::FindCompletedPass<ParseQirNetworkPass>(completedPasses)->network;
@@ -238,7 +240,7 @@ bool NetworkDeepFusionPass::Run(qir::Graph&) {
     for (uint32_t layer = 0; layer < network.GetLayerCount(); ++layer) groups.push_back({layer});
   }
 
-  // Tell each operation which layers run together with its own.
+  // Tell each operation which layers should run together with its own.
   for (const Group& group : groups) {
     for (const uint32_t layer : group) operations[layer].context->group = group;
   }

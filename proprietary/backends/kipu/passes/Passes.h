@@ -55,8 +55,8 @@ struct CreateKipuOpPass : qir::Pass {
   std::vector<KipuOp> operations;  // by the layer's index
 };
 
-// Groups layers that can run together, tile by tile. The results that they pass to each other then
-// need memory for only one tile.
+// Groups layers that should run together, tile by tile. The results that they pass to each other
+// then need memory for only one tile.
 struct NetworkDeepFusionPass : qir::Pass {
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
@@ -80,7 +80,7 @@ struct RunMemoryPlanPass : qir::Pass {
   RunMemoryPlanPass(const CompilerOptions& compilerOptions, const KIPURuntimeConfig& runtimeConfig,
                     platforms::kipu_dev::KIPUMemoryMgr& memoryManager)
       : options(compilerOptions), config(runtimeConfig), manager(memoryManager) {}
-  // Releases the buffers that Run() has allocated.
+  // Releases the buffers in `handles`.
   ~RunMemoryPlanPass() override;
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
@@ -89,11 +89,12 @@ struct RunMemoryPlanPass : qir::Pass {
   const KIPURuntimeConfig& config;
   platforms::kipu_dev::KIPUMemoryMgr& manager;
   dla::MemoryMap memoryMap;       // describes the graph's inputs and outputs
-  std::vector<uint64_t> handles;  // the buffers that `manager` has allocated for this pass
+  std::vector<uint64_t> handles;  // the buffers that `manager` keeps for this pass
 };
 
-// Takes the copies, fills and kernels that BuildTileJobPass has listed, and records their commands
-// in the batch, the runtime's list of commands. Then finishes the batch.
+// Takes the copies, fills and kernels that BuildTileJobPass has listed, and leaves out needless
+// copies. Records the commands for the remaining copies and for all fills and kernels in the batch,
+// the runtime's list of commands. Then finishes the batch.
 struct LowerQirToCommandInfoPass : qir::Pass {
   explicit LowerQirToCommandInfoPass(const KIPURuntimeConfig& runtimeConfig)
       : config(runtimeConfig) {}

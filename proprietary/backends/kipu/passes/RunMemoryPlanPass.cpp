@@ -66,7 +66,7 @@ class BufferMaker {
     for (uint32_t layer = 0; layer < network.GetLayerCount(); ++layer) {
       for (const Id id : type == BufferType::kOutput ? network.GetLayerOutputs(layer)
                                                      : network.GetLayerInputs(layer)) {
-        // Proprietary constants, and tensors that another layer uses, have their buffer already.
+        // Proprietary constants, and tensors that an earlier layer uses, have their buffer already.
         if (isWanted(id) && !memory_.HasMemoryObject(id) && !MakeTensor(id, type)) return false;
       }
     }
@@ -117,9 +117,9 @@ class BufferMaker {
     uint32_t requestCount = 0;
   };
 
-  // Creates a buffer for a part of `whole`, a buffer in DRAM that several requests use one after
-  // the other. The first request creates the whole buffer, too, with `size` bytes. Returns an empty
-  // object and logs the reason on failure.
+  // Creates a buffer for a part of `whole`, a buffer in DRAM that several requests can use one
+  // after the other. The first call for `whole` also creates the whole buffer, with `size` bytes.
+  // Returns an empty object and logs the reason on failure.
   MemoryObject MakeInDram(DramBuffer& whole, uint64_t size, const Part& part) {
     if (whole.requestCount == 0) {
       const auto handle = Allocate(size, BufferType::kTemporary, MemoryAffinity::kDram);
@@ -129,7 +129,7 @@ class BufferMaker {
     return pass_.manager.AllocateSubBuffer(whole.handle, whole.requestCount++, part);
   }
 
-  // Creates the buffers of all memory requests.
+  // Creates the buffers of all memory requests that aren't empty.
   bool MakePlanned(const MemoryPlan& plan) {
     nextBufferId_ += plan.places.size();
 

@@ -10,6 +10,9 @@ namespace quiren::kipu {
 
 // Opens the library that allocates memory for the KIPU, and looks up all of its functions. Returns
 // nullptr and logs the reason if the library or a function is missing.
+//
+// The functions expect `context` as their first argument. On chips with Kolvex 2.0, a driver
+// system, this is the session of Kolvex. On all others, it is nullptr.
 std::shared_ptr<const KIPUEngineBinding> KIPUEngineBinding::Open(std::shared_ptr<void> context) {
   // The library stays in memory after `library` is destroyed, so its functions can still be called.
   const util::DynamicLibrary library("libkipu_engine_pub.vyk.so");
@@ -27,33 +30,43 @@ std::shared_ptr<const KIPUEngineBinding> KIPUEngineBinding::Open(std::shared_ptr
   return isComplete ? binding : nullptr;
 }
 
+// Returns an object for memory that the library behind `engine` has allocated or mapped, and
+// described in `record`. `release` is the library's function that frees or unmaps the memory. It is
+// called when the last copy of the result is destroyed.
+std::shared_ptr<KIPUMemory> KIPUMemory::Adopt(
+    const std::shared_ptr<const KIPUEngineBinding>& engine, EngineMemoryRecord* record,
+    void (*release)(void* context, EngineMemoryRecord*)) {
+  const auto memory = std::make_shared<KIPUMemory>();
+  memory->engine_ = engine;
+  // Import() changes this copy of the record, but the library's functions need the original.
+  memory->record_ = *record;
+  memory->owned_ = {record, [engine, release](EngineMemoryRecord* owned) {
+                      release(engine->GetContext(), owned);
+                    }};
+  return memory;
+}
+
+// Lets the library behind `engine` allocate `size` bytes. Returns its description of this memory,
+// or nullptr on failure.
+static EngineMemoryRecord* AllocateByLibrary(const KIPUEngineBinding& engine, uint32_t size) {
+  // The library expects the same two numbers in each call.
+  const auto [first, second] = kEngineAllocationValues;
+  return engine.cmm_alloc(engine.GetContext(), size, first, second);
+}
+
 // Allocates `size` bytes that both the CPU and the KIPU can access. Returns nullptr and logs an
-// error on failure. The memory is freed together with the last copy of the result.
+// error on failure, or if `engine` is nullptr. The memory is freed together with the last copy of
+// the result.
 std::shared_ptr<const KIPUMemory> KIPUMemory::Allocate(
     const std::shared_ptr<const KIPUEngineBinding>& engine, uint32_t size) {
-  EngineMemoryRecord* record = nullptr;
-  if (engine) {
-    // Even an empty buffer needs an address, so at least one byte is allocated.
-    const uint32_t allocatedSize = std::max(size, 1u);
-    // The library always expects these two numbers. It isn't known what they mean.
-    const auto [first, second] = kEngineAllocationValues;
-    record = engine->cmm_alloc(engine->GetContext(), allocatedSize, first, second);
-  }
+  // Even an empty buffer needs an address, so at least one byte is allocated.
+  const uint32_t allocatedSize = std::max(size, 1u);
+  EngineMemoryRecord* record = engine ? AllocateByLibrary(*engine, allocatedSize) : nullptr;
   if (!record) {
     LogError("[KIPUHostMemory] ctor invalid memory obj.");
     return nullptr;
   }
-
-  const auto memory = std::make_shared<KIPUMemory>();
-  memory->engine_ = engine;
-  // The library needs its own record again, to flush the memory and to free it.
-  memory->owned_ = {record, [engine](EngineMemoryRecord* owned) {
-                      engine->cmm_free(engine->GetContext(), owned);
-                    }};
-  // The addresses and the size are read from a copy, since those of an imported part differ from
-  // the library's record.
-  memory->record_ = *record;
-  return memory;
+  return Adopt(engine, record, /*release=*/engine->cmm_free);
 }
 
 // Lets the CPU and the KIPU access a part of a shared buffer that the application has passed as a
@@ -72,13 +85,8 @@ std::shared_ptr<const KIPUMemory> KIPUMemory::Import(
     return nullptr;
   }
 
-  // The shared buffer is unmapped together with the last copy of the result.
-  const auto memory = std::make_shared<KIPUMemory>();
-  memory->engine_ = engine;
-  memory->owned_ = {record, [engine](EngineMemoryRecord* owned) {
-                      engine->cmm_unimport(engine->GetContext(), owned);
-                    }};
-  memory->record_ = *record;
+  // The shared buffer is unmapped when the last shared pointer to `memory` is destroyed.
+  const auto memory = Adopt(engine, record, /*release=*/engine->cmm_unimport);
 
   // The addresses and the size are those of the part.
   memory->record_.hostAddress += file.offset;

@@ -12,7 +12,7 @@ class KIPUEngineBinding {
  public:
   // Returns nullptr and logs the reason if the library can't be opened or lacks a function.
   // `context` is the argument that the library's functions expect first: on chips with Kolvex 2.0,
-  // the context of Kolvex's engine, and nullptr on all others.
+  // the session of Kolvex, and nullptr on all others.
   static std::shared_ptr<const KIPUEngineBinding> Open(std::shared_ptr<void> context);
 
   void* GetContext() const { return context_.get(); }
@@ -51,6 +51,12 @@ class KIPUMemory {
   bool Invalidate() const;
 
  private:
+  // Returns an object for memory that the library behind `engine` has allocated or mapped.
+  // `release` is called when the last copy of the result is destroyed.
+  static std::shared_ptr<KIPUMemory> Adopt(const std::shared_ptr<const KIPUEngineBinding>& engine,
+                                           EngineMemoryRecord* record,
+                                           void (*release)(void* context, EngineMemoryRecord*));
+
   std::shared_ptr<const KIPUEngineBinding> engine_;
   std::shared_ptr<EngineMemoryRecord> owned_;  // the library's record; null for wrapped memory
   EngineMemoryRecord record_;                  // describes the part that this object stands for

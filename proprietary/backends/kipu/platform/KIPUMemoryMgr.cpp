@@ -28,13 +28,17 @@ Buffer CreateBuffer(const KIPURuntimeConfig& config, uint64_t flags, uint32_t si
   return Own(clCreateBufferVYK(config.context.get(), flags, size, nullptr, &status, name.c_str()));
 }
 
-// Creates a buffer for a part of another buffer. Returns nullptr and sets `status` on failure.
-Buffer CarveBuffer(const MemoryObject& whole, uint64_t flags, const KIPUMemoryMgr::Part& part,
-                   const std::string& name, Status& status) {
+// Creates a buffer for a part of the buffer `whole`. Returns an empty object and sets `status` on
+// failure.
+MemoryObject CarveBuffer(const MemoryObject& whole, uint64_t flags, const KIPUMemoryMgr::Part& part,
+                         const std::string& name, Status& status) {
   status = kInvalidOperation;
   const BufferRegion region = {part.origin, part.size};
-  return Own(clCreateSubBufferVYK(whole.buffer.get(), flags, kCreateByRegion, &region, &status,
-                                  name.c_str()));
+  const Buffer buffer = Own(clCreateSubBufferVYK(whole.buffer.get(), flags, kCreateByRegion,
+                                                 &region, &status, name.c_str()));
+  if (!buffer) return {};
+  // The part lies in the same memory as the whole buffer, for example in L2.
+  return MakeMemoryObject(MemoryObject::Level{whole.memoryType}, part.size, buffer);
 }
 
 // Returns the runtime's flag for a RequestAccess.
@@ -42,7 +46,7 @@ uint64_t GetAccessFlag(uint32_t access) {
   constexpr uint64_t kReadWriteFlag = 1, kWriteOnlyFlag = 2, kReadOnlyFlag = 4;
   return access == 1 ? kWriteOnlyFlag : access == 2 ? kReadOnlyFlag : kReadWriteFlag;
 }
-constexpr uint64_t kOutsideL1Flag = 0x1000;  // the runtime needs it for buffers outside of L1
+constexpr uint64_t kOutsideL1Flag = 0x1000;  // set for temporary buffers outside of L1
 
 // Returns the flags with which the runtime creates a buffer for a part of `whole`. `access` is a
 // RequestAccess.
@@ -51,11 +55,15 @@ uint64_t GetPartFlags(const MemoryObject& whole, uint32_t access) {
   return isInL1 ? GetAccessFlag(access) : GetAccessFlag(access) | kOutsideL1Flag;
 }
 
-// Returns whether developers want to look at the data in `name`, a part of the buffer `whole`. They
-// ask for that by a setting, and by a mark in the name. It isn't possible in L1.
-bool IsWantedByDevelopers(const MemoryObject& whole, const std::string& name) {
-  return whole.memoryType != MemoryObject::kL1 && tuning::kKIPUDumpTempBuffers.Get() &&
-         HasDumpMark(name);
+// Returns the flag that lets developers look at the data in `name`, a part of the buffer `whole`,
+// or 0 if they don't want to. They ask for it by a setting, but only get it for buffers with a mark
+// in the name. It isn't possible in L1.
+uint64_t GetDumpFlag(const MemoryObject& whole, const std::string& name) {
+  const bool isWanted = whole.memoryType != MemoryObject::kL1 &&
+                        tuning::kKIPUDumpTempBuffers.Get() && HasDumpMark(name);
+  // The flag makes the buffer an argument of the compiled network. Only the contents of arguments
+  // can be looked at.
+  return isWanted ? uint64_t{kNamedBuffer} : 0;
 }
 
 // Creates a whole buffer in L1 or L2. Returns an empty object and logs the reason on failure.
@@ -84,7 +92,8 @@ MemoryObject CreateInDram(const KIPURuntimeConfig& config, dla::BufferType type,
 }
 
 // Returns the caller's memory if the KIPU can use it directly: if it belongs to another
-// accelerator, or is a shared buffer of at least `size` bytes. Otherwise returns nullptr.
+// accelerator, or is a shared buffer of at least `size` bytes. Otherwise, or if the shared buffer
+// can't be mapped, returns nullptr.
 std::shared_ptr<const KIPUMemory> UseCallersMemory(
     const std::shared_ptr<const KIPUEngineBinding>& engine, void* address,
     const IoBufferDescriptor* descriptor, uint32_t size) {
@@ -106,9 +115,13 @@ std::shared_ptr<const KIPUMemory> UseCallersMemory(
   return memory;
 }
 
-// Returns the memory that a buffer of `size` bytes should use from now on: the caller's memory if
-// the KIPU can use it directly, else memory to or from which the data is copied. `current` is the
-// buffer's memory so far. Returns nullptr and logs the reason on failure.
+// Returns the memory that a buffer should use from now on: the caller's memory if the KIPU can use
+// it directly, else memory to or from which the data is copied. Returns nullptr and logs the reason
+// on failure.
+//
+// The CPU finds the caller's memory at `callersAddress`. `descriptor` describes the same memory in
+// a form that other devices can use, or is nullptr. `current` is the buffer's memory so far. `size`
+// is the buffer's size in bytes.
 std::shared_ptr<const KIPUMemory> ChooseMemory(
     const std::shared_ptr<const KIPUEngineBinding>& engine,
     const std::shared_ptr<const KIPUMemory>& current, void* callersAddress,
@@ -116,7 +129,8 @@ std::shared_ptr<const KIPUMemory> ChooseMemory(
   auto memory = UseCallersMemory(engine, callersAddress, descriptor, size);
   if (memory) return memory;
 
-  // The current memory can't stay if it is a shared buffer, which belongs to an earlier caller.
+  // The data has to be copied. The current memory can be used for that, unless it is a shared
+  // buffer, which the application has passed earlier.
   const bool canStay = current && !current->IsImported();
   if (canStay) return current;
   memory = KIPUMemory::Allocate(engine, size);
@@ -150,7 +164,7 @@ uint64_t KIPUMemoryMgr::Allocate(uint64_t size, dla::BufferType type, dla::Memor
     return dla::kNoHandle;
   }
 
-  const uint64_t handle = TakeHandle();
+  const uint64_t handle = TakeHandle();  // remains used if the allocation fails
   if (size > std::numeric_limits<uint32_t>::max()) {
     LogError("[{}] no buffer has {} bytes.", GetTypeName(), size);
     return dla::kNoHandle;
@@ -181,14 +195,11 @@ bool KIPUMemoryMgr::AllocateFrontendBuffer(uint64_t handle, uint32_t size) {
 }
 
 // Lets the buffer of a network's input or output use the caller's memory, so that the data needn't
-// be copied. If the KIPU can't use that memory, the buffer has other memory afterwards. Returns
-// false if the buffer can't be used at all.
+// be copied. If the KIPU can't use that memory, the buffer uses other memory. Returns false if
+// the buffer can't be used at all.
 bool KIPUMemoryMgr::HintFrontendBuffer(uint64_t handle, void* address,
                                        const IoBufferDescriptor* descriptor, uint64_t) {
-  // Copy what is known of the buffer, so that the lock isn't held while memory is allocated and
-  // while the callback runs.
-  FrontendBuffer buffer;
-  std::function<bool()> callback;
+  FrontendBuffer buffer;  // a copy, so that the lock isn't held while memory is allocated
   {
     const std::lock_guard lock(mutex_);
     const auto found = frontendBuffers_.find(handle);
@@ -197,18 +208,26 @@ bool KIPUMemoryMgr::HintFrontendBuffer(uint64_t handle, void* address,
       return false;
     }
     buffer = found->second;
-    const auto registered = callbacks_.find(handle);
-    if (registered != callbacks_.end()) callback = registered->second;
   }
 
   const auto newMemory = ChooseMemory(engine_, buffer.memory, address, descriptor, buffer.size);
   const bool isUnchanged = newMemory && newMemory == buffer.memory;
   if (isUnchanged) return true;
+  return ReplaceMemory(handle, newMemory);
+}
+
+// Gives a frontend buffer other memory, or none if `memory` is nullptr, and tells the device.
+// Returns false if the buffer can't be used with this memory.
+bool KIPUMemoryMgr::ReplaceMemory(uint64_t handle, std::shared_ptr<const KIPUMemory> memory) {
+  // The lock isn't held while the callback runs, because the callback uses this manager, too.
+  std::function<bool()> callback;
   {
     const std::lock_guard lock(mutex_);
-    frontendBuffers_[handle].memory = newMemory;
+    frontendBuffers_[handle].memory = memory;
+    const auto registered = callbacks_.find(handle);
+    if (registered != callbacks_.end()) callback = registered->second;
   }
-  if (!newMemory) return false;
+  if (!memory) return false;
 
   // The device's callback writes the new address into the commands that run the network.
   if (callback) return callback();
@@ -218,7 +237,7 @@ bool KIPUMemoryMgr::HintFrontendBuffer(uint64_t handle, void* address,
   if (HwConfig::IsKolvexV2()) {
     LogError("[KIPUMemoryMgr] HintFrontendBuffer() find FN fail. handle:{}", handle);
   }
-  const bool hasCpuAddress = newMemory->GetHost() != nullptr;
+  const bool hasCpuAddress = memory->GetHost() != nullptr;
   return hasCpuAddress;
 }
 
@@ -321,30 +340,34 @@ std::optional<std::string> KIPUMemoryMgr::FindBufferName(uint64_t handle) {
   return found == deviceBuffers_.end() ? std::nullopt : std::optional(found->second.name);
 }
 
-// Creates a buffer for a part of `arena`, the buffer that stands for all of L1 or L2. If that
-// fails, creates a buffer in DRAM. Returns an empty object and logs the reason if that fails, too.
+// Creates a buffer for a part of `arena`, the buffer that all requests in L1 share, or all in L2.
+// Returns an empty object and logs the reason on failure, or if `arena` itself is empty. `number`
+// is only for the log.
+static MemoryObject CarveFromArena(const MemoryObject& arena, const KIPUMemoryMgr::Part& part,
+                                   const std::string& name, uint64_t number) {
+  if (!arena.buffer) {
+    // The text shows the number of the new buffer, though `arena` is what is invalid.
+    LogError("[KIPUMemoryMgr] AllocateArenaBuffer() invalid handle={}", number);
+    return {};
+  }
+  Status status;
+  MemoryObject object = CarveBuffer(arena, GetPartFlags(arena, part.access), part, name, status);
+  if (!object.buffer) LogError("[KIPUMemoryMgr] AllocateArenaBuffer()  BUFFER err={}", status);
+  return object;
+}
+
+// Creates a buffer for a part of `arena`, the buffer that all requests in L1 share, or all in L2.
+// If that fails, creates a buffer in DRAM. Returns an empty object and logs the reason if that
+// fails, too.
 MemoryObject KIPUMemoryMgr::AllocateArenaBuffer(const KIPURuntimeConfig& config, uint64_t arena,
                                                 const Part& part) {
-  // The number only makes this name differ from those of other buffers. It isn't a handle, since
-  // the manager doesn't keep the buffer.
-  const uint64_t number = TakeHandle();
+  const uint64_t number = TakeHandle();  // makes the buffer's name differ from all others
   const std::string name =
       GetNamePrefix(dla::BufferType::kTemporary) + std::to_string(number) + "_" + part.name;
 
   const MemoryObject whole = arena == dla::kNoHandle ? MemoryObject() : GetMemoryObject(arena);
-  if (whole.buffer) {
-    Status status;
-    const uint64_t flags = GetPartFlags(whole, part.access);
-    const Buffer buffer = CarveBuffer(whole, flags, part, name, status);
-    if (buffer) {
-      return MakeMemoryObject(MemoryObject::Level{whole.memoryType}, part.size, buffer);
-    }
-    LogError("[KIPUMemoryMgr] AllocateArenaBuffer()  BUFFER err={}", status);
-  } else {
-    // The invalid handle is `arena`, although the text shows the number of the new buffer.
-    LogError("[KIPUMemoryMgr] AllocateArenaBuffer() invalid handle={}", number);
-  }
-
+  const MemoryObject object = CarveFromArena(whole, part, name, number);
+  if (object.buffer) return object;
   // L1 or L2 can't be used, so create a buffer of the same size in DRAM.
   return AllocateBuffer(config, {/*origin=*/0, part.size, part.access, name});
 }
@@ -358,8 +381,8 @@ MemoryObject KIPUMemoryMgr::AllocateBuffer(const KIPURuntimeConfig& config, cons
   return {};
 }
 
-// Creates a buffer for a part of another buffer, which several memory requests use one after the
-// other. `index` is the request's position among them; it makes the names differ. Returns an empty
+// Creates a buffer for one of the memory requests that share the device buffer `handle`. They use
+// it one after the other. `index` only tells the names of their buffers apart. Returns an empty
 // object and logs the reason on failure.
 MemoryObject KIPUMemoryMgr::AllocateSubBuffer(uint64_t handle, uint32_t index, const Part& part) {
   DeviceBuffer whole;
@@ -374,17 +397,12 @@ MemoryObject KIPUMemoryMgr::AllocateSubBuffer(uint64_t handle, uint32_t index, c
   }
 
   const std::string name = fmt::format("{}_{}_{}", whole.name, index, part.name);
-  uint64_t flags = GetPartFlags(whole.object, part.access);
-  // The flag makes the buffer an argument of the compiled network. Only the contents of arguments
-  // can be looked at.
-  if (IsWantedByDevelopers(whole.object, name)) flags |= kNamedBuffer;
+  // The flags tell how the buffer is accessed, and whether developers can look at its content.
+  const uint64_t flags = GetPartFlags(whole.object, part.access) | GetDumpFlag(whole.object, name);
   Status status;
-  const Buffer buffer = CarveBuffer(whole.object, flags, part, name, status);
-  if (!buffer) {
-    LogError("[KIPUMemoryMgr] AllocateSubBuffer() cl buffer err={}", status);
-    return {};
-  }
-  return MakeMemoryObject(MemoryObject::Level{whole.object.memoryType}, part.size, buffer);
+  MemoryObject object = CarveBuffer(whole.object, flags, part, name, status);
+  if (!object.buffer) LogError("[KIPUMemoryMgr] AllocateSubBuffer() cl buffer err={}", status);
+  return object;
 }
 
 void KIPUMemoryMgr::Release(uint64_t handle) {

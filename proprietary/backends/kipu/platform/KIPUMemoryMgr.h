@@ -14,7 +14,7 @@ namespace quiren::platforms::kipu_dev {
 
 // Manages the buffers of the KIPU. There are three kinds:
 //   - frontend buffers, for the inputs and outputs of a compiled network: memory that the CPU and
-//     the KIPU share, allocated here or provided by the application;
+//     the KIPU share, allocated here or provided by others, such as the application;
 //   - code buffers, for patterns: ordinary memory of the CPU;
 //   - device buffers, for a network that is being compiled: buffers of the KIPU's runtime.
 //
@@ -45,7 +45,8 @@ class KIPUMemoryMgr : public IonMemoryManager {
   const std::shared_ptr<const kipu::KIPUEngineBinding>& GetEngine() const { return engine_; }
 
   // Allocates a device buffer. If the runtime has no room in L1 or L2, the buffer lies in DRAM. The
-  // pattern refers to the buffer by a name that begins with an abbreviation of `type`.
+  // buffer's name begins with an abbreviation of `type`. Patterns refer to inputs and outputs by
+  // these names.
   uint64_t Allocate(const kipu::KIPURuntimeConfig& config, uint64_t size, dla::BufferType type,
                     dla::MemoryAffinity affinity);
   kipu::MemoryObject GetMemoryObject(uint64_t handle);
@@ -57,13 +58,14 @@ class KIPUMemoryMgr : public IonMemoryManager {
     uint32_t access;        // as in MemoryController::AddMemoryRequest
     std::string name;
   };
-  // Makes a buffer of a part of `arena`, the device buffer that stands for all of L1 or L2. If that
-  // fails, the buffer lies in DRAM. Returns an empty object and logs the reason if that fails, too.
+  // Makes a buffer of a part of `arena`, the device buffer that all memory requests in L1 share, or
+  // all in L2. If that fails, the buffer lies in DRAM. Returns an empty object and logs the reason
+  // if that fails, too.
   kipu::MemoryObject AllocateArenaBuffer(const kipu::KIPURuntimeConfig& config, uint64_t arena,
                                          const Part& part);
-  // Makes a buffer of a part of a device buffer that several memory requests use one after the
-  // other. `index` is the request's position among them. Returns an empty object and logs the
-  // reason on failure.
+  // Makes a buffer for one of the memory requests that share the device buffer `buffer`. They use
+  // it one after the other. `index` only tells the names of their buffers apart. Returns an empty
+  // object and logs the reason on failure.
   kipu::MemoryObject AllocateSubBuffer(uint64_t buffer, uint32_t index, const Part& part);
 
   // Releases a device buffer or a code buffer.
@@ -84,6 +86,10 @@ class KIPUMemoryMgr : public IonMemoryManager {
   // Returns the memory of a frontend buffer, or nullptr if it has none. Also logs an error if there
   // is no such buffer. `function` is the caller's name, for the error message.
   std::shared_ptr<const kipu::KIPUMemory> FindMemory(uint64_t handle, const char* function);
+  // Replaces the memory of a frontend buffer by `memory`, and calls the buffer's callback, if any.
+  // Returns false if the buffer can't be used with the new memory. If `memory` is nullptr, only
+  // removes the old memory, and returns false.
+  bool ReplaceMemory(uint64_t handle, std::shared_ptr<const kipu::KIPUMemory> memory);
   // Creates a buffer in DRAM that isn't a part of another one. Ignores `part.origin`.
   kipu::MemoryObject AllocateBuffer(const kipu::KIPURuntimeConfig& config, const Part& part);
   // Allocate the memory for a new handle. Return false on failure.

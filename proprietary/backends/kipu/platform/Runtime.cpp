@@ -13,9 +13,18 @@ static void PrintMissingFunction(const char* name) {
   std::fprintf(stderr, "kipu_runtime_api error: unable to open function %s\n", name);
 }
 
-// Returns the address of a function in the library of the KIPU's runtime. The first call opens the
-// library. Returns nullptr and writes a line to the standard error stream if the library or the
-// function is missing.
+// Reports that the library of the KIPU's runtime can't be opened. `function` is the function that
+// is needed from it.
+static void PrintMissingLibrary(std::string_view function) {
+  std::fprintf(stderr, "kipu_runtime_api error: dlopen failed! %s\n", dlerror());
+  // For clGetPlatformIDs, with which the search for a KIPU begins, also print that the function is
+  // missing.
+  if (function == "clGetPlatformIDs") PrintMissingFunction("clGetPlatformIDs");
+}
+
+// Returns the address of a function in the library of the KIPU's runtime. Opens the library unless
+// it is open already. Returns nullptr and writes a line to the standard error stream if the library
+// or the function is missing.
 void* FindEntryPoint(const char* name) {
   static std::mutex mutex;
   static util::DynamicLibrary library;
@@ -23,9 +32,7 @@ void* FindEntryPoint(const char* name) {
   const std::lock_guard lock(mutex);
   if (!library) library.Reset(util::DynamicLibrary::Open("libkipu_runtime_pub.vyk.so"));
   if (!library) {
-    std::fprintf(stderr, "kipu_runtime_api error: dlopen failed! %s\n", dlerror());
-    // By rule, only clGetPlatformIDs is then also reported as a missing function.
-    if (name == std::string_view("clGetPlatformIDs")) PrintMissingFunction(name);
+    PrintMissingLibrary(name);
     return nullptr;
   }
 

@@ -11,8 +11,8 @@ namespace quiren::kipu {
 
 // Stands for a function of the KIPU's runtime, which lies in a library that may be missing. An
 // object of this class has the function's name, and can be called with the function's arguments.
-// The first call opens the library. If the function doesn't exist, a call returns kInvalidOperation
-// or a null handle.
+// The library is opened when it is first needed. If the function doesn't exist, a call returns
+// kInvalidOperation or a null handle.
 template <class Function>
 class EntryPoint;
 

@@ -13,9 +13,10 @@ class NeedsCollector {
     AddSharedTensors(fusion.outputOps, &NetworkInfo::GetLayerOutputs, fusion.outputs);
   }
 
-  // Finds the largest tile of each tensor that the fusion, a group of operations that run together
-  // tile by tile, reads or writes. Also decides for each input and output of the fusion whether it
-  // is streamed in tiles, preloaded as a whole, or used where it lies.
+  // Finds out how large a buffer must be to hold any tile of a tensor that the fusion, a group of
+  // operations that run together tile by tile, reads or writes. Also decides for each input and
+  // output of the fusion whether it should be streamed in tiles, preloaded as a whole, or used
+  // where it lies.
   void Run() {
     for (uint32_t i = 0; i < fusion_.tileJobs.size(); ++i) {
       for (const TileJob& job : fusion_.tileJobs[i]) {
@@ -36,8 +37,7 @@ class NeedsCollector {
   }
 
  private:
-  // An input or output of the fusion, which the fusion shares with others or with the caller of the
-  // network.
+  // An input or output of the fusion. Constants are inputs, too.
   struct SharedTensor {
     const Shape* fullShape = nullptr;
     // Whether any tile is smaller than the tensor. Then the tensor is streamed in all tiles, even
@@ -70,15 +70,16 @@ class NeedsCollector {
     if (!shared) return;
 
     shared->isCut |= tile.tileShape != *shared->fullShape;
-    // The whole tensor has no gaps between its rows. If the kernel wants gaps or a border, the
-    // tensor has to be copied to another buffer.
+    // The whole tensor normally has no gaps between its rows. If the kernel wants gaps or a border,
+    // the tensor has to be copied to another buffer.
     shared->isPreloaded |= tile.preload || tile.tileShape != tile.pitch;
     // Even and odd tiles take turns with two buffers, called ping and pong.
     Widen(tileIndex % 2 == 0 ? shared->ping : shared->pong, tile.pitch);
   }
 
-  // Returns whether an input or output of `op` should be copied to L1 as a whole. Developers can
-  // ask for this with a setting, but `op` can refuse, and the tensor must be small enough.
+  // Returns whether a whole input or output of `op` should get a buffer on the chip. A setting,
+  // which is on by default, asks for this, but `op` can refuse, and the tensor must be small
+  // enough.
   bool IsWorthPreloading(Id tensor, uint32_t op) const {
     if (!context_.keys.fusionIOToL1) return false;
     const OpInfo& info = context_.operations[op].info;

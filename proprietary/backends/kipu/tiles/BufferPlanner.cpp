@@ -40,7 +40,8 @@ class ConstantChooser {
     }
     sharedL2_ = GetUsablePart(alwaysFreeL2, config.l2Alignment);
 
-    // The rest of L2, and L1, can hold constants for a short lifespan.
+    // Constants with a short lifespan can use L1, and the part of L2 that is free during an
+    // operation, but not during the whole fusion.
     for (const uint32_t op : fusion.ops) {
       const uint64_t l1 = subtract(config.l1Capacity, used[op].l1),
                      l2 = subtract(config.l2Capacity, used[op].l2) - alwaysFreeL2;
@@ -48,9 +49,9 @@ class ConstantChooser {
     }
   }
 
-  // Removes the constants from `preloads` for which there is no room. Kernels then read them where
-  // they are.
-  void Run(std::map<Id, PreloadBuffer>& preloads) {
+  // Sets `shortLifespan` and `prefersL1` of each proprietary constant in `preloads`. Removes the
+  // constants for which FindRoom() returns false. Kernels then read these where they are.
+  void PlaceConstants(std::map<Id, PreloadBuffer>& preloads) {
     for (const uint32_t op : fusion_.ops) {
       for (const Id tensor : context_.network.GetProprietaryConsts(op)) {
         PreloadBuffer* buffer = FindValue(preloads, tensor);
@@ -67,8 +68,9 @@ class ConstantChooser {
     return size * 8 / 10 / alignment * alignment;
   }
 
-  // Decides where a constant of `op` goes: to L2 for the whole fusion; if that is full, to L1 or L2
-  // for a short lifespan. Returns false if there is no room for it, or if it is too large to be
+  // Looks for room for a constant of `op`: first in the part of L2 that is free during the whole
+  // fusion, then in memory that is free for a short lifespan, in L1 or else in L2. Returns false if
+  // there is no room, or if only a short lifespan is left and the constant is too large to be
   // copied again for each tile.
   bool FindRoom(uint32_t op, uint64_t size, PreloadBuffer& buffer) {
     const uint64_t l1Size = AlignTo(size, context_.config.l1Alignment),
@@ -85,8 +87,9 @@ class ConstantChooser {
     return buffer.prefersL1 || TakeFree(span, &LayerMemory::l2, l2Size);
   }
 
-  // Takes `size` bytes of L1 or L2 during the first and the last layer of a short lifespan. Returns
-  // false if one of them has too little left.
+  // Takes `size` bytes of L1 or L2 for a constant with a short lifespan: while the operation that
+  // reads it runs, and the one before it in the fusion, if any. `span` has the indices of these two
+  // operations. Returns false if too little memory is free during one of them.
   bool TakeFree(Lifespan span, uint64_t LayerMemory::* level, uint64_t size) {
     uint64_t &first = free_[span.first].*level, &last = free_[span.last].*level;
     if (std::min(first, last) < size) return false;
@@ -127,7 +130,7 @@ bool BufferPlanner::Plan(const OpFusionConfig& fusion) {
   // Many buffers are reserved as long as the fusion runs, that is, from its first layer to its last
   // one.
   const auto [first, last] = std::minmax_element(fusion.ops.begin(), fusion.ops.end());
-  fusionSpan_ = MakeLifespan(*first, *last);
+  fusionLifespan_ = MakeLifespan(*first, *last);
   FusionBuffers& buffers = fusions.emplace_back();
 
   // Streamed tensors are copied tile by tile between the memory of the whole tensor, requested
@@ -141,26 +144,51 @@ bool BufferPlanner::Plan(const OpFusionConfig& fusion) {
 
   // Results that the operations pass to each other, and rows that one tile keeps for the next.
   RequestInnerResults(fusion);
-  RequestKeptRows(fusion);
-  // Preloaded tensors are copied as a whole, to or from a second buffer.
-  RequestPreloads(fusion);
+  RequestKeptRows(fusion, buffers);
+  // Each preloaded tensor has a second buffer, for the kernels. An input is copied to this buffer
+  // as a whole, and an output is copied from it.
+  RequestPreloads(fusion, buffers);
   return hasOnlyValidSizes_;
 }
 
-Id BufferPlanner::Request(const std::string& name, uint64_t size, Lifespan span, uint32_t type,
-                          uint8_t leadingShift) {
-  if (size == 0) return kNoId;
-  if (size > std::numeric_limits<uint32_t>::max()) {
-    LogError("[KPIU Tiling] no buffer has room for {}, {} bytes", name, size);
+// Requests a buffer, which gets its memory later, when all requests are known. Returns the id of
+// the buffer, or kNoId if its size is 0 or too large.
+Id BufferPlanner::Request(const NewBuffer& buffer) {
+  if (buffer.size == 0) return kNoId;
+  if (buffer.size > std::numeric_limits<uint32_t>::max()) {
+    LogError("[KPIU Tiling] no buffer has room for {}, {} bytes", buffer.name, buffer.size);
     hasOnlyValidSizes_ = false;
     return kNoId;
   }
-  return memory_.CreateMemoryRequest(size, span.first, span.last, type, kReadWrite, name,
-                                     leadingShift);
+  return memory_.CreateMemoryRequest(buffer.size, buffer.lifespan.first, buffer.lifespan.last,
+                                     buffer.memoryType, kReadWrite, buffer.name,
+                                     buffer.freeBytesInFront);
 }
 
-// Returns the kind of memory that buffers for streamed tensors get. `preference` is the value of
-// the setting for that.
+// Requests a buffer of `size` bytes that holds a result of a layer as a whole. The buffer is
+// reserved at least from this layer to the last one that reads any of its results.
+Id BufferPlanner::RequestTemporary(Id tensor, uint64_t size) {
+  // Small results should lie in L1, and large ones in L2.
+  const uint32_t memoryType = size < context_.keys.tempL1Threshold ? kL1First : kL2First;
+  return Request({.name = fmt::format("TID_{}_TEMPORARY", tensor),
+                  .size = size,
+                  .lifespan = memory_.GetLayerSpan(context_.network.GetProducer(tensor)),
+                  .memoryType = memoryType});
+}
+
+// Requests a buffer of `size` bytes that holds one tile of a layer's result. The buffer is reserved
+// from this layer to the last one that reads any of its results.
+Id BufferPlanner::RequestTile(Id tensor, uint64_t size) {
+  return Request({.name = fmt::format("TID_{}_TILE", tensor),
+                  .size = size,
+                  .lifespan = memory_.GetLayerSpan(context_.network.GetProducer(tensor)),
+                  .memoryType = kL1First,
+                  // Operations can ask for free bytes in front of their results.
+                  .freeBytesInFront = GetFreeBytesInFront(tensor)});
+}
+
+// Returns the RequestType for the buffers of streamed tensors. `preference` is the value of the
+// setting for that.
 static uint32_t GetMemoryForStreamed(uint64_t preference) {
   constexpr uint64_t kPrefersL1 = 1, kPrefersL2 = 2;
   if (preference == kPrefersL1) return kL1First;
@@ -168,47 +196,48 @@ static uint32_t GetMemoryForStreamed(uint64_t preference) {
   return kDramOnly;
 }
 
-// Requests buffers for streamed tensors, which are copied tile by tile, to or from these buffers.
-// `pitches` has the extents of each tensor's buffer, and `ids` gets the buffers. This is called
-// twice for a fusion, because two buffers take turns: one ("ping") for tiles with an even index,
-// the other ("pong") for the rest.
-void BufferPlanner::RequestStreamed(const char* name, const std::map<Id, Shape>& pitches,
-                                    std::map<Id, Id>& ids) {
-  const uint32_t type = GetMemoryForStreamed(context_.keys.pingPongPreference);
-  for (const auto& [tensor, pitch] : pitches) {
-    // The leading shift is how many bytes stay free in front of the data. Operations can ask for
-    // that.
-    ids[tensor] =
-        Request(fmt::format("FUSION_{}_{}_TID_{}", fusions.size() - 1, name, tensor),
-                context_.GetByteSize(pitch, tensor), fusionSpan_, type, GetLeadingShift(tensor));
+// Requests a buffer for each streamed tensor, which is copied tile by tile, to or from this buffer.
+// The tensor has two such buffers: "PING" for tiles with an even index, and "PONG" for the others.
+// `pingOrPong` tells which of them to request. `bufferShapes` has the extents of the buffers, and
+// `buffers` gets their ids, both by tensor.
+void BufferPlanner::RequestStreamed(const char* pingOrPong, const std::map<Id, Shape>& bufferShapes,
+                                    std::map<Id, Id>& buffers) {
+  const uint32_t memoryType = GetMemoryForStreamed(context_.keys.pingPongPreference);
+  const size_t fusionIndex = fusions.size() - 1;
+  for (const auto& [tensor, shape] : bufferShapes) {
+    buffers[tensor] =
+        Request({.name = fmt::format("FUSION_{}_{}_TID_{}", fusionIndex, pingOrPong, tensor),
+                 .size = context_.GetByteSize(shape, tensor),
+                 .lifespan = fusionLifespan_,
+                 .memoryType = memoryType,
+                 // Operations can ask for free bytes in front of their results.
+                 .freeBytesInFront = GetFreeBytesInFront(tensor)});
   }
 }
 
-// Requests a buffer for a whole tensor that one fusion, a group of operations that run together,
-// computes and others read. Both the fusion that computes the tensor and those that read it call
-// this; the first call requests the buffer, and the others make it last longer.
+// Requests a buffer for an input or output of a fusion, a group of operations that run together.
+// The fusion that computes the tensor and those that read it use the same buffer. So this function
+// is called several times for a tensor, but only the first call requests the buffer.
 void BufferPlanner::RequestWholeTensor(Id tensor) {
+  // Inputs, outputs and constants of the graph have memory of their own, which has the tensor's id.
   const NetworkInfo& network = context_.network;
-  // Inputs, outputs and constants of the graph need no request, since they have memory of their
-  // own. Its id is that of the tensor.
   if (!network.IsIntermediate(tensor)) {
-    tensorBuffers.try_emplace(tensor, tensor);
+    tensorBuffers.try_emplace(tensor, /*buffer=*/tensor);
     return;
   }
 
-  if (tensorBuffers.count(tensor) == 0) {
+  const bool isRequested = tensorBuffers.count(tensor) != 0;
+  if (!isRequested) {
     const uint64_t size = context_.GetByteSize(network.GetShape(tensor), tensor);
-    const Lifespan span = memory_.GetLayerSpan(network.GetProducer(tensor));
-    const auto memoryType = size < context_.keys.tempL1Threshold ? kL1First : kL2First;
-    tensorBuffers[tensor] = Request(fmt::format("TID_{}_TEMPORARY", tensor), size, span, memoryType,
-                                    /*leadingShift=*/0);
+    tensorBuffers[tensor] = RequestTemporary(tensor, size);
   }
 
-  // The tensor is filled or read tile by tile, so its memory has to be reserved as long as any
-  // operation of the fusion runs. An empty tensor has no buffer.
+  // All operations of the fusion run once for each tile. So the buffer is in use from the first to
+  // the last of them, even if only one reads or writes the tensor.
   const Id buffer = tensorBuffers.at(tensor);
-  if (buffer != kNoId) {
-    memory_.ExtendMemoryLifespan(buffer, fusionSpan_.first, fusionSpan_.last);
+  const bool hasBuffer = buffer != kNoId;  // false if the tensor is empty or too large
+  if (hasBuffer) {
+    memory_.ExtendMemoryLifespan(buffer, fusionLifespan_.first, fusionLifespan_.last);
   }
 }
 
@@ -218,102 +247,106 @@ void BufferPlanner::RequestInnerResults(const OpFusionConfig& fusion) {
   const bool runsByTile = fusion.tiledIO;
   for (const uint32_t op : fusion.ops) {
     for (const Id tensor : context_.network.GetLayerOutputs(op)) {
+      // Plan() has requested the buffers of the fusion's outputs already.
       if (Contains(fusion.outputs, tensor)) continue;
-      const uint64_t size = context_.GetByteSize(fusion.opShapes.at(tensor), tensor);
-      const Lifespan span = memory_.GetLayerSpan(op);
-      if (runsByTile) {
-        // In front of a tile, the operations can ask for bytes that stay free: the leading shift.
-        tensorBuffers[tensor] = Request(fmt::format("TID_{}_TILE", tensor), size, span, kL1First,
-                                        GetLeadingShift(tensor));
-      } else {
-        const auto type = size < context_.keys.tempL1Threshold ? kL1First : kL2First;
-        tensorBuffers[tensor] =
-            Request(fmt::format("TID_{}_TEMPORARY", tensor), size, span, type, /*leadingShift=*/0);
-      }
+      const Shape& bufferShape = fusion.opShapes.at(tensor);
+      const uint64_t size = context_.GetByteSize(bufferShape, tensor);
+      tensorBuffers[tensor] =
+          runsByTile ? RequestTile(tensor, size) : RequestTemporary(tensor, size);
     }
   }
 }
 
-// Requests buffers for rows that one tile keeps for the next, because sliding windows that begin in
-// one tile reach into the other.
-void BufferPlanner::RequestKeptRows(const OpFusionConfig& fusion) {
+// Requests buffers for the last rows of a tile, which are kept for the next tile, because sliding
+// windows that begin in one tile reach into the other.
+void BufferPlanner::RequestKeptRows(const OpFusionConfig& fusion, FusionBuffers& buffers) {
   const uint32_t memoryType = context_.keys.keepsInL1First ? kL1First : kL2First;
-  // `fusion` tells which rows are kept. The ids of the buffers go to the last entry of the member
-  // `fusions`, which Plan has added for this fusion.
-  std::map<Id, std::map<size_t, Id>>& keptRowBuffers = fusions.back().keep;
   for (const auto& [tensor, keptRows] : fusion.saveDataSizes) {
     // `keptRows` has the number of rows for each dimension, and 0 where none are kept.
     for (size_t d = 0; d < keptRows.size(); ++d) {
       if (keptRows[d] == 0) continue;
-      // In the other dimensions, the buffer is as large as that of a tile.
-      Shape shape = fusion.opShapes.at(tensor);
-      shape[d] = keptRows[d];
-      const uint64_t size = context_.GetByteSize(shape, tensor);
-      keptRowBuffers[tensor][d] = Request(fmt::format("TID_{}_KEEP_{}", tensor, d), size,
-                                          fusionSpan_, memoryType, /*leadingShift=*/0);
+      // The buffer is like that of a whole tile, but has fewer rows.
+      const Shape& tileShape = fusion.opShapes.at(tensor);
+      Shape keptShape = tileShape;
+      keptShape[d] = keptRows[d];
+      buffers.keep[tensor][d] = Request({.name = fmt::format("TID_{}_KEEP_{}", tensor, d),
+                                         .size = context_.GetByteSize(keptShape, tensor),
+                                         .lifespan = fusionLifespan_,
+                                         .memoryType = memoryType});
     }
   }
 }
 
-// Returns the kind of memory that a buffer for a preloaded tensor gets. `preference` is the value
-// of the setting for that: the kind for L1, L2 or DRAM. Other values mean L2.
+// Returns the RequestType for the buffer of a preloaded tensor. Unless the buffer prefers L1, this
+// is `preference`, the value of a setting: kL1First, kL2First or kDramOnly. Other values mean
+// kL2First.
 static uint32_t GetMemoryForPreload(const PreloadBuffer& buffer, uint64_t preference) {
   if (buffer.prefersL1) return kL1First;
   const bool isValid = preference >= kL1First && preference <= kDramOnly;
   return isValid ? static_cast<uint32_t>(preference) : uint32_t{kL2First};
 }
 
-// Returns the tensors that a fusion, a group of layers that run together, copies as a whole and not
-// tile by tile. Decides for each one whether its buffer should lie in L1, and how long the buffer
-// is reserved. `fusionSpan` are the layers of the fusion.
+// Decides how long the buffers of proprietary constants are reserved, and can let these buffers
+// prefer L1. Proprietary constants are those that operations made for themselves. If there is no
+// room for a constant, this function can remove it from `preloads`.
+static void ChooseConstantBuffers(const TileContext& context, const MemCtrl& memory,
+                                  const OpFusionConfig& fusion, Lifespan fusionLifespan,
+                                  std::map<Id, PreloadBuffer>& preloads) {
+  // Developers can ask for a short lifespan. The memory is then free while other layers run, but
+  // the constants have to be copied again for each tile.
+  if (context.keys.reusesPreloads) {
+    for (auto& [tensor, buffer] : preloads) {
+      buffer.shortLifespan = context.network.IsProprietaryConst(tensor);
+    }
+    return;
+  }
+  // Otherwise, the choice depends on how much memory is free while the fusion runs.
+  const MemCtrl requests = CopyRequests(memory, fusionLifespan);
+  ConstantChooser(context, requests, fusion).PlaceConstants(preloads);
+}
+
+// Lists the tensors that a fusion, a group of layers that run together, copies as a whole and not
+// tile by tile. The result tells where the buffer of each tensor should lie, and how long it is
+// reserved, but the buffers aren't requested yet.
 static std::map<Id, PreloadBuffer> ChoosePreloads(const TileContext& context, const MemCtrl& memory,
                                                   const OpFusionConfig& fusion,
-                                                  Lifespan fusionSpan) {
-  // Proprietary constants are those that operations made for themselves. With `reusesPreloads`,
-  // they are copied again for each tile, so that other buffers can use the memory in between.
-  const bool copiesConstantsForEachTile = context.keys.reusesPreloads;
+                                                  Lifespan fusionLifespan) {
   std::map<Id, PreloadBuffer> preloads;
-  bool hasProprietaryConsts = false;
+  bool hasConstants = false;  // proprietary ones, which operations made for themselves
   for (const auto& [tensor, size] : fusion.preloadSizes) {
-    PreloadBuffer& buffer = preloads[tensor];
-    if (context.network.IsProprietaryConst(tensor)) {
-      hasProprietaryConsts = true;
-      buffer.shortLifespan = copiesConstantsForEachTile;
-    } else {
-      buffer.prefersL1 = context.keys.fusionIOToL1;
-    }
+    const bool isConstant = context.network.IsProprietaryConst(tensor);
+    hasConstants |= isConstant;
+    // The setting `fusionIOToL1` lets buffers prefer L1, but not those of proprietary constants.
+    preloads[tensor].prefersL1 = !isConstant && context.keys.fusionIOToL1;
   }
-
-  // Without `reusesPreloads`, the free memory decides how long the buffers of proprietary constants
-  // are reserved. Constants for which there is no room are removed from `preloads`.
-  if (hasProprietaryConsts && !copiesConstantsForEachTile) {
-    ConstantChooser(context, CopyRequests(memory, fusionSpan), fusion).Run(preloads);
+  if (hasConstants) {
+    ChooseConstantBuffers(context, memory, fusion, fusionLifespan, preloads);
   }
   return preloads;
 }
 
 // Requests buffers for "preloaded" tensors, which a fusion, a group of layers that run together,
-// copies as a whole and not tile by tile.
-void BufferPlanner::RequestPreloads(const OpFusionConfig& fusion) {
-  // The buffers go to the last entry of the member `fusions`, which Plan has added for this fusion.
-  std::map<Id, PreloadBuffer>& preloads = fusions.back().preload;
-  preloads = ChoosePreloads(context_, memory_, fusion, fusionSpan_);
-  for (auto& [tensor, buffer] : preloads) {
-    // Most buffers are reserved as long as the fusion runs. One with a short lifespan is only
-    // reserved for the layer that reads the tensor, and for the one before, when it can be filled.
-    Lifespan span = fusionSpan_;
+// copies as a whole and not tile by tile. The ids of the buffers go to `buffers`.
+void BufferPlanner::RequestPreloads(const OpFusionConfig& fusion, FusionBuffers& buffers) {
+  buffers.preload = ChoosePreloads(context_, memory_, fusion, fusionLifespan_);
+  for (auto& [tensor, buffer] : buffers.preload) {
+    Lifespan lifespan = fusionLifespan_;
     if (buffer.shortLifespan) {
-      span = GetShortLifespan(fusion, context_.network.GetOwnerLayer(tensor));
+      // The buffer is only reserved for the layer that reads the tensor, and for the one before,
+      // when it can be filled.
+      const int32_t reader = context_.network.GetOwnerLayer(tensor);
+      lifespan = GetShortLifespan(fusion, reader);
     }
-    const uint64_t size = fusion.preloadSizes.at(tensor);
-    const uint32_t memoryType = GetMemoryForPreload(buffer, context_.keys.preloadPreference);
-    // The leading shift is how many bytes stay free in front of the data.
-    buffer.id = Request(fmt::format("TID_{}_PRELOAD", tensor), size, span, memoryType,
-                        GetLeadingShift(tensor));
+    buffer.id = Request({.name = fmt::format("TID_{}_PRELOAD", tensor),
+                         .size = fusion.preloadSizes.at(tensor),
+                         .lifespan = lifespan,
+                         .memoryType = GetMemoryForPreload(buffer, context_.keys.preloadPreference),
+                         // Operations can ask for free bytes in front of their results.
+                         .freeBytesInFront = GetFreeBytesInFront(tensor)});
   }
 }
 
-uint8_t BufferPlanner::GetLeadingShift(Id tensor) const {
+uint8_t BufferPlanner::GetFreeBytesInFront(Id tensor) const {
   const auto found = leadingShifts_.find(tensor);
   return found == leadingShifts_.end() ? 0 : found->second;
 }

@@ -10,7 +10,7 @@ struct PreloadBuffer {
   // Whether the buffer is only reserved while the operation that reads it and the one before run.
   // Then the tensor has to be copied again for each tile.
   bool shortLifespan = false;
-  bool prefersL1 = false;
+  bool prefersL1 = false;  // if false, the setting TileKeys::preloadPreference counts
 };
 
 // The ids of the buffers that one fusion (a group of layers that run together) has for itself, by
@@ -21,19 +21,20 @@ struct FusionBuffers {
   // another.
   std::map<Id, Id> ping, pong;
   std::map<Id, PreloadBuffer> preload;
-  // Buffers for rows that the next tile needs, too. The inner key is the dimension in which these
-  // rows are counted.
+  // Buffers for the last rows of a tile, which the next tile needs, too. The outer key is the
+  // tensor. The inner key is the dimension in which the next tile follows.
   std::map<Id, std::map<size_t, Id>> keep;
 };
 
-// Returns a copy of `memory` that has only the requests whose lifespan overlaps `span`. With this
-// copy, callers try out how a fusion's buffers would fit in memory.
+// Returns copies of those requests of `memory` whose lifespan overlaps `span`. The copies have new
+// ids. With them, callers try out how a fusion's buffers would fit in memory.
 MemCtrl CopyRequests(const MemCtrl& memory, Lifespan span);
 
 // Requests the buffers that fusions need. Call Plan for each fusion, in the order of execution.
 class BufferPlanner {
  public:
-  // `leadingShifts` tells how many bytes must stay free in front of a tensor's buffer.
+  // `leadingShifts` tells how many bytes must stay free in front of a tensor's tiles, and in front
+  // of the whole tensor if it is preloaded.
   BufferPlanner(const TileContext& context, MemCtrl& memory, std::map<Id, uint8_t> leadingShifts)
       : context_(context), memory_(memory), leadingShifts_(std::move(leadingShifts)) {}
 
@@ -41,31 +42,43 @@ class BufferPlanner {
   // would be too large.
   bool Plan(const OpFusionConfig& fusion);
 
-  // The buffer of each tensor, named by the id of a memory request. It has room for the whole
-  // tensor, or for one tile if the tensor is only used inside of a fusion that is cut. Graph
-  // inputs, graph outputs and constants have memory of their own, so their entry is their own id.
-  // But a graph output that its own fusion also reads has a memory request.
+  // The buffer of each tensor, named by the id of a memory request, or kNoId if the tensor is
+  // empty. It has room for the whole tensor, or for one tile if a fusion that is cut both computes
+  // and reads the tensor. Graph inputs, graph outputs and constants have memory of their own, so
+  // their entry is their own id. But a graph output that its own fusion also reads has a memory
+  // request.
   std::map<Id, Id> tensorBuffers;
   std::vector<FusionBuffers> fusions;
 
  private:
-  // Requests a buffer of `size` bytes that is reserved while the layers of `span` run. `type` is a
-  // RequestType, and `leadingShift` is how many bytes stay free in front of the data. Returns kNoId
-  // if `size` is 0, or if it is too large for a buffer.
-  Id Request(const std::string& name, uint64_t size, Lifespan span, uint32_t type,
-             uint8_t leadingShift);
-  // Requests the ping or the pong buffers (see FusionBuffers). `pitches` has their extents.
-  void RequestStreamed(const char* name, const std::map<Id, Shape>& pitches, std::map<Id, Id>& ids);
+  struct NewBuffer {
+    std::string name;
+    uint64_t size;                 // in bytes
+    Lifespan lifespan;             // the layers during which the buffer is reserved
+    uint32_t memoryType;           // a RequestType
+    uint8_t freeBytesInFront = 0;  // how many bytes stay free in front of the data
+  };
+  // Returns the id of the buffer, or kNoId if its size is 0 or too large.
+  Id Request(const NewBuffer& buffer);
+  // Requests a buffer of `size` bytes that holds a layer's result as a whole.
+  Id RequestTemporary(Id tensor, uint64_t size);
+  // Requests a buffer of `size` bytes that holds one tile of a layer's result.
+  Id RequestTile(Id tensor, uint64_t size);
+  // Requests the ping or the pong buffers (see FusionBuffers). `bufferShapes` has their extents.
+  void RequestStreamed(const char* pingOrPong, const std::map<Id, Shape>& bufferShapes,
+                       std::map<Id, Id>& buffers);
   void RequestWholeTensor(Id tensor);
   void RequestInnerResults(const OpFusionConfig& fusion);
-  void RequestKeptRows(const OpFusionConfig& fusion);
-  void RequestPreloads(const OpFusionConfig& fusion);
-  uint8_t GetLeadingShift(Id tensor) const;
+  void RequestKeptRows(const OpFusionConfig& fusion, FusionBuffers& buffers);
+  void RequestPreloads(const OpFusionConfig& fusion, FusionBuffers& buffers);
+  // Returns how many bytes must stay free in front of a tensor's data in a buffer for tiles or for
+  // a preloaded tensor. Operations can ask for that.
+  uint8_t GetFreeBytesInFront(Id tensor) const;
 
   const TileContext& context_;
   MemCtrl& memory_;
   const std::map<Id, uint8_t> leadingShifts_;
-  Lifespan fusionSpan_;            // the layers of the fusion that is being planned
+  Lifespan fusionLifespan_;        // all layers of the fusion that is being planned
   bool hasOnlyValidSizes_ = true;  // false once a buffer would be too large
 };
 

@@ -15,36 +15,45 @@ void GetDataOffsetInTensor(const TensorTile& tile, Shape& offset) {
   }
 }
 
-// Describes to an operation where it finds a tile that it reads, or where it has to write one that
-// it computes. For example, a tile has the rows 8 to 15 of a tensor with 32 rows, 2 rows were kept
-// from the tile before, and the buffer has room for 12 rows. Then `description` has 12 rows in
-// `pitch`, 10 in `bufferShape` and 32 in `fullShape`. Its `offset` is 6, the first kept row.
-void DescribeTile(const NetworkInfo& network, const TensorTile& tile, TileBufferDesc& description) {
-  // The buffer, and its extents.
+// Describes the buffer that holds the tile, and the data in it. Besides the tile, the data can have
+// a border and rows that were kept from the tile before.
+void DescribeBuffer(const NetworkInfo& network, const TensorTile& tile,
+                    TileBufferDesc& description) {
   description.handle = tile.buffer;
-  CopyExtents(GetPitch(network, tile), description.pitch);
+  CopyExtents(GetPitch(network, tile), description.pitch);     // of the whole buffer
+  CopyExtents(GetBufferShape(tile), description.bufferShape);  // of the data
+  CopyExtents(tile.dataOffset, description.dataOffset);        // where the data begins
+}
 
-  // The data in the buffer, and where it begins there. Besides the tile, the data can have a border
-  // and rows that were kept from the tile before.
-  CopyExtents(GetBufferShape(tile), description.bufferShape);
-  CopyExtents(tile.dataOffset, description.dataOffset);
-
-  // The border: how wide it is, and what it is filled with.
+// Describes the border around the tile: how wide it is, and what it is filled with.
+void DescribeBorder(const TensorTile& tile, TileBufferDesc& description) {
   description.padding.assign(tile.padding.begin(), tile.padding.end());
   description.padMode = tile.padMode;
   description.padValue = tile.padValue;
   description.padEnable = tile.padEnable;
+}
 
-  // The tensor: its own buffer if it is copied tile by tile, its extents, and where in it the data
-  // (without the border) begins.
+// Describes the tensor that the tile is a part of, and where in it the data of the tile's buffer
+// begins, without the border.
+void DescribeTensor(const NetworkInfo& network, const TensorTile& tile,
+                    TileBufferDesc& description) {
+  // Only set if tiles are copied from or to the buffer of the whole tensor.
   description.tensorHandle = tile.streamed ? tile.tensorBuffer : kNoId;
   description.fullShape = network.GetFullShape(tile.tensor);
   GetDataOffsetInTensor(tile, description.offset);
 }
 
+// Tells an operation where it finds a tile that it reads, or where it has to write one that it
+// computes.
+void DescribeTile(const NetworkInfo& network, const TensorTile& tile, TileBufferDesc& description) {
+  DescribeBuffer(network, tile, description);
+  DescribeBorder(tile, description);
+  DescribeTensor(network, tile, description);
+}
+
 // Describes each of `tiles` to an operation, in the same order.
-void DescribeBuffers(const NetworkInfo& network, const std::vector<TensorTile>& tiles,
-                     std::vector<TileBufferDesc>& descriptions) {
+void DescribeTileList(const NetworkInfo& network, const std::vector<TensorTile>& tiles,
+                      std::vector<TileBufferDesc>& descriptions) {
   descriptions.resize(tiles.size());
   for (size_t i = 0; i < tiles.size(); ++i) DescribeTile(network, tiles[i], descriptions[i]);
 }
@@ -53,8 +62,8 @@ void DescribeBuffers(const NetworkInfo& network, const std::vector<TensorTile>& 
 
 void DescribeTiles(const NetworkInfo& network, const KernelOp& kernel, KernelTiles& tiles) {
   const TileJob& job = *kernel.job;
-  DescribeBuffers(network, job.inputs, tiles.inputs);
-  DescribeBuffers(network, job.outputs, tiles.outputs);
+  DescribeTileList(network, job.inputs, tiles.inputs);
+  DescribeTileList(network, job.outputs, tiles.outputs);
   for (TileBufferDesc& output : tiles.outputs) output.padding.clear();
   tiles.tileIndexes = {static_cast<uint32_t>(kernel.tileIndex)};
   tiles.tileCounts = {kernel.tileCount};

@@ -6,10 +6,10 @@
 
 namespace quiren::kipu {
 
-// The settings with which developers tune how networks are cut into tiles. They are read once for
-// each compilation. Sizes are in bytes.
+// The settings with which developers tune how networks are cut into tiles. They are read once,
+// before the cutting begins. Sizes are in bytes.
 struct TileKeys {
-  // Makes the last element of a dimension a tile of its own.
+  // If a tensor is cut, makes the last element of one dimension a tile of its own.
   bool addsExtraTile = tuning::kKIPUAddExtraTile.Get();
   // Doubles `initTileSize` if fewer than three inputs are cut.
   bool adjustsInitTileSize = tuning::kKIPUAdjustInitTileSize.Get();
@@ -21,8 +21,8 @@ struct TileKeys {
   bool dumpsTempBuffers = tuning::kKIPUDumpTempBuffers.Get();
   // Uses a special command to copy images with three channels to buffers with four.
   bool enableArgb = tuning::kKIPUEnableARGB.Get();
-  // Copies the inputs and outputs of fusions to L1 as a whole if they aren't cut into tiles, are
-  // small enough, and the operation allows it.
+  // Gives inputs and outputs of fusions a buffer on the chip, normally in L1, if they aren't cut
+  // into tiles, are small enough, and the operation allows it.
   bool fusionIOToL1 = tuning::kKIPUFusionIOToL1.Get();
   // Fills the borders of all tiles that come from a developer's file, even where the operation
   // wouldn't need it: with the value in the file or, if it has none, with the zero point.
@@ -41,32 +41,33 @@ struct TileKeys {
   // How many elements are added to each row of the buffers of inputs and outputs.
   int64_t inPitchShift = tuning::kKIPUInPitchShift.Get();
   int64_t outPitchShift = tuning::kKIPUOutPitchShift.Get();
-  // How large the tiles are with which the search for the best ones begins.
+  // How large the tiles should be with which the search for the best ones begins.
   uint64_t initTileSize = tuning::kKIPUInitTileSize.Get();
   // How many sizes of tiles the search tries at most.
   uint64_t maxSearches = tuning::kKIPUMaxATLoop.Get();
-  // The largest input or output that is preloaded because of `fusionIOToL1`. The search for tiles
-  // keeps larger ones cut.
+  // The size in bytes of the largest input or output that is preloaded, that is, copied to the chip
+  // as a whole, because of `fusionIOToL1`. If a tensor is larger, the search for tiles doesn't
+  // enlarge its tiles so far that a single one covers the tensor.
   uint64_t maxPreload = tuning::kKIPUMaxPreloadSize.Get();
   // The largest proprietary constant that is copied to the chip again for each tile because there
   // is no room to keep it there. With `reusesPreloads`, this limit doesn't apply.
   uint64_t maxReusePreload = tuning::kKIPUMaxReusePreloadSize.Get();
-  // How much of L1 has to be in use before the search stops enlarging tiles, in percent.
+  // The search stops enlarging tiles when this percentage of L1 is in use.
   uint64_t memoryPercent = tuning::kKIPUATMemHeuristic.Get();
   // The search stops enlarging the tiles of large tensors when their number has fallen to this one.
   uint64_t minTileCount = tuning::kKIPUMinATNum.Get();
   uint64_t padType = tuning::kKIPUBEPadType.Get();  // a PadUnit
   // Which memory the buffers of streamed tiles should lie in. 1: L1; 2: L2; else DRAM.
   uint64_t pingPongPreference = tuning::kKIPUPingPongMemPreference.Get();
-  // Which memory preloaded tensors should lie in: kL1First, kL2First or kDramOnly. Other values
-  // mean kL2First.
+  // Which memory preloaded tensors should lie in, unless PreloadBuffer::prefersL1 is set: kL1First,
+  // kL2First or kDramOnly. Other values mean kL2First.
   uint64_t preloadPreference = tuning::kKIPUPreloadMemPreference.Get();
   // Intermediate results that are stored as a whole lie in L1 below this size, and in L2 from this
-  // size on, if there is room. Results that are stored tile by tile always prefer L1.
+  // size on, if there is room. Results that only exist tile by tile always prefer L1.
   uint64_t tempL1Threshold = tuning::kKIPUTempBufferL1Threshold.Get();
 };
 
-// What all functions that cut a network into tiles need to know, and none of them changes.
+// What all functions that cut a network into tiles need to know.
 struct TileContext {
   uint32_t GetElementBytes(Id tensor) const;
   // Returns the size in bytes of a buffer that has the extents `pitch` and holds elements of

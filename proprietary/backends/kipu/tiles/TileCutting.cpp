@@ -18,8 +18,8 @@ uint64_t Multiply(const std::vector<uint32_t>& counts) {
   return product;
 }
 
-// How many columns a tile shares with its neighbours. A sliding window needs them to compute the
-// columns at the tile's sides.
+// How many columns of its neighbours are added to a tile on each side. A sliding window needs them
+// to compute the columns at the tile's sides.
 struct Overlap {
   int32_t left = 0, right = 0;
 };
@@ -28,39 +28,51 @@ struct Overlap {
 // sliding window needs tiles whose columns overlap, and that follow each other from top to bottom.
 class TensorCutter {
  public:
-  // Counts the tiles in each dimension. DropNeedlessTiles can still reduce the count, and ListTiles
-  // then cuts the tensor.
+  // Counts the tiles in each dimension.
   TensorCutter(const TileContext& context, const OpTilingInfo& op, Extents fullShape,
                Extents tileShape)
       : op_(op), fullShape_(fullShape), tileShape_(tileShape) {
-    cut.vecTileNum = ComputeVecTileNum(fullShape, tileShape);
+    cut_.vecTileNum = ComputeVecTileNum(fullShape, tileShape);
     for (size_t d = 0; d < fullShape.size(); ++d) {
-      if (cut.vecTileNum[d] < 2) continue;
-      ++cutDimCount;
-      cut.tileDirection = d;
+      if (cut_.vecTileNum[d] < 2) continue;
+      ++cutDimCount_;
+      cut_.tileDirection = d;
       // A setting makes the last element of a dimension a tile of its own.
-      const int64_t lastExtent = fullShape[d] - int64_t{tileShape[d]} * (cut.vecTileNum[d] - 1);
+      const int64_t lastExtent = fullShape[d] - int64_t{tileShape[d]} * (cut_.vecTileNum[d] - 1);
       if (context.keys.addsExtraTile && lastExtent >= 2) extraDim_ = d;
     }
-    if (extraDim_ >= 0) ++cut.vecTileNum[extraDim_];
+    if (extraDim_ >= 0) ++cut_.vecTileNum[extraDim_];
     if (op.tileType != kSlidingWindow) return;
 
     // A sliding window needs tiles that follow each other from top to bottom. If the width is cut,
     // too, the columns of neighbouring tiles overlap.
     const int32_t heightDim = GetHeightDimIndex(op.layout, fullShape.size());
-    if (heightDim >= 0) cut.tileDirection = heightDim;
+    if (heightDim >= 0) cut_.tileDirection = heightDim;
     widthDim_ = GetWidthDimIndex(op.layout, fullShape.size());
-    if (widthDim_ <= 0 || cut.vecTileNum[widthDim_] < 2) return;
+    if (widthDim_ <= 0 || cut_.vecTileNum[widthDim_] < 2) return;
     const auto kernel = static_cast<int32_t>(std::max(op.kernelW, 1u));
     overlap_.left = (kernel - 1) / 2;
     overlap_.right = kernel - 1 - overlap_.left;
   }
 
+  // Returns how many tiles cover the tensor in each dimension.
+  const std::vector<uint32_t>& GetTileCounts() const { return cut_.vecTileNum; }
+  uint32_t GetCutDimCount() const { return cutDimCount_; }
+
+  // Returns the tiles. There can be fewer than GetTileCounts said before, since some tiles at the
+  // right edge are left out. Must only be called once.
+  ATTensorCfg Cut() {
+    DropNeedlessTiles();
+    ListTiles();
+    return std::move(cut_);
+  }
+
+ private:
   // Removes the rightmost tiles if the overlap of their left neighbour covers them, or if they are
   // narrower than a window.
   void DropNeedlessTiles() {
     if (overlap_.right == 0) return;
-    uint32_t& count = cut.vecTileNum[widthDim_];
+    uint32_t& count = cut_.vecTileNum[widthDim_];
     const int64_t fullWidth = fullShape_[widthDim_], tileWidth = tileShape_[widthDim_],
                   oldCount = count;
 
@@ -73,11 +85,11 @@ class TensorCutter {
       LogInfo(
           "[Auto Tiling] Reduce w-dim tile number from {} to {}, New VecTileNum = {}, tile num = "
           "{}",
-          oldCount, count, Bracket(cut.vecTileNum), Multiply(cut.vecTileNum));
+          oldCount, count, Bracket(cut_.vecTileNum), Multiply(cut_.vecTileNum));
       return;
     }
 
-    // Otherwise, removes the last tile if it is narrower than a window. Its width includes the
+    // Otherwise, remove the last tile if it is narrower than a window. Its width includes the
     // overlap and the border.
     const int64_t covered = (oldCount - 1) * tileWidth;
     if (covered <= overlap_.left) return;
@@ -88,7 +100,7 @@ class TensorCutter {
     LogInfo(
         "[Auto Tiling] Skip w-dim last tile because last tile shape({}) is smaller than filter "
         "size({}). New VecTileNum = {}, tile num = {}",
-        lastWidth, op_.kernelW, Bracket(cut.vecTileNum), Multiply(cut.vecTileNum));
+        lastWidth, op_.kernelW, Bracket(cut_.vecTileNum), Multiply(cut_.vecTileNum));
   }
 
   // Lists the tiles in the order in which they are processed, each with its part of the tensor.
@@ -97,40 +109,36 @@ class TensorCutter {
     // the last digit, so that tiles follow each other in this direction.
     std::vector<size_t> order;
     for (size_t d = 0; d < fullShape_.size(); ++d) {
-      if (static_cast<int32_t>(d) != cut.tileDirection) order.push_back(d);
+      if (static_cast<int32_t>(d) != cut_.tileDirection) order.push_back(d);
     }
-    if (cut.tileDirection >= 0) order.push_back(cut.tileDirection);
+    if (cut_.tileDirection >= 0) order.push_back(cut_.tileDirection);
 
-    const uint64_t count = Multiply(cut.vecTileNum);
-    cut.tileCfgs.reserve(count);
+    const uint64_t count = Multiply(cut_.vecTileNum);
+    cut_.tileCfgs.reserve(count);
     for (uint64_t i = 0; i < count; ++i) {
       TilePart& region =
-          cut.tileCfgs.emplace_back(TilePart{fullShape_, TileExtents(fullShape_.size())});
+          cut_.tileCfgs.emplace_back(TilePart{fullShape_, TileExtents(fullShape_.size())});
       uint64_t rest = i;
       for (size_t position = order.size(); position-- > 0;) {
         const size_t d = order[position];
-        CutRegion(d, rest % cut.vecTileNum[d], region);
-        rest /= cut.vecTileNum[d];
+        CutRegion(d, rest % cut_.vecTileNum[d], region);
+        rest /= cut_.vecTileNum[d];
       }
     }
   }
 
-  ATTensorCfg cut;
-  uint32_t cutDimCount = 0;  // how many dimensions are cut
-
- private:
   // Sets where a tile begins and how large it is in dimension `d`. `index` counts the tiles in this
   // dimension.
   void CutRegion(size_t d, uint32_t index, TilePart& region) const {
-    const int32_t fullExtent = fullShape_[d], lastIndex = cut.vecTileNum[d] - 1;
+    const int32_t fullExtent = fullShape_[d], lastIndex = cut_.vecTileNum[d] - 1;
     const bool isLast = static_cast<int32_t>(index) == lastIndex;
     int32_t begin = index * tileShape_[d], end = isLast ? fullExtent : begin + tileShape_[d];
-    // The last tile has a single element if the setting says so.
+    // The last element of `extraDim_` is a tile of its own.
     if (static_cast<int32_t>(d) == extraDim_ && lastIndex > 0) {
       if (isLast) begin = fullExtent - 1;
       if (static_cast<int32_t>(index) + 1 == lastIndex) end = fullExtent - 1;
     }
-    // Columns of neighbouring tiles overlap.
+    // For a sliding window, columns of neighbouring tiles overlap.
     if (static_cast<int32_t>(d) == widthDim_) {
       if (index != 0) begin -= std::min(overlap_.left, begin);
       if (!isLast) end = std::min(end + overlap_.right, fullExtent);
@@ -139,35 +147,36 @@ class TensorCutter {
     region.shape[d] = end - begin;
   }
 
+  ATTensorCfg cut_;
+  uint32_t cutDimCount_ = 0;  // how many dimensions are cut
   const OpTilingInfo& op_;
   const Extents fullShape_, tileShape_;
-  int32_t widthDim_ = -1;  // the dimension of columns; -1 unless the operation is a sliding window
+  int32_t widthDim_ = -1;  // the dimension of a sliding window's columns, or -1 if there is none
   int32_t extraDim_ = -1;  // the dimension whose last element is a tile of its own, or -1
   Overlap overlap_;
 };
 
-// Returns whether the operation of `job` can work with the way in which its input number `input` is
-// cut into tiles. A fusion is a group of operations that run together, tile by tile.
+// Returns whether the operation of `job` can read its input number `input` as it is cut into tiles.
+// A fusion is a group of operations that run together, tile by tile.
 bool IsCutAsWanted(const TileContext& context, const OpFusionConfig& fusion, const TileJob& job,
                    size_t input, const Shape& fullShape) {
   const TensorTile& tile = job.inputs[input];
-  if (tile.tileShape == fullShape) return true;
-  const Shape& smallestTile = context.GetBasicTileShape(job.op, input);
-  const OpTilingInfo& op = context.operations[job.op].tiling;
+  if (tile.tileShape == fullShape) return true;  // not cut
 
-  // A sliding window also needs columns to the left and right of its tile. Only tiles of a fusion's
-  // inputs can include them. So if another operation of the fusion computes the tensor, its tiles
-  // must be as wide as the whole tensor.
-  const bool isFusionInput = Contains(fusion.inputs, tile.tensor);
-  const bool needsFullWidth = op.tileType == kSlidingWindow && !isFusionInput;
-  const int32_t widthDim = GetWidthDimIndex(op.layout, fullShape.size());
+  const OpTilingInfo& op = context.operations[job.op].tiling;
+  const Shape& smallestTile = context.GetBasicTileShape(job.op, input);
+  const int32_t widthDim = GetWidthDimIndex(op.layout, fullShape.size());  // -1 if there is none
   for (size_t d = 0; d < fullShape.size(); ++d) {
-    const bool isCut = tile.tileShape[d] != fullShape[d];
-    if (!isCut) continue;
-    // The operation can't be cut in a dimension where its smallest tile is as large as the tensor.
-    const bool acceptsOnlyWhole = smallestTile[d] == fullShape[d];
-    if (acceptsOnlyWhole) return false;
-    if (needsFullWidth && static_cast<int32_t>(d) == widthDim) return false;
+    if (tile.tileShape[d] == fullShape[d]) continue;  // not cut in this dimension
+
+    // It can't be cut if even the smallest tile that the operation accepts has the full extent.
+    if (smallestTile[d] == fullShape[d]) return false;
+
+    // A sliding window also reads columns to the left and right of its tile. Only tiles of a
+    // fusion's inputs can include these, not tiles that another operation of the fusion computes.
+    const bool isWidth = static_cast<int32_t>(d) == widthDim;
+    const bool isWindow = op.tileType == kSlidingWindow;
+    if (isWindow && isWidth && !Contains(fusion.inputs, tile.tensor)) return false;
   }
   return true;
 }
@@ -205,17 +214,37 @@ bool IsSamePlace(const TensorTile& a, const TensorTile& b) {
          GetTileOffsetInBuffer(a) == GetTileOffsetInBuffer(b);
 }
 
-// One read of a tensor: in which tile of the fusion, and which part of the tensor.
-struct Read {
+// An input that an operation reads while its fusion processes tile number `tileIndex`.
+struct InputRead {
   size_t tileIndex = 0;
-  const TensorTile* part = nullptr;
+  const TensorTile* input = nullptr;
 };
 
-// Returns whether two operations find the data of a tensor in the same buffer. That is so within
-// one tile of the fusion. If they read the whole tensor, the buffer is even the same for all tiles.
-bool UseSameBuffer(const TileContext& context, const Read& earlier, const Read& later) {
+// Returns whether two operations, which read the same tensor, can share the data in its buffer.
+// Those in the same tile of the fusion can, and so can those that read the whole tensor.
+bool UseSameBuffer(const TileContext& context, const InputRead& earlier, const InputRead& later) {
   if (earlier.tileIndex == later.tileIndex) return true;
-  return later.part->tileShape == context.network.GetFullShape(later.part->tensor);
+  return later.input->tileShape == context.network.GetFullShape(later.input->tensor);
+}
+
+// Returns whether all operations of a fusion that read a tensor from the same buffer expect the
+// same data at the same place there. A fusion is a group of operations that run together, tile by
+// tile.
+bool AgreeOnSharedBuffers(const TileContext& context, const OpFusionConfig& fusion) {
+  // Compare each read of a tensor with the one before it. If these two always agree, all reads do.
+  std::map<Id, InputRead> previousReads;  // the latest one of each tensor
+  for (size_t tileIndex = 0; tileIndex < fusion.tileJobs.size(); ++tileIndex) {
+    for (const TileJob& job : fusion.tileJobs[tileIndex]) {
+      for (const TensorTile& input : job.inputs) {
+        const InputRead read = {tileIndex, &input};
+        const InputRead* previous = FindValue(previousReads, input.tensor);
+        const bool sharesBuffer = previous && UseSameBuffer(context, *previous, read);
+        if (sharesBuffer && !IsSamePlace(*previous->input, input)) return false;
+        previousReads[input.tensor] = read;
+      }
+    }
+  }
+  return true;
 }
 
 // Returns whether an input of a fusion has as many tiles in each dimension as the inputs that were
@@ -241,36 +270,58 @@ bool MatchesEarlierInputs(const OpFusionConfig& fusion, const std::vector<uint32
 // operation that reads the input. Returns kUnfit if there would be too many tiles, if too many
 // dimensions are cut, or if the tiles don't match those of another input.
 CutResult CutTensor(const TileContext& context, uint32_t op, Id tensor, OpFusionConfig& fusion) {
-  // Count the tiles, and check whether the fusion can work with so many.
   constexpr uint32_t kMaxCutDims = 3;
-  const Shape &fullShape = context.network.GetFullShape(tensor),
-              &tileShape = fusion.atTileShapes.at(tensor);
+  const Shape& fullShape = context.network.GetFullShape(tensor);
+  const Shape& tileShape = fusion.atTileShapes.at(tensor);
   TensorCutter cutter(context, context.operations[op].tiling, fullShape, tileShape);
-  // The number of tiles in each dimension. This is a reference, since DropNeedlessTiles changes it.
-  const std::vector<uint32_t>& tileCounts = cutter.cut.vecTileNum;
-  const uint64_t total = Multiply(tileCounts);
-  if (cutter.cutDimCount > kMaxCutDims || total > kMaxTiles) {
+  const uint64_t tileCount = Multiply(cutter.GetTileCounts());
+  if (cutter.GetCutDimCount() > kMaxCutDims || tileCount > kMaxTiles) {
     LogWarning("[Auto Tiling] cut ={} , TensorID = {} , originalShape = {} , finalTileShape = {}",
-               cutter.cutDimCount, tensor, Bracket(fullShape), Bracket(tileShape));
+               cutter.GetCutDimCount(), tensor, Bracket(fullShape), Bracket(tileShape));
     return CutResult::kUnfit;
   }
 
-  // `allInputs` tells how all inputs of the fusion are cut, and `cutter.cut` how this one is.
-  auto& allInputs = fusion.atResult;
-  const bool isFirstInput = allInputs.tileNum == 0;
+  // All inputs that are cut must have the same number of tiles. `atResult`, the result of automatic
+  // tiling, has that of the inputs that were cut before.
+  const bool isFirstInput = fusion.atResult.tileNum == 0;
   if (isFirstInput) {
-    LogInfo("[Auto Tiling] VecTileNum = {}, tile num = {}", Bracket(tileCounts), total);
-  } else if (!MatchesEarlierInputs(fusion, tileCounts, total)) {
+    LogInfo("[Auto Tiling] VecTileNum = {}, tile num = {}", Bracket(cutter.GetTileCounts()),
+            tileCount);
+  } else if (!MatchesEarlierInputs(fusion, cutter.GetTileCounts(), tileCount)) {
     return CutResult::kUnfit;
   }
 
-  // Leave out tiles at the right edge that aren't needed or are too narrow, which can reduce
-  // `tileCounts`. Then cut the tensor into the others.
-  cutter.DropNeedlessTiles();
-  cutter.ListTiles();
-  allInputs.vecTileNum = tileCounts;
-  allInputs.tileNum = cutter.cut.tileCfgs.size();
-  allInputs.atTensorCfgs.emplace(tensor, std::move(cutter.cut));
+  // Cut the tensor, and add its tiles to the result.
+  ATTensorCfg tiles = cutter.Cut();
+  fusion.atResult.vecTileNum = tiles.vecTileNum;
+  fusion.atResult.tileNum = tiles.tileCfgs.size();
+  fusion.atResult.atTensorCfgs.emplace(tensor, std::move(tiles));
+  return CutResult::kDone;
+}
+
+// Cuts the inputs of a fusion, a group of operations that run together, into tiles. The inputs that
+// `tileInputs` doesn't list stay whole. Returns kUnfit if an input can't be cut as wanted.
+CutResult CutInputs(const TileContext& context, OpFusionConfig& fusion) {
+  // "at" stands for automatic tiling, which has chosen the size of the tiles.
+  const std::vector<Id>& inputsToCut = fusion.atResult.tileInputs;
+  const std::map<Id, Shape>& tileShapes = fusion.atTileShapes;
+  const auto& cutInputs = fusion.atResult.atTensorCfgs;  // CutTensor adds to it
+  for (const Id tensor : inputsToCut) {
+    LogInfo("[Auto Tiling] tileShape[{}] = {}", tensor, Bracket(tileShapes.at(tensor)));
+  }
+
+  // Cut each input by the rules of the first operation that reads it.
+  for (const uint32_t op : fusion.inputOps) {
+    for (const Id tensor : context.network.GetLayerInputs(op)) {
+      if (!Contains(inputsToCut, tensor)) continue;
+      if (cutInputs.count(tensor) != 0) {
+        LogWarning("[Auto Tiling] Two OPs share the same input tensor.");
+        continue;
+      }
+      const CutResult result = CutTensor(context, op, tensor, fusion);
+      if (result != CutResult::kDone) return result;
+    }
+  }
   return CutResult::kDone;
 }
 
@@ -301,35 +352,17 @@ std::vector<uint32_t> ComputeVecTileNum(Extents fullShape, Extents tileShape) {
   return counts;
 }
 
-// Cuts a fusion, a group of operations that run together, into tiles of the sizes in
-// `fusion.atTileShapes`. Finds out what each operation reads and writes in each tile, and which
-// buffers that takes.
+// Cuts a fusion, a group of operations that run together, into tiles. `fusion` already says how
+// large the tiles of its inputs should be. Finds out what each operation reads and writes in each
+// tile, and which buffers that takes.
 CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion) {
-  // "at" stands for automatic tiling: `atTileShapes` has the size of the tiles, and `atResult` gets
-  // the tiles. So far, `atResult` only lists the inputs to cut. The others are whole in each tile.
-  const std::vector<Id>& inputsToCut = fusion.atResult.tileInputs;
-  for (const Id tensor : inputsToCut) {
-    LogInfo("[Auto Tiling] tileShape[{}] = {}", tensor, Bracket(fusion.atTileShapes.at(tensor)));
-  }
-
-  // Cut each input, by the rules of the first operation that reads it. CutTensor adds the tiles to
-  // `fusion.atResult`.
-  for (const uint32_t op : fusion.inputOps) {
-    for (const Id tensor : context.network.GetLayerInputs(op)) {
-      if (!Contains(inputsToCut, tensor)) continue;
-      const bool isAlreadyCut = fusion.atResult.atTensorCfgs.count(tensor) != 0;
-      if (isAlreadyCut) {
-        LogWarning("[Auto Tiling] Two OPs share the same input tensor.");
-        continue;
-      }
-      const CutResult result = CutTensor(context, op, tensor, fusion);
-      if (result != CutResult::kDone) return result;
-    }
-  }
+  // Cut the inputs of the fusion.
+  const CutResult result = CutInputs(context, fusion);
+  if (result != CutResult::kDone) return result;
   if (context.keys.dumpsDebugInfo) LogResult(fusion);
 
-  // Follow the tiles through all operations, which fills `fusion.tileJobs`. Then check that the
-  // operations can work with these tiles.
+  // Follow the tiles of these inputs through all operations, which fills `fusion.tileJobs`. Then
+  // check that the operations can work with these tiles.
   if (!PropagateTiles(context, fusion)) return CutResult::kBroken;
   if (!FitsReaders(context, fusion)) return CutResult::kUnfit;
   CollectFusionBuffers(context, fusion);
@@ -337,25 +370,14 @@ CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion) 
 }
 
 // Returns whether all operations of a fusion, which run together tile by tile, can read their
-// inputs as these are cut into tiles. If two of them read a tensor from the same buffer, they must
-// also expect its data at the same place there.
+// inputs as these are cut into tiles.
 bool FitsReaders(const TileContext& context, const OpFusionConfig& fusion) {
-  std::map<Id, Read> lastReads;  // the latest read of each tensor
-  for (size_t tileIndex = 0; tileIndex < fusion.tileJobs.size(); ++tileIndex) {
-    for (const TileJob& job : fusion.tileJobs[tileIndex]) {
+  for (const std::vector<TileJob>& jobsOfTile : fusion.tileJobs) {
+    for (const TileJob& job : jobsOfTile) {
       if (!CanReadInputs(context, fusion, job)) return false;
-      for (const TensorTile& tile : job.inputs) {
-        const Read read = {tileIndex, &tile};
-        const Read* last = FindValue(lastReads, tile.tensor);
-        const bool sharesBuffer = last && UseSameBuffer(context, *last, read);
-        // Comparing with the latest read is enough: if earlier ones share the buffer, too, they
-        // were already found to be at the same place as the latest.
-        if (sharesBuffer && !IsSamePlace(*last->part, tile)) return false;
-        lastReads[tile.tensor] = read;
-      }
     }
   }
-  return true;
+  return AgreeOnSharedBuffers(context, fusion);
 }
 
 }  // namespace quiren::kipu

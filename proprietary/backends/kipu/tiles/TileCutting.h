@@ -4,18 +4,19 @@
 
 namespace quiren::kipu {
 
-// Returns how many tiles a tensor has in each dimension. The last tile may be smaller.
+// Returns how many tiles of the extents `tileShape` it takes to cover a tensor in each dimension.
+// The last tile may be smaller.
 std::vector<uint32_t> ComputeVecTileNum(Extents fullShape, Extents tileShape);
 
 enum class CutResult {
   kDone,
-  kUnfit,   // the fusion can't be cut into tiles of this size, but perhaps into others
-  kBroken,  // an operation returned an impossible result, so the compilation fails
+  kUnfit,   // the fusion can't be cut like this, but the compilation can go on
+  kBroken,  // an operation returned an impossible result, for example, so the compilation fails
 };
 
 // Cuts the inputs `fusion.atResult.tileInputs` into tiles of the sizes in `fusion.atTileShapes`.
 // Then finds out what each operation reads and writes in each tile, and which buffers that takes.
-// Before the call, `fusion` must also have its operations, inputs and outputs.
+// Call ComputeFusionIO() for `fusion` before. To try another size, start with a new `fusion`.
 CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion);
 
 // Returns whether all operations of a fusion can read their inputs as these are cut. Operations

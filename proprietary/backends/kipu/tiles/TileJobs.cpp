@@ -14,7 +14,7 @@ namespace {
 // Checks how many elements developers want to add to each row of a buffer. What counts as a row is
 // the innermost dimension, which may have only a few elements, so large numbers would take
 // gigabytes. Returns false and logs the reason if a number is too large.
-bool CheckPitchShifts(const TileKeys& keys) {
+bool CheckRowPadding(const TileKeys& keys) {
   constexpr int64_t kMaxShift = 4096;
   for (const auto& [name, shift] :
        {std::pair(tuning::kKIPUInPitchShift.environment, keys.inPitchShift),
@@ -26,37 +26,44 @@ bool CheckPitchShifts(const TileKeys& keys) {
   return true;
 }
 
-// Checks that the network has all operations of `groups`, and that no extent of their tensors is
-// dynamic or so large that computing with it could overflow. Returns false and logs the reason
-// otherwise.
-bool CheckNetwork(const TileContext& context, const std::vector<std::vector<uint32_t>>& groups) {
+// Returns false if an extent is dynamic, or so large that computing with it could overflow.
+bool HasUsableExtents(const Shape& shape) {
   constexpr int32_t kMaxExtent = 1 << 30;  // leaves room for a border in 32 bits
-  const NetworkInfo& network = context.network;
-  for (const std::vector<uint32_t>& group : groups) {
-    for (const uint32_t op : group) {
-      if (op >= network.GetLayerCount()) {
-        LogError("[KPIU Tiling] Unknown OP index({})", op);
+  return std::all_of(shape.begin(), shape.end(),
+                     [](int32_t extent) { return extent >= 0 && extent <= kMaxExtent; });
+}
+
+// Checks that the network has operation `op`, and that tiles can be computed from the extents of
+// its inputs and outputs. Returns false and logs the reason otherwise.
+bool CheckOperation(const NetworkInfo& network, uint32_t op) {
+  if (op >= network.GetLayerCount()) {
+    LogError("[KPIU Tiling] Unknown OP index({})", op);
+    return false;
+  }
+  for (const auto* tensors : {&network.GetLayerInputs(op), &network.GetLayerOutputs(op)}) {
+    for (const Id tensor : *tensors) {
+      const Shape& shape = network.GetShape(tensor);
+      if (!HasUsableExtents(shape)) {
+        LogError("[KPIU Tiling] OP({}) has a tensor that can't be cut: {}", op, Bracket(shape));
         return false;
-      }
-      // Check the extents of all inputs and outputs.
-      for (const auto* tensors : {&network.GetLayerInputs(op), &network.GetLayerOutputs(op)}) {
-        for (const Id tensor : *tensors) {
-          const Shape& shape = network.GetShape(tensor);
-          if (std::all_of(shape.begin(), shape.end(),
-                          [](int32_t extent) { return extent >= 0 && extent <= kMaxExtent; })) {
-            continue;
-          }
-          LogError("[KPIU Tiling] OP({}) has a tensor that can't be cut: {}", op, Bracket(shape));
-          return false;
-        }
       }
     }
   }
   return true;
 }
 
-// Returns how many bytes an operation wants to stay free in front of its results, in addition to
-// those in front of its first input. The number is a multiple of 16.
+// Checks all operations of `groups`. Returns false and logs the reason if one can't be processed.
+bool CheckOperations(const NetworkInfo& network, const std::vector<std::vector<uint32_t>>& groups) {
+  for (const std::vector<uint32_t>& group : groups) {
+    for (const uint32_t op : group) {
+      if (!CheckOperation(network, op)) return false;
+    }
+  }
+  return true;
+}
+
+// Returns how many bytes should stay free in front of an operation's results, in addition to those
+// in front of its first input. The number is a multiple of 16.
 uint32_t GetExtraBytes(const OpTilingInfo& tiling) {
   // From this value on, `extraBytes` means that the operation doesn't ask for a certain number.
   constexpr uint32_t kUnspecified = 256;
@@ -65,9 +72,20 @@ uint32_t GetExtraBytes(const OpTilingInfo& tiling) {
   return tiling.tileType == kElementWise ? kDefaultForElementWise : 0;
 }
 
-// Returns for each tensor how many bytes must stay free in its buffer, in front of the data. For an
-// operation's results, this is the number of its first input plus the number that the operation
-// asks for. For example, 16 bytes for the input and 32 for the operation make 48 for each result.
+// Returns whether a fusion, a group of operations that run together, should read a copy of its
+// input instead of the input itself.
+bool ReadsCopy(const OpFusionConfig& fusion, Id input) {
+  // Tiles are copied to two buffers in turn, called ping and pong.
+  const bool isCopiedByTile =
+      fusion.pingPitches.count(input) != 0 || fusion.pongPitches.count(input) != 0;
+  const bool isCopiedAsWhole = fusion.preloadSizes.count(input) != 0;
+  return isCopiedByTile || isCopiedAsWhole;
+}
+
+// Returns for each tensor how many bytes should stay free in its buffer, in front of the data. For
+// an operation's results, this is the number of its first input plus the number that the operation
+// asks for, modulo 256. For example, 16 bytes for the input and 32 for the operation make 48 for
+// each result.
 std::map<Id, uint8_t> CollectLeadingShifts(const TileContext& context,
                                            const std::vector<OpFusionConfig>& fusions) {
   std::map<Id, uint8_t> shifts;
@@ -75,10 +93,7 @@ std::map<Id, uint8_t> CollectLeadingShifts(const TileContext& context,
     // A fusion, a group of operations that run together, reads a copy of some inputs. In front of a
     // copy, no bytes have to stay free.
     for (const Id input : fusion.inputs) {
-      const bool isCopiedByTile =
-          fusion.pingPitches.count(input) != 0 || fusion.pongPitches.count(input) != 0;
-      const bool isCopiedAsWhole = fusion.preloadSizes.count(input) != 0;
-      if (isCopiedByTile || isCopiedAsWhole) shifts[input] = 0;
+      if (ReadsCopy(fusion, input)) shifts[input] = 0;
     }
 
     // An operation comes after those whose results it reads, so the number for its first input is
@@ -87,78 +102,89 @@ std::map<Id, uint8_t> CollectLeadingShifts(const TileContext& context,
       const std::vector<Id>& inputs = context.network.GetLayerInputs(op);
       const uint32_t inherited = inputs.empty() ? 0 : shifts[inputs[0]];
       const uint32_t sum = inherited + GetExtraBytes(context.operations[op].tiling);
-      // Memory requests have 8 bits for this number, so 128 + 128 becomes 0.
-      for (const Id output : context.network.GetLayerOutputs(op)) {
-        shifts[output] = static_cast<uint8_t>(sum);
-      }
+      // The sum wraps around at 256. This is intended: 128 + 128 must give 0.
+      const auto shift = static_cast<uint8_t>(sum % 256);
+      for (const Id output : context.network.GetLayerOutputs(op)) shifts[output] = shift;
     }
   }
   return shifts;
+}
+
+// Returns the lowest and the highest index of the layers that run while the requested memory is in
+// use, that is, from the first layer that needs it to the last one. `order` has the layers in the
+// order in which they run. Returns {-1, -1} if none of them needs the memory.
+Lifespan FindLayersDuring(const MemoryRequest& request, const std::vector<int32_t>& order) {
+  const auto needsMemory = [&](int32_t layer) {
+    return layer >= request.first && layer <= request.last;
+  };
+  const auto begin = std::find_if(order.begin(), order.end(), needsMemory);
+  if (begin == order.end()) return {-1, -1};
+  // Searches backwards. base() is the position behind the layer that was found.
+  const auto end = std::find_if(order.rbegin(), order.rend(), needsMemory).base();
+  const auto [lowest, highest] = std::minmax_element(begin, end);
+  return {*lowest, *highest};
 }
 
 // Corrects the lifespans of memory requests if a developer's file lets layers run in another order
 // than that of their indices. A lifespan is a range of layer indices, and requests whose lifespans
 // don't overlap can get the same memory. For example, if layers run in the order 0, 3, 1, 2, memory
 // for the layers 0 and 1 is also in use while layer 3 runs, so its lifespan becomes 0 to 3.
-void AdaptLifespans(const std::vector<OpFusionConfig>& fusions, MemCtrl& memory) {
+void AdaptLifespansToLayerOrder(const std::vector<OpFusionConfig>& fusions, MemCtrl& memory) {
   std::vector<int32_t> order;  // the layers in the order in which they run
   for (const OpFusionConfig& fusion : fusions) {
     order.insert(order.end(), fusion.ops.begin(), fusion.ops.end());
   }
   if (std::is_sorted(order.begin(), order.end())) return;
 
-  std::vector<std::pair<Id, Lifespan>> spans;
   for (const auto& [id, request] : memory.GetRequests()) {
-    // Find the part of `order` from the first layer that needs the memory to the last one.
-    size_t begin = 0, end = 0;  // positions in `order`, not layer indices
-    for (size_t i = 0; i < order.size(); ++i) {
-      const int32_t layer = order[i];
-      const bool needsMemory = layer >= request.first && layer <= request.last;
-      if (!needsMemory) continue;
-      if (end == 0) begin = i;
-      end = i + 1;
-    }
-    if (end == 0) continue;  // none of these layers runs
-
-    // The lifespan must include the smallest and the largest layer index in this part.
-    const auto [first, last] = std::minmax_element(order.begin() + begin, order.begin() + end);
-    spans.push_back({id, {*first, *last}});
+    // If no layer needs the memory, the result is {-1, -1}, which changes nothing.
+    const Lifespan span = FindLayersDuring(request, order);
+    memory.ExtendMemoryLifespan(id, span.first, span.last);
   }
-  for (const auto& [id, span] : spans) memory.ExtendMemoryLifespan(id, span.first, span.last);
+}
+
+// Cuts each group of layers into tiles if possible. Developers can set these by a file; otherwise
+// the best ones are searched for. Returns false and logs the reason on failure.
+bool CutIntoTiles(const TileContext& context, const MemCtrl& memory,
+                  const std::vector<std::vector<uint32_t>>& groups,
+                  std::vector<OpFusionConfig>& fusions) {
+  const std::string path = tuning::kKIPUTileJobsPath.Get();
+  std::error_code error;
+  const bool usesFile = tuning::kKIPUNDFByConfig.Get() && std::filesystem::exists(path, error);
+  if (!usesFile) return RunAutoTiling(context, memory, groups, fusions);
+  if (BuildByConfig(context, path, groups, fusions)) return true;
+  LogError("[KPIU Tiling] Build OP fusion configuration file failure!");
+  return false;
 }
 
 }  // namespace
 
-// Cuts each group of layers into tiles, requests all buffers from `memory`, and lists the copies,
-// fills and kernels that compute the tiles. Returns std::nullopt and logs the reason on failure.
+// Cuts each group of layers into tiles if possible, requests all buffers from `memory`, and lists
+// the copies, fills and kernels that compute the tiles. Returns std::nullopt and logs the reason on
+// failure.
 std::optional<TileJobPlan> BuildTileJobs(MemCtrl& memory, const std::vector<KipuOp>& operations,
                                          const std::vector<std::vector<uint32_t>>& groups) {
   const TileContext context = {memory.GetNetwork(), operations, memory.GetConfig()};
-  if (!CheckPitchShifts(context.keys) || !CheckNetwork(context, groups)) return std::nullopt;
+  // Developers can add padding to the rows of buffers, but not too much.
+  if (!CheckRowPadding(context.keys)) return std::nullopt;
+  if (!CheckOperations(context.network, groups)) return std::nullopt;
 
-  // Cut the network into tiles. Developers can set them by a file; otherwise search for the best.
+  // A fusion is a group of layers that run together, tile by tile.
   TileJobPlan plan;
-  const std::string path = tuning::kKIPUTileJobsPath.Get();
-  std::error_code error;
-  if (tuning::kKIPUNDFByConfig.Get() && std::filesystem::exists(path, error)) {
-    if (!BuildByConfig(context, path, groups, plan.fusions)) {
-      LogError("[KPIU Tiling] Build OP fusion configuration file failure!");
-      return std::nullopt;
-    }
-  } else if (!RunAutoTiling(context, memory, groups, plan.fusions)) {
-    return std::nullopt;
-  }
+  if (!CutIntoTiles(context, memory, groups, plan.fusions)) return std::nullopt;
   // Tell the operations how large the buffers of their inputs will be.
   for (const OpFusionConfig& fusion : plan.fusions) context.SetOpShapes(fusion);
 
-  // Request the buffers. Leading shifts are bytes that must stay free in front of a buffer's data.
+  // Request the buffers. Leading shifts are bytes that should stay free in front of the data.
   BufferPlanner buffers(context, memory, CollectLeadingShifts(context, plan.fusions));
   for (OpFusionConfig& fusion : plan.fusions) {
     if (buffers.Plan(fusion)) continue;
     LogError("[KPIU Tiling] Build memory handle failure!");
     return std::nullopt;
   }
-  AdaptLifespans(plan.fusions, memory);
+  // Layers can run in another order than that of their indices, if a developer's file says so. Some
+  // buffers are then in use for longer.
+  AdaptLifespansToLayerOrder(plan.fusions, memory);
 
   // List the copies, fills and kernels.
   plan.copyOps = EmitTileJobOps(context, memory, buffers, plan.fusions);

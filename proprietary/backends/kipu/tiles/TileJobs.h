@@ -7,8 +7,8 @@
 #include "proprietary/backends/kipu/MemCtrl.h"
 #include "proprietary/backends/kipu/TileOps.h"
 
-// Cuts a network into tiles that fit in the chip's memory, and lists the copies, fills and kernels
-// that process them.
+// Cuts a network into tiles that should fit in the chip's memory, and lists the copies, fills and
+// kernels that process them.
 //
 // A fusion is a group of layers that run together: all of them process one tile, then all of them
 // process the next one. Three words tell how a tensor reaches the kernels of a fusion:
@@ -26,11 +26,12 @@ struct TensorTile {
   TensorTile(Id id, Extents shape, Extents offset);
 
   Id tensor = kNoId;
-  // The buffer in which the kernel finds the tile, and that of the whole tensor. Both are set when
+  // The buffer in which the kernel finds the tile. `tensorBuffer` is that of the whole tensor if
+  // the tensor is streamed or preloaded, otherwise it is the same as `buffer`. Both are set when
   // the kernels and copies of the fusion are listed.
   Id buffer = kNoId, tensorBuffer = kNoId;
-  TileExtents tileShape, tileOffset;  // the part of the tensor
-  TileExtents pitch;                  // extents of `buffer`
+  TileExtents tileShape, tileOffset;  // the part of the tensor, without `loadData`
+  TileExtents pitch;                  // planned extents of `buffer`; GetPitch() has the real ones
   // The position in `buffer` of what the kernel reads or writes there: first the border, if there
   // is one, then rows that were kept from the tile before, then the tile itself.
   TileExtents dataOffset;
@@ -42,22 +43,23 @@ struct TensorTile {
   // of this tile are kept for the next one. At most one dimension has an entry other than 0.
   TileExtents loadData, saveData;
   bool streamed = false;  // set together with `buffer`
-  // At first, whether the tensor should be preloaded. Once `buffer` is set, whether it is.
+  // At first, whether the tensor should be preloaded even if its layout doesn't require a copy.
+  // Once `buffer` is set, whether it is preloaded.
   bool preload = false;
 };
 
 // What one operation does in one tile.
 struct TileJob {
   uint32_t op = 0;  // the index of its layer
-  // The parts of the operation's inputs and outputs, in its own order. The last inputs are its
-  // proprietary constants, which it made for itself.
+  // The parts of the operation's inputs and outputs, in its own order. Proprietary constants, which
+  // the operation made for itself, come after all other inputs.
   std::vector<TensorTile> inputs, outputs;
 };
 
 // How a tensor is cut into tiles.
 struct ATTensorCfg {
   std::vector<uint32_t> vecTileNum;  // how many tiles it has in each dimension
-  int32_t tileDirection = -1;        // the dimension along which tiles follow each other
+  int32_t tileDirection = -1;        // the dimension along which tiles follow each other, or -1
   std::vector<TilePart> tileCfgs;    // the tiles, in the order in which they are processed
 };
 
@@ -69,13 +71,15 @@ struct OpFusionConfig {
   // read `inputs`, and `outputOps` those that compute `outputs`.
   std::vector<uint32_t> inputOps, outputOps;
   std::vector<Id> inputs, outputs;
-  std::vector<std::vector<TileJob>> tileJobs;  // for each tile, the jobs of its layers
+  // For each tile, the jobs of the layers. A layer has no job in a tile that has no data for it.
+  std::vector<std::vector<TileJob>> tileJobs;
 
-  // How the search found the size of the tiles ("at" stands for automatic tiling).
+  // How the search found the size of the tiles ("at" stands for automatic tiling). Only complete if
+  // the search has cut the fusion.
   std::map<Id, Shape> basicTileShapes;  // the smallest tiles that the layers accept
   std::map<Id, Shape> atTileShapes;     // the tiles that were chosen for the inputs that are cut
   struct {
-    std::vector<Id> tileInputs;  // the inputs that are cut; the others are whole in each tile
+    std::vector<Id> tileInputs;  // the inputs that can be cut; the others are whole in each tile
     uint32_t tileNum = 0;
     std::vector<uint32_t> vecTileNum;  // how many tiles there are in each dimension
     std::map<Id, ATTensorCfg> atTensorCfgs;
@@ -94,10 +98,10 @@ struct TileJobPlan {
   std::vector<std::unique_ptr<TileOp>> copyOps;  // copies, kernels and fills, in order
 };
 
-// Cuts each group of layers into tiles, requests all buffers from `memory`, and lists the copies,
-// fills and kernels that compute the tiles. Returns std::nullopt and logs the reason on failure,
-// for example if an operation returned an impossible result, or if the developer's file of tiles
-// doesn't fit the network.
+// Cuts each group of layers into tiles if possible, requests all buffers from `memory`, and lists
+// the copies, fills and kernels that compute the tiles. Returns std::nullopt and logs the reason on
+// failure, for example if an operation returned an impossible result, or if the developer's file of
+// tiles doesn't fit the network.
 //
 // `copyOps` refer to buffers by id. Graph inputs, graph outputs and constants have memory of their
 // own and are named by their tensor's id. Any other id is a memory request, which

@@ -123,7 +123,8 @@ class TableReader {
     return true;
   }
 
-  // Adds the row's tile to its fusion. Fusions and tiles are numbered from 0, without gaps.
+  // Adds the row's tile to its fusion. Fusions and tiles are numbered from 0, without gaps, but
+  // the tiles of a later fusion can begin with any number.
   bool ReadRow(std::vector<OpFusionConfig>& fusions) {
     int32_t fusion = 0, tile = 0, op = 0, isInput = 0, index = 0;
     if (!ReadNumber(kFusion, fusion) || !ReadNumber(kTile, tile) || !ReadNumber(kOp, op) ||
@@ -151,7 +152,8 @@ class TableReader {
     if (!isNewFusion && isNewTile && !follows(kTile, tile, tile_)) return false;
     if (static_cast<size_t>(fusion) >= fusions.size()) return Fail("there is no such fusion");
 
-    // A job is what one operation does in one tile. Its rows follow each other.
+    // A job is what one operation does in one tile. The file lists all rows of a job one after
+    // the other, so a new job begins where the tile or the operation changes.
     std::vector<std::vector<TileJob>>& tiles = fusions[fusion].tileJobs;
     if (isNewTile) tiles.emplace_back();
     if (isNewTile || op != static_cast<int32_t>(job_->op)) {
@@ -179,7 +181,8 @@ class TableReader {
         tensors.size() - (isInput ? network.GetProprietaryConsts(job_->op).size() : 0);
     if (tiles.size() >= count) return Fail("OP({}) has no such tensor", job_->op);
 
-    // Where the file gives no offset, it is -1 until FusionChecker finds it out.
+    // Where the file gives no offset, it is -1 until FusionChecker finds it out. That only works
+    // for results of the fusion, not for its inputs.
     TilePart region;
     const size_t rank = context_.network.GetFullShape(tensors[index]).size();
     if (!ReadShape(kTileShape, rank, region.shape)) return false;
@@ -204,7 +207,8 @@ class TableReader {
     if (!ReadShape(kPadding, 2 * rank, sides)) return false;
     for (size_t d = 0; d < rank; ++d) tile.padding[d] = {sides[2 * d], sides[2 * d + 1]};
 
-    // What the operation says counts unless the file or `fillsBorders` says otherwise.
+    // Begin with the way in which the operation itself fills the border. The file's columns "Pad
+    // Mode" and "Pad Value", and the setting `fillsBorders`, can override it below.
     const OpTilingInfo& op = context_.operations[job_->op].tiling;
     if (isFirst && HasPadding(op)) {
       tile.padMode = op.padMode;
@@ -250,7 +254,7 @@ class FusionChecker {
 
   // Checks the whole fusion. Returns the reason why it is wrong, or nullptr.
   const char* Run() {
-    // First checks each tile on its own.
+    // First checks the jobs of each tile.
     for (std::vector<TileJob>& jobs : fusion_.tileJobs) {
       producers_.clear();
       auto next = fusion_.ops.begin();
@@ -264,7 +268,7 @@ class FusionChecker {
       }
     }
 
-    // Then checks how the tiles fit together.
+    // Then checks the fusion as a whole.
     std::vector<Id> cutInputs;
     for (const Id input : fusion_.inputs) {
       if (isCut_[input]) cutInputs.push_back(input);
@@ -304,7 +308,8 @@ class FusionChecker {
     return true;
   }
 
-  // Checks the parts of its inputs that an operation reads in one tile.
+  // Checks which parts of its inputs an operation reads in one tile. Adds what the developer's file
+  // leaves out: offsets of inputs that the fusion computes, and proprietary constants.
   const char* CheckInputs(TileJob& job) {
     const std::vector<Id>& tensors = context_.network.GetLayerInputs(job.op);
     const std::vector<Id>& constants = context_.network.GetProprietaryConsts(job.op);
@@ -344,8 +349,9 @@ class FusionChecker {
                       });
   }
 
-  // Returns whether the tile before has kept the rows that this one needs of it (`loadData`). That
-  // is only possible in one dimension. Also notes which rows this tile keeps for the next one.
+  // Returns whether the tile before has kept the rows that this one needs of it (`loadData`). Both
+  // `loadData` and `saveData` may be nonzero in one dimension only. If this tile keeps rows for the
+  // next one (`saveData`), remembers it in `saved_`.
   bool HasKeptRows(const TensorTile& tile) {
     const auto countNonZero = [](Extents rows) {
       return std::count_if(rows.begin(), rows.end(), [](int32_t number) { return number != 0; });
@@ -376,8 +382,8 @@ class FusionChecker {
     return true;
   }
 
-  // Adds the operation's proprietary constants, which the file doesn't list. Returns false if the
-  // operation can't be cut like this.
+  // Adds the operation's proprietary constants to the job's inputs, since the developer's file
+  // doesn't list them. Returns false if GetInputPitches() finds no valid buffers for the inputs.
   bool AddConstants(TileJob& job) const {
     const std::vector<Id>& constants = context_.network.GetProprietaryConsts(job.op);
     for (const Id constant : constants) {
@@ -396,7 +402,7 @@ class FusionChecker {
   }
 
   // Checks that the parts of the outputs in the file are those that the operation computes from its
-  // inputs.
+  // inputs. Adds the offsets that the file leaves out.
   const char* CheckOutputs(TileJob& job) {
     if (job.outputs.size() != context_.network.GetLayerOutputs(job.op).size()) {
       return "an OP lacks an output";
@@ -418,7 +424,7 @@ class FusionChecker {
   // Returns whether the tiles cover the whole output. Cuts each tile out of the tensor, and checks
   // that no piece of it is left.
   bool IsComplete(Id output) const {
-    constexpr size_t kMaxPieces = 10000;  // bounds the run time if the file has a strange order
+    constexpr size_t kMaxPieces = 10000;  // returns false if there are more, to bound the run time
     const Shape& fullShape = context_.network.GetFullShape(output);
     std::vector<TileRegion> pieces = {{fullShape, Shape(fullShape.size())}};
     for (const std::vector<TileJob>& jobs : fusion_.tileJobs) {
@@ -466,10 +472,10 @@ class FusionChecker {
   const TileContext& context_;
   OpFusionConfig& fusion_;
   // For each tensor that an operation has computed in the current tile, its entry in
-  // TileJob::outputs.
+  // TileJob::outputs. For other tensors, nullptr.
   std::map<Id, TensorTile*> producers_;
-  std::map<Id, const TensorTile*> saved_;  // the latest tile of a tensor that keeps rows
-  std::map<Id, bool> isCut_;  // whether any tile of a tensor is smaller than the tensor
+  std::map<Id, const TensorTile*> saved_;  // by tensor, the latest tile that keeps rows, or nullptr
+  std::map<Id, bool> isCut_;               // whether any operation reads only a part of the tensor
 };
 
 std::string DescribePadValue(const TensorTile& tile) {
@@ -477,34 +483,39 @@ std::string DescribePadValue(const TensorTile& tile) {
                                                          : kNotGiven;
 }
 
-// Returns the row of the file for input or output number `index` of a job, that is, of one
-// operation in one tile. The caller has to fill in the numbers of the fusion and the tile.
+// Fills in the columns that only make sense for inputs.
+void DescribeBorderAndKeptRows(const TensorTile& input, std::vector<std::string>& row) {
+  row[kLoadData] = JoinInts(input.loadData);  // rows that the tile takes from the one before
+  row[kSaveData] = JoinInts(input.saveData);  // rows that it keeps for the next one
+  row[kPadValue] = DescribePadValue(input);
+  row[kPadMode] = std::to_string(input.padMode);
+}
+
+// Returns one row of the table that WriteTileJobs writes to a file. It tells which part of a tensor
+// an operation reads or writes in one tile. The tensor is input or output number `index` of the
+// operation. The caller has to fill in the columns kFusion and kTile.
 std::vector<std::string> DescribeTile(const OpFusionConfig& fusion, const TileJob& job,
                                       bool isInput, size_t index) {
   const TensorTile& tile = isInput ? job.inputs[index] : job.outputs[index];
   std::vector<std::string> row(kWrittenColumns, kNotGiven);
   row[kOp] = std::to_string(job.op);
   row[kIsInput] = isInput ? "1" : "0";
-  row[kTensor] = std::to_string(index);  // among the operation's inputs or outputs
+  row[kTensor] = std::to_string(index);
   row[kTileShape] = JoinInts(tile.tileShape);
   row[kPitch] = JoinInts(tile.pitch);
   row[kPadding] = JoinPairs(tile.padding);
   row[kDataOffset] = JoinInts(tile.dataOffset);
 
-  // The offsets of results that operations of the fusion pass to each other aren't written. The
-  // reader of the file finds them out.
+  if (isInput) {
+    DescribeBorderAndKeptRows(tile, row);
+  } else {
+    row[kPadMode] = "0";  // an output has no border
+  }
+
+  // Results that operations of the fusion pass to each other get no offset here. It is computed
+  // when the file is read.
   const std::vector<Id>& outerTensors = isInput ? fusion.inputs : fusion.outputs;
   if (Contains(outerTensors, tile.tensor)) row[kTileOffset] = JoinInts(tile.tileOffset);
-
-  // Only inputs can have a border and kept rows. kLoadData is how many rows this tile takes from
-  // the one before, and kSaveData how many it keeps for the next one.
-  row[kPadMode] = "0";
-  if (isInput) {
-    row[kLoadData] = JoinInts(tile.loadData);
-    row[kSaveData] = JoinInts(tile.saveData);
-    row[kPadValue] = DescribePadValue(tile);
-    row[kPadMode] = std::to_string(tile.padMode);
-  }
   return row;
 }
 
@@ -540,8 +551,8 @@ void WriteTileJobs(const std::string& path, const NetworkInfo& network,
   WriteCsv(path, table);
 }
 
-// Reads from a developer's file into which tiles the layers of each group are cut, in place of the
-// automatic search. `fusions` gets a fusion for each group: a description of how its layers run
+// Reads the tiles of the whole network from a file that a developer has written. This replaces the
+// automatic search for tiles. Each group of layers becomes a fusion, which says how they run
 // together, tile by tile. Returns false if the file can't be read or doesn't fit the network.
 bool BuildByConfig(const TileContext& context, const std::string& path,
                    const std::vector<std::vector<uint32_t>>& groups,

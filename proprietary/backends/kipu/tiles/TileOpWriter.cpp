@@ -24,7 +24,7 @@ TileOp* FindOp(const std::map<Id, TileOp*>& ops, Id key) {
 // A block of data in a buffer.
 struct Place {
   Id handle = kNoId;   // of the buffer
-  TileExtents shape;   // extents of the data from which the block is taken
+  TileExtents shape;   // of all data in the buffer; can include a border and unused room
   TileExtents offset;  // where the block begins in the buffer
   TileExtents pitch;   // extents of the buffer
 };
@@ -32,13 +32,13 @@ struct Place {
 // Lists the tile operations of all fusions: kernels, copies, and fills of borders. Each of them
 // knows which others must have finished before it begins (`deps`).
 //
-// All kernels run one after the other. So do the copies of one tensor's results, and the copies of
-// the rows that one tensor keeps. Apart from that, copies and fills can run at the same time as
-// kernels and each other.
+// All kernels run one after the other. So do the copies that store the computed tiles of one
+// tensor, and the copies of rows that one tile of a tensor keeps for the next. Apart from that,
+// copies and fills can run at the same time as kernels and each other, as far as `deps` allows it.
 //
-// Buffers can lie in the same memory if no layer needs both. So before a tile operation of a later
+// Buffers can lie in the same memory if no layer needs both. So before a tile operation of another
 // layer writes to a buffer, the copies that still use this memory must have finished. For this
-// reason, `Kernel::done` also has copies that belong to the kernel.
+// reason, `Kernel::done` also has such copies.
 class TileOpWriter {
  public:
   TileOpWriter(const TileContext& context, MemCtrl& memory, const BufferPlanner& buffers)
@@ -67,18 +67,21 @@ class TileOpWriter {
 
  private:
   // A kernel, and the tile operations that must finish before the buffers of this kernel may be
-  // used for something else: the kernel itself, and copies that also read these buffers.
+  // used for something else: the kernel itself, and copies that also read these buffers. Copies of
+  // streamed or preloaded results aren't in `done`, but in FusionState::readers.
   struct Kernel {
     KernelOp* op = nullptr;
     TileOps done;
   };
-  // What has been listed for the current fusion so far.
+  // Earlier tile operations for which the next ones of the current fusion may have to wait.
   struct FusionState {
     bool hasKernel = false;
-    std::vector<TileOps> doneByTile;  // for each tile, what has to finish until the tile is done
+    // For each tile, the tile operations that must finish before the buffers of its inputs may be
+    // overwritten.
+    std::vector<TileOps> doneByTile;
     // The latest copy of each kind, by tensor.
     std::map<Id, TileOp*> inputCopies, preloads, keptRowCopies, resultCopies;
-    std::map<Id, TileOp*> readers;  // the latest copy out of a buffer, by buffer
+    std::map<Id, TileOp*> readers;  // the latest copy of a result, by the buffer that it reads
     struct BorderFill {
       uint32_t op, tile;
     };
@@ -86,12 +89,12 @@ class TileOpWriter {
     std::map<Id, BorderFill> borderFills;
   };
 
-  // Returns the tile operations that must finish before the buffers of the latest kernel may be
-  // overwritten.
+  // Returns `Kernel::done` of the latest kernel. Like GetBeforeLatest(), returns
+  // `previousFusionDone_` if the current fusion has no kernel yet.
   const TileOps& GetLatestDone() const {
     return state_.hasKernel ? lastKernel_.done : previousFusionDone_;
   }
-  // Returns the tile operations that the latest kernel waits for. A copy to a buffer that this
+  // Returns the tile operations that the latest kernel waits for. A copy to memory that this
   // kernel doesn't use only has to wait for these, so it can run at the same time as the kernel.
   const TileOps& GetBeforeLatest() const {
     return state_.hasKernel ? lastKernel_.op->deps : previousFusionDone_;
@@ -112,14 +115,15 @@ class TileOpWriter {
     for (const TensorTile& tile : job.outputs) CopyResult(tile);
   }
 
-  // Lists the copies and fills that make an input ready for the kernel. Returns those that the
-  // kernel has to wait for.
+  // Lists the copies and fills for an input of the kernel. Returns those that the kernel has to
+  // wait for.
   TileOps PrepareInput(const TensorTile& tile) {
     TileOp* copy = tile.streamed ? CopyInput(tile) : tile.preload ? PreloadInput(tile) : nullptr;
     TileOps ready = MakeList(copy);
     if (HasNonZero(tile.loadData)) Append(ready, LoadKeptRows(tile, copy));
     if (HasNonZero(tile.saveData)) SaveRows(tile, copy);
-    // A tile without results needs no border, and may lack the rows that the border would repeat.
+    // If the kernel computes no results from this tile, the tile needs no border. It may then also
+    // lack the rows that the border would repeat.
     if (tile.padEnable && hasResults_ && context_.keys.padType != kPadNever) {
       ready = {FillBorder(tile, std::move(ready))};
     }
@@ -153,8 +157,9 @@ class TileOpWriter {
     TileOp*& latest = state_.preloads[tile.tensor];
     if (latest && (!isShort || latest->tileIndex == static_cast<int32_t>(tile_))) return latest;
 
-    // A short lifespan also includes the operation before this one. So the copy may only overlap
-    // with the latest kernel if that belongs to the operation before, and to the same tile.
+    // A buffer with a short lifespan is only reserved while this operation and the one before it
+    // run. So the copy may only overlap with the latest kernel if that kernel computes the
+    // operation before, in the same tile.
     const auto position = std::find(fusion_->ops.begin(), fusion_->ops.end(), op_);
     const bool mayOverlap = !isShort || (position != fusion_->ops.begin() && state_.hasKernel &&
                                          lastKernel_.op->job->op == *std::prev(position) &&
@@ -177,7 +182,8 @@ class TileOpWriter {
     Place inTile;  // in the buffer of the tile
     Place kept;    // in the buffer that keeps them
   };
-  // Returns the first or the last `count` rows of a tile, counted in dimension `d`.
+  // Returns the first or the last `count` rows of a tile, counted in dimension `d`. Rows that were
+  // kept from the tile before count as the first rows of this one.
   SharedRows GetSharedRows(const TensorTile& tile, size_t d, int32_t count, bool isAtEnd) const {
     SharedRows rows;
     Place& place = rows.inTile;
@@ -192,8 +198,8 @@ class TileOpWriter {
     }
     if (isAtEnd) place.offset[d] += rows.shape[d] - count;
     rows.shape[d] = count;
-    // An image with three channels can lie in a buffer with four. Its rows are then copied with all
-    // four channels.
+    // An image with three channels can lie in a buffer with four. With `enableArgb`, its rows are
+    // then copied with all four channels.
     constexpr size_t kChannelDim = 3;  // of NHWC
     constexpr int32_t kRGBChannels = 3, kARGBChannels = 4;
     const bool isArgb = context_.keys.enableArgb && rows.shape.size() == 4 &&
@@ -258,7 +264,7 @@ class TileOpWriter {
       Append(waits, tile.padMode >= kPadWithEdge ? GetLatestDone() : GetBeforeLatest());
     }
     // Another operation may read the same data with a border of its own, which must stay until its
-    // kernel has finished. A new tile in the same buffer has waited for this already.
+    // kernel has finished. A new streamed tile in the same buffer has waited for this already.
     FusionState::BorderFill& last =
         state_.borderFills.try_emplace(pad.handle, op_, tile_).first->second;
     if (last.op != op_ && (!tile.streamed || last.tile == tile_)) Append(waits, GetLatestDone());
@@ -277,7 +283,7 @@ class TileOpWriter {
     kernel.tileCount = fusion_->tileJobs.size();
 
     // The kernel also waits for the copies that still read earlier results from its output buffers,
-    // and for the kernel before.
+    // and for the kernel before. The first kernel of a fusion waits for the whole previous fusion.
     for (const TensorTile& tile : job.outputs) {
       Append(waits, MakeList(FindOp(state_.readers, tile.buffer)));
     }
@@ -386,7 +392,8 @@ class TileOpWriter {
   const BufferPlanner& buffers_;
   Kernel lastKernel_;           // may belong to the previous fusion
   TileOps previousFusionDone_;  // what has to finish until the previous fusion is done
-  // The job that is being listed.
+  // The fusion, the tile and the operation for which WriteJob() lists tile operations at the
+  // moment.
   const OpFusionConfig* fusion_ = nullptr;
   int32_t fusionIndex_ = -1;
   uint32_t tile_ = 0, op_ = 0;

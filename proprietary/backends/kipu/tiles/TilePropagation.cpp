@@ -21,8 +21,9 @@ int32_t CountSharedRows(const OpTilingInfo& op, int32_t border, int32_t position
   return std::clamp<int64_t>(end - nextWindow, 0, position);
 }
 
-// Sets how many rows a tile needs of the tile above it, and how many of its own rows the tile below
-// needs. `op` is a sliding window, and `tile` a part of its first input.
+// Sets `loadData` and `saveData`: how many rows above the tile its windows also need, and how many
+// rows above the tile's end the next tile needs. `op` is a sliding window, and `tile` a part of its
+// first input.
 void SetSharedRows(const OpTilingInfo& op, Extents fullShape, TensorTile& tile) {
   const int32_t heightDim = GetHeightDimIndex(op.layout, fullShape.size());
   if (heightDim < 0) return;
@@ -33,37 +34,44 @@ void SetSharedRows(const OpTilingInfo& op, Extents fullShape, TensorTile& tile) 
   if (end != fullShape[d]) tile.saveData[d] = CountSharedRows(op, border, end);
 }
 
-// Returns the pitches of `tiles`, which are the extents of their buffers. `wanted` has the pitches
-// that operation `op` has asked for. Each is enlarged to at least its entry in `minPitches`, and
-// then its rows get `extraElements` more, a number that developers can set. Returns std::nullopt
-// and logs the reason if the operation has asked for something impossible.
-std::optional<std::vector<Shape>> EnlargePitches(uint32_t op, const std::vector<TensorTile>& tiles,
-                                                 const std::vector<Shape>& minPitches,
-                                                 int64_t extraElements, std::vector<Shape> wanted) {
-  // There must be a pitch for each tile, with an extent for each dimension.
-  const bool hasRightRanks = std::equal(
-      wanted.begin(), wanted.end(), tiles.begin(), tiles.end(),
+// Returns whether there is a pitch for each tile, with an extent for each of its dimensions.
+bool HasPitchesFor(const std::vector<TensorTile>& tiles, const std::vector<Shape>& pitches) {
+  return std::equal(
+      pitches.begin(), pitches.end(), tiles.begin(), tiles.end(),
       [](Extents pitch, const TensorTile& tile) { return pitch.size() == tile.tileShape.size(); });
-  if (!hasRightRanks) {
+}
+
+// Makes the rows of a buffer longer by `extraElements`. `shape` is the shape of the buffer, and
+// `op` the operation that uses it. Returns false and logs the reason if the rows would be too long.
+bool LengthenRows(uint32_t op, int64_t extraElements, Shape& shape) {
+  if (shape.empty()) return true;  // a single number, which has no rows
+  const int64_t rowLength = shape.back() + extraElements;
+  if (!std::in_range<int32_t>(rowLength)) {
+    LogError("OP[{}] can't have a buffer with rows of {} elements", op, rowLength);
+    return false;
+  }
+  shape.back() = static_cast<int32_t>(rowLength);
+  return true;
+}
+
+// Returns the shapes of the buffers for `tiles`. These are the shapes that operation `op` wants,
+// but at least `minShapes`. Developers can make the rows longer by `extraElements`. Returns
+// std::nullopt and logs the reason if `op` hasn't given all shapes, or if a row gets too long.
+std::optional<std::vector<Shape>> GetBufferShapes(uint32_t op, const std::vector<TensorTile>& tiles,
+                                                  std::vector<Shape> wantedShapes,
+                                                  const std::vector<Shape>& minShapes,
+                                                  int64_t extraElements) {
+  if (!HasPitchesFor(tiles, wantedShapes)) {
     LogError("OP[{}] doesn't say how large the buffers of its tensors are", op);
     return std::nullopt;
   }
 
-  std::vector<Shape> pitches = std::move(wanted);
-  for (size_t i = 0; i < pitches.size(); ++i) {
-    Shape& pitch = pitches[i];
-    Widen(pitch, minPitches[i]);
-    if (pitch.empty()) continue;
-
-    // The innermost dimension is the length of a row.
-    const int64_t rowLength = pitch.back() + extraElements;
-    if (!std::in_range<int32_t>(rowLength)) {
-      LogError("OP[{}] can't have a buffer with rows of {} elements", op, rowLength);
-      return std::nullopt;
-    }
-    pitch.back() = static_cast<int32_t>(rowLength);
+  std::vector<Shape> shapes = std::move(wantedShapes);
+  for (size_t i = 0; i < shapes.size(); ++i) {
+    Widen(shapes[i], minShapes[i]);
+    if (!LengthenRows(op, extraElements, shapes[i])) return std::nullopt;
   }
-  return pitches;
+  return shapes;
 }
 
 // Finds out what the operations of a fusion read and write in each tile. Begins with the tiles into
@@ -90,7 +98,7 @@ class Propagator {
       tensors_[tensor].part = cut.tileCfgs[index];
     }
 
-    jobs.reserve(fusion_.ops.size());  // no reallocation, because `tensors_` points to its elements
+    jobs.reserve(fusion_.ops.size());
     for (const uint32_t op : fusion_.ops) {
       // An operation has nothing to do if an earlier one had too few rows for a result.
       const std::vector<Id>& inputs = context_.network.GetLayerInputs(op);
@@ -134,7 +142,8 @@ class Propagator {
   // the fusion computes an input, its output gets the same extents and the same position in the
   // buffer.
   bool SetInputPitches(TileJob& job) {
-    // If another operation computes an input, begin with the extents of its output.
+    // If another operation of the fusion computes an input, both operations use the same buffer. So
+    // begin with the pitch that the buffer already has. GetInputPitches() can enlarge it.
     for (TensorTile& tile : job.inputs) {
       const TensorTile* producer = tensors_.at(tile.tensor).producer;
       tile.pitch = producer ? producer->pitch : TileExtents();
@@ -170,7 +179,7 @@ class Propagator {
     if (!regions) return false;
 
     const std::vector<Id>& outputs = context_.network.GetLayerOutputs(job.op);
-    job.outputs.reserve(outputs.size());
+    job.outputs.reserve(outputs.size());  // `tensors_` points to its elements
     std::vector<Shape> shapes;
     shapes.reserve(outputs.size());
     for (size_t i = 0; i < outputs.size(); ++i) {
@@ -181,9 +190,9 @@ class Propagator {
     }
 
     // Ask the operation how large the buffers of these outputs must be.
-    const auto pitches =
-        EnlargePitches(job.op, job.outputs, shapes, context_.keys.outPitchShift,
-                       context_.operations[job.op].operation->GetOutputPitches(shapes));
+    const auto pitches = GetBufferShapes(
+        job.op, job.outputs, context_.operations[job.op].operation->GetOutputPitches(shapes),
+        /*minShapes=*/shapes, context_.keys.outPitchShift);
     if (!pitches) return false;
     for (size_t i = 0; i < pitches->size(); ++i) job.outputs[i].pitch = (*pitches)[i];
     return true;
@@ -217,17 +226,21 @@ TileExtents GetTileOffsetInBuffer(const TensorTile& tile) {
   return offset;
 }
 
-// Appends those of `tensors` to `list` that aren't in `except`, each only once. Returns whether
-// there are any, even if `list` already had them.
-static bool AppendExcept(const std::set<Id>& except, const std::vector<Id>& tensors,
-                         std::vector<Id>& list) {
-  bool hasAny = false;
+// Returns those of `tensors` that aren't in `excluded`.
+static llvm::SmallVector<Id, 4> Exclude(const std::set<Id>& excluded,
+                                        const std::vector<Id>& tensors) {
+  llvm::SmallVector<Id, 4> rest;
   for (const Id tensor : tensors) {
-    if (except.count(tensor) != 0) continue;
-    hasAny = true;
+    if (excluded.count(tensor) == 0) rest.push_back(tensor);
+  }
+  return rest;
+}
+
+// Appends those of `tensors` to `list` that it doesn't have yet.
+static void AppendNew(llvm::ArrayRef<Id> tensors, std::vector<Id>& list) {
+  for (const Id tensor : tensors) {
     if (!Contains(list, tensor)) list.push_back(tensor);
   }
-  return hasAny;
 }
 
 // Finds the inputs of a fusion, a group of operations that run together: the tensors that it reads
@@ -248,26 +261,30 @@ void ComputeFusionIO(const TileContext& context, OpFusionConfig& fusion) {
   fusion.inputOps.clear();
   fusion.outputs.clear();
   fusion.outputOps.clear();
-  // AppendExcept leaves out tensors that are already listed. It returns whether `op` has any input
-  // or output of the fusion, listed before or not.
   for (const uint32_t op : fusion.ops) {
-    const bool hasInput = AppendExcept(computed, network.GetLayerInputs(op), fusion.inputs);
-    if (hasInput) fusion.inputOps.push_back(op);
-    const bool hasOutput = AppendExcept(read, network.GetLayerOutputs(op), fusion.outputs);
-    if (hasOutput) fusion.outputOps.push_back(op);
+    // What the operation reads from outside of the fusion.
+    const auto inputs = Exclude(computed, network.GetLayerInputs(op));
+    if (!inputs.empty()) fusion.inputOps.push_back(op);
+    AppendNew(inputs, fusion.inputs);
+
+    // What the operation computes that no operation of the fusion reads.
+    const auto outputs = Exclude(read, network.GetLayerOutputs(op));
+    if (!outputs.empty()) fusion.outputOps.push_back(op);
+    AppendNew(outputs, fusion.outputs);
   }
 }
 
-// Fills `fusion.tileJobs`. A fusion is a group of operations that run together, tile by tile. A job
-// tells which part of each tensor an operation reads and writes in one tile. Returns false and logs
-// the reason if an operation returns an impossible result, or has no job in any tile.
+// Finds out which parts of their tensors the operations of a fusion read and write in each tile,
+// and stores this as jobs in `fusion.tileJobs`. Returns false and logs the reason if an operation
+// has no job in any tile, or names a part that lies outside of its tensor, for example.
 bool PropagateTiles(const TileContext& context, OpFusionConfig& fusion) {
-  // `atResult` tells how the fusion is cut, and so how many tiles it has.
   const uint32_t tileCount = fusion.atResult.tileNum;
   fusion.tileJobs.clear();
   fusion.tileJobs.reserve(tileCount);
-  Propagator propagator(context, fusion);
   std::set<uint32_t> opsWithJobs;
+
+  // Follow each tile of the fusion's inputs through the operations.
+  Propagator propagator(context, fusion);
   for (uint32_t i = 0; i < tileCount; ++i) {
     std::vector<TileJob>& jobs = fusion.tileJobs.emplace_back();
     if (!propagator.Run(i, jobs)) return false;
@@ -296,21 +313,25 @@ bool HasPadding(const OpTilingInfo& op) {
   return op.tileType == kSlidingWindow || (op.tileType == kElementWise && op.padEnable);
 }
 
-// Sets the border of a tile, which is a part of the operation's first input. The border surrounds
-// the whole tensor, so a tile only has it on the sides where its data reaches the tensor's edge.
-void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile) {
-  bool hasBorder = false;
-  for (size_t d = 0; d < std::min(fullShape.size(), op.pads.size()); ++d) {
-    // The operation can also read data that was kept from the tile before. For example, a tile that
-    // begins at row 8 and has 2 kept rows has data from row 6 on.
-    const int32_t keptExtent = tile.loadData[d];
-    const int32_t begin = tile.tileOffset[d] - keptExtent;
-    const int32_t end = tile.tileOffset[d] + tile.tileShape[d];
+// Returns whether a tile reaches the beginning of its tensor in dimension `d`. Data that was kept
+// from the tile before counts as a part of the tile: one that begins at row 2 reaches row 0 if 2
+// rows were kept.
+static bool BeginsAtEdge(const TensorTile& tile, size_t d) {
+  const int32_t keptExtent = tile.loadData[d];
+  return tile.tileOffset[d] - keptExtent == 0;
+}
 
-    const auto [before, after] = op.pads[d];  // the border of the whole tensor
-    const bool isAtStart = begin == 0, isAtEnd = end == fullShape[d];
-    tile.padding[d] = {isAtStart ? before : 0, isAtEnd ? after : 0};
-    hasBorder |= tile.padding[d] != std::pair(0, 0);
+// Sets the border of a tile, which is a part of the operation's first input. The border surrounds
+// the whole tensor, so a tile only has it on the sides where it reaches the tensor's edge.
+void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile) {
+  const Borders& tensorBorder = op.pads;
+  bool hasBorder = false;
+  for (size_t d = 0; d < std::min(fullShape.size(), tensorBorder.size()); ++d) {
+    const bool endsAtEdge = tile.tileOffset[d] + tile.tileShape[d] == fullShape[d];
+    const int32_t before = BeginsAtEdge(tile, d) ? tensorBorder[d].first : 0;
+    const int32_t after = endsAtEdge ? tensorBorder[d].second : 0;
+    tile.padding[d] = {before, after};
+    hasBorder |= before != 0 || after != 0;
   }
   tile.padMode = op.padMode;
   tile.padValue = op.padValue;
@@ -337,8 +358,8 @@ std::optional<std::vector<Shape>> GetInputPitches(const TileContext& context, ui
   std::vector<Shape> minPitches;
   minPitches.reserve(inputs.size());
   for (const TensorTile& tile : inputs) minPitches.push_back(GetMinPitch(tile));
-  return EnlargePitches(op, inputs, minPitches, context.keys.inPitchShift,
-                        context.operations[op].operation->GetInputPitches(minPitches));
+  return GetBufferShapes(op, inputs, context.operations[op].operation->GetInputPitches(minPitches),
+                         minPitches, context.keys.inPitchShift);
 }
 
 // Returns which part of its tensor an operation can read in this tile. The part includes the rows

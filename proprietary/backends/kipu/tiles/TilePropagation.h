@@ -4,14 +4,14 @@
 
 namespace quiren::kipu {
 
-// Finds the inputs and outputs of a fusion, and the operations that read and write them. Only
+// Finds the inputs and outputs of a fusion, and which of its operations read and write them. Only
 // `fusion.ops` has to be set.
 void ComputeFusionIO(const TileContext& context, OpFusionConfig& fusion);
 
-// Fills `fusion.tileJobs`, from the tiles into which the fusion's inputs are cut
-// (`fusion.atResult`): follows these tiles through the operations, to find out which part of each
-// tensor every operation reads and writes. Returns false and logs the reason if an operation gives
-// an invalid answer about its tiles or buffers, or if it has no job in any tile.
+// Fills `fusion.tileJobs`. `fusion.atResult`, the result of automatic tiling, has the tiles into
+// which the fusion's inputs are cut. This function follows them through the operations, to find out
+// which part of each tensor every operation reads and writes. Returns false and logs the reason if
+// an operation gives an invalid answer about its tiles or buffers, or if it has no job in any tile.
 bool PropagateTiles(const TileContext& context, OpFusionConfig& fusion);
 
 // Builds a fusion of a single operation that isn't cut: it has one tile, with all of each tensor.

@@ -14,7 +14,7 @@ namespace {
 
 using Group = std::vector<uint32_t>;
 
-// Returns how many layers of the whole network read the tensor.
+// Returns how many layers of the whole network read the tensor. OutputLayers don't count.
 size_t CountReaders(const NetworkInfo& network, Id tensor) {
   std::set<int32_t> readers;
   for (const qir::InputLink& use : network.GetTensor(tensor)->uses) {
@@ -32,8 +32,8 @@ int32_t FindLastCutDimension(const std::vector<uint32_t>& counts) {
   return d;
 }
 
-// Searches for the best tiles of one group of layers that run together. Starts with small tiles and
-// enlarges them until their buffers fill L1.
+// Searches for the best tiles of one group of layers that run together. Tries up to `maxSearches`
+// sizes: starts with small tiles, and enlarges them until their buffers fill L1.
 class TileSearch {
  public:
   TileSearch(const TileContext& context, const MemCtrl& memory, const Group& group)
@@ -157,8 +157,8 @@ class TileSearch {
                                              [&](Id tensor) { return MatchesFirst(tensor); });
   }
 
-  // Returns whether `tensor` can be cut together with the first input. Then only element-wise
-  // operations read it, and both are cut into the same number of tiles, so that tiles with the same
+  // Returns whether `tensor` can be cut together with the first input. Then the group only reads it
+  // element by element, and both are cut into the same number of tiles, so that tiles with the same
   // index belong together.
   bool MatchesFirst(Id tensor) const {
     for (const uint32_t op : base_.ops) {
@@ -250,8 +250,8 @@ class TileSearch {
       logRule(2);
     }
 
-    // Rule 3: tiles are enlarged, one dimension after the other, until they have about the size
-    // that a setting names.
+    // Rule 3: tiles are enlarged, one dimension after the other, towards a size that two settings
+    // determine.
     if (consumer_->skipSearch) return;
     const std::vector<uint32_t> countsBefore = CountTiles();
     const auto maxRounds = std::count_if(countsBefore.begin(), countsBefore.end(), IsCut);
@@ -259,7 +259,8 @@ class TileSearch {
   }
 
   // Enlarges the tiles in one dimension, so that they come closer to the size with which the search
-  // should begin. Returns false if they are already large enough or can't grow.
+  // should begin. Returns false if they are already large enough or can't grow, but can also
+  // return true without a change.
   bool EnlargeToInitSize() {
     const bool hasFewInputs = base_.atResult.tileInputs.size() < 3;
     const uint64_t target =
@@ -319,8 +320,9 @@ class TileSearch {
     return *used >= limit || !Grow(static_cast<double>(limit) / *used) ? kPass : kUnder;
   }
 
-  // Returns how many bytes of L1 would hold all buffers that prefer L1. Returns std::nullopt if a
-  // buffer is too large to be requested.
+  // Returns how many bytes of L1 would be in use at most while the group runs: by those of its
+  // buffers that prefer L1, and by earlier requests for L1, such as those that operations made for
+  // themselves. Returns std::nullopt if a buffer is too large to be requested.
   std::optional<uint64_t> MeasureL1() {
     context_.SetOpShapes(fusion);
     const auto [first, last] = std::minmax_element(base_.ops.begin(), base_.ops.end());
@@ -384,6 +386,13 @@ class TileSearch {
 
 }  // namespace
 
+// Reasons why operations can't run together, tile by tile, as log messages name them.
+static constexpr char kResultHasOtherReaders[] =
+    "what one operation of a fusion makes for another, a third one reads";
+static constexpr char kPartsDontMatch[] = "parts that meet behind a window don't fit together";
+static constexpr char kSeveralCutReads[] =
+    "with a window in a fusion, one operation reads the one input that is cut";
+
 // Returns how often the operations `ops` read one of the tensors `cutInputs`. An operation that
 // reads the same tensor twice counts once for it.
 static size_t CountCutReads(const NetworkInfo& network, const std::vector<uint32_t>& ops,
@@ -395,41 +404,56 @@ static size_t CountCutReads(const NetworkInfo& network, const std::vector<uint32
   return count;
 }
 
-// Returns the reason why operation `op` can't run together with others, tile by tile, or nullptr if
-// it can. `groupResults` are the tensors that these operations compute, and `cutInputs` those from
-// outside that are cut into tiles. `hasWindow` tells whether any operation is a sliding window.
+// Returns whether operation `op` reads a result of its group, one of `groupResults`, that other
+// operations of the network read, too.
+static bool SharesGroupResult(uint32_t op, const NetworkInfo& network,
+                              const std::set<Id>& groupResults) {
+  const std::vector<Id>& inputs = network.GetLayerInputs(op);
+  return std::any_of(inputs.begin(), inputs.end(), [&](Id tensor) {
+    return groupResults.count(tensor) != 0 && CountReaders(network, tensor) > 1;
+  });
+}
+
+// Returns how many tensors operation `op` reads tile by tile: results of its group, and inputs of
+// the group that are cut.
+static size_t CountTiledInputs(uint32_t op, const NetworkInfo& network,
+                               const std::set<Id>& groupResults, const std::vector<Id>& cutInputs) {
+  const std::vector<Id>& inputs = network.GetLayerInputs(op);
+  const std::set<Id> tensors(inputs.begin(), inputs.end());  // without duplicates
+  return std::count_if(tensors.begin(), tensors.end(), [&](Id tensor) {
+    return groupResults.count(tensor) != 0 || Contains(cutInputs, tensor);
+  });
+}
+
+// Returns a reason why operation `op` can't run together with others, tile by tile, or nullptr if
+// this function finds none. `groupResults` are the tensors that these operations compute, and
+// `cutInputs` those from outside that are cut into tiles. `hasWindow` tells whether any operation
+// is a sliding window.
 static const char* FindObstacleOf(uint32_t op, const NetworkInfo& network,
                                   const std::set<Id>& groupResults,
                                   const std::vector<Id>& cutInputs, bool hasWindow) {
-  const std::vector<Id>& inputs = network.GetLayerInputs(op);
-  size_t tiledInputs = 0;  // how many tensors the operation reads tile by tile
-  for (const Id tensor : std::set<Id>(inputs.begin(), inputs.end())) {
-    const bool isGroupResult = groupResults.count(tensor) != 0;
-    if (isGroupResult || Contains(cutInputs, tensor)) ++tiledInputs;
-    // If an operation of the group reads a result of the group, no other may read it. Outside of
-    // the group, only the last tile could be read, since each tile overwrites the one before.
-    if (isGroupResult && CountReaders(network, tensor) > 1) {
-      return "what one operation of a fusion makes for another, a third one reads";
-    }
-  }
+  // A result that the group itself reads must have a single reader. An operation outside of the
+  // group, for example, would only find its last tile, since each tile overwrites the one before.
+  if (SharesGroupResult(op, network, groupResults)) return kResultHasOtherReaders;
 
-  // A sliding window computes fewer rows than it reads. For example, the first 8 rows of an image
-  // may give only 7 rows of the result, because the next one also depends on row 9. So an operation
-  // that reads two tensors tile by tile could get parts that don't fit together.
-  if (hasWindow && tiledInputs > 1) {
-    return "parts that meet behind a window don't fit together";
+  // A sliding window computes fewer rows than it reads: from the first 8 rows of an image perhaps
+  // only 7, because the next one also depends on row 9. If an operation reads two tensors tile by
+  // tile, the parts that it gets of them may then have different rows.
+  if (hasWindow && CountTiledInputs(op, network, groupResults, cutInputs) > 1) {
+    return kPartsDontMatch;
   }
   return nullptr;
 }
 
-// Returns the reason why the operations `ops` can't run together, tile by tile, or nullptr if they
-// can. `cutInputs` are the tensors from outside of the group that are cut into tiles.
+// Returns a reason why the operations `ops` can't run together, tile by tile, or nullptr if this
+// function finds none. `cutInputs` are the tensors from outside of the group that are cut into
+// tiles.
 const char* FindObstacle(const TileContext& context, const std::vector<uint32_t>& ops,
                          const std::vector<Id>& cutInputs) {
   if (ops.size() == 1) return nullptr;
   const NetworkInfo& network = context.network;
   std::set<Id> groupResults;  // what the operations compute
-  bool hasWindow = false;
+  bool hasWindow = false;     // whether one of them is a sliding window
   for (const uint32_t op : ops) {
     const std::vector<Id>& outputs = network.GetLayerOutputs(op);
     groupResults.insert(outputs.begin(), outputs.end());
@@ -442,18 +466,16 @@ const char* FindObstacle(const TileContext& context, const std::vector<uint32_t>
     if (obstacle) return obstacle;
   }
 
-  // Check the rule for the whole group: if it has a sliding window, only one of its inputs can be
-  // cut, and only one operation can read that input. The text states the rule that is broken.
-  if (hasWindow && CountCutReads(network, ops, cutInputs) > 1) {
-    return "with a window in a fusion, one operation reads the one input that is cut";
-  }
+  // Check a rule for the whole group: if it has a sliding window, it can only have one input that
+  // is cut, and only one of its operations can read this input.
+  if (hasWindow && CountCutReads(network, ops, cutInputs) > 1) return kSeveralCutReads;
   return nullptr;
 }
 
-// Cuts each group of layers into tiles whose buffers fit in L1, if possible. The layers then run
-// together as a "fusion", tile by tile. If a group can't be cut, each of its layers becomes a
-// fusion of its own, which computes whole tensors. Returns false if an operation returns an
-// impossible result.
+// Cuts each group of layers into tiles whose buffers should fit in L1. The layers then run together
+// as a "fusion", tile by tile. If a group can't be cut, each of its layers becomes a fusion of its
+// own, which computes whole tensors. Returns false on failure, for example if an operation returns
+// an impossible result.
 bool RunAutoTiling(const TileContext& context, const MemCtrl& memory,
                    const std::vector<Group>& groups, std::vector<OpFusionConfig>& fusions) {
   fusions.reserve(groups.size());
@@ -466,7 +488,7 @@ bool RunAutoTiling(const TileContext& context, const MemCtrl& memory,
       continue;
     }
 
-    // The group can't be cut, so its layers run one by one.
+    // The group isn't cut, so its layers run one by one.
     LogInfo("[Auto Tiling] Fail to auto tiling (fusion: {}). Fallbak to non-tiling configuration.",
             JoinInts(group));
     for (const uint32_t op : group) {
