@@ -10,9 +10,9 @@ std::optional<uint32_t> GetPackId(const qir::Graph& graph) {
   return GetConsistentAnnotation(graph, "packId", qir::AnnotationKind::UInt32);
 }
 
-// The results of a pack run at the same time. Stores in the result what its device must know for
-// that: the number of the pack, the size of L1 (the accelerators' fast memory), and whether the
-// network exchanges tiles with the camera's image processor ("direct couple").
+// Stores parameters for the device in the result: the number of its pack, whose results run at the
+// same time, the size of L1 (the accelerators' fast memory), and whether the network exchanges
+// tiles with the camera's image processor ("direct couple").
 void WriteDirectCoupleSection(dla::CompiledResult& result, const CompilerOptions& options,
                               uint32_t packId) {
   using zuna::DirectCoupleInfo;

@@ -143,8 +143,9 @@ void PrintIndices(std::ostream& os, const char* label, const uint16_t (&indices)
   os << fmt::format("{} = {{ {}}}\n", unsetLabel, unset);
 }
 
-// Prints the name of the operation with the number `type`. Besides the operations that compute
-// layers, there are queries, which a device sends to the DSP.
+// Prints the name of the operation with the number `type`, or the number itself if that is
+// unknown. Besides the operations that compute layers, there are queries, which a device sends to
+// the DSP.
 void PrintName(std::ostream& os, uint32_t type) {
   constexpr const char* kQueryNames[] = {"GET_ALGO_INFO", "LOCAL_MEM_INFO", "XTENSA_ANN_VERSION",
                                          "GET_DETAILED_OP_INFO"};
@@ -241,7 +242,7 @@ bool PrintSpecialParameters(std::ostream& os, const CommandRecord& record) {
     case OpType::XTENSA_ANN_VERSION:
       return true;
 
-    // The compiler never emits these operations. What the dump says about them is fixed.
+    // The compiler never emits these operations. The dump has a message in place of parameters.
     case OpType::ARGMINMAX:
     case OpType::RESZNEAR:
       PrintUndefinedType(os, type);
@@ -255,8 +256,8 @@ bool PrintSpecialParameters(std::ostream& os, const CommandRecord& record) {
   }
 }
 
-// Prints the parameters of a command, field by field. The record can come from a file, so its
-// operation may be one that doesn't exist.
+// Prints the parameters of a command. The record can come from a file, so its operation may be one
+// that doesn't exist.
 void PrintParameters(std::ostream& os, const CommandRecord& record) {
   if (PrintSpecialParameters(os, record)) return;
 

@@ -6,8 +6,7 @@
 
 namespace quiren::vpu {
 
-// Prints a command, field by field. The record may have any contents, since it can come from a
-// file.
+// Prints most fields of a command. The record may have any contents, since it can come from a file.
 void DumpVpuCommand(std::ostream& os, const CommandRecord& record);
 
 }  // namespace quiren::vpu

@@ -104,7 +104,7 @@ void LoadPlugin(const std::string& path, CustomOpRegistry& registry) {
 // Returns the CustomOpDataType by which plug-ins know the type of a tensor. Some types have a
 // second code for scalars, that is, for shapes without dimensions. For a scalar whose type has no
 // such code, logs an error and returns the code for tensors. For a type without any code, logs an
-// error and returns 0.
+// error and returns 0, although this is also the valid code of a Float32 scalar.
 uint32_t GetTypeCode(const Shape& shape) {
   constexpr struct {
     DataType type;

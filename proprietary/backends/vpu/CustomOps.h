@@ -16,10 +16,10 @@ namespace quiren::vpu {
 using CustomOpRegistry = std::map<std::string, CustomOpInfo>;
 
 // Loads the plug-ins in a folder for the rest of the process, and returns their operations. Logs an
-// error if there is none, or if it can't use one.
+// error if there are none or too many, or if it can't use one.
 CustomOpRegistry LoadCustomOps(const std::string& folder);
 
-// Returns nullptr if no plug-in has the operation. The first call loads the plug-ins.
+// Returns nullptr if no usable plug-in has the operation. The first call loads the plug-ins.
 const CustomOpInfo* FindCustomOp(const std::string& opName, const std::string& vendorName);
 
 // Describe the operands and the first result of a layer to a plug-in.

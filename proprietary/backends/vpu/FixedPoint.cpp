@@ -17,7 +17,7 @@ std::optional<FixedPoint> QuantizeMultiplier(double factor) {
   }
   if (factor == 0) return FixedPoint();
 
-  // factor = fraction * 2^exponent, and fraction is at least 0.5 and less than 1.
+  // factor = fraction * 2^exponent, and |fraction| is at least 0.5 and less than 1.
   int exponent;
   const double fraction = std::frexp(factor, &exponent);
   const int64_t multiplier = std::llround(std::ldexp(fraction, 31));

@@ -36,14 +36,14 @@ std::optional<FixedPoint> QuantizeMultiplierGreaterThanOne(double factor);
 inline constexpr int32_t kRescaleShift = 20;
 std::optional<FixedPoint> QuantizeRescaling(float from, float to);
 // Returns the factor that converts the sums of products in a convolution to its result. The shift
-// goes to the right.
+// goes to the right, so large factors have a negative one.
 std::optional<FixedPoint> QuantizeConvolutionMultiplier(float filterScale, float inputScale,
                                                         float outputScale);
 
 // The activation that a command applies to its result. Each value but kNone is the LayerKind of the
 // layer that computes this activation.
 enum class Activation : uint8_t { kReLU, kReLU1, kReLU6, kSigmoid, kTanh, kNone = 255 };
-// Returns Activation::kNone if the layer isn't an activation.
+// Returns Activation::kNone if the layer computes none of these activations.
 Activation GetActivation(const qir::Layer& layer);
 
 // Returns the lowest and the highest result of a ReLU activation, unquantised. For other
@@ -69,7 +69,7 @@ struct ActivationRange {
   uint8_t max = 255;
   bool operator==(const ActivationRange&) const = default;
 };
-// Returns the bounds of an activation for a result with this scale and zero point.
+// Returns the bounds of an activation for a UInt8 result with this scale and zero point.
 ActivationRange ComputeActivationRange(double scale, Activation activation, int32_t zeroPoint);
 
 }  // namespace quiren::vpu

@@ -7,7 +7,7 @@
 namespace quiren::vpu {
 namespace {
 
-// The sizes of the DSP's memory banks on a chip, in bytes.
+// How many bytes are free in the DSP's memory banks on a chip.
 struct PlatformMemory {
   std::string_view platform;
   uint32_t bank0, bank1;
@@ -32,7 +32,7 @@ const PlatformMemory& FindPlatform(std::string_view name) {
 }  // namespace
 
 // Returns the features and memory sizes of the DSP, as the compiled network will state them. The
-// device compares them with those of the DSP on which it runs the network.
+// device normally compares them with those of the DSP on which it runs the network.
 VPUCompiledOptions GetHardware(const CompilerOptions& options, compiler::TargetId::Kind target) {
   VPUCompiledOptions hardware;
   hardware.flags = VPUCompiledOptions::kBankContiguous;
@@ -44,8 +44,8 @@ VPUCompiledOptions GetHardware(const CompilerOptions& options, compiler::TargetI
   hardware.recordLimits[VPUCompiledOptions::kInputCount] = kSlots;
   hardware.recordLimits[VPUCompiledOptions::kOutputCount] = kSlots;
 
-  // The sizes of the memory banks come from the device configuration. If it has none, those of the
-  // platform are taken from a table in this file.
+  // The sizes of the memory banks come from the device configuration. If that lacks one of them,
+  // both are taken from the table of platforms in this file.
   const PlatformMemory& platform = FindPlatform(options.platform);
   const int32_t bank0 = HwConfig::GetInt({"devices", "VPU", "attributes", "memory", "bank0"});
   const int32_t bank1 = HwConfig::GetInt({"devices", "VPU", "attributes", "memory", "bank1"});

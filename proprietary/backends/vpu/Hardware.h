@@ -11,8 +11,8 @@ struct CompilerOptions;
 namespace quiren::vpu {
 
 // Returns the features and memory sizes of the DSP to compile for. The memory sizes come from the
-// device configuration or, if that lacks them, depend on `options.platform`. The caller adds the
-// flags that depend on the graph: kCvOnly and kHasCustomLayer.
+// device configuration or, if that lacks one of them, depend on `options.platform`. The caller adds
+// the flags that depend on the graph: kCvOnly and kHasCustomLayer.
 VPUCompiledOptions GetHardware(const CompilerOptions& options, compiler::TargetId::Kind target);
 
 // Returns the two banks of the DSP's memory, with the sizes in `hardware.bankFreeSpace`. That must

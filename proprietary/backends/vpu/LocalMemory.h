@@ -52,7 +52,7 @@ enum BanksMode : uint32_t {
 //
 // `sizes` has the aligned size of each buffer, or 0 for a buffer that the command doesn't need. Bit
 // i of the result's `bankAssignments` belongs to sizes[i]. Returns std::nullopt if the buffers
-// don't fit.
+// don't fit. With kContiguousBanks, at least one byte must stay free.
 std::optional<BanksInfo> AssignBanks(llvm::ArrayRef<uint64_t> sizes, const BanksInfo& capacity);
 
 // Tries to place each buffer in one bank, as AssignBanks() does with kSplitBanks. If that fails,

@@ -6,9 +6,9 @@
 
 namespace quiren::vpu {
 
-// An LSTM computes four gates for each of its cells. Weights, biases and norm weights come as four
-// consecutive operands, one for each gate in this order. The constants below name the first of the
-// four. For instance, kFirstBias + kCellGate is the bias of the cell gate.
+// An LSTM computes up to four gates for each of its cells. Weights, biases and norm weights come as
+// four consecutive operands, one for each gate in this order. The constants below name the first of
+// the four. For instance, kFirstBias + kCellGate is the bias of the cell gate.
 enum LstmGate : uint32_t { kInputGate, kForgetGate, kCellGate, kOutputGate, kGates };
 
 inline constexpr uint32_t kLstmInput = 0;

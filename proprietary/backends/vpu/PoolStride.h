@@ -13,7 +13,8 @@ inline uint32_t GetPoolStride(const qir::Pool2DBase& layer) {
   const qir::Dimensions output = qir::NormalizeTo4D(layer.GetOutput()->shape);
   const auto [width, height] = layer.stride;
   if (output[2] > 1) return width;
-  // If there is only one window, either stride would do. Takes the larger one.
+  // A result of one pixel has a single window, which doesn't move. So both strides would be right,
+  // and this returns the larger one.
   return output[1] > 1 ? height : std::max(width, height);
 }
 

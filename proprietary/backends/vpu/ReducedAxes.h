@@ -9,8 +9,8 @@ namespace quiren::vpu {
 
 // Returns the axes that operand 1 of a reduction names, as bits that count from the last axis: in a
 // tensor with four axes, bit 0 stands for the channels and bit 3 for the batch. Returns
-// std::nullopt if the operand isn't constant, names no axis, or names one that isn't among the last
-// four of the input.
+// std::nullopt if the operand has no constant data, names no axis, or names one that isn't among
+// the last four of the input.
 inline std::optional<uint32_t> GetReducedAxes(const qir::ReduceBase& layer) {
   const int64_t rank = layer.GetInput(0)->shape.GetRank();
   uint32_t axes = 0;

@@ -17,12 +17,13 @@ Dims3 LimitTile(const Dims3& whole, uint64_t maxRows, uint64_t maxColumns, uint6
 
 namespace {
 
-// Returns whether the bit of an axis is set in `keptAxes`. Axis 0 is the channels, 3 the batch.
+// Returns whether an axis must stay whole when a tensor is cut into tiles: then its bit is set in
+// `keptAxes`. Axis 0 is the channels, 3 the batch.
 bool IsKept(uint32_t keptAxes, int axis) { return keptAxes >> axis & 1; }
 
 // Returns how much memory a tile needs: for its elements, and for the results of an operation that
-// reduces the kept axes. Such an operation has one result for all elements along these axes.
-// `resultSize` and the returned size are measured in elements.
+// reduces the axes in `keptAxes`, which are never cut. Such an operation has one result for all
+// elements along these axes. `resultSize` and the returned size are measured in elements.
 uint64_t GetTileSize(const uint32_t (&tile)[4], uint32_t keptAxes, uint32_t resultSize) {
   uint64_t elements = 1, results = 1;
   for (int axis = 0; axis < 4; ++axis) {
@@ -41,7 +42,7 @@ std::optional<TilePlan> CutForTwoBuffers(const Dims3& whole, uint32_t elementSiz
   // The size of each buffer is rounded up to a multiple of 64 bytes. Keep a reserve for that.
   const uint64_t available = SubtractOrZero(bankSize, kBuffers * kAlignmentReserve + tableBytes);
 
-  // How much memory an element, a column and a row of a tile take in both buffers together.
+  // How much memory an element, a pixel and a row of a tile take in both buffers together.
   const uint64_t elementBytes = kBuffers * elementSize;
   const uint64_t columnBytes = elementBytes * whole.d;
   const uint64_t rowBytes = columnBytes * whole.w;
@@ -73,15 +74,15 @@ Dims4 CutTile(const Dims4& whole, uint32_t keptAxes, uint64_t available, uint32_
     const uint64_t slices = std::min<uint64_t>(wholeExtent, available / sliceSize);
 
     // If several fit, the tile consists of them. Otherwise its extent along this axis stays 1, and
-    // the next axis is cut, too.
+    // the next axis can be cut, too.
     if (slices >= 2) {
       tile[axis] = static_cast<uint32_t>(slices);
       break;
     }
   }
 
-  // If all axes were cut to 1, the tile is the smallest that there is. The caller has to check
-  // whether it fits.
+  // If no axis had room for several slices, the tile is the smallest that there is. The caller has
+  // to check whether it fits.
   return {tile[0], tile[1], tile[2], tile[3]};
 }
 

@@ -33,7 +33,7 @@ constexpr uint64_t GetMaxSizeOfTwoBuffers(uint64_t bankSize) {
 // Returns the extents of tiles that fit into `available` bytes, for a tensor with the extents
 // `whole`. A tile has as many rows as fit. If fewer than two rows fit, it is one row or a part of
 // it. If fewer than two pixels of a row fit either, it has some channels of one pixel, but at least
-// one.
+// one, even if that doesn't fit.
 //
 // `rowBytes`, `columnBytes` and `elementBytes` tell how much memory the operation needs for each
 // row, for each pixel of a row, and for each channel of a pixel. Usually, that includes its result.
@@ -45,8 +45,8 @@ Dims3 LimitTile(const Dims3& whole, uint64_t maxRows, uint64_t maxColumns, uint6
 
 // Returns the extents of tiles that fit into a memory for `available` elements, for a tensor with
 // the extents `whole`. Cuts the batch first, then rows, columns and channels: a tile has as many
-// images as fit; if fewer than two fit, it is one image or a part of it, and so on. A tile has at
-// least one element, even if that doesn't fit.
+// images as fit; if fewer than two fit, it is one image or a part of it, and so on. If not even
+// the smallest tile fits, returns it anyway.
 //
 // The axes in `keptAxes` are never cut. Bit 0 stands for the channels, bit 1 for the columns, bit 2
 // for the rows and bit 3 for the batch. An operation that reduces these axes can also need memory
@@ -56,7 +56,7 @@ Dims4 CutTile(const Dims4& whole, uint32_t keptAxes, uint64_t available, uint32_
 // The tiles into which a command cuts its operand.
 struct TilePlan {
   Dims3 tile;                // extents of one tile
-  uint32_t memTileSize = 0;  // what the record of the command has in its field of this name
+  uint32_t memTileSize = 0;  // bytes that the buffers and the table, if any, take in a bank
 };
 
 // Returns how many buffers the DSP needs if each image of a batch is one tile. With two, it can

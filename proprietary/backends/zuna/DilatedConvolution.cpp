@@ -23,7 +23,7 @@ bool HasPhases(const ConvolutionAxis& axis) {
   return axis.stride != 0 && axis.stride < axis.dilation && axis.dilation % axis.stride == 0;
 }
 
-// Returns whether a window can lie in the padding, where it would read no pixel.
+// Returns whether a whole window fits into the padding on one side, where it would read no pixel.
 bool FitsIntoPadding(const ConvolutionAxis& axis) {
   const uint64_t windowExtent = uint64_t{axis.kernel - 1} * axis.dilation + 1;
   return axis.before >= windowExtent || axis.after >= windowExtent;
@@ -100,17 +100,18 @@ uint32_t ConvolutionAxis::GetPhaseCount() const {
 // stride.
 ConvolutionAxis::Phase ConvolutionAxis::GetPhase(uint32_t index) const {
   const uint32_t outputs = DivideCeil(output - index, GetPhaseCount());
-  // The rows that these outputs read. They are counted with the padding in front of the input.
-  const Positions rows = GetRowsOfPhase(*this, index, outputs);
 
-  // The padded input consists of padding, the input itself, and padding again. Count how many of
-  // the rows lie in each of these parts.
+  // These outputs read evenly spaced rows of the padded input, and some of them can lie in the
+  // padding. If the input has 5 rows, for example, and one row of padding on each side, the rows
+  // 0 2 4 6 are a row of padding, two rows of the input, and another row of padding.
+  const Positions rows = GetRowsOfPhase(*this, index, outputs);
   const uint64_t inputBegin = before, inputEnd = inputBegin + input;
   const uint32_t paddingBefore = rows.CountBefore(inputBegin);
   const uint32_t paddingAfter = rows.CountFrom(inputEnd);
   const uint32_t inputRows = rows.count - paddingBefore - paddingAfter;
 
-  // The phase's first row behind the padding, now counted from the first row of the input.
+  // The first row of this phase that isn't padding, as a row of the input without its padding. With
+  // one row of padding before the input, for example, row 2 of the padded input is row 1 here.
   const uint64_t firstInputRow = rows.Get(paddingBefore) - inputBegin;
   return {.outputs = outputs,
           .firstPixel = static_cast<uint32_t>(firstInputRow),

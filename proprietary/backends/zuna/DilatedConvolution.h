@@ -13,8 +13,8 @@
 
 namespace quiren::zuna {
 
-// One axis (height or width) of a convolution, and its phases. Output i belongs to phase
-// i % GetPhaseCount().
+// One axis (height or width) of a convolution, and its phases. These only exist if the dilation is
+// a multiple of the stride. Output i then belongs to phase i % GetPhaseCount().
 struct ConvolutionAxis {
   ConvolutionAxis(const qir::Conv2DBase& layer, qir::Dimensions::Index axis);
 

@@ -8,8 +8,8 @@
 
 namespace quiren::zuna {
 
-// Returns how many bytes an element takes on the accelerator, which stores 32-bit floats in half
-// precision.
+// Returns how many bytes an element of a feature map takes on the accelerator, which stores its
+// 32-bit floats in half precision.
 inline uint32_t GetElementByteSize(qir::DataType type) {
   return type == qir::DataType::Float32 ? 2 : qir::GetDataTypeSize(type);
 }
@@ -19,7 +19,8 @@ inline bool Is8Bit(qir::DataType type) {
 }
 
 // The kinds of element types that commands distinguish. The values are the numbers that commands
-// store. k16Bit also stands for Int32, and kHalf for Float32. kDLHalf stands for DLFloat16.
+// store. k16Bit also stands for Int32, and kHalf for Float32. kDLHalf stands for DLFloat16, which
+// only ZUNA 3.0 supports.
 enum class DataClass : uint8_t {
   kSymmetric8Bit = 0,
   k16Bit = 1,

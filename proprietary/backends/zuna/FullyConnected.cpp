@@ -107,8 +107,8 @@ Shape MakeFullyConnectedInput4DType(const qir::FullyConnectedLayer& layer) {
   const Dimensions& output = layer.GetOutput()->shape;
   Shape result = layer.GetInput(kInput)->shape;
   const bool isBatchDynamic = !result.empty() && result[0] == qir::kDynamic;
-  // The batch is the last but one extent of the result. The weights have the extents (outputs,
-  // inputs).
+  // In `output`, the layer's result, the batch is the last but one extent. The weights have the
+  // extents (outputs, inputs).
   result.SetDimensions({isBatchDynamic ? qir::kDynamic : output[output.GetRank() - 2], 1, 1,
                         layer.GetInput(kFilter)->shape[1]});
   return result;

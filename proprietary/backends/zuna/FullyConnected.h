@@ -7,15 +7,16 @@
 
 namespace quiren::zuna {
 
-// Returns whether the convolution's window covers the whole feature map, so that a fully connected
-// layer can replace it. It must have constant weights, a batch of 1, and neither padding nor a
-// stride or dilation. It must add up fewer than `limit` products for each output. Input and result
-// must have the same element type, and the pixels of the input must lie in memory without gaps.
+// Returns whether the window of a Conv2DLayer covers the whole feature map, so that a fully
+// connected layer can replace it. The layer must have constant weights, a batch of 1, and neither
+// padding nor a stride or dilation. It must add up fewer than `limit` products for each output.
+// Input and result must have the same element type, and the pixels of the input must lie in memory
+// without gaps.
 bool IsFullWindowConv(const qir::Conv2DBase& layer, uint32_t limit);
 
-// Returns a new fully connected layer that computes the same as the convolution. The new layer
-// isn't in a graph yet. Its weights share the data of the convolution's filter, which must be a
-// constant.
+// Returns a new fully connected layer that computes the same as the convolution, whose window must
+// cover the whole feature map. The new layer isn't in a graph yet. Its weights share the data of
+// the convolution's filter, which must be a constant.
 qir::LayerPtr<qir::FullyConnectedLayer> CreateEquivalentFullyConnected(
     qir::Context& context, const qir::Conv2DBase& layer);
 

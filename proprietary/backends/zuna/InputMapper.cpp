@@ -5,8 +5,9 @@
 namespace quiren::zuna {
 namespace {
 
-// Returns whether all operands of the layer count as data, even if some are parameters, such as the
-// numbers of repetitions of a TileLayer.
+// Returns whether the layer is of a kind that can have several operands, and all of them count as
+// data. Even the operand of a TileLayer that says how often to repeat the other one counts as data.
+// Must not be called for a TwoOperandLayer, which GetInputs handles without this function.
 bool HasOnlyDataOperands(const qir::Layer& layer) {
   using namespace qir;  // NOLINT: twenty kinds
   return layer
@@ -16,7 +17,7 @@ bool HasOnlyDataOperands(const qir::Layer& layer) {
 }
 
 // Returns how many operands of the layer count as data. They come before all other operands.
-// Doesn't support TwoOperandLayer, whose two operands are both data.
+// Must not be called for a TwoOperandLayer, whose two operands are both data.
 uint32_t CountDataOperands(const qir::Layer& layer) {
   if (layer.Is<qir::FullyConnectedLayer>()) return layer.HasDynamicWeight() ? 2 : 1;
   if (layer.Is<qir::SpaceToBatchLayer>()) return 2;  // the image and the block sizes
@@ -29,7 +30,7 @@ uint32_t CountDataOperands(const qir::Layer& layer) {
 // Returns the operands of a layer that hold data, such as feature maps, as opposed to parameters,
 // such as filters. CountDataOperands decides which ones count as data.
 llvm::SmallVector<qir::Tensor*, 4> InputMapper::GetInputs(const qir::Layer& layer) {
-  // A composite is several layers that run as one operation. It has the operands of the first one.
+  // A composite is several layers that run as one operation. Only operands of the first one count.
   if (const auto* composite = layer.As<qir::CompositeLayer>()) {
     if (composite->layers.empty()) return {};
     return GetInputs(composite->layers.front());

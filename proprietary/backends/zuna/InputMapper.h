@@ -4,8 +4,9 @@
 
 namespace quiren::zuna::InputMapper {
 
-// Returns the operands of a layer that hold data, as opposed to filters, axes and other parameters.
-// For a composite, returns those of its first member. A few parameters count as data, too, such as
+// Returns the operands of a layer that count as data, as opposed to parameters such as axes. For a
+// composite, returns only those of its first member. Filters of convolutions and second operands of
+// channel-wise layers never count, even if the network computes them. A few parameters do, such as
 // weights of a fully connected layer that the network computes.
 llvm::SmallVector<qir::Tensor*, 4> GetInputs(const qir::Layer& layer);
 

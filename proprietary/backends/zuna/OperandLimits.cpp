@@ -20,11 +20,26 @@ bool CheckNoZero(llvm::ArrayRef<T> values, llvm::function_ref<bool(T)> isZero) {
   return false;
 }
 
-// Returns whether the reciprocals of a constant divisor can be stored like the divisor itself: in
-// elements of type T, with the same scale and zero point. The accelerator can't divide, and
-// multiplies by these reciprocals instead. Warns if one doesn't fit, or if the divisor contains 0.
+// Returns whether a divisor of 32-bit floats doesn't contain 0, and warns if it does.
+bool HasNoZero(const qir::Constant& divisor) {
+  return CheckNoZero<float>(divisor.GetValues<float>(), [](float number) { return number == 0; });
+}
+
+// Returns whether half precision can hold the reciprocals of a divisor in half precision, and warns
+// if not. The reciprocals of 0 and of the smallest numbers are infinite.
+bool CanHalfPrecisionHoldReciprocals(const qir::Constant& divisor) {
+  const auto hasInfiniteReciprocal = [](uint16_t half) {
+    const Float16 reciprocal(1 / Float16::ToFloat(half));
+    return std::isinf(static_cast<float>(reciprocal));
+  };
+  return CheckNoZero<uint16_t>(divisor.GetValues<uint16_t>(), hasInfiniteReciprocal);
+}
+
+// Returns whether the reciprocals of a quantised divisor can be stored like the divisor itself: in
+// integers of type T, with the same scale and zero point. Warns if one doesn't fit, or if the
+// divisor contains 0.
 template <typename T>
-bool CheckReciprocals(const qir::Constant& divisor) {
+bool CanIntegersHoldReciprocals(const qir::Constant& divisor) {
   const double scale = divisor.shape.GetScale();
   const int32_t zeroPoint = divisor.shape.GetZeroPoint();
   // An integer stands for the number (stored - zeroPoint) * scale.
@@ -46,14 +61,6 @@ bool CheckReciprocals(const qir::Constant& divisor) {
   return false;
 }
 
-bool IsZero(float number) { return number == 0; }
-
-// Returns whether the reciprocal is infinite in half precision. That holds for 0 and for the
-// smallest numbers.
-bool HasInfiniteReciprocal(uint16_t half) {
-  return std::isinf(static_cast<float>(Float16(1 / Float16::ToFloat(half))));
-}
-
 }  // namespace
 
 constexpr uint64_t kMaxExtent = 65535;  // a command has 16 bits for each
@@ -68,7 +75,8 @@ static uint64_t CountRows(const Dimensions& images) {
 }
 
 // Returns whether the extents of this reshape fit into its command, which has 16 bits for each.
-// `batchLimit` is the largest batch that can stay a batch of separate images.
+// A batch of more than `batchLimit` images is treated as a single high image, whose height must
+// also fit.
 bool IsReshapeDimensionSupported(const qir::Layer& layer, uint32_t batchLimit) {
   const auto input = TryNormalizeTo4D(layer.GetInput(0)->shape);
   const auto output = TryNormalizeTo4D(layer.GetOutput()->shape);
@@ -82,32 +90,32 @@ bool IsReshapeDimensionSupported(const qir::Layer& layer, uint32_t batchLimit) {
   const bool keepsBatch = batch == (*output)[Dimensions::N];
   if (keepsBatch && batch <= batchLimit) return true;
 
-  // A batch that changes, or is larger than `batchLimit`, is treated as a single high image with
-  // the rows of all its images.
+  // If the reshape changes the number of images, or if there are more than `batchLimit`, the batch
+  // is treated as a single high image with the rows of all images.
   return CountRows(*input) <= kMaxExtent && CountRows(*output) <= kMaxExtent;
 }
 
 // Returns whether the accelerator can divide by the layer's second operand. It multiplies by
-// reciprocals, so each element of a constant divisor must have one.
+// reciprocals instead, so a constant divisor can't contain 0. If the divisor is quantised or in
+// half precision, its own type must also be able to hold the reciprocals.
 bool IsDivisorSupported(const qir::ElementWiseBase& layer) {
   const qir::Constant* divisor = AsConstant(layer.GetSecondInput());
-  if (!divisor) return true;
+  if (!divisor) return true;  // its numbers are only known when the network runs
+
   switch (divisor->shape.type) {
     case DataType::Float32:
-      return CheckNoZero<float>(divisor->GetValues<float>(), IsZero);
+      return HasNoZero(*divisor);
     case DataType::Float16:
-      // Besides 0, this rejects numbers so small that their reciprocal is infinite in half
-      // precision.
-      return CheckNoZero<uint16_t>(divisor->GetValues<uint16_t>(), HasInfiniteReciprocal);
+      return CanHalfPrecisionHoldReciprocals(*divisor);
     case DataType::Int8Symmetric:
     case DataType::Int8Asymmetric:
-      return CheckReciprocals<int8_t>(*divisor);
+      return CanIntegersHoldReciprocals<int8_t>(*divisor);
     case DataType::UInt8Asymmetric:
-      return CheckReciprocals<uint8_t>(*divisor);
+      return CanIntegersHoldReciprocals<uint8_t>(*divisor);
     case DataType::Int16Symmetric:
-      return CheckReciprocals<int16_t>(*divisor);
+      return CanIntegersHoldReciprocals<int16_t>(*divisor);
     default:
-      return true;
+      return true;  // there is no rule for other types, such as Int32
   }
 }
 

@@ -43,7 +43,8 @@ static bool CheckIntRequant(TargetId::Kind target, const qir::Shape& input,
   });
 }
 
-// Returns whether the accelerator can bring the sums of a convolution to the scale of its output.
+// Returns whether a command can hold the factors that bring the sums of a convolution to the scale
+// of its output.
 bool CanScaleSums(TargetId::Kind target, const qir::Shape& input, const qir::Shape& filter,
                   const qir::Shape& output) {
   if (IsFloat(input.type)) return CanScaleSumsOfFloats(filter, output);
@@ -81,9 +82,9 @@ namespace {
 
 constexpr uint32_t kUsualAccumulatorBits = 32, kMaxAccumulatorBits = 40;
 
-// Returns how many bits an accumulator should have for sums up to `largestSum`. Adds `reserve` bits
-// for sums that need fewer than the usual 32. If the accumulator would then have exactly 32 bits,
-// adds one spare bit.
+// Returns how many bits an accumulator should have for sums up to `largestSum`. Sums that need
+// fewer than the usual 32 bits count as if they needed `reserve` bits more. If sums then need
+// exactly 32 bits, the accumulator gets a spare one.
 uint32_t CountAccumulatorBits(double largestSum, uint32_t reserve) {
   // A number from 2^n on has n + 1 bits, and the sign takes another one.
   uint32_t bits = SaturatingCast<uint32_t>(std::log2(largestSum) + 2);
@@ -93,10 +94,11 @@ uint32_t CountAccumulatorBits(double largestSum, uint32_t reserve) {
 
 }  // namespace
 
-// Returns how many bits beyond its usual 32 the accumulator needs for the sums of a convolution.
-// Only convolutions of 16-bit integers get extra bits. `reserve` is 1 on ZUNA 3.0 if the user
-// asks for a large accumulator (option "prefer-large-acc"), and otherwise 0. With a reserve of 1,
-// sums that need 31 bits get an extra bit, too.
+// Returns how many bits beyond its usual 32 the accumulator needs, so that the sums of a
+// convolution don't overflow. Only convolutions of 16-bit integers get extra bits.
+//
+// Sums that need exactly 32 bits get a spare one. If the user asks for a large accumulator on ZUNA
+// 3.0, `reserve` is 1, and sums that need 31 bits get an extra bit, too.
 AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::Shape& filter,
                                             const qir::Shape& output, uint32_t reserve) {
   constexpr auto k16Bit = qir::DataType::Int16Symmetric;
@@ -106,21 +108,22 @@ AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::
   const auto [lowestResult, highestResult] = qir::GetRange(output);
   const double largestResult = std::max(-lowestResult, highestResult);
 
-  // Each result is sum * input scale * filter scale. So the largest sum is the largest result,
-  // divided by both scales.
   uint32_t bits = kUsualAccumulatorBits;
   for (float filterScale : filter.quant.GetScales()) {  // one scale, or one for each channel
-    const double largestSum = largestResult / (input.GetScale() * filterScale);
+    // The accelerator adds up integers, and the result is sum * sumScale. So divide the largest
+    // result by this scale to get the largest sum.
+    const float sumScale = input.GetScale() * filterScale;
+    const double largestSum = largestResult / sumScale;
     bits = std::max(bits, CountAccumulatorBits(largestSum, reserve));
   }
 
-  const bool overflows = bits > kMaxAccumulatorBits;
-  const uint32_t availableBits = overflows ? kMaxAccumulatorBits : bits;
-  return {.overflows = overflows, .extraBits = availableBits - kUsualAccumulatorBits};
+  const uint32_t availableBits = std::min(bits, kMaxAccumulatorBits);
+  return {.overflows = bits > kMaxAccumulatorBits,
+          .extraBits = availableBits - kUsualAccumulatorBits};
 }
 
 // Returns two functions for the pass that merges conversions into convolutions. They tell whether
-// the accelerator can write the converted type, and whether the sums can overflow its accumulator.
+// CanScaleSums accepts the converted result, and whether the sums can overflow the accumulator.
 qir::OutputStage MakeOutputStage(TargetId::Kind target) {
   using qir::Shape;
   return {.canRequantize =

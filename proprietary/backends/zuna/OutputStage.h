@@ -10,9 +10,10 @@
 
 namespace quiren::zuna {
 
-// Returns whether the accelerator can bring the sums of a convolution to the scale of `output`,
-// that is, whether a command can hold the factor for each channel. For an integer input and a float
-// output, only checks the scale of `output`: CheckTwoStageRequant checks the factors.
+// Returns whether a command can hold the factors that bring the sums of a convolution to the scale
+// of `output`. Before ZUNA 2.0, factors between integers must also satisfy AreConvShiftsInRange.
+// For an integer input and a float output, only checks the scale of `output`: CheckTwoStageRequant
+// checks the factors.
 bool CanScaleSums(compiler::TargetId::Kind target, const qir::Shape& input,
                   const qir::Shape& filter, const qir::Shape& output);
 
@@ -35,13 +36,13 @@ bool AreConvShiftsInRange(compiler::TargetId::Kind target, float inputScale,
 // The bits that the accumulator needs to hold the sums of 16-bit products.
 struct AccumulatorBits {
   bool overflows = false;  // the sums can need more bits than the accumulator has
-  uint32_t extraBits = 0;  // beyond 32
+  uint32_t extraBits = 0;  // beyond 32, at most 8
 };
 // Returns by how many bits the accumulator must exceed its usual 32, so that sums of 16-bit
 // products don't overflow if the results fill the whole range of `output`. Sums that need fewer
 // than 32 bits get `reserve` further bits: with a `reserve` of 3, 31 bits become 34, and the
-// accumulator needs 2 extra bits. Returns no extra bits unless both input and filter are symmetric
-// 16-bit integers.
+// accumulator needs 2 extra bits. Exactly 32 bits count as 33. Returns no extra bits unless both
+// input and filter are symmetric 16-bit integers.
 AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::Shape& filter,
                                             const qir::Shape& output, uint32_t reserve = 0);
 

@@ -8,7 +8,7 @@ namespace {
 using qir::Dimensions;
 using Limits = std::pair<uint32_t, uint32_t>;
 
-constexpr Limits kWindowLimits{1, 8};  // height and width of a window that moves
+constexpr Limits kWindowLimits{1, 8};  // for each extent of a window that moves
 
 bool IsWithin(uint64_t value, Limits limits) {
   return value >= limits.first && value <= limits.second;

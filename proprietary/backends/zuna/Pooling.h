@@ -17,7 +17,7 @@ using PoolingLimits =
     std::function<std::pair<uint32_t, uint32_t>(bool global, const qir::Layer& layer)>;
 
 namespace V1_X {
-// Returns the limits of ZUNA 1.5 to 2.1.
+// Returns the smallest and the largest window that ZUNA 1.5 to 2.1 support, see PoolingLimits.
 std::pair<uint32_t, uint32_t> PoolWindowLimits(bool global, const qir::Layer& layer);
 }  // namespace V1_X
 
@@ -25,7 +25,8 @@ std::pair<uint32_t, uint32_t> PoolWindowLimits(bool global, const qir::Layer& la
 bool IsSupportedGlobalPool2D(const qir::Pool2DBase& layer, const PoolingLimits& getLimits);
 bool IsSupportedGlobalPool3D(const qir::Pool3DBase& layer, const PoolingLimits& getLimits);
 
-// Returns whether the engine can move the layer's window over the feature map.
+// Returns whether the engine can move a window with the layer's extents and stride over the feature
+// map. Doesn't check the padding.
 bool IsSupportedPool2DWindow(const qir::Pool2DBase& layer, const PoolingLimits& getLimits);
 bool IsSupportedPool3DWindow(const qir::Pool3DBase& layer, const PoolingLimits& getLimits);
 

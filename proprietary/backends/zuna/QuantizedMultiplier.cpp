@@ -44,7 +44,8 @@ QuantizedMultiplier QuantizeMultiplier(double factor, int32_t leastShift) {
 // Returns the multiplier and shift of `factor` for a command that multiplies two 8-bit operands.
 // `quantized` is what QuantizeMultiplier returns for `factor`. If the factor is 0.5 or rounds up to
 // it, `quantized` is 2^30 with a shift of 31, and the command needs INT32_MAX with a shift of 32
-// instead. All other results of QuantizeMultiplier stay as they are, so none of them is doubled.
+// instead. All other results of QuantizeMultiplier are returned unchanged: none of them gets as far
+// as the doubling in the last line.
 QuantizedMultiplier AdjustMultiplierForQuarterRange(double factor, QuantizedMultiplier quantized) {
   if (!(factor > 0.25 && factor <= 0.5) || quantized.shift != 31) return quantized;
   return {quantized.multiplier == kHalf ? INT32_MAX : 2 * quantized.multiplier, 32};

@@ -55,20 +55,14 @@ FloatParts Saturate(const FloatParts& factor) {
   return factor;
 }
 
-// Returns `factor` with an exponent that the target can hold, for integer inputs and outputs. Since
-// ZUNA 2.0, a factor that is out of range becomes the smallest or the largest one, see Saturate. On
-// older targets, the factor keeps its value, and if it is above 2, its mantissa is too large for a
-// command.
+// Returns `factor` with its exponent limited to a range, for integer inputs and outputs. The output
+// can need a smaller range, see IsShiftValid. Since ZUNA 2.0, a factor that is out of range becomes
+// the smallest or the largest one, see Saturate. On older targets, the factor keeps its value, and
+// its mantissa can become larger than 1.
 FloatParts LimitExponent(TargetId::Kind target, FloatParts factor) {
   if (target >= TargetId::ZUNA_2_0) return Saturate(factor);
   factor.MoveExponentInto(-32, 0);
   return factor;
-}
-
-// Returns whether a factor for integers is small enough for the target. Since ZUNA 2.0, all are,
-// because LimitExponent replaces larger ones by the largest possible one.
-bool IsSmallEnough(TargetId::Kind target, double factor) {
-  return target >= TargetId::ZUNA_2_0 || factor <= 2;
 }
 
 // The largest shift to the right that a command for integers can hold.
@@ -113,13 +107,21 @@ bool IsZeroPointValid(DataType output, int32_t zeroPoint) {
   return output != DataType::Int8Asymmetric || (zeroPoint >= -128 && zeroPoint <= 127);
 }
 
+// Returns whether input scale * filter scale / output scale is large enough for a
+// FloatRequantMultiplier. Calculates in double precision, since a tiny product of two floats would
+// lose digits.
+bool IsAboveSmallestFactor(float inputScale, float filterScale, float outputScale) {
+  constexpr double kSmallestFactor = 0x1p-131;  // by rule of the accelerator
+  return double{inputScale} * filterScale / outputScale > kSmallestFactor;
+}
+
 // Returns what the hardware reads of an exponent: its low byte, as a signed number.
 int32_t LowByte(int32_t value) { return static_cast<int8_t>(value); }
 
 }  // namespace
 
-// Computes the factor by which the accelerator brings the integer sums of a convolution to the
-// scale of an integer output.
+// Computes the factor by which the accelerator multiplies the integer sums of a convolution, to
+// bring them to the scale of an integer output. Commands hold it as a multiplier and a shift.
 IntRequantMultiplier::IntRequantMultiplier(TargetId::Kind target, DataType output,
                                            int32_t zeroPoint, bool perChannel, float inputScale,
                                            float filterScale, float outputScale) {
@@ -127,36 +129,40 @@ IntRequantMultiplier::IntRequantMultiplier(TargetId::Kind target, DataType outpu
   const double factor = GetFactor(inputScale, filterScale, outputScale);
   if (!IsFiniteAndNotNegative(factor)) return;  // isValid_ stays false
 
-  // Bring the exponent of the factor into the range of the target. Then convert the factor to an
-  // integer multiplier and a shift to the right, which is what commands hold.
-  const FloatParts limitedFactor = LimitExponent(target, GetFloatParts(factor));
-  std::tie(multiplier_, shift_) = SplitToFixedPoint(limitedFactor);
+  // Write the factor as mantissa * 2^exponent, with an exponent that the target supports.
+  const FloatParts parts = LimitExponent(target, GetFloatParts(factor));
+  // Turn that into an integer and a shift to the right: 0.75 * 2^-1, for example, becomes the
+  // multiplier 0.75 * 2^31 and the shift 1.
+  std::tie(multiplier_, shift_) = SplitToFixedPoint(parts);
 
-  // If each channel has a factor of its own, the shifts are in a table, which can hold all of them.
+  // Before ZUNA 2.0, factors above 2 are invalid. Since then, LimitExponent replaces factors that
+  // are too large by the largest possible one.
+  const bool isFactorValid = target >= TargetId::ZUNA_2_0 || factor <= 2;
+  // If each channel has a factor of its own, any shift is valid.
   const bool isShiftValid = perChannel || IsShiftValid(target, output, shift_);
-  isValid_ = IsSmallEnough(target, factor) && isShiftValid && IsZeroPointValid(output, zeroPoint);
+  isValid_ = isFactorValid && isShiftValid && IsZeroPointValid(output, zeroPoint);
 }
 
-// Computes the factor by which the accelerator brings results to the scale of the output, if input
-// or output aren't integers: input scale * filter scale / output scale.
+// Computes the factor by which the accelerator brings the sums of a convolution of floats to the
+// scale of an integer output: input scale * filter scale / output scale. GetEncoding returns the
+// form in which commands hold it.
 FloatRequantMultiplier::FloatRequantMultiplier(DataType output, int32_t zeroPoint, float inputScale,
                                                float filterScale, float outputScale) {
   zeroPoint_ = zeroPoint;
   const double factor = GetFactor(inputScale, filterScale, outputScale);
   if (!std::isfinite(factor) || factor <= 0) return;  // isValid_ stays false
 
-  // Commands hold exponents from -127 to 127. The factor stays the same, since its mantissa changes
-  // with the exponent.
+  // Write the factor as mantissa * 2^exponent, with an exponent that commands can hold.
   FloatParts parts = GetFloatParts(factor);
   parts.MoveExponentInto(-127, 127);
-  // Write the factor as multiplier * 2^(-31 - shift).
+  // Turn that into an integer and a shift to the right: 0.75 * 2^-1, for example, becomes the
+  // multiplier 0.75 * 2^31 and the shift 1.
   std::tie(multiplier_, shift_) = SplitToFixedPoint(parts);
 
-  // GetFactor computes a product in single precision, which loses digits if it is tiny. So the
-  // lower limit needs a more precise factor.
-  const double preciseFactor = double{inputScale} * filterScale / outputScale;
-  const bool isInRange = preciseFactor > 0x1p-131 && factor <= 0x1p128;
-  isValid_ = isInRange && IsZeroPointValid(output, zeroPoint);
+  constexpr double kLargestFactor = 0x1p128;  // commands can't hold larger ones
+  const bool isFactorValid =
+      factor <= kLargestFactor && IsAboveSmallestFactor(inputScale, filterScale, outputScale);
+  isValid_ = isFactorValid && IsZeroPointValid(output, zeroPoint);
 }
 
 std::array<int32_t, 3> FloatRequantMultiplier::GetEncoding() const {
@@ -166,7 +172,8 @@ std::array<int32_t, 3> FloatRequantMultiplier::GetEncoding() const {
   return {multiplier_, shift == 126 ? 276 : shift + 151, zeroPoint_};
 }
 
-// Two factors by which the accelerator multiplies the sums of a convolution, one after the other.
+// Two factors that turn the sums of a convolution into floats. The accelerator needs them as a
+// PowerAndFactor.
 struct FactorPair {
   double first;
   float second;
@@ -200,7 +207,8 @@ static PowerAndFactor ReplaceFirstByPowerOfTwo(TargetId::Kind target, const Fact
           .second = static_cast<float>(first.mantissa) * factors.second};
 }
 
-// Returns whether a command can hold the exponents of both factors.
+// Returns whether a command can hold these exponents: that of the first factor, and that of half
+// the second factor.
 static bool AreExponentsValid(TargetId::Kind target, int32_t first, int32_t second) {
   const bool isOld = target < TargetId::ZUNA_2_0;
   const int32_t maxFirst = isOld ? 0 : kMaxWideExponent;
@@ -209,11 +217,14 @@ static bool AreExponentsValid(TargetId::Kind target, int32_t first, int32_t seco
 }
 
 // Computes the two factors by which the accelerator turns the sums of a convolution into floats. It
-// first multiplies the sums by 2^firstExponent_, and then by the second factor, which multiplier_
-// and shift_ hold. GetFactorPair explains `middleScale` and `isFilterScaleLast`.
+// first multiplies the sums by a power of two, 2^firstExponent_, and then by any other factor,
+// which multiplier_ and shift_ describe.
 TwoStageRequantMultiplier::TwoStageRequantMultiplier(TargetId::Kind target, float inputScale,
                                                      float filterScale, float middleScale,
                                                      bool isFilterScaleLast) {
+  // Normally, the first factor brings the sums to `middleScale`, and the second one from there to
+  // the real numbers that they stand for. If `isFilterScaleLast`, the filter's scale is part of the
+  // second factor, not of the first.
   const FactorPair factors = GetFactorPair(inputScale, filterScale, middleScale, isFilterScaleLast);
   if (!IsFiniteAndNotNegative(factors.first)) return;  // isValid_ stays false
 
@@ -223,12 +234,11 @@ TwoStageRequantMultiplier::TwoStageRequantMultiplier(TargetId::Kind target, floa
   if (!std::isfinite(secondFactor) || secondFactor <= 0) return;
   firstExponent_ = firstExponent;
 
-  // Write the second factor as a multiplier and a shift.
-  FloatParts second = GetFloatParts(secondFactor);
-  second.exponent -= 1;  // commands count it for mantissas from 1 to 2, not from 0.5 to 1
-  std::tie(multiplier_, shift_) = SplitToFixedPoint(second);
-
-  isValid_ = AreExponentsValid(target, firstExponent, second.exponent);
+  // A command holds half of the second factor instead of the factor itself: 3.75 for 7.5.
+  const double halfOfSecond = double{secondFactor} / 2;
+  const FloatParts parts = GetFloatParts(halfOfSecond);
+  std::tie(multiplier_, shift_) = SplitToFixedPoint(parts);
+  isValid_ = AreExponentsValid(target, firstExponent, parts.exponent);
 }
 
 std::array<int32_t, 3> TwoStageRequantMultiplier::GetEncoding() const {

@@ -16,7 +16,7 @@ namespace quiren::zuna {
 // is negative or not finite isn't valid, and its multiplier is 0.
 class RequantMultiplier {
  public:
-  // Returns whether the target can hold the factor and the output's zero point.
+  // Returns whether the target supports the factor and the output's zero point.
   bool IsValid() const { return isValid_; }
   int32_t GetMultiplier() const { return multiplier_; }
   int32_t GetShift() const { return shift_; }
@@ -31,13 +31,13 @@ class RequantMultiplier {
 // The factor for an integer input and an integer output.
 class IntRequantMultiplier : public RequantMultiplier {
  public:
-  // `perChannel` says that each channel has a factor of its own. Such factors can have any shift,
-  // while a factor for all channels has limits.
+  // `perChannel` says that each channel has a factor of its own. The shift of such a factor isn't
+  // checked, while that of a factor for all channels has limits.
   IntRequantMultiplier(compiler::TargetId::Kind target, qir::DataType output, int32_t zeroPoint,
                        bool perChannel, float inputScale, float filterScale, float outputScale);
 
-  // Returns the three words that a command holds: multiplier, shift and zero point.
-  // FloatRequantMultiplier and TwoStageRequantMultiplier encode their factors differently.
+  // Returns the multiplier, the shift and the zero point. FloatRequantMultiplier and
+  // TwoStageRequantMultiplier encode their factors differently.
   std::array<int32_t, 3> GetEncoding() const { return {multiplier_, shift_, zeroPoint_}; }
 };
 
@@ -63,8 +63,9 @@ class TwoStageRequantMultiplier : public RequantMultiplier {
   TwoStageRequantMultiplier(compiler::TargetId::Kind target, float inputScale, float filterScale,
                             float middleScale, bool isFilterScaleLast);
 
-  // Returns the multiplier of the second step, its exponent plus 27, and the negative exponent of
-  // the first step.
+  // Returns the numbers by which a command describes the two factors. The first two stand for half
+  // of the second factor: its multiplier, and 27 minus its shift. The third one is the exponent of
+  // the first factor, a power of two, with the opposite sign.
   std::array<int32_t, 3> GetEncoding() const;
 
  private:

@@ -14,7 +14,7 @@ using qir::Shape;
 
 namespace {
 
-// Returns whether the layer computes averages of elements.
+// Returns whether the layer is a pool or resize that can compute averages.
 bool Averages(const qir::Layer& layer) {
   const auto* resize = layer.As<qir::ResizeLayer>();
   return layer.Is<qir::AvgPool2DLayer, qir::L2Pool2DLayer, qir::AvgPool3DLayer, qir::L2Pool3DLayer,
@@ -86,28 +86,29 @@ qir::Layer& AlignConcat(qir::Context& context, qir::Layer& concat) {
   return ConvertResult(context, concat, joined);
 }
 
-// Returns whether the result of an L2 pool can lie outside the range of its input. An L2 pool of
-// negative numbers has a positive result of the same size. With a zero point above the middle, the
-// type of the input has less room for positive numbers than for negative ones.
+// Returns whether the result of an L2 pool can exceed the range of its input by more than a step.
+// An L2 pool of negative numbers has a positive result of the same size. With a zero point above
+// the middle, the type of the input has less room for positive numbers than for negative ones.
 bool CanExceedInputRange(const qir::Layer& layer) {
   const Shape& input = layer.GetInput(0)->shape;
   const int32_t middle = IsUnsignedInteger(input.type) ? 128 : 0;
   return layer.Is<qir::L2Pool2DLayer, qir::L2Pool3DLayer>() && input.GetZeroPoint() > middle;
 }
 
-// Returns whether the averages would change if the layer's operand were converted to the type of
-// the result first. The conversion cuts off elements outside the range of the result, although
-// their averages may lie inside. For example, the average of 0 and 20 is 10. If the range of the
-// result ends at 12, the conversion turns 20 into 12, and the average becomes 6.
+// Returns whether the averages could change, by more than rounding, if the layer's operand were
+// converted to the type of the result first. The conversion cuts off elements outside the range of
+// the result, although their averages may lie inside. For example, the average of 0 and 20 is 10.
+// If the range of the result ends at 12, the conversion turns 20 into 12, and the average into 6.
 bool WouldConversionChangeAverages(const qir::Layer& layer) {
   const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
   return Averages(layer) && input.IsQuantized() && !HasSameQuantization(input, output) &&
          !IsWithinRange(input, output);
 }
 
-// Returns whether other layers would compute the averages of this layer more precisely. For 8-bit
-// input, they do. For 16-bit input, most rewrites would compute in half precision, which has fewer
-// digits. Only small average pools are replaced by a convolution instead, which is more precise.
+// Returns whether the averages get more precise if rewrites replace this layer by other layers. For
+// 8-bit input, they do. For 16-bit input, they only do if a convolution replaces the layer, which
+// is possible for 2-D average pools with a small window. Other rewrites lose digits: half
+// precision, for example, has fewer digits than 16-bit integers.
 bool IsRewriteMorePrecise(const qir::Layer& layer) {
   const bool is8Bit = GetDataTypeSize(layer.GetInput(0)->shape.type) == 1;
   const auto* pool = layer.As<qir::AvgPool2DLayer>();
@@ -123,13 +124,14 @@ void ReplaceOperand(qir::Layer& layer, const qir::Tensor* operand, qir::Tensor* 
 
 }  // namespace
 
-// Inserts a RequantizeLayer before each quantised operand whose element type, scale or zero point
-// differs from the result's, if the result is quantised, too. Layers that only move or compare data
-// need that, since they can't rescale it.
+// Converts each data operand whose element type, scale or zero point differs from the result's, by
+// a RequantizeLayer before the layer. Layers that move, compare or pool data need that, since they
+// can't rescale it. Operands stay as they are if they or the result aren't quantised.
 void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer) {
   const Shape& output = layer.GetOutput()->shape;
   auto builder = qir::GraphBuilder::Before(context, layer);
   for (qir::Tensor* input : InputMapper::GetInputs(layer)) {
+    // This is also true if the operand or the result isn't quantised.
     if (HasSameQuantization(input->shape, output)) continue;
 
     // If the layer reads this tensor several times, the first conversion has replaced all of these
@@ -160,8 +162,8 @@ bool RequantizeMinMaxInputs(qir::Context& context, qir::Layer& layer) {
   return true;
 }
 
-// Returns whether the layer computes averages that the type of its input can't hold, and other
-// layers would compute them more precisely.
+// Returns whether the layer computes averages that the type of its input can't hold, and whether
+// these also get more precise if rewrites replace the layer by other layers. Both must be true.
 bool AveragesBeyondInput(const qir::Layer& layer) {
   if (!Averages(layer)) return false;
   const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
@@ -175,7 +177,8 @@ bool AveragesBeyondInput(const qir::Layer& layer) {
 }
 
 bool HasSmallWindow(const qir::AvgPool2DLayer& pool) {
-  // The limits along each axis. No ZUNA has convolutions with a stride of 5, 6 or 7.
+  // The limits along each axis for a pool that a convolution can replace. No ZUNA has convolutions
+  // with a stride of 5, 6 or 7.
   const auto isSmall = [](uint32_t window, uint32_t stride) {
     return window <= 8 && (stride <= 4 || stride == 8);
   };
@@ -198,14 +201,15 @@ static llvm::SmallVector<qir::Tensor*, 4> GetRescaledOperands(const qir::Layer& 
   return layer.Is<qir::ChannelWiseBase>() ? layer.GetInputTensors() : InputMapper::GetInputs(layer);
 }
 
-// Returns whether the accelerator can bring the operands of a layer to the scale of its result. For
-// most layers, it multiplies each operand by operand scale / result scale, which can be too large.
+// Returns whether the accelerator can bring the operands of a layer to the scale of its result.
+// Only checks layers for which it multiplies each operand by operand scale / result scale. This
+// factor can be too large.
 bool CanRescale(const qir::Layer& layer) {
   if (layer.GetNumOutputs() == 0 || !RescalesEachOperand(layer)) return true;
   const Shape& result = layer.GetOutput()->shape;
   if (!result.IsQuantized()) return true;
 
-  // Factors must be below this limit of the accelerator, which depends on the size of the result.
+  // Factors must be below this limit of the accelerator, which depends on the result's type.
   const bool is8Bit = GetDataTypeSize(result.type) == 1;
   const float factorEnd = is8Bit ? 0x1p20f : 0x1p12f;
   return llvm::all_of(GetRescaledOperands(layer), [&](const qir::Tensor* operand) {
@@ -230,9 +234,9 @@ static qir::Layer& AlignMoveOrPool(qir::Context& context, qir::Layer& layer) {
 }
 
 // The accelerator can't rescale data while it moves, joins, compares or pools it. Inserts a
-// RequantizeLayer before or behind such a layer where scales or zero points don't match. Returns
-// the RequantizeLayer if it is behind `layer`, and otherwise `layer` itself. Returns nullptr for
-// other kinds of layers.
+// RequantizeLayer before or behind such a layer where that is necessary. Returns the
+// RequantizeLayer if it is behind `layer`, and otherwise `layer` itself. Returns nullptr for other
+// kinds of layers.
 qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer) {
   if (layer.Is<qir::ConcatLayer>()) return &AlignConcat(context, layer);
   if (layer.Is<qir::ElementWiseMaxLayer, qir::ElementWiseMinLayer>()) {

@@ -16,7 +16,7 @@ void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer);
 // Lets the layer write its result with a scale and zero point that it can produce, and inserts a
 // RequantizeLayer behind it that converts the result to its old type. For a layer with weights, the
 // new scale is just above the product of the input's scale and the largest scale of the weights.
-// Other layers keep the scale and zero point of their input.
+// Other layers keep the element type, scale and zero point of their input.
 //
 // For a concatenation, converts the inputs instead if they differ from each other, as
 // RequantizeInputsToOutput does, and does nothing if all of them are like the result. Returns the
@@ -26,21 +26,21 @@ qir::Layer& RequantizeOutputAfter(qir::Context& context, qir::Layer& layer);
 // Returns whether the layer computes averages that the type of its input can't hold, because its
 // result has a finer scale, or because an L2 pool can exceed the input's range. The accelerator
 // writes averages with the scale of the input, so a rewrite must replace such a layer by others.
-// For 16-bit integers, this only returns true for average pools with a small window: other rewrites
+// For 16-bit integers, this only returns true for pools that HasSmallWindow accepts: other rewrites
 // would be less precise.
 bool AveragesBeyondInput(const qir::Layer& layer);
 
-// Returns whether a depthwise convolution can compute the same as this pool.
+// Returns whether rewrites can compute the averages of this pool by a depthwise convolution.
 bool HasSmallWindow(const qir::AvgPool2DLayer& pool);
 
 // Returns whether the accelerator can bring the operands of a layer to the scale of its result. The
 // factor for that, operand scale / result scale, must be less than 2^20 for an 8-bit result, and
-// less than 2^12 for a 16-bit one. Returns true for layers that work with other factors, or read
+// less than 2^12 for a 16-bit one. Always returns true for layers that need other factors, or read
 // their results from a table.
 bool CanRescale(const qir::Layer& layer);
 
-// For a concatenation, load, slice, resize or 2-D pool: gives its operands and its result the same
-// quantisation. Does nothing to layers for which AveragesBeyondInput is true. For a maximum or
+// For a concatenation, load, slice, resize or 2-D pool: gives its data operands and its result the
+// same quantisation. Does nothing to layers for which AveragesBeyondInput is true. For a maximum or
 // minimum of two tensors, only gives the operands the same quantisation. Returns the
 // RequantizeLayer that this has inserted behind `layer`, or `layer` itself if there is none.
 // Returns nullptr for all other kinds of layers.

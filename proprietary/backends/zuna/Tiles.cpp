@@ -68,8 +68,8 @@ void TileGenerator::StepToNextWidth() {
   BeginNextWidth();
 }
 
-// Goes on from a tile that needs too much memory, and skips sizes that `mayFit` rejects. That is a
-// quick but rough test: a tile that it accepts can still need too much.
+// Goes on from a tile that needs too much memory, and can skip many others that `mayFit` rejects.
+// `mayFit` can be a rough test: a tile that it accepts may still need too much.
 void TileGenerator::StepToFit(llvm::function_ref<bool(const TileSize&)> mayFit) {
   if (h_.isGrowing && w_.isGrowing) {
     StepToFitGrowing(mayFit);
@@ -79,29 +79,34 @@ void TileGenerator::StepToFit(llvm::function_ref<bool(const TileSize&)> mayFit) 
 }
 
 // Goes on from a tile that needs too much memory, in a search from small tiles to large ones.
-// `mayFit` is a rough test, and can accept this tile nevertheless. If it rejects the tile, this
-// also skips some larger tiles, but not the whole feature map.
+// If `mayFit` rejects a tile, larger ones need too much memory as well, so this skips many of them.
+// It doesn't skip the whole feature map, which can fit where smaller tiles don't.
 void TileGenerator::StepToFitGrowing(llvm::function_ref<bool(const TileSize&)> mayFit) {
-  if (mayFit(tile_)) return Step();  // the test doesn't tell that larger tiles can be skipped
-
-  // If not even the first height fits this width, no wider tile fits, either, except perhaps the
-  // whole feature map. So try that next.
-  const bool isFirstHeight = tile_.h == h_.start, isLastWidth = tile_.w == w_.last;
-  if (isFirstHeight && !isLastWidth) {
-    tile_ = {w_.last, h_.last, tile_.c};  // the whole feature map
+  // The present tile needs too much memory. Larger tiles can only be skipped if `mayFit` rejects
+  // this one, too. But `mayFit` is a rough test: if it accepts the tile, just try the next one.
+  if (mayFit(tile_)) {
+    Step();
     return;
   }
-  StepToNextWidth();
+
+  // If even the lowest tile of this width is too large, all wider tiles are, too, except perhaps
+  // the whole feature map. So try that next.
+  const bool isFirstHeight = tile_.h == h_.start, isLastWidth = tile_.w == w_.last;
+  if (isFirstHeight && !isLastWidth) {
+    tile_ = {w_.last, h_.last, tile_.c};
+    return;
+  }
+  StepToNextWidth();  // skips higher tiles of this width, but not the whole feature map
 }
 
-// Goes on from a tile that needs too much memory, in a search from large tiles to small ones. Tries
-// a lower tile next, then another width, and then another number of channels. Skips many tiles that
-// `mayFit` rejects, since these certainly need too much memory.
+// Goes on from a tile that needs too much memory, in a search from large tiles to small ones. Goes
+// on to a lower tile if `mayFit` accepts one, and otherwise to another width or number of channels.
+// Skips many tiles that `mayFit` rejects, since these certainly need too much memory.
 void TileGenerator::StepToFitShrinking(llvm::function_ref<bool(const TileSize&)> mayFit) {
   const uint32_t minHeight = h_.GetSmallest(), minWidth = w_.GetSmallest();
 
-  // If `mayFit` accepts the lowest tile of this width, go on with the highest one that it accepts.
-  // Otherwise, it would reject all other heights, too.
+  // Go on with the highest tile that has this width, is lower than the present one, and is accepted
+  // by `mayFit`. There is none if `mayFit` rejects the lowest tile.
   const TileSize lowest{tile_.w, minHeight, tile_.c};
   if (minHeight < tile_.h && mayFit(lowest)) {
     tile_.h = FindLargestHeight(tile_, minHeight, h_.step, mayFit);

@@ -51,9 +51,9 @@ struct TileAxis {
   bool isGrowing = false;
 };
 
-// Goes through all combinations of widths, heights and channels. When all heights have been tried,
-// they begin again with the next width. When all widths have been tried, they begin again with the
-// next number of channels.
+// Goes through combinations of widths, heights and channels. When all heights have been tried, they
+// begin again with the next width. When all widths have been tried, they begin again with the next
+// number of channels.
 class TileGenerator {
  public:
   TileGenerator(const TileAxis& w, const TileAxis& h, const TileAxis& c)
@@ -74,7 +74,8 @@ class TileGenerator {
   void StepToFit(llvm::function_ref<bool(const TileSize&)> mayFit);
 
  private:
-  // Do what StepToFit does, for sizes that grow and for sizes that shrink.
+  // The two cases of StepToFit. StepToFitGrowing is for a search in which both widths and heights
+  // grow, and StepToFitShrinking for all other searches.
   void StepToFitGrowing(llvm::function_ref<bool(const TileSize&)> mayFit);
   void StepToFitShrinking(llvm::function_ref<bool(const TileSize&)> mayFit);
 

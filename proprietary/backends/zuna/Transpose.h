@@ -7,8 +7,8 @@
 #include "qir/Layers.h"
 
 // The accelerator transposes height, width and channels by exchanging neighbouring axes, in up to
-// three steps. A permutation code says which of the steps a permutation takes: it combines the bits
-// of TransposeStep.
+// three steps. ZUNA 1.5 and 1.7 can only exchange height and width. A permutation code says which
+// of the steps a permutation takes: it combines the bits of TransposeStep.
 
 namespace quiren::zuna {
 

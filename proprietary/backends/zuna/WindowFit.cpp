@@ -12,7 +12,7 @@ struct WindowWalk {
   uint64_t paddedExtent;  // of the feature map, with the padding on both sides
 };
 
-// Returns how many rows or columns the windows cover together.
+// Returns how many rows or columns the windows span together, with any gaps between them.
 uint64_t GetReach(const WindowWalk& walk) {
   return walk.window + (walk.positions - 1) * walk.stride;
 }
@@ -38,9 +38,8 @@ uint64_t GetTotalPadding(Dimensions::Index axis, const NNPadding& padding) {
                                : uint64_t{padding.top} + padding.bottom;
 }
 
-// Returns the extent of the feature map over which a convolution moves its window. That is the
-// extent of the input, except for a TransposeConv2DVariant, which first puts zeros between the
-// pixels of its input.
+// Returns the extent of a convolution's input. For a TransposeConv2DVariant, this includes the
+// zeros that it first puts between the pixels.
 uint64_t GetExtentWithInsertedZeros(Dimensions::Index axis, const qir::Conv2DBase& layer) {
   const uint64_t input = layer.GetInput(0)->shape[axis];
   const auto* transposed = layer.As<qir::TransposeConv2DVariant>();
@@ -59,13 +58,14 @@ uint64_t GetWindowExtent(Dimensions::Index axis, const qir::Conv2DBase& layer) {
 }  // namespace
 
 // Returns how the convolution's window moves along the axis. Most convolutions read a window of the
-// input for each pixel of the output. A transposed one adds a window to the output for each pixel
-// of the input.
+// input for each pixel of the output. A TransposeConv2DLayer adds a window to the output for each
+// pixel of the input.
 static WindowWalk GetWalk(Dimensions::Index axis, const qir::Conv2DBase& layer) {
   const uint64_t input = layer.GetInput(0)->shape[axis], output = layer.GetOutput()->shape[axis];
   const bool isTransposed = layer.Is<qir::TransposeConv2DLayer>();
   const uint64_t positions = isTransposed ? input : output;
-  // Some convolutions first insert zeros between the pixels of the input.
+  // A TransposeConv2DVariant first inserts zeros between the pixels of its input, and then moves
+  // its window over that like a plain convolution.
   const uint64_t extent = isTransposed ? output : GetExtentWithInsertedZeros(axis, layer);
   return {.window = GetWindowExtent(axis, layer),
           .stride = Along(axis, layer.stride),

@@ -3,7 +3,7 @@
 #include "qir/Layers.h"
 
 // Whether the windows of a convolution or pool stay inside the padded feature map, along one axis.
-// They can reach beyond it, since a model may state a larger result than its windows produce.
+// They can reach beyond it, since a model may state a result whose size doesn't match them.
 
 namespace quiren::zuna {
 
@@ -14,7 +14,7 @@ namespace quiren::zuna {
 bool ConvWindowFits(qir::Dimensions::Index axis, const qir::Conv2DBase& layer);
 bool PoolWindowFits(qir::Dimensions::Index axis, const qir::Pool2DBase& layer);
 
-// Returns whether all windows fit into the padded feature map, without room for another one. If
+// Return whether all windows fit into the padded feature map, without room for another one. If
 // there is padding at the bottom (or on the right), the last window must also reach the last row
 // (or column) of the feature map.
 bool ConvWindowsMatch(qir::Dimensions::Index axis, const qir::Conv2DBase& layer);

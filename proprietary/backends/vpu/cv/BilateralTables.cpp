@@ -30,8 +30,8 @@ std::array<int16_t, 64> MakeRangeTableOf8Bit(float sigma) {
 }
 
 // Returns the factor that converts the difference between two 16-bit pixels to an index in the
-// range table. The last index stands for a difference of 4.56 * sigma, where the curve has fallen
-// to 1 / 32768.
+// range table. Normally, the last index stands for a difference of 4.56 * sigma, where the curve
+// has fallen to 1 / 32768.
 float GetIndexScale(float sigma) {
   constexpr int32_t kLastIndex = 63;
   constexpr float kSigmasAtLastIndex = 4.560089f;
@@ -39,9 +39,8 @@ float GetIndexScale(float sigma) {
   return std::min(kLastIndex / sigma / kSigmasAtLastIndex, kLargestScale);
 }
 
-// Makes the table in which a bilateral filter looks up the weight of a 16-bit pixel. The more the
-// pixel differs from the one that is computed, the smaller is its weight. The DSP finds the weight
-// at the index `difference * scale`.
+// Makes the range table for 16-bit pixels. The more a pixel differs from the one that is computed,
+// the smaller is its factor. The DSP finds the factor at the index `difference * scale`.
 std::array<int16_t, 64> MakeRangeTableOf16Bit(float sigma) {
   const float scale = GetIndexScale(sigma);
   std::array<int16_t, 64> table = {};
@@ -49,8 +48,8 @@ std::array<int16_t, 64> MakeRangeTableOf16Bit(float sigma) {
   // The DSP reads the scale from entry 0, as a fraction of 65536.
   table[0] = static_cast<int16_t>(static_cast<uint32_t>(scale * 65536 + 0.5f));
 
-  // The other entries are weights, as fractions of 32768. Since an index is a scaled difference,
-  // sigma is scaled in the same way. The last weight stays 0.
+  // The other entries are factors, as fractions of 32768. Since an index is a scaled difference,
+  // sigma is scaled in the same way. The last factor stays 0.
   const float scaledSigma = sigma * scale;
   for (int32_t i = 1; i < 63; ++i) {
     table[i] = GetBellCurve(/*distance=*/i, scaledSigma, /*one=*/32768);
@@ -72,8 +71,8 @@ std::array<int16_t, 64> MakeRangeTable(uint32_t elementSize, float sigma) {
 }
 
 // Returns the factors of a bilateral filter that depend on where in the window a pixel lies. They
-// follow a bell curve, so that pixels far from the middle have little weight. Pixels outside of the
-// circle with the given diameter have none.
+// follow a bell curve, so that pixels far from the middle have little weight. With a diameter
+// of 5, pixels that are more than 2 pixels away from the middle have none; with 9, more than 4.
 std::array<uint16_t, 81> MakeSpaceTable(int32_t diameter, float sigma) {
   std::array<uint16_t, 81> table = {};
   if (!(sigma > kSmallestSigma)) {

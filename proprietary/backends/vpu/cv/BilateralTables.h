@@ -19,8 +19,8 @@ inline constexpr float kSmallestSigma = 0x1p-63f;
 // For pixels of 1 byte (`elementSize`), entry i belongs to a difference of 4 * i, and 1024 stands
 // for a factor of 1.
 //
-// For pixels of 2 bytes, entry 0 is a scale in units of 1/65536. The DSP multiplies a difference by
-// it to get the index of the factor, and 32768 stands for a factor of 1.
+// For pixels of 2 bytes, entry 0 is an unsigned scale in units of 1/65536. The DSP multiplies a
+// difference by it to get the index of the factor, and 32768 stands for a factor of 1.
 std::array<int16_t, 64> MakeRangeTable(uint32_t elementSize, float sigma);
 
 // Returns the space table, that is, the factors for each place in the window, row by row. Their sum

@@ -6,7 +6,7 @@
 
 // Parameters of operations on images, such as types and borders, are numbers. Callers and the DSP
 // can have different numbers for the same thing. Each function Convert...() takes the caller's
-// number and returns that of the DSP. If the DSP has no number for it, the function logs an error
+// number and returns that of the DSP. For a number that it doesn't know, the function logs an error
 // and returns -1.
 
 namespace quiren::vpu {
@@ -35,11 +35,11 @@ int32_t ConvertInterpolation(int64_t mode);
 int32_t ConvertConnectivity(int64_t connectivity);
 int32_t ConvertThresholdType(int64_t type);
 // Returns the DSP's number for the colour standard that a conversion follows. `mode` is the
-// parameter `cvtMode`, which stands for an operation and a standard.
+// parameter `cvtMode`, which stands for a conversion and a standard.
 int32_t ConvertCvtColorMode(int64_t mode);
 
-// Returns the number of channels of a "type", which is an integer that stands for a CvDepth and a
-// number of channels. Logs an error and returns -1 if there is no such type.
+// Returns the number of channels of a "type", which is an integer that stands for a depth from 0 to
+// 6 and a number of channels. Logs an error and returns -1 if there is no such type.
 int32_t GetCvTypeChannels(int64_t type);
 
 }  // namespace quiren::vpu

@@ -42,7 +42,7 @@ bool HasMode(const Conversion& conversion, int64_t mode) {
          kModes[mode].operation == conversion.name;
 }
 
-// The shapes of all inputs or of all outputs. A missing tensor has nullptr.
+// The shapes of the inputs or of the outputs that a conversion needs. A missing tensor has nullptr.
 using Shapes = std::vector<const qir::Shape*>;
 
 // Returns the types of the tensors for the log, for example "Y: UInt8, UV: UInt8".
@@ -70,8 +70,8 @@ void CheckTypes(CvChecks& checks, const Shapes& inputs, const Shapes& outputs) {
   checks.Need(false, "I/O tensor dataType should correspond to depth: {}. ", checks["depth"]);
 }
 
-// Checks the extents of input `i` of a semi-planar conversion. The tensor must have exactly `width`
-// columns, but can have more than `minHeight` rows.
+// Checks the height, width and channels of input `i` of a semi-planar conversion. The tensor must
+// have exactly `width` columns, but can have more than `minHeight` rows.
 void CheckSemiPlanarInput(CvChecks& checks, uint32_t i, int64_t minHeight, int64_t width,
                           int64_t channels) {
   enum Axis { kHeight = 1, kWidth = 2, kChannels = 3 };
@@ -167,7 +167,7 @@ void CheckModeAndChannels(CvChecks& checks, const Conversion& conversion) {
   }
 }
 
-// Writes into the record how far the rows of each tensor are apart in memory, in pixels.
+// Writes into the record how far the rows of each tensor are apart in memory, in columns.
 void SetPitches(const CvLayer& layer, const Conversion& conversion, ColorConversionParams& params) {
   const auto inputStep = static_cast<uint32_t>(layer["src_step"]);
   const auto outputStep = static_cast<uint32_t>(layer["dst_step"]);

@@ -13,7 +13,7 @@ namespace quiren::vpu {
 // requirement. If it isn't met, the function adds a message to `reasons`.
 //
 // Callers of the compiler may rely on the words of these messages, which differ from operation to
-// operation. So most functions take the message as an argument; {} in it stands for a value.
+// operation. So many functions take the message as an argument; {} in it stands for a value.
 //
 // The functions that check types or extents ignore missing tensors, because NeedInputs() and
 // NeedOutputs() check how many tensors there are.
@@ -79,8 +79,8 @@ class CvChecks {
   void NeedBorderType();  // kReplicated or kReflected
   void NeedNoMargins();
 
-  // Requires that optional parameters have their default, because the DSP supports no other value.
-  // The message is, for example, "dx = 0 is not supported. ".
+  // Requires that each of these optional parameters is missing or has its default, `value`. The
+  // message is, for example, "dx = 0 is not supported. ".
   template <typename T>
   void NeedDefaults(std::initializer_list<const char*> parameters, T value) {
     for (const char* name : parameters) {
@@ -104,7 +104,7 @@ class CvChecks {
 // Returns whether the tensor has the type of this CvDepth, with or without a scale.
 bool HasDepth(const qir::Shape& shape, int64_t depth);
 
-// Returns the name of a tensor's type, such as "Int16", or "none" if `shape` is nullptr.
+// Returns the name of a tensor's base type, such as "Int16", or "none" if `shape` is nullptr.
 std::string_view GetTypeName(const qir::Shape* shape);
 
 }  // namespace quiren::vpu

@@ -17,8 +17,9 @@ void LogUnimplemented(const qir::CVCommonLayer& layer) {
 
 }  // namespace
 
-// Writes the command for an operation on images into `record`. Returns a message if there is no
-// such operation, or if it finds that a parameter is missing or unsupported.
+// Writes the command for an operation on images into `record`. Returns a message if the operation
+// has no engine, if its parameters can't be read, or if it finds that one of them is missing or
+// unsupported.
 Failure PlanCvOperation(const Job& job, CommandRecord& record) {
   const auto& layer = *job.layer.As<qir::CVCommonLayer>();
   const std::string failure = "CV OP: Fail to build command for " + layer.opName;
@@ -64,7 +65,8 @@ void BindBilateralTables(const CvOperation& operation, Operands& operands) {
 
 }  // namespace
 
-// Assigns the tensors that an operation on images reads to the input slots of its command.
+// Binds the operands of an operation on images, and the tables and the memory that it needs, to
+// slots of its command.
 void BindCvOperation(const Job& job, const CommandRecord& record, Operands& operands) {
   // Each input takes the next slot, as long as there is one. Constant scalars take none.
   uint32_t slot = 0;

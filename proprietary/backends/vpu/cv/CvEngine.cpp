@@ -61,8 +61,8 @@ const std::vector<CvEngine>& GetCvEngines() {
 }  // namespace
 
 // Returns the engine of the operation with this name, such as "qcv_Sobel": the functions that check
-// the operation and make its parameter record. Returns nullptr, and logs an error, if there is no
-// such operation or if this device's DSP can't run operations on images.
+// the operation and make its parameter record. Returns nullptr, and logs an error, if the operation
+// has no engine or if this device's DSP can't run operations on images.
 const CvEngine* FindCvEngine(std::string_view name) {
   if (!HwConfig::HasCvSupport()) {
     LogWarning("Skip CVEngineFactory initialization due to CV support is disabled");
@@ -87,8 +87,8 @@ bool HasMandatoryParams(const CvEngine& engine, const CvLayer& layer) {
   return hasAll;
 }
 
-// Returns why the DSP can't run an operation on images, or an empty text if it can. `bank` is the
-// size of the smaller bank of the DSP's memory.
+// Returns why the DSP can't run an operation on images, or an empty text if no check fails. `bank`
+// is the size of the smaller bank of the DSP's memory.
 std::string FindCvError(const qir::CVCommonLayer& layer, uint32_t bank) {
   const CvEngine* engine = FindCvEngine(layer.opName);
   const auto cvLayer = engine ? CvLayer::Read(layer, bank) : std::nullopt;

@@ -12,16 +12,16 @@ namespace quiren::vpu {
 // has the parameters as the text of a JSON object; this class gives access to each by its name.
 class CvLayer {
  public:
-  // Returns std::nullopt, and logs an error, if the parameters can't be read. `bank` is the size of
-  // the smaller bank of the DSP's local memory; only qcv_UVResize needs it.
+  // Returns std::nullopt, and logs an error, if the parameters aren't valid JSON. `bank` is the
+  // size of the smaller bank of the DSP's local memory; only qcv_UVResize needs it.
   static std::optional<CvLayer> Read(const qir::CVCommonLayer& layer, uint32_t bank = 0);
 
   bool Has(const std::string& parameter) const { return values_.count(parameter) != 0; }
 
   // The functions below return 0 or false for a parameter that is missing or has another type.
 
-  // Returns an integer, for example layer["width"]. It is clamped to the range of int32_t, so that
-  // callers can add and double it without an overflow.
+  // Returns a number without its fraction, for example layer["width"]. It is clamped to the range
+  // of int32_t, so that callers can add and double it without an overflow.
   int64_t operator[](const std::string& parameter) const;
   double GetDouble(const std::string& parameter) const { return Get(parameter).number; }
   // Clamps the number to the range of float.

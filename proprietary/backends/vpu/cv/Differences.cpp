@@ -44,8 +44,8 @@ void SetDifferenceFields(const CvLayer& layer, Params& params) {
   params.dstPitch = layer["dst_step"];
 }
 
-// Returns the DSP's number for the type of a tensor of qcv_ImageDiff. Returns -1 for all types that
-// CheckImageDiff() doesn't allow.
+// Returns the DSP's number for the type of a tensor of qcv_ImageDiff. Returns -1 for types that no
+// tensor of this operation can have.
 int32_t GetKernelType(const qir::Shape* shape) {
   switch (GetType(shape)) {
     case UInt8:

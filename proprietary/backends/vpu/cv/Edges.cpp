@@ -137,7 +137,8 @@ void CheckSobelTensors(CvChecks& checks) {
   checks.NeedInputs(1, "Should have {} input, numInputs(): {}. ");
   checks.NeedOutputs(2, "Should have {} outputs, numOutputs(): {}. ");
 
-  // If the first output has a wrong type, the second one isn't checked: one message is enough.
+  // If the first output has a wrong type, that of the second one isn't checked: one message is
+  // enough.
   const CvLayer& layer = checks.layer;
   CheckSobelType(checks, layer.GetInput(0), "Input", "src_depth");
   if (CheckSobelType(checks, layer.GetOutput(0), "Output", "dst_depth")) {
@@ -170,7 +171,7 @@ void CheckSobel(CvChecks& checks) {
 }
 
 // Writes the parameters of qcv_Sobel, which computes the derivatives of an image, into the record
-// of the DSP's command. Returns false, and logs an error, if the DSP doesn't support the types.
+// of the DSP's command. Returns false, and logs an error, if a type is neither kU8 nor kS16.
 bool FillSobel(const CvLayer& layer, SobelParams& params) {
   SetImageFields(layer, params);
   params.srcElemSize = GetElementSize(layer["src_depth"], "Invalid src depth type!!");
@@ -262,7 +263,7 @@ void CheckCornerHarris(CvChecks& checks) {
 }
 
 // Writes the parameters of qcv_CornerHarris into the record of the DSP's command. Returns false,
-// and logs an error, if the DSP doesn't support the types.
+// and logs an error, if the image is neither kU8 nor kS16, or the result neither kS16 nor kS32.
 bool FillCornerHarris(const CvLayer& layer, CornerHarrisParams& params) {
   SetImageFields(layer, params);
   params.cn = layer["cn"];

@@ -17,8 +17,8 @@ void SetImageFields(const CvLayer& layer, Params& params) {
   params.dstPitch = layer["dst_step"];
 }
 
-// Returns how many bytes a pixel has whose depth is kU8 or kS16. For any other depth, returns 0 and
-// logs `error`, in which {} stands for the depth. The callers then return false.
+// Returns how many bytes an element has whose depth is kU8 or kS16. For any other depth, returns 0
+// and logs `error`, in which {} stands for the depth. The callers then return false.
 inline uint8_t GetElementSize(int64_t depth, fmt::string_view error) {
   if (depth == kU8) return 1;
   if (depth == kS16) return 2;

@@ -49,7 +49,7 @@ void CheckLevelExtents(CvChecks& checks, uint32_t levels, uint32_t level, int64_
 
 // Checks the extents of an optical flow's images and lists of points. There are two images, each in
 // `levels` sizes: level 0 is the image itself, and each further level has half the extents of the
-// one before.
+// one before, rounded up.
 void CheckImagesAndPoints(CvChecks& checks, uint32_t levels) {
   int64_t width = checks["width"], height = checks["height"];
   CheckLevelExtents(checks, levels, /*level=*/0, height, width);
@@ -60,7 +60,7 @@ void CheckImagesAndPoints(CvChecks& checks, uint32_t levels) {
   checks.NeedInputExtents(pointsInput, {1, 1, 1, coordinates});
   checks.NeedOutputExtents(0, {1, 1, 1, coordinates});
 
-  // The messages about the smaller levels come last.
+  // The messages about the extents of the smaller levels come last.
   for (uint32_t level = 1; level < levels; ++level) {
     width = (width + 1) / 2;
     height = (height + 1) / 2;
@@ -116,16 +116,16 @@ void CheckOpticalFlow(CvChecks& checks) {
                 extent, window);
   }
 
-  // Each level of the pyramid has half the extents of the one before, so a small image can't have
-  // many levels.
+  // The image pyramid must have 1 to 10 levels.
   const auto levels = static_cast<uint32_t>(checks["num_pryLevels"]);
   const bool isCountValid =
       checks.Need(levels != 0, "numPryLevels must >= 1: {}. ", levels) &&
       checks.Need(levels <= 10, "Not support number of pyramid > 10: {}. ", levels);
   if (!isCountValid || levels == 1) return;  // a single level is the image itself, of any size
 
-  // The first level is the image itself, so the extents of the last one are halved `levels` - 1
-  // times.
+  // The last level must not be too small. The first level is the image itself, and each further one
+  // has half the extents of the one before, so the extents of the last one are halved `levels` - 1
+  // times. Unlike the extents of the tensors, they are rounded down here.
   constexpr int64_t kMinExtent = 32;
   for (const char* extent : {"width", "height"}) {
     const int64_t extentOfLastLevel = checks[extent] >> (levels - 1);

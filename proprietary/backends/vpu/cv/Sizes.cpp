@@ -32,8 +32,8 @@ void CheckLevelExtent(CvChecks& checks, const char* parameter, int64_t expected,
               checks[parameter], formula);
 }
 
-// Checks the parameters that aren't extents, for an operation that computes another level of a
-// pyramid.
+// Checks the element type, the number of channels, the kernel size and the border type of an
+// operation that computes another level of a pyramid.
 void CheckPyramidFilter(CvChecks& checks, CvChecks::Values kernelSizes) {
   checks.NeedOneOf("depth", {kU8, kS16}, "Unsupported opencv depth type: {}. ");
   checks.NeedOneChannel();
@@ -91,8 +91,8 @@ void CheckPyrDownTensors(CvChecks& checks) {
                       HalveRoundingUp(checks["src_width"]));
 }
 
-// Checks the parameters of qcv_PyrDown, which halves the extents of an image. Each failed check
-// adds a reason why the DSP can't run the operation.
+// Checks the parameters of qcv_PyrDown, which halves the extents of an image, rounded up. Each
+// failed check adds a reason why the DSP can't run the operation.
 void CheckPyrDown(CvChecks& checks) {
   const int64_t width = HalveRoundingUp(checks["src_width"]);
   const int64_t height = HalveRoundingUp(checks["src_height"]);
@@ -166,9 +166,10 @@ void CheckUvResizeTensors(CvChecks& checks) {
 
 namespace {
 
-// Plans the tiles of a qcv_UVResize. The DSP cuts the image in the same way as for a bilinear
-// resizing. So this function fills in the record of a bilinear resizing, a FirstResizeParams.
-// Returns false if a width is 0 or no tile fits into the DSP's memory.
+// Plans the tiles of a qcv_UVResize. The DSP cuts the image in the same way as for RESZBILINR, one
+// of its operations for a bilinear resizing. So this function fills in the record of that
+// operation, a FirstResizeParams. Returns false if a width is 0 or no tile fits into the DSP's
+// memory.
 bool PlanUvResizeTiles(const CvLayer& layer, FirstResizeParams& resize) {
   resize.inputN = 1;
   resize.inputH = layer["src_height"];
@@ -195,7 +196,8 @@ UvResizeParams ToUvResizeParams(const FirstResizeParams& resize) {
 // record of the DSP's command. Returns false, and logs an error, if a width is 0 or no tile fits
 // into the DSP's memory.
 bool FillUvResize(const CvLayer& layer, UvResizeParams& params) {
-  // The record of a bilinear resizing, whose tiles are planned in the same way.
+  // Plan the tiles in the record of a bilinear resizing, for which the DSP cuts images in the same
+  // way as for qcv_UVResize.
   FirstResizeParams resize;
   if (!PlanUvResizeTiles(layer, resize)) {
     LogError("ResizeBilinear: TileSetup fails.");

@@ -9,8 +9,8 @@
 namespace quiren::vpu {
 namespace {
 
-// Checks that input and output have the type of the parameter "depth", and the extents of the
-// image. `message` is the reason that is added if a type is wrong.
+// Checks that input and output have the type of the parameter "depth", which must be kU8 or kS16,
+// and the extents of the image. `message` is the reason that is added if a type is wrong.
 void CheckTypesAndExtents(CvChecks& checks, fmt::string_view message, int64_t channels) {
   checks.NeedInputAndOutputType("depth", {kU8, kS16}, message);
   checks.NeedInputAndOutputExtents({1, checks["height"], checks["width"], channels});
@@ -18,7 +18,8 @@ void CheckTypesAndExtents(CvChecks& checks, fmt::string_view message, int64_t ch
 
 // Requires that the rows of the images lie one behind the other in memory (a step, the distance
 // between two rows, is the width), and that the DSP supports their type. `wordsOfMessage` are part
-// of the reasons that are added otherwise. Some operations have always had other words there.
+// of the reasons that are added for a wrong step. Some operations have always had other words
+// there.
 void CheckStepsAndDepth(CvChecks& checks, const char* wordsOfMessage = "should equal to") {
   checks.NeedEqual("src_step", "width", wordsOfMessage);
   checks.NeedEqual("dst_step", "width", wordsOfMessage);
@@ -159,7 +160,7 @@ void CheckThreshold(CvChecks& checks) {
 }
 
 // Writes the parameters of qcv_Threshold into the record of the DSP's command. Returns false, and
-// logs an error, if the DSP doesn't support them.
+// logs an error, if the DSP doesn't support the type of the threshold or of the image.
 bool FillThreshold(const CvLayer& layer, ThresholdParams& params) {
   // The DSP's number for the only type that is supported: pixels that aren't above the threshold
   // become 0.

@@ -122,8 +122,9 @@ std::string GetExtentName(const std::string& extent, int64_t edge) {
   return edge ? "(" + extent + " - 1)" : extent;
 }
 
-// Requires that the image can be divided into cells without a remainder. `extent` is "width" or
-// "height", and `cellExtent` is the parameter with this extent of the cells.
+// Requires that an extent of the input, minus `edge`, is a multiple of the cells' extent. `extent`
+// is "width" or "height", and `cellExtent` is the parameter with this extent of the cells. `edge`
+// is 1 for an integral image, which has an additional row and column, else 0.
 void NeedWholeCells(CvChecks& checks, const char* extent, const char* cellExtent, int64_t edge) {
   const int64_t imageSize = checks[extent] - edge, cellSize = checks[cellExtent];
   const bool isDivisible = cellSize > 0 && imageSize % cellSize == 0;

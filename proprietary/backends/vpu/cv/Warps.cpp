@@ -73,8 +73,8 @@ bool FillRotateImage(const CvLayer& layer, RotationParams& params) {
 
 namespace {
 
-// Checks that both images of a warp have the type that `src_type` stands for. Does nothing if an
-// image is missing.
+// Checks that both images of a warp have the type that `src_type` stands for, and that this type
+// has 8 bits. Does nothing if an image is missing.
 void CheckImagesOfWarp(CvChecks& checks, const qir::Shape* input, const qir::Shape* output) {
   if (!input || !output) return;
 

@@ -46,9 +46,9 @@ namespace {
 // or a tanh.
 constexpr int kFractionBits = 27;
 
-// Returns the radius around the zero point beyond which all elements have the largest or the
-// smallest result. If the radius is shifted to the left by `leftShift` bits, it is at most 15 as a
-// fixed-point number.
+// Returns the radius around the zero point beyond which the sigmoid or tanh of each element is the
+// largest or the smallest possible result. If the radius is shifted to the left by `leftShift`
+// bits, it is at most 15 as a fixed-point number.
 int32_t GetInputRadius(int32_t leftShift) {
   constexpr double kLargestInput = 15;
   return static_cast<int32_t>(std::floor(std::ldexp(kLargestInput, kFractionBits - leftShift)));
@@ -56,7 +56,7 @@ int32_t GetInputRadius(int32_t leftShift) {
 
 // Writes into the record of a sigmoid or a tanh how the DSP makes its table: it converts each of
 // the 256 possible elements to a fixed-point number, and computes the result for that. Returns
-// false if the factor of this conversion can't be stored.
+// false if the factor of this conversion isn't a finite number above 1.
 template <typename Params>
 bool SetTableFields(const Shape& input, Params& params) {
   const auto factor =
@@ -114,8 +114,8 @@ int16_t RoundTo16Bits(int32_t multiplier) {
 //   result = (n * outputFactor) * r
 //   r      = (n * reluishFactor + 1) / 2, limited to the range from 0 to 1
 //
-// So `outputFactor` converts n to x in the scale of the result, and `reluishFactor` converts n to x
-// / 3, as a fixed-point number with 15 bits behind the point.
+// So `outputFactor` converts n to x in the scale of the result, and `reluishFactor` converts n to a
+// third of x, as a fixed-point number with 15 bits behind the point.
 bool SetHardSwishFactors(double inputScale, double outputScale, HardSwishParams& params) {
   constexpr int kInputFactor = 128, kOne = 1 << 15;
   const auto outputFactor = QuantizeMultiplier(inputScale / (outputScale * kInputFactor));
@@ -130,7 +130,8 @@ bool SetHardSwishFactors(double inputScale, double outputScale, HardSwishParams&
 
 // Writes into the record the factors that convert the results of a PReLU to the scale of `output`.
 // Negative elements are multiplied by a slope, so their factor also contains the scale of the
-// slopes. Returns false if a factor can't be computed. `narrow` tells whether the shifts fit.
+// slopes. Returns false if a factor isn't finite, or if that for negative elements isn't below 1.
+// `narrow` tells whether the shifts fit.
 bool SetPReluFactors(const Shape& input, const Shape& alpha, const Shape& output,
                      CheckedNarrowing& narrow, PReluParams& params) {
   const double ratio = double{input.GetScale()} / output.GetScale();
@@ -153,7 +154,8 @@ std::optional<TilePlan> PlanTilesBesideTable(const Dims3& image, uint32_t batch,
   // A single image is one tile if it fits. Otherwise it is cut.
   if (batch == 1) return PlanInPlaceTiles(image, /*buffersForImage=*/1, bankSize, tableBytes);
 
-  // Several images need two buffers, so that the DSP can load one tile while it computes another.
+  // A batch of several images has several tiles, even if each image is a single tile. So the bank
+  // needs two buffers: the DSP loads one tile while it computes another.
   return CutInPlaceTiles(image, bankSize, tableBytes);
 }
 

@@ -21,7 +21,7 @@ void SetOutputField(const Dimensions& nhwc, CheckedNarrowing& narrow, ConcatPara
 }
 
 // Returns a record for joining `count` operands. `zeroPoint` is that of the result. The caller adds
-// the axis and the extents.
+// the other fields, such as the axis and the extents.
 ConcatParams MakeConcatParams(uint32_t count, int32_t zeroPoint) {
   ConcatParams params;
   params.numInputs = count;

@@ -92,7 +92,8 @@ DataCode GetCodeOf8Bit(const Shape& shape) {
 }
 
 // Writes the command that converts UInt8 to Int8, or back, into `record`. Returns a message if the
-// layer asks for any other conversion, or if no tile fits into the DSP's memory.
+// layer asks for any other conversion, such as one that also changes the scale, or if no tile fits
+// into the DSP's memory.
 Failure PlanTypeConvert(const Job& job, CommandRecord& record) {
   record.opType = OpType::TYPECONVERT;  // the log names this operation if a check below fails
   const Shape input = job.GetInput(), output = job.GetOutput();
@@ -150,7 +151,8 @@ Failure PlanRequantize(const Job& job, CommandRecord& record) {
 
 namespace {
 
-// Returns the DSP's number for the type of a CastLayer's operand or result.
+// Returns the DSP's number for the type of a CastLayer's operand or result. All types but Float16,
+// Float32 and Int32 count as UInt8.
 auto GetCastType(const Shape& shape) {
   switch (BaseType(shape.type)) {
     case DataType::Float16:
@@ -190,8 +192,8 @@ bool PlanCastTiles(const LocalMemory& memory, CastParams& params) {
   const uint64_t maxOutputTile = AlignDown(bankSizes[resultBank]) / 2;
   if (maxInputTile == 0 || maxOutputTile == 0) return false;
 
-  // The operand or the result, whichever needs more tiles, determines their number. All tiles have
-  // about the same size.
+  // The operand or the result, whichever needs more tiles, determines how many tiles an image of
+  // the batch has. All tiles have about the same size.
   const uint64_t elements = CountElements(Dims3(params.input));
   const uint64_t tiles = std::max(DivideCeil(elements * inSize, maxInputTile),
                                   DivideCeil(elements * outSize, maxOutputTile));

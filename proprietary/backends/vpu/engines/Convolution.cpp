@@ -26,8 +26,8 @@ OpType GetOpType(const Layer& layer, const ConvShape& shape) {
   return shape.isPerChannel ? OpType::PCCONV2D : OpType::CONV2D;
 }
 
-// Writes into the record the factor that converts the sums of products to the result, for a filter
-// with a single scale. Returns false if the factor can't be stored.
+// Writes into the record the zero point of a filter with a single scale, and the factor that
+// converts the sums of products to the result. Returns false if the factor can't be stored.
 template <typename Params>
 bool SetOutputFactor(const Layer& layer, Params& params) {
   const Shape& filter = layer.GetInput(kFilter)->shape;
@@ -185,8 +185,8 @@ uint64_t CountDroppedPixels(uint64_t windows, uint64_t outputExtent, uint64_t wi
 // to the result for each pixel of the operand. Returns a message if this fails, for example because
 // the DSP doesn't support the padding, or because no tile fits into its memory.
 Failure PlanTransposed(const Job& job, const ConvShape& shape, CommandRecord& record) {
-  // All windows together can cover more pixels than the result has. The DSP then drops some on each
-  // side.
+  // The windows that a transposed convolution adds to its result can cover more pixels than the
+  // result has. The DSP then drops the surplus at the edges.
   const NNSize stride = shape.stride;
   const uint64_t droppedLeft =
       CountDroppedPixels(shape.input.w, shape.output.w, shape.kernelW, stride.width);
@@ -241,8 +241,8 @@ void BindFactorsOfChannels(const Layer& layer, Operands& operands) {
 }
 
 // Writes the extents of a fully connected layer into `shape`. For the DSP, such a layer is a
-// convolution of images with a single pixel. Each row of the operand is an image: its elements are
-// the channels of the pixel.
+// convolution of images with a single pixel. Each image has the next `inputChannels` elements of
+// the operand as the channels of its pixel.
 void SetFullyConnectedExtents(const Layer& layer, ConvShape& shape) {
   const Shape& filter = layer.GetInput(kFilter)->shape;
   const uint32_t outputChannels = filter[0];
@@ -294,7 +294,7 @@ namespace {
 Failure FindUnsupportedTensor(const Layer& layer, const ConvShape& shape,
                               const FilterBytes& filter) {
   // The DSP has kernels for fully connected layers in half precision, and for fully connected
-  // layers whose filter or bias the network computes. For both, there is nothing to check.
+  // layers whose filter or bias isn't constant. For both, there is nothing to check.
   if (!shape.canRearrangeFilter) return {};
 
   // The compiler rearranges the weights for most kernels and can change the bias, so both must be

@@ -30,7 +30,8 @@ uint32_t GetSignedZeroPoint(uint8_t storedZeroPoint) { return uint32_t{storedZer
 // memory that holds zeros, so that they can skip what is only padding.
 //
 // In the graph, the weights of one channel of the result lie together. Only a depthwise filter has
-// all channels of the first tap, then all channels of the second tap, and so on.
+// all channels of the first tap, then all channels of the second tap, and so on. SumWeights() and
+// CopyWeights() can't read such a filter.
 struct FilterLayout {
   uint64_t GetSharedRowsSize() const {
     return AlignTo(AlignTo(GetTapsOfRow(), 4) * shape.kernelH, 8) * shape.output.d;
@@ -46,7 +47,7 @@ struct FilterLayout {
     return sum;
   }
 
-  // Copies one weight, that of `tap`, for each of `count` channels.
+  // Copies one weight, that of `tap`, for each of `count` channels, as a signed number.
   void CopyWeights(uint64_t tap, uint32_t first, uint32_t count, uint8_t* destination) const {
     const uint64_t taps = shape.GetTaps();
     const uint8_t* weights = &filter.data[first * taps + tap];
@@ -75,6 +76,7 @@ struct FilterLayout {
   // Writes the layout of ConvKernel::kSharedRows and kGeneral. Each block of up to kBlock channels
   // is [half][row][tap][channel]. Rows of the window are filled up to a multiple of four taps. Of
   // each four, the first two lie in the first half of the block, the others in the second half.
+  // Each half is then filled up to a multiple of four taps, too.
   void WriteSharedRows(uint8_t* destination) const {
     const uint32_t channelsOfGroup = shape.output.d / shape.groups;
     const uint64_t tapsOfRow = GetTapsOfRow();
@@ -127,7 +129,8 @@ struct FilterLayout {
   }
 
   // Writes the layout of dilated convolutions that aren't depthwise. Each tile is
-  // [channel of the image][column][row][channel of the result].
+  // [channel of the image][column][row][channel of the result], with the channels of the result
+  // filled up to `tile`.
   void WriteDilated(uint8_t* destination) const {
     const uint64_t depth = shape.input.d, taps = shape.GetTaps();
     ForEachTile(shape.output.d, tile, [&](uint32_t first, uint32_t count) {
@@ -145,10 +148,10 @@ struct FilterLayout {
     });
   }
 
-  // Returns what the zero points add to the sums of a transposed convolution, for `count` channels
-  // of the result from `first` on. With a stride, a pixel of the result gets only some taps of the
-  // window. Which ones depends on the pixel's phase, that is, its position modulo the stride. So
-  // there is a correction for each phase and channel.
+  // Returns what the image's zero point adds to the sums of a transposed convolution, for `count`
+  // channels of the result from `first` on. With a stride, a pixel of the result gets only some
+  // taps of the window. Which ones depends on the pixel's phase, that is, its position modulo the
+  // stride. So there is a correction for each phase and channel.
   std::vector<uint32_t> GetCorrections(uint32_t first, uint32_t count,
                                        const DeconvParams& params) const {
     const uint32_t strideW = shape.stride.width, strideH = shape.stride.height;
@@ -182,7 +185,8 @@ struct FilterLayout {
   }
 
   // Writes the layout of transposed convolutions. Each tile is [channel][tap], with every window
-  // turned by 180 degrees. Behind each tile lie the corrections for its channels.
+  // turned by 180 degrees. Behind each tile, aligned to 4 bytes, lie the terms by which the DSP
+  // corrects the sums of its channels for the image's zero point (see GetCorrections).
   void WriteTransposed(uint8_t* destination, const DeconvParams& params) const {
     const uint64_t depth = shape.input.d, taps = shape.GetTaps();
     const uint64_t window = uint64_t{shape.kernelW} * shape.kernelH;

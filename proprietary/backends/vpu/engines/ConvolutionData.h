@@ -5,17 +5,17 @@
 
 namespace quiren::vpu {
 
-// Writes the filter and the bias of a planned convolution in the form that the DSP reads. The two
-// functions are called after all commands are made. They read the data of the layer's constants,
-// but neither the layer nor the record.
+// Writes the filter and the bias of a planned convolution in the form that the DSP reads.
+// `fillFilter` and `fillBias` are called after all commands are made. They still read the data of
+// the layer's constants, but `layer` and `record` are only used by the constructor.
 struct ConvData {
   ConvData(const qir::Layer& layer, const ConvShape& shape, const CommandRecord& record);
 
   uint64_t filterSize;  // in bytes
   dla::ObjectFiller fillFilter;
-  // Writes the bias, with the contribution of the zero points to each sum added. It is nullptr if
-  // the DSP reads the bias of the graph: then it computes this contribution itself, or finds it
-  // behind the weights.
+  // Writes the bias plus the constant terms that the zero points add to each sum. It is nullptr if
+  // the DSP reads the bias of the graph: then it computes these terms itself, or finds them behind
+  // the weights.
   dla::ObjectFiller fillBias;
 };
 

@@ -94,8 +94,8 @@ void AddPartsOfAxis(uint32_t extent, MakeTile&& makeTile, Exceeds&& exceeds,
 // that they need too much memory.
 template <typename Exceeds>
 std::vector<Dims3> ListTilesOfDepth(const Dims3& whole, uint32_t d, Exceeds&& exceeds) {
-  // The tile with all rows and columns is always in the list: it can need less memory than its
-  // parts, because a single tile has no double buffering.
+  // The tile with all rows and columns is always in the list: it can need fewer buffers than its
+  // parts, and thus less memory.
   std::vector<Dims3> tiles = {Dims3{d, whole.w, whole.h}};
   const auto takeRows = [&](uint32_t h) { return Dims3{d, whole.w, h}; };
   AddPartsOfAxis(whole.h, takeRows, exceeds, tiles);
@@ -112,15 +112,16 @@ bool ShouldRepeatInput(const TileCount& count, uint64_t positions, uint64_t inpu
   return (positions - 1) * count.d * weightsSize >= (count.d - 1) * positions * inputSize;
 }
 
-// Finds tiles for a convolution without dilation. A tile must suit the kernel, that is, the routine
-// with which the DSP computes the convolution, and its buffers must fit into the DSP's memory.
+// Finds tiles for a convolution that is neither dilated nor transposed. A tile must suit the
+// kernel, that is, the routine with which the DSP computes the convolution, and its buffers must
+// fit into the DSP's memory.
 class ConvTiler {
  public:
   struct Choice {
     ConvKernel kernel;
-    bool mayDoubleWeights;  // whether there may be two buffers for the weights
+    bool mayDoubleWeights;  // allows a second buffer for the weights; kDepthwise ignores it
     Dims3 tile;
-    float cost;  // in cycles
+    float cost;  // in cycles; 0 unless FindCheapestTile() has chosen the tile
     BanksInfo banks;
   };
 
@@ -170,8 +171,8 @@ class ConvTiler {
   // kPixelFloat16.
   std::optional<Choice> FindPixelTile(ConvKernel kernel) const;
 
-  // Returns the first tile that fits, with as many channels as possible, for the kernel kDepthwise.
-  // Returns std::nullopt if none fits, or if the window is too large for the kernel.
+  // Returns the first tile that fits, for the kernel kDepthwise. Returns std::nullopt if none fits,
+  // or if the window is too large for the kernel.
   std::optional<Choice> FindDepthwiseTile() const;
 
  private:
@@ -202,8 +203,8 @@ class ConvTiler {
 
   const ConvShape& shape_;
   BanksInfo capacity_;
-  // For kSharedRows and kGeneral: the memory for the weights of one channel of the result, in
-  // bytes.
+  // For kSharedRows and kGeneral: the memory that the weights of one channel of the result take at
+  // most, in bytes. With groups, they can take less.
   uint64_t filterSize_;
 };
 
@@ -238,7 +239,7 @@ std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3&
     return buffers;
   }
 
-  // For all other kernels, a tile reads all channels of the image.
+  // For all other kernels, `input` has room for all channels of the image.
   buffers.input = covered * depth;
   buffers.weights = window * depth * tile.d;
   buffers.doublesInput = !hasOnePosition;
@@ -269,7 +270,7 @@ std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3&
     case ConvKernel::k1x1:
     case ConvKernel::kFirstLayer: {
       // In local memory, the image has an odd number of channels. 31 pixels of the image, or of the
-      // result, have to take less than 64 KB.
+      // tile, have to take less than 64 KB.
       const uint64_t oddDepth = depth | 1;
       if (oddDepth * 31 >= 65536 || uint64_t{tile.d} * 31 >= 65536) return std::nullopt;
       buffers.input = covered * oddDepth;
@@ -368,8 +369,8 @@ void ConvTiler::TryTilesOfDepth(ConvKernel kernel, uint32_t depth, bool mayDoubl
 // kernel can't use any tile that fits.
 std::optional<ConvTiler::Choice> ConvTiler::FindCheapestTile(ConvKernel kernel,
                                                              uint32_t depthStep) const {
-  // Try the whole result as one tile. It needs no second buffer for the weights, even if it may
-  // have one.
+  // Try the whole result as one tile. A single tile always has one buffer for the weights, although
+  // `mayDoubleWeights` allows two.
   const Dims3& whole = shape_.output;
   if (auto singleTile = TryTile(kernel, whole, /*mayDoubleWeights=*/true)) {
     singleTile->cost = EstimateCyclesOfTile(kernel, whole);
@@ -441,9 +442,9 @@ bool IsFirstLayer(const ConvShape& shape) {
   return shape.kernelW == 3 || (shape.kernelW == 7 && shape.output.d >= 64);
 }
 
-// Chooses the kernel and the tile for a convolution that is neither depthwise nor dilated. Of the
-// fast kernels that it tries, takes the one with the fewest estimated cycles. Returns std::nullopt
-// if it finds no kernel.
+// Chooses the kernel and the tile for a convolution that isn't depthwise, dilated or transposed. Of
+// the fast kernels that it tries, takes the one with the fewest estimated cycles. Returns
+// std::nullopt if it finds no kernel.
 std::optional<ConvTiler::Choice> ChooseKernel(const ConvShape& shape, const FilterBytes& filter,
                                               const ConvTiler& tiler) {
   // Only the kernels that compute a pixel at a time can read the filter as it lies in the graph.
@@ -471,7 +472,8 @@ std::optional<ConvTiler::Choice> ChooseKernel(const ConvShape& shape, const Filt
     if (shape.groups == 1 && shape.kernelW <= 16 && shape.kernelH <= 16) {
       tryKernel(ConvKernel::kWideTiles, kBlock);
     }
-    // The kernels for small windows are only tried if a tile has few channels.
+    // The kernels for small windows are only tried if the result has few channels, or if kWideTiles
+    // is the best kernel so far and its tile has few.
     constexpr uint32_t kMaxDepthOf3x3 = 48, kMaxDepthOf1x1 = 32;
     if (isPlain && shape.stride.width == 1) {
       const uint32_t channelsOfTile =
@@ -570,9 +572,9 @@ TileBuffers GetDilatedBuffers(const ConvShape& shape, const Dims3& tile) {
 
 }  // namespace
 
-// Chooses the kernel and the tile for a convolution without dilation, and writes them into the
-// record. Returns a message if the DSP has no kernel for the convolution, or if no tile fits into
-// its memory.
+// Chooses the kernel and the tile for a convolution that is neither dilated nor transposed, and
+// writes them into the record. Returns a message if the DSP has no kernel for the convolution, or
+// if no tile fits into its memory.
 Failure PlanTiles(const ConvShape& shape, const FilterBytes& filter, const LocalMemory& memory,
                   ConvParams& params) {
   const ConvTiler tiler(shape, memory);
@@ -584,7 +586,7 @@ Failure PlanTiles(const ConvShape& shape, const FilterBytes& filter, const Local
   params.banks_info = choice->banks;
   params.flags |= ToFlags(choice->kernel);
 
-  // With this flag, the DSP reads the next weights while it uses the current ones.
+  // With this flag, there may be two buffers for the weights.
   if (choice->mayDoubleWeights) params.flags |= kDoublesWeights;
 
   // With this flag, the DSP reads the image again for each tile of the filter. Without it, the DSP
@@ -664,7 +666,7 @@ struct TransposedAxis {
     minTile = stride * (extraPixels - 1) - kernel + 3;
   }
 
-  // Returns how many pixels of the operand the DSP reads for a tile.
+  // Returns how many pixels of the padded operand the DSP reads for a tile.
   int64_t GetInputPixels(int64_t tile) const {
     return (tile + kernel + stride - (extraPixels - 1) * stride - 3) / stride + extraPixels;
   }
@@ -682,7 +684,7 @@ struct TransposedAxis {
 
 // Cuts the result of a transposed convolution into tiles, and writes their extents into the record.
 // Of the tiles that it tries, chooses the one that cuts the result into the fewest parts. Returns a
-// message if no tile fits into the DSP's memory.
+// message if it finds no suitable tile.
 Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParams& params) {
   const Dims3& whole = shape.output;
   const TransposedAxis x(shape.input.w, whole.w, shape.kernelW, shape.stride.width,
@@ -701,10 +703,10 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
            uint64_t{shape.stride.width} * shape.stride.height * d * 4;
   };
 
-  // Writes the tile into the record if it fits and if there are fewer tiles than with the best one
-  // so far. Returns false if the tile needs more memory than there is. Larger tiles then need too
-  // much memory as well. The exception is a tile that covers the whole axis, because it needs no
-  // second buffer.
+  // Writes the tile into the record if it fits, if the DSP can compute it, and if there are fewer
+  // tiles than with the best one so far. Returns false if the tile needs more memory than there is.
+  // Larger tiles then need too much memory as well. The exception is a tile that covers the whole
+  // axis, because it can need fewer buffers.
   const auto tryTile = [&](const Dims3& tile) {
     const TileCount count(whole, tile);
     const int64_t inputW = x.GetInputPixels(tile.w), inputH = y.GetInputPixels(tile.h);
@@ -737,8 +739,8 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
 
   // Calls tryStep(1), tryStep(2) and so on up to tryStep(steps), for larger and larger tiles. Once
   // a call returns false, skips to tryStep(steps): its tile covers the whole axis, and can need
-  // less memory than smaller ones, since a single tile has no double buffering. Returns false if
-  // not even the first tile fits: then an outer tryGrowing() needn't try the next larger ones.
+  // fewer buffers than smaller ones, and thus less memory. Returns false if not even the first tile
+  // fits: then an outer tryGrowing() needn't try the next larger ones.
   const auto tryGrowing = [](uint64_t steps, auto&& tryStep) {
     const bool fits = tryStep(1);
     for (uint64_t i = fits ? 2 : std::max<uint64_t>(2, steps); i <= steps; ++i) {
@@ -765,7 +767,7 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
   }
   if (fewestTiles != kNotFound) return {};
 
-  // If none of these tiles fits, tries tiles with any number of rows and columns.
+  // If none of these tiles will do, tries other combinations of rows and columns.
   for (uint32_t d = 1; d <= maxDepth; ++d) {
     tryGrowing(columns, [&](uint64_t i) {
       return tryGrowing(rows,

@@ -16,7 +16,7 @@ namespace {
 
 constexpr uint32_t kCoordinatesOfBox = 4;
 constexpr int32_t kCoordinateShift = 3;  // coordinates are stored in 2^-3 pixels
-constexpr int32_t kOne = 1 << 15;        // 1 as a fixed-point number, for thresholds and strides
+constexpr int32_t kOne = 1 << 15;        // 1 as a fixed-point number with 15 bits behind the point
 
 // Converts a number to an unsigned type, and drops its fraction. A number outside of the type's
 // range becomes 0 or the largest number of the type.
@@ -77,8 +77,8 @@ Failure PlanBoxTransform(const Job& job, CommandRecord& record) {
 }
 
 // Writes the command for a BoxNmsLimitLayer into `record`. Of boxes that overlap, the layer selects
-// those with the best scores (non-maximum suppression). Returns a message if no score can reach the
-// threshold, or if the boxes don't fit into the DSP's memory.
+// those with the best scores (non-maximum suppression). Returns a message if no 8-bit score can
+// reach the threshold, or if the boxes don't fit into the DSP's memory.
 Failure PlanBoxNms(const Job& job, CommandRecord& record) {
   const auto& layer = *job.layer.As<BoxNmsLimitLayer>();
   const Shape &scores = layer.GetInput(0)->shape, &output = layer.GetOutput(0)->shape;
@@ -97,7 +97,7 @@ Failure PlanBoxNms(const Job& job, CommandRecord& record) {
     params.F32_nmsThreshold = layer.nmsScoreThreshold;
     params.F32_IoUThreshold = layer.IoUThreshold;
   } else {
-    // Returns a score as the number that is stored for it.
+    // Converts a score to the scale and zero point of the stored scores, without rounding it.
     const auto quantize = [&](float score) {
       return double{score} / scores.GetScale() + scores.GetZeroPoint();
     };
@@ -193,7 +193,7 @@ Failure PlanProposals(const Job& job, CommandRecord& record) {
   const bool isFloat16 = layer.GetOutput(0)->shape.type == DataType::Float16;
 
   // For data in half precision, the record has the strides and the threshold for overlaps as
-  // floats. In an 8-bit network, they are fixed-point numbers.
+  // floats. In an 8-bit network, they are fixed-point numbers, and the strides lose their fraction.
   if (isFloat16) {
     params.flagFP16 = 1;
     params.F32_spatialH = layer.spatialHeight;

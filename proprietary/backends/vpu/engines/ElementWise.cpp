@@ -4,8 +4,9 @@
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
-// Layers that compute each element of the result from the elements of two operands at the same
-// place. Where an operand has an extent of 1, it is repeated along that axis.
+// Layers that compute each element of the result from the elements of their operands at the same
+// place. Where an operand has an extent of 1, it is repeated along that axis, except by a
+// SelectLayer.
 
 namespace quiren::vpu {
 
@@ -20,9 +21,9 @@ const Shape& GetSecondShape(const Job& job) {
   return static_cast<const TwoOperandLayer&>(job.layer).GetSecondInput()->shape;
 }
 
-// The scale to which the DSP converts two operands before it adds or compares them, and the factors
-// of this conversion. It is twice the larger scale of the operands, so that no factor is above one
-// half. A factor is std::nullopt if it can't be stored.
+// The scale to which the DSP converts two operands, for example before it adds or compares them,
+// and the factors of this conversion. It is twice the larger scale of the operands, so that no
+// factor is above one half. A factor is std::nullopt if it can't be stored.
 struct CommonScale {
   CommonScale(float first, float second)
       : scale(2 * std::max(first, second)),
@@ -123,7 +124,7 @@ Failure SetFactors(const Job& job, const char* name, ElementwiseParams& params) 
 
 // Writes into the record the range to which the fused activation limits the result. The record has
 // one pair of fields for integers and another one for half precision. Without an activation, the
-// range is that of the type.
+// range includes all numbers of the type.
 void SetBounds(const Job& job, ElementwiseParams& params) {
   const Shape& output = job.layer.GetOutput()->shape;
 
@@ -160,7 +161,7 @@ Failure PlanElementWise(const Job& job, CommandRecord& record) {
   const Shape b = NormalizeTypeTo4D(GetSecondShape(job));
   const Shape output = job.GetOutput();
 
-  // Operand and result must both be quantised, or neither of them.
+  // The first operand and the result must both be quantised, or neither of them.
   if (a.IsQuantized() != output.IsQuantized()) return "ElementWise: Not support op mode";
   if (a.type != DataType::UInt8Asymmetric && a.type != DataType::Float16 &&
       a.type != DataType::Int32) {
@@ -238,13 +239,13 @@ void CutOperands(uint64_t maxElements, Extents& a, Extents& b) {
   a[kChannels] = std::min(a[kChannels], maxChannels);
   b[kChannels] = std::min(b[kChannels], maxChannels);
 
-  // How many columns fit into a single row. A pixel has elements in both tiles.
+  // How many columns tiles with a single row can have, if each pixel has elements in both tiles.
   const uint64_t pixelSize = a[kChannels] + b[kChannels];
   const uint64_t maxColumns = maxElements / pixelSize;
   a[kColumns] = std::min(a[kColumns], maxColumns);
   b[kColumns] = std::min(b[kColumns], maxColumns);
 
-  // How many rows fit. A row has elements in both tiles, too.
+  // How many rows the tiles can have, if each row has elements in both tiles.
   const uint64_t rowSize = a[kChannels] * a[kColumns] + b[kChannels] * b[kColumns];
   const uint64_t maxRows = maxElements / rowSize;
   a[kRows] = std::min(a[kRows], maxRows);

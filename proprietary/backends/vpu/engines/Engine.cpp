@@ -64,8 +64,9 @@ bool IsEmpty(const T&) {
   }
 #include "quiren/proprietary/vpu/Parameters.def"
 
-// Returns whether the command's parameters have a field with an extent of 0. Their type, `Params`,
-// depends on the operation. Operations that aren't in Operations.def aren't checked.
+// Returns whether the command's parameters have a Dims3 or Dims4 field with an extent of 0. Their
+// type, `Params`, depends on the operation. Operations that aren't in Operations.def aren't
+// checked.
 bool HasEmptyExtent(const CommandRecord& record) {
   switch (record.opType) {
 #define VPU_OPERATION(number, name, Params) \
@@ -77,8 +78,8 @@ bool HasEmptyExtent(const CommandRecord& record) {
   }
 }
 
-// Returns the name of an engine for messages about a failure. If the engine can compute the layer
-// with several operations of the DSP, the name tells which one was tried.
+// Returns the name of an engine for messages about a failure. For some layers, such as a
+// ResizeLayer, the name also tells which of several operations of the DSP was tried.
 std::string_view GetEngineName(const Layer& layer, const Engine& engine, OpType type) {
   switch (type) {
     case OpType::RESZNEARV2:
@@ -103,8 +104,8 @@ bool HasEmptyTensor(const Layer& layer) {
                       [&](const InputLink& input) { return input.Get() && isEmpty(*input.Get()); });
 }
 
-// Logs that there is no command for a layer. `type` is the operation of the DSP that the layer's
-// engine, if there is one, has tried.
+// Logs that there is no command for a layer. `type` is the operation of the DSP that was tried, or
+// OpType::kNone if the record doesn't tell.
 void LogBuildFailure(const Layer& layer, OpType type, const Failure& failure) {
   const Engine* engine = FindEngine(layer.GetKind());
   LogError("{}", failure);

@@ -46,19 +46,20 @@ struct Engine {
   // one was tried.
   Failure (*plan)(const Job& job, CommandRecord& record);
   // Binds the tensors that a planned command reads, and the tables and the memory for intermediate
-  // results that it needs, to slots of its record.
+  // results that it needs, to slots of its record. For a CompositeLayer, `job` has only the first
+  // member, such as a reshape in front of a softmax.
   void (*bind)(const Job& job, const CommandRecord& record, Operands& operands);
 };
 
-// Returns nullptr for a kind that no engine makes commands for.
+// Returns nullptr for a kind that isn't in Engines.def, such as CompositeLayer.
 const Engine* FindEngine(qir::LayerKind kind);
 
 // Overwrites `record` with the command for a layer or a CompositeLayer. The input and output slots
 // stay empty. Returns why there is no such command, or an empty text.
 Failure PlanCommand(const qir::Layer& layer, const LocalMemory& memory, CommandRecord& record);
 
-// Makes the complete command: PlanCommand() writes its parameters, and `operands` collects what it
-// reads and writes. Returns false, and logs why, if there is no command for the layer.
+// Makes a command as PlanCommand() does, and collects in `operands` what it reads and writes.
+// Returns false, and logs why, if there is no command for the layer.
 bool BuildCommand(const qir::Layer& layer, const LocalMemory& memory, CommandRecord& record,
                   Operands& operands);
 

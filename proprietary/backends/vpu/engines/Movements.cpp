@@ -43,10 +43,10 @@ Failure PlanChannelShuffle(const Job& job, CommandRecord& record) {
 
 namespace {
 
-// Writes into the record which elements a slice takes along each axis: from `begins` to `ends`,
-// every n-th one, where n is the stride. `begins` and `strides` have a number for each axis of the
-// tensor, the outermost one first; without `strides`, all strides are 1. Returns a message if the
-// slice reaches outside of the tensor, or if a number is too large for the record.
+// Writes into the record which elements a slice takes along each axis: from `begins` to `ends`
+// (exclusive), every n-th one, where n is the stride. `begins` and `strides` have a number for each
+// axis of the tensor, the outermost one first; without `strides`, all strides are 1. Returns a
+// message if the slice reaches outside of the tensor, or if a number is too large for the record.
 Failure SetSlicedPositions(const Layer& layer, llvm::ArrayRef<int32_t> begins,
                            llvm::ArrayRef<int32_t> strides, SliceParams& params) {
   const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
@@ -116,7 +116,7 @@ Failure PlanSlice(const Job& job, CommandRecord& record) {
                       : "Slice must have non-null begins.";
   }
 
-  // GetInput() and GetOutput() return the extents as N, H, W and C, whatever the rank.
+  // Job::GetInput() and Job::GetOutput() return the extents as N, H, W and C, whatever the rank.
   const Shape input = job.GetInput(), output = job.GetOutput();
   SliceParams params;
   params.input = GetDims3(input);
@@ -132,8 +132,8 @@ Failure PlanSlice(const Job& job, CommandRecord& record) {
   return {};
 }
 
-// Writes the command for a SplitLayer, which divides a tensor into equal parts along an axis, into
-// `record`. The record has no fields for tiles.
+// Writes the command for a SplitLayer, which divides a tensor along an axis, into `record`. The
+// parts must be equal, which isn't checked here. The record has no fields for tiles.
 Failure PlanSplit(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const SplitLayer&>(job.layer);
   const uint32_t rank = layer.GetInput(0)->shape.GetRank(), count = layer.GetNumOutputs();
@@ -184,8 +184,8 @@ Failure PlanTile(const Job& job, CommandRecord& record) {
   params.TotTiles = narrow(uint64_t{tilesOfImage} * input.n);
   if (!narrow.allFit) return "Tile: TileSetup fails.";
 
-  // If there are several tiles, the DSP loads the next one while it copies the current one. A tile
-  // can fill the bank nevertheless: memory for the next one isn't planned here.
+  // If there are several tiles, the DSP loads the next one while it copies the current one. The
+  // size of the tiles doesn't take this into account: a single tile may fill the whole bank.
   params.doubleBuf = params.TotTiles > 1;
   SetOperation(record, OpType::TILE, params);
   return {};
@@ -282,8 +282,8 @@ Failure PlanFill(const Job& job, CommandRecord& record) {
   params.batchOut = output[0];
   params.elementSize = GetDataTypeSize(job.layer.GetInput(kValue)->shape.type);
 
-  // The DSP's memory has two banks. If bank 1 begins where bank 0 ends, a tile can take the memory
-  // of both. Otherwise, it must fit into either of them.
+  // The DSP's memory has two banks. If bank 1 begins where bank 0 ends, a tile can lie in both.
+  // Otherwise, it must fit into the smaller one.
   const BanksInfo banks = job.memory.GetCapacity();
   const bool areContiguous = banks.banksMode == kContiguousBanks;
   const uint64_t sizeOfBoth = uint64_t{banks.bank0total} + banks.bank1total;
@@ -313,7 +313,7 @@ uint64_t CountElements(const Extents& extents) { return extents[0] * extents[1] 
 
 // Chooses the extents of a tile of up to `maxLines` lines, which lie side by side along two axes.
 // `outer` and `inner` are the extents along these axes. They are those of the whole tensor before,
-// and those of the tile afterwards.
+// which has at least `maxLines` lines, and those of the tile afterwards.
 //
 // Cuts the inner axis first. For example, 10 x 4 lines (inner x outer) become tiles of 5 x 4 if up
 // to 20 lines fit. Only if fewer than 4 lines fit, the outer axis is cut as well: if 3 lines fit,

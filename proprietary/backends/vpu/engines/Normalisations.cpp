@@ -62,8 +62,8 @@ bool PlanL2NormTiles(uint32_t bankSize, L2NormParams& params) {
 }  // namespace
 
 // Writes the command for an L2NormLayer into `record`. The layer divides all elements along an axis
-// by the square root of the sum of their squares. Returns a message if the layer names no single
-// axis, or if the DSP can't have the whole axis in a tile.
+// by the square root of the sum of their squares. Returns a message if this fails, for example
+// because the tiles would cut this axis.
 Failure PlanL2Norm(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kInput, kAxes };
   constexpr char kNoTiles[] = "L2Norm: TileSetup fails.";
@@ -114,8 +114,8 @@ Dims3 CutInstanceNorm(const Dims3& whole, uint64_t available) {
   return {tileChannels, static_cast<uint32_t>(available / pixelBytes), 1};
 }
 
-// Cuts the operand of an InstanceNormLayer into tiles that fit into a memory bank of `bankSize`
-// bytes, and writes these into the record. Returns false if no tile fits.
+// Cuts the operand of an InstanceNormLayer into tiles for a memory bank of `bankSize` bytes, and
+// writes these into the record. Returns false if no tile fits.
 bool PlanInstanceNormTiles(uint64_t bankSize, InstanceNormParams& params) {
   // Beside its tiles, the bank has two buffers with a byte for each channel.
   const Dims3 image = params.input;
@@ -167,8 +167,8 @@ namespace {
 constexpr char kNoLayerNormTiles[] = "Layer normalization: TileSetup fails.";
 
 // What a LayerNormLayer normalises by itself: each pixel, each row or each image. These are the
-// values of `beginNormAxis`. `beginParamsAxis` has the same values, and tells whether there is a
-// factor for each element of a pixel, of a row or of an image.
+// values of `beginNormAxis` that the DSP supports. It supports the same ones for `beginParamsAxis`,
+// which tells whether there is a factor for each element of a pixel, of a row or of an image.
 enum LayerNormAxis : int32_t { kPixels = -1, kRows = -2, kImages = -3 };
 
 constexpr uint64_t kFloat16Size = 2;  // bytes

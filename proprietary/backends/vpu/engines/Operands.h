@@ -38,8 +38,8 @@ class Operands {
   }
 
   void BindOutput(uint32_t slot, const qir::Tensor& tensor);
-  // Binds memory for intermediate results of this command to a slot of the outputs. It holds zeros
-  // at first.
+  // Binds memory for intermediate results of this command to a slot of the outputs. The compiler
+  // fills it with zeros once, not for each inference.
   void BindScratch(uint32_t slot, uint64_t size);
 
   // Returns the ids of the tensors that this command reads and other commands write.
@@ -66,11 +66,12 @@ void BindTwoOperands(const Job& job, const CommandRecord& record, Operands& oper
 // Binds the condition of a SelectLayer first, then the two operands to select from.
 void BindSelect(const Job& job, const CommandRecord& record, Operands& operands);
 // Binds the operands of an operation on images, and the tables and the memory that it needs.
+// Constant scalars take no slot.
 void BindCvOperation(const Job& job, const CommandRecord& record, Operands& operands);
 // Binds all operands of a QLSTMV2Layer, and memory for intermediate results.
 void BindFullLstm(const Job& job, const CommandRecord& record, Operands& operands);
-// Binds the operands of a convolution, with the filter in the layout that the planned command
-// reads.
+// Binds the operands of a convolution, with the filter and the bias as the planned command reads
+// them.
 void BindConvolution(const Job& job, const CommandRecord& record, Operands& operands);
 
 }  // namespace quiren::vpu

@@ -37,8 +37,9 @@ uint32_t GetExtentOfBlocks(uint32_t blockSize, uint64_t count, uint32_t extent) 
 }
 
 // Cuts the operand of a SpaceToBatchLayer, whose extents with padding are `padded`, into tiles of
-// whole blocks that fit into `available` bytes. Cuts the rows first. If a tile then has only one
-// row of blocks, cuts the columns, too. If it has only one block, cuts the channels as well.
+// whole blocks that fit into `available` bytes if possible. Cuts the rows first. If a tile then has
+// only one row of blocks, cuts the columns, too. If it has only one block, cuts the channels as
+// well.
 Dims4 CutBlocks(const Dims4& padded, uint32_t blockW, uint32_t blockH, uint64_t available) {
   // How much memory one channel of a block, a block, and a row of blocks take in all images.
   const uint64_t channelOfBlockBytes = uint64_t{padded.n} * blockH * blockW;
@@ -82,10 +83,11 @@ bool PlanSpaceToBatchTiles(BatchNSpaceParams& params, uint32_t bankSize) {
 // Plans the tiles of a BatchToSpaceLayer. It makes each block of pixels in the result from the
 // pixels that several images of the batch have at the same place. Returns false if no tile fits.
 bool PlanBatchToSpaceTiles(BatchNSpaceParams& params, uint32_t bankSize) {
-  // Uses a single tile if the whole batch fits.
+  // Use a single tile if the whole batch fits.
   Dims4 tile = params.input;
   if (AlignBuffer(CountElements(tile)) > bankSize) {
-    // Otherwise, cuts all images at the same places, so that each block has its pixels in one tile.
+    // Otherwise, cut the images, but not the batch. A block of the result consists of pixels from
+    // the same place in several images, so all of them are in the same tile.
     constexpr uint32_t kBatchAxis = 1 << 3;
     tile = CutTile(tile, /*keptAxes=*/kBatchAxis, GetRoomForTiles(bankSize));
   }
@@ -113,9 +115,9 @@ bool PlanTiles(BatchNSpaceParams& params, uint32_t bankSize) {
 
 namespace {
 
-// Cuts the operand of a SpaceToDepthLayer into tiles that fit into `available` bytes. A tile
-// consists of whole blocks with `block` rows and columns. Cuts the rows first, and the columns only
-// if a tile then has a single row of blocks.
+// Cuts the operand of a SpaceToDepthLayer into tiles that fit into `available` bytes if possible. A
+// tile consists of whole blocks with `block` rows and columns. Cuts the rows first, and the columns
+// only if a tile then has a single row of blocks.
 Dims3 CutBetweenBlocks(const Dims3& whole, uint32_t block, uint64_t available) {
   const uint64_t blockBytes = uint64_t{block} * block * whole.d;
   const uint64_t rowOfBlocksBytes = uint64_t{block} * whole.w * whole.d;
@@ -125,9 +127,9 @@ Dims3 CutBetweenBlocks(const Dims3& whole, uint32_t block, uint64_t available) {
   return tile;
 }
 
-// Cuts the operand of a DepthToSpaceLayer into tiles that fit into `available` bytes. It has no
-// blocks, so it can be cut between any two pixels. Cuts the rows first, and the columns only if a
-// tile then has a single row.
+// Cuts the operand of a DepthToSpaceLayer into tiles that fit into `available` bytes if possible.
+// It has no blocks, so it can be cut between any two pixels. Cuts the rows first, and the columns
+// only if a tile then has a single row.
 Dims3 CutBetweenPixels(const Dims3& whole, uint64_t available) {
   const uint64_t pixelBytes = whole.d, rowBytes = pixelBytes * whole.w;
   return LimitTile(whole, available / rowBytes, available / pixelBytes, /*maxChannels=*/whole.d);
@@ -171,7 +173,7 @@ uint64_t CountResultBuffers(const ElementwiseParams& params) {
   return params.type == kMaximum || params.type == kMinimum ? 2 : 1;
 }
 
-// Returns the largest tile of an element-wise layer's result that fits into `available` bytes,
+// Returns a tile of an element-wise layer's result that fits into `available` bytes if possible,
 // together with those parts of both operands from which it is computed.
 Dims3 CutResult(const ElementwiseParams& params, uint64_t available) {
   const Dims3 a = params.inputA, b = params.inputB, result = params.output;
@@ -180,8 +182,8 @@ Dims3 CutResult(const ElementwiseParams& params, uint64_t available) {
   // A maximum or a minimum needs two buffers for its result, any other layer needs one.
   const uint64_t resultBuffers = CountResultBuffers(params);
 
-  // How much memory both operands and the result need together: for each row of the tile, for each
-  // column if the tile has a single row, and for each element if it has a single pixel.
+  // How much memory both operands and the result need together at most: for each row of the tile,
+  // for each column if the tile has a single row, and for each element if it has a single pixel.
   const uint64_t rowBytes = elementSize * (uint64_t{a.d} * a.w + uint64_t{b.d} * b.w +
                                            resultBuffers * result.d * result.w);
   const uint64_t columnBytes = elementSize * (uint64_t{a.d} + b.d + resultBuffers * result.d);
@@ -207,8 +209,8 @@ ElementwiseSizes GetSizes(const ElementwiseParams& params, const Dims3& tile) {
 
 }  // namespace
 
-// Plans the tiles of a layer that computes element by element from two operands, such as an
-// addition. Returns false if no tile fits.
+// Plans the tiles of an element-wise layer, such as an addition, or of a square. Returns false if
+// no tile is found.
 bool PlanTiles(ElementwiseParams& params, const LocalMemory& memory) {
   const uint32_t smallerBank = memory.GetSmallerBank().size;
   const uint32_t largerBank = memory.GetLargerBank().size;
@@ -225,7 +227,7 @@ bool PlanTiles(ElementwiseParams& params, const LocalMemory& memory) {
   }
 
   // Otherwise, the operands and the result of each tile share the smaller bank. Some memory is kept
-  // free, because the sizes of these three buffers are rounded up.
+  // free, because the sizes of the buffers, normally three, are rounded up.
   const uint64_t available = SubtractOrZero(smallerBank, 3 * kAlignmentReserve);
   const Dims3 tile = CutResult(params, available);
   const ElementwiseSizes sizes = GetSizes(params, tile);
@@ -245,7 +247,7 @@ bool PlanTiles(DequantizeParams& params) {
   const uint8_t largerBank = 1 - smallerBank;
   params.bankIdx = smallerBank;
 
-  // By rule, a tile must fit into either bank. In the larger one, it must fit beside the table.
+  // By rule, a tile must fit into each bank. In the larger one, it must fit beside the table.
   const uint64_t besideTable = SubtractOrZero(bankSizes[largerBank], AlignBuffer(params.lutDqSize));
   const uint64_t maxTileSize = AlignDown(std::min<uint64_t>(bankSizes[smallerBank], besideTable));
   const uint64_t resultSize = CountElements(Dims4(params.input)) * params.outEleSize;
@@ -262,7 +264,7 @@ bool PlanTiles(DequantizeParams& params) {
   return true;
 }
 
-// Plans the tiles of a RequantizeLayer, which converts elements to another scale and zero point.
+// Plans the tiles of a RequantizeLayer that converts UInt8 elements to another scale or zero point.
 // The DSP writes each tile of the result over the tile that it read. Returns false if no tile fits.
 bool PlanTiles(RequantParams& params, const LocalMemory& memory) {
   const auto& bank = memory.GetSmallerBank();
@@ -296,14 +298,14 @@ bool PlanTiles(TypeConvertParams& params, const LocalMemory& memory) {
   return true;
 }
 
-// Plans the only tile of a layer that moves boxes around objects by predicted distances, the
-// deltas. The tile has all boxes. Returns false if it doesn't fit into the DSP's memory.
+// Plans the only tile of a BboxTransformLayer, which moves and resizes boxes by predicted numbers,
+// the deltas. The tile has all boxes. Returns false if it doesn't fit into the DSP's memory.
 bool PlanTiles(BoxTransformParams& params, const LocalMemory& memory) {
   constexpr uint64_t kBoxSize = 8;       // four coordinates of 16 bits
   constexpr uint64_t kWorkspace = 1024;  // bytes besides the indexes
   const uint64_t boxes = params.tot_num_rois;
   const uint64_t results = boxes * params.num_classes;  // each box is moved once for each class
-  const uint64_t deltaSize = 4 * params.elemSize;       // how far each coordinate moves
+  const uint64_t deltaSize = 4 * params.elemSize;       // four deltas for each result
 
   const uint64_t operandsSize = AlignBuffer(results * deltaSize) + AlignBuffer(kBoxSize * boxes);
   const uint64_t resultsSize = AlignBuffer(kBoxSize * results);
@@ -315,8 +317,8 @@ bool PlanTiles(BoxTransformParams& params, const LocalMemory& memory) {
   const uint64_t largerGroup = isFloat16 ? std::max(operandsSize, resultsSize + indexesSize)
                                          : std::max(operandsSize + indexesSize, resultsSize);
 
-  // By rule, both groups must fit into either bank. They do if the larger group fits into the
-  // smaller bank.
+  // By rule, each group must fit into each bank, so the larger group must fit into the smaller
+  // bank.
   params.memTileSize = largerGroup;
   params.bankInd = memory.GetLargerBank().index;
   return largerGroup <= memory.GetSmallerBank().size;
@@ -347,7 +349,8 @@ BufferSizes GetSizesOfBoxBuffers(const BoxNmsParams& params) {
   };
 }
 
-// Returns the sizes of the buffers for the selected boxes. They follow behind the other buffers.
+// Returns the sizes of the buffers for the selected boxes. The DSP expects them after the other
+// buffers.
 BufferSizes GetSizesOfResultBuffers(const BoxNmsParams& params) {
   const uint64_t results = params.outNumRois;
   return {
@@ -407,7 +410,7 @@ struct HeatmapTile {
   Dims4 points;  // h: boxes, w: key points of a box, d: coordinates of a point
 };
 
-// The memory that the DSP needs for such a tile, in bytes.
+// The memory that the DSP needs for a HeatmapTile, in bytes.
 struct HeatmapSizes {
   bool DoFit(const LocalMemory& memory) const {
     return maps <= memory.GetLargerBank().size && results <= memory.GetSmallerBank().size;
@@ -449,7 +452,7 @@ HeatmapTile CutHeatmaps(const HeatmapTile& whole, uint64_t maxElements) {
 
 // Plans the tiles of a layer that finds the highest point of each heat map. There is a map for each
 // key point of each box, for example for both eyes of each person in an image. Returns false if no
-// tile fits.
+// tile is found.
 bool PlanTiles(HeatmapParams& params, const LocalMemory& memory) {
   // Use a single tile if all maps and their results fit.
   HeatmapTile tile = {.maps = params.input, .points = params.output};
@@ -471,7 +474,8 @@ bool PlanTiles(HeatmapParams& params, const LocalMemory& memory) {
 
 namespace {
 
-// Returns the distance between two neighbouring rows of a resized image, in rows of the operand.
+// Returns the distance, or a little more, between two neighbouring rows of a resized image, in rows
+// of the operand.
 double GetRowDistance(const FirstResizeParams& params) {
   const double distance = double(params.inputH) / params.outputH;
   if (params.alignCorners == 0 || params.outputH <= 1) return distance;
@@ -484,7 +488,8 @@ double GetRowDistance(const FirstResizeParams& params) {
 }
 
 // Returns for how many rows of the operand the DSP needs memory when it computes `outputRows` rows
-// of a resized image at once. The whole operand has `operandRows` rows.
+// of a resized image at once. The whole operand has `operandRows` rows, including any that the DSP
+// reads beyond its edge.
 uint64_t CountBufferedRows(const FirstResizeParams& params, uint32_t outputRows,
                            uint32_t operandRows) {
   // Each row of the result lies between two rows of the operand. For example, if 3 rows of the
@@ -543,8 +548,9 @@ bool FindBilinearTile(FirstResizeParams& params, uint32_t bankSize, uint32_t ope
 
 }  // namespace
 
-// Plans the tiles of a bilinear resizing. A tile has whole rows, and as many of them as fit. Tries
-// tiles with all channels first, then with up to 64, and then with a single one.
+// Plans the tiles of RESZBILINR, a bilinear resizing, and of qcv_UVResize. A tile has whole rows,
+// and as many of them as fit. Tries tiles with all channels first, then with up to 64, and then
+// with a single one.
 bool PlanTiles(FirstResizeParams& params, uint32_t bankSize) {
   constexpr uint32_t kMaxChannels = 64;  // of a tile without all channels
   const uint32_t w = params.inputW, h = params.inputH, channels = params.inputC;
@@ -602,8 +608,9 @@ uint64_t CountFittingChannels(const LocalMemory& memory, const FixedCropBuffers&
 
 }  // namespace
 
-// Plans the tiles of a layer that cuts boxes out of an image and resizes them. A tile has the whole
-// width and height of the image, and as many channels as fit. Returns false if not even one fits.
+// Plans the tiles of a CropAndResizeLayer, which cuts boxes out of an image and resizes them. A
+// tile has the whole width and height of the image, and as many channels as fit. Returns false if
+// this fails, normally because not even one channel fits.
 bool PlanTiles(FirstRoiAlignParams& params, const LocalMemory& memory) {
   const Dims3 in = params.input;
   const Dims4 out = params.output;
@@ -640,7 +647,7 @@ bool PlanTiles(FirstRoiAlignParams& params, const LocalMemory& memory) {
 namespace {
 
 // Returns how many positions of samples a RoiAlignLayer has along both axes of a box. A sampling
-// ratio below 1 stands for 32.
+// ratio below 1 counts as 32.
 uint64_t CountSamplePositions(const RoiAlignParams& params) {
   const auto countSamples = [](int32_t ratio) -> uint64_t { return ratio < 1 ? 32 : ratio; };
   const Dims4 output = params.output;
@@ -705,10 +712,10 @@ std::string CheckMemoryBudget(bool isDoubleBuffered, uint64_t size, uint32_t bud
                      isDoubleBuffered ? "totalSizeWithDB" : "totalSizeWithoutDB", needed, budget);
 }
 
-// Returns how many images of a batch the DSP computes as one image: the largest number that divides
-// the batch and for which the joined image is neither too long nor too large for two buffers in the
-// bank. `shareOfBank` is the part of the bank that a single image needs, with all buffers and the
-// table.
+// Returns how many images of a batch the DSP computes as one image: the largest divisor of the
+// batch up to 1 / `shareOfBank` for which the joined image is neither too long nor too large for
+// two buffers in the bank. `shareOfBank` is the part of the bank that a single image needs, with
+// all buffers and the table.
 uint32_t CountJoinedImages(uint32_t extent, uint32_t batch, uint64_t tileBytes, uint32_t bankSize,
                            double shareOfBank) {
   constexpr uint32_t kMaxExtent = 65535;

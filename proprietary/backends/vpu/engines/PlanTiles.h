@@ -23,12 +23,12 @@ constexpr T AlignDown(T available) {
 bool PlanTiles(BatchNSpaceParams& params, uint32_t bankSize);
 // Plans the tiles of a DepthToSpaceLayer or a SpaceToDepthLayer.
 bool PlanTiles(DepthNSpaceParams& params, uint32_t bankSize);
-// Plans the tiles of a layer that computes element by element from two operands. If one tile is
+// Plans the tiles of an element-wise layer, such as an addition, or of a square. If one tile is
 // enough, its operands lie in the larger bank and its result in the smaller one. If there are
 // several tiles, operands and result share the smaller bank.
 bool PlanTiles(ElementwiseParams& params, const LocalMemory& memory);
-// Plans the tiles of a DequantizeLayer, and chooses the bank for them. The record already has the
-// sizes of both banks, and that of a table that the DSP needs beside the tiles.
+// Plans the tiles of a DequantizeLayer, and writes the index of the smaller bank into `bankIdx`.
+// The record already has the sizes of both banks, and that of a table that the DSP needs, too.
 bool PlanTiles(DequantizeParams& params);
 bool PlanTiles(RequantParams& params, const LocalMemory& memory);
 bool PlanTiles(TypeConvertParams& params, const LocalMemory& memory);
@@ -39,10 +39,9 @@ bool PlanTiles(HeatmapParams& params, const LocalMemory& memory);
 bool PlanTiles(BoxNmsParams& params, const LocalMemory& memory);
 // Plans the tiles of a CropAndResizeLayer.
 bool PlanTiles(FirstRoiAlignParams& params, const LocalMemory& memory);
-// Plans the tiles of a bilinear resizing. Chooses the tile with the most rows that has all
-// channels. If no such tile fits, tries up to 64 channels, and then a single one. UvResizeParams,
-// the record for resizing images with interleaved channels, begins with the same fields as this
-// one.
+// Plans the tiles of RESZBILINR, one of the DSP's operations for a bilinear resizing, or of
+// qcv_UVResize, whose record begins with the same fields. Chooses the tile with the most rows that
+// has all channels. If no such tile fits, tries up to 64 channels, and then a single one.
 bool PlanTiles(FirstResizeParams& params, uint32_t bankSize);
 // Returns whether a tile with `outputRows` rows of the result and with `channels` channels fits,
 // and if so, writes it into the record. `operandW` and `operandH` are the extents of the operand
@@ -53,7 +52,7 @@ bool EvaluateBilinearTile(FirstResizeParams& params, uint32_t bankSize, uint32_t
 // for the positions of all samples.
 bool PlanTiles(RoiAlignParams& params, const LocalMemory& memory);
 
-// The remaining functions plan the tiles of a softmax.
+// The remaining functions help to plan the tiles of a softmax.
 
 // Returns whether the DSP needs a second buffer, to read the next tile while it computes one.
 bool NeedsDoubleBuffer(const SoftmaxParams& params);
@@ -64,8 +63,8 @@ std::string CheckMemoryBudget(bool isDoubleBuffered, uint64_t size, uint32_t bud
                               uint32_t& total);
 // Returns how many images of a batch the DSP can compute as if they were one large image, which
 // needs fewer tiles. The images are put side by side along an axis where each has `extent`
-// elements. `shareOfBank` is the part of the bank that one image needs, with all buffers and the
-// table.
+// elements. `shareOfBank` is the part of the bank that one image needs, with all its buffers and
+// the table that the DSP needs for a softmax.
 uint32_t CountJoinedImages(uint32_t extent, uint32_t batch, uint64_t tileBytes, uint32_t bankSize,
                            double shareOfBank);
 

@@ -36,14 +36,15 @@ PoolBuffers GetBuffers(const Dims3& tile, const PoolParams& params) {
           .result = 2 * AlignBuffer(CountElements(tile))};
 }
 
-// Returns the largest tile of a pool's result for which a buffer of `bufferSize` bytes can hold the
-// operand: the pixels that the windows of the tile cover. Each of its elements takes a byte.
+// Returns the tile with the most rows of a pool's result for which a buffer of `bufferSize` bytes
+// can hold the operand: the pixels that the windows of the tile cover. Each of its elements takes a
+// byte. If no row fits, returns a part of one. If nothing fits, returns the smallest tile.
 Dims3 FitOperand(uint64_t bufferSize, const PoolParams& params) {
   const Dims3 output = params.output;
   const uint64_t windowW = params.kernelW, windowH = params.kernelH, stride = params.stride;
 
-  // The buffer has room for so many rows of windows, for so many windows of a single row, and for
-  // so many channels of a single window.
+  // Find out how much fits into the buffer: how many rows of windows, how many windows of a single
+  // row, and how many channels of a single window.
   const uint64_t operandRowBytes = output.d * CountCoveredPixels(output.w, windowW, stride);
   const uint64_t maxRows = CountWindows(bufferSize / operandRowBytes, windowH, stride);
   const uint64_t operandColumnBytes = output.d * windowH;
@@ -52,8 +53,8 @@ Dims3 FitOperand(uint64_t bufferSize, const PoolParams& params) {
   return LimitTile(output, maxRows, maxColumns, maxChannels);
 }
 
-// Returns the largest part of `tile` that fits into a buffer of `bufferSize` bytes. Each of its
-// elements takes a byte.
+// Returns as many rows of `tile` as fit into a buffer of `bufferSize` bytes, or else a part of a
+// row.
 Dims3 FitResult(uint64_t bufferSize, const Dims3& tile) {
   return FitTile(tile, bufferSize, /*rowBytes=*/uint64_t{tile.w} * tile.d, /*columnBytes=*/tile.d,
                  /*elementBytes=*/1);
@@ -94,8 +95,9 @@ bool SetWindows(const qir::Pool2DBase& layer, PoolParams& params) {
   params.kernelW = narrow(width);
   params.kernelH = narrow(height);
 
-  // A window that covers the whole image never moves. So any stride will do, even one that is too
-  // large for the record. By rule, strides above 2 become 1 then, and the offsets are 0.
+  // If a layer computes the average of a whole image, its window never moves. So any stride will
+  // do, even one that is too large for the record. By rule, strides above 2 become 1 then, and the
+  // offsets are 0.
   const uint32_t stride = GetPoolStride(layer);
   if (stride > 2 && IsAverageOfImage(layer, params)) {
     params.stride = 1;

@@ -14,7 +14,8 @@ using namespace qir;
 
 namespace {
 
-// The messages about failures of a square. They depend on the layer that computes it.
+// The messages for tensors that the DSP can't square. A SquareLayer has other messages than a
+// PowLayer with an exponent of 2.
 struct SquareMessages {
   const char *noFactor, *wrongType, *noTiles;
 };
@@ -32,7 +33,7 @@ Failure PlanSquareAsProduct(const Job& job, const SquareMessages& messages, Comm
   constexpr uint8_t kSquareOf8Bit = 9, kSquareOfFloat16 = 10;
   const Shape input = job.GetInput(), output = job.GetOutput();
 
-  // The multiplication gets the input as both operands.
+  // The record describes two operands. Both are the input.
   ElementwiseParams params;
   params.inputA = params.inputB = GetDims3(input);
   params.output = GetDims3(output);

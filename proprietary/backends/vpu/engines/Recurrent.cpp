@@ -61,9 +61,9 @@ std::optional<LstmTileSizes> GetTileSizes(const LstmParams& params, uint64_t cel
                        .cellStates = AlignBuffer(cellStatesSize)};
 }
 
-// Return how much memory such a tile needs. Without double buffering, its operands and its results
-// share a part of the memory, which has the size of the larger group. With double buffering, they
-// share nothing, and there are two buffers for the cell states.
+// Return how much memory a tile of a QLSTMLayer needs. Without double buffering, its operands and
+// its results share a part of the memory, which has the size of the larger group. With double
+// buffering, they share nothing, and there are two buffers for the cell states.
 uint64_t GetSizeOfSingleBuffers(const LstmTileSizes& sizes) {
   return std::max(sizes.operands, sizes.results) + sizes.cellStates;
 }
@@ -216,7 +216,7 @@ uint32_t CountFitting(uint64_t available, uint64_t size, uint32_t total) {
 // the larger one determines the tiles.
 //
 // The functions write the tiles into the record. They return a message if not even the smallest
-// tile fits.
+// tile of a stage fits. Only the last stage isn't checked.
 struct StagePlanner {
   StagePlanner(QuantLstmParams& record, uint64_t sizeOfBank)
       : params(record),
@@ -242,7 +242,7 @@ struct StagePlanner {
     uint64_t data;     // of all samples
   };
 
-  // The sizes of all weights and biases of the gates, spread over two sets of buffers.
+  // The sizes of the gates' weights and biases in each of two sets of buffers, in bytes.
   struct WeightSizes {
     uint64_t firstSet, secondSet;
   };
@@ -321,11 +321,11 @@ Failure StagePlanner::PlanWeightSums() {
 
 // Plans the second stage, which adds up the weights of the projection for each output. The DSP
 // multiplies these sums by the zero point of the hidden states. A tile has as many outputs as fit.
-// Returns a message if none fits.
+// Returns a message if none fits. These tiles are planned even if the layer has no projection.
 Failure StagePlanner::PlanProjectionSums() {
   // Each output has a weight of one byte for each unit, and 32 bits in each of two other buffers.
-  // By rule, the weights and the other buffers needn't fit into a bank together. So whatever is
-  // larger limits the tile.
+  // The weights have to fit into a bank, and so do the other buffers, but not both together. So
+  // whatever is larger limits the tile.
   const uint64_t weightsSize = AlignBuffer(outputs * units);
   const uint64_t otherBuffersSize = 2 * AlignBuffer(4 * outputs);
   if (std::max(weightsSize, otherBuffersSize) < bankSize) return {};  // a single tile is enough
@@ -342,14 +342,15 @@ Failure StagePlanner::PlanProjectionSums() {
 // Plans the stage that computes the gates from the previous outputs and the inputs. There are two
 // sets of buffers, and each has to fit into a memory bank. Returns a message if no tile fits.
 Failure StagePlanner::PlanGates() {
-  // In this stage, each unit has an even number of weights: there can be an unused one.
+  // In this stage, each unit has an even number of recurrent weights and an even number of input
+  // weights. One weight of each kind can be unused.
   const auto roundUpToEven = [](uint64_t count) { return (count + 1) / 2 * 2; };
   const uint64_t recurrentWeights = AlignBuffer(units * roundUpToEven(outputs));  // of one gate
   const uint64_t inputWeights = AlignBuffer(units * roundUpToEven(inputs));       // of one gate
   const WeightSizes weights = GetWeightSizes(recurrentWeights, inputWeights);
 
   // Beside weights, the first set has the previous outputs, and the second one the inputs. Both
-  // also have the results of two gates.
+  // also have room for the results of two gates.
   const uint64_t resultsSize = 2 * gateStatesSize;
   const BufferSet first = {.weights = weights.firstSet, .data = outputStatesSize + resultsSize};
   const BufferSet second = {.weights = weights.secondSet,
@@ -362,9 +363,10 @@ Failure StagePlanner::PlanGates() {
       std::max(first.weights + firstSample, second.weights + secondSample);
   if (sizeWithOneSample > bankSize) return CutUnitsOfGates(first, second);
 
-  // Otherwise, a tile has all units, and as many samples as fit beside their weights. Both sets get
-  // the same room for weights. It is enough for either set, because only the smaller sample is
-  // subtracted.
+  // Otherwise, a tile has all units, and as many samples as fit beside their weights. Both sets of
+  // buffers get the same room for weights. A sample takes `firstSample` bytes in one set and
+  // `secondSample` bytes in the other. `sizeWithOneSample` minus the smaller of these is enough for
+  // the weights of either set.
   const auto [smallerSample, largerSample] = std::minmax(firstSample, secondSample);
   const uint64_t roomForWeights = sizeWithOneSample - smallerSample;
   const uint64_t available = SubtractOrZero(bankSize, roomForWeights + kReserve);
@@ -376,7 +378,8 @@ Failure StagePlanner::PlanGates() {
 // `second` are the two sets of buffers that all units and samples would need. Returns a message if
 // not even one unit fits.
 Failure StagePlanner::CutUnitsOfGates(const BufferSet& first, const BufferSet& second) {
-  // Each set has to fit into a memory bank. So plan for the larger sample and the larger unit.
+  // Both sets of buffers have data for each sample of the batch, and weights for each unit. Each
+  // set has to fit into a memory bank, so plan with the larger size of a sample and of a unit.
   const uint64_t sampleSize = std::max(first.data, second.data) / batch;
   const uint64_t unitSize = std::max(first.weights, second.weights) / units;
 
@@ -434,8 +437,8 @@ Failure StagePlanner::PlanCellState() {
       std::max(first.weights + firstSample, second.weights + secondSample);
   if (sizeWithOneSample > bankSize) return "QuantFullLSTM: Tile setup fail at the fourth part.";
 
-  // Each further sample needs at most as much memory as a sample in the first set, which has more
-  // buffers. Some memory is kept free, because the sizes of the buffers are rounded up.
+  // A sample needs more memory in the first set of buffers than in the second, so plan each further
+  // sample with its size there. Some memory is kept free, because buffer sizes are rounded up.
   const uint64_t available = SubtractOrZero(bankSize, sizeWithOneSample + kReserve);
   const uint64_t furtherSamples = available / firstSample;
   params.computeStateBatch = std::min(batch, 1 + furtherSamples);

@@ -32,8 +32,8 @@ uint32_t GetAxesOfOne(const Dims4& dims) {
 }
 
 // Returns the axes that the DSP reduces to compute a mean along `namedAxes`. Axes with one element
-// are left out. If all of them have only one, returns the innermost axis with one element: the DSP
-// needs an axis to reduce.
+// are left out. If all of them have only one, returns the innermost axis that has one element, even
+// if it isn't named: the DSP needs an axis to reduce.
 uint32_t GetAxesOfMean(uint32_t namedAxes, const Dims4& input) {
   const uint32_t axesOfOne = GetAxesOfOne(input);
   const uint32_t longerAxes = namedAxes & ~axesOfOne;
@@ -78,8 +78,8 @@ bool PlanMeanTiles(uint32_t bankSize, MeanParams& params) {
   const Dims4 input = params.input, output = params.output;
   const uint32_t reducedAxes = params.config;  // a bit for each axis, from kChannels to kBatch
 
-  // Beside a tile, the bank has sums of 32 bits: one for each mean if several tiles are added up,
-  // else a single one.
+  // Beside a tile, the bank has sums of 32 bits: one for each mean if three or four axes are
+  // reduced, else a single one.
   const uint64_t sums = AddsUpSeveralTiles(reducedAxes) ? CountElements(output) : 1;
   params.accSize = static_cast<uint32_t>(sums);
   const uint64_t sumsSize = AlignBuffer(sizeof(int32_t) * uint64_t{params.accSize});
@@ -105,8 +105,8 @@ bool PlanMeanTiles(uint32_t bankSize, MeanParams& params) {
 }  // namespace
 
 // Writes the command for a MeanLayer into `record`. The layer computes the mean of all elements
-// along some axes. Returns a message if its axes are missing or invalid, if a factor can't be
-// stored, or if no tile fits into the DSP's memory.
+// along some axes. Returns a message if this fails, for example because its axes aren't constant,
+// or because no tile fits into the DSP's memory.
 Failure PlanMean(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const MeanLayer&>(job.layer);
   const Shape input = job.GetInput(), output = job.GetOutput();
@@ -186,7 +186,7 @@ void SetTile(const Dims4& tile, uint32_t axes, ReduceParams& params) {
   params.memSize = static_cast<uint32_t>(GetMemorySize(tile, axes));
 }
 
-// Returns the tile, almost twice as long. So far, it takes up to half of the memory, and the rest
+// Returns the tile, up to twice as long. So far, it takes up to half of the memory, and the rest
 // would be wasted. It grows along the innermost reduced axis that was cut into parts of several
 // elements. If there is no such axis, returns it unchanged. `reducedAxes` has a bit for each axis.
 Dims4 LengthenTile(const Dims4& tile, const Dims4& whole, uint32_t reducedAxes) {
@@ -196,8 +196,8 @@ Dims4 LengthenTile(const Dims4& tile, const Dims4& whole, uint32_t reducedAxes) 
     const bool isReduced = reducedAxes >> axis & 1;
     const bool isCut = extents[axis] != wholeExtents[axis];
     if (isReduced && isCut && extents[axis] > 1) {
-      // Twice as long could leave no room for the result, which has one element along this axis.
-      // So 4 rows, for example, become 7 rather than 8.
+      // Double the tile's extent along this axis, but leave room in the bank for the tile's result,
+      // which has one element along this axis. So 4 rows, for example, become 7 rather than 8.
       constexpr uint32_t kExtentOfResult = 1;
       extents[axis] = std::min(wholeExtents[axis], 2 * extents[axis] - kExtentOfResult);
       break;
@@ -218,7 +218,8 @@ bool PlanReduceTiles(uint32_t bankSize, uint32_t axes, ReduceParams& params) {
   params.translationAxis = tileAxis;
   params.config = GetConfig(axes);
 
-  // Use a single tile if the whole operand fits. By rule, its result isn't counted here.
+  // Use a single tile if the whole operand fits into the bank. This only counts the operand, and
+  // doesn't check whether the result fits beside it.
   const Dims4 whole = params.input;
   params.combinedTile = CountElements(whole) <= bankSize;
   if (params.combinedTile) {
@@ -231,7 +232,8 @@ bool PlanReduceTiles(uint32_t bankSize, uint32_t axes, ReduceParams& params) {
   const uint64_t halfOfBank = GetMaxSizeOfTwoBuffers(bankSize);
   Dims4 tile = CutTile(GetSlice(whole, tileAxis), /*keptAxes=*/0, /*available=*/halfOfBank);
 
-  // The result can be much smaller than the tile. Lengthen the tile to use the memory that is left.
+  // The result of a tile can be much smaller than the tile itself, and then leaves memory unused.
+  // Lengthen the tile to use this memory.
   if (GetMemorySize(tile, axes) < bankSize) tile = LengthenTile(tile, whole, axes);
   SetTile(tile, axes, params);
   return GetMemorySize(tile, axes) <= bankSize;
@@ -240,8 +242,8 @@ bool PlanReduceTiles(uint32_t bankSize, uint32_t axes, ReduceParams& params) {
 }  // namespace
 
 // Writes the command for a layer that reduces some axes to their maximum, to their minimum, or to
-// whether any element is true, into `record`. Returns a message if the layer's axes are missing or
-// invalid, if the DSP can't reduce them, or if no tile fits into its memory.
+// whether any element is true, into `record`. Returns a message if this fails, for example because
+// the DSP can't reduce these axes together, or because no tile fits into its memory.
 Failure PlanReduce(const Job& job, CommandRecord& record) {
   enum Operation : uint8_t { kMin = 1, kMax = 2, kAny = 3 };
   const auto& layer = static_cast<const ReduceBase&>(job.layer);
@@ -272,7 +274,7 @@ namespace {
 // of each pixel of a tile, and for their positions. Also counts the memory in which the DSP sorts
 // the channels of a pixel. `buffers` is 2 with double buffering, else 1.
 uint64_t GetTopKResultSize(uint64_t pixels, uint64_t channels, uint64_t k, uint32_t buffers) {
-  // Each buffer is larger than its data, even if the data has a multiple of 64 bytes.
+  // Most buffers are larger than their data, even if the data has a multiple of 64 bytes.
   const auto alignAbove = [](uint64_t bytes) { return AlignDown(bytes) + 64; };
   constexpr uint64_t kBytesOfPosition = 4;
   constexpr uint64_t kBytesOfPixel = 2;  // besides its elements and positions
@@ -297,7 +299,7 @@ uint32_t CountRowsWithFittingResults(const TopKParams& params, uint32_t columns,
 }
 
 // Cuts the operand of a TopKLayer into tiles, and writes these into the record. The tiles lie in
-// the larger memory bank, and their results in the smaller one. Returns false if no tile fits.
+// the larger memory bank, and their results in the smaller one. Returns false if no tile is found.
 bool PlanTopKTiles(const LocalMemory& memory, TopKParams& params) {
   const Dims3 image = params.input;
   const uint64_t allPixels = uint64_t{image.w} * image.h, imageSize = allPixels * image.d;
@@ -313,7 +315,8 @@ bool PlanTopKTiles(const LocalMemory& memory, TopKParams& params) {
   const auto columns = static_cast<uint32_t>(std::min<uint64_t>(maxPixels, image.w));
   const auto maxRows = static_cast<uint32_t>(std::max<uint64_t>(maxPixels / image.w, 1));
 
-  // It gets fewer rows if the results of so many don't fit.
+  // If the results of `maxRows` rows don't fit into their bank, the tile gets fewer rows, but not
+  // fewer columns.
   const uint32_t rows = CountRowsWithFittingResults(params, columns, maxRows, resultBank);
   if (rows == 0) return false;
 
@@ -327,8 +330,8 @@ bool PlanTopKTiles(const LocalMemory& memory, TopKParams& params) {
 }  // namespace
 
 // Writes the command for a TopKLayer into `record`. The layer finds the k largest channels of each
-// pixel, and their positions. Returns a message if k isn't constant, or if no tile fits into the
-// DSP's memory.
+// pixel, and their positions. Returns a message if k isn't constant or doesn't fit into the record,
+// or if no tile is found.
 Failure PlanTopK(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kInput, kCount };
   const auto k = GetConstantValues<int32_t>(job.layer.GetInput(kCount));
@@ -365,7 +368,8 @@ bool PlanArgTiles(uint32_t bankSize, uint32_t axisBit, ArgParams& params) {
     return kIndexSize * CountElements(ReduceExtents(tile, axisBit));
   };
 
-  // Use a single tile if the whole operand fits. The result then shares its buffer.
+  // Use a single tile if the whole operand fits, and so does the result, which can be larger. Both
+  // share a buffer then.
   const uint64_t wholeSize = AlignBuffer(std::max(CountElements(whole), getResultSize(whole)));
   if (wholeSize <= bankSize) {
     params.tile = whole;
@@ -387,7 +391,7 @@ bool PlanArgTiles(uint32_t bankSize, uint32_t axisBit, ArgParams& params) {
 
 // Writes the command for an ArgMaxLayer or an ArgMinLayer into `record`. These find the position of
 // the largest or the smallest element along an axis. Returns a message if the DSP doesn't support
-// the axis or the type, or if no tile fits into its memory.
+// the operand or the axis, or if no tile fits into its memory.
 Failure PlanArgMinMax(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const ArgMinMaxBase&>(job.layer);
   const Shape input = job.GetInput();

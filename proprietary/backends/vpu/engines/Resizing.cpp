@@ -5,7 +5,7 @@
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
-// Layers that resize an image, or regions of it.
+// A ResizeLayer resizes an image, and a RoiAlignLayer regions of it.
 
 namespace quiren::vpu {
 
@@ -38,8 +38,8 @@ bool SetRequantisation(const Job& job, Params& params) {
   return true;
 }
 
-// Writes the extents of both images and the ratios between them into the record. `Params` is
-// NearestParams or BilinearParams, which have these fields in common.
+// Writes fields such as the extents of both images and the ratios between them into the record.
+// `Params` is NearestParams or BilinearParams, which have these fields in common.
 template <typename Params>
 void SetResizing(const Job& job, Params& params) {
   const auto& layer = static_cast<const ResizeLayer&>(job.layer);
@@ -120,8 +120,8 @@ TileLimit FindTileLimit(const NearestParams& params, const LocalMemory& memory) 
   const uint64_t operandSize = getImageSize(params.input);
   const uint64_t resultSize = getImageSize(params.output);
 
-  // If the operand fills more of its memory bank than the result, it is the limit. The extents of
-  // its tiles are later divided by the scales, so these must not be 0.
+  // If the operand fills more of its memory bank than the result, the operand limits the size of
+  // the tiles. The extents of its tiles are later divided by the scales, which must not be 0.
   const bool canDivide = params.fscaleW != 0 && params.fscaleH != 0;
   if (canDivide && DoesOperandFillMore(operandSize, resultSize, memory)) {
     // The larger image lies in the larger bank.
@@ -130,13 +130,14 @@ TileLimit FindTileLimit(const NearestParams& params, const LocalMemory& memory) 
     return {/*isOperand=*/true, LimitTileSize(operandSize, bank.size)};
   }
 
-  // Otherwise, the result is the limit. Its tiles always have to suit the smaller bank.
+  // In all other cases, the result limits the size of the tiles. Its tiles have to suit the smaller
+  // bank, even if the result is the larger image.
   return {/*isOperand=*/false, LimitTileSize(resultSize, memory.GetSmallerBank().size)};
 }
 
 // Returns how many pixels of the result a tile has along an axis if it has `operandPixels` pixels
-// of the operand. `scale` is the number of operand pixels for each pixel of the result, and
-// `extent` that of the whole result.
+// of the operand. `scale` is the number of operand pixels for each pixel of the result. `extent` is
+// the extent of the whole result along this axis.
 uint32_t GetResultPixels(uint32_t operandPixels, float scale, uint32_t extent) {
   float count = operandPixels / scale;
   // When an image gets larger, its pixels are repeated. If there are several tiles, one can begin
@@ -146,14 +147,15 @@ uint32_t GetResultPixels(uint32_t operandPixels, float scale, uint32_t extent) {
 }
 
 // Returns how many pixels of the operand the DSP needs along an axis for a tile with `resultPixels`
-// pixels of the result. `extent` is that of the whole operand.
+// pixels of the result. `scale` is the number of operand pixels for each pixel of the result.
+// `extent` is the extent of the whole operand along this axis.
 uint32_t GetOperandPixels(uint32_t resultPixels, float scale, uint32_t extent) {
   const float last = std::max(scale * resultPixels, std::ceil(scale * (resultPixels - 1)));
   return std::min(extent, static_cast<uint32_t>(last + 1));
 }
 
-// Returns a part of `image` with so many channels and at most `maxPixels` pixels. It has as many
-// columns as possible, then as many rows.
+// Returns the extents of a part of `image` that has the given number of channels and at most
+// `maxPixels` pixels. The part has as many columns as possible, and then as many rows as possible.
 Dims3 CutImage(const Dims4& image, uint32_t channels, uint64_t maxPixels) {
   const auto columns = static_cast<uint32_t>(std::min<uint64_t>(image.w, maxPixels));
   const auto rows = static_cast<uint32_t>(std::min<uint64_t>(image.h, maxPixels / columns));
@@ -175,7 +177,7 @@ Dims3 GetOperandTile(const Dims3& resultTile, const NearestParams& params) {
 }
 
 // Writes the command for a resizing that takes the nearest pixel of the operand into `record`.
-// Returns a message if a factor can't be stored or no tile fits into the DSP's memory.
+// Returns a message if this fails, for example because a factor can't be stored.
 Failure PlanNearest(const Job& job, CommandRecord& record) {
   NearestParams params;
   SetResizing(job, params);
@@ -232,15 +234,15 @@ Failure PlanBilinear(const Job& job, CommandRecord& record) {
 constexpr uint32_t kChannelBlock = 64;
 
 // Returns how many pixels of the operand the DSP reads along an axis for `resultPixels` pixels of
-// the result. `scale` is the number of operand pixels for each of them, and `extent` that of the
-// whole operand.
+// the result. `scale` is the number of operand pixels for each pixel of the result. `extent` is the
+// extent of the whole operand along this axis.
 uint32_t GetInterpolatedPixels(uint32_t resultPixels, float scale, uint32_t extent) {
   constexpr uint32_t kMargin = 2;  // the DSP reads so many pixels more than lie under the tile
   const auto covered = static_cast<uint32_t>(scale * resultPixels + 1);  // + 1 for a fraction
   return std::min(extent, covered + kMargin);
 }
 
-// A tile of a bilinear resizing.
+// A tile of RESZBILINRV2, the bilinear resizing that PlanBilinearV2() plans.
 struct BilinearTile {
   Dims3 result;
   Dims3 operand;  // the part of the operand that the tile of the result needs
@@ -261,8 +263,8 @@ bool DoesFit(const BilinearTile& tile, const LocalMemory& memory) {
   return 2 * smaller <= memory.GetSmallerBank().size && 2 * larger <= memory.GetLargerBank().size;
 }
 
-// Returns the largest tile with so many channels: whole rows of the result or, if not even one row
-// fits, a part of a row. Returns std::nullopt if not even a single pixel fits.
+// Returns the largest tile with the given number of channels: whole rows of the result or, if not
+// even one row fits, a part of a row. Returns std::nullopt if not even a single pixel fits.
 std::optional<BilinearTile> FindTileWithChannels(const BilinearParams& params,
                                                  const LocalMemory& memory, uint32_t channels) {
   const BilinearTile pixel = MakeBilinearTile(params, {channels, 1, 1});
@@ -280,8 +282,8 @@ std::optional<BilinearTile> FindTileWithChannels(const BilinearParams& params,
   return pixel;
 }
 
-// Returns the tile for a bilinear resizing, or std::nullopt if not even the smallest one fits into
-// the DSP's memory. Prefers tiles with many channels, then with many rows, then with many columns.
+// Returns the tile for RESZBILINRV2, or std::nullopt if not even the smallest one fits into the
+// DSP's memory. Prefers tiles with many channels, then with many rows, then with many columns.
 std::optional<BilinearTile> FindTile(const BilinearParams& params, const LocalMemory& memory) {
   // First tries all channels, and then fewer by 64 at a time.
   const uint32_t allChannels = Dims4(params.output).d;
@@ -367,9 +369,8 @@ Failure PlanResize(const Job& job, CommandRecord& record) {
     return PlanNearest(job, record);
   }
 
-  // RESZBILINR has neither aligned corners nor half-pixel centres, and needs memory for a whole row
-  // of the result and two rows of the operand. It is enough if 64 channels of these rows fit, since
-  // a tile can have fewer channels than the image.
+  // RESZBILINR has neither aligned corners nor half-pixel centres. By rule, the smaller bank must
+  // also have room for a row of the result and two rows of the operand, with up to 64 channels.
   const uint64_t channels = std::min(job.GetInput()[3], kChannelBlock);
   const uint64_t inputWidth = job.GetInput()[2], outputWidth = job.GetOutput()[2];
   const uint64_t rowsSize =

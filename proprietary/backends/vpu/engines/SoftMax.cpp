@@ -11,8 +11,8 @@
 namespace quiren::vpu {
 namespace {
 
-// Writes into the record whether the DSP needs two buffers for tiles, and how much memory they
-// take. Returns a message if that doesn't fit into the bank of `bankSize` bytes.
+// Writes into the record whether the DSP needs two buffers for tiles, and how much memory the
+// buffers and a table take. Returns a message unless the bank of `bankSize` bytes is larger.
 std::string PlanBuffers(uint32_t bankSize, SoftmaxParams& params) {
   params.doubleBuf = NeedsDoubleBuffer(params);
   uint32_t total = 0;
@@ -37,7 +37,7 @@ std::string JoinImages(SoftmaxAxis joinedAxis, uint32_t bankSize, SoftmaxParams&
   if (params.batch < 2 || shareOfBank >= 0.5) return {};
 
   // Find out how many images can be joined. Their number has to divide the batch, the joined extent
-  // has to fit into 16 bits, and the joined tile into the bank.
+  // has to fit into 16 bits, and two joined tiles into the bank.
   const bool joinsColumns = joinedAxis == kColumns;
   const uint32_t extentToJoin = joinsColumns ? image.w : image.h;
   const uint64_t tileBytes = CountElements(tile) * params.elemSize;
@@ -45,7 +45,7 @@ std::string JoinImages(SoftmaxAxis joinedAxis, uint32_t bankSize, SoftmaxParams&
       CountJoinedImages(extentToJoin, params.batch, tileBytes, bankSize, shareOfBank);
   if (count == 1) return {};
 
-  // Write the larger image into the record.
+  // Write the image that consists of `count` joined images into the record, and its tile.
   const uint32_t factorW = joinsColumns ? count : 1, factorH = joinsColumns ? 1 : count;
   params.input = {image.d, image.w * factorW, image.h * factorH};
   params.outTile = {tile.d, tile.w * factorW, tile.h * factorH};
@@ -102,9 +102,9 @@ bool SetFixedPointFields(float beta, float scale, SoftmaxParams& params) {
   params.input_beta_multiplier = storedFactor->multiplier;
   params.input_beta_left_shift = storedFactor->shift;
 
-  // The result is 0 if its exponent is more than 31 below the largest one. Divided by the factor,
-  // this limit becomes a difference of 8-bit elements. By rule, the next higher power of two stands
-  // for the factor here.
+  // `diff_min` says how far an element can lie below the largest one before its result becomes 0.
+  // This limit is 31 / (beta * scale), but with the next higher power of two in place of beta *
+  // scale. Here, 31 and the power of two are fixed-point numbers with 26 bits behind the point.
   constexpr double kMaxDistance = 31 * kOne;
   const double powerOfTwo = std::ldexp(1.0, storedFactor->shift);
   params.diff_min = -static_cast<int32_t>(std::floor(kMaxDistance / powerOfTwo));
@@ -113,8 +113,8 @@ bool SetFixedPointFields(float beta, float scale, SoftmaxParams& params) {
 
 }  // namespace
 
-// Writes the command for a softmax into `record`. Returns a message if its scale or axis is one
-// that the DSP can't compute, or if no tile fits into the DSP's memory.
+// Writes the command for a softmax into `record`. Returns a message if this fails, for example
+// because the DSP can't compute its scale or axis, or because no tile fits into the DSP's memory.
 Failure PlanSoftMax(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const qir::SoftMaxLayer&>(job.layer);
   const qir::Shape input = job.GetInput();

@@ -63,8 +63,8 @@ class Transformer {
     return succeeded;
   }
 
-  // Removes two RequantizeLayers in a row if the second one converts the data back to what the
-  // first one was given.
+  // Removes two RequantizeLayers in a row if the second one undoes the first, and no other layer
+  // reads the data between them.
   void RemoveOpposedRequantisations() {
     ForEach<RequantizeLayer>([&](RequantizeLayer& second) {
       Layer* first = second.GetInput(0)->GetProducer();
@@ -83,11 +83,11 @@ class Transformer {
     });
   }
 
-  // Makes sure that the DSP can compute each ElementWiseMulLayer, and each PowLayer that squares.
-  // The DSP converts products to the scale of the result by a factor that must be below 1, so the
-  // scale of the result must be larger than that of the products. Where it isn't, the layer gets a
-  // result with a slightly larger scale than the products, and a RequantizeLayer behind it converts
-  // this result to the scale that the graph asks for.
+  // Gives the result of each ElementWiseMulLayer, and of each PowLayer that squares, a scale that
+  // the DSP can compute. The DSP converts products to the scale of the result by a factor that must
+  // be below 1, so the scale of the result must be larger than that of the products. Where it
+  // isn't, the layer gets a result with a slightly larger scale than the products, and a
+  // RequantizeLayer behind it converts this result to the scale that the graph asks for.
   void CoarsenProductScales() {
     ForEach<ElementWiseMulLayer>([&](ElementWiseMulLayer& layer) {
       CoarsenProductScale(layer, *layer.GetFirstInput(), *layer.GetSecondInput());
@@ -138,7 +138,8 @@ class Transformer {
     result.ReplaceUsesExcept(conversion->GetOutput(), conversion);
   }
 
-  // Does what CoarsenProductScales() says for one layer, which multiplies `first` by `second`.
+  // Gives the result of a layer that multiplies `first` by `second` a scale that the DSP can
+  // compute. CoarsenProductScales() explains which scales these are.
   void CoarsenProductScale(Layer& layer, const Tensor& first, const Tensor& second) {
     OpResult& result = *layer.GetOutput();
     if (!result.shape.IsQuantized()) return;
@@ -194,12 +195,12 @@ class Transformer {
 }  // namespace
 
 // Brings 8-bit data into the types, scales and zero points that the DSP can compute with. Leaves a
-// graph with a dynamic input as it is. Returns false if a QLSTMV2Layer has a constant input.
+// graph with a dynamic input as it is. Returns false if operand 0 of a QLSTMV2Layer is constant.
 bool DataTransformPass::Run(Graph& graph) {
   const auto isDynamic = [](const Input* input) { return input->shape.IsDynamic(); };
   if (llvm::any_of(graph.inputs, isDynamic)) return true;
 
-  // First converts Int8 tensors to UInt8.
+  // First, convert Int8 tensors of the graph to UInt8, with the two exceptions below.
   Transformer transformer(graph);
   ConvertAsymInt8ToAsymUInt8Pass toUInt8;
   // The graph can be a piece of a network. Its inputs and outputs keep their types, because other
@@ -215,8 +216,9 @@ bool DataTransformPass::Run(Graph& graph) {
   // Where the graph itself converts between Int8 and UInt8, both sides can now have the same type.
   transformer.RemoveNeedlessRequantisations();
 
-  // The DSP computes a QLSTMV2Layer in Int8. So the data of such a layer is converted back, before
-  // and behind it. Between two of these layers, the conversions can cancel each other out.
+  // The DSP computes a QLSTMV2Layer in Int8. So convert its UInt8 operands to Int8 before the
+  // layer, and its Int8 results to UInt8 behind it. Then remove conversions that cancel each other
+  // out between two of these layers.
   const bool succeeded = transformer.ConvertLstmsToInt8();
   transformer.RemoveOpposedRequantisations();
 

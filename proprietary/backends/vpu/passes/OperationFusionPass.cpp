@@ -20,7 +20,7 @@ std::optional<NNPadding> GetImagePadding(const PadLayer& layer) {
   enum Operand { kAmounts = 1, kValue = 2 };
   const Tensor* value = layer.GetInput(kValue);
 
-  // There are two numbers for each axis: how many elements come before and behind it.
+  // How many elements the layer adds along each axis, before and behind those of its input.
   enum Amount {
     kBeforeBatch,
     kBehindBatch,
@@ -62,7 +62,7 @@ bool TryAddPadding(Conv2DBase& layer, const NNPadding& added, const LocalMemory&
 }
 
 // Lets convolutions pad their input themselves where they can, and removes the PadLayers that
-// nothing reads any more. `memory` is the DSP's memory, which limits how much padding there can be.
+// nothing reads any more. `memory` is the DSP's memory, for which TryAddPadding() plans commands.
 void MergePads(Graph& graph, const LocalMemory& memory) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;
@@ -129,8 +129,8 @@ CompositeLayer& MoveIntoComposite(Graph& graph, Layer& first, uint32_t count) {
 
 }  // namespace
 
-// Turns PadLayers into the padding of convolutions. Then moves layers that a single command of the
-// DSP can compute together into a CompositeLayer.
+// Turns PadLayers into the padding of convolutions where it can. Then moves layers that a single
+// command of the DSP can compute together into a CompositeLayer.
 bool OperationFusionPass::Run(Graph& graph) {
   MergePads(graph, memory);
   for (auto position = graph.begin(); position != graph.end(); ++position) {

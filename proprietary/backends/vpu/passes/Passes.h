@@ -3,8 +3,8 @@
 #include "proprietary/backends/vpu/LocalMemory.h"
 #include "qir/passes/Pass.h"
 
-// The passes that prepare a graph for the vision DSP, in the order in which they run. Each is in a
-// file of its own name.
+// The passes that only the vision DSP needs, in the order in which they run. Each is in a file of
+// its own name.
 
 namespace quiren::vpu {
 
@@ -31,14 +31,14 @@ struct DataTransformPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
-// Moves layers that a single command can compute into a CompositeLayer: a layer and the activation
-// behind it, or a softmax and the reshapes around it. Also turns a PadLayer in front of a
-// convolution into padding of the convolution.
+// Moves layers that a single command can compute into a CompositeLayer: a layer such as a
+// convolution and the ReLU behind it, or a softmax and the reshapes around it. Also turns PadLayers
+// in front of convolutions into the padding of these where it can.
 struct OperationFusionPass : qir::Pass {
   explicit OperationFusionPass(const LocalMemory& localMemory) : memory(localMemory) {}
   bool Run(qir::Graph& graph) override;
 
-  LocalMemory memory;  // of the DSP; limits the padding of a convolution
+  LocalMemory memory;  // of the DSP; needed to plan the commands of convolutions
 };
 
 }  // namespace quiren::vpu

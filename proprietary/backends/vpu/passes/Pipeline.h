@@ -5,7 +5,7 @@
 
 namespace quiren::vpu {
 
-// Returns all passes that prepare a graph for the DSP: those of AddLayerPasses, and then those that
+// Returns the passes that prepare a graph for the DSP: those of AddLayerPasses, and then those that
 // look at several layers. These fuse layers into one command, and make sure that each output of the
 // graph is computed by a layer.
 qir::PassPipeline MakeQirPipeline(const LocalMemory& memory);

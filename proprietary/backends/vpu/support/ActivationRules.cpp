@@ -94,7 +94,7 @@ void CheckTypesOfSoftmax(LayerReport& report) {
     report.Need(rank == 2 || rank == 4, reason::kNeither2DNor4D);
   }
 
-  // Int8Symmetric always has the zero point 0, which the DSP's Int8 results don't have.
+  // Int8Symmetric always has the zero point 0, but the Int8 result of a softmax needs -128.
   report.Need(output.type != DataType::Int8Symmetric, "unsupported data type: {}", output.type);
 
   // The DSP always gives an 8-bit result the scale 1 / 256, and the zero point 0 for UInt8 or -128

@@ -64,7 +64,7 @@ bool CheckNotDilatedOrPerChannel(const Conv2DBase& layer, LayerReport& report) {
 }
 
 // Checks a filter with a scale for each channel. Its zero points have to be 0, because the DSP's
-// command has no room for them.
+// command can't hold a zero point for each channel.
 void CheckPerChannelFilter(LayerReport& report) {
   if (!report.layer.UsePerChannelQuant()) return;
   const Shape& filter = report.GetInput(kFilter);
@@ -139,7 +139,7 @@ void CheckPool(const Pool2DBase& layer, uint32_t maxWindow, LayerReport& report)
 void Check(const AvgPool2DLayer& layer, LayerReport& report) {
   CheckPool(layer, /*maxWindow=*/128, report);
   const Dimensions input = NormalizeTo4D(report.GetInput());
-  // A window that covers the whole image never moves, so its stride has no limit.
+  // A window that is as large as the image normally doesn't move, so its stride has no limit.
   const bool isGlobal = input[2] == layer.filterShape.width && input[1] == layer.filterShape.height;
   if (!isGlobal) report.NeedInRange("stride width", GetPoolStride(layer), 0u, 8u);
 }

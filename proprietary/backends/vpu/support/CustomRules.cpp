@@ -24,8 +24,8 @@ constexpr char kUnsupportedParameters[] = "false Unsupported op parameters for {
 
 namespace {
 
-// Checks the types of a plug-in's tensors. Returns false if an operand or the data of a constant is
-// missing: the plug-in can't be asked then whether it supports the layer.
+// Checks the types of a plug-in's tensors. Returns false if an operand is nullptr, or if a constant
+// has no data: the plug-in can't be asked then whether it supports the layer.
 bool CheckTensorsOfPlugIn(const BackendCustomLayer& layer, LayerReport& report) {
   constexpr DataType kTypes[] = {DataType::Int8Asymmetric,  DataType::UInt8Asymmetric,
                                  DataType::Int16Asymmetric, DataType::UInt16Asymmetric,
@@ -87,9 +87,9 @@ void Check(const CVCommonLayer& layer, LayerReport& report) {
   report.Reject(reason::kUnsupportedParameters, layer.opName);
 }
 
-// Rejects a custom operation that the caller has added without the name of a device. The DSP can't
-// run it, even if a plug-in has the operation: then the reason says that the caller has to name the
-// device.
+// Rejects a custom operation for which the caller has named neither the DSP nor ZUNA as its device.
+// The DSP can't run it, even if a plug-in has the operation: then the reason says that the caller
+// has to name the DSP.
 void Check(const CommonCustomLayer& layer, LayerReport& report) {
   if (FindCustomOp(layer.opName, layer.vendorName)) {
     report.Reject("{} of {} comes from a plug-in: name its device, \"vyk-dsp\"", layer.opName,

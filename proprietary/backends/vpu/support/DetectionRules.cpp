@@ -69,8 +69,8 @@ void Check(const BboxTransformLayer&, LayerReport& report) {
   }
   report.NeedType(boxes, {output.type});
 
-  // Beside integer coordinates, the deltas have 8 bits. Beside coordinates in half precision, their
-  // type isn't checked.
+  // If the coordinates are integers, the deltas must have 8 bits. If the coordinates are in half
+  // precision, the type of the deltas isn't checked.
   if (boxes.type == DataType::UInt16Asymmetric) report.NeedType(deltas, k8BitTypes);
   if (!report.Need(boxes.GetRank() == 2 && deltas.GetRank() == 2 && !images.empty(),
                    "unsupported data rank")) {
@@ -111,7 +111,7 @@ void Check(const GenerateProposalsLayer&, LayerReport& report) {
 
 namespace {
 
-// The operands and results of a BoxNmsLimitLayer.
+// The first two operands and all results of a BoxNmsLimitLayer.
 enum NmsOperand : uint32_t { kNmsScores, kNmsBoxes };
 enum NmsResult : uint32_t { kSelectedScores, kSelectedBoxes, kClasses, kImageOfBox };
 

@@ -36,7 +36,7 @@ constexpr char kUnsupportedPowerType[] =
 
 namespace {
 
-// Checks that at least one operand isn't a constant.
+// Checks that `first` and `second` aren't both constant.
 void CheckNotBothConstant(const Tensor* first, const Tensor* second, LayerReport& report) {
   report.Need(!AsConstant(first) || !AsConstant(second), reason::kBothConstant);
 }
@@ -47,8 +47,8 @@ void CheckOperands(const TwoOperandLayer& layer, LayerReport& report) {
   report.NeedBroadcast(layer.GetFirstInput()->shape, layer.GetSecondInput()->shape);
 }
 
-// Checks that the first operand has the extents of the result. For these layers, the DSP can't
-// repeat an operand with an extent of 1.
+// Checks that the first operand has the extents of the result. For a PowLayer or a SelectLayer, the
+// DSP can't repeat an operand with an extent of 1.
 void CheckSameExtents(LayerReport& report) {
   report.Need(report.GetInput().dims() == report.GetOutput().dims(), reason::kExtentsDiffer);
 }

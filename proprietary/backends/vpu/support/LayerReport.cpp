@@ -25,8 +25,9 @@ bool AllTensors(const Layer& layer, F holds) {
   return true;
 }
 
-// Returns whether a tensor with more than four axes has few enough channels for the DSP. All axes
-// from the fourth on count as channels. Returns true for tensors with up to four axes.
+// Returns whether a tensor with more than four axes has few enough channels for the DSP. For this
+// check, all axes from the fourth on count as channels. Returns true for tensors with up to four
+// axes.
 bool HasFewChannels(const Shape& shape) {
   if (shape.GetRank() <= kMaxRank) return true;
   return Dimensions(shape.extents().drop_front(3)).GetNumElements64().value_or(kDynamic) <=
@@ -48,8 +49,7 @@ void CheckUpToFourAxes(LayerReport& report) {
   CheckLargestExtent(report);
 }
 
-// Checks the extents of a layer that can have tensors with more than four axes. Several of these
-// axes count as channels together.
+// Checks the extents of a layer that can have tensors with more than four axes.
 void CheckAnyNumberOfAxes(LayerReport& report) {
   CheckLargestExtent(report);
   report.Need(AllTensors(report.layer, HasFewChannels),
@@ -78,8 +78,8 @@ bool LayerReport::CheckExtents(bool takesAnyRank) {
   return IsSupported();
 }
 
-// Rejects the layer if all of its operands are constant, or if it has an impossible scale or zero
-// point.
+// Rejects the layer if all of its operands are constant, or if HasSoundQuantisation() finds fault
+// with its scales or zero points.
 void LayerReport::CheckData() {
   Need(llvm::any_of(layer.GetInputs(),
                     [](const InputLink& input) {

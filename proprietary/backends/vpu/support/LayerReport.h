@@ -17,7 +17,7 @@ inline constexpr qir::DataType k8BitTypes[] = {
 // Collects the reasons why the DSP can't run a layer, and has the checks that many kinds of layers
 // share. Need(condition, reason), which comes from the base class, adds the reason if the condition
 // doesn't hold. Most callers then go on with the next check, so that the log has all reasons.
-// Checks that return a bool tell whether the layer has passed.
+// Functions such as NeedType() return whether their check has passed.
 class LayerReport : public SupportChecker::Report {
  public:
   LayerReport(SupportChecker& checker, const qir::Layer& checkedLayer, bool dspHasFpu,
@@ -32,8 +32,8 @@ class LayerReport : public SupportChecker::Report {
   const qir::Shape& GetOutput(uint32_t i = 0) const { return layer.GetOutput(i)->shape; }
 
   // Checks the extents and the quantisation of all tensors, and that not all operands are constant.
-  // Nearly all layers have to pass this before their own checks. Returns false if an extent is
-  // wrong: there is nothing more to check then.
+  // For nearly all layers, this comes before their own checks. Returns false if the extents aren't
+  // supported: there is nothing more to check then.
   bool CheckTensors(bool takesAnyRank);
   // The two parts of CheckTensors.
   bool CheckExtents(bool takesAnyRank);
@@ -62,8 +62,10 @@ class LayerReport : public SupportChecker::Report {
   void NeedQuantisation(const qir::Shape& shape, std::string_view name, float scale,
                         int32_t zeroPointOfUInt8);
 
-  // Require that operand 0 and result 0 have the same extents, or the same scale and zero point.
+  // Requires that operand 0 and result 0 have the same extents after NormalizeTo4D().
   void NeedSameExtents();
+  // Requires that operand 0 and result 0, if both are quantised, have the same type, scale and zero
+  // point.
   void NeedSameQuantisation();
 
   // Requires that along each axis, both extents are equal or one of them is 1.

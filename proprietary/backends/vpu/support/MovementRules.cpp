@@ -50,7 +50,7 @@ void Check(const BatchToSpaceLayer& layer, LayerReport& report) {
   report.NeedConstant(kBlockSize);
   report.Need8Bit({&report.GetOutput(), &report.GetInput()});
 
-  // The operand for the crops is optional. If the layer has it, it must be all zeros.
+  // All crops must be 0.
   const Tensor* crops = layer.GetInput(kCrops);
   const bool hasCrops = crops && !crops->IsInvalid();
   if (!hasCrops || !report.NeedConstant(kCrops)) return;
@@ -67,7 +67,7 @@ void Check(const SpaceToBatchLayer& layer, LayerReport& report) {
 
 namespace {
 
-// Checks what the DSP needs to rearrange blocks of pixels.
+// Checks a DepthToSpaceLayer or a SpaceToDepthLayer.
 void CheckBlocks(int32_t blockSize, LayerReport& report) {
   report.NeedType(report.GetOutput(), k8BitTypes);
   report.Need(report.GetInput().GetRank() == 4, reason::kInputNot4D);

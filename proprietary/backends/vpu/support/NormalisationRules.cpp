@@ -32,7 +32,7 @@ void Check(const L2NormLayer& layer, LayerReport& report) {
   // Int8.
   report.NeedQuantisation(output, "output", 1.0f / 128, /*zeroPointOfUInt8=*/128);
 
-  // There must be exactly one axis. With "axis number", the reason means the number of axes.
+  // The layer must have exactly one axis. The text "axis number" below means the number of axes.
   if (!report.NeedConstant(kAxes)) return;
   const uint32_t axisCount = report.GetInput(kAxes).GetNumElements();
   if (!report.NeedInRange("axis number", axisCount, 1u, 1u)) return;
@@ -113,7 +113,7 @@ void Check(const LayerNormLayer& layer, LayerReport& report) {
   report.Need(IsLayerNormAxis(paramsAxis), reason::kInvalidParamsAxis, paramsAxis);
   if (!report.Need(IsLayerNormAxis(normAxis), reason::kInvalidNormAxis, normAxis)) return;
 
-  // What is normalised together has to fit into the DSP's local memory, beside gamma.
+  // What is normalised together has to fit into the smaller bank of the DSP's memory, beside gamma.
   const Dimensions input = NormalizeTo4D(report.GetInput());
   const uint64_t elements = CountElementsOf(normAxis, input) + CountElementsOf(paramsAxis, input);
   const uint64_t neededBytes = elements * GetDataTypeSize(report.GetInput().type);

@@ -49,7 +49,7 @@ void Check(const QLSTMLayer&, LayerReport& report) {
   }
   report.Need(fits, kExtents);
 
-  // The command has one zero point for all weights.
+  // The command has one zero point for all weights, and one factor for all sums of products.
   const Shape& weights = report.GetInput(kWeightsForInput);
   for (uint32_t gate = 0; gate < kGates; ++gate) {
     for (const uint32_t first : {kWeightsForInput, kWeightsForOutput}) {
@@ -145,8 +145,8 @@ void CheckScalesOfGate(uint32_t gate, float gateScale, const QLSTMV2Layer& layer
   NeedBiasScale(report, bias, report.GetInput(kLstmInput).GetScale() * weightScale);
 }
 
-// Checks the scales of all biases, and of the gates that aren't normalised. The DSP's command has
-// no fields for them: the DSP expects certain values.
+// Checks the scales of all biases, and of the gates that aren't normalised. The DSP expects certain
+// values for them.
 void CheckScalesOfBiases(const QLSTMV2Layer& layer, LayerReport& report) {
   const float gateScales[] = {layer.scaleInputGate, layer.scaleForgetGate, layer.scaleCellGate,
                               layer.scaleOutputGate};
@@ -172,7 +172,7 @@ int32_t GetZeroPointForDsp(const Shape& shape) {
 }
 
 // Checks the scales and zero points of the results. The DSP's command has no fields for them: they
-// follow from those of other tensors.
+// follow from those of the hidden state or of the previous time step.
 void CheckScalesOfResults(const QLSTMV2Layer& layer, LayerReport& report) {
   // Without a projection, the output is the hidden state of the LSTM. With one, it gets the scale
   // and the zero point of the previous output.
@@ -201,7 +201,7 @@ void CheckScalesOfResults(const QLSTMV2Layer& layer, LayerReport& report) {
 // Checks that Int8 weights for the input, for the previous output and for the projection have a
 // zero point of 0.
 void CheckWeightsOfLstm(const QLSTMV2Layer& layer, LayerReport& report) {
-  // The log has its reasons in this order, which means nothing else.
+  // The order of these operands only decides in which order the log lists wrong zero points.
   constexpr uint32_t kAllWeights[] = {kFirstInputWeights + kForgetGate,
                                       kFirstInputWeights + kCellGate,
                                       kFirstInputWeights + kOutputGate,

@@ -54,8 +54,8 @@ std::optional<Dimensions> GetReducedExtents(const ReduceBase& layer) {
 
 }  // namespace
 
-// Adds to `report` why the DSP can't compute the means, if it can't. All elements of one mean have
-// to fit into a bank of its memory.
+// Adds to `report` why the DSP can't compute the means, if it can't. All elements of one mean
+// have to fit into the smaller bank of its memory.
 void Check(const MeanLayer& layer, LayerReport& report) {
   const Shape& input = report.GetInput();
   if (!report.Need8Bit({&report.GetOutput(), &input})) return;

@@ -5,8 +5,9 @@
 // Find out which layers the DSP can run, by their types and attributes. There is a function Check()
 // for each supported kind of layer, or for a family of kinds. It adds the reasons why the DSP can't
 // run a layer to `report`. For a layer, the most specific Check() is called. Kinds of layers
-// without a Check() aren't supported. Most of these functions leave it to the engines to find out
-// whether there is a command for the layer, with tiles that fit into the DSP's memory.
+// without a Check() aren't supported, except OutputLayers. Most of these functions leave it to the
+// engines to find out whether there is a command for the layer, with tiles that fit into the DSP's
+// memory.
 //
 // Callers know the texts of the reasons, so these stay as they are. Many begin with a condition
 // that uses other names than this code.
@@ -97,16 +98,16 @@ void Check(const qir::SumLayer& layer, LayerReport& report);
 void Check(const qir::ReduceBase& layer, LayerReport& report);
 void Check(const qir::TopKLayer& layer, LayerReport& report);
 
-// The kinds of layers for which VpuSupportChecker lets tensors with more than four axes pass. Their
-// Check() can still refuse them.
+// The kinds of layers, besides custom ones, for which VpuSupportChecker lets tensors with more than
+// four axes pass. Their Check() can still refuse them.
 template <typename T>
 inline constexpr bool kTakesAnyRank =
     std::is_same_v<T, qir::PowLayer> || std::is_same_v<T, qir::FillLayer> ||
     std::is_same_v<T, qir::SqrtLayer> || std::is_same_v<T, qir::RSqrtLayer> ||
     std::is_same_v<T, qir::SquareLayer> || std::is_same_v<T, qir::PackLayer>;
 
-// The kinds of layers that VpuSupportChecker rejects, before it calls Check(), if the DSP has no
-// FPU.
+// The kinds of layers that VpuSupportChecker rejects, before it calls Check(), unless the target is
+// VPU_FPU.
 template <typename T>
 inline constexpr bool kNeedsFpu =
     std::is_same_v<T, qir::QuantizeLayer> || std::is_same_v<T, qir::DequantizeLayer>;

@@ -67,8 +67,8 @@ bool PassesCommonChecks(LayerReport& report) {
     return false;
   }
 
-  // The functions Check() of custom layers check the tensors themselves. A CropAndResizeLayer is
-  // never supported, whatever its tensors are.
+  // Some layers don't need CheckTensors(): for custom layers, Check() checks the tensors itself,
+  // and it rejects each CropAndResizeLayer, whatever its tensors are.
   if (kIsCustom<T> || std::is_same_v<T, CropAndResizeLayer>) return true;
   return report.CheckTensors(/*takesAnyRank=*/kTakesAnyRank<T>);
 }
@@ -79,7 +79,7 @@ void CheckCommand(const LocalMemory& memory, LayerReport& report) {
   // For operations on images, the checks of Check() are enough.
   if (std::is_same_v<T, CVCommonLayer>) return;
 
-  // The passes don't change the other custom layers.
+  // Custom layers get their command as they are. Other layers go through the passes first.
   const Failure failure = kIsCustom<T> ? FindFailureOfCommand(report.layer, memory)
                                        : FindFailureAfterPasses(report.layer, memory);
   report.Need(failure.empty(), "{}", failure);

@@ -6,9 +6,9 @@
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 #include "qir/serialization/MemoryMap.h"
 
-// A stored network can have layers with an extent that is known only when an inference runs. The
-// record of such a layer's command lacks this extent and the tiles. These functions complete it
-// ("patch" it).
+// A stored network can have layers with an extent that is known only when an inference runs,
+// although VpuSupportChecker rejects such layers. The record of such a layer's command lacks this
+// extent, and often the tiles. These functions complete it ("patch" it).
 
 namespace quiren::vpu {
 namespace {
@@ -29,14 +29,14 @@ bool IsElementSize(uint32_t size) { return size == 1 || size == 2 || size == 4; 
 
 // A command to complete, and what is known about the inference that is about to run.
 struct Patch {
-  // Returns the extents that a tensor of the layer has in this inference.
+  // Returns the extents that a tensor of the layer has in this inference, as far as they are known.
   Dimensions GetDims(const Tensor& tensor) const {
     const dla::MemoryObject* object =
         tensor.IsConstant() ? nullptr : map.FindObject(tensor.GetId());
     return object ? object->objRuntimeDimensions : tensor.shape.dims();
   }
 
-  // Returns the outermost extent, or kDynamic if it is still unknown.
+  // Returns the outermost extent, or kDynamic if it is still unknown or the tensor is a scalar.
   uint32_t GetBatch(const Tensor& tensor) const {
     const Dimensions dims = GetDims(tensor);
     return dims.empty() ? kDynamic : dims[0];
@@ -73,7 +73,8 @@ Failure PatchParameters(const SoftMaxLayer&, const Patch& patch) {
     LogInfo("Skip patching batch because input batch is known during model compilation.");
   }
 
-  // With another batch, the DSP may need a second buffer for its tiles.
+  // Whether the DSP needs a second buffer for tiles also depends on the batch, which the compiler
+  // may not have known.
   params.doubleBuf = NeedsDoubleBuffer(params);
   patch.command.Set(params);
   return {};
@@ -100,7 +101,7 @@ Failure PatchParameters(const ElementWiseBase& layer, const Patch& patch) {
 }
 
 // Gets the extents that the operand of a conversion has in this inference. Returns an error message
-// that begins with `name` if they are still unknown or too large for the DSP.
+// that begins with `name` if this fails, for example because an extent is still unknown.
 Failure GetOperandDims(const Patch& patch, const char* name, Dims4& dims) {
   const Dimensions operand = patch.GetDims(*patch.layer.GetInput(0));
   if (operand.empty() || operand[0] == kDynamic) {
@@ -153,9 +154,8 @@ Failure PatchParameters(const RequantizeLayer&, const Patch& patch) {
              : PatchConversion<TypeConvertParams>(patch, "TypeConvert");
 }
 
-// Returns about how many boxes fit into the DSP's memory when a BoxNmsLimitLayer selects among
-// them. This is a first test, with an error message of its own, before PlanTiles() counts every
-// byte.
+// Returns how many boxes a BoxNmsLimitLayer can select from at most. This is an estimate of what
+// fits into the DSP's memory. PlanTiles() alone would sometimes accept more boxes.
 uint64_t EstimateMaxBoxes(uint64_t classes, const LocalMemory& memory) {
   constexpr uint64_t kReserve = 9 * kAlignmentReserve;  // there are nine buffers
   // Estimates of what the DSP stores once for each box, and for each class of each box.
@@ -167,8 +167,8 @@ uint64_t EstimateMaxBoxes(uint64_t classes, const LocalMemory& memory) {
 }
 
 // Writes the number of boxes of this inference into the command of a BoxNmsLimitLayer, which
-// selects boxes by their scores. Returns an error message if their number is still unknown, or if
-// they don't fit into the DSP's memory.
+// selects boxes by their scores. Returns an error message if this fails, for example because they
+// don't fit into the DSP's memory.
 Failure PatchParameters(const BoxNmsLimitLayer&, const Patch& patch) {
   auto params = patch.command.Get<BoxNmsParams>();
   const uint32_t boxes = patch.GetBatch(kBoxes);
@@ -176,7 +176,7 @@ Failure PatchParameters(const BoxNmsLimitLayer&, const Patch& patch) {
     return "BoxNmsLimit: Number of Rois has to be determined in PatchCommand";
   }
 
-  // This is only an estimate, for an error message of its own. PlanTiles() checks the exact size.
+  // More boxes than estimated are refused, even if PlanTiles() would find room for them.
   if (boxes > EstimateMaxBoxes(params.numClasses, patch.memory)) {
     return "BoxNmsLimit: The input rois number is larger than supported.";
   }
@@ -193,8 +193,8 @@ Failure PatchParameters(const BoxNmsLimitLayer&, const Patch& patch) {
 }
 
 // Writes the numbers of boxes and classes of this inference into the command of a
-// BboxTransformLayer. This layer moves each box by some distances, the deltas, once for each class
-// of objects.
+// BboxTransformLayer. This layer moves and resizes each box by predicted numbers, the deltas, once
+// for each class of objects.
 Failure PatchParameters(const BboxTransformLayer&, const Patch& patch) {
   constexpr uint32_t kMaxBoxes = 128, kMaxClasses = 100;
   constexpr uint32_t kDeltasOfClass = 4;          // for the position and the size of a box
@@ -258,7 +258,7 @@ Failure PatchRegions(const Patch& patch, uint32_t boxes, const char* name) {
   output.n = boxes;
   params.output = output;
 
-  // If the compiler has planned a tile for at least so many boxes, it still fits into the DSP's
+  // If the record already has a tile for at least so many boxes, it still fits into the DSP's
   // memory.
   if (tile.n >= boxes) {
     tile.n = boxes;

@@ -21,7 +21,7 @@ namespace {
 using compiler::BufferMappingMode;
 
 // Remembers the types that a graph's inputs and outputs have before the passes run. The passes turn
-// symmetric types into asymmetric ones. But other accelerators exchange this data with the DSP, and
+// symmetric Int8 into asymmetric Int8. But other accelerators exchange this data with the DSP, and
 // still know it by its first type.
 class InterfaceTypes {
  public:
@@ -80,8 +80,8 @@ bool AddCommand(const qir::Layer& layer, qir::Context& context, const LocalMemor
   Operands operands(context, startOfRecord, commands.objects, commands.bindings);
   if (!BuildCommand(layer, memory, record, operands)) return false;
 
-  // Add the command to the schedule, with the tensors that it reads and writes. By that,
-  // PlaceObjects() knows how long each tensor is needed.
+  // Add the command to the schedule, with its results and the results of other commands that it
+  // reads. By that, PlaceObjects() knows how long each result is needed.
   OrderGraph::Command& scheduled = commands.order.AppendInSequence();
   scheduled.inputs = operands.GetDependencies();
   for (const qir::OpResult& result : layer.GetOutputs()) {
@@ -106,7 +106,8 @@ bool MakeCommands(const qir::Graph& graph, const LocalMemory& memory, Commands& 
 // Decides where the data that the commands read and write lies in memory.
 //
 // A command names an object by the number of a buffer, without an offset, so that each object must
-// lie at the start of a buffer. These options ensure that, whatever the caller's are.
+// lie at the start of a buffer. kTiered ensures that, whatever the caller's options are. Without L1
+// and L2, all objects lie in ordinary memory.
 dla::MemoryMap PlaceObjects(const CompilerOptions& options, const Commands& commands) {
   CompilerOptions ownOptions = options;
   ownOptions.bufferMapping = static_cast<uint8_t>(BufferMappingMode::kTiered);
@@ -139,7 +140,7 @@ void SetFlags(const std::vector<CommandRecord>& records, VPUCompiledOptions& opt
   }
 }
 
-// Returns how many cores of the DSP run the network together.
+// Returns for how many cores of the DSP to compile the network.
 size_t CountCores(const VPUCompiledOptions& hardware) {
   const int64_t wanted = tuning::kSetVpuSMPCoreNum.Get();
   if (wanted == 1 || wanted == 2) return wanted;
@@ -182,7 +183,7 @@ compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device) {
   if (!MakeCommands(graph, GetLocalMemory(hardware), commands)) return nullptr;
 
   // Copy the commands to the device's memory. They don't say yet in which buffers the tensors lie.
-  // This is written into them when the network is loaded, at the places that `bindings` lists.
+  // This is written into them before an inference, at the places that `bindings` lists.
   MemoryManager& manager = device.GetMemoryManager();
   auto program = WriteProgram(manager, commands.records, std::move(commands.bindings));
   if (!program) return nullptr;

@@ -4,8 +4,8 @@
 
 namespace quiren::vpu {
 
-// The compiler for the vision DSP. The target's kind, VPU or VPU_FPU, tells whether the DSP has an
-// FPU.
+// The compiler for the vision DSP. The target's kind, VPU or VPU_FPU, tells whether to compile for
+// a DSP with an FPU.
 class VpuBackend : public compiler::Target {
  public:
   using Target::Target;

@@ -48,7 +48,8 @@ uint64_t TileCosts::CountAlignedPositions() const {
 }
 
 // Returns how many pixels the tiles of a depthwise convolution have, if the height of each is
-// rounded up to a multiple of 8.
+// rounded up to a multiple of 8. If a tile contains several images of a batch, only the pixels of
+// one image count.
 static uint64_t CountDepthwisePixels(const TileSums& tiles) {
   return uint64_t{tiles[Dimensions::N].count} * tiles[Dimensions::C].count *
          tiles[Dimensions::H].totalAlignedTo8 * tiles[Dimensions::W].total;
@@ -105,8 +106,8 @@ void ChipMemory::Reset(size_t numLayers) {
   chunks_.assign(numLayers, std::nullopt);
 }
 
-// Reserves memory on the chip for the result of a layer. Returns false if there isn't enough, or if
-// layers outside the plan read the result.
+// Reserves memory on the chip for the largest tile of a layer's result. Returns false if there
+// isn't enough, or if layers outside the plan read the result.
 bool ChipMemory::TryKeepResult(size_t layer, const LayerWork& work) {
   if (work.isOutput || !hasRoom) return false;
   chunks_[layer] = planner_.Allocate(work.largestTile, work.readers.size());

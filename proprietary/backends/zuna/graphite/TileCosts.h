@@ -24,9 +24,10 @@ class TileCosts {
   uint64_t GetBytes(const graphite::TileSums& tiles, const qir::Shape& shape, bool inUnits) const;
   // Returns how many bytes the largest tile of the result takes.
   uint64_t GetLargestTile(bool inUnits) const;
-  // Estimates how much work a convolution is for the accelerator, in multiplications. It rounds
-  // tiles and channels up to the blocks that it computes, so some of its results aren't needed. For
-  // a depthwise convolution, each multiplication counts as four.
+  // Estimates how much work a convolution is for the accelerator, in multiplications. Tiles and
+  // channels are rounded up to the blocks that the accelerator computes. Each tile counts as a
+  // single image with all channels of the result, even if it has several images or fewer channels.
+  // For a depthwise convolution, each multiplication counts as four.
   uint64_t EstimateConvolutionWork() const;
   // Returns how many pixels the tiles of the result have, if the height of each tile is rounded up
   // to a multiple of 4, and the width to a multiple of 8. If a tile contains several images of a
@@ -50,9 +51,9 @@ uint64_t GetTransferTime(uint64_t bytes, uint32_t bandwidth);
 uint64_t ShareTime(uint64_t nanoseconds, uint64_t tiles, uint32_t cores);
 
 // Keeps account of which results stay in the chip's fast memory, L1 or L2, until they have been
-// read. Callers go through the layers of a plan in order. For each layer they first call
-// TryKeepResult, and then TryReadOperand for each operand: while the layer is computed, its result
-// and its operands need room at the same time.
+// read. Callers first call Reset, and then go through the layers of a plan in order. For each
+// layer, they call TryKeepResult before TryReadOperand: while the layer is computed, its result and
+// its operands need room at the same time.
 class ChipMemory {
  public:
   explicit ChipMemory(const CompilerOptions& options)
@@ -60,8 +61,8 @@ class ChipMemory {
         planner_(options.l1Size, options.l2Size) {}
 
   void Reset(size_t numLayers);
-  // Reserves memory for the result of layer number `layer`. Returns false if there isn't enough, or
-  // if layers outside the plan read the result.
+  // Reserves memory for the largest tile of the result of layer number `layer`. Returns false if
+  // there isn't enough, or if layers outside the plan read the result.
   bool TryKeepResult(size_t layer, const graphite::LayerWork& work);
   // Returns whether layer number `layer` finds this operand on the chip. Each call counts as one
   // reader of the operand, and the last reader frees its memory.

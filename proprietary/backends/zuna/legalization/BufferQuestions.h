@@ -10,10 +10,11 @@ struct CompilerOptions;
 
 namespace quiren::zuna {
 
-// What rewrites need to know about the accelerator. Each generation answers `fitsBuffers` with its
-// tile search; tests answer whatever they need.
+// Functions by which rewrites find out what the accelerator can compute. `fitsBuffers` searches for
+// tiles on ZUNA 1.5 to 2.1, and tries to compile the layer on ZUNA 3.0.
 struct BufferQuestions {
-  // Returns whether the buffers have room for a command that computes this layer.
+  // Returns whether the buffers have room for the commands that compute this layer. Also returns
+  // false if the accelerator has no commands for that.
   std::function<bool(const qir::Layer&)> fitsBuffers;
   // Returns whether the accelerator has a command for this layer.
   std::function<bool(const qir::DepthToSpaceLayer&)> supportsDepthToSpace;

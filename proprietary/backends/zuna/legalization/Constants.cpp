@@ -107,17 +107,19 @@ static qir::QuantInfo GetWidenedQuantisation(qir::Context& context, const qir::S
 static int32_t GetStoredZero(const qir::Shape& type, uint32_t row) {
   if (!IsAsymmetric(type.type)) return 0;
   const auto zeroPoints = type.quant.GetZeroPoints();
-  const size_t last = zeroPoints.size() - 1;
-  // With a single output, there is one zero point, or one for each element of a row, as in a bias.
-  // New elements get the last one.
-  const uint32_t outputs = CountOutputs(type);
-  if (outputs == 1) return zeroPoints[last];
+  if (zeroPoints.size() == 1) return zeroPoints.front();  // for the whole constant
 
-  // With several outputs, there is one zero point for all of them, or one for each. So find the
-  // output that the row belongs to. With a 3x3 filter, for example, each output has 9 rows.
+  // In a bias or the filter of a depthwise convolution, each element of a row has its own zero
+  // point. The elements that are added at the end of the row get the last of these zero points.
+  const uint32_t outputs = CountOutputs(type);
+  if (outputs == 1) return zeroPoints.back();
+
+  // In other filters, each output has its own zero point. So find the output that the row
+  // belongs to. With a 3x3 filter, for example, each output has 9 rows.
   const uint32_t rowsPerOutput = type.GetNumElements() / type.Back() / outputs;
   const size_t output = row / rowsPerOutput;
-  return zeroPoints[std::min(output, last)];  // `last` is 0 if there is only one
+  const bool hasOwn = output < zeroPoints.size();  // false if the list is too short
+  return hasOwn ? zeroPoints[output] : zeroPoints.back();
 }
 
 // Returns a copy of the data of a filter or bias, with `zerosPerRow` zeros behind each row. A row
@@ -141,8 +143,8 @@ static char* AppendZerosToRows(qir::Context& context, const qir::Constant& sourc
 }
 
 // Returns the constant with `length` elements along its last axis, of which the new ones are zeros.
-// A filter gets more input channels that way, without changing its results. Returns nullptr if the
-// constant has no data.
+// The filter of a plain convolution gets more input channels that way, which doesn't change the
+// results. Returns nullptr if the constant has no data.
 qir::Constant* WidenRows(qir::Context& context, const qir::Constant& source, uint32_t length) {
   if (!source.data) return nullptr;
   qir::Shape widened = source.shape;
@@ -152,9 +154,9 @@ qir::Constant* WidenRows(qir::Context& context, const qir::Constant& source, uin
   return context.CreateConstant(widened, AppendZerosToRows(context, source, newElements));
 }
 
-// Returns strides for reading a constant with these extents. Along each axis with a single element,
-// the stride is 0, which repeats this element. There are four strides, of which the last ones
-// belong to the constant's axes.
+// Returns strides for reading a constant with these extents, four at most. Along each axis with a
+// single element, the stride is 0, which repeats this element. There are four strides, of which the
+// last ones belong to the constant's axes.
 static Strides GetBroadcastStrides(const Dimensions& extents) {
   Strides strides = {};  // a stride of 0 repeats an element
   ptrdiff_t stride = 1;

@@ -29,11 +29,12 @@ qir::Constant* CopyFilter(qir::Context& context, const qir::Shape& result,
 
 // Returns the constant with `length` elements along its last axis, which must have fewer. The new
 // elements are zeros. If there is a scale for each of these elements, the new ones get the last
-// scale. Returns nullptr if the constant has no data.
+// scale and zero point. Returns nullptr if the constant has no data.
 qir::Constant* WidenRows(qir::Context& context, const qir::Constant& source, uint32_t length);
 
-// Returns the constant with the extents of `result`. It is repeated along the axes where it has a
-// single element. Returns nullptr if `result` has a dynamic extent, or more than four axes.
+// Returns the constant, which must have data, with the extents of `result`. It is repeated along
+// the axes where it has a single element. Returns nullptr if `result` has a dynamic extent, or more
+// than four axes.
 qir::Constant* ExpandConstant(qir::Context& context, const qir::Shape& result,
                               const qir::Constant& source);
 

@@ -72,7 +72,7 @@ bool RemoveZeroPoints(Rewriter& rewriter, const T& layer) {
   return true;
 }
 
-// Returns the largest number of input channels that a command can process.
+// Returns the largest number of input channels that the command of a convolution can process.
 uint32_t GetMaxInputChannels(DataType type) { return GetDataTypeSize(type) == 1 ? 8194 : 4095; }
 
 // Returns how many input channels a single command should read: all of them if possible, otherwise
@@ -81,7 +81,8 @@ uint32_t GetMaxInputChannels(DataType type) { return GetDataTypeSize(type) == 1 
 uint32_t FindChannelsPerCommand(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   const Shape& input = layer.GetInput(kInput)->shape;
   const uint32_t allChannels = input[Dimensions::C];
-  // If possible, parts have a multiple of 16 channels, or of 32 if the network computes the filter.
+  // If possible, all parts but the last have a multiple of 16 channels, or of 32 if the network
+  // computes the filter.
   const uint32_t alignment = layer.HasDynamicWeight() ? 32 : 16;
   constexpr uint32_t kMaxPartChannels = 4064;  // a multiple of both, which every command can read
 
@@ -164,8 +165,8 @@ Constant* EnlargeFilter(qir::Context& context, const Constant& filter,
   return CopyFilter(context, larger, filter, allWeights, missingWeights);
 }
 
-// Adds zeros to a filter that is smaller than its stride, since the accelerator only supports
-// windows that are at least as large as their stride. Returns false, and does nothing, if the
+// Adds zeros to a filter that is smaller than its stride, since ZUNA 1.5 to 2.1 only support
+// filters that are at least as large as their stride. Returns false, and does nothing, if the
 // filter is large enough, dilated or not constant, or if the result has a dynamic extent.
 bool PadFilterToStride(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   const Constant* filter = AsConstant(layer.GetInput(kFilter));
@@ -183,14 +184,15 @@ bool PadFilterToStride(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   return true;
 }
 
-// Replaces a dilated convolution by plain ones if the option for that is given.
+// Replaces a dilated convolution by plain ones if the option for that is given, and SplitDilated
+// can do it.
 template <typename T>
 bool SplitDilatedIfAsked(Rewriter& rewriter, const T& layer) {
   return rewriter.options.softwareDilatedConv && SplitDilated(rewriter, layer);
 }
 
-// Cuts a depthwise convolution into parts with fewer channels, if it doesn't fit the accelerator's
-// buffers. Returns false if it stays whole.
+// Cuts a depthwise convolution that doesn't fit the accelerator's buffers into parts with fewer
+// channels, if possible. Returns false if it stays whole.
 bool FitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   if (layer.HasDynamicWeight() || GetDepthMultiplier(layer) != 1) return false;
   const uint32_t channels = FindInputChannels(rewriter, layer, 16);
@@ -202,8 +204,8 @@ bool FitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
 constexpr uint32_t kMaxCopiedExtent = 65535;  // the largest extent that a load or store can copy
 
 // Returns into how many equal parts a row of `inputs` elements must be cut, so that loads and
-// stores can copy the parts. The length of a part is a multiple of 16, since the accelerator moves
-// blocks of 16 elements. Returns std::nullopt if that needs too many parts.
+// stores can copy the parts. The length of a part is a multiple of 16, so that the parts lie in
+// memory without gaps. Returns std::nullopt if that needs too many parts.
 std::optional<uint32_t> CountCopiedParts(uint32_t inputs) {
   constexpr uint32_t kTooManyParts = 64, kElementsPerBlock = 16;
   uint32_t parts = inputs / kMaxCopiedExtent + 1;
@@ -244,7 +246,7 @@ Tensor* CopyWholeToBatchOfTwo(GraphBuilder& builder, Tensor* tensor, const Dimen
 
 // Copies the input of a fully connected layer to a batch of two equal images. From these, the layer
 // computes two equal rows of outputs, since that can take less memory for its weights than one row.
-// Returns nullptr if loads and stores can't copy the input.
+// Returns nullptr if the input has too many channels for loads and stores.
 Tensor* CopyToBatchOfTwo(GraphBuilder& builder, Tensor* input) {
   const Dimensions dims = NormalizeTypeTo4D(input->shape);
   const uint32_t channels = dims[Dimensions::C];
@@ -267,8 +269,8 @@ bool KeepNewLayersIfTheyFit(Rewriter& rewriter) {
 }
 
 // Returns whether the weights of the layer take much less memory if it computes two rows instead of
-// one. ZUNA 1.5 to 2.1 store the weights for a single row as if there were 512 outputs, but those
-// for two rows as if there were 64.
+// one. ZUNA 1.5 to 2.1 fill up the weights for a single row to a multiple of 512 outputs, but those
+// for two rows to a multiple of 64.
 bool SavesMemoryWithTwoRows(compiler::TargetId::Kind target,
                             const qir::FullyConnectedLayer& layer) {
   constexpr uint32_t kFewOutputs = 128, kManyBytesPerOutput = 16384;
@@ -351,7 +353,8 @@ bool SplitDilated(Rewriter& rewriter, const qir::Conv2DBase& layer) {
 }
 
 // A 1x1 convolution with a stride only reads some of the pixels. Replaces it by a load that copies
-// these, and a convolution with stride 1. Returns false, and does nothing, for other convolutions.
+// these, and a convolution with stride 1. Returns false, and does nothing, if IsStrided1x1Conv
+// returns false.
 bool SkipPixelsBeforehand(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   if (!IsStrided1x1Conv(layer)) return false;
   GraphBuilder builder = rewriter.Builder();
@@ -370,11 +373,11 @@ bool SkipPixelsBeforehand(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
 // up. They can be far larger than their sum, so there must be room for larger numbers than in
 // `result`.
 static float GetScaleOfPartSums(const Shape& result) {
-  // 16-bit integers have 256 times the range of 8-bit ones. With a quarter of the scale, 64 times
-  // the range is left.
+  // The sums have 16 bits, which is 256 times the range of an 8-bit `result`. With a quarter of its
+  // scale, they can still be 64 times as large as the numbers in `result`.
   const bool is8Bit = GetDataTypeSize(result.type) == 1;
   if (is8Bit) return result.GetScale() * 0.25f;
-  // With 16 times the scale, there is room for 16 times as large numbers.
+  // With 16 times the scale of a 16-bit `result`, the sums can be 16 times as large.
   return result.GetScale() * 16;
 }
 
@@ -382,8 +385,9 @@ static float GetScaleOfPartSums(const Shape& result) {
 // of the convolution's own result.
 static Shape GetTypeOfPartSums(const Rewriter& rewriter, const Shape& result) {
   if (!result.IsQuantized()) return {result.type, result};
-  // If this convolution is itself a part of the original layer `root`, its result already has the
-  // type in which parts are added up.
+  // The convolution can itself be a part into which the original layer, `rewriter.root`, was cut.
+  // Its result then already has the scale for adding up parts, and keeps it. Such a part is
+  // recognised by a result that is quantised differently from that of the original layer.
   const bool isPart = !HasSameQuantization(result, rewriter.root.GetOutput()->shape);
   const float scale = isPart ? result.GetScale() : GetScaleOfPartSums(result);
   return {DataType::Int16Symmetric, result, scale};
@@ -580,7 +584,8 @@ static void ConvolveRows(Rewriter& rewriter, const qir::FullyConnectedLayer& lay
 }
 
 // Replaces a fully connected layer by a convolution, unless the accelerator has a command for it.
-// The layer computes each row of its result from a row of its input.
+// The layer computes each row of its result from a row of its input. A single row may be computed
+// twice, see ComputeRowTwice.
 void RewriteFullyConnected(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   const uint32_t rows = result.GetRank() < 2 ? 1 : result[result.GetRank() - 2];

@@ -22,8 +22,8 @@ bool SplitDilated(Rewriter& rewriter, const qir::Conv2DBase& layer);
 // Replaces a 1x1 convolution with a stride by a load of the pixels that it reads, and a convolution
 // with stride 1.
 bool SkipPixelsBeforehand(Rewriter& rewriter, const qir::Conv2DLayer& layer);
-// Replaces a depthwise convolution of a single input channel by a plain one, which computes the
-// same.
+// Replaces a depthwise convolution by a plain one, which computes the same, if it has a single
+// input channel, several outputs and a constant filter.
 bool ReplaceByPlainConvolution(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer);
 // Replaces a convolution by several that read up to `channels` input channels each, and adds up
 // their results.

@@ -15,9 +15,9 @@ using qir::Tensor;
 
 namespace {
 
-// A plain convolution has a weight from each channel to every channel, which can take megabytes. A
-// tensor with more than kFewChannels is therefore reshaped before it is converted, if possible. It
-// then has fewer channels and more columns, but at most kMaxExtent columns.
+// A plain convolution has a weight from each channel to every channel, which can take megabytes.
+// ConvertByPlainConvolution therefore reshapes a tensor with more than kFewChannels, if possible.
+// The tensor then has fewer channels and more columns, but at most kMaxExtent columns.
 constexpr uint32_t kFewChannels = 256, kMaxExtent = 65535;
 // The largest number of channels with which a plain convolution converts a tensor to another type.
 // The weights of this convolution can take some 30 MB.
@@ -90,9 +90,9 @@ Dimensions GetPartOfBatch(Dimensions dims) {
   return dims;
 }
 
-// Returns the extents that a tensor gets before a convolution converts it. A tensor with many
-// channels gets fewer channels and more columns, if possible. That saves weights, since their
-// number is the square of the number of channels.
+// Returns the extents to which a tensor is reshaped before a plain convolution converts it to
+// another type. A tensor with many channels gets fewer channels and more columns, if possible. That
+// saves weights, since their number is the square of the number of channels.
 Dimensions TurnChannelsIntoColumns(const Dimensions& dims) {
   const uint32_t oldChannels = dims.Back();
   if (oldChannels <= kFewChannels) return dims;
@@ -104,37 +104,32 @@ Dimensions TurnChannelsIntoColumns(const Dimensions& dims) {
   return {dims[Dimensions::N], dims[Dimensions::H], uint32_t(columns), channels};
 }
 
-// Returns whether a plain convolution has too many weights to convert a tensor with the extents
-// `dims`. If the weights don't fit the accelerator's buffers, the convolution can be cut into
-// parts, whose results are added up. That doesn't work for an 8-bit result, since the sum has 16
-// bits, and would have to be converted in turn.
-bool HasTooManyWeights(Rewriter& rewriter, const Shape& from, const Shape& result,
-                       const Dimensions& dims) {
-  const bool hasFewWeights = dims[Dimensions::C] <= kFewChannels;
-  const bool canBeCut = GetDataTypeSize(result.type) != 1;
+// Returns whether a plain convolution has too many weights to convert `image` to `converted`, which
+// has the same extents. If the weights don't fit the accelerator's buffers, the convolution can be
+// cut into parts, whose results are added up. That doesn't work for an 8-bit result, since the sum
+// has 16 bits, and would have to be converted in turn.
+bool HasTooManyWeights(Rewriter& rewriter, const Shape& image, const Shape& converted) {
+  const bool hasFewWeights = image[Dimensions::C] <= kFewChannels;
+  const bool canBeCut = GetDataTypeSize(converted.type) != 1;
   if (hasFewWeights || canBeCut) return false;
-  const Dimensions part = GetPartOfBatch(dims);
-  return !FitsBuffers(rewriter, WithDims(result, part), WithDims(from, part));
+  const Dimensions part = GetPartOfBatch(image);
+  return !FitsBuffers(rewriter, WithDims(converted, part), WithDims(image, part));
 }
 
-// Returns the extents that a tensor should get before a plain convolution converts it from type
-// `from` to type `result`. `given` has its present extents: those of `from` and `result` aren't
-// used. Reports a failure and returns std::nullopt if the tensor has too many channels.
-std::optional<Dimensions> FindExtentsToConvert(Rewriter& rewriter, const Shape& from,
-                                               const Shape& result, const Dimensions& given) {
-  // The number of weights is the square of the number of channels, so reduce these if possible.
-  const Dimensions dims = TurnChannelsIntoColumns(given);
-  const uint32_t channels = dims[Dimensions::C];
+// Returns whether `image` has few enough channels for a plain convolution that converts it to
+// `converted`, which has the same extents. Reports a failure if there are too many.
+bool CheckChannels(Rewriter& rewriter, const Shape& image, const Shape& converted) {
+  const uint32_t channels = image[Dimensions::C];
   if (channels > kMaxChannels) {
     rewriter.Fail(fmt::format("it converts {} channels, more than {}", channels, kMaxChannels));
-    return std::nullopt;
+    return false;
   }
 
-  if (HasTooManyWeights(rewriter, from, result, dims)) {
+  if (HasTooManyWeights(rewriter, image, converted)) {
     rewriter.Fail(fmt::format("it converts {} channels, which don't fit the buffers", channels));
-    return std::nullopt;
+    return false;
   }
-  return dims;
+  return true;
 }
 
 // Returns a tensor with the numbers of the constant, in the type and the extents of `result`, or
@@ -146,7 +141,7 @@ Tensor* ConvertConstant(qir::GraphBuilder& builder, const Constant& constant, co
 }
 
 // Converts `input` by a depthwise convolution. `dims` are its extents (batch, height, width,
-// channels). See Convert for the other parameters.
+// channels). See ConvertByConvolution for the other parameters.
 Tensor* ConvertByDepthwise(qir::GraphBuilder& builder, Tensor* input, const Dimensions& dims,
                            const Shape& result, const UniformWeight& weight) {
   input = Reshape(builder, input, dims);
@@ -161,12 +156,15 @@ Tensor* ConvertByDepthwise(qir::GraphBuilder& builder, Tensor* input, const Dime
 // Returns nullptr if these are too many.
 Tensor* ConvertByPlainConvolution(Rewriter& rewriter, Tensor* input, const Dimensions& dims,
                                   const Shape& result, const UniformWeight& weight) {
-  const auto newDims = FindExtentsToConvert(rewriter, input->shape, result, dims);
-  if (!newDims) return nullptr;
+  // The number of weights is the square of the number of channels, so reduce these if possible.
+  const Dimensions newDims = TurnChannelsIntoColumns(dims);
+  const Shape image = WithDims(input->shape, newDims), converted = WithDims(result, newDims);
+  if (!CheckChannels(rewriter, image, converted)) return nullptr;
+
   qir::GraphBuilder builder = rewriter.Builder();
-  input = Reshape(builder, input, *newDims);
-  Tensor* converted = CreateDummyConv2D(builder, WithDims(result, *newDims), input, weight);
-  return Reshape(builder, converted, result);
+  input = Reshape(builder, input, newDims);
+  Tensor* output = CreateDummyConv2D(builder, converted, input, weight);
+  return Reshape(builder, output, result);
 }
 
 // Returns whether a depthwise convolution can read type `from` and write type `result`. Before ZUNA
@@ -177,30 +175,38 @@ bool CanConvertByDepthwise(const Rewriter& rewriter, const Shape& from, const Sh
 }
 
 // Converts `input` to the type and the extents of `result` by a convolution, which can write
-// another type than it reads. The convolution multiplies every element by `weight`. By default,
-// that is 1, or just below 1 for a quantised input, as UniformWeight explains. Returns nullptr if
-// the conversion isn't possible.
-Tensor* Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
-                const UniformWeight& weight = {}) {
-  const Shape& from = input->shape;
-  qir::GraphBuilder builder = rewriter.Builder();
-
-  // Convert 32-bit constants at compile time, without `weight`: callers that need a factor multiply
-  // constants themselves.
-  const Constant* constant = AsConstant(input);
-  const bool has32Bits = GetDataTypeSize(from.type) == 4;
-  if (constant && has32Bits) return ConvertConstant(builder, *constant, result);
-
+// another type than it reads. The convolution also multiplies every element by `weight`. Returns
+// nullptr if there are too many channels.
+Tensor* ConvertByConvolution(Rewriter& rewriter, Tensor* input, const Shape& result,
+                             const UniformWeight& weight) {
   // Convolutions read images. Each row of a matrix becomes an image with a single pixel.
+  const Shape& from = input->shape;
   const bool isMatrix = from.GetRank() == 2;
   const Dimensions dims = isMatrix ? Dimensions{from[0], 1, 1, from[1]} : NormalizeTo4D(from);
 
   // Prefer a depthwise convolution. It has one weight for each channel, while a plain one has a
   // weight from each channel to every channel.
   if (CanConvertByDepthwise(rewriter, from, result)) {
+    qir::GraphBuilder builder = rewriter.Builder();
     return ConvertByDepthwise(builder, input, dims, result, weight);
   }
   return ConvertByPlainConvolution(rewriter, input, dims, result, weight);
+}
+
+// Converts `input` to the type and the extents of `result`. Constants of 32 bits are converted at
+// compile time. For any other input, a convolution does it, which also multiplies by `weight`.
+// Returns nullptr if the conversion isn't possible.
+Tensor* Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
+                const UniformWeight& weight) {
+  const Constant* constant = AsConstant(input);
+  const bool has32Bits = GetDataTypeSize(input->shape.type) == 4;
+  if (constant && has32Bits) {
+    // The constant is only converted, and not multiplied by `weight`. Callers that want to multiply
+    // a constant do so themselves.
+    qir::GraphBuilder builder = rewriter.Builder();
+    return ConvertConstant(builder, *constant, result);
+  }
+  return ConvertByConvolution(rewriter, input, result, weight);
 }
 
 }  // namespace
@@ -241,7 +247,7 @@ void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer) {
 }
 
 void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer) {
-  Convert(rewriter, layer.GetInput(0), layer.GetOutput()->shape);
+  Convert(rewriter, layer.GetInput(0), layer.GetOutput()->shape, UniformWeight{});
 }
 
 Tensor* DequantizeTimes(Rewriter& rewriter, Tensor* input, const Shape& result, float factor) {
@@ -270,7 +276,7 @@ void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   const bool keepsSize = GetDataTypeSize(input->shape.type) == GetDataTypeSize(result.type);
   if (!keepsSize) {
-    Convert(rewriter, input, result);
+    Convert(rewriter, input, result, UniformWeight{});
     return;
   }
 

@@ -27,9 +27,9 @@ inline UniformWeight GetCopyingWeight(const qir::Shape& input) {
   return input.IsQuantized() ? UniformWeight{64, 1.0f / 64} : UniformWeight{};
 }
 
-// Adds a dummy convolution of `input`. `result` has the extents of `input`, and any type. If
-// `weight` is about 1, the layer gets the annotation "IsDummyConv", by which the passes that
-// merge conversions into convolutions recognise it.
+// Adds a dummy convolution of `input`. `result` has the extents of `input`, but can have another
+// type. If `weight` is about 1, the layer gets the annotation "IsDummyConv", by which the passes
+// that merge conversions into convolutions recognise it.
 qir::Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const qir::Shape& result,
                                qir::Tensor* input, const UniformWeight& weight = {});
 
@@ -38,10 +38,10 @@ void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer);
 void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer);
 
 // Convert `input` to the type of `result`, and multiply it by `factor` at the same time:
-// DequantizeTimes from integers to floats, QuantizeTimes from floats to integers. The product may
-// be too large for half precision, as long as `result` can hold it. A constant with 32-bit elements
-// is only converted, not multiplied. DequantizeTimes returns nullptr if the conversion isn't
-// possible.
+// DequantizeTimes from integers to floats, QuantizeTimes from floats to integers. In QuantizeTimes,
+// the product may be too large for half precision, but `factor` may not. A constant with 32-bit
+// elements is only converted, not multiplied. DequantizeTimes returns nullptr if the conversion
+// isn't possible.
 qir::Tensor* DequantizeTimes(Rewriter& rewriter, qir::Tensor* input, const qir::Shape& result,
                              float factor);
 void QuantizeTimes(Rewriter& rewriter, qir::Tensor* input, const qir::Shape& result, float factor);

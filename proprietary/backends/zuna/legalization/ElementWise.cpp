@@ -61,7 +61,7 @@ bool CanRepeatByConvolution(const Shape& type) {
 }
 
 // Repeats a tensor along the last axis where `repeats` isn't 1. The operation that reads the result
-// is then rewritten again, and its operand is repeated along the next axis.
+// is then rewritten again, which takes care of the other axes.
 Tensor* RepeatInnermostAxis(GraphBuilder& builder, Tensor* tensor, const Dimensions& repeats) {
   tensor = AddMissingAxes(builder, tensor, repeats.size());
   const size_t axis = FindLastRepeatedAxis(repeats);
@@ -169,14 +169,15 @@ bool CanCommandRepeat(const Rewriter& rewriter, const Shape& first, const Shape&
 }
 
 // Rewrites an operation T whose second operand must be repeated to get the extents of the first
-// one. Reports a failure if the extents are incompatible. Leaves other operations as they are.
+// one, unless a command does that by itself. Reports a failure if neither operand can be repeated
+// to get the extents of the other one. Leaves other operations as they are.
 template <typename T>
 void RepeatSecondOperand(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
   const std::optional<Dimensions> repeats =
       GetBroadcastMultiples(/*target=*/a->shape, /*source=*/b->shape);
-  // Without `repeats`, `b` may still have the same elements as `a`, but more axes. That is no
-  // failure.
+  // `repeats` is std::nullopt if `b` can't be repeated to get the extents of `a`. This is only a
+  // failure if `a` can't be repeated to get the extents of `b` either.
   if (!repeats) return FailIfIncompatible(rewriter, a->shape, b->shape);
   if (RepeatsNothing(*repeats) || CanCommandRepeat(rewriter, a->shape, b->shape)) return;
 
@@ -253,14 +254,15 @@ void RewriteCommutative(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   RewriteBroadcast<T, T, ChannelWise>(rewriter, layer);
 }
 
-// Returns a type without a zero point. Its range goes as far below 0 as above, so 8-bit integers go
-// from -127 to 127.
+// Returns a type without a zero point, whose highest integer stands for `largest`. With 8 bits,
+// this integer is 127, and -127 stands for -largest.
 Shape MakeSymmetricType(qir::DataType type, const Dimensions& dims, float largest) {
   const float steps = GetDataTypeSize(type) == 1 ? 254 : 65534;
   return {type, dims, 2 * largest / steps};
 }
 
-// Returns a type whose lowest integer stands for `low`, and whose highest one stands for `high`.
+// Returns a type whose lowest integer stands for about `low`, and whose highest one stands for
+// about `high`.
 Shape MakeAsymmetricType(qir::DataType type, const Dimensions& dims, float low, float high) {
   const bool is8Bit = GetDataTypeSize(type) == 1;
   const float steps = is8Bit ? 255 : 65535;
@@ -271,8 +273,8 @@ Shape MakeAsymmetricType(qir::DataType type, const Dimensions& dims, float low, 
   return {type, dims, scale, zeroPoint};
 }
 
-// Returns a shape with the element type `type`, quantised so that its range just holds `numbers`
-// and 0.
+// Returns a shape with the element type `type`. If this is a quantised type, the range of the shape
+// just holds `numbers` and 0.
 Shape MakeTypeForRange(qir::DataType type, const Dimensions& dims, llvm::ArrayRef<float> numbers) {
   if (!IsQuantized(type)) return {type, dims};
   const float low = std::min(0.0f, *std::min_element(numbers.begin(), numbers.end()));
@@ -294,8 +296,8 @@ bool AreReciprocalsImprecise(llvm::ArrayRef<float> reciprocals, float reciprocal
   return std::max(-lowest, highest) * roundingError > result.GetScale();
 }
 
-// Returns the reciprocals of a constant's numbers. Reports a failure and returns std::nullopt if
-// they can't be computed.
+// Returns the reciprocals of a constant's numbers. The reciprocal of a float 0 is infinite. Reports
+// a failure and returns std::nullopt if they can't be computed.
 std::optional<std::vector<float>> ComputeReciprocals(Rewriter& rewriter, const Constant& divisor) {
   const Shape& type = divisor.shape;
   auto numbers = ReadNumbers(divisor);
@@ -322,7 +324,7 @@ void DivideByConstant(Rewriter& rewriter, const qir::ElementWiseBase& layer,
   Tensor* dividend = layer.GetFirstInput();
   const Shape& result = layer.GetOutput()->shape;
 
-  // If 8-bit reciprocals are too imprecise, try to divide in half precision.
+  // If 8-bit reciprocals are too imprecise, divide in half precision.
   const bool isImprecise =
       GetDataTypeSize(type.type) == 1 && result.IsQuantized() &&
       AreReciprocalsImprecise(*reciprocals, type.GetScale(), dividend->shape, result);
@@ -339,21 +341,25 @@ bool IsConstantOne(const Tensor* tensor) {
   return numbers && llvm::all_of(*numbers, [](float number) { return number == 1; });
 }
 
-// Replaces a division, for which the accelerator has no command, by a multiplication with
-// reciprocals. Integers without a constant divisor are divided in half precision.
+// Returns whether a / b is the same as 1 / b: all elements of `a` are 1, and the result has the
+// extents of `b`.
+bool IsReciprocal(const Tensor* a, const Tensor* b) {
+  return IsConstantOne(a) && CanRepeatTo(/*target=*/b->shape, a->shape);
+}
+
+// Replaces the division a / b, for which the accelerator has no command, by a * (1 / b).
 void RewriteDivision(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
   if (const Constant* divisor = AsConstant(b)) return DivideByConstant(rewriter, layer, *divisor);
-  if (ComputeInHalfPrecision(rewriter, layer)) return;
+
+  // Integers are divided in half precision. For floats, this does nothing, and returns false.
+  const bool hasIntegers = ComputeInHalfPrecision(rewriter, layer);
+  if (hasIntegers) return;
 
   const Shape& result = layer.GetOutput()->shape;
   GraphBuilder builder = rewriter.Builder();
   Tensor* reciprocal = Add<qir::RecipLayer>(builder, WithDims(result, b->shape), b);
-
-  // If `a` is 1, and can be repeated to the extents of `b`, the reciprocal is the result already.
-  const bool isResult = IsConstantOne(a) && CanRepeatTo(/*target=*/b->shape, a->shape);
-  if (isResult) return;
-  builder.Create<qir::ElementWiseMulLayer>(result, {a, reciprocal});
+  if (!IsReciprocal(a, b)) builder.Create<qir::ElementWiseMulLayer>(result, {a, reciprocal});
 }
 
 constexpr double kMaxInt16 = 32767;
@@ -421,7 +427,7 @@ std::optional<SquaredDifferenceTypes> ChooseTypesOfSteps(const qir::ElementWiseB
 }
 
 // Replaces (a - b)^2 by a subtraction and a square of 16-bit integers. In half precision, the
-// difference of two nearly equal numbers would have few correct digits. Returns false, and does
+// difference of two nearly equal numbers can have few correct digits. Returns false, and does
 // nothing, if 16-bit integers can't be used.
 bool SquareDifferenceIn16Bits(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   const std::optional<SquaredDifferenceTypes> types = ChooseTypesOfSteps(layer);
@@ -468,7 +474,7 @@ static bool CanExceed(const Shape& x, float bound) {
 
 // Returns whether limiting `x` to `bound` can give an imprecise result. The accelerator rounds the
 // bound to the scale of x. That doesn't matter if the error is below half a step of the result, or
-// if x can't go beyond the bound anyway.
+// if x can't have a larger absolute value than the bound anyway.
 static bool IsBoundImprecise(const Shape& x, const Shape& result, float bound) {
   const float roundingError = std::abs(std::remainder(bound, x.GetScale()));
   const bool isVisible = roundingError > result.GetScale() / 2;
@@ -507,8 +513,8 @@ void RewriteClamp(Rewriter& rewriter, const qir::Layer& layer, float low, float 
   builder.Insert(std::move(copy));
 }
 
-// Rewrites an operation whose operands have different extents, or for which the accelerator has no
-// command.
+// Rewrites an operation if necessary, for example if its operands have different extents, or if the
+// accelerator has no command for it.
 void RewriteElementWise(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   using namespace qir;  // NOLINT: a table of its layers
   switch (layer.GetKind()) {

@@ -14,15 +14,15 @@ using qir::Tensor;
 
 namespace {
 
-// The largest and the smallest number of half precision, and one in the middle of its range.
+// The largest and the smallest positive number of half precision, and a number far from both, at
+// which ChooseResultFactor and ChooseDivisorFactor aim when they scale integers.
 constexpr float kLargestHalf = 65504, kSmallestHalf = 0x1p-24f, kMiddleHalf = 128;
 
 // How the result of a layer grows with its first operand: if that is multiplied by x, the result is
 // multiplied by x^degree. For example, the degree of a square is 2.
 struct Growth {
   float degree = 0;  // 0 if it isn't known, or if there is none, as for a sigmoid
-  // Whether the result only grows like this if both operands are multiplied by the same number, as
-  // in a sum.
+  // Whether both operands must be multiplied by x to multiply the result by x^degree, as in a sum.
   bool needsBothOperands = false;
 };
 
@@ -50,10 +50,11 @@ Growth GetGrowth(const qir::Layer& layer) {
   if (layer.Is<qir::ElementWiseBase, qir::ChannelWiseAddLayer>()) {
     return {.degree = 1, .needsBothOperands = true};
   }
-  return {.degree = 0};  // a sigmoid, for example, doesn't grow like this
+  return {.degree = 0};  // no known degree: a sigmoid, for example, has none
 }
 
-// Returns the largest absolute value that the type can hold.
+// Returns the largest absolute value that a quantised type can hold. For all other types, returns
+// the largest number of half precision.
 float GetLargest(const Shape& type) {
   if (!type.IsQuantized()) return kLargestHalf;
   const auto [lowest, highest] = qir::GetRange(type);
@@ -66,8 +67,8 @@ float RoundDownToPowerOfTwo(float number) { return std::exp2(std::floor(std::log
 // Limits the factor by which a tensor is multiplied when it is converted to half precision, and
 // rounds it down so that the multiplication loses no digits.
 float RoundFactor(const Rewriter& rewriter, const Shape& type, float factor) {
-  // Commands can only hold factors between these limits. The scale of a quantised tensor isn't part
-  // of such a factor: the accelerator multiplies by it in a second step.
+  // Commands that convert integers can hold all factors between these limits. The scale of the
+  // tensor isn't part of such a factor: the accelerator multiplies by it in a second step.
   constexpr float kMinFactor = 0x1p-24f;
   const float maxFactor = rewriter.target >= compiler::TargetId::ZUNA_2_0 ? 0x1p20f : 0x1p5f;
   const float limitedFactor = std::clamp(factor, kMinFactor, maxFactor);
@@ -76,17 +77,16 @@ float RoundFactor(const Rewriter& rewriter, const Shape& type, float factor) {
   const bool is8Bit = GetDataTypeSize(type.type) == 1;
   if (!is8Bit) return RoundDownToPowerOfTwo(limitedFactor);
 
-  // An 8-bit element stands for integer * scale. The conversion multiplies the integer by
-  // scale * factor, so that must be the power of two.
+  // An 8-bit element stands for (integer - zero point) * scale. The conversion multiplies this
+  // difference by scale * factor, so that must be the power of two.
   const float scale = type.GetScale();
   const float multiplier = RoundDownToPowerOfTwo(scale * limitedFactor);
   return multiplier / scale;
 }
 
 // The factors by which the operands of a layer are multiplied before the layer is computed in half
-// precision, and the factor by which its result is multiplied as a consequence. They keep the
-// numbers in the middle of the range: half precision ends at 65504, and its smallest numbers have
-// few digits.
+// precision, and the factor by which its result is multiplied as a consequence. They should keep
+// the numbers in range: half precision ends at 65504, and its smallest numbers have few digits.
 struct Factors {
   // Returns 1 for operands after the second one, which aren't multiplied.
   float GetForOperand(uint32_t index) const {
@@ -98,30 +98,31 @@ struct Factors {
 };
 
 // Returns the factor by which the result of a layer should be multiplied, so that half precision
-// can hold all intermediate results. `largest` is the largest number that the result can hold, and
-// `degree` says how the result grows with its operands, see Growth. `isInteger` tells whether the
-// operands are integers.
+// can hold it. `largest` is the largest number that the result can hold, and `degree` says how the
+// result grows with its operands, see Growth. To multiply the result, an operand of the layer is
+// multiplied, and `isInteger` tells whether that operand has integers.
 float ChooseResultFactor(float largest, float degree, bool isInteger) {
   // The result is finally multiplied by 1 / factor, so half precision must be able to hold that
   // number, too.
   const float minFactor = 1.5f / kLargestHalf;
-  // Integers are multiplied while they are converted. This brings the largest result into the
-  // middle of the range.
+  // Integers are multiplied while they are converted. If possible, this factor brings the largest
+  // result to about kMiddleHalf.
   if (isInteger) return std::clamp(kMiddleHalf / largest, minFactor, 0x1p14f);
-  // Operands that are in half precision already are only made smaller, and no more than necessary.
+  // For an operand of floats, the factor is at most 1: it can make the layer's result smaller, but
+  // not larger.
   const float wantedLargest = kLargestHalf * std::exp2(-std::abs(degree));
   return std::clamp(wantedLargest / largest, minFactor, 1.0f);
 }
 
-// Returns whether half precision can hold the smallest and the largest result once they are
-// multiplied by `factor`, and also 1 / factor, by which they are multiplied in the end.
+// Returns whether half precision can hold the smallest positive and the largest result once they
+// are multiplied by `factor`, and also 1 / factor, by which they are multiplied in the end.
 bool FitsHalfPrecision(const Shape& result, float factor) {
   return factor * result.GetScale() >= kSmallestHalf &&
          factor * GetLargest(result) <= kLargestHalf && 1 / factor <= kLargestHalf;
 }
 
-// Returns the factor that brings the divisor of a division into the middle of half precision's
-// range, or 1 if the divisor is a float.
+// Returns the factor that brings the largest absolute value of a divisor to about kMiddleHalf, or 1
+// if the divisor is a float.
 float ChooseDivisorFactor(const Rewriter& rewriter, const Shape& divisor) {
   if (!divisor.IsQuantized()) return 1;
   return RoundFactor(rewriter, divisor, kMiddleHalf / GetLargest(divisor));
@@ -136,14 +137,14 @@ float ChooseDivisorFactor(const Rewriter& rewriter, const Shape& divisor) {
 float ChooseOperandFactor(const Rewriter& rewriter, const Shape& type, float degree,
                           float resultFactor) {
   float factor = std::pow(resultFactor, 1 / degree);
-  // RoundFactor rounds down, and can nearly halve the factor. So ask for twice as much, if the
-  // largest operand then still fits half precision.
+  // RoundFactor rounds down, and can nearly halve the factor. So ask for twice as much, but at most
+  // for the factor with which the largest operand still fits half precision.
   if (degree > 0) factor = std::min(2 * factor, kLargestHalf / GetLargest(type));
   return RoundFactor(rewriter, type, factor);
 }
 
-// Returns the type of the operand for which the factor is chosen: the first one, or the one with
-// the larger numbers if both get the same factor.
+// Returns the type of the operand that decides by which factor operands are multiplied: the first
+// operand or, if both are multiplied by the same factor, the one with the larger numbers.
 const Shape& GetTypeToScale(const qir::Layer& layer, bool hasCommonFactor) {
   const Shape &first = layer.GetInput(0)->shape,
               &last = layer.GetInput(layer.GetNumInputs() - 1)->shape;
@@ -163,32 +164,36 @@ Factors ChooseFactorsOfDivision(const Rewriter& rewriter, const qir::Layer& divi
       .first = dividendFactor, .second = divisorFactor, .result = dividendFactor / divisorFactor};
 }
 
-// Returns factors for the operands of a layer that bring its result into the range of half
-// precision, and the factor by which they multiply the result. For a square, for example, `growth`
-// has the degree 2: multiplying the operand by 1/8 multiplies the result by (1/8)^2 = 1/64.
-// `operandType` is the type of the operand for which the factor is chosen.
+// Returns by how much the operands of a layer should be multiplied, so that its result fits half
+// precision, and by how much that multiplies the result. `growth` tells how these belong together.
+// A square, for example, has the degree 2: if its operand is multiplied by 1/8, the result is
+// multiplied by (1/8)^2. `operandType` is the type of the operand for which the factor is chosen.
 Factors ChooseFactors(const Rewriter& rewriter, const qir::Layer& layer, const Growth& growth,
                       const Shape& operandType) {
-  // Choose by how much the result should be multiplied, and then the factors that do this.
+  // Choose by how much the result should be multiplied.
   const float largestResult = GetLargest(layer.GetOutput()->shape);
-  const float resultFactor =
+  const float wantedResultFactor =
       ChooseResultFactor(largestResult, growth.degree, /*isInteger=*/operandType.IsQuantized());
   if (layer.Is<qir::ElementWiseDivLayer>()) {
-    return ChooseFactorsOfDivision(rewriter, layer, resultFactor);
+    return ChooseFactorsOfDivision(rewriter, layer, wantedResultFactor);
   }
 
-  // This factor is rounded, so it doesn't multiply the result by exactly `resultFactor`. The last
-  // line computes by how much it does.
-  const float factor = ChooseOperandFactor(rewriter, operandType, growth.degree, resultFactor);
+  // Choose the operand's factor that multiplies the result by about `wantedResultFactor`. The
+  // operand's factor is rounded, so compute by how much the result is actually multiplied.
+  const float operandFactor =
+      ChooseOperandFactor(rewriter, operandType, growth.degree, wantedResultFactor);
+  const float actualResultFactor = std::pow(operandFactor, growth.degree);
+
   // Both operands of a sum must be multiplied, for example, but only one of a product.
-  const float secondFactor = growth.needsBothOperands ? factor : 1;
-  return {.first = factor, .second = secondFactor, .result = std::pow(factor, growth.degree)};
+  const float secondOperandFactor = growth.needsBothOperands ? operandFactor : 1;
+  return {.first = operandFactor, .second = secondOperandFactor, .result = actualResultFactor};
 }
 
 // Returns factors by which the operands of a layer are multiplied, so that its result fits half
 // precision, which ends at 65504. For example, the square of 1000 is too large, but if the operand
-// is multiplied by 1/100, the result is only 100. Returns std::nullopt if the operands are
-// quantised, and the result doesn't fit even so.
+// is multiplied by 1/100, the result is only 100. For layers such as a sigmoid, all factors are 1.
+// Returns std::nullopt if the operands are quantised, and the result doesn't fit with the factors
+// that are chosen for them.
 std::optional<Factors> FindFactors(const Rewriter& rewriter, const qir::Layer& layer) {
   const Factors noFactors;  // all are 1
   // Operands can only be multiplied if that multiplies the result by a known factor, too. This is
@@ -249,8 +254,8 @@ Tensor* ToHalfPrecision(qir::GraphBuilder& builder, Tensor* tensor, DataType typ
                                      : Add<qir::CastLayer>(builder, half, tensor);
 }
 
-// Returns the tensor in 16-bit integers that count in units of `step`. Constants are converted at
-// compile time. For other tensors, adds a layer that converts them.
+// Returns a quantised tensor in 16-bit integers that count in units of `step`. Constants are
+// converted at compile time. For other tensors, adds a layer that converts them.
 Tensor* ToInt16(qir::GraphBuilder& builder, Tensor* tensor, float step) {
   const Shape wide(DataType::Int16Symmetric, tensor->shape, step);
   if (HasSameQuantization(tensor->shape, wide)) return tensor;

@@ -20,14 +20,14 @@ qir::Tensor* ToHalfPrecision(qir::GraphBuilder& builder, qir::Tensor* tensor,
 // converted.
 std::pair<qir::Tensor*, float> ToHalfPrecisionUpTo(Rewriter& rewriter, qir::Tensor* tensor,
                                                    float largest, float maxFactor = INFINITY);
-// Returns the tensor in symmetric 16-bit integers with the scale `step`.
+// Returns a quantised tensor in symmetric 16-bit integers with the scale `step`.
 qir::Tensor* ToInt16(qir::GraphBuilder& builder, qir::Tensor* tensor, float step);
 // Converts a half-precision tensor to the type and the extents of `result`.
 void FromHalfPrecision(qir::GraphBuilder& builder, qir::Tensor* tensor, const qir::Shape& result);
 
-// Computes the layer in half precision: converts its operands to Float16, and its result back.
-// Returns false, and does nothing, if neither operands nor result are quantised. Otherwise returns
-// true, even if the layer can't be computed in half precision.
+// Computes the layer in half precision: converts its quantised operands to Float16, and its result
+// back. Returns false, and does nothing, if neither operands nor result are quantised. Otherwise
+// returns true, even if it reports that the layer can't be computed in half precision.
 bool ComputeInHalfPrecision(Rewriter& rewriter, const qir::Layer& layer);
 
 }  // namespace quiren::zuna

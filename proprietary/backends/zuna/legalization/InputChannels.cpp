@@ -11,9 +11,9 @@ using qir::Tensor;
 // Operands of a convolution.
 enum Operand : uint32_t { kInput, kFilter, kBias };
 
-// Returns an operand like `like`, but with `count` elements along its last axis, which must have at
-// least that many. The data of a constant stays the same: the new operand only serves to ask
-// whether a convolution fits the accelerator's buffers, so nobody reads its elements.
+// Returns an operand with the element type and the extents of `like`, but only `count` elements
+// along its last axis. Its scale is 1. The data of a constant stays the same: the new operand only
+// serves to ask whether a convolution fits the accelerator's buffers, so nobody reads its elements.
 static Tensor* MakeShorterOperand(qir::Context& context, const Tensor* like, uint32_t count) {
   qir::Shape shape(like->shape.type, like->shape);
   shape[shape.size() - 1] = count;
@@ -33,8 +33,7 @@ static qir::LayerPtr<> MakeDepthwiseCandidate(qir::Context& context,
   result[Dimensions::C] = outputs;
   Tensor* input = MakeShorterOperand(context, layer.GetInput(kInput), channels);
   Tensor* filter = MakeShorterOperand(context, layer.GetInput(kFilter), outputs);
-  // The layer is never computed, so its bias can have any numbers. But the bias must be a constant:
-  // ZUNA 3.0 supports no other.
+  // The bias is 0, whatever that of `layer` is. It must be a constant: ZUNA 3.0 supports no other.
   const qir::DataType biasType = layer.GetInput(kBias)->shape.type;
   Tensor* bias = context.CreateFilledConstant({biasType, {outputs}}, 0);
   return context.CreateLayer<qir::DepthwiseConv2DLayer>(result, {input, filter, bias}, layer.stride,
@@ -42,7 +41,7 @@ static qir::LayerPtr<> MakeDepthwiseCandidate(qir::Context& context,
 }
 
 // Returns a copy of the convolution with `channels` input channels. Callers only ask whether it
-// fits the accelerator's buffers, so its weights may be any numbers.
+// fits the accelerator's buffers, so its weights may be any numbers, and their scale is 1.
 qir::LayerPtr<> MakeConvCandidate(qir::Context& context, const qir::Conv2DBase& layer,
                                   uint32_t channels) {
   if (const auto* depthwise = layer.As<qir::DepthwiseConv2DLayer>()) {
@@ -55,42 +54,46 @@ qir::LayerPtr<> MakeConvCandidate(qir::Context& context, const qir::Conv2DBase& 
                                                layer.padding, layer.dilationRate);
 }
 
-// Returns about the largest number of channels that fits. It is a multiple of `alignment`, unless
-// fewer than `alignment` channels fit. A single channel must fit, and `tooMany` channels must not.
+// Returns about the largest number of channels that fits, rounded down to a multiple of `alignment`
+// unless it is smaller than that. A single channel must fit, and `tooMany` channels must not.
 static uint32_t SearchFittingChannels(uint32_t tooMany, uint32_t alignment,
                                       llvm::function_ref<bool(uint32_t)> fits) {
   // A binary search: `fitting` channels fit, and `tooMany` don't.
   uint32_t fitting = 1;
-  const auto isPreciseEnough = [&] {
-    // From `alignment` on, the result is rounded down to a multiple of it, so `fitting` needn't be
-    // exact. With an alignment of 16, for example, the search can end when 40 channels fit and 50
-    // don't. The result is then 32, even if 48 would fit, too.
+  while (true) {
+    // A result below `alignment` must be exact. A larger one is rounded down anyway, so the search
+    // stops early, and can miss the largest multiple: if 40 channels fit and 50 don't, for example,
+    // the result is 32 for an alignment of 16, although 48 may fit.
     const uint32_t maxDistance = fitting < alignment ? 1 : alignment;
-    return tooMany <= fitting + maxDistance;
-  };
-  while (!isPreciseEnough()) {
+    if (tooMany <= fitting + maxDistance) break;
+
     const uint32_t middle = (fitting + tooMany) / 2;
-    (fits(middle) ? fitting : tooMany) = middle;
+    if (fits(middle)) {
+      fitting = middle;
+    } else {
+      tooMany = middle;
+    }
   }
 
   if (fitting < alignment) return fitting;
   return fitting - fitting % alignment;
 }
 
-// Returns how many input channels of the convolution a command should process at once: all of them,
-// or about as many as fit the accelerator's buffers. Returns 0 if not even one channel fits.
+// Returns how many input channels of the convolution a command should process at once: all of them
+// or, if these are too many for the accelerator's buffers, about the largest number that fits.
+// Returns 0 if not even one channel fits.
 uint32_t FindInputChannels(Rewriter& rewriter, const qir::Conv2DBase& layer, uint32_t alignment) {
   const auto& fitsBuffers = rewriter.questions.fitsBuffers;
-  const uint32_t allChannels = layer.GetInput(kInput)->shape.Back();
-  if (fitsBuffers(layer)) return allChannels;
-
-  // Copies of the layer tell whether it would fit with another number of channels.
+  // Returns whether a copy of the layer fits that has this number of channels.
   const auto doesCopyFit = [&](uint32_t channels) {
     return fitsBuffers(*MakeConvCandidate(rewriter.context, layer, channels));
   };
-  // If a copy with all channels fits, fewer channels wouldn't help: the layer was refused for
-  // another reason. For example, a depthwise convolution can have a bias that isn't constant, while
-  // its copies always have a constant one.
+
+  const uint32_t allChannels = layer.GetInput(kInput)->shape.Back();
+  if (fitsBuffers(layer)) return allChannels;
+  // The layer doesn't fit, but a simplified copy with all channels can. Then the number of channels
+  // isn't the reason, and fewer wouldn't help. The bias of a depthwise convolution, for example,
+  // may not be constant, but that of a copy always is.
   if (doesCopyFit(allChannels)) return allChannels;
 
   if (!doesCopyFit(1)) {

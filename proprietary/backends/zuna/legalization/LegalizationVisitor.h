@@ -14,15 +14,15 @@
 
 namespace quiren::zuna {
 
-// Calls the rewrites that all ZUNA generations share. Each generation derives a visitor from this
-// one and adds its own rewrites.
+// Calls the rewrites that all ZUNA generations share. The visitor of ZUNA 1.5 to 2.1 and that of
+// ZUNA 3.0 derive from this one, and add their own rewrites.
 class LegalizationVisitor : public Rewriter {
  public:
   using Rewriter::Rewriter;
 
-  // If a function has a float operand and a quantised result, or the other way round, its results
-  // can lie outside the range of its operand's type, or of half precision. It is therefore computed
-  // in half precision, with factors that keep the results in range.
+  // Computes a function in half precision if its first operand or its result has floats, and
+  // another of its tensors is quantised. Half precision ends at 65504. If a quantised result can be
+  // larger, the operands are multiplied by factors that keep it in range if possible.
   void Visit(const qir::Layer& layer) override {
     const bool isFunction =
         layer.Is<qir::ActivationBase, qir::ChannelWiseBase, qir::ElementWiseBase,

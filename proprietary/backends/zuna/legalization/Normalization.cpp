@@ -19,8 +19,9 @@ namespace {
 // Operands of layer and instance normalisations.
 enum Operand : uint32_t { kInput, kScale, kOffset };
 
-// The largest element that can be normalised in half precision, which ends at 65504. The difference
-// between an element and the mean can be twice as large, and is squared: (2 * 127)^2 = 64516.
+// Integers are scaled so that no element exceeds this number, since half precision ends at 65504.
+// The difference between an element and the mean can be twice as large, and is squared:
+// (2 * 127)^2 = 64516.
 constexpr float kMaxElement = 127;
 
 // Adds layers that compute with images in Float16, or in another 16-bit float type. In each image,
@@ -57,9 +58,10 @@ class HalfBuilder {
   // Returns a constant with a single element.
   Tensor* MakeScalar(float value) { return WriteNumbers(graphBuilder.context, {type, {1}}, value); }
 
-  // Returns x - mean and epsilon, scaled so that half precision can hold the squares of x - mean.
-  // That doesn't change (x - mean) / sqrt(variance + epsilon). The returned epsilon is nullptr if
-  // `epsilon` is std::nullopt. Both results are nullptr if the accelerator can't convert `x`.
+  // Returns x - mean and epsilon, scaled so that half precision can normally hold the squares of
+  // x - mean. That doesn't change (x - mean) / sqrt(variance + epsilon). The returned epsilon is
+  // nullptr if `epsilon` is std::nullopt. Both results are nullptr if the accelerator can't convert
+  // `x`.
   std::pair<Tensor*, Tensor*> SubtractMeanWithoutOverflow(Rewriter& rewriter, Tensor* x,
                                                           std::optional<float> epsilon) {
     // Integers are scaled while they are converted. For other types, `factor` is 1.
@@ -74,7 +76,8 @@ class HalfBuilder {
     // The variance is now `factor` * `factor` times as large, so epsilon must be, too.
     Tensor* scaledEpsilon = epsilon ? MakeScalar(factor * factor * *epsilon) : nullptr;
     if (isInteger) return {difference, scaledEpsilon};
-    // The conversion has only scaled integers, so scale the difference of floats now.
+    // ToHalfPrecisionUpTo only scales integers, and `x` has floats. DivideByMeanSize scales the
+    // difference instead, so that half precision can normally hold its squares.
     return DivideByMeanSize(difference, scaledEpsilon);
   }
 
@@ -133,20 +136,21 @@ class RowBuilder : public HalfBuilder {
   Tensor* CutIntoRows(Tensor* input) {
     return Reshape(graphBuilder, input, {1, 1, rows_, length_});
   }
-  // Returns an image with a channel for each row of `input`, in half precision.
+  // Returns an image of the element type `type`, with a channel for each row of `input`.
   Tensor* ToChannels(Tensor* input) override {
     return SwapRowsAndChannels(ToHalfPrecision(graphBuilder, CutIntoRows(input), type));
   }
   // Returns a tensor with a row for each channel of the image.
   Tensor* TurnChannelsIntoRows(Tensor* image) { return SwapRowsAndChannels(image); }
 
-  // The functions below return one element for each row.
+  // The public functions below read an image like that of ToChannels, in which each channel stands
+  // for a row of the original tensor. They return one element for each channel.
 
   Tensor* GetMaximum(Tensor* tensor) { return Pool<qir::MaxPool2DLayer>(tensor); }
   Tensor* GetMean(Tensor* tensor) override { return Pool<qir::AvgPool2DLayer>(tensor); }
-  // For each row, returns 1 / sum of its elements.
+  // For each channel, returns 1 / sum of its elements.
   Tensor* GetReciprocalSum(Tensor* tensor) { return CustomPool(tensor, "Recip2DSum"); }
-  // For each row, returns 1 / sqrt(mean of its elements).
+  // For each channel, returns 1 / sqrt(mean of its elements).
   Tensor* GetReciprocalRootOfMean(Tensor* tensor) {
     return CustomPool(tensor, "RecipSqrtOf2DMean");
   }
@@ -178,7 +182,7 @@ DataType Choose16BitFloat(const Rewriter& rewriter) {
 
 }  // namespace
 
-// Replaces a softmax by layers that the accelerator has commands for. They compute
+// Replaces a softmax by simpler layers. They compute
 //   exp(beta * (x - max)) / sum(exp(beta * (x - max)))
 // for each row, in 16-bit floats. Subtracting the maximum keeps the exponentials from overflowing.
 void RewriteSoftMax(Rewriter& rewriter, const qir::SoftMaxLayer& layer) {
@@ -224,29 +228,34 @@ static std::optional<float> FindEpsilon(const qir::LayerNormLayer& layer) {
   return epsilon == 0 ? std::nullopt : std::optional(epsilon);
 }
 
+// Returns 1 / sqrt(variance + epsilon) for each row. `difference` is x - mean, and `epsilon` can be
+// nullptr.
+static Tensor* GetReciprocalDeviation(RowBuilder& builder, Tensor* difference, Tensor* epsilon) {
+  // The variance is the mean of the squares, so epsilon can be added to each square.
+  Tensor* squares = builder.Add<qir::SquareLayer>(builder.dims, difference);
+  if (epsilon) squares = builder.Add(squares, epsilon);
+  return builder.GetReciprocalRootOfMean(squares);
+}
+
 // Returns (x - mean) / sqrt(variance + epsilon) for each row of `x`, in half precision. Returns
 // nullptr if the accelerator can't convert `x` to half precision.
 static Tensor* NormalizeRows(Rewriter& rewriter, RowBuilder& builder, Tensor* x,
                              std::optional<float> epsilon) {
-  // Compute x - mean. The accelerator can only compute the mean of a channel, so each row becomes a
-  // channel. The squares below could overflow half precision, so x - mean and epsilon are
-  // multiplied by factors that cancel out in the quotient.
   Tensor* rows = builder.CutIntoRows(x);
-  const auto [difference, scaledEpsilon] =
+  // This turns each row into a channel, since the accelerator can only compute the mean of a
+  // channel. It also scales x - mean by a factor f, and epsilon by f^2, since (x - mean)^2
+  // could overflow half precision.
+  const auto [scaledDifference, scaledEpsilon] =
       builder.SubtractMeanWithoutOverflow(rewriter, rows, epsilon);
-  if (!difference) return nullptr;
+  if (!scaledDifference) return nullptr;
 
-  // Compute 1 / sqrt(variance + epsilon). The variance is the mean of the squares, so epsilon can
-  // be added to each square.
-  Tensor* squares = builder.Add<qir::SquareLayer>(builder.dims, difference);
-  if (scaledEpsilon) squares = builder.Add(squares, scaledEpsilon);
-  Tensor* reciprocalRoot = builder.GetReciprocalRootOfMean(squares);
-
-  Tensor* normalized = builder.Multiply(difference, reciprocalRoot);
-  return builder.TurnChannelsIntoRows(normalized);
+  // The factor f cancels out here: the deviation is f times as large, too.
+  Tensor* reciprocalDeviation = GetReciprocalDeviation(builder, scaledDifference, scaledEpsilon);
+  Tensor* normalizedChannels = builder.Multiply(scaledDifference, reciprocalDeviation);
+  return builder.TurnChannelsIntoRows(normalizedChannels);
 }
 
-// Replaces a layer normalisation by layers that the accelerator has commands for. They compute
+// Replaces a layer normalisation by simpler layers. They compute
 //   (x - mean) / sqrt(variance + epsilon) * scale + offset
 // in half precision, for each row of elements that are normalised together.
 void RewriteLayerNorm(Rewriter& rewriter, const qir::LayerNormLayer& layer) {
@@ -273,7 +282,7 @@ static Tensor* DivideScaleByDeviation(HalfBuilder& builder, Tensor* scale, Tenso
   return builder.Multiply(reciprocalDeviation, ToHalfPrecision(builder.graphBuilder, scale));
 }
 
-// Replaces an instance normalisation by layers that the accelerator has commands for. They compute
+// Replaces an instance normalisation by simpler layers. They compute
 //   (x - mean) / sqrt(variance + epsilon) * scale + offset
 // for each channel of each image, in half precision.
 void RewriteInstanceNorm(Rewriter& rewriter, const qir::InstanceNormLayer& layer) {

@@ -10,27 +10,35 @@ using qir::Tensor;
 
 namespace {
 
-// Pads a tensor on both sides of an axis. `makeSide` returns the tensor to add on one side, or
-// nullptr if there can't be one. PadAxis then returns nullptr, too.
+// The padding on one side of an axis.
+struct Side {
+  Shape shape;     // of the padding
+  Tensor* tensor;  // the one that gets the padding
+  uint32_t axis;
+  bool isInFront;  // whether the padding comes before the tensor
+};
+
+// Pads a tensor on both sides of an axis. `makePadding` returns the padding for one side, or
+// nullptr if it can't make it. PadAxis then returns nullptr, too.
 template <typename F>
 Tensor* PadAxis(qir::GraphBuilder& builder, Tensor* tensor, uint32_t axis, uint32_t amountInFront,
-                uint32_t amountBehind, F makeSide) {
+                uint32_t amountBehind, F makePadding) {
   llvm::SmallVector<Tensor*, 3> parts{tensor};
   for (bool isInFront : {true, false}) {
-    Shape side = tensor->shape;
-    side[axis] = isInFront ? amountInFront : amountBehind;
-    if (side[axis] == 0) continue;
-    Tensor* part = makeSide(builder, side, tensor, axis, isInFront);
-    if (!part) return nullptr;
-    parts.insert(isInFront ? parts.begin() : parts.end(), part);
+    Side side{.shape = tensor->shape, .tensor = tensor, .axis = axis, .isInFront = isInFront};
+    side.shape[axis] = isInFront ? amountInFront : amountBehind;
+    if (side.shape[axis] == 0) continue;
+    Tensor* padding = makePadding(builder, side);
+    if (!padding) return nullptr;
+    parts.insert(isInFront ? parts.begin() : parts.end(), padding);
   }
   return Concat(builder, parts, axis);
 }
 
-// Replaces a padding layer by concatenations, one for each padded axis. `makeSide` returns the
-// tensor to add on one side of an axis, or nullptr if there can't be one.
+// Replaces a padding layer by concatenations, one for each padded axis. `makePadding` returns the
+// padding for one side of an axis. If it returns nullptr, reports that the layer can't run.
 template <typename F>
-void PadAxisByAxis(Rewriter& rewriter, const qir::PadBase& layer, F makeSide) {
+void PadAxisByAxis(Rewriter& rewriter, const qir::PadBase& layer, F makePadding) {
   constexpr uint32_t kAmounts = 1;  // operand: two numbers for each axis, in front and behind
   const auto amounts = qir::GetConstantValues<int32_t>(layer.GetInput(kAmounts));
   Tensor* const input = layer.GetInput(0);
@@ -39,7 +47,7 @@ void PadAxisByAxis(Rewriter& rewriter, const qir::PadBase& layer, F makeSide) {
   qir::GraphBuilder builder = rewriter.Builder();
   Tensor* padded = input;
   for (uint32_t axis = 0; axis < input->shape.size(); ++axis) {
-    padded = PadAxis(builder, padded, axis, amounts[2 * axis], amounts[2 * axis + 1], makeSide);
+    padded = PadAxis(builder, padded, axis, amounts[2 * axis], amounts[2 * axis + 1], makePadding);
     if (!padded) return rewriter.Fail("there is nothing that it could pad with");
   }
   // The rewriter replaces the result of the padding layer by that of the last new layer. If no axis
@@ -50,8 +58,15 @@ void PadAxisByAxis(Rewriter& rewriter, const qir::PadBase& layer, F makeSide) {
 
 }  // namespace
 
-// Replaces a layer that pads with a constant value, or with zeros if it names no value:
-// concatenations add constants to its input. A layer whose value is computed by the network stays
+// Returns a constant of which every element stands for the number 0.
+static qir::Constant* MakeZeros(qir::Context& context, const Shape& shape) {
+  // Types with a zero point store the number 0 as that.
+  const int32_t storedZero = IsAsymmetric(shape.type) ? shape.GetZeroPoint() : 0;
+  return context.CreateFilledConstant(shape, storedZero);
+}
+
+// Replaces a layer that pads with a constant value, or with zeros if it names no value, by
+// concatenations of its input and constants. A layer whose value is computed by the network stays
 // as it is.
 void RewritePad(Rewriter& rewriter, const qir::PadLayer& layer) {
   constexpr uint32_t kValue = 2;  // operand, which can be left out
@@ -61,15 +76,12 @@ void RewritePad(Rewriter& rewriter, const qir::PadLayer& layer) {
   const bool isComputed = !isLeftOut && !constant;
   if (isComputed) return;
 
-  // PadAxisByAxis calls this for each side that it pads. Returns a constant of the shape `side`.
-  // The arguments behind it, such as the axis, only matter to RewriteMirrorPad.
-  const auto fillSide = [&](qir::GraphBuilder& builder, const Shape& side, auto...) {
-    if (constant) return ExpandConstant(builder.context, side, *constant);
-    // Types with a zero point store the number 0 as that.
-    const int32_t storedZero = IsAsymmetric(side.type) ? side.GetZeroPoint() : 0;
-    return builder.context.CreateFilledConstant(side, storedZero);
-  };
-  PadAxisByAxis(rewriter, layer, fillSide);
+  // The padding on each side of an axis is a constant. It is filled with the value that the layer
+  // names or, if the layer names none, with zeros.
+  PadAxisByAxis(rewriter, layer, [&](qir::GraphBuilder& builder, const Side& side) {
+    return constant ? ExpandConstant(builder.context, side.shape, *constant)
+                    : MakeZeros(builder.context, side.shape);
+  });
 }
 
 // Returns the first element that a load reads to make one side of a mirrored axis. It reads
@@ -85,26 +97,34 @@ static uint32_t FindMirrorStart(qir::MirrorPadMode mode, uint32_t extent, uint32
   return isInFront ? skipped + sideExtent - 1 : lastElement - skipped;
 }
 
-// Replaces a layer that pads with a mirror image of the rows and columns at the edge. Loads make
-// this image, by reading rows or columns backwards.
+// Adds a load that reads the rows or columns at one edge of a tensor backwards. Returns its result,
+// the mirror image with which this side is padded. Returns nullptr for other axes, which loads
+// can't read backwards.
+static Tensor* MirrorEdge(qir::GraphBuilder& builder, qir::MirrorPadMode mode, const Side& side) {
+  const Shape& source = side.tensor->shape;
+  const uint32_t start =
+      FindMirrorStart(mode, source[side.axis], side.shape[side.axis], side.isInFront);
+  switch (GetAxisIn4D(side.axis, source.GetRank())) {
+    case qir::Dimensions::H:
+      return Load(builder, side.shape, side.tensor, {.h = start},
+                  MakeStrides(/*rows=*/-1, /*columns=*/1));
+    case qir::Dimensions::W:
+      return Load(builder, side.shape, side.tensor, {.w = start},
+                  MakeStrides(/*rows=*/1, /*columns=*/-1));
+    default:
+      return nullptr;
+  }
+}
+
+// Replaces a layer that pads with a mirror image of the rows and columns at the edge, by
+// concatenations of its input and such images.
 void RewriteMirrorPad(Rewriter& rewriter, const qir::MirrorPadLayer& layer) {
-  // Returns the mirror image to add to `tensor` on one side of `axis`. Its shape is `mirrorShape`.
-  const auto mirrorSide = [&layer](qir::GraphBuilder& builder, const Shape& mirrorShape,
-                                   Tensor* tensor, uint32_t axis, bool isInFront) -> Tensor* {
-    const uint32_t start =
-        FindMirrorStart(layer.mode, tensor->shape[axis], mirrorShape[axis], isInFront);
-    switch (GetAxisIn4D(axis, tensor->shape.GetRank())) {
-      case qir::Dimensions::H:
-        return Load(builder, mirrorShape, tensor, {.h = start},
-                    MakeStrides(/*rows=*/-1, /*columns=*/1));
-      case qir::Dimensions::W:
-        return Load(builder, mirrorShape, tensor, {.w = start},
-                    MakeStrides(/*rows=*/1, /*columns=*/-1));
-      default:
-        return nullptr;  // loads can read neither the batch nor the channels backwards
-    }
-  };
-  PadAxisByAxis(rewriter, layer, mirrorSide);
+  // The padding on each side of an axis is the mirror image of the edge there. MirrorEdge makes it
+  // by a LoadLayer, which can only mirror rows and columns. For other axes, MirrorEdge returns
+  // nullptr, and PadAxisByAxis reports that the layer can't run.
+  PadAxisByAxis(rewriter, layer, [&](qir::GraphBuilder& builder, const Side& side) {
+    return MirrorEdge(builder, layer.mode, side);
+  });
 }
 
 }  // namespace quiren::zuna

@@ -83,7 +83,8 @@ struct SmallPool {
 
   PoolAxis rows, columns;
 };
-// Returns a chain of pools with small windows that computes the same as the layer.
+// Returns a chain of pools with small windows that computes the same as the layer, which must
+// compute maxima or minima with a stride of 1.
 std::vector<SmallPool> SplitWindows(const qir::Pool2DBase& layer) {
   const Dimensions& image = layer.GetInput(0)->shape;
   const NNSize& window = layer.filterShape;
@@ -116,8 +117,8 @@ bool CanSplitLargeWindow(const qir::Pool2DBase& layer) {
   return !coversImage;
 }
 
-// Replaces a maximum or minimum over a large window by a chain of pools with smaller ones, since
-// the accelerator only moves windows of up to 8 x 8 pixels.
+// Replaces a maximum or minimum over a large window by a chain of pools with smaller ones, if
+// CanSplitLargeWindow allows it. The accelerator only moves windows of up to 8 x 8 pixels.
 template <typename T>
 void SplitLargeWindow(Rewriter& rewriter, const T& layer) {
   if (!CanSplitLargeWindow(layer)) return;
@@ -208,13 +209,13 @@ void AverageInSteps(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
   // Extents up to kMaxWindow don't need several pools, whatever the option says.
   const uint32_t maxExtent = std::max(*givenMaxExtent, kMaxWindow);
   if (!IsLargerThan(image->shape, maxExtent)) return;
+
+  // Shrink the image by averages of small windows.
   qir::GraphBuilder builder = rewriter.Builder();
   while (IsLargerThan(image->shape, maxExtent)) image = AverageWindows(builder, image, result);
 
-  // Average what is left in a single pool. The last layer that is added here replaces `layer`, so
-  // it must compute a single pixel.
+  // Average what is left in a single pool.
   const NNSize rest{image->shape[Dimensions::W], image->shape[Dimensions::H]};
-  if (rest == kOne) return;
   Add<qir::AvgPool2DLayer>(builder, result, image, /*window=*/rest, /*stride=*/rest, NNPadding{});
 }
 

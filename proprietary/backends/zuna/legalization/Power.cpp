@@ -22,13 +22,14 @@ std::optional<int32_t> GetIntegerExponent(const Tensor* tensor) {
   const float exponent = numbers->front(), rounded = std::round(exponent);
   constexpr float kTolerance = 1e-3f;  // a quantised exponent can be slightly off its integer
   const bool isInteger = std::abs(rounded - exponent) < kTolerance;
-  constexpr float kMaxExponent = 65535;  // a larger one would be replaced by too many layers
+  constexpr float kMaxExponent = 65535;  // the largest absolute value
   if (!isInteger || std::abs(rounded) > kMaxExponent) return std::nullopt;
   return static_cast<int32_t>(rounded);
 }
 
-// Adds layers that compute base^exponent, and returns their result, or `base` itself for an
-// exponent of 1. The bits of the exponent say which powers to multiply: base^5 is base^4 * base^1.
+// Adds layers that compute base^exponent, and returns their result. Returns `base` itself for an
+// exponent of 1, and nullptr for 0. The bits of the exponent say which powers to multiply: base^5
+// is base^4 * base^1.
 Tensor* MultiplyPower(qir::GraphBuilder& builder, const qir::Shape& result, Tensor* base,
                       uint32_t exponent) {
   Tensor *product = nullptr, *power = base;
@@ -88,8 +89,8 @@ void RewritePow(Rewriter& rewriter, const qir::PowLayer& layer) {
   const bool hasExtentsOfBase = result.dims() == base->shape.dims();
   if (!exponent || !hasExtentsOfBase) return;
 
-  // Use a power of floats instead of an imprecise one of integers. The rewriter calls this function
-  // again to replace that one, which has no integers any more.
+  // If a power of integers would be imprecise, replace it by a power of floats. The rewriter then
+  // calls RewritePow for the new power, too, which is replaced by simpler layers as below.
   const bool isImprecise = IsImpreciseInIntegers(base->shape, *exponent);
   if (isImprecise && ComputeInHalfPrecision(rewriter, layer)) return;
 

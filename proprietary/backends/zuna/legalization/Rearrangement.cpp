@@ -78,7 +78,8 @@ Tensor* TileAlongAxis(GraphBuilder& builder, Tensor* tensor, uint32_t axis, uint
 
 namespace {
 
-// Returns how many of the positions begin, begin + step, ... lie before `extent`.
+// Returns how many of the positions begin, begin + step, ... lie before `extent`. `begin` itself
+// must do so.
 uint32_t CountPositions(uint32_t extent, uint32_t begin, uint32_t step) {
   return (extent - begin - 1) / step + 1;
 }
@@ -117,39 +118,32 @@ NNTesseract FindInSmallImages(const Interleaving& interleaving, const NNTesserac
       .n = smallImage * largeImages + pixel.n, .h = row / blockHeight, .w = column / blockWidth};
 }
 
+// Some pixels of a batch of images, from `firstPixel` on: for example, every second row and column.
+struct InterleavedPart {
+  NNTesseract firstPixel;
+  Shape shape;
+};
 // Cuts a batch of images into parts, each of which has every `rowStep`-th row and every
-// `columnStep`-th column of up to `maxImages` images. Returns where each part begins. With steps of
-// 2, for example, the parts begin at the pixels (0, 0), (0, 1), (1, 0) and (1, 1).
-std::vector<NNTesseract> GetOffsetsOfParts(const Dimensions& images, uint32_t rowStep,
-                                           uint32_t columnStep, uint32_t maxImages) {
-  // An image can have fewer rows or columns than a step.
-  const uint32_t firstRows = std::min(rowStep, images[Dimensions::H]);
-  const uint32_t firstColumns = std::min(columnStep, images[Dimensions::W]);
-
-  std::vector<NNTesseract> offsets;
-  for (uint32_t image = 0; image < images[Dimensions::N]; image += maxImages) {
-    for (uint32_t row = 0; row < firstRows; ++row) {
-      for (uint32_t column = 0; column < firstColumns; ++column) {
-        offsets.push_back({.n = image, .h = row, .w = column});
+// `columnStep`-th column of up to `maxImages` images. With steps of 2, for example, the parts begin
+// at the pixels (0, 0), (0, 1), (1, 0) and (1, 1).
+std::vector<InterleavedPart> CutIntoInterleavedParts(const Shape& images, uint32_t rowStep,
+                                                     uint32_t columnStep, uint32_t maxImages) {
+  const uint32_t batch = images[Dimensions::N];
+  const uint32_t height = images[Dimensions::H], width = images[Dimensions::W];
+  std::vector<InterleavedPart> parts;
+  for (uint32_t image = 0; image < batch; image += maxImages) {
+    // An image can have fewer rows or columns than a step.
+    for (uint32_t row = 0; row < std::min(rowStep, height); ++row) {
+      for (uint32_t column = 0; column < std::min(columnStep, width); ++column) {
+        Shape shape = images;
+        shape[Dimensions::N] = std::min(maxImages, batch - image);
+        shape[Dimensions::H] = CountPositions(height, row, rowStep);
+        shape[Dimensions::W] = CountPositions(width, column, columnStep);
+        parts.push_back({{.n = image, .h = row, .w = column}, shape});
       }
     }
   }
-  return offsets;
-}
-
-// Loads the part of the result that begins at `offset`: every `blockHeight`-th row and every
-// `blockWidth`-th column, for up to `maxBatch` images. In each image, all these pixels come from
-// the same small image.
-Tensor* LoadFromSmallImages(GraphBuilder& builder, const qir::BatchToSpaceLayer& layer,
-                            const Interleaving& interleaving, const NNTesseract& offset,
-                            uint32_t maxBatch) {
-  const Shape& result = layer.GetOutput()->shape;
-  Shape part = result;
-  part[Dimensions::N] = std::min(maxBatch, result[Dimensions::N] - offset.n);
-  part[Dimensions::H] = CountPositions(result[Dimensions::H], offset.h, interleaving.blockHeight);
-  part[Dimensions::W] = CountPositions(result[Dimensions::W], offset.w, interleaving.blockWidth);
-  return Load(builder, part, layer.GetInput(0),
-              FindInSmallImages(interleaving, offset, result[Dimensions::N]));
+  return parts;
 }
 
 }  // namespace
@@ -162,19 +156,26 @@ void RewriteBatchToSpace(Rewriter& rewriter, const qir::BatchToSpaceLayer& layer
   const Shape& result = layer.GetOutput()->shape;
   if (!interleaving || result.IsDynamic()) return;
   const uint32_t rowStep = interleaving->blockHeight, columnStep = interleaving->blockWidth;
-  const uint32_t maxBatch = GetMaxBatch(rewriter.target);  // the most images that a load can copy
 
-  // Load what each small image contributes to the large one. `offset` is the place of its first
-  // pixel there.
+  // Cut the result into parts. Each of them has every `rowStep`-th row and every `columnStep`-th
+  // column of the large images. In each large image, these pixels all come from one small image. If
+  // there are many large images, the batch is cut, too, since a load can copy at most `maxBatch` of
+  // them.
+  const uint32_t maxBatch = GetMaxBatch(rewriter.target);
+  const std::vector<InterleavedPart> parts =
+      CutIntoInterleavedParts(result, rowStep, columnStep, maxBatch);
+
+  // Load each part from the small images, which are the layer's input. Then interleave the parts in
+  // the result.
   GraphBuilder builder = rewriter.Builder();
-  std::vector<StoredPart> parts;
-  for (const NNTesseract& offset : GetOffsetsOfParts(result, rowStep, columnStep, maxBatch)) {
-    Tensor* part = LoadFromSmallImages(builder, layer, *interleaving, offset, maxBatch);
-    parts.push_back({part, offset});
+  std::vector<StoredPart> loadedParts;
+  for (const auto& [firstPixel, shape] : parts) {
+    const NNTesseract firstSourcePixel =
+        FindInSmallImages(*interleaving, firstPixel, /*largeImages=*/result[Dimensions::N]);
+    Tensor* loaded = Load(builder, shape, layer.GetInput(0), firstSourcePixel);
+    loadedParts.push_back({loaded, firstPixel});
   }
-
-  // Interleave these parts in the large image.
-  Store(builder, result, parts, MakeStrides(rowStep, columnStep));
+  Store(builder, result, loadedParts, MakeStrides(rowStep, columnStep));
 }
 
 // Returns the image with rows and columns of zeros around it. `padding` says how many there are at
@@ -234,8 +235,9 @@ static bool HasUsableCommand(const Rewriter& rewriter, const qir::DepthToSpaceLa
   return hasReadableLayout && rewriter.questions.supportsDepthToSpace(layer);
 }
 
-// Replaces a DepthToSpaceLayer, which turns channels into pixels, by loads and a store. With blocks
-// of 2 x 2 pixels, for example, each pixel becomes four, which share its channels.
+// Replaces a DepthToSpaceLayer, which turns channels into pixels, by loads and a store if it has no
+// usable command. With blocks of 2 x 2 pixels, for example, each pixel becomes four, each with a
+// quarter of its channels.
 void RewriteDepthToSpace(Rewriter& rewriter, const qir::DepthToSpaceLayer& layer) {
   if (HasUsableCommand(rewriter, layer)) return;
   Tensor* image = layer.GetInput(0);
@@ -339,7 +341,7 @@ void RewriteTile(Rewriter& rewriter, const qir::TileLayer& layer) {
 
 // Returns every `stride`-th channel of an image, `channels` in all. Loads can skip columns, but not
 // channels. So this reshapes the image first: each pixel becomes a row, and each of its channels a
-// column.
+// column. The result stays in this form.
 static Tensor* TakeEveryNthChannel(GraphBuilder& builder, Tensor* image, uint32_t channels,
                                    int32_t stride) {
   const Dimensions& dims = image->shape;
@@ -418,11 +420,11 @@ void RewriteStridedSlice(Rewriter& rewriter, const qir::StridedSliceLayer& layer
 
 // A transpose that brings an axis of a tensor to the front, before the batch. The accelerator can't
 // move the first axis. So a reshape before the transpose puts an axis with a single element there,
-// and a reshape after the transpose removes this axis.
+// and joins two other axes, so that four remain. A reshape after the transpose undoes both.
 struct TransposeToFront {
   Dimensions dimsBefore;         // the extents that the source gets before the transpose
-  std::array<int32_t, 4> order;  // of the transpose: its axis i is axis order[i] of the source
-  Dimensions dimsAfter;          // the extents of the moved tensor, with all axes apart again
+  std::array<int32_t, 4> order;  // of the transpose: its axis i is axis order[i] of dimsBefore
+  Dimensions dimsAfter;          // the extents that the result gets after the transpose
   std::array<int32_t, 4> axes;   // axis i of the moved tensor is axis axes[i] of the source
 };
 // Returns how to bring the height, the width or the channels of a tensor to the front. In the

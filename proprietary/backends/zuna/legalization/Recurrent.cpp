@@ -70,8 +70,9 @@ std::optional<ConstantOfGates> GetConstantOfGates(const qir::Layer& layer, uint3
 struct GateOperands {
   ConstantOfGates inputWeights, recurrentWeights, biases;
 };
-// Returns the weights and biases of each gate. Returns std::nullopt if one of them isn't constant,
-// or has another type or other extents than those of the other gates.
+// Returns the weights and biases of each gate. Returns std::nullopt unless all of them are
+// constants with the extents that `sizes` demands, all weights have the same type, scale and zero
+// point, and so have all biases.
 std::optional<GateOperands> GetGateOperands(const qir::QLSTMLayer& layer, const CellSizes& sizes) {
   const uint32_t inputs = sizes.inputs, cells = sizes.cells;
   // kInputWeights, kRecurrentWeights and kBiases are each the first of four operands, one for each
@@ -136,7 +137,7 @@ Tensor* JoinInputs(qir::GraphBuilder& builder, const qir::QLSTMLayer& layer,
 }
 
 // Adds a fully connected layer that computes all gates from the input and the previous output of
-// the cells. Returns its result, which has the scale kGateScale.
+// the cells. Returns the gates before their activation, with the scale kGateScale.
 Tensor* ComputeGates(Rewriter& rewriter, const qir::QLSTMLayer& layer, const CellSizes& sizes,
                      const GateOperands& operands) {
   const Shape& weightType = layer.GetInput(kInputWeights)->shape;
@@ -196,8 +197,7 @@ Tensor* ComputeOutput(qir::GraphBuilder& builder, Tensor* gates, Tensor* state,
 
 }  // namespace
 
-// Replaces one time step of an LSTM cell, with 8-bit weights and a 16-bit state, by layers that the
-// accelerator has commands for.
+// Replaces one time step of an LSTM cell, with 8-bit weights and a 16-bit state, by simpler layers.
 void RewriteQLSTM(Rewriter& rewriter, const qir::QLSTMLayer& layer) {
   const CellSizes sizes = GetSizes(layer);
   const std::optional<GateOperands> operands = GetGateOperands(layer, sizes);

@@ -19,9 +19,9 @@ namespace {
 // Operands of a reduction.
 enum Operand : uint32_t { kInput, kAxes };
 
-// The largest height and width that a single pool averages in half precision on ZUNA 1.5 to 2.1.
-// Over larger feature maps, the sum would lose digits, so these are averaged in several steps, if
-// possible.
+// The largest height and width of a feature map that RewriteMean normally averages in half
+// precision by a single pool. Over larger ones, the sum would lose digits, so these are averaged in
+// several steps, if possible.
 constexpr uint32_t kMaxExtent = 64;
 
 // Returns the largest window of up to 8 pixels that divides `extent`.
@@ -85,12 +85,13 @@ enum class Averaged { kPixels, kChannels, kOther };
 // and pixels, so the channels count as kOther there.
 Averaged GetAveragedAxes(const Rewriter& rewriter, const qir::ReduceBase& layer) {
   const int32_t rank = layer.GetInput(kInput)->shape.GetRank();
-  std::set<int32_t> axes;
+  std::set<int32_t> axes;  // numbered as in NHWC
   for (int32_t axis : qir::GetConstantValues<int32_t>(layer.GetInput(kAxes))) {
-    // If the tensor has more than four axes, only the last four are considered.
-    const int32_t axis4D = GetAxisIn4D(axis, rank);
-    const bool isAmongLastFour = axis4D >= 0;
-    if (isAmongLastFour) axes.insert(axis4D);
+    const int32_t axisInNHWC = GetAxisIn4D(axis, rank);
+    // A tensor with more than four axes also has axes before N. They can be left out, since the
+    // accelerator doesn't support means and sums of such tensors anyway.
+    const bool isInNHWC = axisInNHWC >= 0;
+    if (isInNHWC) axes.insert(axisInNHWC);
   }
   if (axes == std::set<int32_t>{Dimensions::H, Dimensions::W}) return Averaged::kPixels;
   const bool canExchange = rewriter.target >= compiler::TargetId::ZUNA_2_0;
@@ -135,8 +136,8 @@ Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
   qir::GraphBuilder builder = rewriter.Builder();
   const std::vector<ReducedAxis> axes = GetReducedAxes(layer);
   for (const ReducedAxis& axis : axes) {
-    // All pools but the last one keep the type of the input: it can hold every maximum, minimum or
-    // mean of its elements. The type of the result can have a smaller range.
+    // All pools but the last one keep the type of the input, whose range includes every maximum,
+    // minimum or mean of its elements. The type of the result can have a smaller range.
     const bool isLast = &axis == &axes.back();
     const Shape& type = isLast ? result : input;
 
@@ -152,28 +153,28 @@ Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
 // The extents of a sum over whole axes, in NHWC. The example is the sum over height and width of a
 // tensor with the extents 1 x 4 x 6 x 8.
 struct SumExtents {
-  Dimensions sums;    // of the result: 1 x 1 x 1 x 8
+  Dimensions result;  // 1 x 1 x 1 x 8
   Dimensions window;  // of the elements that are added up to one sum: 1 x 4 x 6 x 1
 };
 // Returns the extents of the sum over `axes` for a tensor with the extents `input`.
 SumExtents GetSumExtents(const Dimensions& input, llvm::ArrayRef<int32_t> axes) {
-  SumExtents extents{.sums = input, .window = {1, 1, 1, 1}};
+  SumExtents extents{.result = input, .window = {1, 1, 1, 1}};
   for (int32_t axis : axes) {
-    extents.sums[axis] = 1;
+    extents.result[axis] = 1;
     extents.window[axis] = input[axis];
   }
   return extents;
 }
 
-// Returns whether the weights that add up elements with the extents `window` take little memory. If
-// there is only a single sum, the accelerator stores its weights as if there were 512 outputs, or
-// 64 on ZUNA 3.0.
+// Returns whether the weights of a convolution that adds up all elements of `window` take little
+// memory. The convolution for a single sum can become a fully connected layer, whose weights are
+// stored as if there were 512 outputs, or 64 on ZUNA 3.0.
 bool HasFewWeights(const Dimensions& sums, const Dimensions& window) {
   constexpr uint32_t kMaxWeightsOfSingleSum = 64;
   return !HasSingleElement(sums) || window.GetNumElements() <= kMaxWeightsOfSingleSum;
 }
 
-// Returns whether a convolution can add up elements with the extents `window`.
+// Returns whether a convolution can add up all elements of a window with these extents.
 bool CanConvolve(const Dimensions& window) {
   constexpr uint32_t kMaxChannels = 4095, kMaxWindow = 8;
   const bool hasSingleImage = window[Dimensions::N] == 1;
@@ -208,7 +209,8 @@ Tensor* ConvolveWithOnes(qir::GraphBuilder& builder, Tensor* tensor, const Shape
              : Add<qir::DepthwiseConv2DLayer>(builder, sums, operands, stride, noPadding, dilation);
 }
 
-// Returns whether the layer adds up 16-bit integers of a tensor with up to four axes.
+// Returns whether both operand and result of the layer are symmetric 16-bit integers, and the
+// operand has up to four axes.
 bool Sums16BitIntegers(const qir::SumLayer& layer) {
   constexpr auto kInt16 = qir::DataType::Int16Symmetric;
   const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
@@ -216,7 +218,8 @@ bool Sums16BitIntegers(const qir::SumLayer& layer) {
 }
 
 // Replaces the layer by a convolution with weights of 1, which adds up the elements in its window.
-// Returns false, and does nothing, if the convolution doesn't fit the accelerator's buffers.
+// Returns false, and leaves no new layers, if the convolution doesn't fit the accelerator's
+// buffers.
 bool AddSummingConvolution(Rewriter& rewriter, const qir::SumLayer& layer,
                            const SumExtents& extents) {
   const Shape& result = layer.GetOutput()->shape;
@@ -225,7 +228,7 @@ bool AddSummingConvolution(Rewriter& rewriter, const qir::SumLayer& layer,
   qir::GraphBuilder builder = rewriter.Builder();
   Tensor* input = layer.GetInput(kInput);
   input = Reshape(builder, input, NormalizeTo4D(input->shape));
-  Tensor* sums = ConvolveWithOnes(builder, input, WithDims(result, extents.sums), window);
+  Tensor* sums = ConvolveWithOnes(builder, input, WithDims(result, extents.result), window);
 
   const qir::Layer& convolution = *sums->GetProducer();
   if (!rewriter.questions.fitsBuffers(convolution)) {
@@ -246,15 +249,17 @@ bool SumByConvolution(Rewriter& rewriter, const qir::SumLayer& layer) {
   const bool areAxesKnown = axes && axes->shape.GetNumElements() != 0;
   if (!areAxesKnown || !Sums16BitIntegers(layer)) return false;
 
-  // Convolutions need four axes.
+  // Convolutions need tensors with four axes: batch, height, width and channels.
   const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
   const qir::Constant* axes4D = MakeAxesConstant4D(rewriter.context, *axes, input.GetRank());
-  const SumExtents extents = GetSumExtents(NormalizeTo4D(input), axes4D->GetValues<int32_t>());
 
-  const bool canConvolve = HasFewWeights(extents.sums, extents.window) &&
-                           CanConvolve(extents.window) &&
-                           CanRescaleSums(rewriter.target, input, result);
-  if (!canConvolve) return false;
+  // Each sum adds up the elements in a window. For the sum over height and width of 1 x 4 x 6 x 8
+  // elements, for example, the window has 1 x 4 x 6 x 1 elements, and the result 1 x 1 x 1 x 8.
+  const SumExtents extents = GetSumExtents(NormalizeTo4D(input), axes4D->GetValues<int32_t>());
+  const bool isSuitable = HasFewWeights(extents.result, extents.window) &&
+                          CanConvolve(extents.window) &&
+                          CanRescaleSums(rewriter.target, input, result);
+  if (!isSuitable) return false;
   return AddSummingConvolution(rewriter, layer, extents);
 }
 
@@ -323,19 +328,19 @@ void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
   }
 }
 
-// Returns whether ZUNA 3.0 can average all pixels of the image by a single pool.
+// Returns whether a single pool can replace a mean over all pixels of the image on ZUNA 3.0.
 static bool CanAverageInSinglePool(const Rewriter& rewriter, const Shape& image) {
   constexpr uint64_t kMaxPixels = 1 << 20;
   const uint64_t pixels = uint64_t{image[Dimensions::H]} * image[Dimensions::W];
   if (pixels <= kMaxPixels) return true;
-  // With the option "cascaded-pooling", another rewrite cuts large pools of floats into smaller
-  // ones.
+  // With the option "cascaded-pooling", another rewrite normally cuts large pools of floats into
+  // smaller ones.
   return IsFloat(image.type) && rewriter.options.parsed.Given("cascaded-pooling");
 }
 
-// Replaces a mean by several average pools, one for each axis. All but the last pool would round
-// their results to the scale of the operand. If an 8-bit result has a finer scale, the mean is
-// computed in half precision instead.
+// Replaces a mean by average pools, one for each axis. If there are several, all but the last one
+// would round their results to the scale of the operand. So if an 8-bit result has a finer scale,
+// such a mean is computed in half precision instead.
 static void AverageAxisByAxis(Rewriter& rewriter, const qir::MeanLayer& layer) {
   const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
   const bool hasSeveralPools = layer.GetInput(kAxes)->shape.GetNumElements() > 1;
@@ -373,8 +378,7 @@ void RewriteReduceMin(Rewriter& rewriter, const qir::ReduceMinLayer& layer) {
 // Adds the layers that compute the mean of the elements that `layer` sums up. Returns nullptr, and
 // does nothing, if that isn't possible.
 static Tensor* ComputeMeanOfTerms(Rewriter& rewriter, const qir::SumLayer& layer) {
-  // Before ZUNA 3.0, RewriteMean only supports means over height and width, or over the channels.
-  // So pools compute any other mean.
+  // RewriteMean leaves means over kOther axes as they are. So pools compute such a mean here.
   if (GetAveragedAxes(rewriter, layer) == Averaged::kOther) {
     return ReduceAxisByAxis<qir::AvgPool2DLayer>(rewriter, layer);
   }

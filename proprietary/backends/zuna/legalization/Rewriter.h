@@ -8,13 +8,14 @@
 
 namespace quiren::zuna {
 
-// Replaces layers that the accelerator has no command for by simpler ones. This is the base of the
-// visitors that do so, and what every rewrite gets as its first parameter.
+// Replaces layers by simpler ones, normally because the accelerator can't run them as they are.
+// This is the base of the visitors that do so, and what every rewrite gets as its first parameter.
 //
 // A rewrite is a function `void RewriteX(Rewriter&, const XLayer&)`. It adds layers to `expansion`.
-// If the visited layer has a single result, the last of them usually computes it. If a rewrite adds
-// no layers, the visited layer stays as it is. The new layers are visited in turn, and can be
-// replaced by still simpler ones.
+// The last of them must compute the result of the visited layer, unless the rewrite lists the
+// tensors that replace the layer's results in `expansion->results`. If a rewrite adds no layers,
+// the visited layer stays as it is. The new layers are visited in turn, and can be replaced by
+// still simpler ones.
 class Rewriter : public qir::LayerRewriter {
  public:
   Rewriter(qir::Context& rewriteContext, compiler::TargetId::Kind kind,
@@ -60,9 +61,9 @@ qir::Tensor* Transpose(qir::GraphBuilder& builder, qir::Tensor* tensor,
                        llvm::ArrayRef<int32_t> order);
 
 // Returns the strides of a load or store that reads or writes every `rows`-th row and `columns`-th
-// column. With -1, a load reads all rows or columns in reverse order. The fields of an NNMultiplier
-// have other names than what they count: `width` counts rows, `height` the batch, and `channel`
-// columns.
+// column. For a load, callers can also pass -1, which the casts restore: the load then reads rows
+// or columns backwards, beginning at its offset. The fields of an NNMultiplier have other names
+// than what they count: `width` counts rows, `height` the batch, and `channel` columns.
 inline NNMultiplier MakeStrides(uint32_t rows, uint32_t columns) {
   return {static_cast<int32_t>(rows), 1, static_cast<int32_t>(columns)};
 }

@@ -15,11 +15,11 @@ namespace {
 // Operands of a transposed convolution.
 enum Operand : uint32_t { kInput, kFilter, kBias };
 
-// A plain convolution that computes a part of the outputs of a transposed one. Along one axis,
-// these are the outputs index, index + stride, and so on. A transposed convolution moves its window
-// over an input with stride - 1 zeros between the pixels. For all outputs of a phase, the same
-// weights (taps) of the window fall on pixels. The other weights fall on zeros, and can be left
-// out.
+// One axis of a plain convolution that computes a part of the outputs of a transposed one. Along
+// this axis, these are the outputs index, index + stride, and so on. A transposed convolution moves
+// its window over an input with stride - 1 zeros between the pixels. For all outputs of a phase,
+// the same weights (taps) of the window fall on pixels. The other weights fall on zeros, and can be
+// left out.
 struct Phase {
   Phase(uint32_t index, uint32_t input, uint32_t output, uint32_t kernel, uint32_t stride,
         uint32_t padding) {
@@ -32,7 +32,7 @@ struct Phase {
     firstWeight = kernel - 1 - firstTap;
     outputs = (output - index - 1) / stride + 1;
 
-    // The windows cover the pixels from `begin` on, up to `end`. Pixels before 0 or from `input` on
+    // The windows cover the pixels from `begin` to `end` - 1. Pixels before 0 or from `input` on
     // are padding.
     const int64_t begin = (int64_t{index} + firstTap - padding) / stride;
     const int64_t end = begin + outputs - 1 + taps;
@@ -137,25 +137,29 @@ bool CanDecomposeTransposeConv2DVariant(const qir::TransposeConv2DVariant& layer
          !layer.HasDynamicWeight() && !layer.GetOutput()->shape.IsDynamic();
 }
 
-// Returns layers that compute the same as a transposed convolution: plain convolutions, and a store
-// that interleaves their results. With a stride of 2, for example, each convolution computes every
-// second row and column. Returns no layers if one of the convolutions would read no pixel.
+// Returns layers that compute the same as a transposed convolution: plain convolutions, loads of
+// their inputs, and a store that interleaves their results. With a stride of 2, for example, each
+// convolution computes every second row and column. Returns no layers if one of the convolutions
+// would read no pixel.
 qir::LayerList DecomposeTransposeConv2DVariant(qir::Context& context,
                                                const qir::TransposeConv2DVariant& layer) {
-  const std::vector<Phase> rows = GetPhases(layer, Dimensions::H, layer.padding.top);
-  const std::vector<Phase> columns = GetPhases(layer, Dimensions::W, layer.padding.left);
+  // Each convolution computes the rows y, y + stride and so on, and the columns x, x + stride and
+  // so on. A Phase describes it along one axis: how many input pixels it reads there, for example.
+  const uint32_t stride = GetStride(layer);
+  const std::vector<Phase> rowPhases = GetPhases(layer, Dimensions::H, layer.padding.top);
+  const std::vector<Phase> columnPhases = GetPhases(layer, Dimensions::W, layer.padding.left);
+
   qir::LayerList layers;
   qir::GraphBuilder builder(context, layers, layer.origin);
   std::vector<StoredPart> parts;
-  for (uint32_t y = 0; y < rows.size(); ++y) {
-    for (uint32_t x = 0; x < columns.size(); ++x) {
-      if (rows[y].pixels == 0 || columns[x].pixels == 0) return {};
-      // These outputs begin at row y and column x of the result, and lie `stride` apart.
-      Tensor* outputs = ConvolvePhase(builder, layer, rows[y], columns[x]);
-      parts.push_back({outputs, {.h = y, .w = x}});
+  for (uint32_t y = 0; y < rowPhases.size(); ++y) {
+    for (uint32_t x = 0; x < columnPhases.size(); ++x) {
+      const bool readsNoPixel = rowPhases[y].pixels == 0 || columnPhases[x].pixels == 0;
+      if (readsNoPixel) return {};
+      Tensor* outputs = ConvolvePhase(builder, layer, rowPhases[y], columnPhases[x]);
+      parts.push_back({outputs, /*offset=*/{.h = y, .w = x}});
     }
   }
-  const uint32_t stride = GetStride(layer);
   Store(builder, layer.GetOutput()->shape, parts, MakeStrides(stride, stride));
   return layers;
 }

@@ -3,22 +3,24 @@
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
 
 // A transposed convolution is the same as a plain one over a spread input, which has zeros between
-// its pixels. The accelerator has a command for this form, the layer TransposeConv2DVariant. Its
-// `deconvRate` is the number of zeros between two pixels.
+// its pixels, with the filter turned by 180 degrees. The layer TransposeConv2DVariant stands for
+// this form. Its `deconvRate` is the number of zeros between two pixels. It takes the filter as it
+// was before the turn.
 
 namespace quiren::zuna {
 
-// Adds the TransposeConv2DVariant that computes the same as `layer`.
+// Adds the TransposeConv2DVariant that computes the same as `layer`, which must have no dilation,
+// and a padding smaller than its window.
 qir::TransposeConv2DVariant* CreateTransposeConv2DVariant(qir::GraphBuilder& builder,
                                                           const qir::TransposeConv2DLayer& layer);
 
-// Replace the layer by several small convolutions that skip the zeros between the pixels. For each
-// output, some weights of the filter are multiplied by pixels, and the others by zeros. All outputs
-// for which the same weights meet pixels are called a phase, and one small convolution with these
-// weights computes them. It can still be too large for the accelerator's buffers.
+// Decompose the layer into several small convolutions that skip the zeros between the pixels. For
+// each output, some weights of the filter are multiplied by pixels, and the others by zeros. All
+// outputs for which the same weights meet pixels are called a phase, and one small convolution with
+// these weights computes them. It can still be too large for the accelerator's buffers.
 //
-// CanDecompose... returns whether that is possible. Decompose... returns the new layers, or none if
-// a phase reads no pixel of the input.
+// Decompose... returns the new layers, or none if a phase reads no pixel of the input. Only call it
+// if CanDecompose... returns true.
 bool CanDecomposeTransposeConv2DVariant(const qir::TransposeConv2DVariant& layer);
 qir::LayerList DecomposeTransposeConv2DVariant(qir::Context& context,
                                                const qir::TransposeConv2DVariant& layer);

@@ -15,15 +15,17 @@ using namespace qir;
 
 namespace {
 
-// Returns whether other checks verify the extents of the layer's result. The extents of a reshape's
-// result, for example, don't follow from its operand: the model chooses them.
+// Returns whether NeedStatedExtents leaves the extents of the layer's result to other checks. The
+// extents of a reshape's result, for example, don't follow from its operand: the model chooses
+// them.
 bool AreExtentsCheckedElsewhere(const Layer& layer) {
   return layer
       .Is<Conv3DLayer, FullyConnectedLayer, QLSTMLayer, ReshapeLayer, StoreLayer, TileLayer>();
 }
 
-// Returns the extents that the result of a convolution, pool or resize should have. Only replaces
-// the batch and the channels: the others depend on windows or scales, which other rules check.
+// Returns the stated extents of the result of a convolution, pool or resize, but with the batch and
+// the channels of the input where these must be the same. The remaining extents don't follow from
+// the input alone.
 Dimensions GetExtentsBesidesWindows(const Layer& layer) {
   const Dimensions& input = layer.GetInput(0)->shape;
   Dimensions expected = layer.GetOutput()->shape;
@@ -100,22 +102,23 @@ void LayerReport::NeedSoundQuantisation() {
   Need(HasSoundQuantisation(layer), "Scale or zero point is impossible");
 }
 
-// Rejects the layer if the extents that the model states for its results don't follow from the
-// operands.
+// Requires that the model states the right extents for the layer's results: those that follow from
+// the operands. Otherwise rejects the layer.
 void LayerReport::NeedStatedExtents() {
   // Reshapes and a few other kinds of layers have checks of their own for these extents.
   if (AreExtentsCheckedElsewhere(layer)) return;
-  const auto expected = GetExpectedExtents(context_, layer);
-  if (!Need(expected.has_value(), "the shape of the output does not follow from the inputs")) {
+  const auto expectedExtents = GetExpectedExtents(context_, layer);  // of all results
+  if (!Need(expectedExtents.has_value(),
+            "the shape of the output does not follow from the inputs")) {
     return;
   }
 
-  for (uint32_t i = 0; i < expected->size(); ++i) {
-    // The extents must be equal. Only a strided slice may have smaller ones: no operand says where
-    // it ends, so `derived` assumes that it goes on to the end of its input.
-    const Dimensions &stated = layer.GetOutput(i)->shape, &derived = (*expected)[i];
-    Need(AreEqualOrShorterSlice(layer, stated, derived),
-         "the shape of the output should be {}, but is {}", derived, stated);
+  for (uint32_t i = 0; i < expectedExtents->size(); ++i) {
+    const Dimensions &stated = layer.GetOutput(i)->shape, &expected = (*expectedExtents)[i];
+    // They must be equal. Only a strided slice may be smaller: no operand says where it ends, so
+    // `expected` assumes that it goes on to the end of its input.
+    Need(AreEqualOrShorterSlice(layer, stated, expected),
+         "the shape of the output should be {}, but is {}", expected, stated);
   }
 }
 
@@ -149,7 +152,8 @@ void LayerReport::NeedSameElementType() {
        "The input and output types are not compatible.");
 }
 
-// Rejects the layer if its first operand has more than 65,535 pixels, counted over the whole batch.
+// Rejects the layer if its first operand has more than 65,535 pixels, counted over the whole batch,
+// or if their number isn't known yet.
 void LayerReport::NeedCountableRows() {
   constexpr uint64_t kMaxPixels = 65535;
   const auto image = TryNormalizeTo4D(input);

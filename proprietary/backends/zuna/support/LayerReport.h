@@ -31,8 +31,8 @@ class LayerReport : public SupportChecker::Report {
 
   void NeedRank();
   void NeedSoundQuantisation();
-  // The extents that the model states for the results must be those that follow from the operands.
-  // Leaves out extents that other rules check, such as the height of a convolution's result.
+  // The extents that the model states for the results must fit the operands. Leaves out extents
+  // that other rules check, such as the height of a convolution's result.
   void NeedStatedExtents();
 
   // The first result must have as many bits per element as each operand.
@@ -42,13 +42,14 @@ class LayerReport : public SupportChecker::Report {
   // The first operand and the first result must have the same element type. One may be quantised
   // symmetrically, the other one asymmetrically.
   void NeedSameElementType();
-  // The first operand may have at most 65,535 pixels, counted over the whole batch.
+  // The first operand must have a known number of rows, at most 65,535 in the whole batch. A row
+  // has the elements along the last axis, that is, the channels of one pixel.
   void NeedCountableRows();
   // The engines must be able to address all elements of the tensor, see IsAddressable.
   void NeedAddressable(const qir::Tensor& tensor);
 
   // Returns the simpler layers that the layer is replaced by: none if it stays as it is, and
-  // std::nullopt if it can't run.
+  // std::nullopt if it must be replaced, and can't be.
   const std::optional<qir::Expansion>& GetExpansion();
 
  protected:

@@ -17,14 +17,15 @@ namespace {
 constexpr const char kInvalidWindow[] = "filter size or stride is not valid";
 constexpr const char kPaddedGlobalPool[] = "global pooling should't have paddding";
 
-// Returns whether every window contains at least one pixel. A window with nothing but padding has
-// no maximum or average. `before` and `after` are the padding on both sides, along one axis.
+// Returns whether the window is larger than the padding on each side. Otherwise it could lie in the
+// padding alone, where there is no maximum or average. `before` and `after` are the padding on both
+// sides, along one axis.
 bool HasPixelsInWindows(uint32_t window, uint32_t before, uint32_t after) {
   return std::max(before, after) < window;
 }
 
-// Rejects the pool if its padding and window don't fit the extents of its result, or if a window
-// would only see padding.
+// Rejects the pool if its windows reach beyond the padded image, or if one could lie in the padding
+// alone.
 void CheckPadding(const Pool2DBase& layer, LayerReport& report) {
   const NNPadding& padding = layer.padding;
   const auto& [width, height] = layer.filterShape;
@@ -38,7 +39,8 @@ void CheckPadding(const Pool2DBase& layer, LayerReport& report) {
 
 bool HasSinglePixelWindow(const Pool2DBase& layer) { return layer.filterShape == NNSize{1, 1}; }
 
-// Checks a pool with a window of one pixel, which only copies pixels.
+// Checks a pool with a window of one pixel, which only copies pixels or, in an L2 pool, their
+// absolute values.
 void CheckSinglePixelWindow(const Pool2DBase& layer, LayerReport& report) {
   const auto& [width, height] = layer.stride;
   if (report.Need(!layer.padding.IsNonZero(), "1x1 pooling should not have padding")) {
@@ -63,8 +65,8 @@ std::array<VolumePoolAxis, 3> GetAxes(const Pool3DBase& layer) {
            {"width", VolumeAxis::kWidth, width, stride.width, padding.left, padding.right}}};
 }
 
-// Rejects the 3-D pool if its padding and window don't fit the extents of its result, or if a
-// window would only see padding.
+// Rejects the 3-D pool if its windows reach beyond the padded volume, or if one could lie in the
+// padding alone.
 void CheckPadding(const Pool3DBase& layer, LayerReport& report) {
   for (const VolumePoolAxis& a : GetAxes(layer)) {
     report.Need(Pool3DWindowFits(a.axis, layer) && HasPixelsInWindows(a.window, a.before, a.after),
@@ -76,7 +78,7 @@ bool HasSinglePixelWindow(const Pool3DBase& layer) {
   return layer.filterShape == NNSize3D{1, 1, 1};
 }
 
-// Checks a 3-D pool with a window of one pixel, which only copies pixels.
+// Checks a 3-D pool with a window of one pixel.
 void CheckSinglePixelWindow(const Pool3DBase& layer, LayerReport& report) {
   report.Need(layer.padding == NNPadding3D{}, "1x1x1 pooling should not have padding");
   for (const VolumePoolAxis& a : GetAxes(layer)) {
@@ -101,8 +103,8 @@ void CheckSquaredTypes(LayerReport& report) {
   report.Need(IsInteger(report.output.type), "L2 pooling cannot support floating point output");
 }
 
-// Returns whether several pools with smaller windows can replace a pool with this window and
-// stride. The window may have up to 65535 rows and columns, and the stride mustn't skip pixels.
+// Returns whether the window has 1 to 65535 rows and columns, and the stride skips no pixels.
+// Otherwise, several pools with smaller windows can't replace the pool.
 bool CanBeSplit(const NNSize& window, const NNSize& stride) {
   constexpr uint32_t kMaxExtent = 65535;
   const auto isValid = [](uint32_t extent, uint32_t step) {
@@ -123,9 +125,9 @@ void CheckCascade(const Pool2DBase& layer, LayerReport& report) {
 
 }  // namespace
 
-// Checks whether the accelerator can run this average, maximum or minimum. If not, records the
-// reasons in `report`. The pooling engine can slide a small window over the image, or cover the
-// whole image with a single window.
+// Checks whether the accelerator can run an average, maximum or minimum with this window. If not,
+// records the reasons in `report`. The pooling engine can slide a small window over the image, or
+// cover the whole image with a single window.
 void CheckWindow(const Pool2DBase& layer, LayerReport& report, const PoolingLimits& limits) {
   // A window of one pixel only copies pixels. The limits for windows don't apply to it.
   if (HasSinglePixelWindow(layer)) {
@@ -152,8 +154,9 @@ void CheckWindow(const Pool2DBase& layer, LayerReport& report, const PoolingLimi
   }
 }
 
-// Checks whether the accelerator can run an L2 pool, the root of a mean of squares. If not, records
-// the reasons in `report`. `limits` says which windows the pooling engine takes.
+// Checks whether the accelerator can run an L2 pool, the root of a mean of squares, with this
+// window. If not, records the reasons in `report`. `limits` says which windows the pooling engine
+// takes.
 void CheckWindow(const L2Pool2DLayer& layer, LayerReport& report, const PoolingLimits& limits) {
   // A window of one pixel has simpler rules of its own.
   if (HasSinglePixelWindow(layer)) {
@@ -175,7 +178,7 @@ void CheckWindow(const L2Pool2DLayer& layer, LayerReport& report, const PoolingL
 }
 
 // Checks whether the accelerator can pool a volume with this window. If not, records the reasons in
-// `report`. If `canCascade`, the window can be large, since several smaller ones replace it.
+// `report`. If `canCascade`, the window can be large, since several smaller ones may replace it.
 void CheckWindow(const Pool3DBase& layer, LayerReport& report, const PoolingLimits& limits,
                  bool canCascade) {
   // All windows must lie inside the padded volume, and each must contain a pixel of the volume.
@@ -211,9 +214,9 @@ static void NeedPaddingSmallerThanFilter(const NNPadding& padding, const Shape& 
   needLessThanFilter("right", padding.right, "width", filter[Dimensions::W]);
 }
 
-// The accelerator runs a transposed convolution as a plain one, over an image with zeros between
-// the pixels. Returns the padding of that convolution. For each extra row and column of the result,
-// it has one more row of padding at the bottom, or one more column on the right.
+// A transposed convolution is the same as a plain one over an image with zeros between the pixels.
+// Returns the padding of that plain convolution. For each extra row and column of the result, it
+// has one more row of padding at the bottom, or one more column on the right.
 static NNPadding GetPaddingOfPlainConvolution(const TransposeConv2DLayer& layer, uint32_t extraRows,
                                               uint32_t extraColumns) {
   NNPadding padding = GetComplementPadding(layer);  // filter extent - 1 - padding, on each side
@@ -231,21 +234,24 @@ void CheckWindow(const TransposeConv2DLayer& layer, LayerReport& report) {
   const auto derivedShapes = DeriveOutputShapes(layer);
   if (!report.Need(derivedShapes.has_value(), "invalid padding height: {}", layer.padding)) return;
 
-  // The model may ask for some more rows and columns than follow from the operands, but for fewer
-  // than the stride.
-  const Dimensions &derived = derivedShapes->front(), &output = report.output;
-  const int64_t extraRows = int64_t{output[Dimensions::H]} - derived[Dimensions::H];
-  const int64_t extraColumns = int64_t{output[Dimensions::W]} - derived[Dimensions::W];
+  // The smallest result has the size that follows from the operands. The model may ask for extra
+  // rows and columns, but for fewer than the stride. If it asks for another size, the messages
+  // blame the padding.
+  const Dimensions &smallest = derivedShapes->front(), &output = report.output;
+  const int64_t extraRows = int64_t{output[Dimensions::H]} - smallest[Dimensions::H];
+  const int64_t extraColumns = int64_t{output[Dimensions::W]} - smallest[Dimensions::W];
   report.Need(extraRows >= 0 && extraRows < layer.stride.height, "invalid padding height: {}",
               layer.padding);
   report.Need(extraColumns >= 0 && extraColumns < layer.stride.width, "invalid padding width: {}",
               layer.padding);
 
-  // The accelerator runs a plain convolution instead, whose padding must fit into its command.
-  report.NeedSmallPadding(GetPaddingOfPlainConvolution(layer, extraRows, extraColumns));
+  // A plain convolution, over an image with zeros between the pixels, computes the same. Its
+  // padding must fit into the four bits that a command has for each side.
+  const NNPadding plainPadding = GetPaddingOfPlainConvolution(layer, extraRows, extraColumns);
+  report.NeedSmallPadding(plainPadding);
 }
 
-// Rejects a softmax that doesn't work on the last axis, has too many rows, changes the element type
+// Rejects a softmax that doesn't work on the last axis, has too many rows, changes the base type
 // or reads numbers with too large a scale.
 void CheckRows(const SoftMaxLayer& layer, LayerReport& report) {
   report.Need(layer.axis + 1 == report.input.GetRank(), "softmax axis  ({})", layer.axis);
@@ -260,7 +266,7 @@ void CheckRows(const SoftMaxLayer& layer, LayerReport& report) {
 }
 
 // Rejects a layer normalisation that doesn't work on the last axis, has too many rows or changes
-// the element type.
+// the base type.
 void CheckRows(const LayerNormLayer& layer, LayerReport& report) {
   const auto needLast = [&](const char* name, int32_t axis) {
     report.Need(axis == -1, "begin {} axis  ({})", name, static_cast<uint32_t>(axis));
@@ -278,8 +284,8 @@ static bool IsMatrix(const Tensor* tensor, uint32_t rows, uint32_t columns) {
          dims.GetNumElements64() == uint64_t{rows} * columns;
 }
 
-// Rejects a recurrent layer if its input, a state or an output doesn't have a row for each element
-// of the batch. States and outputs must also have a column for each cell.
+// Rejects a recurrent layer if its input, a state or an output isn't a matrix with a row for each
+// element of the batch. States and outputs must also have a column for each cell.
 void CheckStates(const QLSTMLayer& layer, LayerReport& report) {
   constexpr uint32_t kInput = 0, kInputGateBias = 9, kCellState = 13, kPreviousOutput = 14;
   const uint32_t batch = report.input[0], cells = layer.GetInput(kInputGateBias)->shape.Back();
@@ -339,8 +345,8 @@ static void CheckBox(const float* box, size_t number, LayerReport& report) {
   for (const auto& [holds, reason] : rules) report.Need(holds, "{} (boxId={})", reason, number);
 }
 
-// Rejects the layer, which crops images to boxes, if a box isn't valid, or lies in an image that
-// the batch doesn't have.
+// Rejects the layer, which crops images to boxes, if a constant box isn't valid, or lies in an
+// image that the batch doesn't have.
 void CheckBoxes(const CropAndResizeLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kBoxes = 1, kImageOfBox = 2 };
   const auto boxes = GetConstantValues<float>(layer.GetInput(kBoxes));

@@ -79,7 +79,7 @@ constexpr qir::LayerKind kEverywhere[] = {
     UnpackLayer,
     OutputLayer,
 };
-// The layers that every generation runs for integers, but not for floats.
+// The layers that every generation runs for integers, and none runs for floats.
 constexpr qir::LayerKind kOnlyIntegers[] = {L2Pool2DLayer, L2Pool3DLayer};
 constexpr qir::LayerKind kSinceZuna20[] = {
     SoftMaxLayer, InstanceNormLayer, LayerNormLayer, ExpLayer, RecipLayer, RSqrtLayer, SqrtLayer,
@@ -97,7 +97,7 @@ constexpr TypeMasks MakeTypeMasks(TargetId::Kind target) {
   if (target != TargetId::ZUNA_1_5) integers |= GetTypeMask(DataType::Int8Asymmetric);
   const uint64_t all = integers | GetTypeMask(DataType::Float16);
 
-  TypeMasks masks{};  // a kind that isn't set here can't run on the target
+  TypeMasks masks{};  // kinds that aren't set here are rejected
   const auto setTypes = [&](auto& kinds, uint64_t types) {
     for (qir::LayerKind kind : kinds) masks[static_cast<size_t>(kind)] = types;
   };

@@ -5,9 +5,9 @@
 
 namespace quiren::zuna {
 
-// Returns the table that says which element types each kind of layer can have on a ZUNA generation.
-// A kind without any types can't run there. Ends the process for targets that aren't ZUNA 1.5 to
-// 3.0.
+// Returns the table that says which element types each kind of layer can normally have on a ZUNA
+// generation. Layers of a kind without any types are rejected there, although the backend itself
+// may create some. Ends the process for targets that aren't ZUNA 1.5 to 3.0.
 const compiler::SupportOverview& GetOperationSupportTable(compiler::TargetId::Kind target);
 
 // Returns the bit for an element type in the masks of GetOperationSupportTable's tables, or 0 for
@@ -25,7 +25,8 @@ constexpr uint64_t GetTypeMask(qir::DataType type) {
     return bit(kFirstSigned + 3 * countFrom(DataType::Int4) +
                (IsAsymmetric(type) ? 1 : 2 * IsSymmetric(type)));
   }
-  // Asymmetric UInt64 has no bit: Float16 has the one that would follow.
+  // Each unsigned type has a bit for its asymmetric form, except for UInt64: the bit behind that of
+  // plain UInt64 belongs to Float16.
   if (IsAsymmetric(type) && IsUnsignedInteger(type) && BaseType(type) != DataType::UInt64) {
     return bit(kFirstUnsigned + 1 + 2 * countFrom(DataType::UInt4));
   }

@@ -22,8 +22,8 @@ bool AreAllBlocks(const CBCtx& context, BlockShape shape) {
   return std::ranges::all_of(context.blocks, [&](BlockShape block) { return block == shape; });
 }
 
-// The input of a convolution is stored in patches of pixels. With a stride of 1, a patch has
-// `width` x 8 pixels. Larger strides multiply these extents.
+// The input of a plain convolution is stored in patches of `width * strideX` x `8 * strideY`
+// pixels. For wide blocks, these strides are larger than those of the convolution.
 struct Patch {
   uint32_t width;
   uint64_t strideX, strideY;
@@ -54,8 +54,8 @@ Patch GetPatchOfWideBlocks(const CBCtx& context) {
 }
 
 // Returns how many rows of the convolution buffer an input tile of this height takes. It is stored
-// in patches that are as wide as the blocks of the result. Tiles at the edges can have other blocks
-// than the rest, and there must be room for any of them.
+// in patches whose width depends on that of the result's blocks. Tiles at the edges can have other
+// blocks than the rest, and there must be room for any of them.
 uint64_t CountRowsForAnyBlock(const CBCtx& context, uint32_t tileHeight) {
   uint64_t mostRows = 0;
   uint32_t lastWidth = 0;
@@ -90,7 +90,7 @@ uint64_t CountRowsOfLine(uint32_t pixels, uint64_t stride) {
 }
 
 // Returns how many rows of the convolution buffer one tile of a depthwise convolution's input
-// takes. A row holds 8 neighbouring pixels, with 32 bytes of channels each.
+// takes. A row holds 8 pixels, with 32 bytes of channels each.
 uint64_t GetDepthwiseActivationRows(const CBCtx& context) {
   const bool areSideBySide = context.blocks[0].w == 8;
   const uint64_t rowsOfTile =
@@ -166,7 +166,8 @@ struct Sizes {
 uint64_t CountPages(uint64_t bytes) { return DivideCeil(bytes, kCBPageSize); }
 
 // Returns whether the activations of the next image get room beside those of the current one. That
-// is so for a batch whose images are a single tile each, except for fully connected layers.
+// is so for a batch whose images aren't cut along rows or columns, except for fully connected
+// layers.
 bool HasRoomForNextImage(const CBCtx& context) {
   return context.convClass != ConvClass::FullyConnected &&
          context.activationWorkMode == kSingleTile && context.batch > 1;
@@ -259,7 +260,8 @@ uint64_t GetConv2DWeightRows(const CBCtx& context, uint64_t taps) {
   const uint64_t units = CountWeightUnits(context);
   if (context.HasWideBlocks()) return DivideCeil(taps * units, kGroupsInRow);
 
-  // Output channels are computed in sets. The weights of a set begin with a new row for each tap.
+  // Output channels are computed in sets. For each set, the weights of each tap begin with a new
+  // row of the buffer.
   constexpr uint32_t kUnitsInRow = 128;
   const uint64_t channelsOfSet = context.GetDeepestBlock();
   const uint64_t sets = DivideCeil(context.weightOutputs, channelsOfSet);
@@ -276,8 +278,9 @@ uint64_t GetDepthwiseWeightRows(const CBCtx& context, uint64_t taps) {
 }
 
 // Returns how many rows of the convolution buffer the filter of a depthwise convolution takes if
-// there are several results for each input channel. The weights of each unit begin with a new row.
-// For each tap, they take a group for every 16 results of a channel.
+// there are several results for each input channel. The weights of each 16-bit input channel, or of
+// two 8-bit ones together, begin with a new row. For each tap, they take a group of 32 bytes for
+// every 16 results of a channel.
 uint64_t GetDepthMultipliedWeightRows(const CBCtx& context, uint64_t taps) {
   constexpr uint32_t kResultsOfGroup = 16;
   const uint64_t groupsOfUnit = DivideCeil(context.depthMultiplier, kResultsOfGroup) * taps;
@@ -337,8 +340,8 @@ uint64_t GetWeightCBSize(const CBCtx& context) {
   return 0;
 }
 
-// Returns how much room the current tile gets in the convolution buffer if the command runs alone.
-// `tile` has the sizes of a single tile.
+// Returns how much room the tile that is being computed gets in the convolution buffer, if the
+// command isn't fused with another one. `tile` says how many bytes the data of one tile takes.
 static Sizes GetRoomForCurrentTile(const CBCtx& command, const Sizes& tile) {
   if (command.convClass == ConvClass::FullyConnected) {
     return {tile.activations, GetBytesOfFreeBanks(tile.activations)};
@@ -349,7 +352,7 @@ static Sizes GetRoomForCurrentTile(const CBCtx& command, const Sizes& tile) {
 }
 
 // Returns how much room the next tile gets beside the current one, to be loaded while the current
-// one is computed. `tile` has the sizes of a single tile.
+// one is computed. `tile` says how many bytes the data of one tile takes.
 static Sizes GetRoomForNextTile(const CBCtx& command, const Sizes& tile) {
   const bool loadsActivations =
       command.activationWorkMode == kTwoTiles || HasRoomForNextImage(command);
@@ -372,7 +375,9 @@ std::optional<CBPageAssignment> AllocateCB(const CBCtx& command) {
 std::optional<CBPageAssignment> AllocateCB(const CBCtx& first, const CBCtx& second) {
   Sizes ofFirst = {GetActivationCBSize(first), GetWeightCBSize(first)};
   const Sizes ofSecond = {GetActivationCBSize(second), GetWeightCBSize(second)};
-  // When the first command is no convolution, the second one gets room for two of its tiles.
+  // If the first command is no convolution, it has no activations in this buffer. Its part then
+  // goes to the second command, which gets room for the activations of two tiles, unless each tile
+  // replaces the one before.
   if (ofFirst.activations == 0 && first.activationWorkMode != kReplacedActivations) {
     ofFirst.activations = ofSecond.activations;
   }

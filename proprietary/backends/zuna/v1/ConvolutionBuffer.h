@@ -17,8 +17,10 @@ enum class ConvClass : uint8_t { Nop, Conv2D, Depthwise, DepthMultiplied, FullyC
 // Which tiles of a command have room in the buffer at the same time. A command has one mode for its
 // activations and one for its weights. V1_X::tile::WorkMode has the same values.
 enum WorkMode : uint8_t {
-  kTwoTiles = 1,     // the next tile is loaded while the engine reads the current one
-  kSingleTile = 2,   // there is only one tile, or the layer is fully connected
+  kTwoTiles = 1,  // the next tile is loaded while the engine reads the current one
+  // The input isn't cut along rows or columns, or the filter isn't cut along the output channels.
+  // Fully connected layers always have this mode.
+  kSingleTile = 2,
   kReusedTiles = 3,  // the weights of all tiles along the channels have room, and stay
   // Each tile takes the place of the one before. Only ZUNA 2.1 can do that.
   kReplacedWeights = 4,
@@ -42,14 +44,15 @@ struct CBCtx {
   uint8_t activationWorkMode = kTwoTiles;
   uint8_t weightWorkMode = kTwoTiles;
   uint32_t elementBytes = 1;
-  uint32_t batch = 1;  // 1, 2, 4 or 8 for a fully connected layer
+  uint32_t batch = 1;  // if dynamic: kDynamic, or 1 for a fully connected layer
   uint32_t filterWidth = 1, filterHeight = 1;
   uint32_t strideX = 1, strideY = 1;
   uint32_t depthMultiplier = 1;
-  uint32_t tileWidth = 0, tileHeight = 0, tileChannels = 0;  // of the input
-  uint32_t weightInputs = 0, weightOutputs = 0;              // channels of the filter in a tile
-  uint32_t channelTiles = 1;              // into how many tiles the output channels are cut
-  bool hasOddResultWidth = false;         // whether a tile of the result has an odd width
+  // Of the input, with the zeros that a transposed convolution inserts.
+  uint32_t tileWidth = 0, tileHeight = 0, tileChannels = 0;
+  uint32_t weightInputs = 0, weightOutputs = 0;  // channels of the filter in a tile
+  uint32_t channelTiles = 1;                     // into how many tiles the output channels are cut
+  bool hasOddResultWidth = false;                // whether a tile of the result has an odd width
   std::array<BlockShape, 8> blocks = {};  // for each class of tiles, see TileEncodeConfig::blocks
 };
 

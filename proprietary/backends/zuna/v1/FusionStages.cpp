@@ -66,7 +66,7 @@ static bool IsLargeDepthwise(const Layer& layer) {
 }
 
 // Returns the layer that may follow this one in the same command: the only reader of its only
-// result. Returns nullptr if there is none, or if this layer needs a command of its own.
+// result. Returns nullptr if there is none, or if this layer is a large depthwise convolution.
 Layer* GetNextInChain(const Layer& layer) {
   if (!layer.HasSingleOutput() || !layer.GetOutput()->HasSingleUse()) return nullptr;
   if (IsLargeDepthwise(layer)) return nullptr;

@@ -16,7 +16,7 @@ enum class FusionStage : uint8_t {
   kConv = 2,  // convolution, transposed convolution, fully connected
   kEw = 5,    // element-wise arithmetic
   kUn = 6,    // abs, neg, square
-  kAct = 7,   // other activations, exp, recip, sqrt
+  kAct = 7,   // activations such as ReLU, and exp, recip, sqrt
   kPRelu = 8,
   kPool = 10,  // two-dimensional pooling
   kResize = 12,
@@ -53,8 +53,8 @@ qir::Layer* GetNextInChain(const qir::Layer& layer);
 // Returns the stages of `first` and of up to three layers that can follow it in a command.
 FusionPattern GetChainStages(const qir::Layer& first);
 
-// Returns the patterns of layers that the target can run in one command. If several match, the
-// longest one is tried first.
+// Returns the patterns of layers that the target can run in one command. They aren't sorted by
+// length. If several match, callers should prefer the longest one.
 std::span<const FusionPattern> GetFusionPatterns(compiler::TargetId::Kind target);
 // Returns how many stages the pattern has, that is, how many layers it stands for.
 size_t CountStages(const FusionPattern& pattern);

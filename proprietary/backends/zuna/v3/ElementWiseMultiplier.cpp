@@ -5,7 +5,7 @@ namespace quiren::zuna::V3_0 {
 using qir::DataType;
 
 // Returns by how many bits the element-wise engine shifts its results to the right in addition to
-// the shift in the command. `isProduct` tells whether they are products of two tensors. Returns
+// the shift in the command. `isProduct` tells whether they are products or squares. Returns
 // std::nullopt if the engine can't compute with `type`.
 std::optional<int32_t> GetElwHWHiddenShift(DataType type, bool isProduct) {
   // These shifts are built into the engine.
@@ -38,7 +38,7 @@ static QuantizedMultiplier AdjustForProducts(QuantizedMultiplier quantized, floa
 }
 
 // Returns `factor` as an integer multiplier and a shift to the right, as the element-wise engine
-// needs it. Both are 0 if the engine can't multiply by this factor.
+// needs it. Both are 0 if the factor is 0 or too large, or if the engine can't compute with `type`.
 QuantizedMultiplier GetElwMultiplierAndShifts(DataType type, float factor, bool isProduct) {
   const std::optional<int32_t> hiddenShift = GetElwHWHiddenShift(type, isProduct);
   if (!hiddenShift) return {};

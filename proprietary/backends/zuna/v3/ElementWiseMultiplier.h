@@ -5,11 +5,11 @@
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
 #include "qir/Shape.h"
 
-// The element-wise engine of ZUNA 3.0 adds, multiplies and compares tensors. It brings a quantized
-// result to its scale by multiplying it with an integer and then shifting the product to the right.
-// A part of this shift is built into the engine and doesn't appear in its commands: the hidden
-// shift. The command only holds the bits beyond it. The engine shifts products of two tensors
-// further than other results, so the functions below must know whether they are asked about one.
+// The element-wise engine of ZUNA 3.0 adds, multiplies and compares tensors. It brings quantized
+// numbers to the scale of the result by multiplying them with an integer and then shifting them to
+// the right. A part of this shift is built into the engine and doesn't appear in its commands: the
+// hidden shift. The command only holds the bits beyond it. For integers, the hidden shift is larger
+// if the result is a product of two operands or a square, which `isProduct` tells.
 
 namespace quiren::zuna::V3_0 {
 

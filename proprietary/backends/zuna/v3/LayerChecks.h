@@ -8,11 +8,11 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Returns whether a convolution with these types reads floats, but has symmetric 8-bit weights.
+// Returns whether a convolution reads Float16 or Float32, but has symmetric 8-bit weights.
 bool IsHybridFloatConv(qir::DataType input, qir::DataType filter);
 
 // Returns whether the pooling engine can't move a window of this size by `stride` over an image. It
-// can still compute the pool if the window covers the whole image.
+// can normally still compute the pool if the window is the whole image.
 bool IsPoolWindowUnsupported(NNSize window, NNSize stride);
 
 // A number with 23 fractional bits, as commands for resizes hold it: an integer of 37 bits in two's
@@ -26,8 +26,8 @@ struct FixedPoint23 {
 FixedPoint23 EncodePoolRecip(double value);
 
 // Return whether the second operand of an element-wise operation has a single channel, or a single
-// image in its batch, which the engine must repeat to match the first operand. Both operands must
-// have the same height and width.
+// image in its batch, which the engine must repeat to match the first operand. Return false if
+// the operands differ in height or width, or have a dynamic extent.
 bool IsChannelBroadcast(const qir::Dimensions& first, const qir::Dimensions& second);
 bool IsBatchBroadcast(const qir::Dimensions& first, const qir::Dimensions& second);
 

@@ -29,7 +29,7 @@ UnitRange TakeUnits(Regions neighbours, uint64_t bytes, std::optional<uint8_t> g
   return taken;
 }
 
-// Returns whether the rest of the region may only be used by another group than `group`.
+// Returns whether the free units of the region are reserved for another group than `group`.
 bool IsReservedForOthers(const MemoryRegion& region, std::optional<uint8_t> group) {
   return region.group && region.group != group;
 }
@@ -108,11 +108,12 @@ llvm::SmallVector<Group, 4> GetGroupsBySize(llvm::ArrayRef<MemoryRequest> reques
 }  // namespace
 
 // Gives each request of one group its place in the buffer, and writes this place to the element of
-// `places` with the same index. Returns false if a request doesn't fit.
+// `places` with the same index. Also marks these places as taken in `regions`. Returns false if a
+// request doesn't fit.
 static bool PlaceGroup(const Group& group, llvm::ArrayRef<MemoryRequest> requests, Regions regions,
                        llvm::MutableArrayRef<UnitRange> places) {
-  // If the whole group fits into neighbouring regions, keep it together there. Otherwise, look for
-  // room in all regions.
+  // If the whole group fits into neighbouring regions, only use these, to keep it together.
+  // Otherwise, use all regions.
   const Regions roomForGroup = FindBestFit(regions, group.bytes, group.id);
   const Regions candidates = roomForGroup.empty() ? regions : roomForGroup;
 
@@ -121,15 +122,15 @@ static bool PlaceGroup(const Group& group, llvm::ArrayRef<MemoryRequest> request
     const uint64_t bytes = GetRoundedSize(requests[i]);
     const Regions room = FindFirstFit(candidates, bytes, group.id);
     if (room.empty()) return false;
-    // `room` refers to elements of `regions`. This marks its units as taken there, so that the next
-    // requests don't get them.
+    // Mark the place as taken, so that the next requests don't get it.
     places[i] = TakeUnits(room, bytes, group.id);
   }
   return true;
 }
 
-// Finds room in a buffer for all requests, beginning with the largest group of them. Returns the
-// units of each request, or std::nullopt if they don't fit.
+// Finds room in a buffer for all requests. Requests can belong to groups, such as all weights, and
+// the group that needs the most memory comes first. Returns the units of each request, or
+// std::nullopt if it finds no room for one of them.
 std::optional<llvm::SmallVector<UnitRange, 8>> AllocateRequests(
     llvm::ArrayRef<MemoryRegion> regions, llvm::ArrayRef<MemoryRequest> requests) {
   llvm::SmallVector<MemoryRegion, 8> remainingRegions(regions.begin(), regions.end());

@@ -24,7 +24,7 @@ struct UnitRange {
 // Data that needs a place in the buffer. Requests can belong to a group, such as all weights: then
 // the regions with their places aren't shared with other groups.
 struct MemoryRequest {
-  uint32_t size = 0;                  // in bytes
+  uint32_t size = 0;                  // in bytes; mustn't be 0
   uint32_t alignment = 1;             // `size` is rounded up to a multiple of it
   std::optional<uint8_t> group = {};  // if it has none, its regions aren't reserved
 };
@@ -42,7 +42,7 @@ struct MemoryRegion {
   std::optional<uint8_t> group = {};  // the group that the free units are reserved for
 };
 
-// Returns a place for each of `requests`, or std::nullopt if one of them doesn't fit into
+// Returns a place for each of `requests`, or std::nullopt if it finds no room for one of them in
 // `regions`. Begins with the requests of the group (see MemoryRequest) that needs the most memory.
 std::optional<llvm::SmallVector<UnitRange, 8>> AllocateRequests(
     llvm::ArrayRef<MemoryRegion> regions, llvm::ArrayRef<MemoryRequest> requests);

@@ -49,7 +49,8 @@ bool IsValid(const ReszData&) { return true; }
 bool IsValid(const SteData&) { return true; }
 
 // Engines pass on data in blocks. Some kinds of blocks are only for 8-bit data, and some only for
-// 16-bit data. Returns whether the kind of block suits the data, and logs what is wrong.
+// 16-bit data. Returns whether the kind of block and the X2 mode suit the data, and logs what is
+// wrong.
 bool HasValidWidth(const SBCtx& context) {
   const char* problem = nullptr;
   if (context.is16Bit) {
@@ -107,13 +108,15 @@ bool IsStored(const SBCtx& context) {
   return (context.consumers & kSte) || context.FindConsumerData<SteData>();
 }
 
-// The element-wise engine can take data without the share buffer, but only from the convolution.
+// The element-wise engine can take data without the share buffer, but only from the convolution,
+// and only if no other engine reads the data.
 bool HasValidDirectLink(const SBCtx& context) {
   const bool isFromConvolutionToEwe = context.producer == kConv && context.consumers == kEwe;
   return !context.isDirectLink || isFromConvolutionToEwe;
 }
 
-// The element-wise engine can only read its second operand from a pool or from the loader.
+// In the share buffer, the element-wise engine can only read a second operand that a pool or the
+// loader has written.
 bool HasValidSecondOperand(const SBCtx& context) {
   const EweData* ewe = context.FindConsumerData<EweData>();
   const bool isSecondOperand = ewe && ewe->isSecondInput;
@@ -128,7 +131,8 @@ bool HasValidFirstOperand(const SBCtx& context) {
   return firstOperand && (firstOperand->consumers & kEwe);
 }
 
-// Returns whether the engines can pass on the data in the way that the connection says.
+// Returns whether the connection satisfies the rules for data that is never stored in memory, that
+// bypasses the share buffer, or that the element-wise engine reads or writes.
 bool HasValidConnection(const SBCtx& context) {
   const bool isStoredNevertheless = context.isNeverStored && IsStored(context);
   return !isStoredNevertheless && HasValidDirectLink(context) && HasValidSecondOperand(context) &&

@@ -15,7 +15,7 @@ namespace quiren::zuna::V3_0 {
 
 struct SBCtx;
 
-// A bit for each engine, for sets of engines. Two engines have the same bit if one of them only
+// A bit for each engine, for sets of engines. Two engines can have the same bit if one of them only
 // writes the share buffer and the other one only reads it: the producer 64 is the loader, the
 // consumer 64 the shuffler.
 enum Engine : uint8_t {
@@ -41,25 +41,27 @@ struct ConvData {
   uint8_t actMode = 0;
   uint8_t strideX = 1, strideY = 1;
   uint8_t paddingY = 0, paddingX = 0;
-  uint8_t histY = 0, histX = 0;  // rows and columns that a tile takes over from the one before it
+  uint8_t histY = 0, histX = 0;  // for a consumer: rows and columns kept from the previous tile
   uint8_t fcBatch = 0;           // of a fully connected layer
   bool isFullyConnected = false;
   bool isDepthwise = false;
   bool hasDynamicWeights = false;
-  // Whether the convolution computes two neighbouring columns, or rows, of its result at once.
+  // For a consumer: whether it computes two neighbouring columns, or rows, of its result at once.
   bool effX = false, effY = false;
 };
 struct EweData {
   const SBCtx* firstInput = nullptr;  // the connection that brings the first operand
   bool broadcastsChannel = false;     // the second operand has one channel, which serves all
   bool broadcastsPixel = false;       // the second operand has one pixel, which serves all
-  bool isActivation = false;          // applies an activation function
-  bool isElementWise = false;         // does arithmetic, maybe besides an activation
-  bool isSecondInput = false;         // this connection brings the second operand
+  // Whether the engine applies an activation function, and whether it does arithmetic. For a
+  // consumer, only the operation that reads this connection counts.
+  bool isActivation = false;
+  bool isElementWise = false;
+  bool isSecondInput = false;  // this connection brings the second operand
 };
 struct PoolData {
   uint8_t filterHeight = 0;
-  bool isGlobal = false;       // the window covers the whole image
+  bool isGlobal = false;       // the window is the whole image, and the engine doesn't move it
   bool hasNoXyTiling = false;  // the image isn't cut into tiles; this compiler never sets it
   bool isProducer = false;
 };
@@ -88,13 +90,13 @@ struct SBCtx {
   uint8_t producer = 0;        // an Engine
   uint8_t consumers = 0;       // the bits of one or several Engines
   bool is16Bit = false;        // otherwise 8-bit data
-  bool isNeverStored = false;  // in memory, since the data is only needed on the chip
+  bool isNeverStored = false;  // a result that the store engine needn't write to memory
   bool isX2Mode = false;       // 16-bit data that needs more room; this compiler never sets it
   bool isDirectLink = false;  // the element-wise engine gets the data straight from the convolution
   TileSize tile;
-  uint8_t block = 0;  // the Block in which the data lies, see buffer/Blocks.h
+  uint8_t block = 0;  // the kind of blocks in which the data lies, see buffer/Blocks.h
   BlkWalkerMode walkerMode = BlkWalkerMode::CXY;
-  uint8_t cachedSize = 0;  // that the data needs, in units of 4 KB; 0 if it isn't known yet
+  uint8_t cachedSize = 0;  // GetShareBufferSize's result in units of 4 KB; 0 if it isn't cached
 };
 
 // Returns false if the parameters contradict each other, or if the engine can't work with them.

@@ -12,7 +12,7 @@ using Kind = TileComputationKind;
 
 // The tiles of a tensor along a single axis. A TileSeries describes them along all axes.
 struct AxisTiles {
-  uint32_t firstExtent = 0;  // of the first tile, which begins at 0
+  uint32_t firstExtent = 0;  // of the first tile
   uint32_t nextExtent = 0;   // of each further tile, or 0 if there is only one
   uint32_t secondStart = 0;  // where the second tile begins
   uint32_t step = 0;         // from the beginning of each further tile to that of the next one
@@ -55,8 +55,8 @@ AxisTiles GetInputOfElementWise(const AxisTiles& output, const AxisParameters& l
   return input;
 }
 
-// Returns how many rows (or columns) of its input a convolution or a pool needs for `windows`
-// neighbouring rows of its output. Each of these rows has a window of its own.
+// Returns how many rows (or columns) of its padded input a convolution or a pool needs for
+// `windows` neighbouring rows of its output. Each of these rows has a window of its own.
 uint32_t CountRowsOfWindows(uint32_t windows, const AxisParameters& layer, bool isDilated) {
   if (windows == 0) return 0;
   if (!isDilated) return layer.kernel + (windows - 1) * layer.stride;
@@ -70,8 +70,8 @@ uint32_t CountRowsOfWindows(uint32_t windows, const AxisParameters& layer, bool 
 // first `keptRows` rows that this tile needs come from the tile before it.
 uint32_t GetSecondInputOfWindows(const AxisTiles& output, const AxisParameters& layer,
                                  uint32_t keptRows) {
-  // Each output row lies a stride behind the one before it. This counts from the start of the
-  // padding before the input.
+  // From one output row to the next, the window moves by a stride. `startWithPadding` counts from
+  // the start of the padding before the input.
   const int64_t startWithPadding = int64_t{layer.stride} * output.secondStart + keptRows;
   const int64_t start = startWithPadding - layer.leadingPadding;
   return static_cast<uint32_t>(std::max<int64_t>(start, 0));  // 0 if the tile begins with padding
@@ -87,8 +87,9 @@ uint32_t CountRowsBehindKept(uint32_t outputRows, const AxisParameters& layer, b
 }
 
 // Returns which rows (or columns) of its input a convolution or a pool reads for each tile of its
-// output. A 3x3 convolution, for example, needs 10 rows of its input for 8 rows of its output. If
-// it has kept 2 of them from the tile before (`keptRows`), it only reads the other 8.
+// output. A 3x3 convolution with a stride of 1, for example, needs 10 rows of its input for 8 rows
+// of its output. If it has kept 2 of them from the tile before (`keptRows`), it only reads the
+// other 8.
 AxisTiles GetInputOfWindows(const AxisTiles& output, const AxisParameters& layer, bool isDilated,
                             uint32_t keptRows) {
   AxisTiles input;
@@ -102,7 +103,7 @@ AxisTiles GetInputOfWindows(const AxisTiles& output, const AxisParameters& layer
 }
 
 // Returns the input tiles, along one axis, of a transposed convolution. It computes `stride` rows
-// or columns for each one that it reads.
+// or columns at each position of its window.
 AxisTiles GetInputOfTransposedConvolution(const AxisTiles& output, const AxisParameters& layer) {
   const auto getInputExtent = [&](uint32_t outputExtent) {
     return outputExtent == 0 ? 0 : layer.kernel + outputExtent / layer.stride - 1;
@@ -125,13 +126,14 @@ uint32_t GetMaxInputOfResize(uint32_t outputExtent, double scale) {
   return SaturatingCast<uint32_t>(wholeRows + kFurtherRows);
 }
 
-// Returns the input tiles of a resize along one axis if it reads them from memory. Each tile gets
-// as many rows (or columns) as a tile of its size can need.
+// Returns the input tiles, along one axis, of a resize that reads its input from memory. Each tile
+// gets as many rows (or columns) as a tile of its size can need.
 AxisTiles GetLoadedInputOfResize(const AxisTiles& output, double scale) {
   const uint32_t firstExtent = GetMaxInputOfResize(output.firstExtent, scale);
   const uint32_t nextExtent = GetMaxInputOfResize(output.nextExtent, scale);
 
-  // A tile of several rows shares its last row with the next tile.
+  // The positions of the tiles are only nominal, since the loader finds the real ones itself. Each
+  // tile begins at the last row of the one before or, if that has a single row, behind it.
   const auto getDistanceToNext = [](uint32_t extent) { return extent > 1 ? extent - 1 : extent; };
   return {.firstExtent = firstExtent,
           .nextExtent = nextExtent,
@@ -159,8 +161,8 @@ uint32_t CountRowsOfResize(uint32_t outputExtent, uint32_t outputStart,
   return std::min(std::max(neededRows, kMinRows), layer.inputExtent);
 }
 
-// Returns the input tiles of a resize along one axis if an earlier layer has left them on the chip.
-// Each tile gets just the rows (or columns) that it needs.
+// Returns the input tiles, along one axis, of a resize that reads its input on the chip, where an
+// earlier layer has left it. Each tile gets just the rows (or columns) that it needs.
 AxisTiles GetInputOfResizeOnChip(const AxisTiles& output, const AxisParameters& layer) {
   return {.firstExtent = CountRowsOfResize(output.firstExtent, /*outputStart=*/0, layer),
           .nextExtent = CountRowsOfResize(output.nextExtent, output.secondStart, layer),
@@ -170,7 +172,7 @@ AxisTiles GetInputOfResizeOnChip(const AxisTiles& output, const AxisParameters& 
 
 // Returns the input tiles of a resize along one axis. If an earlier layer has left the input on the
 // chip, each tile reads exactly the rows (or columns) that it needs. If the input comes from
-// memory, it loads as many as any tile of its size can need.
+// memory, each tile loads as many rows as any tile of its size can need.
 AxisTiles GetInputOfResize(const AxisTiles& output, const AxisParameters& layer,
                            bool readsExactly) {
   return readsExactly ? GetInputOfResizeOnChip(output, layer)
@@ -223,8 +225,8 @@ bool IsValidDilation(const TileCtx& context, const TileSeries& input) {
 
 // Returns whether the transposer can read these input tiles. If there are several along the channel
 // axis, the channels of the first one must fill whole units of 16 bytes. The channels of each
-// further one must do so, too, unless the first two output tiles together have exactly all channels
-// of the output.
+// further one must do so, too, unless the output has all of its channels in one tile, or in exactly
+// two.
 bool IsValidTranspose(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
   constexpr uint32_t kUnitBytes = 16;
   const auto fillsUnits = [&](uint32_t channels) {
@@ -314,8 +316,9 @@ uint32_t CountTiles(const AxisTiles& tiles, uint32_t whole) {
   const uint32_t behindFirst = whole - tiles.secondStart;  // for the second tile and on
   if (behindFirst <= tiles.nextExtent) return 2;
 
-  // If `step` is 0, there are only two tiles, which don't cover the whole axis. Return 3 and not 2:
-  // along rows and columns, DeriveTileCfgs then refuses the tiles, since the next layer has two.
+  // If `step` is 0, there is no third tile, though two don't cover the whole axis. Return 3: along
+  // rows and columns, DeriveTileCfgs then refuses the tiles, since the next layer has two tiles
+  // there, and both layers need the same number.
   if (tiles.step == 0) return 3;
   // Each tile from the third one on adds `step` rows, columns or channels.
   const uint32_t behindSecond = behindFirst - tiles.nextExtent;
@@ -427,7 +430,7 @@ bool CoversPadding(const TileCfg& cfg, const TileCtx& context) {
   return true;
 }
 
-// Returns whether a layer can be computed in these tiles.
+// Returns false if a layer can't be computed in these tiles. IsTileCfgRealisable has further rules.
 static bool IsValidTileCfg(const TileCfg& cfg, const TileCtx& layer) {
   const TileSize& first = cfg.output.first;
   const bool isLargerThanOutput = first.h > layer.output.h || first.w > layer.output.w;
@@ -462,6 +465,7 @@ std::optional<TileCfg> DeriveTileCfg(const TileCtx& context, const TileSize& fir
 }
 
 // Returns the input tiles of a layer without the padding that the layer puts around its input.
+// Trailing padding can stay, see RemovePadding.
 static TileSeries GetInputWithoutPadding(const TileCfg& layer, const NNPadding& padding) {
   TileSeries tiles = layer.input;
   const AxisTiles rows = GetAxis(tiles, &TileSize::h), columns = GetAxis(tiles, &TileSize::w);

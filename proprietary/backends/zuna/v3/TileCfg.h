@@ -47,8 +47,8 @@ constexpr bool IsConv3D(TileComputationKind kind) {
 // by tile. The search calls each of them a step.
 struct TileCtx {
   // The channels that a convolution reads from a tensor. Memory is read in pieces of 16 bytes. If
-  // the first of the `count` channels lies inside of such a piece, the convolution also gets the
-  // `leading` channels before it.
+  // the first of the `count` channels lies inside of such a piece, the convolution normally also
+  // gets the `leading` channels before it.
   struct Channels {
     uint32_t count = 0, leading = 0;
   };
@@ -69,13 +69,16 @@ struct TileCtx {
   NNPadding padding = {};
   NNPadding outputPadding = {};  // the padding that the next step puts around the output
   TileSize output = {};          // of the whole layer
-  uint32_t elementSize = 1;      // in bytes
+  uint32_t elementSize = 1;      // of the input, in bytes
 
   // Only for resizes: input columns and rows for each column and row of the output.
   double scaleX = 1, scaleY = 1;
-  TileSize input = {};  // of the whole layer, whatever its kind
+  // The size of the layer's input, not of a tile. All kinds of layers have it. If a convolution
+  // reads two concatenated tensors, one of them on the chip, `c` only counts the channels of that
+  // one.
+  TileSize input = {};
   // Only for resizes: whether each tile reads just the columns and rows that it needs. Otherwise
-  // all tiles read as many as one of them can need.
+  // each tile reads as many as a tile of its size can need.
   bool readsExactly = false;
 
   uint32_t batch = 1;
@@ -85,8 +88,9 @@ struct TileCtx {
   uint32_t filterDepth = 1;            // of a 3-D filter
   bool hasComputedFilter = false;      // the network computes the filter
   bool hasCompressedFilter = false;    // the filter lacks a value, normally the most frequent one
-  bool hasPrunedFilter = false;        // the filter is compressed, and the value is 0
-  uint32_t filterBytes = 0;            // of the whole filter, as the engine reads it
+  // Whether compression leaves out the filter's zeros, even if another value is more frequent.
+  bool hasPrunedFilter = false;
+  uint32_t filterBytes = 0;  // of the whole filter, as the engine reads it
   // How many lines of 16 bytes are loaded at once from each part of the filter, see WeightSize.
   uint32_t filterRows = 0;
 };
@@ -99,9 +103,10 @@ struct RBHistoryType {
 };
 
 // The sizes and positions of all tiles of a tensor, along each axis. The last tile can reach beyond
-// the end of the tensor.
+// the end of the tensor. In `TileCfg::input`, the first tile includes the padding before the
+// tensor, but positions don't count this padding.
 struct TileSeries {
-  TileSize first;        // the size of the first tile, which begins at 0
+  TileSize first;        // the size of the first tile
   TileSize next;         // the size of each further tile, or 0 along an axis with a single tile
   TileSize secondStart;  // where the second tile begins
   TileSize step;         // the distance from the beginning of each further tile to the next one
@@ -111,7 +116,7 @@ struct TileSeries {
 
 // The tiles of a layer.
 struct TileCfg {
-  // Bytes that all tiles together read from memory.
+  // The estimated bytes that all tiles together read from memory, or 0 for a 3-D convolution.
   struct Traffic {
     uint64_t total() const { return activations + weights; }
     bool operator==(const Traffic&) const = default;
@@ -125,7 +130,7 @@ struct TileCfg {
 
   TileSeries input, output;
   TileWalkMode mode = TileWalkMode::Unset;  // the order of the tiles
-  TileSize counts = {};                     // tiles along each axis
+  TileSize counts = {};                     // tiles of the output along each axis
   RBHistoryType history = {};               // `input.next` doesn't include these rows and columns
   // The traffic depends on the order of the tiles. `imageFirstTraffic` applies if tiles with the
   // same output channels follow each other, so that their weights stay on the chip.
@@ -135,16 +140,18 @@ struct TileCfg {
 };
 
 // Returns the tiles of a layer if the first tile of its output has the size `first` and each
-// further one the size `next`, or std::nullopt if the layer can't be computed in such tiles. Along
-// the channel axis, the first input tile has `firstInputChannels` channels, and each further one
-// `nextInputChannels`. For a convolution, the channels of `next` are rounded up to a multiple
-// of 16.
+// further one the size `next`, or std::nullopt if the layer can't be computed in such tiles. The
+// caller must check the result with IsTileCfgRealisable, too, and set its history.
+//
+// Along the channel axis, the first input tile has `firstInputChannels` channels, and each further
+// one `nextInputChannels`. Only a transpose ignores these numbers. For a convolution, the channels
+// of `next` are rounded up to a multiple of 16.
 std::optional<TileCfg> DeriveTileCfg(const TileCtx& context, const TileSize& first,
                                      const TileSize& next, uint32_t firstInputChannels,
                                      uint32_t nextInputChannels, const RBHistoryType& history);
 
 // If several layers are computed together, the tiles of a layer follow from those of its consumer,
-// which is the next step. Then call the functions below one by one, in place of DeriveTileCfg.
+// which is the next step. Then the next four functions take the place of DeriveTileCfg.
 
 // Returns the output tiles that the layer must compute so that its consumer can read its own tiles.
 TileSeries InitDerivationFromTileCfg(const TileCtx& context, const TileCfg& consumer);
@@ -153,10 +160,12 @@ TileSeries InitDerivationFromTileCfg(const TileCtx& context, const TileCfg& cons
 TileSeries RunTileCfgDerivation(const TileCtx& context, const TileSeries& output,
                                 uint32_t firstInputChannels, uint32_t nextInputChannels,
                                 const RBHistoryType& history);
-// Returns whether the engine can compute the tiles of `output` from those of `input`.
+// Returns whether the tiles satisfy the rules that only some kinds of layers have, such as
+// transposed convolutions. Returns true for all other kinds.
 bool IsValidDerivation(const TileCtx& context, const TileSeries& input, const TileSeries& output);
 // Returns a TileCfg with the tiles of a layer, and counts them along each axis. `whole` is the size
-// of the whole output.
+// of the whole output. The caller must set `history`, the rows and columns that tiles keep from the
+// tile before.
 TileCfg MakeTileCfg(const TileSeries& input, const TileSeries& output, const TileSize& whole,
                     TileWalkMode mode);
 // Returns false if a tile at the edge of the image would read nothing but padding. Doesn't check

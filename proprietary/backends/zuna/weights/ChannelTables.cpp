@@ -9,8 +9,9 @@
 namespace quiren::zuna {
 namespace {
 
-// The element-wise stage multiplies integers by a fixed-point factor, and shifts the result to the
-// right. It always shifts by some bits more than a command says, the hidden shift.
+// The element-wise stage and the activation stage multiply integers by a fixed-point factor, and
+// shift the result to the right. They always shift by some bits more than a command says, the
+// hidden shift.
 //
 // Returns the hidden shift for elements of a single operand.
 int32_t GetHiddenShift(qir::DataType type) { return qir::GetDataTypeSize(type) == 1 ? 11 : 19; }
@@ -20,7 +21,7 @@ int32_t GetHiddenProductShift(qir::DataType type) {
   return qir::GetDataTypeSize(type) == 1 ? 19 : 31;
 }
 
-// Returns the elements as they are stored, without applying scale or zero point.
+// Returns the elements as integers of type T, without applying scale or zero point.
 template <typename T>
 std::vector<T> CopyStoredValues(const qir::Constant& constant) {
   std::vector<T> stored;
@@ -81,13 +82,16 @@ AddendFactor GetAddendFactor(const qir::ChannelWiseBase& layer) {
   const AddendFactor factor{toResult.multiplier, toResult.shift - GetShiftOfSums(layer)};
   if (layer.Is<qir::ChannelWiseMulAddLayer>()) return factor;
 
-  // Return the same factor with a larger multiplier. This only changes an addend if the product
-  // that Scale computes then needs more than 64 bits, since Scale drops the upper ones.
+  // Return the same factor, but with a larger multiplier and a larger shift. Scale, which
+  // multiplies elements by the factor, normally gives the same result for both forms. The result
+  // only changes if element * multiplier now needs more than 64 bits, because Scale drops the upper
+  // bits.
   const int32_t moreBits = 31 - GetHiddenShift(layer.GetInput(kInput)->shape.type);
   return {factor.multiplier << moreBits, factor.shift + moreBits};
 }
 
-// Returns value * factor, rounded down. Wraps around if that needs more than 64 bits.
+// Returns value * factor, rounded down. Wraps around if this, or value * factor.multiplier, needs
+// more than 64 bits.
 int64_t Scale(int64_t value, AddendFactor factor) {
   const uint64_t product = static_cast<uint64_t>(value) * static_cast<uint64_t>(factor.multiplier);
   if (factor.shift < 0) return factor.shift > -64 ? product << -factor.shift : 0;
@@ -171,8 +175,8 @@ std::vector<float> GetSlopes(const qir::PReluLayer& layer) {
 }
 
 // Returns the factors for negative numbers in a PReLU with an integer result. Each is slope * input
-// scale / output scale, in fixed point: as a multiplier and a shift to the right, without the
-// hidden shift.
+// scale / output scale, in fixed point: as a multiplier and a shift to the right. The shift leaves
+// out the bits by which the accelerator always shifts, the hidden shift.
 SlopeTables MakeSlopeTables(const qir::Shape& input, const qir::Shape& output,
                             llvm::ArrayRef<float> slopes) {
   const float ratio = input.GetScale() / output.GetScale();

@@ -6,13 +6,13 @@
 
 namespace quiren::zuna {
 
-// The elements of a constant. Their bytes belong to a graph (ZUNA 1.5 to 2.1) or to an MLIR module
-// (ZUNA 3.0), and must outlive this view.
+// The elements of a constant. Their bytes must outlive this view. Normally, the bytes live as long
+// as the context of the graph (ZUNA 1.5 to 2.1) or the MLIR context (ZUNA 3.0).
 struct Elements {
   Elements() = default;
   Elements(qir::DataType elementType, llvm::ArrayRef<uint8_t> elementBytes)
       : type(elementType), bytes(elementBytes) {}
-  // The view is empty if the constant has no data, or less than its shape needs.
+  // The view is empty if the constant has less data than its shape needs, or a dynamic extent.
   Elements(const qir::Constant& constant) : type(constant.shape.type) {  // NOLINT: converts
     const std::optional<uint64_t> size = constant.shape.GetByteSize64();
     if (!constant.data || !size || *size > constant.size) return;

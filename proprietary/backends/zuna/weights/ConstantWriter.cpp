@@ -9,8 +9,8 @@
 
 namespace quiren::zuna {
 
-// Returns whether a constant can be an operand of a command, that is, whether WriteConstant can
-// bring it into the accelerator's memory. If not, logs an error.
+// Returns whether a constant can be an operand of a command on ZUNA 1.5 to 2.1. If not, logs an
+// error. ZUNA 3.0 has its own check, and allows further types.
 bool CanWriteConstant(const qir::Constant& constant) {
   switch (qir::BaseType(constant.shape.type)) {
     case qir::DataType::Int8:
@@ -36,8 +36,8 @@ uint64_t GetElementSizeInConstant(const Elements& elements) {
   return IsFloat32(elements) ? sizeof(float) : GetElementByteSize(elements.type);
 }
 
-// Returns how many bytes an element has in the accelerator's memory. 32-bit floats become
-// half-precision ones there.
+// Returns how many bytes an element has in the accelerator's memory. For 32-bit floats, it is 2,
+// since they are stored there in half precision.
 uint64_t GetElementSizeInMemory(const Elements& elements) {
   return GetElementByteSize(elements.type);
 }
@@ -83,11 +83,12 @@ void WriteConstant(const qir::Dimensions& extents, const Elements& elements,
   using qir::Dimensions;
   std::memset(destination, 0, size);  // gaps between pixels, rows and images stay 0
   const Dimensions dims = qir::NormalizeTo4D(extents);
-  if (!HasAllElements(dims, elements)) return;
+  if (!HasAllElements(dims, elements)) return;  // then the whole constant is 0
 
   // In the accelerator's memory, there can be gaps between pixels, rows and images.
   const uint64_t width = dims[Dimensions::W], channels = dims[Dimensions::C];
   const uint64_t elementSize = GetElementSizeInMemory(elements);
+  // A row ends with the channels of its last pixel, without the gap behind them.
   const uint64_t rowBytes = ((width - 1) * pitches.pixel + channels) * elementSize;
   const uint64_t bytesToNextRow = pitches.row * elementSize;
   const uint64_t bytesToNextImage = pitches.image * elementSize;
@@ -98,7 +99,7 @@ void WriteConstant(const qir::Dimensions& extents, const Elements& elements,
     for (uint64_t h = 0; h < dims[Dimensions::H]; ++h) {
       const uint64_t offset = n * bytesToNextImage + h * bytesToNextRow;
       const bool hasRoom = offset + rowBytes <= size;
-      if (!hasRoom) return;
+      if (!hasRoom) return;  // leaves out the remaining rows
       CopyRow(elements, firstElementOfRow, width, channels, pitches.pixel, destination + offset);
       firstElementOfRow += width * channels;
     }

@@ -5,8 +5,8 @@
 
 namespace quiren::zuna {
 
-// Returns whether WriteConstant can bring a constant operand into the accelerator's memory. If not,
-// logs an error.
+// Returns whether a constant can be an operand of a command on ZUNA 1.5 to 2.1. If not, logs an
+// error.
 bool CanWriteConstant(const qir::Constant& constant);
 
 // The distance from one pixel, row or image to the next in the accelerator's memory, in elements.

@@ -62,8 +62,8 @@ std::vector<uint32_t> SumWeights(const ConvolutionOperands& operands, size_t out
 
 // Corrects `table`, which holds the bias of each output, for the input's zero point. The
 // accelerator doesn't subtract this zero point from the input before it multiplies. So for each
-// weight, this function adds inputZeroPoint * (filterZeroPoint - weight) to the bias. The numbers
-// may wrap around, like those of the accelerator.
+// weight, this function adds inputZeroPoint * (filterZeroPoint - weight) to the bias. Weights that
+// the network computes count as 0. The numbers may wrap around, like those of the accelerator.
 void AddZeroPointCorrection(const ConvolutionOperands& operands, std::vector<int32_t>& table) {
   const uint32_t inputZeroPoint = operands.input.GetZeroPoint();
   if (inputZeroPoint == 0 || table.empty()) return;
@@ -100,8 +100,9 @@ struct ChannelScales {
   float input, filter;
 };
 
-// Returns the factor for a float output. The accelerator then multiplies twice.
-// TwoStageRequantMultiplier explains both factors, and why they differ for float inputs.
+// Returns the factor for a convolution's sums if the output is a float. The accelerator then
+// multiplies twice. TwoStageRequantMultiplier explains both factors, and how they differ for float
+// inputs.
 static SumsFactor GetFactorToFloats(compiler::TargetId::Kind target, const ChannelScales& scales,
                                     bool isFloatInput) {
   const TwoStageRequantMultiplier factor(target, scales.input, scales.filter,
@@ -111,7 +112,8 @@ static SumsFactor GetFactorToFloats(compiler::TargetId::Kind target, const Chann
   return {.multiplier = multiplier, .shift = shift, .exponent = exponent, .zeroPoint = 0};
 }
 
-// Returns the factor for an integer input and an integer output.
+// Returns the factor that brings a convolution's sums to the scale of the output, if input and
+// output are integers.
 static SumsFactor GetFactorBetweenIntegers(compiler::TargetId::Kind target,
                                            const ChannelScales& scales, const qir::Shape& output,
                                            bool isPerChannel) {
@@ -121,7 +123,8 @@ static SumsFactor GetFactorBetweenIntegers(compiler::TargetId::Kind target,
   return {.multiplier = multiplier, .shift = shift, .exponent = 0, .zeroPoint = zeroPoint};
 }
 
-// Returns the factor for a float input and an integer output.
+// Returns the factor that brings a convolution's sums to the scale of the output, if the input is a
+// float and the output an integer.
 static SumsFactor GetFactorFromFloats(const ChannelScales& scales, const qir::Shape& output) {
   const FloatRequantMultiplier factor(output.type, output.GetZeroPoint(), scales.input,
                                       scales.filter, output.GetScale());
@@ -222,20 +225,22 @@ std::vector<int32_t> MakeMultiplierTable(compiler::TargetId::Kind target,
 }
 
 // Returns by how many bits the accelerator must shift the sums of each output channel to the right,
-// to bring them to the scale of the result. It has already shifted them by `accumulatorShift`.
+// to bring them to the scale of the result. It has already shifted them by `accumulatorShift`. A
+// shift to the left is stored as a negative number of 8 bits.
 std::vector<uint8_t> MakeShiftTable(compiler::TargetId::Kind target,
                                     const ConvolutionOperands& operands, uint32_t channels,
                                     uint8_t accumulatorShift) {
-  // The accelerator also multiplies the sums by 2^exponent. A command has only one exponent for all
+  // For float results, the factor also has an exponent. A command has only one exponent for all
   // channels, that of channel 0.
   const int32_t commonExponent = GetSumsFactor(target, operands, /*channel=*/0).exponent;
   std::vector<uint8_t> table(channels);
   for (uint32_t i = 0; i < channels; ++i) {
     const SumsFactor factor = GetSumsFactor(target, operands, i);
-    // If the common exponent is too large by 2, for example, shift by 2 more bits. Don't repeat the
-    // shift by `accumulatorShift`, which the accelerator has already done.
-    const int32_t excess = commonExponent - factor.exponent;
-    table[i] = factor.shift + excess - accumulatorShift;
+    // If the common exponent is larger than this channel's own by 2, for example, the result would
+    // be 4 times too large. So shift by 2 more bits to the right.
+    const int32_t shiftForExponent = commonExponent - factor.exponent;
+    const int32_t wholeShift = factor.shift + shiftForExponent;
+    table[i] = wholeShift - accumulatorShift;  // the accelerator has already done a part of it
   }
   return table;
 }

@@ -7,13 +7,13 @@
 #include "proprietary/backends/zuna/weights/ConstantElements.h"
 #include "qir/Layers.h"
 
-// Tables that a convolution reads beside its filter, with one entry for each output channel:
-// biases, factors and zero points.
+// Tables that a convolution reads beside its filter, normally with one entry for each output
+// channel: biases, factors and zero points.
 
 namespace quiren::zuna {
 
-// What the tables are computed from. The shapes must outlive this struct, which only refers to
-// them.
+// What the tables are computed from. The shapes and the bytes of the constants must outlive this
+// struct, which only refers to them.
 //
 // A filter can have several slices, each with one output for every channel of the result. Scales,
 // zero points and biases, of which there is one for each channel, then hold for all slices.
@@ -27,7 +27,7 @@ struct ConvolutionOperands {
   Elements weights;  // empty if the network computes the filter
   Elements bias;
   bool isDepthwise = false;
-  uint32_t filterDepth = 1;  // of a 3-D filter, whose outputs are depth * channels
+  uint32_t filterDepth = 1;  // of a 3-D filter, whose first extent is depth * channels
 };
 
 // The factor that brings the sum of products to the scale of the result, as a command holds it. For
@@ -55,9 +55,9 @@ bool NeedsBiasTable(const qir::ConvolutionBase& layer);
 // Returns whether the bias is a constant with an element that isn't 0.
 bool HasNonZeroBias(const qir::ConvolutionBase& layer);
 
-// Return the zero points of the filter, and the multipliers and shifts of GetSumsFactor. ZUNA 1.5
-// to 2.1 only need these tables if the filter has a scale for each channel. `channels` is the
-// number of entries.
+// Return the zero points of the filter, and the multipliers and shifts that follow from
+// GetSumsFactor. Commands only need these tables if the filter has a scale for each channel.
+// `channels` is the number of entries.
 std::vector<uint8_t> MakeFilterZeroPoints(const ConvolutionOperands& operands, uint32_t channels);
 std::vector<int32_t> MakeMultiplierTable(compiler::TargetId::Kind target,
                                          const ConvolutionOperands& operands, uint32_t channels);

@@ -24,7 +24,7 @@ Function GetFunction(qir::LayerKind kind) {
     case qir::LayerKind::TanhLayer:
       return [](float x) { return std::tanh(x); };
     case qir::LayerKind::EluLayer:
-      return [](float x) { return x < 0 ? std::exp(x) - 1 : x; };
+      return [](float x) { return x < 0 ? std::exp(x) - 1 : x; };  // with an alpha of 1
     case qir::LayerKind::ExpLayer:
       return [](float x) { return std::exp(x); };
     case qir::LayerKind::HardSwishLayer:

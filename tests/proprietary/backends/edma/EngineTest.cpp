@@ -289,44 +289,44 @@ TEST_F(EDMAEngine, RotatesImages) {
 TEST_F(EDMAEngine, PutsBordersAroundImages) {
   // Two rows of three, in rows of four, into rows of eight.
   const Bytes picture{1, 2, 3, 9, 4, 5, 6, 9};
-  const auto pad = [&](Padding::Mode mode, uint32_t left, uint32_t bottom) {
+  const auto pad = [&](BorderedCopy::Mode mode, uint32_t left, uint32_t bottom) {
     Put(1, picture);
     Put(2, Bytes(8 * 5));
-    EXPECT_TRUE(Run(Padding{.mode = mode,
-                            .source = {1},
-                            .destination = {2},
-                            .elementSize = 1,
-                            .width = 3,
-                            .height = 2,
-                            .left = left,
-                            .right = 1,
-                            .top = 1,
-                            .bottom = bottom,
-                            .sourcePitch = 4,
-                            .sourceRows = 2,
-                            .destinationPitch = 8,
-                            .destinationRows = 5,
-                            .value = 7}));
+    EXPECT_TRUE(Run(BorderedCopy{.mode = mode,
+                                 .source = {1},
+                                 .destination = {2},
+                                 .elementSize = 1,
+                                 .width = 3,
+                                 .height = 2,
+                                 .left = left,
+                                 .right = 1,
+                                 .top = 1,
+                                 .bottom = bottom,
+                                 .sourcePitch = 4,
+                                 .sourceRows = 2,
+                                 .destinationPitch = 8,
+                                 .destinationRows = 5,
+                                 .value = 7}));
     return Get(2);
   };
-  EXPECT_EQ(pad(Padding::Mode::kConstant, 2, 2),  //
-            (Bytes{7, 7, 7, 7, 7, 7, 0, 0,        //
-                   7, 7, 1, 2, 3, 7, 0, 0,        //
-                   7, 7, 4, 5, 6, 7, 0, 0,        //
-                   7, 7, 7, 7, 7, 7, 0, 0,        //
+  EXPECT_EQ(pad(BorderedCopy::Mode::kConstant, 2, 2),  //
+            (Bytes{7, 7, 7, 7, 7, 7, 0, 0,             //
+                   7, 7, 1, 2, 3, 7, 0, 0,             //
+                   7, 7, 4, 5, 6, 7, 0, 0,             //
+                   7, 7, 7, 7, 7, 7, 0, 0,             //
                    7, 7, 7, 7, 7, 7, 0, 0}));
-  EXPECT_EQ(pad(Padding::Mode::kEdge, 2, 2),  //
-            (Bytes{1, 1, 1, 2, 3, 3, 0, 0,    //
-                   1, 1, 1, 2, 3, 3, 0, 0,    //
-                   4, 4, 4, 5, 6, 6, 0, 0,    //
-                   4, 4, 4, 5, 6, 6, 0, 0,    //
+  EXPECT_EQ(pad(BorderedCopy::Mode::kEdge, 2, 2),  //
+            (Bytes{1, 1, 1, 2, 3, 3, 0, 0,         //
+                   1, 1, 1, 2, 3, 3, 0, 0,         //
+                   4, 4, 4, 5, 6, 6, 0, 0,         //
+                   4, 4, 4, 5, 6, 6, 0, 0,         //
                    4, 4, 4, 5, 6, 6, 0, 0}));
   // Nothing on two of the sides.
-  EXPECT_EQ(pad(Padding::Mode::kEdge, 0, 0),  //
-            (Bytes{1, 2, 3, 3, 0, 0, 0, 0,    //
-                   1, 2, 3, 3, 0, 0, 0, 0,    //
-                   4, 5, 6, 6, 0, 0, 0, 0,    //
-                   0, 0, 0, 0, 0, 0, 0, 0,    //
+  EXPECT_EQ(pad(BorderedCopy::Mode::kEdge, 0, 0),  //
+            (Bytes{1, 2, 3, 3, 0, 0, 0, 0,         //
+                   1, 2, 3, 3, 0, 0, 0, 0,         //
+                   4, 5, 6, 6, 0, 0, 0, 0,         //
+                   0, 0, 0, 0, 0, 0, 0, 0,         //
                    0, 0, 0, 0, 0, 0, 0, 0}));
 }
 

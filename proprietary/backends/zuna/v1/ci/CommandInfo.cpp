@@ -46,8 +46,8 @@ CommandInfo& CommandInfoList::Make(qir::Layer& layer, qir::Tensor& first, qir::T
   return command;
 }
 
-// Removes the command from the list, and from the indexes that say which commands read or write a
-// tensor. Returns the command that followed it.
+// Deletes the command, and removes it from the list and from the indexes that say which commands
+// use a tensor. Returns the position of the command that followed it, or end().
 CommandInfoList::iterator CommandInfoList::Erase(CommandInfo& command) {
   for (const qir::Tensor* tensor : command.indexedTensors_) {
     for (Index* index : {&readers_, &writers_, &weightUsers_}) {

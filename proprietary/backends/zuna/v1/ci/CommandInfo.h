@@ -55,8 +55,8 @@ struct TensorView {
   explicit operator bool() const { return tensor != nullptr; }
 
   qir::Tensor* tensor = nullptr;                     // nullptr if the command has no such operand
-  std::array<uint32_t, 4> offset = {};               // N, H, W, C of the first element
-  std::optional<TensorPitch> pitch;                  // set by the pass CalculatePitch
+  std::array<uint32_t, 4> offset = {};               // N, H, W, C where the view begins
+  std::optional<TensorPitch> pitch;                  // first set by the pass CalculatePitch
   qir::DataType pitchType = qir::DataType::Invalid;  // the tensor's type when `pitch` was set
   // Step sizes over rows, batch and columns, in this order: {2, 1, 1} takes every second row.
   std::array<int32_t, 3> pitchMultiplier = {1, 1, 1};
@@ -79,7 +79,7 @@ struct CommandInfo : llvm::ilist_node<CommandInfo> {
   TensorView& input() { return views[kInput]; }
   TensorView& second() { return views[kSecond]; }  // the other input, such as that of an addition
   TensorView& output() { return views[kOutput]; }
-  TensorView& weight() { return views[kWeight]; }  // a filter that the network computes
+  TensorView& weight() { return views[kWeight]; }  // a filter that isn't constant
   const TensorView& input() const { return views[kInput]; }
   const TensorView& second() const { return views[kSecond]; }
   const TensorView& output() const { return views[kOutput]; }
@@ -115,9 +115,9 @@ struct CommandInfo : llvm::ilist_node<CommandInfo> {
 // Commands in the order in which they run, with indexes that tell which commands read and write a
 // tensor.
 //
-// A pass that gives a view another tensor must call AddReaders, AddWriter or AddWeightUser for the
-// command. The indexes still list the command under its former tensor, too, until the command is
-// erased.
+// A pass that makes a command read or write another tensor must then call AddReaders, AddWriter or
+// AddWeightUser for this command. Until the command is erased, the indexes also list it under its
+// former tensor.
 class CommandInfoList {
  public:
   using Commands = llvm::iplist<CommandInfo>;
@@ -135,7 +135,7 @@ class CommandInfoList {
   // Appends a command that reads `first` and, unless it is nullptr, `second`, and writes the
   // layer's first result.
   CommandInfo& Make(qir::Layer& layer, qir::Tensor& first, qir::Tensor* second = nullptr);
-  // Returns the command that follows the erased one.
+  // Deletes the command. Returns the position of the one behind it, or end().
   iterator Erase(CommandInfo& command);
 
   void AddReaders(CommandInfo& command) {
@@ -163,7 +163,7 @@ class CommandInfoList {
   uint32_t GetByteOffset(const TensorView& view) const;
 
   const compiler::TargetId::Kind target;
-  std::unordered_map<const qir::Tensor*, TensorPitch> pitches;  // set by the pass CalculatePitch
+  std::unordered_map<const qir::Tensor*, TensorPitch> pitches;  // first set by CalculatePitch
 
  private:
   using Index = std::unordered_map<const qir::Tensor*, llvm::SmallVector<CommandInfo*, 2>>;

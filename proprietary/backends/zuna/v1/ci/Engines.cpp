@@ -53,17 +53,17 @@ bool IsPlainDepthwise(const MemberInfo* member) { return member && member->depth
 // a row.
 bool IsRow(const Block& block) { return block.w == 8 && block.h == 1; }
 
-// Returns how many units the result of a plain depthwise convolution takes before it goes to
-// memory. Two of its blocks share a unit.
+// Returns how many units of the share buffer the result of a plain depthwise convolution needs on
+// its way to memory. Two of its blocks share a unit.
 uint64_t CountDepthwiseUnits(const TileSize& tile, const Block& block) {
   const uint64_t pairsOfBlocks =
       IsRow(block) ? DivideCeil(tile.h, 2 * block.h) : DivideCeil(tile.w, 2 * block.w);
   return CountBlocksUntilPixelsAreComplete(DivideCeil(tile.c, block.c), pairsOfBlocks);
 }
 
-// Returns how many bytes the result of a pool takes before it goes to memory. It consists of units,
-// which hold 32 pixels with 16 bytes of channels each or, if the pool is global, one pixel with 512
-// bytes.
+// Returns how many bytes of the share buffer the result of a pool needs on its way to memory. It
+// consists of units, which hold 32 pixels with 16 bytes of channels each or, if the pool is global,
+// one pixel with 512 bytes.
 uint64_t GetPoolResultBytes(const MemberInfo& pool, const TileSize& tile) {
   const uint32_t unitColumns = pool.isGlobalOnlyPool ? 1 : 32;
   const uint32_t unitChannels = (pool.isGlobalOnlyPool ? 512 : 16) / GetOutputElementBytes(pool);
@@ -71,18 +71,20 @@ uint64_t GetPoolResultBytes(const MemberInfo& pool, const TileSize& tile) {
                                                         DivideCeil(tile.w, unitColumns));
 }
 
-// Returns how many blocks the result of a transpose takes before it goes to memory. The transpose
-// engine reads blocks like `block`, and writes blocks from kTransposedBlocks.
+// Returns for how many blocks the share buffer needs room when the result of a transpose goes
+// through it to memory. The transpose engine reads blocks like `block`, and writes blocks from
+// kTransposedBlocks.
 uint64_t CountTransposedBlocks(const TileSize& tile, const Block& block) {
   const auto [width, depth] = kTransposedBlocks[block.id];
   return CountBlocksUntilPixelsAreComplete(DivideCeil(tile.c, depth), DivideCeil(tile.w, width));
 }
 
-// Returns how many blocks a result takes before it goes to memory if no engine but the loader has
-// worked on it. `last` is the last layer of the command.
+// Returns for how many blocks the share buffer needs room when a command's result goes through it
+// to memory. This is for commands that only use the loader and perhaps element-wise engines. `last`
+// is the last layer of the command.
 uint64_t CountLoadedBlocks(const MemberInfo& last, const TileSize& tile, const Block& block) {
-  // A result with few channels takes a row of blocks. Any other result takes as many blocks as the
-  // channels of one pixel need.
+  // A result with few channels needs room for a row of blocks. Any other result needs room for as
+  // many blocks as the channels of one pixel take.
   const bool turns16ChannelsInto4 =
       last.Is<qir::DepthToSpaceLayer>() && last.input.c == 16 && last.output.c == 4;
   const bool hasFewChannels = block.IsWide() || turns16ChannelsInto4;
@@ -106,8 +108,9 @@ uint64_t CountInputBlocksDown(float inputRowsPerRow, const Block& resultBlock,
   return DivideCeil(SaturatingCast<uint32_t>(inputRows) + 1, rowsOfInputBlock);
 }
 
-// Returns how many bytes the result of a convolution takes before it goes to memory.
-// `bufferedResults` is 2 if there is room for the next result beside this one, and 1 otherwise.
+// Returns how many bytes of the share buffer the result of a convolution needs on its way to
+// memory. `bufferedResults` is 2 if there is room for the next result beside this one, and 1
+// otherwise.
 uint64_t GetConvolutionResultBytes(const MemberInfo& convolution, const TileSize& tile,
                                    const Block& block, uint64_t blockBytes,
                                    uint32_t bufferedResults) {
@@ -136,9 +139,10 @@ uint64_t GetBlockBytesForNext(Engine producer, const MemberInfo& reader, uint32_
   return kBlockElements * GetOutputElementBytes(reader) * bufferedResults;
 }
 
-// Returns how many columns of its input a convolution reads to compute a block of its result.
+// Returns how many columns of its input a convolution reads for each block of its result, without
+// those that its window touches beside them.
 uint32_t CountColumnsReadAtATime(const tile::TileEncodeConfig& convolution) {
-  const uint32_t blockWidth = convolution.packWidth, stride = convolution.blockFactor.width;
+  const uint32_t blockWidth = convolution.packWidth, stride = convolution.engineStride.width;
   return blockWidth * stride;
 }
 
@@ -270,8 +274,8 @@ uint64_t EngineSizes::GetStoreInputOf(const Block& block) const {
   const TileSize& tile = config_.oTile;
   const uint64_t blockBytes = kBlockElements * GetOutputElementBytes(last);
 
-  // In general, there must be room for the blocks that have all channels of the first pixels. Their
-  // number depends on the engine: a pool or a transpose, for example, writes other blocks.
+  // In general, there must be room for all channels of the pixels in a block. How many blocks that
+  // takes depends on the engine: a pool, for example, writes blocks of another shape than `block`.
   switch (producer) {
     case Engine::Convolution:
       return GetConvolutionResultBytes(*layer, tile, block, blockBytes, bufferedResults_);
@@ -281,19 +285,20 @@ uint64_t EngineSizes::GetStoreInputOf(const Block& block) const {
       return blockBytes * CountTransposedBlocks(tile, block);
     case Engine::Loader:
       return blockBytes * CountLoadedBlocks(last, tile, block);
-    default:  // Engine::Resize, the only other one that can come before the store engine
+    default:  // Engine::Resize, the only other one that FindProducer can return here
       return blockBytes * DivideCeil(tile.c, block.c);
   }
 }
 
 // Returns how many bytes of the share buffer a command's result needs if the next command, a
 // convolution, reads it on the chip. The convolution reads a few columns at a time. So there must
-// be room for at least a row of the result's blocks that has these columns.
+// be room for at least as many blocks side by side as these columns can touch.
 uint64_t EngineSizes::GetConvBufferLoaderInput(const tile::TileLayerInfo& next,
                                                const tile::TileEncodeConfig& nextConfig) const {
   const uint32_t columns = CountColumnsReadAtATime(nextConfig);
   const TileSize& tileToRead = nextConfig.iTile;  // by the convolution, for a tile of its result
-  // The last engine of this command that isn't element-wise, and the layer that it runs.
+  // The last engine before ConvBufferLoader that isn't element-wise, and the layer that it runs.
+  // ConvBufferLoader copies the command's result to the convolution buffer.
   const auto& [producer, producerLayer] = flow_.FindProducer(Engine::ConvBufferLoader);
 
   // A depthwise convolution with one result for each input channel writes smaller blocks.
@@ -320,8 +325,9 @@ uint64_t EngineSizes::GetResizeInput(const MemberInfo& resize) const {
   const float inputRowsPerResultRow = static_cast<float>(config_.scaleY);
 
   // The input has blocks of its own. They are as wide as those of the result, but always have 16
-  // channels, and can have another height. Count those that must be there at a time: all blocks
-  // across the tile and through its channels, and as many one below the other as the scale demands.
+  // channels, and can have another height. Count the input blocks that the share buffer must hold
+  // at a time: all blocks across the tile and through its channels, and as many one below the other
+  // as the scale demands.
   constexpr uint32_t kInputBlockChannels = 16;
   const uint64_t inputBlocks = GetMaxForAnyBlock([&](const Block& resultBlock) {
     const uint64_t blocksAcross = DivideCeil(input.w, resultBlock.w);
@@ -344,31 +350,39 @@ uint64_t EngineSizes::GetConvertedBytes(const TileSize& tile, bool followsPool) 
          });
 }
 
+// Returns how many bytes of the share buffer a block takes that an element-wise layer reads or
+// writes. `producer` is the last engine before the layer that isn't element-wise. If it is a
+// convolution, there can be room for two results: one is written while the other is read.
+static uint64_t GetElementWiseBlockBytes(const ExecFlow::EngineUse& producer, uint32_t elementBytes,
+                                         uint32_t bufferedResults) {
+  // By rule of the accelerator, a block takes 512 bytes behind a pool, whatever its elements are.
+  if (producer.engine == Engine::Pool) return kUnitBytes;
+
+  const uint64_t blockBytes = kBlockElements * elementBytes;
+  const bool isBuffered =
+      producer.engine == Engine::Convolution && !IsPlainDepthwise(producer.member);
+  return isBuffered ? blockBytes * bufferedResults : blockBytes;
+}
+
 // Returns how many bytes of the share buffer an element-wise layer, such as an activation, needs
-// for its input or its result. An element has `bytes` bytes there, and `otherBytes` on the other
-// side. There is room for four blocks, except for some conversions between 8 and 16 bits.
+// for its input or its result. `bytes` is the size of an element in the one that is asked for, and
+// `otherBytes` its size in the other one.
 uint64_t EngineSizes::GetElementWiseBytes(const MemberInfo& member, const TileSize& tile,
                                           uint32_t bytes, uint32_t otherBytes) const {
-  constexpr uint64_t kBlocks = 4;
-  const bool is16BitSideOfConversion = bytes != 1 && bytes != otherBytes;
-  // The last engine before this layer that isn't element-wise, and the layer that it runs.
-  const auto& [producer, layer] = flow_.FindProducer(*GetEngine(member));
-  const bool followsPool = producer == Engine::Pool;
-  const bool followsDepthwise = producer == Engine::Convolution && IsPlainDepthwise(layer);
+  // The last engine before this layer that isn't element-wise.
+  const ExecFlow::EngineUse& producer = flow_.FindProducer(*GetEngine(member));
+  const bool followsPool = producer.engine == Engine::Pool;
+  const bool followsDepthwise = IsPlainDepthwise(producer.member);
 
-  // Behind a pool or a plain depthwise convolution, the 16-bit side of a conversion has room for
-  // one block more than a row, a column or the whole tile has.
+  // Some layers convert between 8 and 16 bits. If such a layer follows a pool or a plain depthwise
+  // convolution, its 16-bit side needs room for a number of blocks that depends on the tile.
+  const bool is16BitSideOfConversion = bytes != 1 && bytes != otherBytes;
   if (is16BitSideOfConversion && (followsPool || followsDepthwise)) {
     return GetConvertedBytes(tile, followsPool);
   }
-  // Behind a pool, a block counts as 512 bytes, whatever its elements are.
-  if (followsPool) return kBlocks * kUnitBytes;
 
-  const uint64_t bytesOfBlocks = kBlocks * kBlockElements * bytes;
-  // Behind other convolutions than plain depthwise ones, there can be room for two results: one is
-  // written while the other is read.
-  const bool followsOtherConvolution = producer == Engine::Convolution && !followsDepthwise;
-  return followsOtherConvolution ? bytesOfBlocks * bufferedResults_ : bytesOfBlocks;
+  // In all other cases, there is room for four blocks.
+  return 4 * GetElementWiseBlockBytes(producer, bytes, bufferedResults_);
 }
 
 // Returns how many bytes of the share buffer an element-wise layer needs for what it reads. Engines
@@ -443,8 +457,9 @@ uint64_t EngineSizes::GetMovingPoolInput(const MemberInfo& pool, const Block& bl
     return blocksAcross * touchedRows * blocksDeep * blockBytes;
   }
 
-  // All rows of the tile come before the next channels. So the pool needs all rows of the tile or,
-  // if a block has few channels, only those that its window can touch.
+  // Here, the blocks of all rows come before those with the next channels. In this order, the pool
+  // needs room for all rows of the tile. If a block has few channels, the rows that the window can
+  // touch are enough.
   const bool hasBlockFewChannels = elementBytes * block.c <= kFewBytes;
   const uint64_t rows = hasBlockFewChannels ? touchedRows : DivideCeil(tile.h, block.h);
   return blocksAcross * rows * blockBytes;
@@ -475,7 +490,7 @@ uint64_t EngineSizes::GetTransposeInput(const MemberInfo& transpose) const {
 }
 
 // Returns how many bytes of the share buffer the engine that exchanges columns and channels needs
-// for its result. It writes other blocks than it reads.
+// for its result. The blocks that it writes can have another width and depth than those it reads.
 uint64_t EngineSizes::GetTransposeOutput(const MemberInfo& transpose) const {
   return kBlockElements * GetOutputElementBytes(transpose) *
          GetMaxForAnyBlock([&](const Block& block) -> uint64_t {

@@ -11,11 +11,11 @@
 namespace quiren::zuna::V1_X::shrbuf {
 
 enum class Engine : uint8_t {
-  Activation,        // the element-wise unit while it computes an activation
+  Activation,        // the element-wise unit for activations, exp, 1/x and square roots
   ConvBufferLoader,  // copies the result into the convolution buffer, for the next command
   Convolution,
   Loader,    // reads from memory, and can exchange rows with columns
-  Function,  // the element-wise unit while it computes anything else
+  Function,  // the element-wise unit for all its other layers
   Pool,
   Resize,
   Store,     // writes to memory
@@ -28,14 +28,14 @@ constexpr bool IsElementWise(Engine engine) {
 }
 
 // Returns the engine that a layer needs in the middle of a command. That is std::nullopt for a
-// convolution, since its engine is always the command's first, and for layers such as LoadLayer
-// that only change where the command reads or writes.
+// convolution, since its engine is always the command's first, and for layers that need no engine
+// of their own, such as LoadLayer.
 std::optional<Engine> GetEngine(const tile::MemberInfo& member);
 
 // The order in which the engines of a command hand on their data.
 class ExecFlow {
  public:
-  // An engine, and the layer that it runs: nullptr for engines that only move data.
+  // An engine, and the layer that it runs, or nullptr if it runs none.
   struct EngineUse {
     Engine engine = Engine::Loader;
     const tile::MemberInfo* member = nullptr;
@@ -49,7 +49,7 @@ class ExecFlow {
   const EngineUse& GetPrevious(Engine engine) const {
     return previous_[static_cast<size_t>(engine)];
   }
-  // Returns the nearest engine before `engine` that isn't element-wise.
+  // Goes back from `engine` by GetPrevious, and returns the first engine that isn't element-wise.
   const EngineUse& FindProducer(Engine engine) const;
   bool FollowsElementWise(Engine engine) const { return IsElementWise(GetPrevious(engine).engine); }
 
@@ -94,12 +94,13 @@ class EngineSizes {
   uint64_t GetMaxForAnyBlock(F getBytes) const;
   // Returns the size of the store engine's input if the command has this `block`.
   uint64_t GetStoreInputOf(const tile::Block& block) const;
-  // Return the size of a pool's input if the command has this `block`. A global pool has a window
-  // as large as the feature map. The window of a moving pool is smaller, and moves over the map.
+  // Return the size of a pool's input if the command has this `block`. GetGlobalPoolInput is for
+  // pools with `isGlobalOnlyPool`, and GetMovingPoolInput for all others.
   uint64_t GetGlobalPoolInput(const tile::MemberInfo& pool, const tile::Block& block) const;
   uint64_t GetMovingPoolInput(const tile::MemberInfo& pool, const tile::Block& block) const;
-  // Returns the size of the input or the result of an element-wise layer: `bytes` is the element
-  // size on that side, `otherBytes` the one on the other side.
+  // Returns the size of an element-wise layer's input or result. `bytes` is the size of an element
+  // in the one that is asked for, and `otherBytes` its size in the other one. Don't call this for
+  // the input of an ElementWiseBase that follows no pool.
   uint64_t GetElementWiseBytes(const tile::MemberInfo& member, const TileSize& tile, uint32_t bytes,
                                uint32_t otherBytes) const;
   uint64_t GetConvertedBytes(const TileSize& tile, bool followsPool) const;

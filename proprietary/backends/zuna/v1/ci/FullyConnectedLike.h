@@ -5,14 +5,16 @@
 
 namespace quiren::zuna::V1_X {
 
-// Returns whether the convolution can run as a fully connected layer. Its window must cover the
-// whole input; IsFullWindowConv has the further conditions.
+// Returns whether the convolution can run as a fully connected layer, provided that this layer
+// fits the accelerator's buffers. The window must cover the whole input; IsFullWindowConv has the
+// further conditions.
 inline bool IsFullyConnectedLikeConv(compiler::TargetId::Kind target,
                                      const qir::Conv2DBase& layer) {
   const qir::Dimensions& filter = layer.GetInput(1)->shape;
   const bool hasOnePixel = filter[qir::Dimensions::H] == 1 && filter[qir::Dimensions::W] == 1;
   // A fully connected layer reads its input as a single pixel. ZUNA 1.5 can only combine several
-  // pixels into one if they have fewer than 65,536 elements.
+  // pixels into one if they have fewer than 65,536 elements. IsFullWindowConv only accepts numbers
+  // below its limit.
   const bool isLimited = target == compiler::TargetId::ZUNA_1_5 && !hasOnePixel;
   return IsFullWindowConv(layer, /*limit=*/isLimited ? 65'536 : 1'048'575);
 }

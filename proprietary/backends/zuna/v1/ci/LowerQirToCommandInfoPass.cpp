@@ -41,10 +41,10 @@ void SetFullyConnectedShapes(const qir::FullyConnectedLayer& layer, CommandInfo&
                          layer.GetInput(1)->shape[0]};
 }
 
-// The overloads of Lower append the commands of a layer to the list, and return false if no command
-// can compute it. Each is for a kind of layer or a family of kinds. This one is for all kinds
-// without an overload of their own: it makes one command, which reads the whole input and writes
-// the whole result.
+// The overloads of Lower append the commands of a layer to the list, and return false if they find
+// that no command can compute it. Each is for a kind of layer or a family of kinds. This one is for
+// all kinds without an overload of their own: it makes one command, which reads the whole input and
+// writes the whole result.
 bool Lower(qir::Layer& layer, CommandInfoList& list) {
   const auto inputs = InputMapper::GetInputs(layer);
   if (inputs.empty() || !inputs[0] || layer.GetNumOutputs() == 0) return false;
@@ -183,9 +183,9 @@ void RegroupRows(Dimensions& dims, uint32_t batch) {
   dims[Dimensions::H] = std::min<uint64_t>(rows, UINT32_MAX);
 }
 
-// Divides the rows of a reshape's input and of its result among the same number of feature maps,
-// since a command writes as many as it reads. For example, 2 feature maps of 6 rows and 4 feature
-// maps of 3 rows both become 1 feature map of 12 rows.
+// If necessary, divides the rows of a reshape's input and of its result among the same number of
+// feature maps, since a command writes as many as it reads. For example, 2 feature maps of 6 rows
+// and 4 feature maps of 3 rows both become 1 feature map of 12 rows.
 void MakeBatchesEqual(Dimensions& input, Dimensions& result) {
   if (input.IsDynamic() || result.IsDynamic()) return;
   if (HaveSameValidBatch(input, result)) return;
@@ -208,8 +208,8 @@ bool Lower(qir::ReshapeLayer& layer, CommandInfoList& list) {
   return true;
 }
 
-// Returns the row or the column of an image with which a box begins. `start` is the box's edge as a
-// fraction of the image, and `extent` the image's height or width.
+// Returns the row or the column of an image with which a box begins. `start` is the box's edge: 0
+// for the first row or column, and 1 for the last. `extent` is the image's height or width.
 uint32_t GetFirstPixelOfBox(float start, uint16_t extent) {
   // EncodeResize calculates the same position to write its fraction into the command, so both must
   // round in the same way. Positions in commands have 23 bits behind the point.
@@ -219,10 +219,10 @@ uint32_t GetFirstPixelOfBox(float start, uint16_t extent) {
 }
 
 // Lets the command read its image only from the first row and column of a box on. `top` and `left`
-// are the edges of the box, as fractions of the image.
+// are the edges of the box: 0 for the first row or column of the image, and 1 for the last.
 void BeginAtBox(CommandInfo& command, float top, float left) {
-  // `inputShape` keeps the extents of the whole image, since the scale is calculated from them. The
-  // encoder subtracts the rows and columns before the box.
+  // `inputShape` keeps the extents of the whole image, since the scale is calculated from them.
+  // Later, EncodeInputExtents subtracts the rows and columns before the box from these extents.
   command.rowsBeforeBox = GetFirstPixelOfBox(top, command.inputShape.h);
   command.columnsBeforeBox = GetFirstPixelOfBox(left, command.inputShape.w);
   command.input().offset[Dimensions::H] = command.rowsBeforeBox;
@@ -291,7 +291,8 @@ bool Lower(qir::SpaceToBatchLayer& layer, CommandInfoList& list) {
 }
 
 // Appends the commands that transpose a tensor. A command can exchange rows and columns while it
-// reads and while it writes, and columns and channels in between. Returns false for other orders.
+// reads and while it writes and, from ZUNA 2.0 on, columns and channels in between. Returns false
+// for other orders.
 bool Lower(qir::TransposeLayer& layer, CommandInfoList& list) {
   const auto order = GetConstantValues<int32_t>(layer.GetInput(1));
   if (order.size() > 4) LogError("Cannot support 5D+ transpose");

@@ -10,8 +10,8 @@ namespace quiren::zuna::V1_X::ci {
 // as a tensor.
 bool IsConstantChannelWise(const qir::ChannelWiseBase& layer);
 
-// Appends the commands that compute the layer. Returns false if no command can compute it; the list
-// may have some commands of the layer even then.
+// Appends the commands that compute the layer. Returns false if it finds that no command can
+// compute it. MakeTileLayerInfo refuses further commands that can't run.
 bool LowerLayer(qir::Layer& layer, CommandInfoList& list);
 
 // Turns a legalised graph into a list of commands. These refer to the graph's layers and tensors,

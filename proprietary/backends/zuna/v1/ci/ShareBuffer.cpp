@@ -16,7 +16,7 @@ using tile::TileLayerInfo;
 
 constexpr uint32_t kTotalBytes = 64 * 1024;
 constexpr uint32_t kBankBytes = 4 * 1024;
-// From this bank on, buffers begin at even banks.
+// From this bank on, buffers normally begin at even banks.
 constexpr uint32_t kFirstPairedBank = 4;
 
 // A part of the share buffer that one engine writes and the next one reads.
@@ -36,7 +36,7 @@ const MemberInfo* FindElementWiseBehindConvolution(const TileLayerInfo& info) {
 }
 
 // Returns whether the element-wise layers of a command overwrite the result of the convolution
-// before them, so that their own result needs no further buffer.
+// before them.
 bool OverwritesConvolution(const TileLayerInfo& info, const TileEncodeConfig& config) {
   const MemberInfo* next = FindElementWiseBehindConvolution(info);
   if (!next || config.blocks[0].IsWide()) return false;
@@ -44,7 +44,7 @@ bool OverwritesConvolution(const TileLayerInfo& info, const TileEncodeConfig& co
                       [](const MemberInfo& member) { return member.padsSecondChannels; });
 }
 
-// Returns whether an engine has to wait until the next one has read its last result. Otherwise the
+// Returns whether an engine has to wait until the next one has read its last result. Otherwise some
 // buffers have room for two results.
 bool IsSingleBuffered(TargetId::Kind target, const TileLayerInfo& info,
                       const TileEncodeConfig& config, bool feedsNext) {
@@ -63,8 +63,9 @@ struct NextCommand {
   const TileEncodeConfig& config;
 };
 
-// The buffers between the engines of one command, in the order of the engines. A buffer has the
-// larger of two sizes: what the engine before it writes, and what the engine behind it reads.
+// The buffers between the engines of one command, in the order of the engines. A buffer normally
+// has the larger of two sizes: what the engine before it writes, and what the engine behind it
+// reads.
 class CommandBuffers {
  public:
   // If there is no `next` command, the result goes to memory.
@@ -76,7 +77,7 @@ class CommandBuffers {
         isSingleBuffered_(IsSingleBuffered(target, info, config, feedsNext_)),
         flow_(info, feedsNext_),
         sizes_(info, config, flow_, isSingleBuffered_ ? 1 : 2, feedsNext_) {
-    // The first engine is the convolution, which reads the convolution buffer, or the loader.
+    // The first engine that writes to the share buffer is either the convolution or the loader.
     if (info.first().Is<qir::ConvolutionBase>()) {
       convolution_.output = AddOutput(EngineSizes::kConvolutionOutput);
     } else {
@@ -160,24 +161,32 @@ void CommandBuffers::AddEngine(const MemberInfo& member) {
   const auto engine = GetEngine(member);
   if (!engine) return;  // a convolution, which has its buffer already, or a layer that needs none
 
-  if (IsElementWise(*engine)) {
-    AddElementWise(member, *engine);
-  } else if (*engine == Engine::Pool) {
-    poolOrResize_ = ConnectToLastBuffer(/*inputSize=*/sizes_.GetPoolInput(member),
-                                        /*outputSize=*/sizes_.GetPoolOutput(member));
-  } else if (*engine == Engine::Resize) {
-    // No command has both a pool and a resize, so they can share this member.
-    poolOrResize_ = ConnectToLastBuffer(/*inputSize=*/sizes_.GetResizeInput(member),
-                                        /*outputSize=*/EngineSizes::kResizeOutput);
-  } else if (*engine == Engine::Transpose) {
-    transpose_ = ConnectToLastBuffer(/*inputSize=*/sizes_.GetTransposeInput(member),
-                                     /*outputSize=*/sizes_.GetTransposeOutput(member));
+  switch (*engine) {
+    case Engine::Activation:
+    case Engine::Function:
+      AddElementWise(member, *engine);
+      return;
+    case Engine::Pool:
+      poolOrResize_ = ConnectToLastBuffer(/*inputSize=*/sizes_.GetPoolInput(member),
+                                          /*outputSize=*/sizes_.GetPoolOutput(member));
+      return;
+    case Engine::Resize:  // no command has both a pool and a resize
+      poolOrResize_ = ConnectToLastBuffer(/*inputSize=*/sizes_.GetResizeInput(member),
+                                          /*outputSize=*/EngineSizes::kResizeOutput);
+      return;
+    case Engine::Transpose:
+      transpose_ = ConnectToLastBuffer(/*inputSize=*/sizes_.GetTransposeInput(member),
+                                       /*outputSize=*/sizes_.GetTransposeOutput(member));
+      return;
+    default:
+      // This is Engine::Loader. It runs transposes that only exchange rows and columns, which it
+      // does while it reads the input. That needs no further buffer.
+      return;
   }
-  // Any other transpose is done by the loader while it reads, and needs no further buffer.
 }
 
-// Adds the buffers of an element-wise layer. An addition, for example, has two operands, and an
-// activation a single one.
+// Adds the buffers of an element-wise layer. An ElementWiseAddLayer, for example, has two operands.
+// Activations and channel-wise layers count as having a single one.
 void CommandBuffers::AddElementWise(const MemberInfo& member, Engine engine) {
   const bool hasTwoOperands = member.Is<qir::ElementWiseBase>();
   return hasTwoOperands ? AddFunctionOfTwo(member, engine) : AddFunctionOfOne(member, engine);
@@ -232,8 +241,8 @@ void CommandBuffers::AddSecondOperand(const MemberInfo& member) {
   elementWise_.output = AddOutput(std::max(sizes_.GetElementWiseOutput(member), previousSize));
 }
 
-// Like AddSecondOperand, for a layer that overwrites the result of the convolution: both write to
-// the buffer that this function adds last.
+// Like AddSecondOperand, for a layer that overwrites the result of the convolution. The convolution
+// and this layer both write to the same new buffer, which this function adds last.
 void CommandBuffers::AddSecondOperandInPlace(const MemberInfo& member) {
   elementWise_.input = buffers_.size() - 1;
   AddLoadedOperand(member);
@@ -290,8 +299,9 @@ struct Group {
   uint64_t size = 0;
 };
 
-// Returns the buffers of all commands except `result`, the smallest first. The two operands of an
-// element-wise layer form a group, since they must be neighbours.
+// Returns the buffers of all commands except `result` in groups, the smallest group first. The two
+// operands of an element-wise layer form a group if they have two buffers, which must be
+// neighbours.
 llvm::SmallVector<Group, 32> SortBuffers(llvm::ArrayRef<CommandBuffers*> commands,
                                          const Buffer& result) {
   llvm::SmallVector<Group, 32> groups;
@@ -300,7 +310,8 @@ llvm::SmallVector<Group, 32> SortBuffers(llvm::ArrayRef<CommandBuffers*> command
     if (first) groups.push_back({{first, second}, first->size + (second ? second->size : 0)});
   }
 
-  // Each buffer that isn't such an operand forms a group by itself, except for `result`.
+  // Each buffer that isn't an operand of an element-wise layer forms a group by itself. `result` is
+  // left out, since GetPlacementOrder adds it behind all groups.
   for (CommandBuffers* command : commands) {
     const std::array<Buffer*, 2> operands = command->GetOperands();
     for (Buffer& buffer : command->buffers()) {
@@ -346,9 +357,9 @@ uint64_t GetNextStart(uint64_t end) {
   return AlignTo(end, isBehindSingleBanks ? 2 * kBankBytes : kBankBytes);
 }
 
-// Places the buffers one after the other in the share buffer, which consists of 16 banks. Each
-// buffer begins at the next free bank or, from bank 4 on, at the next free one with an even number.
-// Returns false if there isn't enough room.
+// Places the buffers one after the other in the share buffer, which consists of 16 banks. A
+// buffer normally begins at the next free bank or, from bank 4 on, at the next free one with an
+// even number. Returns false if there isn't enough room.
 bool PlaceBuffers(llvm::ArrayRef<CommandBuffers*> commands) {
   uint64_t start = 0;  // in bytes
   for (Buffer* buffer : GetPlacementOrder(commands)) {

@@ -27,8 +27,8 @@ class ModeQuery {
   // result or read its input.
   uint32_t GetOutputModesOfComposite(const qir::CompositeLayer& composite) const;
   uint32_t GetInputModesOfComposite(const qir::CompositeLayer& composite) const;
-  // Return the mode in which the layer writes its result, or reads its input, if it has no choice.
-  // Return std::nullopt for all other layers.
+  // Return the only mode in which the layer can write its result, or read its input. Return
+  // std::nullopt if the layer may have a choice.
   std::optional<uint32_t> GetOnlyOutputMode(const Layer& layer) const;
   std::optional<uint32_t> GetOnlyInputMode(const Layer& layer) const;
 
@@ -82,7 +82,7 @@ uint32_t GetSmallestMode(uint32_t channels) {
   return channels == 1 ? k1C : channels <= 4 ? k4C : k16C;
 }
 
-// Returns the mode in which the layer writes its result, or std::nullopt if it has a choice.
+// Returns the mode in which the layer writes its result, or std::nullopt if it may have a choice.
 std::optional<uint32_t> ModeQuery::GetOnlyOutputMode(const Layer& layer) const {
   using namespace qir;  // NOLINT: ten kinds
   if (layer.Is<Conv2DLayer, TransposeConv2DVariant>()) return std::nullopt;
@@ -102,8 +102,8 @@ uint32_t ModeQuery::GetOutputModesOfComposite(const qir::CompositeLayer& composi
   return Intersect(composite.layers, [this](const Layer& l) { return GetOutputModes(l); });
 }
 
-// Returns whether the layer can write its result in k4C. Only call this for layers that have a
-// choice of modes.
+// Returns whether the layer can write its result in k4C. Only call this for layers for which
+// GetOnlyOutputMode returns std::nullopt.
 bool CanWriteK4C(const Layer& layer) {
   if (!FitsK4C(layer.GetOutput())) return false;
   if (layer.Is<qir::Conv2DLayer, qir::TransposeConv2DVariant>()) {
@@ -127,9 +127,9 @@ uint32_t ModeQuery::GetOutputModes(const Layer& layer) const {
   return CanWriteK4C(layer) ? k4C | k16C : k16C;
 }
 
-// Returns the mode in which the layer reads its input, or std::nullopt if it has a choice. A mode
-// says how much room a pixel takes in memory: that of 1 channel (k1C), of 4 channels (k4C), or a
-// multiple of 16 bytes (k16C).
+// Returns the mode in which the layer reads its input, or std::nullopt if it may have a choice. A
+// mode says how much room a pixel takes in memory: that of 1 channel (k1C), of 4 channels (k4C), or
+// a multiple of 16 bytes (k16C).
 std::optional<uint32_t> ModeQuery::GetOnlyInputMode(const Layer& layer) const {
   using namespace qir;  // NOLINT: ten kinds
   const uint32_t channels = InputMapper::GetInputs(layer)[0]->shape.Back();
@@ -147,8 +147,8 @@ std::optional<uint32_t> ModeQuery::GetOnlyInputMode(const Layer& layer) const {
 }
 
 uint32_t ModeQuery::GetInputModesOfComposite(const qir::CompositeLayer& composite) const {
-  // If one of the layers is a convolution, it reads the first input. The second input belongs to an
-  // element-wise layer behind it.
+  // If one of the layers is a convolution, it reads the first input. The second input normally
+  // belongs to an element-wise layer behind it.
   if (const auto* convolution = qir::FindLayer<qir::ConvolutionBase>(composite)) {
     const auto* function = qir::FindLayer<qir::ElementWiseBase>(composite);
     return isSecondInput_ && function ? GetInputModes(*function) : GetInputModes(*convolution);
@@ -157,15 +157,15 @@ uint32_t ModeQuery::GetInputModesOfComposite(const qir::CompositeLayer& composit
 }
 
 // Returns whether the layer can read its input even in modes in which it can't write its result.
-// Only call this for layers that have a choice of modes.
+// Only call this for layers for which GetOnlyInputMode returns std::nullopt.
 bool CanChangeMode(const Layer& layer) {
   using namespace qir;  // NOLINT: six kinds
   return layer
       .Is<BatchToSpaceLayer, ConcatLayer, Conv2DLayer, LoadLayer, ReshapeLayer, StoreLayer>();
 }
 
-// Returns whether the layer can read its input in k4C. Only call this for layers that have a choice
-// of modes.
+// Returns whether the layer can read its input in k4C. Only call this for layers for which
+// GetOnlyInputMode returns std::nullopt.
 bool CanReadK4C(const Layer& layer) {
   const bool readsAllInOneMode = JoinsChannels(layer) || layer.Is<qir::StoreLayer>();
   if (readsAllInOneMode) return llvm::all_of(layer.GetInputTensors(), FitsK4C);
@@ -186,7 +186,7 @@ uint32_t ModeQuery::GetInputModes(const Layer& layer) const {
   const uint32_t readableModes = CanReadK4C(layer) ? k4C | k16C : k16C;
   if (CanChangeMode(layer)) return readableModes;
 
-  // All others, such as activations, can only read in a mode in which they can also write.
+  // All other layers, such as activations, can only read in a mode in which they can also write.
   const uint32_t writableModes = GetOutputModes(layer);
   return readableModes & writableModes;
 }

@@ -59,7 +59,9 @@ struct ShrBufConfig {
 // and of wgtWorkMode, for the filter.
 enum WorkMode : uint8_t {
   kNextTileBeside = 1,  // the next tile is loaded while the current one is computed
-  kLoadedOnce = 2,      // there is only one tile, or the layer is fully connected
+  // For the input: the command isn't cut along rows or columns. For the filter: it isn't cut along
+  // channels. Fully connected layers have this mode for both.
+  kLoadedOnce = 2,
   kAllFilters = 3,      // the filters of all tiles stay in the buffer
   kFilterReplaced = 4,  // the filter of a tile takes the place of the last one
   kInputReplaced = 5,   // the input of a tile takes the place of the last one
@@ -81,9 +83,10 @@ struct TileEncodeConfig {
   std::array<Block, 8> blocks;
   TileSize iTile, cTile, oTile;
   TileSize iStep, cStep, oStep;  // from the start of one tile to the start of the next
-  // How many rows or columns the tiles at each edge have less than iTile, cTile or oTile, since
-  // these would reach beyond the tensor. A negative number wraps around to a large one, which
-  // CheckTileRules refuses.
+  // How many rows or columns the tiles at each edge have less than iTile, cTile or oTile, which
+  // would reach beyond the tensor. If a transpose exchanges columns and channels, oModifier.right
+  // counts channels. CheckTileRules refuses negative numbers, which wrap around. For a resize,
+  // iStep and iModifier equal cStep and cModifier.
   NNPadding iModifier, cModifier, oModifier;
   TileSize tileCount;
 
@@ -95,7 +98,7 @@ struct TileEncodeConfig {
   NNPadding windowGaps;
 
   NNPadding convPadding, poolPadding;  // only as much as the windows reach
-  NNSize blockFactor = {1, 1};         // the stride as the convolution engine counts it
+  NNSize engineStride = {1, 1};        // of the convolution engine; larger for wide blocks
   double scaleX = 0, scaleY = 0;       // resize: input columns and rows for each one of the result
 
   // Where inputs and filters lie in the convolution buffer: bytes in total, and first pages.
@@ -110,7 +113,8 @@ struct TileEncodeConfig {
   uint32_t always128 = 128;  // the command field of this name
   // For a plain or transposed convolution, `packWidth` is the width of its widest block, and
   // `packChannels` stands for the channels of its deepest block: 0, 1, 2 and 3 for 128, 64, 32 and
-  // 16. With wide blocks they are 8 and 0. WritePacking has the values for other layers.
+  // 16. But if all blocks are W16H8C4, or all are W32H16C1, `packWidth` is 8 and `packChannels` is
+  // 0. WritePacking has the values for other layers.
   uint8_t packWidth = 0;
   uint8_t packChannels = 0;
 
@@ -126,9 +130,9 @@ struct TileEncodeConfig {
   bool operator==(const TileEncodeConfig&) const = default;
 };
 
-// The tilings that the search found for a command. Which one is the best depends on whether the
-// command's input and output will lie in memory on the chip. The pass PostTiling chooses, once this
-// is known.
+// The tilings that the search found for a command. Which one is the best can depend on whether the
+// command's input and output will lie in memory on the chip. Once this is known, the pass
+// PostTiling chooses for commands that begin with a Conv2DLayer.
 struct TilingResult {
   const TileEncodeConfig& current() const { return candidates[indices[selector]]; }
   TileEncodeConfig& current() { return candidates[indices[selector]]; }
@@ -136,7 +140,7 @@ struct TilingResult {
 
   std::vector<TileEncodeConfig> candidates;
   std::array<uint32_t, 4> indices = {};  // the best candidate for each value of `selector`
-  uint8_t selector = 0;                  // 2 if the input is on the chip, plus 1 if the output is
+  uint8_t selector = 0;  // by PostTiling: 2 if the input is on the chip, +1 if the output is
 };
 
 }  // namespace quiren::zuna::V1_X::tile

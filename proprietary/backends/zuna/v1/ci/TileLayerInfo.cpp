@@ -38,7 +38,7 @@ uint8_t GetChannelWiseClass(const qir::ChannelWiseBase& layer) {
   return layer.Is<qir::ChannelWiseAddLayer>() ? 1 : layer.Is<qir::ChannelWiseMulLayer>() ? 2 : 3;
 }
 
-// Returns whether a PadLayer has added channels before and behind those of the tensor.
+// Returns whether the tensor is the result of a PadLayer that adds channels at both ends.
 bool HasPaddedChannels(const qir::Tensor& tensor) {
   const qir::Layer* producer = tensor.GetProducer();
   if (!producer || !producer->Is<qir::PadLayer>()) return false;
@@ -81,8 +81,8 @@ bool CopyLayerParameters(const qir::Conv2DBase& layer, uint32_t /*box*/, MemberI
   return CopyTypeAndExtents(filter, member.filter) && HasNonZeroStrides(member);
 }
 
-// Copies the extents of a fully connected layer's filter and output. An element of the batch counts
-// as one pixel. Returns false unless the filter has two axes.
+// Copies the extents of a fully connected layer's filter and output. Each element of the batch has
+// a single pixel. Returns false unless the filter has two axes.
 bool CopyLayerParameters(const qir::FullyConnectedLayer& layer, uint32_t /*box*/,
                          MemberInfo& member) {
   const qir::Shape &filter = layer.GetInput(kFilter)->shape, &output = layer.GetOutput()->shape;
@@ -191,8 +191,10 @@ bool CanHaveTiles(const qir::Layer& layer) {
 }
 
 // Adds a description of the layer to `info.members`, or one for each layer of a CompositeLayer.
-// Returns false if no command can run one of these layers. If the command crops images to boxes,
-// `boxIndex` says which box it computes.
+// Returns false if no command can run one of these layers.
+//
+// A CropAndResizeLayer cuts several boxes out of images, and has a command for each box. `boxIndex`
+// says which of them the command computes. It doesn't matter for other layers.
 bool AddLayers(const qir::Layer& layer, uint32_t boxIndex, TileLayerInfo& info) {
   if (const auto* composite = layer.As<qir::CompositeLayer>()) {
     return llvm::all_of(composite->layers,
@@ -245,7 +247,7 @@ void CopyPitches(const ci::CommandInfo& command, TileLayerInfo& info) {
 }
 
 // Copies how many channels and columns the command reads before the first element that it needs.
-// It does so since reads should begin at a multiple of 16 bytes.
+// The command reads these since reads should begin at a multiple of 16 bytes.
 void CopyLeadingElements(const ci::CommandInfo& command, TileLayerInfo& info) {
   info.leadingChannels = command.input().leadingChannels;
   info.leadingColumns = command.input().leadingColumns;

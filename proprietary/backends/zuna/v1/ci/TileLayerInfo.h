@@ -38,12 +38,12 @@ struct MemberInfo {
 
   qir::LayerKind kind = qir::LayerKind::NopLayer;
   TensorInfo input;   // the first operand that is data
-  TensorInfo output;  // of a fully connected layer, n is the batch, whatever the tensor's rank
+  TensorInfo output;  // of a fully connected layer, n is the tensor's last extent but one
   // The filter of a convolution: n is the number of output channels, c that of input channels. For
   // a depthwise convolution, n is 1, and c the number of output channels. The filter of a fully
   // connected layer has one row and one column.
   TensorInfo filter;
-  NNSize window;  // of a convolution or a pool
+  NNSize window;  // of a convolution or a pool, and 1x1 for a fully connected layer
   NNSize stride = {1, 1};
   NNSize dilation = {1, 1};
   NNSize inserted;  // transposed convolution: columns and rows of zeros between two input values
@@ -60,8 +60,9 @@ struct MemberInfo {
   // another one, and 2 for all others.
   uint8_t channelWiseClass = 0;
 
-  // Resizes. `boxWidth` and `boxHeight` are the fractions of the image's width and height that a
-  // crop takes. `widestBox` and `highestBox` are their maximum for all boxes of the layer.
+  // For layers that resize an image. A CropAndResizeLayer has a command for each box that it cuts
+  // out: `boxWidth` and `boxHeight` say which fractions of the image's width and height this
+  // command's box takes. `widestBox` and `highestBox` are their maximum for all boxes of the layer.
   bool alignCorners = false;
   float boxWidth = 0, boxHeight = 0;
   float widestBox = 0, highestBox = 0;
@@ -87,8 +88,8 @@ struct TileLayerInfo {
   llvm::SmallVector<MemberInfo, 3> members;  // in the order in which they run, at least one
   LayerTraits traits;                        // of all members together
 
-  // What the command reads and writes. This can be less than the layer does, if the layer becomes
-  // several commands. A dynamic batch counts as 1.
+  // What the command reads and writes, before a reshape of its result. This can differ from the
+  // layer's tensors, for example if the layer has several commands. A dynamic batch counts as 1.
   TensorInfo input;
   TensorInfo output;
 

@@ -80,7 +80,7 @@ void EncodeHalfPrecision(CommandWriter& writer, const qir::Layer& layer, const C
   writer.Set(Field::high, Float16::FromFloat(curve.high));
 }
 
-// The smallest and the largest number that an integer type can hold.
+// The smallest and the largest number that UInt8, Int8 or Int16 can hold.
 struct Limits {
   int32_t lowest, highest;
 };
@@ -130,7 +130,8 @@ void EncodeIntegerSlopes(CommandWriter& writer, const qir::PReluLayer& layer) {
 }
 
 void EncodeZeroPoints(CommandWriter& writer, const qir::Shape& input, const qir::Shape& output) {
-  // Behind an element-wise function, EncodeFunction writes the zero point of the input.
+  // The field firstZeroPoint belongs to the stage that runs first: the activation or an
+  // element-wise function. If the function runs first, EncodeFunction writes this field.
   if (writer.Has(Field::activatesFirst)) {
     writer.SetZeroPoint(Field::firstZeroPoint, input.GetZeroPoint());
   }

@@ -9,13 +9,14 @@ namespace {
 using Field = zuna1::Field;
 
 // Tells the command to exchange columns and channels, if the transposition needs that.
-// EncodeGeometry has already exchanged rows and columns.
+// EncodeGeometry has already exchanged rows and columns where necessary.
 void EncodeTranspose(CommandWriter& writer, const qir::TransposeLayer& transpose) {
   const bool swapsColumnsAndChannels = GetPermutationCode(transpose).value_or(0) & kSwapsChannels;
   if (swapsColumnsAndChannels) writer.Set(Field::swapsColumns, 1);
 }
 
-// Returns whether the layer needs no stage, since it only moves or casts data.
+// Returns whether EncodeStage has nothing to write for the layer, since it only moves or casts
+// data. A transpose isn't among these layers.
 bool OnlyMovesData(const qir::Layer& layer) {
   using namespace qir;  // NOLINT: a list of its layers
   return layer.Is<BatchToSpaceLayer, ConcatLayer, DepthToSpaceLayer, LoadLayer, StoreLayer,

@@ -26,7 +26,8 @@ Convolution GetConvolution(const qir::ConvolutionBase& layer) {
 
 // Writes the channels of a depthwise filter, which has the axes (1, height, width, outputs).
 void EncodeDepthwiseChannels(CommandWriter& writer, const qir::Shape& filter) {
-  // The command may also compute some channels before the first one that it needs.
+  // The command may also read some channels before the first one that it needs. A depthwise
+  // convolution computes results for them, too.
   const uint32_t leadingChannels = writer.command.input().leadingChannels;
   writer.Set(Field::filterOutputs, filter[3] + leadingChannels);
   writer.Set(Field::filterInputs, filter[0]);
@@ -54,8 +55,8 @@ void EncodeFilterExtents(CommandWriter& writer, const qir::ConvolutionBase& laye
   writer.Set(Field::filterWidth, hasWindow ? filter[2] : 1);
 }
 
-// Writes how many output channels a depthwise convolution computes from each input channel. For
-// 8-bit data, the accelerator needs twice the number.
+// Writes how many output channels a depthwise convolution computes from each input channel, if
+// there are several. For 8-bit data, the accelerator needs twice the number.
 void EncodeDepthMultiplier(CommandWriter& writer, uint32_t multiplier) {
   if (multiplier == 1) return;
   const bool is8Bit = qir::GetDataTypeSize(writer.command.inputShape.type) == 1;

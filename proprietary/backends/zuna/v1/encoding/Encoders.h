@@ -26,8 +26,8 @@ void EncodeConvolution(CommandWriter& writer, const qir::ConvolutionBase& layer,
 void EncodePool(CommandWriter& writer, const qir::Layer& layer);
 void EncodeResize(CommandWriter& writer, const qir::ResizeBase& layer);
 
-// Writes the element-wise stage, which computes functions of one or two operands. The second
-// operand is a tensor, or a table of constants with a value for each channel.
+// Writes the fields of the element-wise stage, which computes functions such as an addition. Its
+// first operand is a tensor. Further ones are tensors, or tables with a constant for each channel.
 void EncodeFunction(CommandWriter& writer, const qir::Layer& layer);
 void EncodeActivation(CommandWriter& writer, const qir::Layer& layer);
 

@@ -14,7 +14,7 @@ bool IsSigned(qir::DataType type) {
 
 // The stages of the accelerator that a command can run through.
 enum class Stage { kNone, kConvolution, kFunction, kActivation, kPool };
-// Returns the stage that computes the layer, or kNone for layers that only move data.
+// Returns the stage that computes the layer, or kNone if none of these stages does.
 Stage GetStage(const qir::Layer& layer) {
   if (layer.Is<qir::ConvolutionBase>()) return Stage::kConvolution;
   if (layer.Is<qir::Pool2DBase, qir::ResizeBase, qir::BackendCustomLayer>()) return Stage::kPool;
@@ -32,7 +32,8 @@ Stage GetStage(const qir::Layer& layer) {
 // a convolution, it computes the first operand. These are the values of the field `loader`.
 enum class LoadedOperands : uint32_t { kNone, kFirst, kBoth, kSecond };
 
-// What the layers of a command tell about its way through the accelerator.
+// Says which stages of the accelerator the layers of a command need, and which operands the command
+// reads from memory for the stages behind the convolution.
 struct Flow {
   // Takes a further layer into account. Layers must come in the order in which they are computed.
   void Add(const qir::Layer& layer) {
@@ -63,7 +64,8 @@ struct Flow {
   LoadedOperands loadedOperands = LoadedOperands::kNone;
 
  private:
-  // Returns which operands of the layer the command reads from memory.
+  // Returns which operands of the layer count as read from memory. The second operand of a
+  // channel-wise layer doesn't, even if it is a tensor.
   LoadedOperands GetLoadedOperands(const qir::Layer& layer) const {
     const bool hasTwoOperands = layer.Is<qir::ElementWiseBase>();
     if (convolves) return hasTwoOperands ? LoadedOperands::kSecond : LoadedOperands::kNone;

@@ -135,7 +135,8 @@ class RescalingEncoder {
     const int32_t hiddenShift = GetHiddenShiftOfProduct(first_.type);
     QuantizedMultiplier quantized = QuantizeMultiplier(factor, hiddenShift);
 
-    // For 8-bit products without an addend, commands hold a factor of 0.5 in another form.
+    // For 8-bit products without an addend, commands hold a factor of 0.5 as INT32_MAX * 2^(-32)
+    // instead of 2^30 * 2^(-31). All other factors stay as they are.
     const bool is8Bit = qir::GetDataTypeSize(first_.type) == 1;
     if (function != Function::kMultiplyAddTable && is8Bit) {
       quantized = AdjustMultiplierForQuarterRange(factor, quantized);

@@ -42,7 +42,7 @@ void EncodeBlockMove(CommandWriter& writer) {
   } else if (qir::FindLayer<qir::DepthToSpaceLayer>(layer)) {
     writer.Set(Field::rearranges, Rearrangement::kChannelsIntoPixels);
   } else if (const auto* toBatch = qir::FindLayer<qir::SpaceToBatchLayer>(layer)) {
-    // Here, too, there is a command for each row of a block.
+    // There is a command for each row of a block, so a command only moves the columns of a row.
     writer.Set(Field::rearranges, Rearrangement::kColumnsIntoBatches);
     // Only for SpaceToBatch layers, a further field says how many rows a block has.
     const auto blockExtents = qir::GetConstantValues<int32_t>(toBatch->GetInput(1));
@@ -92,6 +92,7 @@ void EncodeInput(CommandWriter& writer) {
   writer.Set(Field::inputBatchPitch, pitches.batch);
   writer.Set(Field::inputRowPitch, pitches.row);
   writer.Set(Field::inputColumnPitch, pitches.column);
+  // The pitches above count elements. A further field has the batch pitch in bytes.
   EncodeBatchPitchInBytes(writer, Field::inputBytes, pitches, writer.command.inputShape.type);
 }
 
@@ -150,7 +151,7 @@ void EncodeOutput(CommandWriter& writer) {
   EncodeOutputPitches(writer, pitches);
 }
 
-// Writes the pitches of the command's second input.
+// Writes how the command's second input lies in memory.
 void EncodeSecondInput(CommandWriter& writer, const ci::TensorView& second) {
   const Pitches pitches = GetPitches(second, /*isTransposed=*/false);
   writer.Set(Field::secondBatchPitch, pitches.batch);
@@ -186,8 +187,8 @@ void EncodeWorkModes(CommandWriter& writer, const tile::TileEncodeConfig& tiles)
 }
 
 // Writes the extents of a tile in its three stages: what it reads of the input (iTile), what the
-// convolution computes from that (cTile), and its part of the result (oTile). The modifiers say how
-// much smaller the tiles at the edges are.
+// convolution or the resize computes from that (cTile), and its part of the result (oTile). The
+// modifiers say how much smaller the tiles at the edges are.
 void EncodeTileExtents(CommandWriter& writer, const tile::TileEncodeConfig& tiles) {
   writer.Set(Field::inputTileWidth, tiles.iTile.w);
   writer.Set(Field::inputTileHeight, tiles.iTile.h);
@@ -207,14 +208,14 @@ void EncodeTileExtents(CommandWriter& writer, const tile::TileEncodeConfig& tile
            Field::outputTileEdgeLeft, Field::outputTileEdgeRight);
 }
 
-// Writes in which blocks the accelerator computes the tiles, and how far the window of a
-// convolution moves.
+// Writes in which blocks the accelerator computes the tiles, and the stride of the convolution
+// engine. With wide blocks, this is a multiple of the layer's stride.
 void EncodeBlocks(CommandWriter& writer, const tile::TileEncodeConfig& tiles) {
   uint32_t blockShapes = 0;  // a number of four bits for each of eight blocks
   for (size_t i = 0; i < tiles.blocks.size(); ++i) blockShapes |= tiles.blocks[i].id << 4 * i;
   writer.Set(Field::blockShapes, blockShapes);
-  writer.Set(Field::stepX, tiles.blockFactor.width);
-  writer.Set(Field::stepY, tiles.blockFactor.height);
+  writer.Set(Field::stepX, tiles.engineStride.width);
+  writer.Set(Field::stepY, tiles.engineStride.height);
   SetSides(writer, tiles.windowGaps, Field::windowGapTop, Field::windowGapBottom,
            Field::windowGapLeft, Field::windowGapRight);
 }
@@ -230,7 +231,8 @@ void EncodeConvolutionBuffer(CommandWriter& writer, const tile::TileEncodeConfig
   writer.Set(Field::filterPage2, tiles.filterPage2);
 
   writer.Set(Field::filterRows, tiles.filterRows);  // rows of the buffer
-  // The width of the convolution's blocks, and a code for their channels.
+  // Normally the width of the convolution's widest block, and a code for the channels of the
+  // deepest one.
   writer.Set(Field::packWidth, tiles.packWidth);
   writer.Set(Field::packChannels, tiles.packChannels);
   writer.Set(Field::always128, tiles.always128);  // its meaning is unknown

@@ -31,8 +31,8 @@ PoolFunction FindCustomFunction(std::string_view wanted) {
   return PoolFunction::kNone;
 }
 
-// Returns what the accelerator's pool stage computes for the layer, or kNone if it can't compute
-// it.
+// Returns what the accelerator's pool stage computes for the layer, or kNone if the stage has no
+// function for it.
 PoolFunction GetPoolFunction(const qir::Layer& layer) {
   if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
     return FindCustomFunction(custom->opName);
@@ -110,20 +110,22 @@ Position GetStartOfBox(const ci::CommandInfo& command, const qir::CropAndResizeL
           GetFractionOfStart(top, command.inputShape.h)};
 }
 
-// Returns the position in the input from which the first column and row of a resize come.
+// Returns the position from which the first column and row of a resize come. For a crop, it is
+// counted from the pixel in which the box begins, otherwise from the start of the image.
 Position GetStart(const CommandWriter& writer, const qir::ResizeBase& layer) {
   if (const auto* crop = layer.As<qir::CropAndResizeLayer>()) {
     return GetStartOfBox(writer.command, *crop);
   }
-  // A whole image is resized from its first column and row on. The position isn't exactly 0, but a
-  // tiny part of a pixel behind it.
+  // A whole image is resized from its first pixel on, so the start is almost 0: the scale times
+  // the smallest step between two positions. SetFixedPoint rounds the start down to whole steps,
+  // and so to exactly 0 if the scale is below 1.
   const tile::TileEncodeConfig& tiles = writer.tiles();
   return {static_cast<float>(kSmallestStep * tiles.scaleX),
           static_cast<float>(kSmallestStep * tiles.scaleY)};
 }
 
-// Returns whether the accelerator must pool the whole image to one pixel, since the window is too
-// large to be moved over the image.
+// Returns whether the accelerator must pool the whole image to one pixel, since it can't move a
+// window of this size and stride over the image.
 bool PoolsWholeImage(const qir::Layer& layer) {
   if (const auto* pool = layer.As<qir::Pool2DBase>()) {
     return IsGlobalOnlyPooling(*pool, PoolWindowLimits);

@@ -90,27 +90,36 @@ std::unique_ptr<graphite::Agent> AgentV1::Create(std::string_view name,
   return nullptr;
 }
 
-// Returns whether tiles of the layer's result can begin at any row and column. Those of a resize,
-// for example, should only begin at every n-th one.
-static bool CanTilesBeginAnywhere(const Layer& layer) {
+// Returns whether tiles of the layer's result can begin at any row and column. If a resize makes an
+// image 3 times as large, for example, they should only begin at every third one.
+static bool CanBeCutAtAnyPixel(const Layer& layer) {
   return Tiler::GetTileStep(layer, Dimensions::H) == 1 &&
          Tiler::GetTileStep(layer, Dimensions::W) == 1;
 }
 
+// Returns whether the layer's result can be cut into tiles along both its rows and its columns.
+static bool CanCutRowsAndColumns(const graphite::Tiler& tiler, const Layer& layer) {
+  return tiler.CanTile(layer, Dimensions::H) && tiler.CanTile(layer, Dimensions::W);
+}
+
+// Returns whether an image has more than 16 rows or columns. Smaller ones aren't worth cutting.
+static bool IsWorthCutting(const Dimensions& image) {
+  constexpr uint32_t kSmall = 16;
+  return std::max(image[Dimensions::H], image[Dimensions::W]) > kSmall;
+}
+
 // An agent chooses layers to compute together, tile by tile. The constructor notes for each layer
-// whether tiles can save time, and whether they can begin anywhere in its result. If they can't,
-// the layer can only be the last of those that are computed together.
+// whether it is worth cutting its result into tiles, and whether these can begin at any row and
+// column.
 AgentV1::AgentV1(const Surroundings& surroundings)
-    : Agent(surroundings), nodes(surroundings.graph) {
-  constexpr uint32_t kSmall = 16;  // rows and columns that aren't worth cutting
-  for (const TNode& node : nodes.nodes) {
-    // A node without a layer is an input of the graph.
-    const bool canBeCut = node.layer && tiler.CanTile(*node.layer, Dimensions::H) &&
-                          tiler.CanTile(*node.layer, Dimensions::W);
-    const bool isWorthCutting = canBeCut && std::max(node.result->shape[Dimensions::H],
-                                                     node.result->shape[Dimensions::W]) > kSmall;
-    isWorthCutting_.push_back(isWorthCutting);
-    canBeginAnywhere_.push_back(canBeCut && CanTilesBeginAnywhere(*node.layer));
+    : Agent(surroundings), nodeGraph(surroundings.graph) {
+  for (const TNode& node : nodeGraph.nodes) {
+    const Layer* layer = node.layer;  // nullptr if the node is an input of the graph
+    const bool canBeCut = layer && CanCutRowsAndColumns(surroundings.tiler, *layer);
+    isWorthCutting_.push_back(canBeCut && IsWorthCutting(node.result->shape));
+    // If a resize makes an image 3 times as large, for example, tiles of the large image should
+    // only begin at every third row and column.
+    canBeCutAtAnyPixel_.push_back(canBeCut && CanBeCutAtAnyPixel(*layer));
   }
 }
 
@@ -152,7 +161,7 @@ static uint64_t EstimateLatency(graphite::CostSurvey& survey, graphite::CostMode
 // these layers can't form a supernode.
 std::optional<AgentV1::Candidate> AgentV1::EvaluateTiles(uint32_t head, uint32_t first,
                                                          uint32_t last) {
-  std::optional<SuperNode> layers = nodes.MakeSuperNode(head, first, last);
+  std::optional<SuperNode> layers = nodeGraph.MakeSuperNode(head, first, last);
   if (!layers) return std::nullopt;
 
   graphite::CostSurvey survey(tiler, *model, *layers, CutToSize);
@@ -172,12 +181,12 @@ bool AgentV1::AreWorthCutting(uint32_t first, uint32_t last) const {
   return AreAllSet(isWorthCutting_, first, last);
 }
 
-bool AgentV1::CanBeginAnywhere(uint32_t first, uint32_t last) const {
-  return AreAllSet(canBeginAnywhere_, first, last);
+bool AgentV1::AreCuttableAtAnyPixel(uint32_t first, uint32_t last) const {
+  return AreAllSet(canBeCutAtAnyPixel_, first, last);
 }
 
 // Returns why a network can't be computed for one element of the batch after the other, or an empty
-// text if it can. `nodes` are its inputs and layers.
+// text if no reason is found. `nodes` are the network's inputs and layers.
 static std::string GetObstacleToCuttingBatch(const qir::Graph& graph, llvm::ArrayRef<TNode> nodes,
                                              const graphite::Tiler& tiler) {
   if (graph.inputs.size() != 1 || graph.outputs.size() != 1) {
@@ -207,16 +216,16 @@ static Ranges CutBatch(const Layer& layer, Axis axis) {
   return CutToSize(extent, axis == Dimensions::N ? 1 : extent);
 }
 
-// Plans to compute the whole network for one element of the batch after the other, if the caller's
-// options name the agent "BMP". Warns, and plans nothing, if that is impossible.
+// Plans to compute the whole network for one element of the batch after the other. Warns, and plans
+// nothing, if that is impossible. The warnings call this way to run a network "BMP".
 void BMPAgentV1::Run() {
-  const std::string obstacle = GetObstacleToCuttingBatch(graph, nodes.nodes, tiler);
+  const std::string obstacle = GetObstacleToCuttingBatch(graph, nodeGraph.nodes, tiler);
   if (!obstacle.empty()) return LogWarning("{}", obstacle);
 
   // A supernode is a run of layers that are computed together, tile by tile. Make one of all layers
   // between the first node, which is the network's input, and the last one, which is its output.
-  const uint32_t output = nodes.nodes.size() - 1;
-  auto allLayers = nodes.MakeSuperNode(/*head=*/0, /*first=*/1, /*last=*/output - 1);
+  const uint32_t output = nodeGraph.nodes.size() - 1;
+  auto allLayers = nodeGraph.MakeSuperNode(/*head=*/0, /*first=*/1, /*last=*/output - 1);
   if (!allLayers || !Agent::Plan(std::move(*allLayers), CutBatch)) {
     LogWarning("BMP failed: The given graph cannot be built as a single SuperNode.");
   }
@@ -225,7 +234,7 @@ void BMPAgentV1::Run() {
 // Returns the index of the last layer that runs in one command with layer `first`. That is `first`
 // itself for a group of branches, and for an input of the graph.
 size_t NDFAgentV1::FindCommandEnd(llvm::ArrayRef<TLayer> layers, size_t first) const {
-  const Layer* layer = nodes.nodes[layers[first].first].layer;
+  const Layer* layer = nodeGraph.nodes[layers[first].first].layer;
   if (layers[first].IsComposite() || !layer) return first;
   const uint32_t length = model->GetFusionLength(*layer);
   return length > 1 && first + length - 1 < layers.size() ? first + length - 1 : first;
@@ -236,7 +245,7 @@ size_t NDFAgentV1::FindCommandEnd(llvm::ArrayRef<TLayer> layers, size_t first) c
 void NDFAgentV1::PlanLayers(llvm::ArrayRef<TLayer> layers) {
   for (size_t i = 0; i < layers.size();) {
     if (layers[i].IsComposite()) {
-      PlanLayers(layers[i].children);  // no run begins with branches, but there may be some inside
+      PlanLayers(layers[i].children);  // no run begins with branches, but they can contain runs
       ++i;
     } else {
       i = PlanRun(layers, /*first=*/i);
@@ -271,17 +280,18 @@ size_t NDFAgentV1::PlanRun(llvm::ArrayRef<TLayer> layers, size_t first) {
 // Returns the best tiles for the layers from `first` to `last`, or std::nullopt if these can't be
 // computed together in tiles, or have results that are too small to gain from it.
 std::optional<AgentV1::Candidate> NDFAgentV1::EvaluateRun(const TLayer& first, const TLayer& last) {
-  const TNode& end = nodes.nodes[last.first];
+  const TNode& end = nodeGraph.nodes[last.first];
   if (last.IsComposite() || !end.layer || end.dominator == TNode::kNone ||
       !HasSingleInput(*end.layer) || !AreWorthCutting(first.first, last.last) ||
-      (first.first != last.first && !CanBeginAnywhere(first.first, last.first - 1))) {
+      (first.first != last.first && !AreCuttableAtAnyPixel(first.first, last.first - 1))) {
     return std::nullopt;
   }
-  return EvaluateTiles(/*head=*/nodes.nodes[first.first].dominator, first.first, last.last);
+  return EvaluateTiles(/*head=*/nodeGraph.nodes[first.first].dominator, first.first, last.last);
 }
 
 // Plans tiles for chains, in which each layer only reads the result of the one before, and for
-// branches. An element of `layers` is a layer, or a group of branches that meet again behind it.
+// branches. An element of `layers` is a single layer, or a group of branches that begin at the
+// layer before the group and meet at the layer behind it.
 void LSAgentV1::PlanLayers(llvm::ArrayRef<TLayer> layers) {
   for (size_t i = 0; i < layers.size();) {
     if (layers[i].IsComposite()) {
@@ -294,8 +304,8 @@ void LSAgentV1::PlanLayers(llvm::ArrayRef<TLayer> layers) {
   }
 }
 
-// Plans tiles for the chain of two or more layers that reads the result of layer `source`, if there
-// is one. Returns the index of the layer with which to go on.
+// Plans tiles for the chain of two or more layers that reads the result of layer `source`, if
+// there is one and tiles make it faster. Returns the index of the layer with which to go on.
 size_t LSAgentV1::PlanChainBehind(llvm::ArrayRef<TLayer> layers, size_t source) {
   const size_t chainEnd = FindChainEnd(layers, source);  // `source` itself if there is no chain
   const size_t chainLength = chainEnd - source;
@@ -315,7 +325,7 @@ size_t LSAgentV1::FindChainEnd(llvm::ArrayRef<TLayer> layers, size_t source) con
          IsNextInChain(layers[last + 1], layers[last])) {
     ++last;
     // Tiles are chosen to suit the last layer, so only this one may restrict where they begin.
-    if (!CanBeginAnywhere(layers[last].first, layers[last].last)) break;
+    if (!AreCuttableAtAnyPixel(layers[last].first, layers[last].last)) break;
   }
   return last;
 }
@@ -328,18 +338,18 @@ void LSAgentV1::PlanIfFaster(uint32_t head, uint32_t first, uint32_t last) {
 }
 
 bool LSAgentV1::IsNextInChain(const TLayer& layer, const TLayer& previous) const {
-  return !layer.IsComposite() && nodes.nodes[previous.last].postDominator == layer.first &&
-         nodes.nodes[layer.first].dominator == previous.last &&
+  return !layer.IsComposite() && nodeGraph.nodes[previous.last].postDominator == layer.first &&
+         nodeGraph.nodes[layer.first].dominator == previous.last &&
          AreWorthCutting(layer.first, layer.last);
 }
 
-// Returns whether all of these layers can be computed in the same tiles.
+// Returns whether these layers suit the same tiles. Doesn't check how they are connected.
 bool LSAgentV1::CanShareTiles(llvm::ArrayRef<TLayer> layers) const {
   for (const TLayer& layer : layers) {
     if (layer.IsComposite() || !AreWorthCutting(layer.first, layer.last)) return false;
     // Tiles are chosen to suit the last layer, so only this one may restrict where they begin.
     const bool isLast = &layer == &layers.back();
-    if (!isLast && !CanBeginAnywhere(layer.first, layer.last)) return false;
+    if (!isLast && !AreCuttableAtAnyPixel(layer.first, layer.last)) return false;
   }
   return true;
 }
@@ -366,9 +376,9 @@ static bool CanBeginPlan(const TNode& node) {
 // after the other.
 void SMPAgentV1::Run() {
   if (GetNumCores() == 1) return;
-  const uint32_t numNodes = nodes.nodes.size();
+  const uint32_t numNodes = nodeGraph.nodes.size();
   for (uint32_t first = 0; first < numNodes;) {
-    const TNode& node = nodes.nodes[first];
+    const TNode& node = nodeGraph.nodes[first];
     if (!CanBeginPlan(node)) {
       ++first;
       continue;
@@ -382,7 +392,7 @@ void SMPAgentV1::Run() {
   }
 }
 
-// Cuts the result of a command into one tile for each core.
+// Cuts the result of a command into tiles, at most one for each core.
 static Ranges CutForCores(const SuperNode& command, Axis axis, uint32_t cores) {
   const Layer &first = *command.members.front().layer, &last = *command.members.back().layer;
   // Tiles of a resize or of a transposed convolution may only begin at every n-th row. Only the
@@ -400,8 +410,8 @@ void SMPAgentV1::PlanCommand(uint32_t first, uint32_t last) {
   // A supernode is a run of layers that are cut together. Apart from constants and each other's
   // results, they may only read the result of a single node before them. Only the dominator of the
   // first layer can be this node, since all paths to the layer lead through it.
-  const uint32_t source = nodes.nodes[first].dominator;
-  std::optional<SuperNode> layers = nodes.MakeSuperNode(/*head=*/source, first, last);
+  const uint32_t source = nodeGraph.nodes[first].dominator;
+  std::optional<SuperNode> layers = nodeGraph.MakeSuperNode(/*head=*/source, first, last);
   if (!layers) return;
 
   for (const Axis cutAxis : {Dimensions::C, Dimensions::H}) {

@@ -8,7 +8,7 @@
 // have similar aims.
 //
 // A plan is made for a supernode: a run of layers that reads the result of a single layer before
-// it, and of which only the last result is used behind it.
+// it, or a single input of the graph, and of which only the last result is used behind it.
 
 namespace quiren::zuna::V1_X {
 
@@ -36,13 +36,13 @@ class AgentV1 : public graphite::Agent {
   // Returns whether all nodes from `first` to `last` can be cut along H and W, and have results
   // large enough to gain from that.
   bool AreWorthCutting(uint32_t first, uint32_t last) const;
-  // Returns whether tiles can begin at any row and column in the results of these nodes.
-  bool CanBeginAnywhere(uint32_t first, uint32_t last) const;
+  // Returns whether tiles of these nodes' results can begin at any row and column.
+  bool AreCuttableAtAnyPixel(uint32_t first, uint32_t last) const;
 
-  const NodeGraph nodes;
+  const NodeGraph nodeGraph;  // the layers and inputs of the graph
 
  private:
-  std::vector<bool> isWorthCutting_, canBeginAnywhere_;  // for each node
+  std::vector<bool> isWorthCutting_, canBeCutAtAnyPixel_;  // for each node
 };
 
 // Plans nothing.
@@ -61,7 +61,7 @@ struct BMPAgentV1 : AgentV1 {
 // as that saves more time.
 struct NDFAgentV1 : AgentV1 {
   using AgentV1::AgentV1;
-  void Run() override { PlanLayers(nodes.topLevel); }
+  void Run() override { PlanLayers(nodeGraph.topLevel); }
 
  private:
   void PlanLayers(llvm::ArrayRef<TLayer> layers);
@@ -77,18 +77,18 @@ struct NDFAgentV1 : AgentV1 {
 // where that saves time.
 struct LSAgentV1 : AgentV1 {
   using AgentV1::AgentV1;
-  void Run() override { PlanLayers(nodes.topLevel); }
+  void Run() override { PlanLayers(nodeGraph.topLevel); }
 
  private:
   void PlanLayers(llvm::ArrayRef<TLayer> layers);
   // Plans tiles for the chain of two or more layers that reads the result of layer `source`, if
-  // there is one. Returns the index of the layer with which to go on.
+  // there is one and tiles make it faster. Returns the index of the layer with which to go on.
   size_t PlanChainBehind(llvm::ArrayRef<TLayer> layers, size_t source);
   // Plans to compute all layers of `branches`, which begin behind the node `head`, in the same
   // tiles if that saves time. If they can't share tiles, looks for chains among these layers
   // instead. The last layer of `branches` is left out of this search.
   void PlanBranches(uint32_t head, const TLayer& branches);
-  // Returns whether all of these layers can be computed in the same tiles.
+  // Returns whether these layers suit the same tiles. Doesn't check how they are connected.
   bool CanShareTiles(llvm::ArrayRef<TLayer> layers) const;
   // Returns the index of the last layer of the chain that begins behind layer `source`, or `source`
   // itself if there is no chain.
@@ -98,13 +98,13 @@ struct LSAgentV1 : AgentV1 {
   bool IsNextInChain(const TLayer& layer, const TLayer& previous) const;
 };
 
-// Cuts large layers into one tile for each core.
+// Cuts large layers into tiles, at most one for each core.
 struct SMPAgentV1 : AgentV1 {
   using AgentV1::AgentV1;
   void Run() override;
 
  private:
-  // Cuts the nodes from `first` to `last`, which run in one command.
+  // Plans a tile for each core, for the nodes from `first` to `last`, which one command computes.
   void PlanCommand(uint32_t first, uint32_t last);
   bool CanSplit(const graphite::SuperNode& node, graphite::Axis axis) const;
 };

@@ -10,8 +10,9 @@ using qir::Dimensions;
 
 namespace {
 
-// Returns how many bytes a depthwise filter takes in the layout in which the accelerator reads it.
-// Channels form groups, which take 32 bytes for each tap, that is, for each pixel of the window.
+// Estimates how many bytes a depthwise filter takes in the layout in which the accelerator reads
+// it. Channels form groups, which take 32 bytes for each tap, that is, for each pixel of the
+// window.
 uint64_t GetDepthwiseFilterBytes(const qir::Shape& filter, uint64_t elementSize) {
   constexpr uint32_t kGroupBytes = 32, kAlignment = 256;
   const uint64_t taps = uint64_t{filter[Dimensions::H]} * filter[Dimensions::W];
@@ -19,7 +20,7 @@ uint64_t GetDepthwiseFilterBytes(const qir::Shape& filter, uint64_t elementSize)
   return AlignTo(taps * groups * kGroupBytes, kAlignment);
 }
 
-// Returns how many bytes the filter of a plain convolution takes in the layout in which the
+// Estimates how many bytes the filter of a plain convolution takes in the layout in which the
 // accelerator reads it. Input channels form groups, which take 4 bytes for each tap and output.
 // The weights of 16 outputs lie side by side.
 uint64_t GetPlainFilterBytes(const qir::Shape& filter, uint64_t elementSize) {
@@ -30,8 +31,8 @@ uint64_t GetPlainFilterBytes(const qir::Shape& filter, uint64_t elementSize) {
   return bytesOf16Outputs * DivideCeil(filter[Dimensions::N], kOutputs);
 }
 
-// Returns how many bytes the filter of a plain or depthwise convolution takes in the layout in
-// which the accelerator reads it, or 0 for other layers.
+// Estimates how many bytes the filter of a plain or depthwise convolution takes in the layout in
+// which the accelerator reads it. Returns 0 for other layers.
 uint64_t GetFilterBytes(const TileCosts& costs) {
   constexpr uint32_t kFilter = 1;  // operand
   if (costs.layer.Is<qir::DepthwiseConv2DLayer>()) {
@@ -94,8 +95,8 @@ struct MovedBytes {
 };
 
 // Returns how many bytes layer number `index` of a plan moves. `memory` keeps account of what lies
-// in the memory on the chip, and is updated: the layer's result takes some room if there is enough,
-// and the room of an operand is free again once all layers that read it have done so.
+// in the memory on the chip, and is updated: the layer's result takes some room if it can stay
+// there, and the room of an operand is free again once all layers that read it have done so.
 MovedBytes MoveData(ChipMemory& memory, size_t index, const LayerWork& work) {
   MovedBytes moved;
   moved.offChip = work.parameterBytes;
@@ -123,8 +124,8 @@ CostModel::CostModel(compiler::TargetId::Kind target, const CompilerOptions& opt
                      uint32_t chipBandwidth)
     : target_(target), options_(options), chipBandwidth_(chipBandwidth), memory_(options) {}
 
-// Returns whether the accelerator can compute the layer in tiles of this size. A resize can only
-// align corners if each tile has at least two rows and two columns.
+// Returns false if the layer is a resize whose tiles are too small: it can only align corners if
+// each tile has at least two rows and two columns.
 static bool AreTilesLargeEnough(const graphite::TiledLayer& tiled) {
   const auto* resize = tiled.layer.As<qir::ResizeLayer>();
   if (!resize || !resize->alignCorners) return true;
@@ -153,8 +154,9 @@ static uint64_t SumBytes(const LayerWork& work) {
   return bytes;
 }
 
-// Estimates how many bytes the accelerator moves for a layer that is cut into these tiles, and how
-// long it takes. Returns false if it can't compute the layer like that.
+// Estimates the work for a layer that is cut into these tiles: sets in `work` how many bytes the
+// accelerator moves, and how long it takes. Returns false if the layer is a resize whose tiles are
+// too small.
 bool CostModel::Describe(const graphite::TiledLayer& tiled, LayerWork& work) const {
   if (!AreTilesLargeEnough(tiled)) return false;
   const TileCosts costs(tiled);
@@ -166,8 +168,8 @@ bool CostModel::Describe(const graphite::TiledLayer& tiled, LayerWork& work) con
     work.computingNanoseconds = ShareTime(timeOnOneCore, costs.tiles, options_.zunaCores);
   }
 
-  // The accelerator moves data while it computes, so the slower of the two counts. This is the time
-  // if all data comes from ordinary memory and goes there.
+  // The time if the layer is computed by itself, so that all data comes from ordinary memory and
+  // goes there. The accelerator moves data while it computes, so the slower of the two counts.
   const uint64_t transferTime = GetTransferTime(SumBytes(work), options_.zunaBandwidth);
   work.isolatedNanoseconds = std::max(transferTime, work.computingNanoseconds);
   return true;

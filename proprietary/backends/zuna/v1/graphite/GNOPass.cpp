@@ -46,14 +46,15 @@ qir::Tensor* CutWithLoad(qir::GraphBuilder& builder, qir::Tensor* source,
 void ReplaceByTiles(qir::Graph& graph, const Tiler& tiler,
                     llvm::ArrayRef<graphite::TiledSuperNode> plans, compiler::TargetId::Kind target,
                     const CompilerOptions& options) {
-  const qir::SupportQuery canReplace = [&](llvm::ArrayRef<const qir::Layer*> /*oldLayers*/,
+  // Decides for each plan whether its new layers may replace the old ones.
+  const qir::SupportQuery mayReplace = [&](llvm::ArrayRef<const qir::Layer*> /*oldLayers*/,
                                            const qir::Graph& newLayers) {
     return CanComputeAll(newLayers, target, options);
   };
-  // Graphian is the class that carries out plans. It asks `canReplace` before it replaces layers,
-  // and calls CutWithLoad to cut the inputs of the tiles.
-  int64_t nextTileNumber = 0;  // Graphian counts the tiles of all plans with it
-  graphite::Graphian planExecutor(graph, tiler, canReplace, nextTileNumber, /*cutter=*/CutWithLoad);
+  int64_t nextTileNumber = 0;  // the tiles of all plans are numbered from 0 on
+
+  // A Graphian carries out plans. It calls CutWithLoad to cut the inputs of the tiles.
+  graphite::Graphian planExecutor(graph, tiler, mayReplace, nextTileNumber, /*cutter=*/CutWithLoad);
   planExecutor.Run(plans);
 }
 

@@ -143,9 +143,9 @@ llvm::SmallVector<uint32_t, 4> NodeGraph::GetUsers(const TNode& node) const {
   return users;
 }
 
-// Finds two nodes for each node: its dominator, the nearest one through which all paths from the
-// inputs to it lead, and its post-dominator, the nearest one through which all paths from it to the
-// outputs lead.
+// Finds up to two nodes for each node: its dominator, the nearest one through which all paths from
+// the inputs to it lead, and its post-dominator, the nearest one through which all paths from it to
+// the outputs lead.
 void NodeGraph::FindDominators() {
   // Each node lies behind its producers, so these are in the tree already.
   const DominatorTree dominators{nodes, &TNode::dominator, &TNode::depth};
@@ -180,8 +180,9 @@ uint32_t NodeGraph::FindJoint(uint32_t fork) const {
 void NodeGraph::GroupBranches() {
   for (uint32_t i = 0; i < nodes.size(); ++i) topLevel.push_back({i, i});  // each node alone
 
-  // The last fork found whose branches can't be grouped. It is enough to remember this one: outer
-  // branches that contain a fork found earlier also contain this fork, which lies before it.
+  // The fork whose branches GroupNodesBetween last refused to group. The loop below goes backwards,
+  // so this fork comes before all others that were refused. Outer branches that contain any of them
+  // also contain this one, so it is enough to remember it.
   std::optional<uint32_t> tooDeepFork;
 
   // Begin with the last fork, so that inner branches are grouped before the outer ones around them.
@@ -213,8 +214,9 @@ bool NodeGraph::ReadsOnlyFrom(const qir::Layer& layer, uint32_t head, uint32_t f
 
 // Returns the layers from node `first` to node `last` as a supernode, which can be computed tile by
 // tile. Each must read the result of node `head` or of another one of these layers, and nothing
-// else but constants. Only the last result may be used outside. Returns std::nullopt if that isn't
-// so, or if an input or output of the graph is among these nodes.
+// else but constants. Only the last result may be used outside, and all others must be used.
+// Returns std::nullopt if that isn't so, or if an input or output of the graph is among these
+// nodes.
 std::optional<graphite::SuperNode> NodeGraph::MakeSuperNode(uint32_t head, uint32_t first,
                                                             uint32_t last) const {
   if (head >= first || last >= nodes.size()) return std::nullopt;

@@ -29,11 +29,11 @@ struct TNode {
   uint32_t depth = 0, postDepth = 0;                  // how many dominators the node has
 };
 
-// A single node, or all nodes between a fork and the node where its branches meet. The branches can
-// contain further forks.
+// A single node, or a group: all nodes that NodeGraph::nodes lists between a fork and the node
+// where its branches meet, without these two. The branches can contain further forks.
 struct TLayer {
   uint32_t first, last;               // indexes of nodes
-  std::vector<TLayer> children = {};  // the nodes of the branches; empty for a single node
+  std::vector<TLayer> children = {};  // the nodes in between; empty for a single node
   uint32_t depth = 0;                 // how many levels of children there are
 
   bool IsComposite() const { return !children.empty(); }
@@ -45,8 +45,8 @@ class NodeGraph {
 
   // Returns the layers from node `first` to node `last`. Each must read the result of node `head`
   // or of another one of these layers, and nothing else but constants. Only the result of `last`
-  // may be used outside. Returns std::nullopt if that isn't so, or if an input or output of the
-  // graph is among these nodes.
+  // may be used outside, and all others must be used. Returns std::nullopt if that isn't so, or if
+  // an input or output of the graph is among these nodes.
   std::optional<graphite::SuperNode> MakeSuperNode(uint32_t head, uint32_t first,
                                                    uint32_t last) const;
 

@@ -62,7 +62,8 @@ bool CanCutAlongAllAxes(const Layer& layer) {
                   Pool2DBase, Conv2DLayer, DepthwiseConv2DLayer, ChannelWiseAddLayer,
                   ChannelWiseMulLayer, ConcatLayer>();
 }
-// Returns whether the layer can be cut along the batch, but along no other axis.
+// Returns whether the layer can't be cut along any axis but the batch. Tiler::CanCutKind only asks
+// this after graphite::Tiler::CanCutKind has allowed the cut.
 bool CanOnlyCutBatch(const Layer& layer) {
   using namespace qir;  // NOLINT: a list of its layers
   return layer.Is<EluLayer, NegLayer, DepthToSpaceLayer, SpaceToDepthLayer, LoadLayer, ReshapeLayer,
@@ -73,15 +74,17 @@ bool CanOnlyCutBatch(const Layer& layer) {
 
 // Returns whether the accelerator can compute the layer in tiles that are cut along this axis.
 bool Tiler::CanCutKind(const Layer& layer, Axis axis) const {
+  // Transposed convolutions only have rules of their own. The general rules below would refuse each
+  // TransposeConv2DVariant.
   if (layer.Is<qir::TransposeConv2DLayer, qir::TransposeConv2DVariant>()) {
     return CanCutTransposed(layer, axis);
   }
-  // All other layers must first pass the rules that hold for every accelerator.
+  // All other layers must first pass the general rules, which hold for every accelerator.
   if (!graphite::Tiler::CanCutKind(layer, axis)) return false;
 
   if (layer.Is<qir::ResizeLayer>()) return CanCutResize(layer, axis);
   if (layer.Is<qir::ElementWiseBase>()) {
-    // Element-wise layers are only cut if other layers compute both operands.
+    // By rule, element-wise layers are only cut if other layers compute both operands.
     return layer.GetInput(0)->IsOpResult() && layer.GetInput(1)->IsOpResult();
   }
   if (CanOnlyCutBatch(layer)) return axis == Dimensions::N;
@@ -108,7 +111,9 @@ static graphite::Range WidenToInputPixels(const qir::ResizeLayer& resize, graphi
   return {firstPixel * factor, Enlarge(endOfRead - firstPixel, factor, resize.alignCorners)};
 }
 
-// Returns which part of the layer's result a tile has to compute to get `result`, along one axis.
+// Returns which part of its result a layer computes, along one axis, if the part `result` is
+// needed. An enlarging resize can compute more than `result`: all pixels that it makes of the input
+// pixels which it reads.
 graphite::Range Tiler::GetComputed(const Layer& layer, Axis axis, Range result) const {
   const auto* resize = layer.As<qir::ResizeLayer>();
   if (!resize || axis == Dimensions::N || axis == Dimensions::C) {

@@ -10,7 +10,7 @@ namespace V1_X {
 
 // Tells which layers ZUNA 1.5 to 2.0 can compute in tiles, and what a tile reads. These
 // accelerators calculate the scale of a resize from the extents of its input and its result. So
-// both must have the same ratio in a tile as in the whole layer.
+// a tile must have the same scale as the whole layer.
 class Tiler : public graphite::Tiler {
  public:
   using Axis = graphite::Axis;

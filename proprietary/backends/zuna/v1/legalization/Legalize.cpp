@@ -42,7 +42,7 @@ class V1LegalizationVisitor : public LegalizationVisitor {
     RewriteTransposeConv2DVariant(*this, layer);
   }
 
-  // Commands read the slopes as a vector, so this gives them a single axis.
+  // Commands read the slopes as a vector, so this gives constant slopes a single axis.
   void VisitPReluLayer(const qir::PReluLayer& layer) override {
     const qir::Constant* slopes = AsConstant(layer.GetInput(1));
     if (!slopes || slopes->shape.GetRank() == 1) return;
@@ -75,13 +75,14 @@ class V1LegalizationVisitor : public LegalizationVisitor {
         input->shape.Back() > kFewChannels && output->shape.Back() <= kFewChannels;
     if (!changesLayout) return;
 
-    // Add no copy behind an output of the graph that no other layer reads. `root` is the layer of
-    // the graph that is being replaced: this reshape, or the layer from which it comes.
+    // Add no copy if the result is an output of the graph that no other layer reads, or if all
+    // results of `root` are. `root` is the layer of the graph that is being replaced: this reshape,
+    // or a layer whose replacement contains this reshape.
     const bool leavesGraph =
         IsOnlyGraphOutput(*output) || llvm::all_of(root.GetOutputs(), qir::IsOnlyGraphOutput);
     if (leavesGraph) return;
 
-    // The copy may be there already, as a volatile load.
+    // Add no copy if the first layer that reads the result already is one: a volatile load.
     if (!output->uses.empty()) {
       const auto* load = output->uses.begin()->user->As<qir::LoadLayer>();
       if (load && load->volatility) return;
@@ -91,7 +92,7 @@ class V1LegalizationVisitor : public LegalizationVisitor {
     Copy(builder, Add<qir::ReshapeLayer>(builder, output->shape, layer.GetInput(0)));
   }
 
-  // On ZUNA 1.5, puts a copy before a resize that reads a constant or an input of the network. On
+  // On ZUNA 1.5, puts a copy before a resize that reads a constant or an input of the graph. On
   // all targets, replaces a resize by other layers if the type of its input can't hold the averages
   // that it computes.
   void VisitResizeLayer(const qir::ResizeLayer& layer) override {
@@ -106,7 +107,7 @@ class V1LegalizationVisitor : public LegalizationVisitor {
  private:
   using TargetId = compiler::TargetId;
 
-  // Up to this number of channels, tensors have a layout of their own.
+  // Up to this number of channels, tensors can have a layout of their own.
   static constexpr uint32_t kFewChannels = 4;
 
   // Adds a copy that later passes don't remove.
@@ -115,8 +116,8 @@ class V1LegalizationVisitor : public LegalizationVisitor {
                                /*volatility=*/true);
   }
 
-  // The second operand must have an element for each channel. If it is a constant with fewer
-  // elements, this function repeats them.
+  // The second operand must have an element for each channel. If it is a constant with a
+  // single element, this function repeats that element.
   template <typename T>
   void ExpandOperand(const T& layer) {
     const qir::Constant* operand = AsConstant(layer.GetInput(1));

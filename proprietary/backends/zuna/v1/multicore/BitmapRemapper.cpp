@@ -19,8 +19,8 @@ class L1Half {
       : slots_(static_cast<uint32_t>(std::min<uint64_t>(l1Size, ~0u) / 2 / kSlotSize)),
         begin_(uint64_t{core} * slots_.size() * kSlotSize) {}
 
-  // Takes memory for the tensor, and returns where it begins in L1. Returns std::nullopt if there
-  // isn't enough.
+  // Takes memory for the tensor, and returns where it begins in L1. Returns std::nullopt if no
+  // free stretch is long enough.
   std::optional<uint64_t> Take(const dla::MemoryObject& tensor) {
     const uint32_t slot = slots_.FindBestRun(CountSlots(tensor));
     if (slot == SlotBitmap::kNone) return std::nullopt;
@@ -190,7 +190,7 @@ class BitmapRemapper {
   const size_t firstNewBuffer_;
   std::vector<bool> isPlaced_;     // by object
   std::vector<Release> releases_;  // by object
-  std::vector<Buffer> unused_;     // buffers of the original map that nothing lies in yet
+  std::vector<Buffer> unused_;     // buffers of the original map that no tensor has moved to
 };
 
 }  // namespace

@@ -30,7 +30,7 @@ void AddOnce(List& list, uint32_t object) {
 }
 
 // Adds the tensor to those that a command reads or writes. Which of the two follows from the field
-// that holds the tensor's address.
+// that holds the tensor's address. Leaves out tensors in fields that only lead to constants.
 void AddReadOrWrite(Accesses& accesses, uint32_t fieldOffset, uint32_t tensorIndex) {
   const auto holdsAddress = [=](Field field) { return fieldOffset == ByteOffset(field); };
   if (holdsAddress(Field::outputAddress)) AddOnce(accesses.writes, tensorIndex);
@@ -56,7 +56,8 @@ bool AddAccess(CommandStream& stream, const dla::Binding& binding, const dla::Me
   if (binding.End() > endOfCommand) return false;
 
   // Two commands can run together, as a group. The tensors of both are noted for the first one.
-  const uint32_t firstOfGroup = stream.StartsGroup(command) ? command : command - 1;
+  const bool isSecondOfGroup = !stream.StartsGroup(command);
+  const uint32_t firstOfGroup = isSecondOfGroup ? command - 1 : command;
   // The field that gets the address tells whether the tensor is read or written.
   const uint32_t fieldOffset = binding.mOffset % sizeof(CommandRecord);
   AddReadOrWrite(stream.accesses[firstOfGroup], fieldOffset, *tensorIndex);
@@ -72,8 +73,8 @@ bool HasAllBuffers(const dla::MemoryMap& map) {
 
 }  // namespace
 
-// Reads the commands of a compiled network, and finds out which tensors each of them reads and
-// writes. Returns std::nullopt if the code, a binding or the map is invalid.
+// Reads the commands of a compiled network, and finds out which tensors each group of them
+// reads and writes. Returns std::nullopt if the code, a binding or the map is invalid.
 std::optional<CommandStream> ReadCommandStream(std::span<const uint8_t> code,
                                                const dla::BindingList& bindings,
                                                const dla::MemoryMap& map) {
@@ -87,7 +88,7 @@ std::optional<CommandStream> ReadCommandStream(std::span<const uint8_t> code,
   if (!HasWholeGroups(stream) || !HasAllBuffers(map)) return std::nullopt;
 
   stream.tensorCount = map.mObjectMap.size();
-  stream.accesses.resize(stream.size());
+  stream.accesses.resize(stream.commands.size());
   for (const dla::Binding& binding : bindings.mBindings) {
     if (!AddAccess(stream, binding, map)) return std::nullopt;
   }

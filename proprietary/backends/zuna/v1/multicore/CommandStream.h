@@ -12,8 +12,9 @@
 
 namespace quiren::zuna::V1_X::multicore {
 
-// The tensors that a group reads and writes, each once. A tensor is given by its position in the
-// memory map's list of objects.
+// The tensors that a group of commands reads and writes, each listed once. `reads` only has some of
+// the constants that the group reads. A tensor is given by its index in the memory map's list of
+// objects.
 struct Accesses {
   llvm::SmallVector<uint32_t, 4> reads;
   llvm::SmallVector<uint32_t, 1> writes;
@@ -37,7 +38,7 @@ struct CommandStream {
 
   std::vector<zuna1::CommandRecord> commands;
   std::vector<Accesses> accesses;  // by command; the first one of a group has those of the group
-  size_t tensorCount = 0;          // all tensors of the memory map, used or not
+  size_t tensorCount = 0;          // all objects of the memory map, used or not
 };
 
 // Reads the commands from `code`, and finds out what they access from the addresses that `bindings`

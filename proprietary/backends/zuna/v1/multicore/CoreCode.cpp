@@ -62,13 +62,15 @@ std::vector<CommandRecord> MakeCommands(const CommandStream& stream, const Core&
   commands.reserve(core.size());
   for (const uint32_t command : core.commands) commands.push_back(stream.commands[command]);
 
-  // The fields for signals and waits have a bit for each core.
+  // Let the core exchange signals with the other core. The fields for that have a bit for each
+  // core.
   const uint32_t otherCoreBit = 1u << otherCore;
   for (uint32_t i = 0; i < core.size(); ++i) {
     commands[i].SetLowBits(Field::number, i + 1);
     commands[i].SetLowBits(Field::signals, core.signals.test(i) ? otherCoreBit : 0);
     commands[i].SetLowBits(Field::waits, core.waits.test(i) ? otherCoreBit : 0);
   }
+  // Within this core, a command may also have to wait for the command before it.
   EncodeWaitsForPrevious(stream, core, map, commands);
 
   // Let the core stop at the end. If the last two commands run together, the field is set in the
@@ -109,9 +111,9 @@ void DistributeBindings(const dla::BindingList& bindings, const std::vector<Plac
 
 }  // namespace
 
-// Returns false for code with a dynamic batch, since the runtime writes the batch into the code of
-// one core. Also returns false if tensors lie in the L1 memory that all compiled results of a
-// network share, since these tensors must not move.
+// Returns false if a tensor has a dynamic dimension, such as the batch, which the runtime writes
+// into the code of one core. Also returns false if there is a buffer in the L1 memory that all
+// compiled results of a network share, since the tensors there must not move.
 bool CanUseTwoCores(const dla::MemoryMap& map) {
   return llvm::none_of(map.mBufferMap,
                        [](const auto& buffer) { return buffer.IsSharedOnChip(); }) &&

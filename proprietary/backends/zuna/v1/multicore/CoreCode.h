@@ -27,13 +27,13 @@ struct TwoCoreCode {
   dla::MemoryMap memoryMap;
 };
 
-// Returns false for code with a dynamic batch, since the runtime writes the batch into the code of
-// one core. Also returns false if tensors lie in the L1 memory that all compiled results of a
-// network share, since these tensors must not move.
+// Returns false if a tensor has a dynamic dimension, such as the batch, which the runtime writes
+// into the code of one core. Also returns false if there is a buffer in the L1 memory that all
+// compiled results of a network share, since the tensors there must not move.
 bool CanUseTwoCores(const dla::MemoryMap& map);
 
 // Makes the code of both cores for tensors that lie where `map` says. `bindings` says where the
-// code for one core needs the addresses of tensors.
+// code for one core needs the addresses of tensors. Each core must have commands in `partition`.
 TwoCoreCode MakeCode(const CommandStream& stream, const Partition& partition,
                      const dla::BindingList& bindings, dla::MemoryMap map);
 

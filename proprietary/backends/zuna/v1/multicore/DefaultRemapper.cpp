@@ -14,7 +14,7 @@ namespace {
 // the writer waits.
 class DefaultRemapper {
  public:
-  // Collects what each core writes to each buffer, in the order of its commands.
+  // Collects which temporary tensors each core writes to each buffer, in the order of its commands.
   DefaultRemapper(const CommandStream& stream, Partition& partition, dla::MemoryMap& map)
       : stream_(stream),
         partition_(partition),
@@ -50,10 +50,11 @@ class DefaultRemapper {
   // A buffer that only tensors of the second core use, one after the other.
   struct ReusableBuffer {
     size_t buffer;
-    uint32_t freeFrom;  // the place on the second core from which on it can be written again
+    // The position in the second core's code from which on commands may write another tensor here.
+    uint32_t freeFrom;
   };
 
-  // Calls visit(place, tensor) for each temporary tensor that the core writes.
+  // Calls visit(place, tensor) each time that the core writes a temporary tensor.
   template <typename Visit>
   void ForEachWrite(uint32_t core, Visit visit) const {
     for (uint32_t place = 0; place < partition_[core].size(); ++place) {

@@ -23,7 +23,8 @@ void Dependencies::Add(uint32_t producer, uint32_t consumer) {
   consumers[producer].push_back(consumer);
 }
 
-// Returns for each tensor the commands that write it.
+// Returns for each tensor the commands that write it. If two commands run together, the first one
+// stands for both: `stream.accesses` has the tensors of both there.
 static std::vector<std::vector<uint32_t>> FindWriters(const CommandStream& stream) {
   std::vector<std::vector<uint32_t>> writers(stream.tensorCount);
   for (uint32_t i = 0; i < stream.size(); ++i) {
@@ -51,8 +52,8 @@ Dependencies FindDependencies(const CommandStream& stream) {
 // Returns the commands with which branches of the network begin. For example, if the commands 4 and
 // 7 both read the result of command 3, and no other results, a branch begins with each of them.
 static std::vector<uint32_t> FindBranches(const Dependencies& dependencies) {
-  // Group the commands by the producers whose results they read. The commands at the start of the
-  // network have no producers, and form a group as well.
+  // Collect the commands that read the results of the same producers. The commands at the start of
+  // the network have no producers, and are collected as well.
   using Commands = std::vector<uint32_t>;
   std::map<Commands, Commands> readersOf;  // by their producers
   for (uint32_t i = 0; i < dependencies.size(); ++i) {
@@ -61,8 +62,7 @@ static std::vector<uint32_t> FindBranches(const Dependencies& dependencies) {
     if (!isIsolated) readersOf[producers].push_back(i);
   }
 
-  // The commands of a group read the results of the same producers. If there are several, a branch
-  // begins with each of them.
+  // If several commands read the results of the same producers, a branch begins with each of them.
   Commands branches;
   for (const auto& [producers, readers] : readersOf) {
     if (readers.size() > 1) llvm::append_range(branches, readers);

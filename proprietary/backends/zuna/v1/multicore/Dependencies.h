@@ -24,8 +24,9 @@ struct Dependencies {
 Dependencies FindDependencies(const CommandStream& stream);
 
 // Returns the commands in front of which the stream can be cut, in ascending order. The cores then
-// take the pieces in turn. A cut is made in front of each command with which a branch of the
-// network begins. Returns an empty list if one core would get far more commands than another.
+// take the pieces in turn. If several commands read the results of the same producers, a branch of
+// the network begins with each of them, and a cut is made in front of it. Returns an empty list if
+// one core would get far more commands than another.
 std::vector<uint32_t> FindSplitPoints(const Dependencies& dependencies, uint32_t cores);
 
 // Store and load the dependencies as a part of kMultiCoreScheduleSection in the compiled result.

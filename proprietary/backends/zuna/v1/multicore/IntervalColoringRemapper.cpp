@@ -26,8 +26,9 @@ std::vector<uint64_t> GetTemporaryTensors(const dla::MemoryMap& map, const Index
 struct Signals {
   std::vector<OrderGraph::Key> senders, receivers;
 };
-// Adds the commands of a core to the graph, in the order in which they run, with the tensors that
-// they use. Returns which of them send signals to the other core, and which wait for its signals.
+// Adds the commands of a core to the graph, in the order in which they run, with the temporary
+// tensors that they use. Returns which of them send signals to the other core, and which wait for
+// its signals.
 Signals AddCommands(OrderGraph& graph, const CommandStream& stream, const Core& core,
                     const dla::MemoryMap& map) {
   Signals signals;
@@ -189,9 +190,9 @@ class IntervalColoringRemapper {
         .Allocate();
   }
 
-  // Moves tensors into the buffer. The allocator got the size of the buffer rounded up to whole
-  // pages, so some tensors may reach beyond the buffer's end. These stay unplaced, for another
-  // buffer.
+  // Moves tensors into the buffer. For ordinary memory, the allocator got the buffer's size rounded
+  // up to whole pages, so some tensors may reach beyond the buffer's end. These stay unplaced, for
+  // another buffer.
   void PlaceIn(size_t buffer, const AllocationResult& result) {
     for (const auto& [id, entry] : result.objects) {
       if (entry.offsetInBuffer + entry.objSize > GetSize(buffer)) continue;

@@ -14,8 +14,9 @@ class CommandScheduler {
     for (const uint32_t point : splitPoints) splitPoints_.set(point);
   }
 
-  // Goes through the commands in groups, that is, one or two commands that run together. The cores
-  // take the pieces of the list in turn, so each new piece goes to the other core.
+  // Divides the commands between the two cores. A group is one command, or two that run together. A
+  // piece is one or several groups in a row that the same core runs, see IsSamePiece. Each new
+  // piece goes to the other core.
   Partition Split() {
     places_.resize(stream_.size());
     uint32_t core = 0;

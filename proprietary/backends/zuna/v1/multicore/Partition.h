@@ -17,8 +17,9 @@ struct Core {
   uint32_t size() const { return static_cast<uint32_t>(commands.size()); }
 
   std::vector<uint32_t> commands;  // the position in the stream, by place
-  // By place: which groups send the other core a signal when they have ended, and which groups wait
-  // for a signal before they start. The k-th signal of a core ends the k-th wait of the other one.
+  // A bit for each command of this core. `signals` marks the groups that send the other core a
+  // signal when they have ended, and `waits` those that wait for a signal before they start. The
+  // k-th signal of a core ends the k-th wait of the other one.
   llvm::BitVector signals, waits;
 };
 
@@ -51,7 +52,8 @@ class Progress {
   explicit Progress(const Partition& partition);
 
   // Returns how many commands of the other core have certainly ended when the group at `place` of
-  // `core` starts. The number never falls from one place to the next.
+  // `core` starts. Of the group that sent the last signal, only the first command is counted. The
+  // number never falls from one place to the next.
   uint32_t CountEndedBefore(uint32_t core, uint32_t place) const { return ended_[core][place]; }
   // Takes into account a new signal: the group at place `before` of `core` now ends before the
   // group at place `after` of the other core starts.

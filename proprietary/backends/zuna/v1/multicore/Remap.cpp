@@ -14,7 +14,7 @@ struct Schedule {
   std::vector<uint32_t> splitPoints;
 };
 
-// Returns std::nullopt for a stored schedule that doesn't belong to this code.
+// Returns std::nullopt for a stored schedule that can't belong to this code.
 std::optional<Schedule> LoadSchedule(const MultiCoreSchedule& stored, const CommandStream& stream) {
   std::optional<Dependencies> dependencies = LoadDependencies(stored, stream);
   const auto exists = [&](uint32_t point) { return point < stream.size(); };

@@ -11,12 +11,17 @@ namespace quiren::zuna::V1_X::multicore {
 
 // How to keep a core from overwriting tensors that the other one still needs; see Remappers.h.
 enum class Strategy : uint8_t {
-  kDefault,           // only these tensors move, unless another signal between the cores helps
-  kIntervalColoring,  // the compiler's allocator places all temporary tensors anew. Without a
-                      // schedule, this is the same as kDefault
-  kBitmap,            // all temporary tensors get a new place, one command after the other
+  // Moves only tensors that one core would overwrite while the other one still needs them, or
+  // protects them by another signal between the cores.
+  kDefault,
+  // Lets the compiler's allocator place all temporary tensors anew. Without a schedule, this is the
+  // same as kDefault.
+  kIntervalColoring,
+  // Goes through the commands of each core, and places the temporary tensors that they write anew.
+  kBitmap,
 };
-Strategy GetStrategy();  // the one that the tuning keys choose
+// Returns the strategy that the tuning keys choose.
+Strategy GetStrategy();
 
 // Divides the commands of a compiled result, which were made for one core, between two cores.
 // Returns std::nullopt when that is impossible, or when one core would have no work: the commands

@@ -14,21 +14,22 @@
 
 namespace quiren::zuna::V1_X::multicore {
 
-// Moves only tensors that a core would overwrite too early. Where a further signal prevents that,
-// it adds the signal instead.
+// Moves a tensor to another buffer only if one core may overwrite it while the other core writes or
+// reads it. To protect a tensor that is read, first tries to add a signal, for which the core that
+// would overwrite it waits.
 void RemapDefault(const CommandStream& stream, Partition& partition, dla::MemoryMap& map);
 
-// Gives each temporary tensor a new place, one command after the other: in L1 if possible, or in a
-// buffer in which no other tensor is still in use.
+// Gives each temporary tensor that a command writes a new place, one command after the other: in L1
+// if possible, or in a buffer in which no other tensor is still in use.
 void RemapBitmap(const CommandStream& stream, const Partition& partition, dla::MemoryMap& map);
 
 // Lets the compiler's allocator place all temporary tensors: first in L1, then in the map's other
-// buffers, and the rest in a new buffer. Call InsertRendezvous before, so that more tensors can
-// share memory.
+// temporary buffers, and the rest in a new buffer. Call InsertRendezvous before, so that more
+// tensors can share memory.
 void RemapIntervalColoring(const CommandStream& stream, const Partition& partition,
                            const ci::TensorTransferMap& transfers, dla::MemoryMap& map);
-// Puts all temporary tensors into new buffers. This is for the compiler, which can still choose the
-// buffers. `options` say how large L1 is.
+// Puts all temporary tensors into new buffers. The compiler calls this function, and the runtime
+// the one above, which uses the old buffers. `options` say how large L1 is, among other things.
 void RemapIntervalColoring(const CommandStream& stream, const Partition& partition,
                            const ci::TensorTransferMap& transfers, const CompilerOptions& options,
                            dla::MemoryMap& map);

@@ -8,13 +8,13 @@
 namespace quiren::zuna::V1_X::multicore {
 namespace {
 
-// If there are at least this many commands between two meetings of the cores, they meet once more
-// in the middle.
+// A stretch of commands without signals is long if it has at least this many. If it is long on both
+// cores, and begins or ends with a meeting of the cores, they meet once more in the middle.
 constexpr uint32_t kLongStretch = 101;
 
 // A signal that a core sends, or its wait for one.
 struct Event {
-  uint32_t place;
+  uint32_t place;    // the position of its command in the code of the core
   uint32_t partner;  // the place of the wait or signal on the other core that belongs to it
   bool isSignal;
 };
@@ -48,8 +48,9 @@ struct Meeting {
   uint32_t end;    // the place of the second event
   const Event *signal, *wait;
 };
-// Returns the meeting that event `i` and the next one make, or std::nullopt if they make none. The
-// core must wait at the place of its signal, or at most two places behind it.
+// Returns the meeting that event `i` of a core and the next one make, or std::nullopt if they make
+// none. At a meeting, the core sends a signal and waits for one. The command that waits must be the
+// one that sends the signal, or one of the two commands behind it.
 std::optional<Meeting> GetMeeting(const Events& events, size_t i) {
   if (i + 1 >= events.size()) return std::nullopt;
   const Event &first = events[i], &second = events[i + 1];
@@ -60,7 +61,7 @@ std::optional<Meeting> GetMeeting(const Events& events, size_t i) {
 }
 
 // Return the meeting that the first two or the last two events make, or std::nullopt when they make
-// none.
+// none. There must be at least two events.
 std::optional<Meeting> GetFirstMeeting(const Events& events) { return GetMeeting(events, 0); }
 std::optional<Meeting> GetLastMeeting(const Events& events) {
   return GetMeeting(events, events.size() - 2);

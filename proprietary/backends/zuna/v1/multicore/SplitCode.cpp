@@ -40,7 +40,7 @@ MultiCoreSchedule BuildMultiCoreSchedule(const CoreCode& code, const dla::Memory
 
   const std::optional<CommandStream> stream =
       ReadCommandStream(code.GetBytes(), code.bindings, map);
-  if (!stream) return schedule;  // without dependencies, the runtime looks for them itself
+  if (!stream) return schedule;  // without dependencies, the runtime tries to find them
 
   const Dependencies dependencies = FindDependencies(*stream);
   StoreDependencies(dependencies, schedule);
@@ -65,8 +65,8 @@ std::optional<TwoCoreCode> SplitCode(const CoreCode& code, const dla::MemoryMap&
     return std::nullopt;
   }
 
-  // Let the cores wait for each other now and then. Each wait proves that commands of the other
-  // core have ended, so that more tensors can share memory.
+  // Let cores that seldom wait for each other do so more often. Each wait proves that commands of
+  // the other core have ended, so that more tensors can share memory.
   InsertRendezvous(*stream, partition);
 
   // Place the temporary tensors so that no core overwrites what the other one still needs.

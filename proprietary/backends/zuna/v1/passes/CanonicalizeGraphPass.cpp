@@ -14,8 +14,8 @@ static void ReplaceByVariant(qir::Graph& graph, qir::TransposeConv2DLayer& layer
   graph.Erase(&layer);
 }
 
-// Replaces the layer by others if the accelerator has no command for it. Returns false if it can't
-// compute these either.
+// Replaces the layer by others if Legalize returns some, for example because the accelerator has no
+// command for the layer. Returns false if the accelerator can't compute the layer at all.
 static bool ReplaceIfNeeded(qir::Graph& graph, qir::Layer& layer, const PassSettings& settings) {
   auto expansion =
       Legalize(graph.GetContext(), layer, settings.target, settings.options, settings.questions);
@@ -27,8 +27,8 @@ static bool ReplaceIfNeeded(qir::Graph& graph, qir::Layer& layer, const PassSett
   return true;
 }
 
-// Replaces each layer that the accelerator has no command for by layers that have one. Returns
-// false if that is impossible for a layer.
+// Replaces layers that the accelerator can't run as they are, for example because it has no command
+// for them, by layers that it can run. Returns false if that is impossible for a layer.
 bool CanonicalizeGraphPass::Run(qir::Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     qir::Layer& layer = *position++;

@@ -30,6 +30,14 @@ Tensor* Reorder(qir::GraphBuilder& builder, Tensor* filter, const Dimensions& ax
   return Transpose(builder, Reshape(builder, filter, axes), order);
 }
 
+// Moves the weights of each unit next to their output: from the last axis to the second one. `axes`
+// are the extents of the axes before that: outputs, pixels, units, and weights of a unit.
+Tensor* PutWeightsOfUnitsBesideOutputs(qir::GraphBuilder& builder, Tensor* filter,
+                                       const Dimensions& axes) {
+  enum Axis : int32_t { kOutputs, kPixels, kUnits, kWeightsOfUnit };
+  return Reorder(builder, filter, axes, {kOutputs, kWeightsOfUnit, kPixels, kUnits});
+}
+
 // Brings the weights of a filter from the order (outputs, pixels, units) into the order (blocks of
 // 16 outputs, units, pixels, outputs of the block). A unit consists of `unitSize` weights, which
 // are for neighbouring inputs and stay together.
@@ -38,17 +46,18 @@ Tensor* MakeBlocksOf16Outputs(qir::GraphBuilder& builder, Tensor* filter, uint32
   const uint32_t outputs = dims[Dimensions::N], units = dims[Dimensions::C] / unitSize;
   const uint32_t pixels = dims[Dimensions::H] * dims[Dimensions::W];  // of the window
 
-  // Move the weights of each unit next to their output:
-  // (outputs, pixels, units, weights of a unit) -> (outputs, weights of a unit, pixels, units)
+  // The last axis of the result has the 16 outputs of a block, with `unitSize` weights for each. So
+  // first move the weights of a unit next to their output. A single weight needn't be moved.
   if (unitSize > 1) {
-    filter = Reorder(builder, filter, {outputs, pixels, units, unitSize}, {0, 3, 1, 2});
+    filter = PutWeightsOfUnitsBesideOutputs(builder, filter, {outputs, pixels, units, unitSize});
   }
 
-  // Then form blocks of 16 outputs. The outputs of a block and the weights of a unit are
-  // neighbouring axes, so treat them as one axis, the weights of a block, and move it to the end:
-  // (blocks, weights of a block, pixels, units) -> (blocks, units, pixels, weights of a block)
-  const uint32_t blocks = outputs / 16, weightsPerBlock = 16 * unitSize;
-  return Reorder(builder, filter, {blocks, weightsPerBlock, pixels, units}, {0, 3, 2, 1});
+  // Then divide the outputs into blocks of 16. The 16 outputs and the weights of their units form
+  // one axis, which moves to the end.
+  enum Axis : int32_t { kBlocks, kWeightsOfBlock, kPixels, kUnits };
+  const uint32_t blocks = outputs / 16, weightsOfBlock = 16 * unitSize;
+  return Reorder(builder, filter, {blocks, weightsOfBlock, pixels, units},
+                 {kBlocks, kUnits, kPixels, kWeightsOfBlock});
 }
 
 // Moves the even units of each block before the odd ones. `filter` is in the order that

@@ -11,8 +11,8 @@ using qir::Tensor;
 
 enum FullyConnectedOperand : uint32_t { kInput, kWeights, kBias };
 
-// Replaces convolutions whose filter covers the whole image by fully connected layers, if these fit
-// the accelerator's buffers.
+// Replaces convolutions by fully connected layers where it can. The filter must cover the whole
+// image, and the new layer must fit the accelerator's buffers.
 bool FCLikeConv2DToFCPass::Run(qir::Graph& graph) {
   const auto isCandidate = [&](const qir::Conv2DLayer& layer) {
     return IsFullyConnectedLikeConv(settings.target, layer);
@@ -21,8 +21,8 @@ bool FCLikeConv2DToFCPass::Run(qir::Graph& graph) {
   return true;
 }
 
-// Returns the layer's input with all inputs along the last axis. Reshapes it if they lie along
-// several axes, as in an image.
+// Returns the tensor that the layer reads, with all values for one result row along the last axis.
+// Reshapes the tensor if these values lie along several axes, as in an image.
 static Tensor* FlattenInput(qir::GraphBuilder& builder, const qir::FullyConnectedLayer& layer) {
   Tensor* input = layer.GetInput(kInput);
   const Shape vector = MakeFullyConnectedInput4DType(layer);

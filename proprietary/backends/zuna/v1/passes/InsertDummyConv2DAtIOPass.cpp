@@ -9,7 +9,8 @@ namespace {
 using qir::Dimensions;
 using qir::Tensor;
 
-// Returns whether a convolution can write this image without gaps between its pixels.
+// Returns whether this image has few channels, and a convolution can write it without gaps between
+// its pixels.
 bool CanWriteWithoutGaps(const Tensor& image) {
   const auto dims = TryNormalizeTo4D(image.shape);
   if (!dims || dims->IsDynamic() || IsFloat(image.shape.type)) return false;
@@ -22,8 +23,8 @@ bool CanWriteWithoutGaps(const Tensor& image) {
   return rows % 2 == 0 && columns % 16 == 0;
 }
 
-// Returns whether a convolution can read this image without gaps between its pixels. The rules for
-// reading are stricter than those for writing.
+// Returns whether this image has few channels, and a convolution can read it without gaps between
+// its pixels. The rules for reading are stricter than those for writing.
 bool CanReadWithoutGaps(const Tensor& image) {
   if (!CanWriteWithoutGaps(image)) return false;
   if (GetElementByteSize(image.shape.type) == 2) return false;

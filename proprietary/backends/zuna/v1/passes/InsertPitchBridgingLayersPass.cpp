@@ -11,24 +11,24 @@ namespace {
 using compiler::TargetId;
 using qir::Tensor;
 
-// Tensors with up to this many channels have other gaps between their pixels in memory than tensors
-// with more.
+// Tensors with up to this many channels can lie in memory with wider or narrower gaps between their
+// pixels.
 constexpr uint32_t kFewChannels = 4;
 
-// Returns whether the tensor has the layout for few channels.
 bool HasFewChannels(const Tensor& tensor) {
   return !tensor.shape.empty() && tensor.shape.Back() <= kFewChannels;
 }
 
-// Returns whether the layer can't change the gaps between the pixels of its input. That holds for
-// every DepthToSpaceLayer and, on ZUNA 1.5 and 1.7, for every ReshapeLayer.
-bool KeepsGaps(TargetId::Kind target, const qir::Layer& layer) {
+// Returns whether the layer has no choice how wide the gaps between the pixels are, when it reads
+// or writes a tensor with few channels. That holds for every DepthToSpaceLayer and, on ZUNA 1.5 and
+// 1.7, for every ReshapeLayer.
+bool HasFixedGaps(TargetId::Kind target, const qir::Layer& layer) {
   return layer.Is<qir::DepthToSpaceLayer>() ||
          (target <= TargetId::ZUNA_1_7 && layer.Is<qir::ReshapeLayer>());
 }
 
-// Return whether a layer that can't change the gaps between pixels needs a copy of its input, or of
-// its result, with other gaps. A DepthToSpaceLayer needs no copy of an input that the network gets
+// Return whether a layer with fixed gaps between the pixels needs a copy of its input, or of its
+// result, with other gaps. A DepthToSpaceLayer needs no copy of an input that the network gets
 // from outside and that no other layer reads. Nor does it need one of a result that only leaves the
 // network. Such a tensor can itself have the gaps that the layer needs.
 bool NeedsCopyOfInput(const qir::Layer& layer) {
@@ -55,8 +55,9 @@ bool CanReshapeChangeGaps(const CompilerOptions& options) {
   });
 }
 
-// Returns a list with a new layer that copies the input of `layer`, to change the gaps between the
-// pixels in memory. The list is empty if `layer` needs no copy.
+// Returns a list with a new layer that copies the input of `layer`, or an empty list if no copy is
+// needed. `layer` can only read its input with certain gaps between the pixels in memory. The copy
+// gets these gaps.
 qir::LayerList MakeCopyOfInput(qir::Context& context, const qir::Layer& layer) {
   qir::LayerList copy;
   qir::GraphBuilder builder(context, copy, layer.origin);
@@ -64,8 +65,9 @@ qir::LayerList MakeCopyOfInput(qir::Context& context, const qir::Layer& layer) {
   return copy;
 }
 
-// Returns a list with a new layer that copies the result of `layer`, to change the gaps between the
-// pixels in memory. The list is empty if `layer` needs no copy.
+// Returns a list with a new layer that copies the result of `layer`, or an empty list if no copy is
+// needed. `layer` can only write its result with certain gaps between the pixels in memory. The
+// copy can have other gaps, if the layers that read it need them.
 qir::LayerList MakeCopyOfResult(qir::Context& context, const qir::Layer& layer,
                                 const CompilerOptions& options) {
   qir::LayerList copy;
@@ -102,9 +104,9 @@ void InsertBehind(qir::Graph& graph, qir::Layer& layer, qir::LayerList& copy) {
   layer.GetOutput()->ReplaceUsesExcept(copyingLayer.GetOutput(), &copyingLayer);
 }
 
-// `layer` can't change the gaps between the pixels in memory. Where it would have to, this inserts
-// layers that copy its input or its result, and change the gaps. Warns, and inserts nothing, if the
-// accelerator can't run one of them.
+// `layer` can only read and write certain gaps between the pixels in memory. Where other layers may
+// need other gaps, this inserts layers that copy its input or its result. Warns, and inserts
+// nothing, if the accelerator can't run one of them.
 void InsertCopies(DummyLayerPass& pass, qir::Graph& graph, qir::Layer& layer) {
   // A list is empty if no copy is needed.
   qir::LayerList inputCopy = MakeCopyOfInput(graph.GetContext(), layer);
@@ -122,13 +124,13 @@ void InsertCopies(DummyLayerPass& pass, qir::Graph& graph, qir::Layer& layer) {
 
 }  // namespace
 
-// Tensors with few channels have other gaps between their pixels than tensors with many. Some
-// layers can't change these gaps. So this pass inserts layers before or behind them that only copy
-// the data and change the gaps.
+// Some layers can only read and write tensors of few channels with certain gaps between the pixels
+// in memory, and other layers may need other gaps. So this pass inserts layers in between that only
+// copy the data and change the gaps.
 bool InsertPitchBridgingLayersPass::Run(qir::Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     qir::Layer& layer = *position++;
-    if (KeepsGaps(settings.target, layer)) InsertCopies(*this, graph, layer);
+    if (HasFixedGaps(settings.target, layer)) InsertCopies(*this, graph, layer);
   }
   return true;
 }

@@ -35,8 +35,8 @@ struct RequantizationPass : qir::Pass {
   compiler::TargetId::Kind target;
 };
 
-// Replaces each layer that the accelerator has no command for by layers that have one; see
-// Legalize.h.
+// Replaces layers that the accelerator can't run as they are, for example because it has no command
+// for them, by layers that it can run; see Legalize.h.
 struct CanonicalizeGraphPass : PassWithSettings {
   using PassWithSettings::PassWithSettings;
   bool Run(qir::Graph& graph) override;
@@ -44,8 +44,8 @@ struct CanonicalizeGraphPass : PassWithSettings {
 
 // The base of passes that insert dummy layers: convolutions that multiply by 1, or plain copies.
 // These only change how a tensor lies in memory, for example whether there are gaps between its
-// pixels. Where a neighbouring command can do that as well, passes over the commands remove the
-// dummy again.
+// pixels. If a dummy turns out to change nothing, a pass over the commands normally removes it
+// again.
 struct DummyLayerPass : PassWithSettings {
   using PassWithSettings::PassWithSettings;
   bool ProvidesResult() const override { return true; }
@@ -98,15 +98,15 @@ struct BaselineOperationFusionPass : PassWithSettings {
   bool Run(qir::Graph& graph) override;
 };
 
-// Tensors with few channels have other gaps between their pixels than tensors with many. A
-// DepthToSpaceLayer can't change these gaps, and neither can a reshape on ZUNA 1.5 and 1.7. So this
-// pass inserts dummy layers that change the gaps before or behind such a layer.
+// Tensors of few channels can lie in memory with wider or narrower gaps between their pixels. For
+// such tensors, a DepthToSpaceLayer and, on ZUNA 1.5 and 1.7, a reshape need certain gaps. Other
+// layers may need other gaps, so this pass inserts dummy layers that copy the tensor in between.
 struct InsertPitchBridgingLayersPass : DummyLayerPass {
   using DummyLayerPass::DummyLayerPass;
   bool Run(qir::Graph& graph) override;
 };
 
-// Replaces two copies in a row by one where it can.
+// Replaces two LoadLayers in a row by one where it can.
 struct LoadFusionPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };

@@ -27,8 +27,9 @@ static bool AreReshapesSupported(llvm::ArrayRef<const qir::Layer*>, const qir::G
 }
 
 // Returns whether ReshapeHeightAndWidthPass may change the height and width of this pool's input.
-// The pool must cover the whole image. It must also have few enough channels to run as a global
-// pooling, since its new window can be too large to move.
+// The pool must cover the whole image, and have few enough channels for the engine's global mode.
+// Its new window can be too wide or too high for the other mode, in which the engine moves a window
+// over the image.
 static bool IsReshapablePool(const qir::Layer& layer) {
   constexpr uint32_t kMaxTiles = 255, kTileChannels = 16;  // of a pool of the whole image
   return IsGlobalPooling(layer, PoolWindowLimits) &&

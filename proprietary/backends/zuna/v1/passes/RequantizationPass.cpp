@@ -6,8 +6,8 @@
 namespace quiren::zuna::V1_X {
 namespace {
 
-// Returns whether the layer is a convolution that can't bring its sums of products to the scale of
-// its result. Before ZUNA 2.0, it can't multiply them by 1 or more.
+// Returns whether the layer is a convolution or a fully connected layer that can't bring its sums
+// of products to the scale of its result. Before ZUNA 2.0, it can't multiply them by 1 or more.
 bool CannotRescaleSums(compiler::TargetId::Kind target, const qir::Layer& layer) {
   if (!layer.Is<qir::ConvolutionBase>()) return false;
   const qir::Shape &input = layer.GetInput(0)->shape, &weights = layer.GetInput(1)->shape;

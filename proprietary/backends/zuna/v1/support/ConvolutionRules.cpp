@@ -90,11 +90,11 @@ void CheckVersionForDynamicFilter(LayerReport& report) {
   }
 }
 
-// The accelerator must reorder a filter that the network computes. Rejects the layer if it can't do
-// that, for example because the channels of the filter don't fill whole rows of 32 bytes.
+// Only call this if the network computes the filter of the layer. The accelerator must reorder such
+// a filter. Rejects the layer if it can't do that, for example because the channels of the filter
+// don't fill whole rows of 32 bytes.
 void CheckDynamicWeight(LayerReport& report) {
   const Layer& layer = report.layer;
-  if (!layer.HasDynamicWeight()) return;
   const Shape& filter = GetFilter(report);
   const uint32_t rowElements = GetDataTypeSize(filter.type) == 1 ? 32 : 16;
   const bool hasWholeRows = filter.Back() % rowElements == 0;
@@ -127,25 +127,28 @@ bool HasFactorOfOneOrMore(const LayerReport& report) {
   return report.input.IsQuantized() && largestSumScale >= report.output.GetScale();
 }
 
-// The sums of each output channel are multiplied by a factor, to bring them to the scale of the
-// quantised result: input scale * filter scale / result scale. Returns whether the accelerator
-// supports these factors.
+// Returns whether the convolution itself can multiply its sums by the factors that bring them to
+// the scale of the result. On ZUNA 1.5 and 1.7, all factors must be below 1. Later versions have no
+// such limit.
+bool CanMultiplySums(const LayerReport& report) {
+  return AreConvShiftsInRange(report.target, report.input.GetScale(),
+                              GetFilter(report).quant.GetScales(), report.output.GetScale());
+}
+
+// Returns whether another layer may bring the result of the convolution to its scale. If each
+// channel of the filter has a scale of its own, the caller must have allowed that.
+bool MayAnotherLayerRescale(const LayerReport& report) {
+  return !GetFilter(report).IsPerChannelQuantized() || report.options.perChannelRequantConv;
+}
+
+// A convolution computes sums of products. Those of each output channel must be multiplied by a
+// factor, to bring them to the scale of the quantised result. Returns whether that is possible.
 bool CanRescaleSums(const LayerReport& report) {
-  // On all versions: if any channel has a factor of 1 or more, the factor of the first channel must
-  // not be too small for a command. This rule doesn't test the other channels.
+  // If any channel has a factor of 1 or more, a command must be able to hold the factor of the
+  // first channel.
   if (HasFactorOfOneOrMore(report) && !CanCommandHoldFirstFactor(report)) return false;
-
-  // ZUNA 1.5 and 1.7 can only multiply these sums by factors below 1. Later versions have no such
-  // limit.
-  const Shape& filter = GetFilter(report);
-  const bool canMultiplySums = AreConvShiftsInRange(
-      report.target, report.input.GetScale(), filter.quant.GetScales(), report.output.GetScale());
-  if (canMultiplySums) return true;
-
-  // For factors of 1 or more, RequantizationPass then adds a layer that converts the result. If
-  // each channel of the filter has a scale of its own, the caller must have allowed this
-  // conversion.
-  return !filter.IsPerChannelQuantized() || report.options.perChannelRequantConv;
+  // If the convolution can't multiply the sums, RequantizationPass adds a layer that converts them.
+  return CanMultiplySums(report) || MayAnotherLayerRescale(report);
 }
 
 bool IsQuantizationSupported(const LayerReport& report) {
@@ -162,22 +165,23 @@ bool IsStrided1x1(const Conv2DBase& layer, const Shape& filter) {
          layer.stride != kOne && layer.dilationRate == kOne;
 }
 
-// Rejects the layer if the rows and columns of its result don't follow from the input, the window
-// and the padding.
+// Rejects the layer if a window reaches beyond the padding, or if the model states a result with
+// another height or width than the layer computes.
 void CheckRowsAndColumns(const Conv2DBase& layer, LayerReport& report) {
-  // If this is std::nullopt, no shape can be derived, and only ConvWindowFits decides.
-  const auto derivedShapes = DeriveOutputShapes(layer);
-  // The result of a transposed convolution may have more rows and columns than the derived shape.
-  // CheckWindow checks how many more.
-  const bool mustBeEqual = derivedShapes && !layer.Is<TransposeConv2DLayer>();
+  bool isHeightValid = ConvWindowFits(Dimensions::H, layer);
+  bool isWidthValid = ConvWindowFits(Dimensions::W, layer);
 
-  const auto isSound = [&](Dimensions::Index axis) {
-    if (!ConvWindowFits(axis, layer)) return false;
-    return !mustBeEqual || report.output[axis] == derivedShapes->front()[axis];
-  };
+  const auto computedShapes = DeriveOutputShapes(layer);  // std::nullopt if they can't be derived
+  // The model may state a larger result for a transposed convolution. CheckWindow checks that.
+  if (computedShapes && !layer.Is<TransposeConv2DLayer>()) {
+    const Dimensions &computed = computedShapes->front(), &stated = report.output;
+    isHeightValid &= stated[Dimensions::H] == computed[Dimensions::H];
+    isWidthValid &= stated[Dimensions::W] == computed[Dimensions::W];
+  }
+
   // The messages only name the padding, but the extents of the result can also be wrong.
-  report.Need(isSound(Dimensions::H), "invalid padding height: {}", layer.padding);
-  report.Need(isSound(Dimensions::W), "invalid padding width: {}", layer.padding);
+  report.Need(isHeightValid, "invalid padding height: {}", layer.padding);
+  report.Need(isWidthValid, "invalid padding width: {}", layer.padding);
 }
 
 // Rejects the layer if its padding doesn't fit the extents of its result, or if a command can't
@@ -201,8 +205,8 @@ void CheckStrides(const Conv2DBase& layer, LayerReport& report, const NNSize& ma
   check("width", layer.stride.width, maxStride.width);
 }
 
-// Rejects the layer if the accelerator can't run a convolution with this dilation, unless several
-// convolutions without dilation can replace it.
+// Rejects the layer if the accelerator can't run a convolution with this dilation, unless the
+// options let the compiler replace it by convolutions without dilation, and it can do so.
 void CheckDilation(const Conv2DBase& layer, LayerReport& report) {
   if (report.options.softwareDilatedConv && IsSWDilatedConvSupported(layer, report.target)) return;
   const auto check = [&](const char* name, uint32_t rate) {
@@ -213,14 +217,14 @@ void CheckDilation(const Conv2DBase& layer, LayerReport& report) {
 }
 
 // Checks the last rules for plain, depthwise and grouped convolutions: how the filter's window
-// moves over the input, and then the quantisation. The stride must be one of `strides` and no
-// larger than `maxStride`. With a dilation, it must be 1.
+// moves over the input, and then the quantisation. The stride must be one of `allowedStrides` and
+// no larger than `maxStride`. With a dilation, it must be 1.
 void CheckWindowAndQuantization(const Conv2DBase& layer, LayerReport& report,
                                 const NNSize& maxStride,
-                                std::initializer_list<uint32_t> strides = {1, 2, 3, 4, 8}) {
+                                std::initializer_list<uint32_t> allowedStrides = {1, 2, 3, 4, 8}) {
   CheckPadding(layer, report);
   if (layer.dilationRate == kOne) {
-    CheckStrides(layer, report, maxStride, strides);
+    CheckStrides(layer, report, maxStride, allowedStrides);
   } else {
     report.Need(layer.stride.height == 1, "stride height should be 1 ({})", layer.stride.height);
     report.Need(layer.stride.width == 1, "stride width should be 1 ({})", layer.stride.width);
@@ -269,7 +273,7 @@ void CheckInsertedZeros(const TransposeConv2DLayer& layer, LayerReport& report) 
 void Check(const Conv2DLayer& layer, LayerReport& report) {
   if (!IsFullyConnectedLikeConv(report.target, layer)) report.CheckMaxInputChannels(layer);
   CheckFilterSize(report, /*maxExtent=*/16);
-  CheckDynamicWeight(report);
+  if (layer.HasDynamicWeight()) CheckDynamicWeight(report);
   CheckBias(report);
   CheckInputFilterTypes(report);
   CheckWindowAndQuantization(layer, report, /*maxStride=*/{8, 8});
@@ -282,21 +286,23 @@ void Check(const DepthwiseConv2DLayer& layer, LayerReport& report) {
   const uint32_t filters = GetFilter(report)[Dimensions::N];
   report.Need(filters == 1, "filter batch should be 1 ({})", filters);
 
-  CheckDynamicWeight(report);
+  // If the network computes the filter, its channels must fill whole rows of 32 bytes, and there
+  // must be one output channel for each input channel.
+  if (layer.HasDynamicWeight()) CheckDynamicWeight(report);
   CheckBias(report);
   report.Need(GetDataTypeSize(report.output.type) == GetDataTypeSize(report.input.type),
               "input and output should have the same data type size");
   CheckInputFilterTypes(report);
   CheckDepthMultiplier(layer, report);
 
-  // The window must not move further than its own size.
+  // A stride can be 1, 2, 3 or 4. But the window must not move further than its own size.
   CheckWindowAndQuantization(layer, report, /*maxStride=*/GetFilterSize(report),
-                             /*strides=*/{1, 2, 3, 4});
+                             /*allowedStrides=*/{1, 2, 3, 4});
 }
 
 void Check(const GroupConv2DLayer& layer, LayerReport& report) {
   CheckFilterSize(report, /*maxExtent=*/16);
-  CheckDynamicWeight(report);
+  if (layer.HasDynamicWeight()) CheckDynamicWeight(report);
   CheckBias(report);
   CheckInputFilterTypes(report);
   CheckWindowAndQuantization(layer, report, /*maxStride=*/GetFilterSize(report));
@@ -307,7 +313,7 @@ void Check(const TransposeConv2DLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(kInput));
   report.CheckMaxInputChannels(layer);
   CheckFilterSize(report, /*maxExtent=*/16);
-  CheckDynamicWeight(report);
+  if (layer.HasDynamicWeight()) CheckDynamicWeight(report);
   CheckBias(report);
   CheckInputFilterTypes(report);
   CheckQuantization(report);
@@ -402,11 +408,13 @@ static void CheckPixelsCanBeRegrouped(LayerReport& report, const FullyConnectedS
 void Check(const FullyConnectedLayer& layer, LayerReport& report) {
   CheckBias(report);
   CheckInputFilterTypes(report);
-  CheckDynamicWeight(report);
+  if (layer.HasDynamicWeight()) CheckDynamicWeight(report);
   const FullyConnectedSizes sizes = GetSizes(report);
   CheckChannelsForBatch(report, sizes);
   CheckQuantization(report);
 
+  // The accelerator reads the input as pixels with as many channels as the filter. Versions before
+  // ZUNA 2.0 can't regroup it like that if the input or the filter has 4 channels or fewer.
   report.Need(IsFullyConnectedReshapeSupported(report.target, layer),
               "Small input channel FullyConnectedLayer. IC: {}", sizes.filterChannels);
   constexpr uint32_t kMaxFieldValue = 0xFFFFF;  // of the command's field for input channels

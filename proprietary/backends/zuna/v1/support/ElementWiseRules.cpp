@@ -22,8 +22,8 @@ using compiler::TargetId;
 namespace {
 
 // Integers are rescaled by fixed-point factors: a multiplier and a shift to the right. The
-// accelerator always shifts by a constant number of bits, the hidden shift. A command can state up
-// to this many further bits.
+// accelerator always shifts by some bits that no command states, the hidden shift. A command can
+// state up to this many further bits.
 constexpr int32_t kMaxShiftInCommand = 31;
 
 // Returns whether a command can hold the factor that brings the product of `a` and `b` to the scale
@@ -80,7 +80,8 @@ void CheckElements(LayerReport& report) {
 
 // Returns whether one operand can be repeated to the extents of the other one. If only one operand
 // has a dynamic batch, the number of repetitions is unknown. Then there must be a channel-wise
-// command, which takes one value of the operand with the fixed batch for each channel.
+// command, which takes one value of the operand with the fixed batch for each channel, or a single
+// one for all channels.
 bool AreExtentsCompatible(const ElementWiseBase& layer, TargetId::Kind target) {
   const Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
   if (a->shape.IsDynamic() == b->shape.IsDynamic()) {

@@ -109,7 +109,8 @@ static void NeedDynamicBatch(LayerReport& report) {
               "fixed batch in a network with dynamic batch");
 }
 
-// Rejects the layer if a command can't hold the extents of its tensors.
+// Rejects the layer if a command can't hold the extents of its results and data operands. Leaves
+// out most parameters, such as filters.
 static void NeedExtentsForCommand(LayerReport& report) {
   const auto check = [&](const Tensor& tensor, bool isResult) {
     report.Need(FitsCommand(tensor.shape, isResult), "the shape {} is too large",
@@ -180,8 +181,9 @@ void LayerReport::NeedReshapes(std::string_view name, uint32_t batchLimit) {
   }
 }
 
-// Before ZUNA 2.0, reshapes of few channels get a convolution before or behind them, which changes
-// how the tensor lies in memory. Returns whether the batch is too large for this convolution.
+// Before ZUNA 2.0, reshapes of few channels can get a convolution before or behind them, which
+// changes how the tensor lies in memory. Returns whether the batch is too large for this
+// convolution.
 static bool IsBatchTooLargeForCopy(const Layer& layer) {
   constexpr uint32_t kFewChannels = 4;
   const auto isTooLarge = [](const qir::Tensor& tensor) {
@@ -192,10 +194,10 @@ static bool IsBatchTooLargeForCopy(const Layer& layer) {
          (isTooLarge(*layer.GetInput(0)) || isTooLarge(*layer.GetOutput()));
 }
 
-// Rejects reshapes of more than 255 images with few channels, and layers that need one. Before ZUNA
-// 2.0, a reshape of few channels needs a convolution that changes how the tensor lies in memory.
-// The batch of this convolution can't be larger than 255.
-static void CheckReshapes(LayerReport& report, const LayerList& newLayers) {
+// Before ZUNA 2.0, rejects reshapes of more than 255 images with few channels, and layers that need
+// one. Such a reshape can need a convolution that changes how the tensor lies in memory. The batch
+// of this convolution can't be larger than 255.
+static void CheckBatchesOfReshapes(LayerReport& report, const LayerList& newLayers) {
   if (report.target >= compiler::TargetId::ZUNA_2_0) return;
   report.Need(
       !IsBatchTooLargeForCopy(report.layer) && llvm::none_of(newLayers, IsBatchTooLargeForCopy),
@@ -203,7 +205,7 @@ static void CheckReshapes(LayerReport& report, const LayerList& newLayers) {
 }
 
 // Rejects the layer if one of the layers that replace it is too large for the accelerator.
-void LayerReport::CheckNewLayers(const LayerList& newLayers) {
+void LayerReport::CheckSizesOfNewLayers(const LayerList& newLayers) {
   for (const Layer& part : newLayers) {
     // With a dynamic batch, the sizes of the results are only known when the network runs.
     if (!isBatchDynamic_) {
@@ -230,11 +232,12 @@ static std::vector<std::reference_wrapper<const Layer>> GetLayersToRun(const Lay
 // Rejects the layer if the accelerator can't run it: neither as it is, nor by simpler layers that
 // replace it.
 void LayerReport::CheckFit() {
+  // This is std::nullopt if the layer must be replaced, and can't be.
   const std::optional<Expansion>& replacement = GetExpansion();
   if (!Need(replacement.has_value(), "cannot be made of the accelerator's operations")) return;
   const LayerList& simplerLayers = replacement->layers;  // empty if the layer stays as it is
-  CheckNewLayers(simplerLayers);
-  CheckReshapes(*this, simplerLayers);
+  CheckSizesOfNewLayers(simplerLayers);
+  CheckBatchesOfReshapes(*this, simplerLayers);
 
   // Each layer that the accelerator will run needs supported scales, and tiles that fit its
   // buffers.

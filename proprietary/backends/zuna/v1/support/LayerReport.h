@@ -51,7 +51,7 @@ class LayerReport final : public zuna::LayerReport {
   void CheckType(const qir::Tensor& tensor, std::string_view role);
   void NeedStaticExtents();
   void NeedOnlyBatchDynamic();
-  void CheckNewLayers(const qir::LayerList& newLayers);
+  void CheckSizesOfNewLayers(const qir::LayerList& newLayers);
   template <typename F>
   void NeedBatch(llvm::ArrayRef<const qir::Tensor*> others, F isValid, const char* reason);
 

@@ -19,7 +19,8 @@ constexpr uint32_t kFewChannels = 4;
 bool HasManyChannels(const Shape& shape) { return shape.Back() > kFewChannels; }
 
 // A PackLayer joins tensors like `part` along a new axis, and an UnpackLayer takes them apart
-// again. Rejects the layer if ZUNA 1.5 or 1.7 can't do that. `verb` is "pack" or "unpack".
+// again. Before ZUNA 2.0, rejects the layer if the accelerator can't do that. `verb` is "pack" or
+// "unpack".
 void CheckPackedChannels(const Shape& part, uint32_t axis, const char* verb, LayerReport& report) {
   if (report.target >= TargetId::ZUNA_2_0) return;
   report.Need(HasManyChannels(part), "Cannot support channel size <= 4");
@@ -55,14 +56,14 @@ void CheckReshapedChannels(LayerReport& report) {
 // The accelerator resizes an image tile by tile. Returns whether there are tiles for this resize
 // that comply with the rules of ZUNA 1.5. Later versions don't have these rules, and so the result
 // is always true for them.
-bool HasTilesForResize(const LayerReport& report) {
+bool HasTilesForResize(const Layer& resize, const LayerReport& report) {
   return report.target != TargetId::ZUNA_1_5 ||
-         TilingApiQuery(report.target, report.options, report.layer, {.excludeWideBlocks = true});
+         TilingApiQuery(report.target, report.options, resize, {.excludeWideBlocks = true});
 }
 
-// Returns whether legalisation makes a reshape of the transposition: if its result begins with the
-// channels, or with the rows and the columns. `order` has the axes of the input in the order of the
-// result.
+// Returns whether the limit in CheckRowsOfReshape applies to the transposition: if its result
+// begins with the channels, or with the rows and the columns in any order. `order` has the axes of
+// the input in the order of the result.
 bool BecomesReshape(llvm::ArrayRef<int32_t> order) {
   const auto isRowsOrColumns = [](int32_t axis) {
     return axis == Dimensions::H || axis == Dimensions::W;
@@ -77,8 +78,10 @@ bool IsExemptFromRowLimit(llvm::ArrayRef<int32_t> order, const Shape& input) {
   return order.equals({2, 1, 0, 3}) && pixelBytes >= 16;
 }
 
-// Rejects the transposition of a single image if it is replaced by a reshape with more rows than a
-// command can count.
+// Checks transpositions that turn a single image into a batch, such as one from NHWC to CNHW. They
+// need reshapes, and the command of a reshape can only count a limited number of rows. Rejects the
+// layer if all images of the result together have more. BecomesReshape and IsExemptFromRowLimit
+// tell which transpositions this is about.
 void CheckRowsOfReshape(const TransposeLayer& layer, LayerReport& report) {
   const auto order = GetConstantValues<int32_t>(layer.GetInput(1));  // of the axes
   const bool isSingleImage = order.size() == 4 && report.input[Dimensions::N] == 1;
@@ -96,8 +99,8 @@ bool IsSupportedRequantization(const Layer* layer) {
          !ChangesSign(*requantize);
 }
 
-// Returns whether the tensor has a single reader, which isn't on the accelerator: an output of the
-// graph, or a requantisation that the accelerator doesn't support.
+// Returns whether the only reader of the tensor is an output of the graph, or a requantisation that
+// the accelerator doesn't support.
 bool LeavesAccelerator(const Tensor& tensor) {
   const Layer* onlyReader = tensor.HasSingleUse() ? tensor.uses.begin()->user : nullptr;
   if (!onlyReader) return false;
@@ -123,7 +126,8 @@ void CheckRearrangedChannels(const DepthToSpaceLayer& layer, LayerReport& report
     report.Need(CanReadFewChannels(*layer.GetInput(0)),
                 "Input channel size should be larger than 4.");
   }
-  // The result may have fewer than 4 channels only if its single reader isn't on the accelerator.
+  // The result may have fewer than 4 channels only if its single reader is an output of the graph,
+  // or a requantisation that the accelerator doesn't support.
   if (outputChannels < 4) {
     report.Need(LeavesAccelerator(*layer.GetOutput()),
                 "Output channel size should be larger than or equal to 4.");
@@ -243,7 +247,7 @@ void Check(const TransposeLayer& layer, LayerReport& report) {
   if (report.target < TargetId::ZUNA_2_0) return CheckOrderBeforeZuna20(layer, report);
   report.Need(IsAcceptedTransposePermutation(layer), "unsupported");
 
-  // Some transpositions are replaced by reshapes, which the accelerator must support as well.
+  // Legalisation adds reshapes to some transpositions. The accelerator must support these reshapes.
   CheckRowsOfReshape(layer, report);
   report.NeedReshapes("Transpose", /*batchLimit=*/kMaxBatch);
 }
@@ -252,16 +256,17 @@ void Check(const TransposeLayer& layer, LayerReport& report) {
 void Check(const ResizeLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(0));
   report.Need(!layer.halfPixelCenters, "HalfPixelCenters is unsupported.");
-  report.Need(report.target != TargetId::ZUNA_1_5 || layer.mode != ResizeMode::kNearest ||
-                  layer.alignCorners,
-              "Only support ResizeNearest with align_corners=true for ZUNA 1.5");
+  if (report.target == TargetId::ZUNA_1_5 && layer.mode == ResizeMode::kNearest) {
+    report.Need(layer.alignCorners,
+                "Only support ResizeNearest with align_corners=true for ZUNA 1.5");
+  }
 
   constexpr uint32_t kMaxExtent = 8192;
   const uint32_t width = report.input[Dimensions::W], height = report.input[Dimensions::H];
   report.Need(width <= kMaxExtent, "input width cannot be greater than 8192 ({})", width);
   report.Need(height <= kMaxExtent, "input height cannot be greater than 8192 ({})", height);
 
-  if (HasTilesForResize(report)) return;
+  if (HasTilesForResize(layer, report)) return;
   report.Reject("Can't find a valid tile.");
   // The tiles depend on the scale factor (SF). So also tell the caller the rule for this factor,
   // for both values of `alignCorners`.
@@ -283,7 +288,7 @@ void Check(const CropAndResizeLayer& layer, LayerReport& report) {
   report.Need(layer.mode == ResizeMode::kBilinear, "Only support BILINEAR mode.");
   CheckBoxes(layer, report);
 
-  if (HasTilesForResize(report)) return;
+  if (HasTilesForResize(layer, report)) return;
   report.Reject("Can't find a valid tile.");
   // The tiles depend on the scale factor (SF), so also tell the caller the rule for this factor.
   report.Reject("SF * (outputSize-1) must be equal to Ceil((inputSize-1) * boxSize).");

@@ -70,7 +70,7 @@ void Check(const Pool3DBase& layer, LayerReport& report) {
 // Records in `report` why the accelerator can't reduce axes to a single element, such as their sum,
 // if it can't.
 void Check(const ReduceBase& layer, LayerReport& report) {
-  constexpr uint32_t kFewChannels = 4;  // up to this number, tensors have a layout of their own
+  constexpr uint32_t kFewChannels = 4;  // up to this number, tensors can have another layout
   if (report.target < TargetId::ZUNA_2_0 &&
       !report.Need(report.output.Back() > kFewChannels,
                    "The output channel cannot less equal than 4")) {

@@ -65,8 +65,9 @@ void Check(const qir::TransposeLayer& layer, LayerReport& report);
 void Check(const qir::ResizeLayer& layer, LayerReport& report);
 void Check(const qir::CropAndResizeLayer& layer, LayerReport& report);
 
-// Returns whether the element-wise stage can hold the factors that bring the layer's operands to
-// the scale of its result. Always returns true for convolutions, which have rules of their own.
+// Returns whether a command can hold the factors that bring the layer's operands, or their product,
+// to the scale of its result. Always returns true for some layers, such as convolutions, which have
+// rules of their own.
 bool HasSupportedScales(const qir::Layer& layer);
 
 // Returns whether the layer converts between signed and unsigned asymmetric 8-bit integers.

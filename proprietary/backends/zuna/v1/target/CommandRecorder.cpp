@@ -15,7 +15,7 @@ using zuna1::Field;
 class Recorder {
  public:
   Recorder(const ci::CommandInfoList& commands, const ci::PassContext& context,
-           RecordedCommands& result)
+           CollectedTensors& result)
       : commands_(commands), context_(context), result_(result) {
     result_.order.AddSequence();
   }
@@ -99,7 +99,7 @@ class Recorder {
     return tensor.shape.type == qir::DataType::Float32 ? qir::DataType::Float16 : tensor.shape.type;
   }
 
-  // Declares an input of the network or a constant, so that it gets memory. Does nothing for
+  // Declares an input of the graph or a constant, so that it gets memory. Does nothing for
   // results of commands, which DeclareResult declares. Returns false for a constant that the
   // accelerator can't read.
   bool DeclareOperand(const ci::TensorView& view) {
@@ -131,7 +131,7 @@ class Recorder {
   void DeclareResult(const qir::Tensor& tensor) {
     uint64_t size = commands_.GetByteSize(tensor);
 
-    // On ZUNA 1.5, an image that is resized needs memory for one more row.
+    // On ZUNA 1.5, a result that a ResizeLayer reads gets memory for one more row.
     const bool needsExtraRow =
         commands_.target == compiler::TargetId::ZUNA_1_5 &&
         llvm::any_of(commands_.ReadersOf(tensor), [](const ci::CommandInfo* reader) {
@@ -153,15 +153,15 @@ class Recorder {
 
   const ci::CommandInfoList& commands_;
   const ci::PassContext& context_;
-  RecordedCommands& result_;
+  CollectedTensors& result_;
   uint32_t position_ = 0;              // of the current command, in bytes
   std::vector<uint64_t> readTensors_;  // the ids of those that the current group reads
 };
 
 }  // namespace
 
-bool RecordCommands(const ci::CommandInfoList& commands, const ci::PassContext& context,
-                    RecordedCommands& result) {
+bool CollectTensors(const ci::CommandInfoList& commands, const ci::PassContext& context,
+                    CollectedTensors& result) {
   return Recorder(commands, context, result).Record();
 }
 

@@ -7,17 +7,17 @@
 
 namespace quiren::zuna::V1_X {
 
-// What the rest of the compilation must know of finished commands, to place their tensors in
-// memory.
-struct RecordedCommands {
+// What the rest of the compilation must know to place the tensors of finished commands in memory.
+struct CollectedTensors {
   dla::ObjectDeclTable objects;  // the tensors and constants that need memory
   dla::BindingList bindings;     // the fields of commands that hold their addresses
   OrderGraph order;              // the groups of commands, with the tensors they read and write
 };
 
-// Fills `result`. Logs an ERROR and returns false when a constant can't be an operand. `commands`
-// and `context` must outlive `result`, which has functions that write the constants later.
-bool RecordCommands(const ci::CommandInfoList& commands, const ci::PassContext& context,
-                    RecordedCommands& result);
+// Fills `result` with the tensors of the commands. Logs an ERROR and returns false when a constant
+// can't be an operand. `commands`, their graph and `context` must outlive `result`, which has
+// functions that write the constants later.
+bool CollectTensors(const ci::CommandInfoList& commands, const ci::PassContext& context,
+                    CollectedTensors& result);
 
 }  // namespace quiren::zuna::V1_X

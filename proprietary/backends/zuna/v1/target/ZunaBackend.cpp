@@ -74,8 +74,8 @@ void SplitForTwoCores(const ci::PassContext& context, std::vector<multicore::Cor
   map = std::move(split->memoryMap);
 }
 
-// If several cores shall share the work, splits the code for them, or returns what the runtime
-// needs to split it.
+// If several cores shall share the work: on Kolvex V1, returns what the runtime needs to split the
+// code. On Kolvex V2, splits the code for two cores, if that is possible.
 std::optional<MultiCoreSchedule> DistributeToCores(const ci::PassContext& context,
                                                    std::vector<multicore::CoreCode>& cores,
                                                    dla::MemoryMap& map) {
@@ -106,10 +106,9 @@ std::optional<EncodedCommands> Encode(const ci::CommandInfoList& commands,
     return std::nullopt;
   }
 
-  // RecordCommands doesn't write commands. It lists their tensors, and the fields of the commands
-  // that will hold the addresses of these tensors.
-  RecordedCommands tensors;
-  if (!RecordCommands(commands, context, tensors)) return std::nullopt;
+  // List the tensors of the commands, and the fields that will hold the addresses of these tensors.
+  CollectedTensors tensors;
+  if (!CollectTensors(commands, context, tensors)) return std::nullopt;
   return EncodedCommands{
       .code = {.commands = std::move(encodedCommands), .bindings = std::move(tensors.bindings)},
       .objects = std::move(tensors.objects),

@@ -30,8 +30,8 @@ bool IsOneOf(uint32_t value, std::initializer_list<uint32_t> values) {
 }
 
 // The engines compute a tile in blocks. Layers that move pixels into the channels or the batch, or
-// back, can only have blocks of one shape, and so can reshapes on ZUNA 1.5 and 1.7. Returns the id
-// of this shape, which depends on the number of input channels.
+// channels into pixels, can only have blocks of one shape, and so can reshapes on ZUNA 1.5 and 1.7.
+// Returns the id of this shape, which depends on the number of input channels.
 uint8_t GetBlockForChannels(uint32_t channels) {
   return channels == 1 ? Block::W32H16C1 : channels <= 4 ? Block::W16H8C4 : Block::W8H4C16;
 }
@@ -76,7 +76,7 @@ class Validator {
   // Whether the store engine reshapes the result: it does so on ZUNA 1.5 and 1.7, and has its own
   // rules for pitches.
   bool IsStoredReshape() const { return info_.traits.isReshape && target_ < TargetId::ZUNA_2_0; }
-  // Whether the layer moves pixels into channels or into the batch, or back.
+  // Whether the layer moves pixels into channels or into the batch, or channels into pixels.
   bool RearrangesBlocks() const { return first_.block != NNSize{}; }
 
   // Whether the command can skip the channels that it reads before the first one that it needs.
@@ -132,8 +132,8 @@ class Validator {
              IsOneOf(id, {Block::W8H1C64, Block::W4H1C128, Block::W32H16C1}));
   }
 
-  // Whether pixels of a convolution's input have few enough channels for this block. The wider the
-  // block is, the fewer they can have.
+  // Whether pixels of a convolution's input have few enough channels for this block. Blocks with
+  // fewer than 8 columns allow more channels.
   bool FitsChannels(const Block& block, uint32_t elementBytes) const {
     const uint32_t maxPixelBytes = block.w >= 8   ? 8190
                                    : block.w == 4 ? 16382
@@ -142,7 +142,8 @@ class Validator {
     return first_.input.c <= maxPixelBytes / elementBytes;
   }
 
-  // Whether the block suits the dilation. That depends on the largest power of two that divides it.
+  // Whether the block suits the dilation. For most blocks, that depends on the largest power of two
+  // that divides the horizontal dilation.
   bool FitsDilation(uint8_t id) const {
     if (first_.dilation == NNSize{1, 1}) return true;
     if (id == Block::W32H16C1) return false;

@@ -39,7 +39,8 @@ struct Entry {
   uint32_t low, high;
 };
 
-// The types of constants that the tables tell apart.
+// The types of constants that the tables tell apart. In this file, the type of a constant is the
+// element type of its layer's input or output. The constant itself can be stored differently.
 enum TypeClass : uint32_t { k8Bit, k16Bit, kFloat, kNumTypeClasses };
 
 struct Tables {
@@ -87,7 +88,7 @@ const Tables* GetTables() {
 }
 
 // Which layers of a command have constants, and the type that all these constants have. If their
-// types differ, the tables have no entry for the command.
+// types differ, the struct Tables has no places for them.
 struct Constants {
   // Looks for a channel-wise layer, a PReLU and a convolution. Of each, only the first one counts.
   explicit Constants(const TileLayerInfo& info) {
@@ -175,8 +176,8 @@ const Entry* FindFusedEntry(const Constants& first, const Constants& second,
   const Tables* tables = GetTables();
   if (!type || !tables) return nullptr;
 
-  // There is an index for 1 to 8 channels, one for 9 to 16, and so on. There is none for the
-  // convolution of the second command, since this command always has one.
+  // The first index is 0 for 1 to 8 channels, 1 for 9 to 16, and so on. No index says whether the
+  // second command has a convolution, since this command always has one.
   const auto& ofChannels = tables->ofTwoCommands[(secondChannels - 1) / 8];
   const auto& ofConvolution = ofChannels[first.convolves];
   const auto& ofChannelWise = ofConvolution[first.channelWise][second.channelWise];
@@ -197,8 +198,8 @@ std::optional<ConstantPlaces> LookupConfigBuffer(const TileLayerInfo& info, uint
   const Constants constants(info);
   if (constants.IsEmpty()) return ConstantPlaces();  // nothing needs a place
 
-  // The places were searched beforehand, for each combination of constants that a command can have.
-  // A table in the library holds the results.
+  // The places of constants were searched beforehand, for each combination of constants that a
+  // command can have. A table in the library holds them.
   const Entry* result = FindEntry(constants, /*hasSingleTile=*/!isCut);
   return result ? GetPlacesForChannels(*result, channels) : std::nullopt;
 }
@@ -217,9 +218,9 @@ std::optional<ConstantPlaces> LookupFusedCfgBufConfig(const TileLayerInfo& first
   const Constants ofFirst(first), ofSecond(second);
   if (ofFirst.IsEmpty() && ofSecond.IsEmpty()) return ConstantPlaces();  // nothing needs a place
 
-  // The places were searched beforehand, and a table in the library holds the results. Each result
-  // is for a range of channels of the second command, such as 9 to 16, and says how many the first
-  // one can have.
+  // The places of constants were searched beforehand, and a table in the library holds them. Each
+  // entry is for a range of channels of the second command, such as 9 to 16, and says how many
+  // channels the first command can have.
   const Entry* result = FindFusedEntry(ofFirst, ofSecond, secondChannels);
   return result ? GetPlacesForChannels(*result, firstChannels) : std::nullopt;
 }

@@ -15,10 +15,11 @@ namespace quiren::zuna::V1_X::tile {
 // convolution. They have the order of the command's fields.
 using ConstantPlaces = std::array<uint32_t, 6>;
 
-// Returns the places for the tiles of a command, which have `channels` channels each, or
-// std::nullopt if there are none: for example, if the buffer is too small or the constants have
-// different types. `isCut` tells whether there is more than one tile along the channels: then the
-// buffer also holds the constants of the next tile.
+// Returns where the constants of a command lie in the configuration buffer, or std::nullopt if
+// there are no places for them: for example, if the buffer is too small or the layers with
+// constants have different element types. The command's tiles have `channels` channels each.
+// `isCut` tells whether there are several tiles along the channels: then the buffer also holds the
+// constants of the next tile.
 std::optional<ConstantPlaces> LookupConfigBuffer(const TileLayerInfo& info, uint32_t channels,
                                                  bool isCut);
 

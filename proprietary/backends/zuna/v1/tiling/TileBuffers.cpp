@@ -164,36 +164,45 @@ static void SetConvolution(const MemberInfo& convolution, CBCtx& context) {
   context.depthMultiplier = convolution.depthMultiplier;
 }
 
-// Returns the size of the batch. If it is above 1, the convolution buffer can have room for the
-// input of the next image, beside that of the current one.
+// Returns the size of the batch, on which the room for the input in the convolution buffer depends.
 static uint32_t GetBatch(const TileLayerInfo& info, ConvClass convClass) {
-  // Fully connected layers never get room for the next image. Use the extents of the command, in
-  // which MakeCIShape has replaced a dynamic batch by 1.
+  // For a fully connected layer, up to 8 elements of the batch share each row of the buffer. Use
+  // the extents of the command, in which MakeCIShape has replaced a dynamic batch by 1.
   if (convClass == ConvClass::FullyConnected) return info.output.n;
-  // For all other layers, use the extents of the layer's result. There, a dynamic batch is the very
-  // large number kDynamic. This is above 1, so the next image can get room.
+  // For all other layers, it only matters whether the batch is above 1: then the buffer can hold
+  // the input of the next image beside that of the current one. Use the extents of the layer's
+  // result, where a dynamic batch is the very large number kDynamic, and so counts as above 1.
   return info.last().output.n;
 }
 
-// Describes a command for AllocateCB, which places its input and its filter in the convolution
-// buffer.
-CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config) {
-  const MemberInfo* convolution = info.FindConvolution();
-  CBCtx context;
-  context.convClass = GetConvClass(convolution);
-  context.activationWorkMode = config.actWorkMode;
-  context.weightWorkMode = config.wgtWorkMode;
-  context.elementBytes = GetElementByteSize(info.input.type);
-  context.batch = GetBatch(info, context.convClass);
-
-  if (convolution) SetConvolution(*convolution, context);
-  SetTileExtents(info, config, context);
-  context.channelTiles = config.tileCount.c;
-  context.hasOddResultWidth = config.oTile.w % 2 != 0;
+// Copies the extents of the blocks in which the engines work through a tile. Each class of tiles
+// has blocks of its own, since the last tiles along an axis can be smaller than the others.
+static void SetBlocks(const TileEncodeConfig& config, CBCtx& context) {
   for (size_t i = 0; i < config.blocks.size(); ++i) {
     const Block& block = config.blocks[i];
     context.blocks[i] = {uint16_t(block.w), uint16_t(block.h), uint16_t(block.c)};
   }
+}
+
+// Returns what AllocateCB must know of a command to place its input and its filter in the
+// convolution buffer, from which a convolution reads. `config` has the command's tiles.
+CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config) {
+  const MemberInfo* convolution = info.FindConvolution();  // nullptr if the command has none
+  CBCtx context;
+  context.convClass = GetConvClass(convolution);
+  context.elementBytes = GetElementByteSize(info.input.type);
+  context.batch = GetBatch(info, context.convClass);
+  if (convolution) SetConvolution(*convolution, context);
+
+  SetTileExtents(info, config, context);
+  SetBlocks(config, context);
+  context.channelTiles = config.tileCount.c;
+  context.hasOddResultWidth = config.oTile.w % 2 != 0;
+
+  // The work modes say which tiles have room in the buffer at the same time: only one, for example,
+  // or also the next one.
+  context.activationWorkMode = config.actWorkMode;
+  context.weightWorkMode = config.wgtWorkMode;
   return context;
 }
 

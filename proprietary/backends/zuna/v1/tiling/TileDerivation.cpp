@@ -32,7 +32,7 @@ bool IsImpossibleScale(TargetId::Kind target, double scale) {
   return scale == 0 || (scale == 1 && target == TargetId::ZUNA_1_5);
 }
 
-// Returns `scale`, or a slightly larger scale if `moves` steps of `scale` don't end beyond
+// Returns `scale`, or a larger scale if `moves` steps of `scale` don't end beyond
 // `lastPosition` in the input. For example, 8 steps of 0.5 end exactly at position 4. To get beyond
 // 4, the resize needs the scale 0.5 + kEpsilon.
 double GrowBeyond(float lastPosition, uint32_t moves, double scale) {
@@ -148,7 +148,9 @@ NNPadding GetPaddingRead(F&& getArea, const Tiles& results, const TileSize& inpu
 template <typename F>
 EdgeTiles GetTilesAtEdges(F&& getArea, const Tiles& results, const TileSize& inputStep,
                           const PaddedInput& input) {
-  // A command describes each edge on its own, even if a single tile lies at two opposite ones.
+  // For each of the four edges, a command says separately how much smaller the tiles there are. So
+  // shorten the first tile only at the left and top, and the last one only at the right and bottom,
+  // even if a single tile is both.
   const TileSize& size = results.size;
   const NNPadding& smallerBy = results.smallerBy;
   return {.first = getArea({size.w - smallerBy.left, size.h - smallerBy.top, size.c}),
@@ -214,7 +216,7 @@ TileSize GetConvolutionArea(const MemberInfo& convolution, const TileSize& tile,
 }
 
 // Returns the extents that a layer reads to compute `tile`, if the layer moves blocks of pixels
-// into channels or into the batch, or back.
+// into channels or into the batch, or channels into blocks of pixels.
 TileSize GetRearrangedArea(const MemberInfo& member, const TileSize& tile, uint32_t channels) {
   const NNSize& block = member.block;
   if (member.Is<qir::DepthToSpaceLayer>()) {
@@ -241,26 +243,27 @@ bool IsEmpty(const TileSize& tile) { return tile == TileSize{}; }
 
 }  // namespace
 
-// Finds the layers that decide which part of the command's input a tile of its result needs.
+// Finds those layers of the command that decide which part of its input a tile of its result needs.
+// The command has at most one layer for each of the cases below.
 TileDerivation::TileDerivation(TargetId::Kind target, const TileLayerInfo& info) : info_(info) {
   for (const MemberInfo& member : info.members) {
-    const bool rearrangesBlocks = member.block != NNSize{};  // DepthToSpace, for example
-    if (member.Is<qir::ConvolutionBase, qir::ResizeBase>()) {
+    const bool isResize = member.Is<qir::ResizeBase>();
+    const bool movesPixelsIntoChannels = member.block != NNSize{};  // or back, or into the batch
+    const uint8_t exchangedAxes = member.transposeCode;             // 0 if there are none
+
+    if (isResize || member.Is<qir::ConvolutionBase>()) {
       convolutionOrResize_ = &member;
-    } else if (member.IsPool() || rearrangesBlocks) {
+      if (isResize) CalculateScales(target, member);
+    } else if (member.IsPool() || movesPixelsIntoChannels) {
       poolOrRearranger_ = &member;
-    } else if (member.transposeCode != 0) {  // the layer exchanges axes, and the code says which
-      SetTranspose(member.transposeCode);
+    } else if (exchangedAxes != 0) {
+      SetExchangedAxes(exchangedAxes);
     }
-  }
-  // The scales of a resize decide how many columns and rows of its input it reads for a tile.
-  if (convolutionOrResize_ && convolutionOrResize_->Is<qir::ResizeBase>()) {
-    SetScales(target, *convolutionOrResize_);
   }
 }
 
 // Calculates how many columns and rows of its input a resize moves on for each one of its result.
-void TileDerivation::SetScales(TargetId::Kind target, const MemberInfo& resize) {
+void TileDerivation::CalculateScales(TargetId::Kind target, const MemberInfo& resize) {
   const ResizedExtents columns = {
       .input = info_.input.w, .layerOutput = resize.output.w, .commandOutput = info_.output.w};
   const ResizedExtents rows = {
@@ -273,7 +276,7 @@ void TileDerivation::SetScales(TargetId::Kind target, const MemberInfo& resize) 
 // takes place while the command reads its input. The constructor goes over the layers in the order
 // in which they run. So if `poolOrRearranger_` is known already, that layer runs before the
 // transpose.
-void TileDerivation::SetTranspose(uint8_t transposeCode) {
+void TileDerivation::SetExchangedAxes(uint8_t transposeCode) {
   swapsChannels_ = transposeCode & kSwapsChannels;  // columns with channels
   swapsRows_ = transposeCode & kSwapsRowsLast;      // columns with rows
   swapsAfterPool_ = swapsChannels_ && poolOrRearranger_ != nullptr;
@@ -290,6 +293,7 @@ bool TileDerivation::Derive(const TileSize& oTile, TileEncodeConfig& config) con
   // The last tiles can reach beyond the result.
   config.oModifier.right = counts.w * oTile.w - info_.output.w;
   config.oModifier.bottom = counts.h * oTile.h - info_.output.h;
+  ExchangeAxesBack(config);  // does nothing unless the command has a transpose
   return DeriveInputs(config);
 }
 
@@ -303,23 +307,24 @@ bool TileDerivation::DeriveProducer(const TileEncodeConfig& consumer,
   config.oStep = consumer.iStep;
   config.oModifier = consumer.iModifier;
   config.tileCount = consumer.tileCount;
+  ExchangeAxesBack(config);  // does nothing unless the command has a transpose
   return DeriveInputs(config);
 }
 
 // A tile has three stages: what the command reads of its input (iTile), what its convolution or
 // resize computes from that (cTile), and a part of the result (oTile). Goes back from oTile, which
-// `config` has already, to cTile and iTile. Returns false if a tile reads nothing, or if a command
-// can't describe what the tiles read.
+// `config` has already, to cTile and iTile. Returns false for some tiles of transposed
+// convolutions, which a command can't describe.
 bool TileDerivation::DeriveInputs(TileEncodeConfig& config) const {
-  // If a transpose exchanges axes, begin to exchange them back. GetComputedTiles goes on with that.
-  ExchangeAxesBack(config);
-  const Tiles results = {config.oTile, config.oStep, config.oModifier, config.tileCount};
+  const Tiles results = {.size = config.oTile,
+                         .step = config.oStep,
+                         .smallerBy = config.oModifier,
+                         .counts = config.tileCount};
   const Tiles computed = GetComputedTiles(results, config);
   if (IsEmpty(computed.size)) return false;
   const Tiles read = GetReadTiles(computed, config);
   if (IsEmpty(read.size)) return false;
 
-  // A modifier says how much smaller the tiles at the edges are.
   config.cTile = computed.size;
   config.cStep = computed.step;
   config.cModifier = computed.smallerBy;
@@ -346,8 +351,9 @@ static void ExchangeColumnAndChannelCounts(uint32_t channels, TileEncodeConfig& 
   std::swap(config.tileCount.w, config.tileCount.c);
 }
 
-// If the command has a transpose, gives its tiles the axes that they have before the transpose. The
-// step kSwapsRowsFirst is left out, since it takes place while the command reads its input.
+// If the command has a transpose, exchanges the axes of its tiles back. For columns and channels,
+// this function only exchanges the numbers of tiles, and GetComputedTiles their extents. The step
+// kSwapsRowsFirst is left out, since it takes place while the command reads its input.
 void TileDerivation::ExchangeAxesBack(TileEncodeConfig& config) const {
   if (swapsRows_) ExchangeColumnsAndRows(config);
   if (swapsChannels_) ExchangeColumnAndChannelCounts(info_.output.c, config);
@@ -374,7 +380,7 @@ static TilesWithPadding GetPoolInput(const MemberInfo& pool, bool isTransposed,
 }
 
 // Returns which tiles of its input a layer reads to compute the tiles `results`, if the layer moves
-// blocks of pixels into channels or into the batch, or back.
+// blocks of pixels into channels or into the batch, or channels into blocks of pixels.
 static Tiles GetRearrangerInput(const MemberInfo& layer, uint32_t inputChannels,
                                 const Tiles& results) {
   const auto getArea = [&](const TileSize& tile) {
@@ -400,8 +406,8 @@ Tiles TileDerivation::GetComputedTiles(const Tiles& results, TileEncodeConfig& c
     tiles = GetRearrangerInput(*poolOrRearranger_, info_.input.c, results);
   }
 
-  // If a transpose of columns and channels runs before the pool or the rearranging layer, or if the
-  // command has no such layer, exchange the two axes back only now.
+  // If the command has a transpose of columns and channels, and no pool or rearranging layer runs
+  // before it, these two axes of `tiles` must still be exchanged back.
   const bool swapsFirst = swapsChannels_ && !swapsAfterPool_;
   if (swapsFirst) {
     tiles.size = ExchangeColumnsAndChannels(tiles.size);
@@ -411,7 +417,8 @@ Tiles TileDerivation::GetComputedTiles(const Tiles& results, TileEncodeConfig& c
 }
 
 // Returns which tiles of its input a resize reads to compute the tiles `results`. The scales say
-// how many columns and rows of the input it moves on for each one of the result.
+// how many columns and rows of the input it moves on for each one of the result. Only the width and
+// height of the tiles are converted to the input: `step` and `smallerBy` stay those of `results`.
 static Tiles GetResizeInput(double scaleX, double scaleY, const Tiles& results) {
   const auto getInputExtent = [](double scale, uint32_t extent) {
     // `scale * (extent - 1)` is the distance in the input between the positions of the tile's first
@@ -424,23 +431,17 @@ static Tiles GetResizeInput(double scaleX, double scaleY, const Tiles& results) 
   return tiles;
 }
 
-// Returns which tiles of its input a convolution reads to compute the tiles `results`. Also writes
-// to `config` how much of the padding they read, and the stride.
-static Tiles GetConvolutionInput(const MemberInfo& convolution, uint32_t inputChannels,
-                                 const Tiles& results, TileEncodeConfig& config) {
+// Returns which tiles of its input a convolution reads to compute the tiles `results`, and how much
+// of the padding around the input they read.
+static TilesWithPadding GetConvolutionInput(const MemberInfo& convolution, uint32_t inputChannels,
+                                            const Tiles& results) {
   // Returns the extents that the convolution reads for a tile. With a filter of 3 columns and a
   // stride of 1, for example, it reads 10 columns for a tile of 8.
   const auto getArea = [&](const TileSize& tile) {
     return GetConvolutionArea(convolution, tile, inputChannels);
   };
   const TileSize inputStep = GetSlidingStep(convolution, results.step);
-  const TilesWithPadding input =
-      GetInputTiles(getArea, results, inputStep, GetPaddedInput(convolution));
-
-  config.convPadding = input.padding;
-  // The command gets this as its stride. For wide blocks, SetBlockFactor later enlarges it.
-  config.blockFactor = convolution.stride;
-  return input.tiles;
+  return GetInputTiles(getArea, results, inputStep, GetPaddedInput(convolution));
 }
 
 // A transposed convolution reads its input with zeros inserted between the values, so that there is
@@ -504,8 +505,8 @@ static ValuesInArea FindValuesInArea(const MemberInfo& convolution, const TileSi
   // padding, so look at the second one along each axis.
   const uint32_t beginX = step.w, beginY = step.h;
 
-  // The first value lies right behind the padding: with 2 columns of padding, in column 2. Then
-  // there is one every `rateX` columns and `rateY` rows.
+  // The first value of the input lies right behind the padding: in column 2 if there are 2 columns
+  // of padding. Then there is a value every `rateX` columns and `rateY` rows, and zeros between.
   const NNPadding& padding = convolution.padding;
   const auto [rateX, rateY] = convolution.GetTransposedStride();
   return {.columns = FindValues(/*first=*/padding.left, rateX, beginX, /*end=*/beginX + area.w),
@@ -544,9 +545,10 @@ static NNPadding GetGaps(const ValuesInArea& values) {
 // areas the tiles cover, with the zeros.
 static Tiles GetTransposedInput(const MemberInfo& convolution, uint32_t inputChannels,
                                 const Tiles& results, TileEncodeConfig& config) {
-  // First find the areas that the tiles cover, with the zeros: `area` for most tiles, and
-  // `areasAtEdges` for the first and the last ones along each axis. There is a value every `rateX`
-  // columns and `rateY` rows.
+  // A transposed convolution reads its input with zeros between the values: there is a value every
+  // `rateX` columns and `rateY` rows. First find the areas that the tiles cover, including these
+  // zeros: `area` for most tiles, and `areasAtEdges` for the first and the last ones along each
+  // axis.
   const auto [rateX, rateY] = convolution.GetTransposedStride();
   const auto getArea = [&](const TileSize& tile) {
     return GetConvolutionArea(convolution, tile, inputChannels);
@@ -571,8 +573,7 @@ static Tiles GetTransposedInput(const MemberInfo& convolution, uint32_t inputCha
 
 // Returns which tiles of its input the command reads, so that its convolution or resize can compute
 // the tiles `computed`. Returns empty tiles if that is impossible. Also writes to `config` what
-// else the command must know of this layer: the scales of a resize here, and the padding of a
-// convolution, for example, in GetConvolutionInput or GetTransposedInput.
+// else the command must know of this layer, such as the scales of a resize.
 Tiles TileDerivation::GetReadTiles(const Tiles& computed, TileEncodeConfig& config) const {
   if (!convolutionOrResize_) return computed;  // then the input has the same tiles
 
@@ -590,7 +591,11 @@ Tiles TileDerivation::GetReadTiles(const Tiles& computed, TileEncodeConfig& conf
   if (layer.Is<qir::TransposeConv2DVariant>()) {
     return GetTransposedInput(layer, info_.input.c, computed, config);
   }
-  return GetConvolutionInput(layer, info_.input.c, computed, config);
+
+  const TilesWithPadding input = GetConvolutionInput(layer, info_.input.c, computed);
+  config.convPadding = input.padding;
+  config.engineStride = layer.stride;  // for wide blocks, enlarged later
+  return input.tiles;
 }
 
 }  // namespace quiren::zuna::V1_X::tile

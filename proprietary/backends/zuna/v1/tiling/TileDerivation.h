@@ -5,11 +5,12 @@
 
 namespace quiren::zuna::V1_X::tile {
 
-// The tiles into which a feature map is cut.
+// The tiles into which a feature map is cut. For the input of a resize, `step` and `smallerBy` are
+// those of its result.
 struct Tiles {
   TileSize size;        // of most tiles
   TileSize step;        // from the start of a tile to the start of the next one
-  NNPadding smallerBy;  // how many rows or columns the tiles at each edge have less
+  NNPadding smallerBy;  // how many fewer rows or columns the tiles at each edge have
   TileSize counts;
 };
 
@@ -29,25 +30,27 @@ class TileDerivation {
   bool DeriveProducer(const TileEncodeConfig& consumer, TileEncodeConfig& config) const;
 
  private:
-  // Notes which axes a transpose exchanges. `transposeCode` is a sum of TransposeStep.
-  void SetTranspose(uint8_t transposeCode);
-  void SetScales(compiler::TargetId::Kind target, const MemberInfo& resize);
-  // Sets cTile and iTile, with their steps and modifiers, from oTile. Returns false if a tile reads
-  // nothing, or if a command can't describe what the tiles read.
+  // Notes which axes a transpose exchanges, apart from its step kSwapsRowsFirst. `transposeCode` is
+  // a sum of TransposeStep.
+  void SetExchangedAxes(uint8_t transposeCode);
+  void CalculateScales(compiler::TargetId::Kind target, const MemberInfo& resize);
+  // If the command has a transpose, exchanges the axes of its tiles back. For columns and channels,
+  // this function only exchanges the numbers of tiles, and GetComputedTiles their extents.
+  void ExchangeAxesBack(TileEncodeConfig& config) const;
+  // Sets cTile and iTile, with their steps and modifiers, from oTile. Returns false for some tiles
+  // of transposed convolutions, which a command can't describe.
   bool DeriveInputs(TileEncodeConfig& config) const;
   // The steps of DeriveInputs, in this order.
-  void ExchangeAxesBack(TileEncodeConfig& config) const;
   Tiles GetComputedTiles(const Tiles& results, TileEncodeConfig& config) const;
   Tiles GetReadTiles(const Tiles& computed, TileEncodeConfig& config) const;
 
   const TileLayerInfo& info_;
   // The convolution or the resize of the command, or nullptr. It reads the command's input.
   const MemberInfo* convolutionOrResize_ = nullptr;
-  // The pool, or the layer that moves blocks of pixels into channels or the batch, or back. It is
-  // nullptr if the command has none.
+  // The pool, SpaceToDepthLayer, SpaceToBatchLayer or DepthToSpaceLayer of the command, or nullptr.
   const MemberInfo* poolOrRearranger_ = nullptr;
   bool swapsChannels_ = false;  // whether a transpose exchanges columns with channels
-  bool swapsRows_ = false;      // whether it then exchanges columns with rows, as its last step
+  bool swapsRows_ = false;      // whether a transpose has the step kSwapsRowsLast
   // Whether a transpose exchanges columns with channels, and `poolOrRearranger_` runs before it.
   bool swapsAfterPool_ = false;
   // For a resize: how many columns and rows of the input it moves on for each one of the result.

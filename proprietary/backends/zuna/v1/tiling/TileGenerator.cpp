@@ -7,7 +7,7 @@ namespace quiren::zuna::V1_X::tile {
 namespace {
 
 constexpr uint32_t kMaxTileCount = 255;  // along each axis
-constexpr uint32_t kReducedSize = 100;   // the largest extent when large tiles are left out
+constexpr uint32_t kReducedSize = 100;   // limits where a search begins if it skips large tiles
 constexpr uint32_t kSlowestMode = 3;     // the mode of TilingSettings that tries the most tiles
 
 uint32_t RoundUp(uint32_t value, uint32_t multiple) {
@@ -52,7 +52,7 @@ void TileGeneratorFactory::SetChannels(const TileLayerInfo& info, bool isFused) 
 
 // Prepares a search for tiles of the command's result: sets which widths (w_), heights (h_) and
 // numbers of channels (c_) a tile can have. `mode` is that of TilingSettings, from 1 to 3. Below 3,
-// the search is faster, since it skips large tiles.
+// the search for good tiles is faster, since it skips many large ones.
 TileGeneratorFactory::TileGeneratorFactory(const TileLayerInfo& info, bool isFused, uint32_t mode)
     : skipsLargeTiles_(mode < kSlowestMode) {
   if (const MemberInfo* layer = info.Find<qir::FullyConnectedLayer>()) {
@@ -71,36 +71,37 @@ TileGeneratorFactory::TileGeneratorFactory(const TileLayerInfo& info, bool isFus
 
   if (const MemberInfo* convolution = info.FindConvolution()) {
     isConvolution_ = true;
-    // The width and height of a transposed convolution's tiles must be multiples of its stride.
-    // `firstSizeMultiple` only rounds up the first size that is tried, and CheckTileRules refuses
-    // later ones that aren't multiples. For other convolutions, this stride is 1.
+    // The width and height of a transposed convolution's tiles must be multiples of its stride, so
+    // begin the search with such a size. CheckTileRules refuses all sizes that aren't multiples.
+    // For other convolutions, this stride is 1.
     const NNSize stride = convolution->GetTransposedStride();
     w_.firstSizeMultiple = stride.width;
     h_.firstSizeMultiple = stride.height;
   }
 }
 
-// Returns the size from which to search downwards if the largest tiles aren't worth trying. This is
-// half of the extent, but at most kReducedSize if large tiles are left out. The size is rounded up
-// to a multiple of `step`. If it is no more than one `step`, returns the whole extent instead.
+// Returns the size from which to search downwards if the search shouldn't begin with the whole
+// extent. This is half of the extent, and with `skipsLargeTiles_` at most kReducedSize. The size is
+// rounded up to a multiple of `step`. If it is no more than one `step`, returns the whole extent.
 uint32_t TileGeneratorFactory::GetReducedStart(const Side& side, uint32_t step) const {
   const uint32_t half = skipsLargeTiles_ ? std::min(side.max / 2, kReducedSize) : side.max / 2;
   return half > step ? RoundUp(half, step) : side.max;
 }
 
-// Returns sizes from about half of the extent down. They are for an axis along which the result
-// should be cut into several tiles.
+// Returns sizes from GetReducedStart down. They are for an axis along which the result should be
+// cut into several tiles.
 TileAxis TileGeneratorFactory::ShrinkReduced(const Side& side, uint32_t step) const {
   const uint32_t last = RoundUp(side.min, step);
   return side.Make(std::max(GetReducedStart(side, step), last), last, step, /*isGrowing=*/false);
 }
 
-// Returns sizes from the whole extent down, or from GetReducedStart if large tiles are left out.
+// Returns sizes from the whole extent down, or from GetReducedStart down if `skipsLargeTiles_`.
 TileAxis TileGeneratorFactory::Shrink(const Side& side, uint32_t step) const {
   return side.Shrink(skipsLargeTiles_ ? GetReducedStart(side, step) : side.max, step);
 }
 
-// Returns sizes from the smallest up to about half of the channels.
+// Returns sizes from the smallest up to about half of the channels, or up to all channels if half
+// of them are no more than `step`.
 TileAxis TileGeneratorFactory::GrowChannels(uint32_t step) const {
   const uint32_t first = RoundUp(c_.min, step), half = c_.max / 2;
   const uint32_t last = step < half ? RoundUp(half, step) : c_.max;

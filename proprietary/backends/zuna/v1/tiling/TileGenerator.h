@@ -15,11 +15,11 @@ using TileGenerators = llvm::SmallVector<TileGenerator, 5>;
 
 // Makes generators, each of which walks over a series of tile sizes. The sizes are those of a tile
 // of the result (oTile). Functions with a parameter `block` generate multiples of the block, apart
-// from the first and the last size of an axis.
+// from the first size of an axis.
 class TileGeneratorFactory {
  public:
   // `info` is the command, or the second of two fused commands if `isFused`. Below mode 3 (see
-  // TilingSettings) the largest tiles are left out, which makes the search faster.
+  // TilingSettings) the search for good tiles skips many large ones, which makes it faster.
   TileGeneratorFactory(const TileLayerInfo& info, bool isFused, uint32_t mode);
 
   // Returns the smallest tile for each way to cut the result: along rows, columns and channels,
@@ -31,11 +31,11 @@ class TileGeneratorFactory {
              {w_.max, h_.max, c_.max}}};
   }
 
-  // Returns generators for a search that only asks whether any tile fits. The first generator has a
-  // single tile, which is as small as possible along the channels. The second one has a single
-  // tile, which is as small as possible along rows and columns. The third one has all sizes, from
-  // the smallest to the largest. If the result can't be cut, there is only one generator, for the
-  // whole result.
+  // Returns generators for a search for any tile that fits. The first generator has a single tile,
+  // which is as small as possible along the channels. The second one has a single tile, which is as
+  // small as possible along rows and columns. The third one cuts the result along all axes, from
+  // small tiles to large ones. If only one size is possible, there is only one generator, for this
+  // size.
   TileGenerators MakeGeneral() const;
   // Returns generators for a search for good tiles. A convolution has several, each of which cuts
   // the result along other axes. Other commands have a single one.
@@ -43,11 +43,10 @@ class TileGeneratorFactory {
   // Returns generators for good tiles of results with 1 or 4 channels, which are never cut along
   // the channels.
   TileGenerators MakeForFewChannels(const TileSize& block) const;
-  // Returns generators for resizes that enlarge on ZUNA 1.5, which can't cut their result along the
-  // rows.
+  // Returns generators for resizes on ZUNA 1.5 that enlarge both the width and the height. The
+  // tiles of such a resize must have the full height of its result.
   TileGenerators MakeForEnlarging() const;
-  // Returns a single generator that cuts the result along all axes, from the largest tiles to the
-  // smallest.
+  // Returns a single generator that cuts the result along all axes, from large tiles to small ones.
   TileGenerators MakeShrinkAll(const TileSize& block) const;
 
  private:
@@ -59,7 +58,7 @@ class TileGeneratorFactory {
     TileAxis Make(uint32_t start, uint32_t last, uint32_t step, bool isGrowing) const;
     // One size only.
     TileAxis Fix(uint32_t size) const { return Make(size, size, 1, /*isGrowing=*/true); }
-    // All sizes from the smallest to the largest.
+    // Sizes from the smallest up.
     TileAxis Grow() const { return Make(min, max, 1, /*isGrowing=*/true); }
     // Sizes from `start` down to the smallest.
     TileAxis Shrink(uint32_t start, uint32_t step) const {

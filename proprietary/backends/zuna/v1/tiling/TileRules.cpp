@@ -26,16 +26,17 @@ class Checker {
   Checker(TargetId::Kind target, const TileLayerInfo& info, const TileEncodeConfig& config)
       : target_(target), info_(info), config_(config), counts_(config.tileCount) {}
 
-  // Returns whether the accelerator can have these tiles and, if not, along which axes they should
-  // get another size.
+  // Returns whether the tiles comply with the rules. If not, the verdict can name axes along which
+  // they should get another size.
   TileVerdict Check() {
     RequireW(counts_.w <= kMaxTileCount);
     RequireH(counts_.h <= kMaxTileCount);
     RequireC(counts_.c <= kMaxTileCount);
     if (counts_.w != 1 || counts_.h != 1) CheckPaddings();
 
-    // `tileCount` and the modifiers have the axes that the data has before a transpose. If the
-    // transpose exchanges columns and channels, the columns before it are the channels of oTile.
+    // If a transpose exchanges columns and channels, `tileCount` and `oModifier` have the axes from
+    // before this exchange, but `oTile` has those from after it. So the columns of `tileCount` are
+    // the channels of `oTile`.
     const MemberInfo* transpose = info_.Find<qir::TransposeLayer>();
     const bool swapsChannels = transpose && (transpose->transposeCode & kSwapsChannels);
     if (!info_.traits.isResize) {
@@ -70,8 +71,9 @@ class Checker {
     verdict_.failsC |= !holds;
   }
 
-  // Only the first and the last tile along an axis may reach into the padding. `tile` has the
-  // extents that a tile reads of the member's input, and `step` the distance to the next tile.
+  // Only the first tile along an axis may reach into the padding before the input, and only the
+  // last one into the padding behind it. `tile` has the extents that a tile reads of the member's
+  // input, and `step` the distance to the next tile.
   void CheckPadding(const MemberInfo& member, const TileSize& tile, const TileSize& step) {
     const auto isPaddingInOuterTiles = [](uint32_t count, uint32_t paddingBefore,
                                           uint32_t paddingBehind, uint32_t input, uint32_t inserted,
@@ -142,12 +144,14 @@ class Checker {
   void CheckPool(const MemberInfo& pool) {
     const TileSize& tile = config_.cTile;
     if (!pool.isGlobalOnlyPool) {
-      // The pool moves its window. A tile must have room for the window and all of the padding.
+      // This pool doesn't need the engine's global mode: the engine moves its window over the
+      // image. A tile must have room for the window and all of the padding.
       RequireW(tile.w >= pool.window.width + pool.padding.left + pool.padding.right);
       RequireH(tile.h >= pool.window.height + pool.padding.top + pool.padding.bottom);
     } else if (config_.oTile.c > GetShallowestBlock(config_)) {
-      // This is a global pool whose tiles have more channels than a block. ZUNA 1.5 can't compute
-      // such tiles. Later versions only can if a tile has all rows and columns.
+      // This pool needs the engine's global mode, and its tiles have more channels than a block.
+      // ZUNA 1.5 can't compute such tiles. Later versions only can if a tile has all rows and
+      // columns.
       const bool isZuna15 = target_ == TargetId::ZUNA_1_5;
       RequireC(!isZuna15);
       RequireW(isZuna15 || (counts_.w == 1 && counts_.h == 1));
@@ -167,7 +171,8 @@ class Checker {
     RequireW(coversPixel(input.w, output.w, counts_.w, step.w ? step.w : tile.w, config_.scaleX));
     RequireH(coversPixel(input.h, output.h, counts_.h, step.h ? step.h : tile.h, config_.scaleY));
 
-    // The result must reach the last pixel of every box.
+    // If a box is cropped and resized, the last pixel of the result must come from beyond the last
+    // pixel of the box. Check this for the highest and the widest box.
     if (resize.Is<qir::CropAndResizeLayer>()) {
       const auto reachesLast = [](double scale, uint32_t outputExtent, float box,
                                   uint32_t inputExtent) {
@@ -191,8 +196,9 @@ class Checker {
   TileVerdict verdict_;
 };
 
-// Returns whether the command has a global pool behind a convolution, and tiles that have all rows
-// and columns, and more channels than a block. ZUNA 1.5 can't have such tiles.
+// Returns whether the command has a convolution and then a pool that needs the engine's global
+// mode, and tiles that have all rows and columns, and more channels than a block. ZUNA 1.5 can't
+// have such tiles.
 bool IsDeepGlobalPool(TargetId::Kind target, const TileLayerInfo& info,
                       const TileEncodeConfig& config) {
   return target != TargetId::ZUNA_1_5 && info.traits.isGlobalOnlyPool &&
@@ -207,8 +213,8 @@ TileVerdict CheckTileRules(TargetId::Kind target, const TileLayerInfo& info,
   return Checker(target, info, config).Check();
 }
 
-// Returns the order in which the engines have to go over the blocks of a tile. XYC, for instance,
-// means first over the columns, then over the rows, and then over the channels.
+// Returns an order in which the engines can go over the blocks of a tile. XYC, for instance, means
+// first over the columns, then over the rows, and then over the channels.
 BlkWalkerMode ChooseWalkerMode(TargetId::Kind target, const TileLayerInfo& info,
                                const TileEncodeConfig& config, CommandRole role) {
   const LayerTraits& traits = info.traits;

@@ -7,8 +7,9 @@
 
 namespace quiren::zuna::V1_X::tile {
 
-// Returns whether the command can have these tiles. If not, the verdict can name axes along which
-// the tiles should get another size.
+// Returns whether the tiles comply with the rules of the engines. Doesn't check whether they fit
+// the buffers. If a rule is broken, the verdict can name axes along which the tiles should get
+// another size.
 TileVerdict CheckTileRules(compiler::TargetId::Kind target, const TileLayerInfo& info,
                            const TileEncodeConfig& config);
 
@@ -16,7 +17,7 @@ TileVerdict CheckTileRules(compiler::TargetId::Kind target, const TileLayerInfo&
 // next command, the Consumer.
 enum class CommandRole { Single, Producer, Consumer };
 
-// Returns the order in which the engines have to walk over the blocks of a tile.
+// Returns an order in which the engines can walk over the blocks of a tile.
 BlkWalkerMode ChooseWalkerMode(compiler::TargetId::Kind target, const TileLayerInfo& info,
                                const TileEncodeConfig& config, CommandRole role);
 

@@ -38,6 +38,8 @@ bool WalksChannelsFirst(const TileEncodeConfig& config) {
 
 // The axes along which a tile is the last one.
 struct LastAxes {
+  bool operator==(const LastAxes&) const = default;
+
   bool x = false, y = false, c = false;
 };
 
@@ -45,24 +47,24 @@ struct LastAxes {
 // these axes.
 uint32_t GetBlockIndex(const LastAxes& last) { return last.x + 2 * last.y + 4 * last.c; }
 
-// Returns the best block for the tiles that are the last ones along the axes `last`. `valid` has
-// the blocks that the command can use. `rest` has the extents of the last tiles, or 0 along axes
-// where they are as large as the others.
+// The engines compute a tile in blocks, such as 4 rows of 8 pixels with 16 channels. Returns the
+// best of the shapes `valid` for the tiles that are the last ones along the axes `last`. `rest` has
+// the extents of the last tiles, or 0 along axes where they are as large as the others.
 Block ChooseBlock(const LastAxes& last, const TileSize& rest, const Blocks& valid,
                   const TileEncodeConfig& config) {
-  // If the last tiles along an axis are as large as the tiles before them, they get the same block.
-  // For columns and rows, this is the block of tiles that aren't the last ones along the channels,
-  // even if `last.c` is true.
-  const auto getBlockOf = [&](const LastAxes& axes) { return config.blocks[GetBlockIndex(axes)]; };
-  if (last.c && rest.c == 0) return getBlockOf({.x = last.x, .y = last.y, .c = false});
-  if (last.x && rest.w == 0) return getBlockOf({.x = false, .y = last.y, .c = false});
-  if (last.y && rest.h == 0) return getBlockOf({.x = last.x, .y = false, .c = false});
-
-  // Smaller tiles get the block that suits their size.
-  const TileSize& usual = config.oTile;
-  const TileSize tile = {last.x ? rest.w : usual.w, last.y ? rest.h : usual.h,
-                         last.c ? rest.c : usual.c};
-  return GetCoveringBlock(valid, tile);
+  const LastAxes smaller = {
+      .x = last.x && rest.w != 0, .y = last.y && rest.h != 0, .c = last.c && rest.c != 0};
+  if (smaller == last) {
+    // A tile that is the last one along the axes `last` is smaller than the others along all of
+    // these axes. Choose the shape with which the fewest blocks cover such a tile.
+    const TileSize& usual = config.oTile;
+    return GetCoveringBlock(valid, {.w = smaller.x ? rest.w : usual.w,
+                                    .h = smaller.y ? rest.h : usual.h,
+                                    .c = smaller.c ? rest.c : usual.c});
+  }
+  // Otherwise, take the shape that was chosen for tiles with the same rows and columns. Whether
+  // there are fewer channels doesn't count then.
+  return config.blocks[GetBlockIndex({.x = smaller.x, .y = smaller.y, .c = false})];
 }
 
 // Gives the last tiles along the channels the same blocks as the other tiles.
@@ -93,7 +95,8 @@ void ReplaceIncompatibleBlocks(TileEncodeConfig& config) {
 }
 
 // All tiles have the same block so far. Gives the last tiles along each axis, which can be smaller
-// than the others, the blocks that suit them best. `valid` has the blocks that the command can use.
+// than the others, the blocks that suit them best. If one of these is a wide block, all tiles get
+// it. `valid` has the blocks that the command can use.
 void ChooseBlocksForLastTiles(const TileLayerInfo& info, const Blocks& valid,
                               TileEncodeConfig& config) {
   // A depthwise convolution must have the same block for all tiles.
@@ -106,8 +109,9 @@ void ChooseBlocksForLastTiles(const TileLayerInfo& info, const Blocks& valid,
   const bool hasSmallerTiles = rest != TileSize{};
   if (!hasSmallerTiles) return;
 
-  // Begin with the tiles that are the last ones along a single axis. Those in corners come later,
-  // since ChooseBlock can give them the block of an edge.
+  // For tiles that are the last ones along several axes, ChooseBlock can return the shape that was
+  // chosen for fewer of these axes. So begin with the tiles that are the last ones along a single
+  // axis.
   constexpr LastAxes kLastTiles[] = {{.x = true},
                                      {.y = true},
                                      {.c = true},
@@ -134,14 +138,14 @@ TileWalkMode ChooseTileWalk(const TileLayerInfo& first, const TileEncodeConfig& 
   return TileWalkMode::Unset;
 }
 
-// Sets `blockFactor` if a convolution has wide blocks. The convolution engine then needs a multiple
-// of the layer's stride.
-void SetBlockFactor(const TileLayerInfo& info, TileEncodeConfig& config) {
+// Sets `engineStride` if a convolution has wide blocks. The convolution engine then needs a
+// multiple of the layer's stride.
+void SetEngineStride(const TileLayerInfo& info, TileEncodeConfig& config) {
   const auto* convolution = info.Find<qir::Conv2DBase>();
   if (!convolution || !config.blocks[0].IsWide()) return;
   const bool isWidest = config.blocks[0].id == Block::W32H16C1;
-  config.blockFactor = {convolution->stride.width * (isWidest ? 4 : 2),
-                        convolution->stride.height * (isWidest ? 2 : 1)};
+  config.engineStride = {convolution->stride.width * (isWidest ? 4 : 2),
+                         convolution->stride.height * (isWidest ? 2 : 1)};
 }
 
 bool HasTranspose(const CommandGroup& group) {
@@ -212,8 +216,8 @@ class TileSearch {
  private:
   static constexpr TileSize kUnit = {1, 1, 1};
 
-  // Whether this is a resize that enlarges images on ZUNA 1.5. MakeForEnlarging has the tile sizes
-  // for such a resize.
+  // Whether this is a resize on ZUNA 1.5 that enlarges both the width and the height.
+  // MakeForEnlarging has the tile sizes for such a resize.
   bool Enlarges() const {
     const TileLayerInfo& info = group_.front();
     return target_ == TargetId::ZUNA_1_5 && info.first().Is<qir::ResizeBase>() &&
@@ -231,13 +235,13 @@ class TileSearch {
     return true;
   }
 
-  // Sets `blockFactor` and `walkerMode`, which depend on the blocks.
+  // Sets `engineStride` and `walkerMode`, which depend on the blocks.
   void SetModes(Candidate& candidate) const {
     for (size_t i = 0; i < group_.size(); ++i) {
       const CommandRole role = group_.size() == 1 ? CommandRole::Single
                                : i == 0           ? CommandRole::Producer
                                                   : CommandRole::Consumer;
-      SetBlockFactor(group_[i], candidate[i]);
+      SetEngineStride(group_[i], candidate[i]);
       candidate[i].walkerMode = ChooseWalkerMode(target_, group_[i], candidate[i], role);
     }
   }
@@ -250,15 +254,15 @@ class TileSearch {
     return verdict;
   }
 
-  // Places the data of the tiles in the buffers. Returns false if there isn't enough room.
+  // Places the data of the tiles in the buffers. Returns false if there is no place for some of it.
   bool Allocate(Candidate& candidate) const {
     if (group_.size() == 1) return AllocateBuffers(target_, group_[0], candidate[0]);
     return AllocateFusedBuffers(target_, group_[0], candidate[0], group_[1], candidate[1]);
   }
 
-  // Tries the blocks of `choice` with the tiles of `derived`. All tiles of a command get the same
-  // block. Returns the first combination for which `test` returns true, or std::nullopt if there is
-  // none.
+  // Tries the blocks of `choice` with the tiles of `derived`. All tiles of a command get blocks of
+  // the same shape. Returns the first combination for which `test` returns true, or std::nullopt if
+  // there is none.
   template <typename F>
   std::optional<Candidate> TryBlocks(const BlockChoice& choice, const Candidate& derived,
                                      F&& test) const {
@@ -291,7 +295,8 @@ class TileSearch {
             }));
   }
 
-  // Returns the first tiles that fit, with one block for all tiles of a command.
+  // Returns the first tiles that fit, or std::nullopt. All tiles of a command are computed in
+  // blocks of the same shape.
   std::optional<Candidate> FindFirst(TileGenerators generators) const {
     Candidate derived;
     for (TileGenerator& generator : generators) {
@@ -310,7 +315,7 @@ class TileSearch {
           if (found) return found;
         }
 
-        // Go on, and skip other sizes that are certainly too large.
+        // Go on, and skip other sizes that are too large, or whose width breaks a rule.
         if (isTooLarge && !isThorough_) {
           generator.StepToFit([this](const TileSize& tile) { return MayFit(tile, blocks_); });
         } else if (isWidthAtFault) {
@@ -323,8 +328,9 @@ class TileSearch {
     return std::nullopt;
   }
 
-  // Returns the first tiles that fit for each way to cut the result. With `adaptsLastTiles` the
-  // last tiles along each axis can have other blocks than the rest.
+  // Returns the first tiles that fit for each way to cut the result. If one of the ways has none,
+  // returns at most one candidate instead, which may be cut along all axes. With `adaptsLastTiles`,
+  // the last tiles along each axis can have other blocks than the rest.
   std::vector<Candidate> FindOneOfEachKind(bool adaptsLastTiles) const {
     llvm::SmallVector<Block, 2> preferred;
     for (size_t i = 0; i < group_.size(); ++i) {
@@ -358,7 +364,8 @@ class TileSearch {
     return candidates;
   }
 
-  // Returns the first tiles that fit if each command has its block of `preferred`.
+  // Returns the first tiles that fit if each command has its block of `preferred`. With
+  // `adaptsLastTiles`, ChooseBlocksForLastTiles can replace this block.
   std::optional<Candidate> FindWithBlocks(TileGenerator generator, llvm::ArrayRef<Block> preferred,
                                           bool adaptsLastTiles) const {
     // The blocks for all tiles but the last ones along an axis. These are the preferred block and,
@@ -397,17 +404,17 @@ class TileSearch {
   const TargetId::Kind target_;
   const CommandGroup& group_;
   const bool isThorough_;
-  // Whether to try sizes that a quick search usually skips. A quick search also tries them if there
-  // is a transpose. Since a transpose exchanges axes, it isn't certain then which axis breaks a
-  // rule.
+  // Whether to try some tile sizes that a quick search usually skips, such as the other sizes with
+  // a width that has broken a rule. If there is a transpose, a quick search tries them, too: a
+  // transpose exchanges axes, so it isn't certain that the width was at fault.
   const bool triesEachTile_;
   const TileGeneratorFactory factory_;
   llvm::SmallVector<TileDerivation, 2> derivations_;  // for each command
   BlockChoice blocks_;
 };
 
-// How many bytes commands read if they go over the tiles of all rows and columns first, or over
-// those of all channels first.
+// Estimates, only for comparisons, of how much commands read if they go over the tiles of all rows
+// and columns first, or over those of all channels first.
 struct ReadBytes {
   uint64_t pixelsFirst = 0, channelsFirst = 0;
 };
@@ -421,8 +428,9 @@ ReadBytes CountReadBytes(llvm::ArrayRef<TileLayerInfo> commands, const Candidate
   return bytes;
 }
 
-// Returns the index of the candidate that reads the fewest bytes. There are two orders of its
-// tiles: all rows and columns first (pixelsFirst), or all channels first. The better one counts.
+// Returns the index of the candidate that reads the least, by an estimate. There are two orders of
+// its tiles: all rows and columns first (pixelsFirst), or all channels first. The better one
+// counts.
 uint32_t FindLeastTraffic(llvm::ArrayRef<TileLayerInfo> commands,
                           llvm::ArrayRef<Candidate> candidates) {
   ReadBytes fewest = {UINT64_MAX, UINT64_MAX};
@@ -467,8 +475,8 @@ bool CutsOnlyRows(const Candidate& candidate) {
 }
 
 // Returns whether the tiles of a single command are chosen by the time that they take, and not by
-// the bytes that they read. That is so for plain convolutions, but not for those with a window of
-// 1 x 1 and few input channels.
+// the bytes that they read, provided that there are no wide blocks. That is so for plain
+// convolutions, but not for those with a window of 1 x 1 and few input channels.
 bool IsChosenByTime(const TileLayerInfo& command) {
   constexpr uint32_t kFewInputChannels = 64;
   const auto* convolution = command.Find<qir::Conv2DLayer>();
@@ -500,7 +508,8 @@ uint32_t FindWholeRows(llvm::ArrayRef<Candidate> candidates, uint32_t otherwise)
 std::array<uint32_t, 4> ChooseCandidates(const TilingSettings& settings,
                                          const TileLayerInfo& command,
                                          llvm::ArrayRef<Candidate> candidates) {
-  // The time depends on where the input and the output lie. It isn't compared if there are wide
+  // For some convolutions, choose the candidate that takes the least time. This can depend on
+  // whether the input and the output lie on the chip. Times aren't compared if there are wide
   // blocks, since EstimateTilingCycles doesn't support the widest of them, W32H16C1.
   const bool hasWideBlocks = llvm::any_of(candidates, HasWideBlocks);
   if (!hasWideBlocks && IsChosenByTime(command)) {
@@ -534,9 +543,9 @@ std::vector<TilingResult> GetResultsForPair(const CommandGroup& commands,
   return results;
 }
 
-// Returns whether the commands can have common tiles. Two fused commands can't if the convolution
-// of the second one has padding at the top or on the left. Without a convolution, the padding of
-// its pool counts.
+// Returns whether their padding allows the commands to have common tiles. Two fused commands can't
+// if the convolution of the second one has padding at the top or on the left. Without a
+// convolution, the padding of its pool counts.
 bool CanShareTiles(const CommandGroup& commands) {
   if (commands.size() == 1) return true;
   const TileLayerInfo& consumer = commands[1];

@@ -14,7 +14,7 @@ namespace quiren::zuna::V1_X::tile {
 struct TilingSettings {
   compiler::TargetId::Kind target;
   ClockRates rates;
-  uint8_t mode = 3;  // 1 to 3: the higher it is, the longer the search for good tiles takes
+  uint8_t mode = 3;  // 1 to 3: below 3, the search skips some large tiles
 
   bool operator==(const TilingSettings&) const = default;
 };
@@ -23,7 +23,7 @@ struct TilingSettings {
 using CommandGroup = llvm::SmallVector<TileLayerInfo, 1>;
 
 enum class SearchStyle {
-  Quick,     // skips tiles that are larger than another one that doesn't fit
+  Quick,     // skips tiles that certainly don't fit or break a rule
   Thorough,  // tries each tile. Only a test uses this, to prove that Quick finds the same tiles
 };
 

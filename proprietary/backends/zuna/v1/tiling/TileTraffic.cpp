@@ -44,7 +44,7 @@ TileTransferBytes ComputeTileTransferBytes(const TileLayerInfo& info,
 
 // Estimates how long a convolution takes. The accelerator works like a pipeline: while it computes
 // a tile, it writes the result of the one before to memory and loads what the next one needs. Times
-// are whole nanoseconds.
+// are in nanoseconds.
 class Pipeline {
  public:
   // Calculates what all tiles have in common: the cycles for a block, how fast data moves, and the
@@ -52,8 +52,8 @@ class Pipeline {
   Pipeline(const MemberInfo& convolution, const TileEncodeConfig& config, DataClass dataClass,
            Placement placement, ClockRates rates)
       : config_(config), filter_(convolution.filter) {
-    // 8-bit elements are multiplied in pairs, so that a block takes half the cycles. In half
-    // precision, each block counts twice.
+    // 8-bit elements are multiplied in pairs, so that a block normally takes half as many cycles as
+    // with 16-bit integers. With half precision, it takes twice as many as with 16-bit integers.
     const bool is16Bit = dataClass == DataClass::k16Bit || dataClass == DataClass::kHalf;
     elementBytes_ = is16Bit ? 2 : 1;
     inputChannels_ = is16Bit ? filter_.c : AlignTo(filter_.c, 2);
@@ -200,8 +200,8 @@ class Pipeline {
                           weightRate_);
   }
 
-  // Returns the time from the start of this tile's computation to the start of the next one's.
-  // While a tile is computed, its result is written, and the next tile is loaded.
+  // Returns how long the step takes in which this tile is computed. Meanwhile, a result is written,
+  // and the next tile is loaded if there is one.
   uint64_t GetStepTime(const Tile& tile) const {
     uint32_t width = GetWidth(tile, config_.cTile, config_.cModifier);
     uint32_t height = GetHeight(tile, config_.cTile, config_.cModifier);
@@ -210,8 +210,8 @@ class Pipeline {
     if (!next) return std::max(GetComputeTime(tile), GetOutputTime(channels, width, height));
 
     // The estimate usually assumes that the result that is written has the extents of this tile.
-    // But if both this tile and the next one lie in the middle of an axis, it takes the extent of
-    // the first tile along this axis.
+    // But if the next tile is a neighbour along an axis, and neither of the two is the first or the
+    // last one there, the estimate takes the extent of the first tile along this axis.
     const auto staysInMiddle = [&](Axis axis) {
       return (*next)[axis] == tile[axis] + 1 && IsMiddle(tile, axis) && IsMiddle(*next, axis);
     };
@@ -257,22 +257,24 @@ std::optional<DataClass> GetDataTypeClass(qir::DataType type) {
 
 }  // namespace
 
-// Returns how many tiles the estimates below assume along the channels. They only see the lower 16
-// bits of the number.
+// Returns how many tiles EstimateInputReads and EstimateFilterReads assume along the channels. They
+// only see the lower 16 bits of the number.
 static uint32_t CountChannelTiles(const TileEncodeConfig& config) {
   return config.tileCount.c & 0xFFFF;
 }
 
-// Neighbouring tiles overlap in the input: with a window of 3 columns, for example, both read 2 of
-// the same columns. Returns how many columns or rows overlap in total along an axis, divided by the
-// `extent` that a single tile reads.
+// Neighbouring tiles can overlap in the input: with a window of 3 columns and a stride of 1, for
+// example, both read 2 of the same columns. Returns how many columns or rows overlap in total along
+// an axis, divided by the `extent` that a single tile reads. Assumes a stride of 1 for all layers.
 static double GetSharedPart(uint32_t window, uint32_t tiles, uint32_t extent) {
   return double((window - 1) * (tiles - 1)) / extent;
 }
 
 // Estimates how often a convolution reads its input if the loop over the tiles along the channels
-// is the outer one: once, and again what neighbouring tiles share. For example, two tiles side by
-// side that read 12 columns each, 2 of them the same, count 1 + 2 / 12 times.
+// is the outer one. That is once if a tile has all rows and columns. Otherwise, it is once for each
+// tile along the channels, and more if neighbouring tiles share rows or columns. These count in
+// proportion to a single tile: if two tiles that have all channels read 12 columns each, and share
+// 2 of them, the estimate is 1 + 2 / 12.
 static double EstimateInputReads(const TensorInfo& filter, const TileEncodeConfig& config) {
   const TileSize &tiles = config.tileCount, &read = config.iTile;
   if (tiles.w == 1 && tiles.h == 1) return 1;
@@ -282,12 +284,13 @@ static double EstimateInputReads(const TensorInfo& filter, const TileEncodeConfi
   const uint32_t channelTiles = CountChannelTiles(config);
   if (channelTiles == 1 && tiles.h == 1) return sharedColumns + 1;
   if (channelTiles == 1 && tiles.w == 1) return sharedRows + 1;
-  return (sharedColumns + sharedRows + 1) * channelTiles;  // each of these reads all of it again
+  // The whole input is read again for each tile along the channels.
+  return (sharedColumns + sharedRows + 1) * channelTiles;
 }
 
 // Estimates how often a convolution reads its filter, if the loop over the tiles along the channels
-// is the inner one. This is only a rule of thumb: the more tiles there are, and the larger they are
-// in comparison with the window, the higher is the result.
+// is the inner one. This is only a rule of thumb: normally, the result grows with the number of
+// tiles along rows and columns, and with their size in comparison with the window.
 static double EstimateFilterReads(const TensorInfo& filter, const TileEncodeConfig& config) {
   const TileSize &tiles = config.tileCount, &read = config.iTile;
   const bool hasSeveralChannelTiles = CountChannelTiles(config) != 1;
@@ -300,25 +303,25 @@ static double EstimateFilterReads(const TensorInfo& filter, const TileEncodeConf
   return hasSeveralChannelTiles ? reads * (tiles.w * tiles.h) : reads;
 }
 
-// Returns how many bytes of input and of filter a tile reads. For a convolution, bytes that other
-// tiles read again count several times. Which ones these are depends on the order of the tiles: if
-// the outermost loop goes along the channels (`outer...`), those of the input, and if an inner loop
-// does (`inner...`), those of the filter.
+// Estimates how much a command reads: the bytes of input and of filter for one tile, multiplied by
+// how often it reads them. That depends on the order of the tiles. If the loop over the channels is
+// the outermost one (`outer...`), the input can be read several times. If it is an inner one
+// (`inner...`), the filter can.
 WalkTransferSizes ScaleSizesByTileOverlap(const TileLayerInfo& info,
                                           const TileEncodeConfig& config) {
   const auto [inputBytes, filterBytes] = ComputeTileTransferBytes(info, config);  // of one tile
-  uint32_t inputWithRepeats = inputBytes, filterWithRepeats = filterBytes;
-  const MemberInfo* convolution = info.FindConvolution();
-  if (convolution && !info.Find<qir::FullyConnectedLayer>()) {
-    const TensorInfo& filter = convolution->filter;
-    inputWithRepeats = SaturatingCast<uint32_t>(EstimateInputReads(filter, config) * inputBytes);
-    filterWithRepeats = SaturatingCast<uint32_t>(EstimateFilterReads(filter, config) * filterBytes);
-  }
 
-  return {.outerInput = inputWithRepeats,
+  // The estimate only counts repeated reads for convolutions.
+  double inputReads = 1, filterReads = 1;
+  const MemberInfo* convolution = info.FindConvolution();
+  if (convolution && !convolution->Is<qir::FullyConnectedLayer>()) {
+    inputReads = EstimateInputReads(convolution->filter, config);
+    filterReads = EstimateFilterReads(convolution->filter, config);
+  }
+  return {.outerInput = SaturatingCast<uint32_t>(inputReads * inputBytes),
           .outerWeight = filterBytes,
           .innerInput = inputBytes,
-          .innerWeight = filterWithRepeats};
+          .innerWeight = SaturatingCast<uint32_t>(filterReads * filterBytes)};
 }
 
 // Returns whether EstimateTilingCycles supports blocks of this shape. It doesn't support W32H16C1,

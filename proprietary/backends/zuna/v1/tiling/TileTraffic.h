@@ -4,7 +4,7 @@
 #include "proprietary/backends/zuna/v1/ci/TileEncodeConfig.h"
 #include "proprietary/backends/zuna/v1/ci/TileLayerInfo.h"
 
-// How many bytes the tiles of a command move, and how long the command takes.
+// Estimates of how much a command reads, and of how long it takes.
 
 namespace quiren::zuna::V1_X::tile {
 

@@ -16,8 +16,9 @@ bool HasPaddedPoolBehindConvolution(const qir::Layer& layer) {
          (pool->padding.top != 0 || pool->padding.left != 0);
 }
 
-// Returns whether a later pass turns the layer into a fully connected one: a convolution whose
-// window covers its input.
+// Returns whether the layer is a convolution whose window covers its whole input, and which a later
+// pass therefore turns into a fully connected layer if that fits the buffers. Doesn't check whether
+// it fits.
 bool WillBeFullyConnected(compiler::TargetId::Kind target, const qir::Layer& layer) {
   const auto* convolution = layer.As<qir::Conv2DLayer>();
   return convolution && IsFullyConnectedLikeConv(target, *convolution);
@@ -60,7 +61,7 @@ bool AppendCommands(const qir::Layer& layer, ci::CommandInfoList& commands) {
 // have tiles that fit the accelerator's buffers. `query` can exclude some kinds of tiles.
 bool TilingApiQuery(compiler::TargetId::Kind target, const CompilerOptions& options,
                     const qir::Layer& layer, const TilingQuery& query) {
-  if (layer.Is<qir::PadLayer>()) return true;  // needs no command: the next layer does the padding
+  if (layer.Is<qir::PadLayer>()) return true;  // has no command: other layers do the padding
   if (HasPaddedPoolBehindConvolution(layer)) return false;  // the accelerator can't run that
 
   ci::CommandInfoList commands(target);
@@ -83,14 +84,15 @@ static bool HasTilesOfBlocks(tile::Block::Id block, const CompilerOptions& optio
 }
 
 // Returns whether the accelerator has a command for this layer, which turns the channels of each
-// pixel into a square of pixels. There is only one for squares of 2 x 2 pixels, and for inputs of 4
-// or 16 channels.
+// pixel into a square of pixels. It only has one for squares of 2 x 2 pixels and inputs of 4 or 16
+// channels.
 bool SupportsSoftwareDepthToSpace(const CompilerOptions& options,
                                   const qir::DepthToSpaceLayer& layer) {
   const uint32_t channels = layer.GetInput(0)->shape.Back();
   if (layer.blockSize != 2 || (channels != 4 && channels != 16)) return false;
   if (channels == 16) return true;
-  // For 4 channels, the command needs tiles with one of these shapes of blocks.
+  // For 4 channels, the command needs tiles with blocks of one of these shapes. HasTilesOfBlocks
+  // looks for tiles that fit ZUNA 1.5, whatever version the network is compiled for.
   return HasTilesOfBlocks(tile::Block::W16H8C4, options, layer) ||
          HasTilesOfBlocks(tile::Block::W32H16C1, options, layer);
 }

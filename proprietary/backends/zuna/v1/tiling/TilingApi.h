@@ -10,7 +10,7 @@ namespace quiren::zuna::V1_X {
 // Which tiles the search may find.
 struct TilingQuery {
   // Leaves out the blocks W16H8C4 and W32H16C1, except for layers that move pixels into channels or
-  // the batch, or back.
+  // back, or into the batch.
   bool excludeWideBlocks = false;
   // Doesn't test whether blocks suit the pitches of the tensors. It isn't known yet how the tensors
   // of a layer will lie in memory.
@@ -20,14 +20,14 @@ struct TilingQuery {
   bool operator==(const TilingQuery&) const = default;
 };
 
-// Returns whether all commands of the layer have tiles that fit the buffers of ZUNA 1.5 to 2.1. The
+// Returns whether all commands of the layer have tiles that fit the buffers of `target`. The
 // layer needn't be legalised: the result is false for layers that no command can compute, apart
 // from a PadLayer.
 bool TilingApiQuery(compiler::TargetId::Kind target, const CompilerOptions& options,
                     const qir::Layer& layer, const TilingQuery& query = {});
 
-// Returns whether the accelerator has a command for this layer. Otherwise, loads and a store must
-// replace it.
+// Returns whether the accelerator has a command for this layer, in spite of the word "Software" in
+// the name. If there is none, loads and a store must replace the layer.
 bool SupportsSoftwareDepthToSpace(const CompilerOptions& options,
                                   const qir::DepthToSpaceLayer& layer);
 

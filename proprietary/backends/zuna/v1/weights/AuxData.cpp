@@ -16,7 +16,7 @@ namespace {
 
 using zuna1::Field;
 
-// The element type of a tensor that represents a table with entries of type T.
+// An element type as large as T, for the tensor that represents a table with entries of type T.
 template <typename T>
 constexpr qir::DataType kTypeOf = sizeof(T) == 1   ? qir::DataType::UInt8
                                   : sizeof(T) == 2 ? qir::DataType::Int16
@@ -93,9 +93,9 @@ class CommandVisitor : public qir::LayerVisitor {
     }
   }
 
-  // A convolution has a filter and a bias. If the filter is quantised with a scale for each output
-  // channel, there are also tables of its zero points and of the factors by which results are
-  // scaled.
+  // A convolution has a filter and normally a table of biases. If the filter is quantised with a
+  // scale for each output channel, there are also tables of its zero points and of the factors by
+  // which results are scaled.
   void VisitConvolutionBase(const qir::ConvolutionBase& layer) override {
     // The network itself computes some filters, which aren't declared here.
     if (const PackedFilters::Entry* packed = filters_.Find(layer)) {
@@ -122,7 +122,7 @@ class CommandVisitor : public qir::LayerVisitor {
   }
 
  private:
-  // Records that the field takes the address of the tensor.
+  // Records that the field takes the address `offset` bytes behind the start of the tensor.
   void Bind(Field field, const qir::Tensor& tensor, uint32_t offset = 0) {
     bindings_.Add(position_ + ByteOffset(field), tensor.GetId(), dla::Binding::k32Bits, offset);
   }
@@ -151,8 +151,8 @@ class CommandVisitor : public qir::LayerVisitor {
                          });
   }
 
-  // Declares a table with an entry for each channel. The accelerator reads the entries of 16
-  // channels at a time, and also those of skipped channels.
+  // Declares a table with an entry for each channel, behind `skippedChannels_` entries that are 0.
+  // The accelerator reads the entries of 16 channels at a time.
   template <typename T, typename Make>
   void AddChannels(Field field, uint32_t channels, Make make) {
     AddTable<T>(field, AlignTo(channels + skippedChannels_, 16), make, skippedChannels_);
@@ -195,7 +195,7 @@ class CommandVisitor : public qir::LayerVisitor {
   const PackedFilters& filters_;
   dla::ObjectDeclTable& objects_;
   dla::BindingList& bindings_;
-  const uint32_t skippedChannels_;  // that the command reads before the first one it needs
+  const uint32_t skippedChannels_;  // how many entries tables have before that of channel 0
 };
 
 }  // namespace

@@ -109,8 +109,7 @@ class WideSource {
   std::vector<uint16_t> copy_;
 };
 
-// The weights of a filter with 8-bit elements. Two input channels make a unit. When the filter has
-// only one of them, the other half of the unit is the zero point, which adds nothing to the result.
+// The weights of a filter with 8-bit elements.
 class NarrowSource {
  public:
   NarrowSource(const qir::Constant& filter, const Extents& extents)
@@ -118,7 +117,9 @@ class NarrowSource {
         data_(static_cast<const uint8_t*>(filter.data)),
         zeroPoints_(filter.shape.quant.GetZeroPoints()) {}
 
-  // Copies unit `u` of pixel (y, x) for `count` outputs, from output `o` on.
+  // Copies unit `u` of pixel (y, x) for `count` outputs, from output `o` on. A unit has two input
+  // channels. When the filter has only one of them, the other half of the unit is the zero point,
+  // which adds nothing to the result.
   void Gather(uint64_t o, uint32_t count, uint64_t y, uint64_t x, uint64_t u, uint16_t* to) const {
     const uint64_t step = extents_.height * extents_.width * extents_.inputs;
     const uint8_t* row = data_ + o * step + (y * extents_.width + x) * extents_.inputs;
@@ -146,8 +147,8 @@ class NarrowSource {
   llvm::ArrayRef<int32_t> zeroPoints_;
 };
 
-// Packs filters in all layouts but the depthwise ones. In these layouts, unit `u` of one output
-// lies beside unit `u` of the next output.
+// Packs filters in all layouts but the depthwise ones. Outputs form groups, in which unit `u` of
+// one output lies beside unit `u` of the next output.
 template <class Source>
 class OutputPacker {
  public:
@@ -166,8 +167,9 @@ class OutputPacker {
  private:
   static constexpr uint64_t kRowUnits = 256;  // a row of a block has 512 bytes
 
-  // Packs pixel (y, x) of the window for up to `maxOutputs` outputs, from output `first` on.
-  // getPlace(u) returns where their unit `u` goes.
+  // Packs the weights of up to `maxOutputs` outputs for pixel (y, x) of the window, from output
+  // `first` on. The weights of each output form units of 16 bits. getPlace(u) returns where unit
+  // `u` of output `first` goes. Unit `u` of the other outputs goes behind it.
   template <class GetPlace>
   void PackOutputs(uint64_t first, uint32_t maxOutputs, uint64_t y, uint64_t x, GetPlace getPlace) {
     const uint32_t count = std::min<uint64_t>(maxOutputs, extents_.outputs - first);
@@ -180,8 +182,8 @@ class OutputPacker {
     }
   }
 
-  // Each 16 outputs have two blocks: one for even units, and one for odd units. A block has all
-  // pixels of its first unit, then those of the next one, and so on.
+  // Each 16 outputs have two blocks: one for even units, and one for odd units. A block has its
+  // first unit for all pixels of the window, then its next unit for all pixels, and so on.
   void PackStripes() {
     for (uint64_t first = 0; first < extents_.outputs; first += 16) {
       for (uint64_t y = 0; y < extents_.height; ++y) {
@@ -196,8 +198,8 @@ class OutputPacker {
     }
   }
 
-  // There is a single block, with all pixels of the first unit, then those of the next one, and so
-  // on.
+  // A unit has the weight of one input channel, or the 8-bit weights of two. The filter is a single
+  // block: first unit 0 for all pixels of the window, then unit 1 for all pixels, and so on.
   void PackFewOutputs() {
     for (uint64_t y = 0; y < extents_.height; ++y) {
       for (uint64_t x = 0; x < extents_.width; ++x) {
@@ -205,7 +207,8 @@ class OutputPacker {
           return ((u * extents_.height + y) * extents_.width + x) * 8;
         };
         PackOutputs(/*first=*/0, 8, y, x, getPlace);
-        // The accelerator always reads 8 outputs. Those that the filter doesn't have are 0.
+        // The accelerator always reads weights for 8 outputs. If the filter has fewer outputs, the
+        // weights for the others are 0.
         for (uint64_t u = 0; u < extents_.inputUnits; ++u) packed_.MarkUsed(getPlace(u), 8);
       }
     }
@@ -248,9 +251,9 @@ class OutputPacker {
 // Returns the number of pixels in a filter's window.
 uint64_t CountTaps(const Extents& extents) { return extents.height * extents.width; }
 
-// Returns where the weight of a channel for one pixel of the window lies in a packed depthwise
-// filter. Channels form groups. A group has all weights for the first pixel, then those for the
-// next one, and so on.
+// Returns the index that the weight of a channel for one pixel of the window has in a packed
+// depthwise filter. Channels form groups. A group has all weights for the first pixel, then those
+// for the next one, and so on.
 uint64_t GetDepthwisePlace(const Extents& extents, uint64_t groupChannels, uint64_t channel,
                            uint64_t tap) {
   const uint64_t group = channel / groupChannels, channelInGroup = channel % groupChannels;
@@ -294,21 +297,21 @@ void PackDepthwise(const NarrowSource& source, const Extents& extents, const Fil
   }
 
   // 8-bit channels come in pairs. So if the filter has an odd number of channels, also fill the
-  // channel behind its last one, unless the last group has no place for it. The leading channels
-  // don't count for the odd number.
+  // channel behind its last one, unless the last group is full. The number doesn't include the
+  // `begin` channels before the filter's first one.
   const bool hasOddNumber = extents.inputs % 2 != 0;
   const bool isLastGroupFull = end % kGroupChannels == 0;
   if (hasOddNumber && !isLastGroupFull) fillWithZeroPoint(end);
 }
 
-// Returns how many input channels a depthwise filter has. Its last axis has `multiplier` outputs
-// for each of them.
+// Returns how many input channels a depthwise filter has. Its last axis, `extents.inputs`, is for
+// its outputs: `multiplier` for each input channel.
 uint64_t CountInputChannels(const Extents& extents, uint32_t multiplier) {
   return extents.inputs / multiplier;
 }
 
-// Returns how many units a region of the packed filter has. A region holds all outputs of one
-// 16-bit input channel, or of two 8-bit ones.
+// Returns how many units a region of the packed filter has. A region holds the weights of one
+// 16-bit input channel, or of two 8-bit ones, for all whole groups of 16 outputs.
 uint64_t GetRegionUnits(const Extents& extents, uint32_t multiplier) {
   const uint64_t channels = 2 / extents.elementBytes;
   return AlignTo(32 * extents.height * extents.width * channels * (multiplier / 16), 256) / 2;
@@ -317,7 +320,7 @@ uint64_t GetRegionUnits(const Extents& extents, uint32_t multiplier) {
 // Returns the first unit of an input channel in the packed filter. Each 16-bit channel has a region
 // of its own. Two 8-bit channels share one:
 //
-//   | all outputs of channel 0 | all outputs of channel 1 | unused |
+//   | outputs of channel 0 | outputs of channel 1 | unused |
 uint64_t GetStartOfChannel(const Extents& extents, uint32_t multiplier, uint64_t channel) {
   const uint64_t regionUnits = GetRegionUnits(extents, multiplier);
   if (extents.elementBytes == 2) return channel * regionUnits;
@@ -348,7 +351,8 @@ void PackInputChannel(const Source& source, const Extents& extents, uint32_t mul
   uint64_t to = GetStartOfChannel(extents, multiplier, channel);
   for (uint64_t group = 0; group < multiplier / 16; ++group) {
     // The source has the weights of all outputs for the first tap, then those for the next one, and
-    // so on. `extents.inputs` is the number of all outputs, `multiplier` for each input channel.
+    // so on. In a depthwise filter, `extents.inputs` is the number of all outputs: `multiplier` for
+    // each input channel.
     const uint64_t firstOutput = channel * multiplier + group * 16;
     for (uint64_t tap = 0; tap < taps; ++tap) {
       const uint64_t from = tap * extents.inputs + firstOutput;
@@ -426,8 +430,9 @@ std::vector<uint8_t> RemoveCommonUnit(PackedUnits& packed, uint16_t commonUnit) 
   return bitmap;
 }
 
-// Returns whether a filter gets smaller if `removed` of its units are left out, and a bitmap with a
-// bit for each unit says where the others were.
+// A packed filter has `units` units of 16 bits, of which the accelerator reads `usedUnits`.
+// Compression leaves out `removed` of these and all that aren't read, but adds a bitmap with a bit
+// for each unit. Returns whether that makes the filter smaller.
 bool IsWorthCompressing(size_t units, uint32_t usedUnits, uint32_t removed) {
   const uint32_t stored = usedUnits - removed;
   const size_t savedBits = (units - stored) * 16, bitmapBits = units;
@@ -435,7 +440,7 @@ bool IsWorthCompressing(size_t units, uint32_t usedUnits, uint32_t removed) {
 }
 
 // Leaves out the most frequent unit of a filter. A unit has 16 bits: one weight, or two 8-bit ones.
-// Returns false, and leaves the filter as it is, if that saves no memory.
+// Returns false, and leaves the filter as it is, if that isn't worth it.
 bool Compress(PackedUnits& packed, PackedFilter& result) {
   const size_t size = packed.units.size();
   const uint32_t used = packed.CountUsed();
@@ -465,7 +470,7 @@ void CloseGaps(llvm::MutableArrayRef<uint8_t> data, uint64_t distance, const Fil
 }
 
 // Brings the weights of a filter into the order in which the accelerator reads them, and compresses
-// them if that is allowed and saves memory.
+// them if that is allowed and worth it.
 template <class Source>
 PackedFilter PackAs(const qir::Constant& filter, const FilterForm& form, bool mayCompress,
                     llvm::MutableArrayRef<uint8_t> memory) {
@@ -517,7 +522,7 @@ static uint64_t GetDepthMultipliedBytes(const Extents& extents, uint32_t multipl
 }
 
 // Returns how many bytes the weights in a block of a packed filter take. They are packed in units
-// of 16 bits: the weight of one input channel, or the 8-bit weights of two.
+// of 16 bits: normally the weight of one input channel, or the 8-bit weights of two.
 static uint64_t GetBytesOfBlock(const Extents& extents, const FilterForm& form) {
   const uint64_t taps = CountTaps(extents);
   const uint64_t units = extents.inputUnits;  // for one output and one tap

@@ -6,9 +6,9 @@
 #include "qir/Tensor.h"
 
 // Packing brings the weights of a filter into the order in which the accelerator reads them. They
-// are moved in units of 16 bits: the weight of one input channel, or the 8-bit weights of two. The
-// layout says where the unit lies that belongs to an output channel, a row and column of the
-// filter, and an input channel.
+// are moved in units of 16 bits: normally the weight of one input channel, or the 8-bit weights of
+// two. The layout says where the unit lies that belongs to an output channel, a row and column of
+// the filter, and an input channel.
 
 namespace quiren::zuna::V1_X {
 
@@ -33,7 +33,7 @@ struct FilterForm {
 };
 
 struct FilterSizes {
-  uint32_t blockBytes = 0;  // of the pieces that a filter consists of; commands hold this size
+  uint32_t blockBytes = 0;  // of each block of the filter; commands hold this size
   uint64_t totalBytes = 0;
 };
 // Returns the size of a packed filter. It is a multiple of 512 bytes if the filter
@@ -46,8 +46,8 @@ struct PackedFilter {
 
   llvm::MutableArrayRef<uint8_t> data;
   // Compression leaves out the most frequent unit, `commonUnit`. In each piece of 512 bytes, the
-  // other units move to the start. The bitmap has a bit for each unit of the uncompressed filter: 0
-  // if it was left out. It is empty when the filter isn't compressed.
+  // other units move to the start. The bitmap has a bit for each unit before compression: 0 if
+  // it was left out. It is empty when the filter isn't compressed.
   std::vector<uint8_t> bitmap;
   uint16_t commonUnit = 0;
 };

@@ -16,7 +16,7 @@ namespace {
 constexpr uint32_t kFilter = 1;  // which operand of a convolution is the filter
 
 // Returns whether the target, a version of the accelerator, can read compressed filters of this
-// layout. Compression leaves out the most frequent weights of a filter, to save memory.
+// layout. Compression leaves out the most frequent weights of a filter.
 bool MayCompress(compiler::TargetId::Kind target, FilterLayout layout) {
   switch (layout) {
     case FilterLayout::kStripes:
@@ -98,10 +98,12 @@ static bool HasOnlyBlocks(const ci::CommandInfo& command, tile::Block::Id id) {
 // Returns whether the command reads the filter in the layout kFewOutputs. `layer` must be neither
 // fully connected nor depthwise.
 static bool ReadsFewOutputs(const ci::CommandInfo& command, const qir::ConvolutionBase& layer) {
-  // Commands that compute their whole result in blocks of 4 channels read kFewOutputs.
+  // Commands that compute their whole result in blocks of 4 channels read the filter in the layout
+  // kFewOutputs.
   if (HasOnlyBlocks(command, tile::Block::W16H8C4)) return true;
 
-  // With blocks of a single channel, only plain convolutions without dilation read kFewOutputs.
+  // With blocks of a single channel, only plain convolutions without dilation use the layout
+  // kFewOutputs.
   const auto* plain = layer.As<qir::Conv2DLayer>();
   return plain && plain->dilationRate == NNSize{1, 1} &&
          HasOnlyBlocks(command, tile::Block::W32H16C1);
@@ -114,9 +116,9 @@ static uint8_t GetLeadingChannels(const ci::CommandInfo& command, FilterLayout l
   const uint8_t leading = command.input().leadingChannels;
   if (layout == FilterLayout::kDepthwise) return leading;
 
-  // In all layouts but kDepthwise, the filter only covers a leading channel that shares a unit of
-  // 16 bits with a needed channel. With 8-bit weights, a unit holds two channels. So if the number
-  // of leading channels is odd, the last one shares its unit with the first needed channel.
+  // In all other layouts, the filter has no weights for leading channels, with one exception: 8-bit
+  // weights are packed in units for two channels. So if the number of leading channels is odd, the
+  // last one shares its unit with the first needed channel, and the filter must cover it.
   const bool is8Bit = qir::GetDataTypeSize(filterType) == 1;
   return is8Bit ? leading % 2 : 0;
 }
@@ -155,8 +157,8 @@ FilterForm GetFilterForm(const ci::CommandInfo& command, const qir::ConvolutionB
   return form;
 }
 
-// Brings the filters of all commands into the layouts in which the accelerator reads them. Returns
-// false if it can't read a filter, or if there isn't enough memory.
+// Brings the constant filters of all commands into the layouts in which the accelerator reads them.
+// Returns false if it can't read a filter, or if there isn't enough memory.
 bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& commands) {
   // List the filters to pack. Commands with equal filters in the same layout share an entry.
   std::vector<Job> jobs;
@@ -166,20 +168,20 @@ bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& comma
     const qir::Constant* constant = layer ? AsConstant(layer->GetInput(kFilter)) : nullptr;
     if (!constant) continue;  // nothing to pack
     const FilterForm form = GetFilterForm(command, *layer);
-    // Refers to the pointer in the map, which is nullptr if no equal filter came before. Setting
-    // `entry` below also sets it in the map.
-    Entry*& entry = entryOfFilter[GetContent(*constant, form)];
-    const bool isNew = entry == nullptr;
+
+    const auto [known, isNew] = entryOfFilter.try_emplace(GetContent(*constant, form), nullptr);
     if (isNew) {
       if (!CanPackFilter(constant->shape, form)) return false;
-      entries_.push_back(std::make_unique<Entry>());  // PackAll and MakeTensors fill it
-      entry = entries_.back().get();
-      const bool mayCompress = MayCompress(commands.target, form.layout);
-      jobs.push_back({constant, form, mayCompress, entry});
+      // Create an empty entry. It is filled below, when all filters are packed.
+      Entry* const entry = entries_.emplace_back(std::make_unique<Entry>()).get();
+      jobs.push_back({constant, form, MayCompress(commands.target, form.layout), entry});
+      known->second = entry;
     }
-    byLayer_[layer] = entry;
+    byLayer_[layer] = known->second;
   }
 
+  // Pack the listed filters, store each in its `Entry`, and make the tensors that stand for the
+  // packed filters in the compiled result.
   if (!PackAll(jobs, memory_)) return false;
   MakeTensors(context, jobs);
   return true;

@@ -11,7 +11,7 @@
 
 namespace quiren::zuna::V1_X {
 
-// Returns the layout in which the command reads the filter of `layer`.
+// Returns how the filter of `layer` has to be packed for the command.
 FilterForm GetFilterForm(const ci::CommandInfo& command, const qir::ConvolutionBase& layer);
 
 // The constant filters of all commands, in the layouts in which the accelerator reads them. The
@@ -26,11 +26,11 @@ class PackedFilters {
     qir::Tensor* bitmap = nullptr;  // nullptr when the filter isn't compressed
   };
 
-  // Brings each filter into all layouts in which commands read it. Uses all cores of the CPU.
-  // Returns false if the accelerator can't read a filter, or if there isn't enough memory.
+  // Brings each constant filter into all layouts in which commands read it. Can use all cores of
+  // the CPU. Returns false if the accelerator can't read a filter, or if there isn't enough memory.
   bool Pack(qir::Context& context, const ci::CommandInfoList& commands);
 
-  // Returns nullptr for a layer whose filter the network computes.
+  // Returns nullptr if no filter was packed for the layer, such as when the network computes it.
   const Entry* Find(const qir::ConvolutionBase& layer) const;
 
  private:

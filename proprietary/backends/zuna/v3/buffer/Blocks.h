@@ -3,15 +3,16 @@
 #include <cstdint>
 #include <string_view>
 
-// In the share buffer, a tile is divided into blocks. There are many kinds of blocks, which differ
-// in their numbers of rows, columns and channels. Each engine can read some kinds and write others.
+// In the share buffer, a tile is divided into blocks. There are many kinds of blocks, with various
+// numbers of rows, columns and channels. Each engine supports only some kinds.
 
 namespace quiren::zuna::V3_0 {
 
 // The kinds of blocks. Their names tell which engine or layer they are for: G is for general, DW
 // for depthwise convolutions, FC for fully connected layers, Pool for pools, Tnps for the
-// transposer. 8 or 16 behind DW or Pool are the bits of an element. This compiler doesn't use the
-// DW blocks: its depthwise convolutions write GBlk0.
+// transposer. 8 or 16 behind DW or Pool are the bits of an element. This compiler uses neither
+// GBlk6 to GBlk8 and GBlk10 nor the DW blocks. Its depthwise convolutions write their results in
+// blocks of the kind GBlk0.
 enum Block : uint8_t {
   kNoBlock,
   kGBlk0,

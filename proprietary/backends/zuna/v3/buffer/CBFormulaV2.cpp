@@ -46,8 +46,8 @@ uint32_t GetOutputsPerLane(Mode mode) {
   }
 }
 
-// Returns how many rows of the convolution buffer the input of a fully connected layer takes. Each
-// image of the batch has `packs` packs of 16 bytes.
+// Returns how many rows of the convolution buffer the input of a fully connected layer takes, for
+// the images that the engine computes at once. Each image has `packs` packs of 16 bytes.
 uint64_t GetInputRowsOfFullyConnected(uint64_t packs, uint32_t batch) {
   constexpr uint32_t kPacksPerRow = 16;
   constexpr uint64_t kMaxBatch = 8;  // that the engine computes at once
@@ -81,7 +81,8 @@ NNSize GetEffectiveStride(const TileCtx& step, Mode mode) {
 }
 
 // Returns how many output channels all lanes of the convolution engine compute together at once.
-// This is called a set of outputs. `mode` is the layout of the filter.
+// This is called a set of outputs. `mode` is the layout of the filter, which must be neither
+// depthwise nor computed by the network.
 uint32_t GetOutputsPerSet(Mode mode) {
   // If the engine computes several neighbouring pixels at once, the lanes are divided among them.
   uint32_t pixels = 1;
@@ -116,25 +117,25 @@ uint64_t CBFormulaV2::CountPacks(uint32_t tensor, uint32_t channelsPerPack) cons
 }
 
 // Returns how many packs of channels each pixel of the input has. A pack has 4 bytes, or 16 bytes
-// for a fully connected layer. Six channels of one byte, for example, take two packs of 4 bytes.
+// for a fully connected layer. Six channels of one byte, for example, take two packs of 4 bytes. If
+// the input consists of two tensors, returns the larger one of their two numbers.
 uint32_t CBFormulaV2::CountInputPacks() const {
-  // If the input consists of two tensors, both get room for the larger number of channels.
-  uint64_t channels = 0;
+  uint64_t mostChannels = 0;
   for (const TileCtx::Channels& tensor : step.parts) {
     // Memory is read in pieces of 16 bytes. If the first channel lies inside of a piece, the
     // channels before it are loaded as well. These leading channels aren't needed, but take room.
     const uint32_t leading = hasLeadingChannels ? tensor.leading : 0;
-    channels = std::max(channels, uint64_t{tensor.count} + leading);
+    mostChannels = std::max(mostChannels, uint64_t{tensor.count} + leading);
   }
 
   const uint32_t packBytes = step.kind == Kind::FullyConnected ? 16 : 4;
   const uint32_t channelBytes = Are8Bit() ? 1 : 2;
   const uint32_t channelsPerPack = packBytes / channelBytes;
-  return DivideCeil(channels, channelsPerPack);
+  return DivideCeil(mostChannels, channelsPerPack);
 }
 
-// Returns how many packs the weights of one output take at each tap of the filter. A pack has the
-// weights for a few input channels.
+// Returns how many packs the weights of one output take at each tap of the filter, with the whole
+// depth of a 3-D filter. A pack has the weights for a few input channels.
 uint64_t CBFormulaV2::CountFilterPacks() const {
   const uint32_t packBytes = mode == Mode::WgtDynamicConv ? 16 : 4;
   const uint32_t channelsPerPack = packBytes / (Are8Bit() ? 1 : 2);
@@ -156,7 +157,7 @@ uint64_t CBFormulaV2::GetRowsPerSet() const {
 }
 
 // Returns how many quarters of a row of the convolution buffer the weights for 16 outputs of a
-// depthwise filter take.
+// constant depthwise filter take.
 uint64_t CBFormulaV2::GetEntryOCSet() const {
   const uint64_t quarters = DivideCeil(CountTaps(), 4);  // for 8-bit data
   if (Are8Bit()) return quarters;
@@ -172,7 +173,8 @@ uint64_t CBFormulaV2::CountStoredChannels() const {
 }
 
 // Returns how many bits the header of a compressed filter has for each weight. There is a bit for
-// each byte if both input and weights are 16-bit integers, and otherwise one for the whole weight.
+// each byte if both input and weights are symmetric 16-bit integers, and otherwise one for the
+// whole weight.
 static uint32_t GetHeaderBitsPerWeight(const TileCtx& step) {
   const bool hasBitPerByte = step.inputType == qir::DataType::Int16Symmetric &&
                              step.filterType == qir::DataType::Int16Symmetric;
@@ -201,7 +203,8 @@ static uint64_t GetRowsPerBlock(const NNSize& stride, uint64_t packs) {
   return pixelsPerStride * packs;
 }
 
-// Returns how many rows an input tile takes in the convolution buffer. It takes whole blocks.
+// Returns how many rows an input tile takes in the convolution buffer. It normally takes whole
+// blocks.
 uint64_t CBFormulaV2::GetRowCbAct(uint32_t tileH, uint32_t tileW) const {
   const uint64_t packs = CountInputPacks();  // of channels, for each pixel
   if (step.kind == Kind::FullyConnected) return GetInputRowsOfFullyConnected(packs, step.batch);
@@ -227,7 +230,7 @@ static uint64_t GetWindowSize(const TileCtx& step) {
 }
 
 // Returns how many rows of the convolution buffer the filter of a depthwise convolution takes for
-// `outputs` output channels. A quarter of a row has weights for 16 of them.
+// `outputs` output channels. The weights for 16 of them take whole quarters of a row.
 static uint64_t GetDepthwiseFilterRows(const CBFormulaV2& formula, uint32_t outputs) {
   const uint64_t groups = DivideCeil(outputs, 16);
   const bool isComputedByNetwork = formula.mode == Mode::WgtDynamicDW;
@@ -244,8 +247,9 @@ static uint64_t GetComputedFilterRows(const CBFormulaV2& formula, uint32_t outpu
   return formula.CountFilterPacks() * groups * GetWindowSize(formula.step);
 }
 
-// Returns how many rows the weights for `outputs` output channels take in the convolution buffer.
-// This depends on the order in which they are stored, which differs between kinds of filters.
+// Returns how many rows of the convolution buffer (CB) the weights (Wgt) for `outputs` output
+// channels take. If the step has several filters, as transposed convolutions do, this is the number
+// for each filter.
 uint64_t CBFormulaV2::GetRowCbWgt(uint32_t outputs) const {
   // The weights of a fully connected layer go through a ring, where new ones replace those that
   // have been read. So the room for them doesn't depend on `outputs`.
@@ -254,10 +258,11 @@ uint64_t CBFormulaV2::GetRowCbWgt(uint32_t outputs) const {
   const bool isComputedByNetwork = mode == Mode::WgtDynamicConv;
   if (isComputedByNetwork) return GetComputedFilterRows(*this, outputs);
 
-  // Any other filter is stored in sets: the weights for the outputs that the engine computes at
-  // once, and a header if the filter is compressed.
+  // The engine computes a set of outputs at once, such as 16 or 32. For each set, the buffer holds
+  // the weights, and a header if the filter is compressed.
   const uint64_t sets = DivideCeil(outputs, GetOutputsPerSet(mode));
-  return sets * (GetHeaderRowsPerSet() + GetRowsPerSet());
+  const uint64_t rowsPerSet = GetHeaderRowsPerSet() + GetRowsPerSet();
+  return sets * rowsPerSet;
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -14,8 +14,8 @@ namespace {
 
 using mlir::zuna::V3_0::ConvWeightMode;
 
-// Sets of blocks with something in common. The constants below combine them into the sets that
-// engines can read or write.
+// Groups of similar blocks. They help to define the sets further below, such as kLoaderWrites,
+// which say what blocks an engine can write or read.
 constexpr BlockSet kBlocksOf16To64Channels = BlockRange(kGBlk0, kGBlk5);
 constexpr BlockSet kBlockOf4Channels = BlockMask(kGBlk9);   // with 8 rows and 16 columns
 constexpr BlockSet kBlockOf8Channels = BlockMask(kGBlk11);  // with 4 rows and 16 columns
@@ -63,8 +63,8 @@ constexpr BlockChange kTransposes[] = {
     {kTnpsBlk2, kBlockOf4Channels},
 };
 // The element-wise engine doesn't write all blocks as it reads them. PoolBlk4 and TnpsBlk0 are just
-// other names for the shape of GBlk0, and TnpsBlk1 for that of GBlk1. Blocks of 8 channels become
-// blocks of 16 channels.
+// other names for the shape of GBlk0, and TnpsBlk1 for that of GBlk1. GBlk11, which has 8 channels,
+// becomes GBlk0, which has 16.
 constexpr BlockChange kElementWiseChanges[] = {
     {kGBlk0, BlockMask(kPoolBlk4, kTnpsBlk0) | kBlockOf8Channels},
     {kGBlk1, BlockMask(kTnpsBlk1)},
@@ -84,7 +84,8 @@ PoolBlocks GetPoolBlocks(const SBCtx& sb, const PoolData& pool) {
 }
 
 // Returns the shapes of blocks in which a convolution can write its result. For most convolutions,
-// they depend on the weight mode, which tells how many channels and pixels are computed at once.
+// they depend on the weight mode, which says how many channels of how many pixels are computed at
+// once. The modes that compute several pixels write blocks with few channels.
 BlockSet GetConvolutionBlocks(const EngLinkCtx& connection) {
   const auto& data = std::get<ConvData>(connection.sb.producerData);
   if (data.isFullyConnected) return kFCBlocks;
@@ -92,17 +93,16 @@ BlockSet GetConvolutionBlocks(const EngLinkCtx& connection) {
     return kBlockOf16Channels;
 
   switch (*connection.weightMode) {
-    case k4ChannelsOf4Pixels:
+    case k4ChannelsOf4Pixels:  // for results with up to 4 channels
       return kBlockOf4Channels;
-    case k16ChannelsOf2Pixels:  // for results with 8, 24, 40 or 56 channels
+    case k16ChannelsOf2Pixels:  // for results with 8, 24, 40 or 56 channels: whole blocks of 8
       return kBlockOf8Channels;
-    case k64ChannelsOfPixel: {
-      // The element-wise engine can take results directly, without the share buffer. It doesn't
-      // support blocks of 4 channels then.
-      const bool goesDirectlyToElementWise = connection.sb.isDirectLink;
-      return kBlocksOf16To64Channels | (goesDirectlyToElementWise ? 0 : kBlockOf4Channels);
-    }
-    default:
+    case k64ChannelsOfPixel:
+      // Blocks of 4 channels must go through the share buffer. So they are impossible if the
+      // element-wise engine takes the result directly from the convolution engine.
+      if (connection.sb.isDirectLink) return kBlocksOf16To64Channels;
+      return kBlocksOf16To64Channels | kBlockOf4Channels;
+    default:  // computes 16 or 32 channels of a pixel
       return kBlockOf16Channels;
   }
 }
@@ -172,7 +172,8 @@ const PoolData* FindPool(const SBCtx& sb) {
   return data ? data : sb.FindConsumerData<PoolData>();
 }
 
-// Returns whether the whole image is one tile, or its tiles aren't known yet.
+// Returns whether the rows and columns of the image aren't cut into tiles, or the tiles aren't
+// known yet.
 bool MayHaveOneTile(const TileCfg& cfg) {
   return !cfg.IsComplete() || (cfg.counts.h == 1 && cfg.counts.w == 1);
 }
@@ -225,8 +226,8 @@ std::optional<BlkWalkerMode> SelectWalkerMode(const SBCtx& sb, OrderSet allowed)
   return std::nullopt;
 }
 
-// In memory, each pixel is filled up to a multiple of 4 channels, or to whole lines of 16 bytes.
-// Returns the shapes of blocks that suit what this connection requires.
+// In memory, each pixel is normally filled up to a multiple of 4 channels, or to whole lines of 16
+// bytes. Returns the shapes of blocks that suit what this connection requires.
 BlockSet GetBlocksForFilledChannels(const EngLinkCtx& connection) {
   constexpr BlockSet kFilledUpTo4 = kBlockOf4Channels | BlockMask(kTnpsBlk2);
   const BlockSet blocks = connection.blockShapes;
@@ -242,7 +243,7 @@ BlockSet GetBlocksForMemory(const EngLinkCtx& connection, const TileSize& tile) 
   const BlockSet blocks = GetBlocksForFilledChannels(connection);
   if (!(blocks & kBlocksOf4Or8Channels)) return blocks;
 
-  // Only use blocks of 4 or 8 channels if they divide the tile into the fewest blocks.
+  // Only use general blocks of 4 or 8 channels if they divide the tile into the fewest blocks.
   const BlockSet best = BlockMask(FindBlockWithLeastCount(blocks, tile));
   const bool areWorthIt = best & kBlocksOf4Or8Channels;
   return areWorthIt ? best : blocks & ~kBlocksOf4Or8Channels;
@@ -262,7 +263,7 @@ BlockSet RestrictFcBlock(const SBCtx& sb, BlockSet blocks, const TileSize& tile)
 // A shape of blocks for a tile in the share buffer, and the room that the tile needs with it.
 struct BlockChoice {
   uint8_t block = kNoBlock;
-  uint64_t bytes = 0;  // rounded up to whole regions of the buffer
+  uint64_t bytes = 0;  // rounded up to a multiple of 8 KB
   uint64_t count = 0;  // blocks
 };
 
@@ -306,7 +307,7 @@ bool ChooseBlock(SBCtx& connection, BlockSet shapes, const TileSize& tile) {
   connection.tile = tile;
   connection.block = best.block;
   constexpr uint64_t kSizeUnit = 4096;
-  connection.cachedSize = best.bytes / kSizeUnit;
+  connection.cachedSize = best.bytes / kSizeUnit;  // leaves no rest: `bytes` is a multiple of 8192
   return true;
 }
 
@@ -377,12 +378,12 @@ OrderSet GetReadableOrders(const EngLinkCtx& connection, uint8_t engine) {
   switch (engine) {
     case kConv:
     case kHsfl:  // the shuffler, which keeps data for later
-      return kNormalOrders;
+      return kOrderCXY | kOrderXCY | kOrderXYC;
     case kEwe:  // the element-wise engine
       // If the engine repeats a single channel for all channels of the other operand, it can only
       // read the order CXY.
       if (IsChannelRepeated(connection.sb)) return kOrderCXY;
-      return kNormalOrders | kOrderOfFullyConnected;
+      return kOrderCXY | kOrderXCY | kOrderXYC | kOrderOfFullyConnected;
     case kPool:
       return GetOrdersOfPool(connection);
     case kSte:  // the store engine, which writes to memory
@@ -392,9 +393,9 @@ OrderSet GetReadableOrders(const EngLinkCtx& connection, uint8_t engine) {
   }
 }
 
-// A convolution that writes its result in blocks for few channels can compute several neighbouring
-// pixels at once. Then it needs more of its input at a time. Records this in the connection `sb`,
-// from which the convolution reads.
+// A convolution that writes its result in blocks of 4 or 8 channels counts as one that computes
+// several neighbouring pixels at once. Such a convolution needs more of its input at a time.
+// Records this in the connection `sb`, from which the convolution reads.
 void SetEffectiveStride(SBCtx& sb, uint8_t resultBlock) {
   for (EngineData& data : sb.consumerData) {
     if (auto* convolution = std::get_if<ConvData>(&data)) {
@@ -432,19 +433,21 @@ bool CanUseBlockOf4Channels(const EngLinkCtx& connection) {
   return channels <= 4 && !needs16Channels && !IsChannelRepeated(connection.sb);
 }
 
-// In memory, each pixel is filled up to a multiple of 4 channels, or to whole lines of 16 bytes. If
-// the input of an engine requires one of these, its result normally requires it, too. Results of
-// convolutions don't. If both are required for a result, the multiple of 4 counts.
+// In memory, each pixel is normally filled up to a multiple of 4 channels, or to whole lines of 16
+// bytes. If the input of an engine requires one of these, its result normally requires it, too.
+// Results of convolutions don't. If both are required for a result, the multiple of 4 normally
+// counts.
 void InheritChannelMultiple(EngLinkCtx& connection, const EngLinkCtx& input) {
   const uint32_t inherited = input.blockCModeRequirement, own = connection.blockCModeRequirement;
   if (connection.sb.producer == kConv || inherited == 0) return;
   SetBlockCModeRequirement(connection, own == 0 ? inherited : std::min(own, inherited));
 }
 
-// Returns the shapes of blocks that suit a connection if an engine computes another tensor from it.
+// Returns the shapes of blocks that suit a connection from which an engine computes another tensor.
 BlockSet GetBlocksForReaders(const EngLinkCtx& connection) {
   const SBCtx& sb = connection.sb;
-  // The store engine supports fewer shapes in the order XCY if it isn't the only reader.
+  // The store engine supports fewer shapes if other engines read the connection, too, and the
+  // blocks lie row by row (XCY).
   const bool isAlsoStored = sb.consumers & kSte;
   const bool hasFewerShapes = isAlsoStored && sb.walkerMode == BlkWalkerMode::XCY;
   const BlockSet blocks = connection.remainingShapes;
@@ -527,8 +530,8 @@ static BlockSet GetBlocksThatBecome(uint8_t written, llvm::ArrayRef<BlockChange>
   return 0;
 }
 
-// Returns the blocks that the element-wise engine can read if it must write the block `written`. It
-// writes most blocks as it reads them, and changes a few.
+// Returns the kinds of blocks that the element-wise engine can read if it must write the kind
+// `written`. It writes most kinds as it reads them, and converts those in kElementWiseChanges.
 static BlockSet GetSourcesOfElementWise(uint8_t written) {
   const BlockSet unchanged = BlockMask(written) & kEweKeeps;
   return unchanged | GetBlocksThatBecome(written, kElementWiseChanges);
@@ -593,11 +596,11 @@ bool SetUpConnections(ConnectionList& connections) {
   for (EngLinkCtx& connection : connections) {
     // The element-wise engine can get some results of convolutions without the share buffer.
     if (connection.mayBeDirect) connection.sb.isDirectLink = CanBeDirect(connection);
-    // There is no layout yet, so the description isn't complete.
+    // The layout may not be chosen yet, so the description needn't be complete.
     if (!IsValidSBCtx(connection.sb, /*isComplete=*/false)) return false;
 
-    // If an input needs a multiple of 16 channels in memory, for example, this normally holds for
-    // the result, too. Then it can't have blocks of 4 channels.
+    // If the pixels of an input must be filled up to whole lines in memory, for example, this
+    // normally holds for the result, too. Then it can't have blocks of 4 channels.
     for (const EngLinkCtx* input : connection.inputs) InheritChannelMultiple(connection, *input);
 
     SetSupportedLayouts(connection);
@@ -626,7 +629,8 @@ static bool ContainsReadTiles(const TileSeries& written, const TileSeries& read,
   if (endOfFirstRead > written.first.*axis) return false;
   if (count == 1) return true;
   if (!ContainsSecondTile(written, read, axis, partStart)) return false;
-  // If both series have the same step, all further tiles lie within the written ones, too.
+  // If there are more than two tiles, `read` and `written` must have the same step. Then each
+  // further tile that is read also lies within the written one with the same number.
   return count == 2 || read.step.*axis == written.step.*axis;
 }
 
@@ -642,8 +646,8 @@ bool HoldsKeptTensor(const EngLinkCtx& connection) {
          ContainsReadTiles(written, read, counts.w, &TileSize::w, kept.left);
 }
 
-// After a layout was chosen for `connection`, restricts the connections from which its producer
-// reads to layouts that suit this choice.
+// After a layout was chosen for `connection`, updates the connections from which its producer
+// reads. They keep only those layouts that suit this choice.
 static void RestrictInputs(const EngLinkCtx& connection) {
   const SBCtx& sb = connection.sb;
   for (EngLinkCtx* input : connection.inputs) {

@@ -10,9 +10,10 @@
 #include "proprietary/backends/zuna/v3/buffer/Blocks.h"
 #include "proprietary/backends/zuna/v3/dialect/Modes.h"
 
-// A connection passes the tiles that one engine writes to the engines that read them. The tiles lie
-// in the share buffer, divided into blocks. All engines of a connection must support this kind of
-// block (see Blocks.h), and the order in which they go through the blocks of a tile, its walker.
+// A connection passes the tiles that one engine writes to the engines that read them. Normally, the
+// tiles lie in the share buffer, divided into blocks. All engines of a connection must support this
+// kind of block (see Blocks.h), and the order in which they go through the blocks of a tile, its
+// walker.
 
 namespace quiren::zuna::V3_0 {
 
@@ -37,8 +38,8 @@ struct KeptTensor {
 
 // A connection, with what is known about the engines at its ends.
 struct EngLinkCtx {
-  // The channel mode that the data needs if it goes to memory, 4 or 16 (see BufferPitch.h). It is 0
-  // if both are possible.
+  // The channel mode that the blocks of the data should have in the share buffer, 4 or 16 (see
+  // BufferPitch.h). It is 0 if neither is required.
   uint32_t blockCModeRequirement = 0;
   // Whether the element-wise engine may take the data from the convolution directly, without the
   // share buffer.
@@ -52,7 +53,7 @@ struct EngLinkCtx {
   // The connections from which the writing engine gets its input.
   llvm::SmallVector<EngLinkCtx*, 2> inputs;
 
-  std::optional<KeptTensor> kept;  // set if a later step reads the data again
+  std::optional<KeptTensor> kept;  // set if the shuffler keeps the data for a later step
 
   SBCtx sb;
 
@@ -72,8 +73,8 @@ struct EngLinkCtx {
 // list because connections point to each other.
 using ConnectionList = std::list<EngLinkCtx>;
 
-// Sets `connection.blockCModeRequirement` to `value`. It becomes 16 instead of 4 if a resize reads
-// or writes the connection and shrinks the height to less than 2/5.
+// Sets `connection.blockCModeRequirement` to `value`. It becomes 16 instead of 4 if a resize that
+// has already been added as a reader or writer shrinks the height to less than 2/5.
 void SetBlockCModeRequirement(EngLinkCtx& connection, uint32_t value);
 
 // Return the shapes, or orders, of blocks that all engines of the connection support. `incoming`
@@ -85,13 +86,14 @@ OrderSet AllowedWalkerModes(const EngLinkCtx& connection, OrderSet incoming);
 BlockSet GetSourceBlocks(const EngLinkCtx& connection);
 
 // Sets the possible shapes and orders of blocks for each connection. Returns false if there are
-// none for one of the connections, or if its description contradicts itself.
+// none for one of the connections, or if its description isn't valid (see IsValidSBCtx).
 bool SetUpConnections(ConnectionList& connections);
 // Returns whether each tile of a kept tensor contains the part that the later step reads for its
 // own tile with the same number.
 bool HoldsKeptTensor(const EngLinkCtx& connection);
 // Chooses the shape and the order of blocks for each connection, so that its data takes little
-// room. Returns false if nothing is left to choose from for one of the connections.
+// room. Returns false if nothing is left to choose from for one of the connections, or if its data
+// doesn't fit.
 bool SelectLayouts(ConnectionList& connections);
 
 }  // namespace quiren::zuna::V3_0

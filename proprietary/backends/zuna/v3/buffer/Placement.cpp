@@ -30,7 +30,7 @@ const auto kSBRegions = MakeRegions(/*unitSize=*/4096, 2u, 2u, 2u, 2u, 4u, 4u);
 
 // A step that uses the convolution buffer, and the rows of the buffer that its largest tile needs.
 struct BufferedStep {
-  const TileCtx* layer;
+  const TileCtx* step;
   uint32_t index;  // of the step, among all steps
   uint64_t inputRows, filterRows;
 };
@@ -51,20 +51,22 @@ uint64_t GetFilterRows(const CBFormulaV2& formula, const TileCfg& cfg) {
   return CountSlices(formula.step) * formula.GetRowCbWgt(outputs);
 }
 
-// Returns the steps that use the convolution buffer, with the rows that they need there. `cfgs` has
-// the tiles of each step, and `modes` the layout of its filter. With `hasLeadingChannels`, the rows
-// also have room for channels that lie before the input and aren't needed. They are loaded with it
-// because memory is read in pieces of 16 bytes.
-BufferedSteps GetBufferedSteps(llvm::ArrayRef<TileCtx> steps, llvm::ArrayRef<TileCfg> cfgs,
-                               llvm::ArrayRef<ConvWeightMode> modes, bool hasLeadingChannels) {
+// Returns the steps that use the convolution buffer, with the rows that they need there. `tiles`
+// and `weightModes` have an element for each step. A weight mode says how the filter is stored.
+//
+// Memory is read in pieces of 16 bytes. If the input begins inside of a piece, the channels before
+// it are loaded as well. With `hasLeadingChannels`, the rows have room for these channels.
+BufferedSteps GetBufferedSteps(llvm::ArrayRef<TileCtx> steps, llvm::ArrayRef<TileCfg> tiles,
+                               llvm::ArrayRef<ConvWeightMode> weightModes,
+                               bool hasLeadingChannels) {
   BufferedSteps buffered;
   for (uint32_t i = 0; i < steps.size(); ++i) {
     if (!steps[i].UsesConvolutionBuffer()) continue;
-    const CBFormulaV2 formula{steps[i], modes[i], hasLeadingChannels};
-    buffered.push_back({.layer = &steps[i],
+    const CBFormulaV2 formula{steps[i], weightModes[i], hasLeadingChannels};
+    buffered.push_back({.step = &steps[i],
                         .index = i,
-                        .inputRows = GetInputRows(formula, cfgs[i]),
-                        .filterRows = GetFilterRows(formula, cfgs[i])});
+                        .inputRows = GetInputRows(formula, tiles[i]),
+                        .filterRows = GetFilterRows(formula, tiles[i])});
   }
   return buffered;
 }
@@ -95,8 +97,8 @@ bool AddSharedPlacesForInputs(const BufferedSteps& steps, MemoryRequests& reques
          AddRequest(requests, largest[1], kActivations);
 }
 
-// Returns how many places the tiles of a step's input take in turn. With CBMode::Ping, they all use
-// the same place. The images of a 3-D convolution go through a single ring.
+// Returns how many places of the convolution buffer are for inputs in this mode. With CBMode::Ping,
+// all tiles use the same place. The images of a 3-D convolution go through a single ring.
 uint32_t CountInputPlaces(const TileCtx& step, CBMode mode) {
   return mode == CBMode::Ping || IsConv3D(step.kind) ? 1 : 2;
 }
@@ -106,8 +108,8 @@ uint32_t CountInputPlaces(const TileCtx& step, CBMode mode) {
 bool AddPlacesForInputs(const BufferedSteps& steps, CBMode mode, MemoryRequests& requests) {
   if (mode == CBMode::CrossLayerPingPong) return AddSharedPlacesForInputs(steps, requests);
   // All other modes are for a single step.
-  const BufferedStep& step = steps.front();
-  return AddRequest(requests, step.inputRows, kActivations, CountInputPlaces(*step.layer, mode));
+  const BufferedStep& single = steps.front();
+  return AddRequest(requests, single.inputRows, kActivations, CountInputPlaces(*single.step, mode));
 }
 
 // Adds requests for the places that the filters of all steps need in the convolution buffer.
@@ -134,17 +136,17 @@ bool MakeRequests(const BufferedSteps& steps, ActAndWgtPlacements modes, MemoryR
 
 CBPlace::Halves GetRing(UnitRange range) { return {range, {range.end - 1, range.end}}; }
 
-// Several steps put their tiles into two places in turn. Returns which of the two the step at
-// `index` uses for its first tile, and which for its second one. Three steps, for example, use the
-// places 0, 1 and 0 for their first tiles, and 1, 0 and 1 for their second ones.
+// One or several steps put their tiles into two places in turn. Returns which of the two the step
+// at `index` uses for its first tile, and which for its second one. Three steps, for example, use
+// the places 0, 1 and 0 for their first tiles, and 1, 0 and 1 for their second ones.
 CBPlace::Halves GetAlternatingPlaces(llvm::ArrayRef<UnitRange> places, size_t index, size_t count) {
   const size_t first = index % 2;
   const size_t second = count % 2 ? 1 - first : first;
   return {places[first], places[second]};
 }
 
-// Returns where the step at `index` has its input in the convolution buffer. `ranges` begins with
-// the places for inputs.
+// Returns where a step has its input in the convolution buffer. `ranges` begins with the places for
+// inputs. The step is at `index` among the `count` steps that use the buffer.
 CBPlace::Halves GetInputPlace(const TileCtx& step, CBMode mode, llvm::ArrayRef<UnitRange> ranges,
                               size_t index, size_t count) {
   if (mode == CBMode::Ping) return {ranges[0], ranges[0]};
@@ -158,8 +160,8 @@ CBPlace::Halves GetFilterPlace(CBMode mode, llvm::ArrayRef<UnitRange> ranges, si
                                size_t count) {
   if (mode == CBMode::Ring) return GetRing(ranges[0]);
   if (mode == CBMode::PingPong) return GetAlternatingPlaces(ranges, index, count);
-  // With WeightNoReload, each layer has one place for its filter. With Ping, there is only one
-  // layer.
+  // In the modes WeightNoReload and Ping, each layer has a single place for its filter, which all
+  // of its tiles use. So return this place twice.
   return {ranges[index], ranges[index]};
 }
 
@@ -176,16 +178,17 @@ CBPlace GetPlace(const TileCtx& step, size_t index, size_t count, ActAndWgtPlace
 }
 
 // If the input or the filter of a step consists of several parts, the engine must know how many
-// rows of the buffer each part takes. Writes these numbers to `place`. `step` has the sums of all
-// parts.
-void SetRowsOfParts(const BufferedStep& step, CBPlace& place) {
+// rows of the buffer each part takes. Writes these numbers to `place`. `buffered` has the sums of
+// all parts.
+void SetRowsOfParts(const BufferedStep& buffered, CBPlace& place) {
+  const TileCtx& step = *buffered.step;
   // An input can consist of several images, or of two tensors.
-  const uint32_t images = CountImagesInBuffer(*step.layer);
-  if (images != 1) place.rowsPerImage = step.inputRows / images;
+  const uint32_t images = CountImagesInBuffer(step);
+  if (images != 1) place.rowsPerImage = buffered.inputRows / images;
   // A transposed convolution computes several output pixels for each input pixel, and has a filter,
   // called a slice, for each of them.
-  if (step.layer->kind == Kind::TransposedConv) {
-    place.sliceRows = step.filterRows / CountSlices(*step.layer);
+  if (step.kind == Kind::TransposedConv) {
+    place.sliceRows = buffered.filterRows / CountSlices(step);
   }
 }
 
@@ -195,17 +198,36 @@ void WritePlaces(const BufferedSteps& steps, ActAndWgtPlacements modes,
                  llvm::ArrayRef<UnitRange> ranges, llvm::MutableArrayRef<CBPlace> places) {
   for (size_t i = 0; i < steps.size(); ++i) {
     CBPlace& place = places[steps[i].index];
-    place = GetPlace(*steps[i].layer, i, steps.size(), modes, ranges);
+    place = GetPlace(*steps[i].step, i, steps.size(), modes, ranges);
     SetRowsOfParts(steps[i], place);
   }
 }
 
+// Returns whether the filter has the mode Ping, in which all its tiles use the same place in the
+// convolution buffer. This mode is only possible if a single step uses the buffer.
+bool HasSinglePlaceForFilter(const ActAndWgtPlacements& modes) {
+  return modes.weights == CBMode::Ping;
+}
+
+// Returns whether a compressed filter is too large for the convolution buffer. If one of `modes`
+// has a single place for the filter, the filter must have less than 256 KB. A larger one doesn't
+// fit in a mode with two places either, since these would take the whole buffer of 512 KB. Without
+// a mode that has a single place, this function sets no limit.
+bool IsFilterTooLarge(const BufferedSteps& steps, llvm::ArrayRef<ActAndWgtPlacements> modes) {
+  constexpr uint32_t kLimit = 256 * 1024;
+  if (llvm::none_of(modes, HasSinglePlaceForFilter)) return false;
+  const BufferedStep& single = steps.front();
+  return single.step->hasCompressedFilter && IsConvolution(single.step->kind) &&
+         single.filterRows * kCBRowBytes >= kLimit;
+}
+
 // Finds places for the inputs and filters of all steps in the convolution buffer, and writes them
 // to `places`. Tries `modesToTry` in their order, and returns the first one in which everything
-// fits, or std::nullopt if there is none.
+// fits. Returns std::nullopt if there is none, or if a compressed filter is too large.
 std::optional<ActAndWgtPlacements> PlaceInFirstFittingMode(
     const BufferedSteps& steps, llvm::ArrayRef<ActAndWgtPlacements> modesToTry,
     llvm::MutableArrayRef<CBPlace> places) {
+  if (IsFilterTooLarge(steps, modesToTry)) return std::nullopt;
   MemoryRequests requests;
   for (const ActAndWgtPlacements& modes : modesToTry) {
     if (!MakeRequests(steps, modes, requests)) continue;
@@ -255,7 +277,7 @@ std::optional<llvm::SmallVector<UnitRange, 8>> AllocateTables(llvm::ArrayRef<Tab
   return AllocateRequests(buffer, requests);
 }
 
-// Returns the buffer on the chip for tables of this kind.
+// Returns a region as large as the buffer for tables of this kind. It always begins at 0.
 const MemoryRegion& GetTableBuffer(TableKind kind) {
   return kind == TableKind::Convolution ? kConvolutionTableBuffer : kTableBuffer;
 }
@@ -364,9 +386,9 @@ bool RoundSlotsOfResizes(const ConnectionList& connections, Slots& slots) {
   return true;
 }
 
-// Rounds the sizes of the slots up to whole regions of the share buffer, since two engines can't
-// write to the same region. If there are second operands, the loader can have two slots. These can
-// share a region, so they aren't rounded up.
+// Rounds the sizes of the slots up to multiples of 8 KB, the size of the smallest regions, since
+// two engines can't write to the same region. If there are second operands, the loader can have two
+// slots. These can share a region, so they aren't rounded up.
 void RoundUpToRegions(Slots& slots) {
   const bool canLoaderShare = slots[kSecondOperandSlot].has_value();
   for (uint32_t i = 0; i < kSlots; ++i) {
@@ -459,49 +481,33 @@ uint32_t GetNumOfMemoryRequests(CBMode mode) {
   return mode == CBMode::PingPong || mode == CBMode::CrossLayerPingPong ? 2 : 1;
 }
 
-// Returns whether all tiles of the filter use the same place in the convolution buffer.
-static bool HasSinglePlaceForFilter(const ActAndWgtPlacements& modes) {
-  return modes.weights == CBMode::Ping;
-}
-
-// Returns whether a compressed filter is too large for the convolution buffer. If one of `modes`
-// has a single place for the filter, the filter must have less than 256 KB. A larger one doesn't
-// fit in a mode with two places either: two places of 256 KB would take the whole buffer.
-static bool IsFilterTooLarge(const BufferedStep& step, llvm::ArrayRef<ActAndWgtPlacements> modes) {
-  constexpr uint32_t kLimit = 256 * 1024;
-  return step.layer->hasCompressedFilter && IsConvolution(step.layer->kind) &&
-         step.filterRows * kCBRowBytes >= kLimit && llvm::any_of(modes, HasSinglePlaceForFilter);
-}
-
 static bool HaveLeadingChannels(llvm::ArrayRef<TileCtx> steps) {
   return llvm::any_of(
       steps, [](const TileCtx& step) { return step.parts[0].leading || step.parts[1].leading; });
 }
 
-// Finds places in the convolution buffer for the inputs and filters of all steps. `cfgs` has the
-// tiles of each step, `weightModes` the layout of its filter, and `places` gets its places.
-// `placements` are the ways to share the buffer that may be tried. If it is empty, all are tried.
-// Returns the first way in which everything fits, or std::nullopt if there is none.
+// Finds places in the convolution buffer for the inputs and filters of all steps, and writes them
+// to `places`. A mode says how tiles share the buffer, for example whether they take turns in two
+// places. Returns the first one of `modesToTry` in which everything fits. Returns std::nullopt if
+// there is none, or if a compressed filter is too large. If `modesToTry` is empty, tries all modes.
 std::optional<CBResult> PlaceConvolutions(llvm::ArrayRef<TileCtx> steps,
-                                          llvm::ArrayRef<TileCfg> cfgs,
+                                          llvm::ArrayRef<TileCfg> tiles,
                                           llvm::ArrayRef<ConvWeightMode> weightModes,
-                                          llvm::ArrayRef<ActAndWgtPlacements> placements,
+                                          llvm::ArrayRef<ActAndWgtPlacements> modesToTry,
                                           llvm::MutableArrayRef<CBPlace> places) {
-  llvm::SmallVector<ActAndWgtPlacements, 4> allPlacements;
-  if (placements.empty()) {
-    allPlacements = GetPlacements(steps);
-    placements = allPlacements;
+  llvm::SmallVector<ActAndWgtPlacements, 4> allModes;
+  if (modesToTry.empty()) {
+    allModes = GetPlacements(steps);
+    modesToTry = allModes;
   }
 
   // Memory is read in pieces of 16 bytes, so a tile can begin with channels that it doesn't need.
-  // First try all `placements` with these leading channels. If none fits, try all without them.
+  // First try to find room for these leading channels as well, and then do without them.
   for (const bool hasLeadingChannels : {true, false}) {
-    const BufferedSteps buffered = GetBufferedSteps(steps, cfgs, weightModes, hasLeadingChannels);
+    const BufferedSteps buffered = GetBufferedSteps(steps, tiles, weightModes, hasLeadingChannels);
     if (buffered.empty()) return CBResult{};  // no step uses the buffer
-    if (!IsFilterTooLarge(buffered.front(), placements)) {
-      const auto fittingMode = PlaceInFirstFittingMode(buffered, placements, places);
-      if (fittingMode) return CBResult{*fittingMode, /*dropsLeadingChannels=*/!hasLeadingChannels};
-    }
+    const auto fittingMode = PlaceInFirstFittingMode(buffered, modesToTry, places);
+    if (fittingMode) return CBResult{*fittingMode, /*dropsLeadingChannels=*/!hasLeadingChannels};
     if (!HaveLeadingChannels(steps)) break;  // the second attempt would be the same
   }
   return std::nullopt;
@@ -530,23 +536,24 @@ bool PlaceTables(const TableRequests& requests, TablePlaces& places) {
 }
 
 // Returns the sizes of the slots into which the share buffer is divided for these connections, or
-// std::nullopt if they are larger than the buffer.
+// std::nullopt if they are too large.
 static std::optional<Slots> GetSlotSizes(const ConnectionList& connections) {
   Slots slots;
   if (!ComputeSlotSizes(connections, slots)) return std::nullopt;
   // A resize can only read from slots of 4, 8, 16 or 32 KB.
   if (!RoundSlotsOfResizes(connections, slots)) return std::nullopt;
-  // Normally, slots get whole regions of the buffer, unless there are more slots than regions.
+  // Normally, round the slots up to multiples of 8 KB, unless there are more slots than regions.
   if (CountUsedSlots(slots) <= std::size(kSBRegions)) RoundUpToRegions(slots);
 
-  // The last tensor that goes to memory normally gets the rest of the buffer.
+  // Normally, the unused part of the share buffer goes to the slot of the last tensor that the
+  // store engine copies to memory.
   const auto unusedBytes = GetUnusedBytes(slots);
   if (!unusedBytes) return std::nullopt;  // the slots are larger than the buffer
   GiveUnusedBytes(connections, *unusedBytes, slots);
   return slots;
 }
 
-// Divides the share buffer into slots: two for the loader, and one for each other engine that
+// Divides the share buffer into slots: up to two for the loader, and one for each other engine that
 // writes. `places` gets the slot of each connection. Returns false if the slots don't fit.
 bool PlaceConnections(const ConnectionList& connections, llvm::SmallVectorImpl<UnitRange>& places) {
   const std::optional<Slots> slots = GetSlotSizes(connections);

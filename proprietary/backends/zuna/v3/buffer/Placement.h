@@ -17,11 +17,11 @@
 namespace quiren::zuna::V3_0 {
 
 // How the tiles of an input, or of a filter, share the convolution buffer. The first two modes are
-// for several layers that are computed together, the others for a single layer.
+// for several layers that use the buffer at the same time, the others for a single one.
 enum class CBMode : uint8_t {
   CrossLayerPingPong = 1,  // the inputs of all layers take turns in the same two places
   WeightNoReload = 3,      // the filter of each layer has a place of its own, and stays there
-  PingPong = 5,            // the tiles take turns in two places
+  PingPong = 5,            // the tiles normally take turns in two places
   Ring = 7,                // the data goes through a ring, where it replaces what has been read
   Ping = 8                 // all tiles use the same place, one after the other
 };
@@ -34,8 +34,8 @@ struct ActAndWgtPlacements {
 // Returns all modes in which these steps can use the convolution buffer, in the order in which they
 // should be tried. Returns none if no step uses it.
 llvm::SmallVector<ActAndWgtPlacements, 4> GetPlacements(llvm::ArrayRef<TileCtx> steps);
-// Returns how many places an input or a filter needs in this mode. The input of a 3-D convolution
-// only needs one, even with PingPong.
+// Returns how many places an input or a filter normally needs in this mode. Ignores that the input
+// of a 3-D convolution only needs one with PingPong.
 uint32_t GetNumOfMemoryRequests(CBMode mode);
 
 // Where a step has its data in the convolution buffer, in rows.
@@ -59,26 +59,28 @@ struct CBResult {
   bool dropsLeadingChannels = false;  // see CBFormulaV2::hasLeadingChannels
 };
 // Finds a place for each step that uses the convolution buffer, and writes it to the step's element
-// of `places`. Tries the modes of `placements` in their order, or all that GetPlacements returns if
-// `placements` is empty. Returns std::nullopt if it finds none in which the steps fit.
+// of `places`. `tiles` and `weightModes` have an element for each step. Tries `modesToTry` in their
+// order, or all modes that GetPlacements returns if `modesToTry` is empty. Returns std::nullopt if
+// the steps don't fit in any of them, or if a compressed filter is too large.
 std::optional<CBResult> PlaceConvolutions(llvm::ArrayRef<TileCtx> steps,
-                                          llvm::ArrayRef<TileCfg> cfgs,
+                                          llvm::ArrayRef<TileCfg> tiles,
                                           llvm::ArrayRef<ConvWeightMode> weightModes,
-                                          llvm::ArrayRef<ActAndWgtPlacements> placements,
+                                          llvm::ArrayRef<ActAndWgtPlacements> modesToTry,
                                           llvm::MutableArrayRef<CBPlace> places);
 
-// The kinds of tables that engines read: the slopes of PReLU, second operands of the element-wise
-// engine, and the parameters of convolutions. A table has one or several values for each output
-// channel, or a single value for all. Each kind has a configuration buffer of its own.
+// The kinds of tables that PlaceTables places: the slopes of PReLU, second operands of the
+// element-wise engine, and the parameters of convolutions. A table has one or several values for
+// each output channel, or a single value for all. Each kind has a configuration buffer of its own.
 enum class TableKind : uint8_t { Slopes, Operands, Convolution };
 // A table that needs a place.
 struct TableRequest {
   const TileCfg* cfg = nullptr;  // the tiles of the layer that the table is for
-  uint32_t rows = 1;             // values for each channel
+  uint32_t rows = 1;             // of values: several only for transposed convolutions
   bool isScalar = false;         // there is one value for all channels
 };
-// Where a table begins, in units of 16 bytes. The addresses of slopes begin with 64, behind the
-// addresses of second operands.
+// The address of a table in the configuration buffers, in units of 16 bytes. Second operands have
+// the addresses 0 to 63, and slopes those from 64 on. The parameters of convolutions have addresses
+// of their own, which begin with 0.
 struct TablePlace {
   bool operator==(const TablePlace&) const = default;
 
@@ -92,8 +94,9 @@ using TablePlaces = std::array<llvm::SmallVector<TablePlace, 4>, 3>;
 // Finds a place for each table. Returns false if they don't fit.
 bool PlaceTables(const TableRequests& requests, TablePlaces& places);
 
-// Finds a place in the share buffer for each connection, in units of 4 KB. SelectLayouts must have
-// chosen their layouts before. Returns false if the connections don't fit.
+// Finds a place in the share buffer for each connection, in units of 4 KB. Connections that the
+// same engine writes normally share a place. SelectLayouts must have chosen their layouts before.
+// Returns false if the connections don't fit.
 bool PlaceConnections(const ConnectionList& connections, llvm::SmallVectorImpl<UnitRange>& places);
 
 }  // namespace quiren::zuna::V3_0

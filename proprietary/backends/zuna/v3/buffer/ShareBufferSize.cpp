@@ -72,7 +72,8 @@ class SizeRule {
   uint64_t GetTotal() const {
     if (context_.consumers == 0) return kNoSize;
 
-    // Ask the engine that writes, and then each engine that reads.
+    // Compute how many bytes the writing engine needs, and then the most that a reading engine
+    // needs.
     const uint64_t written = GetWritten();
     uint64_t read = 0;
     for (uint32_t bit = 0; bit < 8; ++bit) {
@@ -80,7 +81,7 @@ class SizeRule {
       if (isConsumer) read = std::max(read, GetNeedOfConsumer(1u << bit, written));
     }
 
-    // If the transposer (kTnps) writes the data, its need depends on that of the readers.
+    // If the transposer (kTnps) writes the data, its need can depend on that of the readers.
     const uint64_t needed = std::max(producer_ == kTnps ? GetTransposed(read) : written, read);
     return context_.consumers & kResz ? RoundForResize(needed) : needed;
   }
@@ -97,8 +98,8 @@ class SizeRule {
     return IsPoolBlock(layout_.block) ? kBlockBytes : blockBytes_;
   }
   // Returns how many blocks lie in the share buffer up to the one in the column `column` and with
-  // the channels `channels`, both counted in blocks from 0. All of them are in the first row of
-  // blocks, and don't lie plane by plane.
+  // the channels `channels`, both counted in blocks from 0. The block must be in the first row of
+  // blocks, and the order of the blocks mustn't be kPlaneByPlane.
   uint64_t CountBlocksUpToPosition(uint64_t column, uint64_t channels) const {
     const uint64_t blocksBefore =
         walker_ == kRowByRow ? channels * blocksW_ + column : column * blocksC_ + channels;
@@ -108,7 +109,7 @@ class SizeRule {
   // first columns.
   uint64_t CountBlocksToLastChannels() const { return blocksW_ * (blocksC_ - 1) + 1; }
 
-  // Returns how many bytes of the share buffer the producer needs for what it writes.
+  // Returns how many bytes the producer needs for its result, or 0 for the transposer.
   uint64_t GetWritten() const;
   uint64_t GetWrittenByConvolution() const;
   uint64_t GetWrittenByDecoder() const;
@@ -140,8 +141,9 @@ class SizeRule {
   uint64_t GetStoredFromConvolution(const ConvData& convolution) const;
   uint64_t GetStoredFromPool() const;
   uint64_t GetStoredFromOthers(uint8_t writer) const;
-  // Returns whether the store engine takes whole rows of blocks from most engines. It does so for
-  // blocks of 4 channels, and if it moves channels to neighbouring pixels.
+  // Returns whether the store engine normally needs room for whole rows of blocks. It does for
+  // blocks of 4 channels, and if it moves channels to neighbouring pixels. The results of some
+  // engines, such as the pool, have rules of their own.
   bool StoresRowsOfBlocks() const {
     return hasBlocksOf4Channels_ || GetConsumer<SteData>().movesDepthToSpace;
   }
@@ -153,8 +155,9 @@ class SizeRule {
   const BlockInfo& block_;
   const Mode walker_;
   const uint64_t elementBytes_, blockBytes_;
-  const bool hasBlocksOf4Channels_;             // GBlk9, for tensors with at most 4 channels
-  const uint64_t blocksC_, blocksW_, blocksH_;  // of the tile, along each axis
+  const bool hasBlocksOf4Channels_;  // GBlk9, for tensors with at most 4 channels
+  // How many blocks the tile has along each axis. With GBlk9, `blocksW_` is greater by 1.
+  const uint64_t blocksC_, blocksW_, blocksH_;
 };
 
 // Returns how many bytes the producer, the engine that writes a tensor, needs in the share buffer.
@@ -164,7 +167,7 @@ uint64_t SizeRule::GetWritten() const {
       return GetWrittenByDecoder();
     case kConv:
       return GetWrittenByConvolution();
-    case kEwe:  // the element-wise engine needs as much for its result as for its first operand
+    case kEwe:  // the element-wise engine needs as much as its first operand would in this layout
       return GetShareBufferSize(*std::get<EweData>(producerData_).firstInput, layout_);
     case kPool:
       return GetWrittenByPool();
@@ -179,7 +182,8 @@ uint64_t SizeRule::GetWritten() const {
   }
 }
 
-// Returns the bytes that a convolution needs for what it writes: usually four blocks.
+// Returns how many bytes of the share buffer a convolution needs for its result: usually four
+// blocks.
 uint64_t SizeRule::GetWrittenByConvolution() const {
   constexpr uint64_t kUsualBlocks = 4;
   if (context_.isDirectLink) return 0;  // it doesn't write the share buffer
@@ -190,7 +194,7 @@ uint64_t SizeRule::GetWrittenByConvolution() const {
   return blockPairs * 2 * blockBytes_;
 }
 
-// Returns the bytes that a pool needs for what it writes.
+// Returns how many bytes of the share buffer a pool needs for its result.
 uint64_t SizeRule::GetWrittenByPool() const {
   if (std::get<PoolData>(producerData_).isGlobal) return kBlockBytes;
   if (walker_ == kRowByRow) return blocksW_ * blocksC_ * kBlockBytes;
@@ -198,7 +202,8 @@ uint64_t SizeRule::GetWrittenByPool() const {
   return LogNoSize("Unknown status in Pool (producer) for SB size calculation");
 }
 
-// Returns the bytes that the loader needs for the tensor that it brings from memory.
+// Returns how many bytes of the share buffer the loader needs for the tensor that it brings from
+// memory.
 uint64_t SizeRule::GetWrittenByLoader() const {
   if (hasBlocksOf4Channels_) return (layout_.tile.w / block_.w + 1) * blockBytes_;
   if (walker_ == kRowByRow) return CountBlocksToLastChannels() * blockBytes_;
@@ -222,8 +227,8 @@ uint64_t SizeRule::CountBlocksOfDecodedColumns() const {
   return touchedBlocks * blocksC_;
 }
 
-// Returns the bytes that the decoder (ADEC), which brings data from memory, needs for what it
-// writes. Depending on the order of the blocks, it needs room for a row of them, or for some
+// Returns how many bytes of the share buffer the decoder (ADEC) needs for the data that it brings
+// from memory. Depending on the order of the blocks, it needs room for a row of them, or for some
 // columns.
 uint64_t SizeRule::GetWrittenByDecoder() const {
   if (walker_ == kPlaneByPlane) {
@@ -250,14 +255,15 @@ uint64_t SizeRule::GetNeedOfConsumer(uint8_t engine, uint64_t written) const {
       return GetTransposed(written);
     case kResz:  // the resize
       return GetReadByResize();
-    case kHsfl:  // the shuffler, which keeps parts of tiles for later
+    case kHsfl:  // the shuffler, which keeps data for later
       return GetReadByShuffler();
     default:  // the store engine, which writes to memory
       return GetReadByStore();
   }
 }
 
-// Returns the bytes that the element-wise engine needs for what it reads: usually two blocks.
+// Returns how many bytes of the share buffer the element-wise engine needs for an operand: usually
+// two blocks.
 uint64_t SizeRule::GetReadByElementWise() const {
   if (GetConsumer<EweData>().broadcastsChannel) {
     constexpr uint32_t kColumnsOfTwoBlocks = 32;  // of an operand with a single channel
@@ -267,17 +273,18 @@ uint64_t SizeRule::GetReadByElementWise() const {
   return (context_.isX2Mode ? 4 : 2) * blockBytes_;
 }
 
-// Returns the bytes that the shuffler, which keeps parts of tiles for later, needs for what it
-// reads.
+// Returns how many bytes of the share buffer the shuffler, which keeps data for later, needs for
+// its input.
 uint64_t SizeRule::GetReadByShuffler() const {
   const uint64_t bytes = producer_ == kPool ? kBlockBytes : blockBytes_;  // of a block
   if (walker_ == kRowByRow) return CountBlocksToLastChannels() * bytes;
   return (walker_ == kPlaneByPlane ? 1 : blocksC_) * bytes;
 }
 
-// Returns how many bytes the transposer needs if the blocks lie row by row. These are the `other`
-// bytes that the engine on the other side needs, rounded up to whole rows. If `other` is 0, the
-// transposer needs the rows with all channels.
+// Returns how many bytes the transposer needs if the blocks lie row by row. The engine at the other
+// end of the connection needs `other` bytes, which are rounded up to whole rows of blocks with the
+// same channels. If `other` is 0, returns the bytes of one such row for each block along the
+// channels.
 uint64_t SizeRule::GetTransposedRowByRow(uint64_t other) const {
   if (other == kNoSize) return kNoSize;
   const uint64_t rowBytes = blocksW_ * blockBytes_;
@@ -286,8 +293,8 @@ uint64_t SizeRule::GetTransposedRowByRow(uint64_t other) const {
   return rows * rowBytes;
 }
 
-// Returns the bytes that the transposer needs for what it writes, or for what it reads. The engine
-// on the other side of the share buffer needs `other` bytes.
+// Returns how many bytes of the share buffer the transposer needs, whether it writes the connection
+// or reads it. The engine at the other end of the connection needs `other` bytes.
 uint64_t SizeRule::GetTransposed(uint64_t other) const {
   if (hasBlocksOf4Channels_) return blockBytes_;
   if (walker_ == kRowByRow) return GetTransposedRowByRow(other);
@@ -299,8 +306,8 @@ uint64_t SizeRule::GetTransposed(uint64_t other) const {
                                       : "Unsupported block walker mode XYC in Tnps as consumer");
 }
 
-// Returns how many blocks lie in the share buffer from the first block of a tile to the one at the
-// end of the first `rows` rows and `columns` columns of blocks.
+// Returns how many blocks lie in the share buffer from the first block of a tile to the one with
+// the first channels in row `rows` and column `columns`, both counted in blocks from 1.
 uint64_t SizeRule::CountBlocksUpTo(uint64_t rows, uint64_t columns) const {
   const uint64_t wholeRows = rows - 1;
   if (walker_ == kRowByRow) return wholeRows * blocksW_ * blocksC_ + columns;
@@ -311,7 +318,7 @@ uint64_t SizeRule::CountBlocksUpTo(uint64_t rows, uint64_t columns) const {
 
 // The parameters of a convolution along one axis, which is either the height or the width.
 struct ConvolutionAxis {
-  uint32_t stride;   // from the rows (or columns) that are computed at once to the next ones
+  uint32_t stride;   // of the layer, times the rows (or columns) that are computed at once
   uint32_t padding;  // before the input
   uint32_t history;  // rows (or columns) that a tile takes over from the one before it
 };
@@ -334,7 +341,8 @@ uint64_t CountBlocksOfStrides(uint32_t strides, const ConvolutionAxis& axis, uin
 }
 
 // Return how many rows, or columns, of blocks must be in the share buffer for a convolution. At a
-// time, it reads the rows by which its window moves in two steps, and the columns of four steps.
+// time, the convolution reads two strides of rows and four strides of columns, see
+// ConvolutionAxis::stride.
 uint64_t CountRowsOfBlocks(const ConvData& convolution, const BlockInfo& block) {
   return CountBlocksOfStrides(/*strides=*/2, GetHeight(convolution), block.h);
 }
@@ -342,9 +350,10 @@ uint64_t CountColumnsOfBlocks(const ConvData& convolution, const BlockInfo& bloc
   return CountBlocksOfStrides(/*strides=*/4, GetWidth(convolution), block.w);
 }
 
-// Returns the bytes that a convolution needs for what it reads. At a time, it reads some rows and
-// columns of blocks. The share buffer must have room for all blocks from the first one of the
-// tile to the last one of these.
+// Returns how many bytes of the share buffer a convolution needs for its input. What it reads at a
+// time can touch `rowsOfBlocks` rows and `columnsOfBlocks` columns of blocks. There must be room
+// for the tile from its first block to the one with the first channels at the bottom right of this
+// area.
 uint64_t SizeRule::GetReadByConvolution() const {
   const auto& convolution = GetConsumer<ConvData>();
   const uint64_t rowsOfBlocks = CountRowsOfBlocks(convolution, block_);
@@ -356,8 +365,8 @@ uint64_t SizeRule::GetReadByConvolution() const {
   return needsDoubleRoom ? 2 * bytes : bytes;
 }
 
-// Returns the bytes that a global pool, whose window covers the whole image, needs for what it
-// reads: a single block, or all blocks of the tile or of its first channels.
+// Returns how many bytes of the share buffer a global pool, whose window covers the whole image,
+// needs for its input: a single block, or all blocks of the tile or of its first channels.
 uint64_t SizeRule::GetReadByGlobalPool(bool hasNoXyTiling) const {
   const bool needsWholeTile = hasNoXyTiling && walker_ == kRowByRow && layout_.tile.c > block_.c;
   if (needsWholeTile) return blocksW_ * blocksH_ * blocksC_ * blockBytes_;
@@ -365,29 +374,32 @@ uint64_t SizeRule::GetReadByGlobalPool(bool hasNoXyTiling) const {
   return (isOnlyConsumer ? 1 : blocksW_ * blocksH_) * blockBytes_;
 }
 
-// Returns the bytes that a pool needs for what it reads: usually, for the rows of blocks that its
-// window touches. The channels that must be there depend on the order of the blocks.
+// Returns how many blocks, one below the other, the window of a pool can touch. It touches the most
+// if its first row is the last one of a block: 3 rows, for example, can touch two blocks of 4 rows.
+uint64_t CountBlocksTouchedByWindow(uint8_t windowRows, uint32_t rowsPerBlock) {
+  return 1 + DivideCeil(windowRows - 1, rowsPerBlock);
+}
+
+// Returns how many bytes of the share buffer a pool needs for its input: usually room for the rows
+// of blocks that its window touches.
 uint64_t SizeRule::GetReadByPool() const {
   const auto& pool = GetConsumer<PoolData>();
   if (pool.isGlobal) return GetReadByGlobalPool(pool.hasNoXyTiling);
 
-  // The window touches the most blocks if its first row is the last one of a block. A window of 3
-  // rows, for example, can touch two blocks of 4 rows.
-  const uint64_t touchedRows = 1 + DivideCeil(pool.filterHeight - 1, block_.h);
-  const uint64_t rowBytes = blocksW_ * blockBytes_;  // of blocks with the same channels
+  const uint64_t touchedRows = CountBlocksTouchedByWindow(pool.filterHeight, block_.h);
+  const uint64_t rowBytes = blocksW_ * blockBytes_;  // of a row of blocks with the same channels
   if (walker_ == kRowByRow) {
-    // The pool needs all channels of the rows that its window touches. If all channels of a pixel
-    // fit into a line of 16 bytes, they count as those of a single block.
-    const bool doesPixelFitLine = elementBytes_ * layout_.tile.c <= kLineBytes;
-    const uint64_t channelBlocks = doesPixelFitLine ? 1 : blocksC_;
-    return touchedRows * channelBlocks * rowBytes;
+    // There must be room for the rows of blocks that the window touches, with all of their
+    // channels. The channels count as one block if they fit into a line of 16 bytes.
+    const bool doChannelsFitLine = elementBytes_ * layout_.tile.c <= kLineBytes;
+    return touchedRows * rowBytes * (doChannelsFitLine ? 1 : blocksC_);
   }
   if (walker_ == kPlaneByPlane) {
-    // The pool only needs the first channels of the rows that its window touches. But if a block
-    // has more channels than fit into a line of 16 bytes, all rows of the tile count.
-    const bool doesBlockFitLine = elementBytes_ * block_.c <= kLineBytes;
-    const uint64_t neededRows = doesBlockFitLine ? touchedRows : blocksH_;
-    return neededRows * rowBytes;
+    // There must be room for the rows of blocks that the window touches, but only for the first
+    // block along the channels. If the channels of a block don't fit into a line of 16 bytes, all
+    // rows of blocks in the tile count.
+    const bool doChannelsFitLine = elementBytes_ * block_.c <= kLineBytes;
+    return rowBytes * (doChannelsFitLine ? touchedRows : blocksH_);
   }
   return LogNoSize("Unknown status in Pool (consumer) for SB size calculation");
 }
@@ -402,8 +414,9 @@ uint64_t SizeRule::CountRowGroupsOfResize(float scale) const {
   return DivideCeil(inputRows, rowsPerGroup);
 }
 
-// Returns the bytes that a resize needs for what it reads: two blocks for each group of input rows,
-// at each position along width and channels.
+// Returns how many bytes of the share buffer a resize needs for its input. If it shrinks the image,
+// it reads the input in groups of rows, see CountRowGroupsOfResize. Otherwise, this counts one
+// group. A group takes two blocks at each position along width and channels.
 uint64_t SizeRule::GetReadByResize() const {
   const float scale = GetConsumer<ReszData>().scaleFactorH;  // input rows for each result row
   const bool shrinks = scale > 1;
@@ -429,8 +442,9 @@ uint64_t SizeRule::CountBlocksToBeginWithChannels() const {
   return CountBlocksUpToPosition(/*column=*/kLastColumn / block_.w, /*channels=*/blocksC_ - 1);
 }
 
-// Returns the bytes that AENC, which encodes data for memory, needs for what it reads. How much it
-// needs before it can begin depends on the order in which it goes through the data.
+// Returns how many bytes of the share buffer AENC, which encodes data for memory, needs for its
+// input. How much it needs before it can begin depends on the order in which it goes through the
+// data.
 uint64_t SizeRule::GetReadByEncoder() const {
   constexpr uint8_t kBeginsWithChannels = 0, kBeginsWithRow = 2;
   const uint8_t order = GetConsumer<AencData>().dramBlkMode;
@@ -453,8 +467,9 @@ uint64_t SizeRule::GetStoredFromConvolution(const ConvData& convolution) const {
   return (StoresRowsOfBlocks() ? blocksW_ : blocksC_) * blockBytes_;
 }
 
-// Returns the bytes that the store engine needs for the result of the transposer or a resize, or
-// for a tensor that was loaded from memory. `writer` is the engine that wrote it.
+// Returns the bytes that the store engine needs for the result of `writer`: the transposer, the
+// resize, or an engine that brings tensors from memory. For a result of the element-wise engine,
+// `writer` is the engine that wrote its first operand.
 uint64_t SizeRule::GetStoredFromOthers(uint8_t writer) const {
   if (StoresRowsOfBlocks()) {
     const uint64_t rowsOfBlocks = writer == kResz ? 2 : 1;
@@ -466,8 +481,9 @@ uint64_t SizeRule::GetStoredFromOthers(uint8_t writer) const {
   return LogNoSize("Unsupported block walker mode XYC in Tnps as consumer");
 }
 
-// Returns the bytes that the store engine needs for the result of a pool: all blocks up to the one
-// with the last channels of the first columns.
+// Returns how many bytes of the share buffer the store engine needs for the result of a pool. A row
+// of blocks has the first channels of all columns, then the next channels, and so on. There must be
+// room up to the first block with the last channels.
 uint64_t SizeRule::GetStoredFromPool() const {
   return CountBlocksToLastChannels() * GetBytesOfBlock();
 }
@@ -493,7 +509,8 @@ uint64_t SizeRule::GetStored(uint8_t writer, const EngineData& writerData) const
   }
 }
 
-// Returns the bytes that the store engine, which writes to memory, needs for what it reads.
+// Returns how many bytes of the share buffer the store engine, which copies tensors to memory,
+// needs for its input.
 uint64_t SizeRule::GetReadByStore() const {
   if (producer_ != kEwe) return GetStored(producer_, producerData_);
   // The element-wise engine writes its result in the same way as its first operand was written.
@@ -501,7 +518,7 @@ uint64_t SizeRule::GetReadByStore() const {
   return GetStored(firstOperand.producer, firstOperand.producerData);
 }
 
-// Returns the name of the engine for the log.
+// Returns the name of the engine that writes a connection, for the log.
 std::string_view GetProducerName(uint8_t producer) {
   constexpr std::string_view kNames[] = {"Adec", "Conv", "Ewe", "Pool", "Tnps", "Resz", "Sbl", ""};
   if (producer == 0) return "None";

@@ -4,13 +4,13 @@
 
 // Computes how many bytes of the share buffer a connection between engines needs. The buffer
 // usually doesn't hold a whole tile, but only the blocks that an engine works on at a time. Their
-// number depends on the engine, on the kind of the blocks and on their order. The connection gets
-// as much room as the most demanding of its engines needs.
+// number depends on the engine, on the kind of the blocks and on their order. The connection needs
+// as much room as the most demanding of its engines.
 
 namespace quiren::zuna::V3_0 {
 
 inline constexpr uint64_t kShareBufferSize = 65536;
-inline constexpr uint64_t kNoSize = UINT64_MAX;  // one of the engines can't use the layout
+inline constexpr uint64_t kNoSize = UINT64_MAX;  // for example, if an engine can't use the layout
 
 // The layout of data in the share buffer.
 struct BlockLayout {
@@ -23,7 +23,8 @@ struct BlockLayout {
 // connection must be valid.
 uint64_t GetShareBufferSize(const SBCtx& context, const BlockLayout& layout);
 // Returns how many bytes of the share buffer a connection needs with the layout that was chosen for
-// it. If the connection is invalid, logs its description and returns kNoSize, too.
+// it. If `cachedSize` is set, returns this size, which is rounded up. If the connection is invalid,
+// logs its description and returns kNoSize.
 uint64_t GetShareBufferSize(const SBCtx& context);
 // Returns how many bytes of the share buffer a connection would need if `producer` wrote its data.
 // The connection must be valid.

@@ -11,8 +11,8 @@ namespace {
 constexpr size_t kWordsPerUnit = 16 / sizeof(uint32_t);
 constexpr size_t kWordsPerPiece = (1 << 20) / sizeof(uint32_t);
 
-// Appends `bindings` to `list`. A binding is a place in the commands where a value is written when
-// the compiled network is loaded. All of these places move by `shift` words.
+// Appends `bindings` to `list`. A binding is a place in the commands where a value, such as an
+// address, is written when it is known. All of these places move by `shift` words.
 void AppendShifted(std::vector<dla::Binding>& list, const std::vector<dla::Binding>& bindings,
                    size_t shift) {
   for (dla::Binding binding : bindings) {
@@ -30,10 +30,10 @@ void AppendCommand(const OpBuilderBase& command, std::vector<uint32_t>& words,
 }
 
 // Returns how many words the next batch may have if it begins right behind the `words` words that
-// the stream already has. No batch may reach across a multiple of 1 MB, or across a multiple of (1
-// MB - 16 bytes). If the stream ends at a multiple of (1 MB - 16 bytes), returns 0: the next batch
-// must begin with a new piece of 1 MB. Also returns 0 for an empty stream, which already is at the
-// start of a piece.
+// the stream already has. There, it must not reach across a multiple of 1 MB, or across a multiple
+// of (1 MB - 16 bytes). If the stream ends at a multiple of (1 MB - 16 bytes), returns 0: the next
+// batch must begin with a new piece of 1 MB. Also returns 0 for an empty stream, although any batch
+// can begin at the start of a piece.
 size_t GetRoomForBatch(size_t words) {
   constexpr size_t kWordsPerShorterPiece = kWordsPerPiece - kWordsPerUnit;
   const size_t roomInPiece = kWordsPerPiece - words % kWordsPerPiece;
@@ -41,8 +41,8 @@ size_t GetRoomForBatch(size_t words) {
   return std::min(roomInPiece, roomInShorterPiece);
 }
 
-// Fills `stream` up to the next piece of 1 MB with zeros if a batch of `batchWords` words can't
-// begin right behind its last word. GetRoomForBatch says when this is so.
+// Fills `stream` with zeros up to a multiple of 1 MB if a batch of `batchWords` words can't begin
+// right behind its last word. GetRoomForBatch says when this is so.
 void BeginNewPieceIfNeeded(std::vector<uint32_t>& stream, size_t batchWords) {
   const bool hasRoom = batchWords <= GetRoomForBatch(stream.size());
   if (!hasRoom) stream.resize(AlignTo(stream.size(), kWordsPerPiece));

@@ -15,7 +15,7 @@ class CmdStreamAssembler;
 // stream.
 class EngineCmdGroup {
  public:
-  // Adds a command, and returns it so that its fields can be set.
+  // Adds a command, and returns it so that its fields can be set before Emit is called.
   template <typename Command>
   OpBuilder<Command>& Add() {
     auto builder = std::make_unique<OpBuilder<Command>>();
@@ -56,7 +56,7 @@ class CmdStreamAssembler {
 
   const std::vector<uint32_t>& Words() const { return words_; }
   // Returns the places in the stream where addresses and numbers of signals must be filled in when
-  // the compiled network is loaded. `mOffset` counts bytes from the start of the stream.
+  // they are known. `mOffset` counts bytes from the start of the stream.
   const std::vector<dla::Binding>& Bindings() const { return bindings_; }
 
  private:

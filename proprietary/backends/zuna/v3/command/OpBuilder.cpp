@@ -13,7 +13,7 @@ void OpBuilderBase::SetField(const zuna3::FieldInfo& field, int64_t value) {
 }
 
 // Adds a binding, which tells what to write to the field later, when the value is known: the
-// address `addend` bytes behind the start of the buffer `objectId`. If the field is for a signal,
+// address `addend` bytes behind the start of the object `objectId`. If the field is for a signal,
 // the value is the number of the signal `objectId` instead.
 void OpBuilderBase::BindField(const zuna3::FieldInfo& field, uint64_t objectId, int64_t addend) {
   QUIREN_CHECK(field.address != zuna3::AddressKind::kNone) << field.name;

@@ -18,11 +18,11 @@ class OpBuilderBase {
 
   const zuna3::CommandInfo& Info() const { return info_; }
   std::span<const uint32_t> Words() const { return {words_.data(), info_.words}; }
-  // Returns the fields where addresses and numbers of signals must be filled in when the compiled
-  // network is loaded. `mOffset` counts bytes from the start of the command.
+  // Returns the fields where addresses and numbers of signals must be filled in when they are
+  // known. `mOffset` counts bytes from the start of the command.
   const std::vector<dla::Binding>& Bindings() const { return bindings_; }
   // Returns false if a field couldn't hold its value, or if an address was too far from the
-  // beginning of its buffer.
+  // beginning of its object.
   bool IsSound() const { return isSound_; }
 
  protected:
@@ -50,7 +50,8 @@ class OpBuilder final : public OpBuilderBase {
 
   OpBuilder() : OpBuilderBase(CommandOf(Field{})) {}
 
-  // Sets the field. If it can't hold the value, logs an error, and IsSound returns false.
+  // Sets the field. If it can't hold the value, logs an error, and IsSound returns false. Fields of
+  // the kind FieldKind::kLowBits take any value, but keep only its low bits.
   template <typename Value>
   OpBuilder& Set(Field field, Value value) {
     static_assert(std::is_integral_v<Value> || std::is_enum_v<Value>);
@@ -58,8 +59,8 @@ class OpBuilder final : public OpBuilderBase {
     return *this;
   }
   // Requests an address for the field: the one that lies `addend` bytes behind the start of the
-  // buffer `objectId`. It is filled in when the buffer has got its memory. If the object is a
-  // signal, the field gets its number instead.
+  // object `objectId`. It is filled in when the object has got its memory. If the field is for a
+  // signal, it gets the number of the signal `objectId` instead.
   OpBuilder& SetAddress(Field field, uint64_t objectId, int64_t addend = 0) {
     BindField(zuna3::InfoOf(field), objectId, addend);
     return *this;

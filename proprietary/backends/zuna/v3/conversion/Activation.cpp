@@ -13,8 +13,8 @@ enum PReluOperand : uint32_t { kTensor, kSlopes };
 // An activation function as the engine knows it.
 struct Activation {
   ActiMode mode;
-  std::optional<ActLutMode> table = std::nullopt;        // the function's table, for integers only
-  std::optional<ConstantOperand> slopes = std::nullopt;  // of a PReLU, one for each channel
+  std::optional<ActLutMode> table = std::nullopt;        // the table that integers need, if any
+  std::optional<ConstantOperand> slopes = std::nullopt;  // of a PReLU with one for each channel
 };
 
 // Creates a table with an element of `elementType` for each slope of a PReLU. Its values are
@@ -87,17 +87,19 @@ ActivationTables LoadTables(LoweringContext& context, const Activation& activati
   return {};
 }
 
-// Creates the operations by which the element-wise engine applies an activation to `loadedInput`,
-// and returns its result. `tables` are the tables that the activation needs.
+// Creates the operations by which the element-wise engine applies an activation to the layer's
+// input, and returns its result. `loadedInput` is this input after it has been loaded onto the
+// chip. `tables` are the tables that the activation needs.
 Value ApplyActivation(LoweringContext& context, ActiMode mode, Value loadedInput,
                       const ActivationTables& tables, const EngineParams& params) {
+  // `loadedInput` doesn't tell the type of its elements, so take it from the layer's operand.
   const qir::Shape& input = GetValueShape(context.operands[kTensor]);
   const qir::Shape& result = context.GetResultType().getShape();
   const auto inputType = mlir::TypeAttr::get(context.GetDataType(input));
   const auto resultType = mlir::TypeAttr::get(context.GetDataType(result));
 
-  // The element-wise engine (EWE) reads its input from the share buffer (SB), the memory between
-  // the engines, and writes its result there.
+  // `loadedInput` lies in the share buffer (SB), the memory between the engines. Let the
+  // element-wise engine (EWE) read it from there, and write the result there.
   auto engineInput = context.Create<SbToEweAct1Op>(loadedInput);
   auto activation = context.Create<EweActiOp>(engineInput, tables.lookup, tables.slopes,
                                               ActiModeAttr::get(context.GetContext(), mode),
@@ -151,7 +153,7 @@ Lowering LowerClamp(ActiMode mode, float min, float max) {
 }
 
 // Converts a ReLU to a clamp. A ReLU has no upper bound, but for integers, the engine needs one:
-// the real number for which the largest integer of the type stands.
+// the real number for which the largest integer of the input's type stands.
 LogicalResult LowerRelu(LoweringContext& context) {
   const qir::Shape& input = GetValueShape(context.operands[kTensor]);
   float max = 0;

@@ -4,8 +4,8 @@
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 #include "qir/LayerQueries.h"
 
-// Converts layers with weights. All of them become the same chain of operations, which
-// CreateConvolutionFlow creates.
+// Converts layers with weights, except for transposed convolutions. CreateConvolutionFlow creates
+// the operations that compute these layers.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -14,8 +14,8 @@ using mlir::TypeAttr;
 using qir::DataType;
 using qir::Shape;
 
-// Returns the operation that computes `input` if it concatenates the channels of two tensors that
-// have a single image. Returns null otherwise.
+// Returns the operation that computes `input` if it concatenates the channels of two 4-D tensors
+// that have a single image. Returns null otherwise.
 mlir::qir::ConcatLayerOp FindConcatOfTwo(Value input) {
   auto concat = input.getDefiningOp<mlir::qir::ConcatLayerOp>();
   if (!concat || concat->getNumOperands() != 2 || concat.getAxis() != kChannels) return nullptr;
@@ -23,8 +23,8 @@ mlir::qir::ConcatLayerOp FindConcatOfTwo(Value input) {
   return shape.GetRank() == 4 && shape[kBatch] == 1 ? concat : nullptr;
 }
 
-// Returns whether the convolution engine can read both tensors of `concat` with this filter, so
-// that they needn't be concatenated in memory.
+// Returns whether the channels and the types of both tensors of `concat` allow the convolution
+// engine to read them with this filter, so that they needn't be concatenated in memory.
 bool CanReadBothParts(mlir::qir::ConcatLayerOp concat, const Shape& filter) {
   const Shape& both = GetValueShape(concat->getResult(0));
   const Shape &first = GetValueShape(concat->getOperand(0)),
@@ -49,7 +49,8 @@ bool IsConcatFusionAllowed(const ConversionOptions& options, Value input) {
 }
 
 // If the input of the convolution concatenates two tensors, and the engine can read both of them,
-// returns these tensors. Then they needn't be concatenated in memory.
+// returns these tensors. Then they needn't be concatenated in memory. Returns std::nullopt for all
+// modes but ConvMode::Conv, and if the options don't allow this.
 std::optional<std::pair<Value, Value>> FindFusableConcat(const LoweringContext& context,
                                                          const Convolution& convolution) {
   const ConversionOptions& options = context.options;
@@ -61,7 +62,7 @@ std::optional<std::pair<Value, Value>> FindFusableConcat(const LoweringContext& 
   if (!concat || !CanReadBothParts(concat, filter)) return {};
   if (!options.fitsConvolutionBuffer(GetValueShape(input), filter, convolution.stride)) return {};
 
-  // The operands of `concat` are results of layers. Return the tensors that have replaced them.
+  // `concat` still has its old operands. Return the tensors that take their place.
   return std::pair(context.rewriter.getRemappedValue(concat->getOperand(0)),
                    context.rewriter.getRemappedValue(concat->getOperand(1)));
 }
@@ -72,7 +73,7 @@ ShapeType GetInputType(const Convolution& convolution) {
   return mlir::cast<ShapeType>(convolution.input.getType()).NormalizeTo4D();
 }
 
-// The tables of a convolution, with one value for each output. Each can be null.
+// The tables of a convolution, normally with one value for each output. Each can be null.
 struct ChannelTables {
   Value addends;  // numbers that are added to the sums
   Value filterZeroPoints;
@@ -86,8 +87,9 @@ bool NeedsAddends(const Convolution& convolution) {
          AnyNonZero(bias.shape.type, bias.data.getBytes().data(), bias.shape.GetNumElements());
 }
 
-// The types of a convolution's tensors. The values of its tables are computed from them when the
-// compiled network is loaded.
+// The types of a convolution's tensors, with their scales and zero points. The constants for the
+// addends, multipliers and shifts of the convolution keep the types that they need: their values
+// are computed only when they are written to memory.
 struct ConvolutionTypes {
   TypeAttr input, filter, bias, result;
 };
@@ -98,8 +100,8 @@ ConvolutionTypes GetTypes(LoweringContext& context, const Convolution& convoluti
           .result = TypeAttr::get(convolution.result)};
 }
 
-// Creates a constant with the numbers that the engine adds to the sums of a convolution, one for
-// each output. Returns null if the bias is 0 and the type of the input has no zero point.
+// Creates a constant with the numbers that the engine adds to the sums of a convolution, normally
+// one for each output. Returns null if the bias is 0 and the type of the input has no zero point.
 Value MakeAddends(LoweringContext& context, const Convolution& convolution) {
   if (!NeedsAddends(convolution)) return nullptr;
   const bool isFloat = IsFloat(GetValueShape(convolution.input).type);
@@ -154,7 +156,8 @@ ChannelTables MakeChannelTables(LoweringContext& context, const Convolution& con
   return tables;
 }
 
-// Returns how many values the longest table of the convolution has: normally one for each output.
+// Returns the length of the convolution's tables for the command that configures their loader:
+// normally one value for each output.
 uint32_t GetTableLength(const Convolution& convolution) {
   const uint32_t outputs = convolution.result.getShape()[kChannels];
   const bool hasInputZeroPoint = IsAsymmetric(GetValueShape(convolution.input).type);
@@ -167,8 +170,8 @@ uint32_t GetTableLength(const Convolution& convolution) {
   return AlignTo(outputs, kRowAlignment) * filters;
 }
 
-// Creates the operations that load the convolution's tables onto the chip. They have a value for
-// each output, such as its bias. Returns null if the convolution needs none.
+// Creates the operations that load the convolution's tables onto the chip. The tables normally have
+// a value for each output, such as its bias. Returns null if the convolution needs none.
 Value LoadChannelTables(LoweringContext& context, const Convolution& convolution) {
   const ChannelTables tables = MakeChannelTables(context, convolution);
   if (!tables.addends && !tables.filterZeroPoints) return nullptr;
@@ -231,7 +234,7 @@ LogicalResult LowerConvolution2D(Layer layer, LoweringContext& context) {
 }
 
 // Returns the extents and the padding of a 3-D convolution along its depth axis. Returns null if
-// the engine can't compute the convolution.
+// the engine can't compute the convolution because of its batch or its depth axis.
 Conv3DInfo GetDepthInfo(mlir::qir::Conv3DLayerOp layer) {
   const Shape &input = GetValueShape(layer->getOperand(kInput)),
               &filter = GetValueShape(layer->getOperand(kFilter));
@@ -269,8 +272,8 @@ LogicalResult LowerConvolution3D(mlir::qir::Conv3DLayerOp layer, LoweringContext
 Value GetFullyConnectedFilter(LoweringContext& context, const Convolution& convolution) {
   const ShapeType type = convolution.filterType;
   if (convolution.filter.getType() == type) return convolution.filter;
-  // If other kinds of layers read the same constant, it can have other extents. Then create a new
-  // one.
+  // A constant filter has other extents if, for example, another kind of layer reads it, too. Then
+  // create another constant with the same weights and the extents that are needed here.
   if (convolution.weights) return context.Create<ConstTensorOp>(type, convolution.weights);
   return Reshape(context, type, convolution.filter);
 }
@@ -297,8 +300,8 @@ bool TurnRowsIntoImages(LoweringContext& context, uint32_t rows, Convolution& co
   return true;
 }
 
-// Returns how many rows the input of a fully connected layer has. Returns 0 if the extents of its
-// operands and its result don't match.
+// Returns how many rows the input of a fully connected layer has. A row has as many elements as the
+// filter has inputs. Returns 0 if the extents of the layer's operands and its result don't match.
 uint32_t CountRows(const LoweringContext& context, const Convolution& layer) {
   const Shape &input = GetValueShape(layer.input), &result = layer.result.getShape(),
               &filter = GetValueShape(context.source->getOperand(kFilter));
@@ -333,7 +336,7 @@ std::optional<NNSize> GetPixelDistance(const Convolution& convolution) {
   return convolution.dilationRate;
 }
 
-// Returns those parameters of the convolution engine that depend on the convolution's kind and on
+// Returns some parameters of the convolution engine, which depend on the convolution's kind and on
 // its tensors. `input` is the shape of its input.
 EngineParams MakeConvolutionParams(LoweringContext& context, const Convolution& convolution,
                                    const Shape& input) {
@@ -447,8 +450,8 @@ static Value LowerEachImage(LoweringContext& context, const Convolution& convolu
                      });
 }
 
-// Creates the operations that compute a convolution, and returns its result. Returns null if the
-// engine doesn't support the convolution.
+// Creates the operations that compute a convolution, and returns its result. Returns null for a
+// convolution with a stride and a dilation, and for a dilated 3-D one: the engine supports neither.
 Value LowerConvolution(LoweringContext& context, Convolution convolution) {
   RemoveUselessDilation(convolution);
   const bool isDilated = convolution.dilationRate != NNSize{1, 1};

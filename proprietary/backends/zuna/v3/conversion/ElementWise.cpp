@@ -1,8 +1,8 @@
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 
-// Converts arithmetic on one tensor, on two tensors, or on a tensor and a value for each of its
-// channels.
+// Converts element-wise layers to operations of the element-wise engine. Such a layer computes with
+// one tensor, with two tensors, or with a tensor and a value for each of its channels.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -53,22 +53,23 @@ EngineParams MakeRequantParams(const LoweringContext& context, Scaling scaling) 
   return params;
 }
 
-// Lets the engine repeat the single channel of the second operand for all channels of the first.
+// Tells the loader `second` that its tensor has a single channel for all channels of the first one.
 void RepeatChannel(LoweringContext& context, SbldAct1Op first, SbldAct2Op second) {
   second.setEnableCBroadcastAttr(context.rewriter.getUnitAttr());
-  // The pixels of the second operand must have no gaps between them in memory. Those of the first
-  // should fill whole lines.
+  // In memory, the pixels of the second operand must have no gaps between them. Each pixel of the
+  // first operand should be filled up to whole lines of 16 bytes.
   constexpr uint32_t kNoGapsCMode = 1;
   RequireBufferCMode(second, kNoGapsCMode);
   SuggestBufferCMode(first, kDefaultCMode);
 }
 
 // Creates the operation that loads the second operand of an element-wise layer. It gets the same
-// configuration as `first`, which loads the first operand.
-SbldAct2Op LoadSecond(LoweringContext& context, SbldAct1Op first) {
+// configuration as `first`, which loads the first operand. With `repeatsChannel`, the engine
+// repeats the only channel of the second operand.
+SbldAct2Op LoadSecond(LoweringContext& context, SbldAct1Op first, bool repeatsChannel) {
   const qir::Shape &a = GetValueShape(first.getInput()), &b = GetValueShape(context.operands[1]);
   auto second = context.Create<SbldAct2Op>(first.getCfg(), context.operands[1]);
-  if (IsChannelBroadcast(a, b)) RepeatChannel(context, first, second);
+  if (repeatsChannel) RepeatChannel(context, first, second);
   if (IsBatchBroadcast(a, b)) SetFlag(second, annotations::enableNBroadcast);
   return second;
 }
@@ -100,7 +101,7 @@ struct LoadedOperands {
   Value first;
   Value second = {};            // null if there is only one operand
   mlir::Type secondType = {};   // of the second operand's elements, if it isn't a table
-  bool repeatsChannel = false;  // the second operand has a single channel for all of the first
+  bool repeatsChannel = false;  // the second tensor has a single channel for all of the first
 };
 
 // Creates the operations that load the second operand as a table of values for the channels.
@@ -119,18 +120,24 @@ LoadedOperands LoadTensorAndChannelValues(LoweringContext& context) {
   return {.first = context.Create<SbToEweAct1Op>(tensor), .second = table};
 }
 
-// Creates the operations that load one or two tensors from memory and pass them to the engine.
+// Creates the operations that bring one or two tensors from memory to the element-wise engine. Each
+// tensor has a loader, which copies it to the chip (`SbldAct…Op`), and an operation that passes it
+// from there to the engine (`SbToEweAct…Op`).
 LoadedOperands LoadTensors(LoweringContext& context) {
-  SbldAct1Op first = context.Load(context.operands[0]);
-  auto firstInEngine = context.Create<SbToEweAct1Op>(first);
-  if (context.operands.size() < 2) return {.first = firstInEngine};
+  SbldAct1Op firstLoader = context.Load(context.operands[0]);
+  const Value first = context.Create<SbToEweAct1Op>(firstLoader);
+  if (context.operands.size() < 2) return {.first = first};
 
-  SbldAct2Op second = LoadSecond(context, first);  // with the configuration of the first one
-  // LoadSecond has set this attribute if the engine must repeat the second operand's only channel.
-  const bool repeatsChannel = second.getEnableCBroadcastAttr() != nullptr;
-  return {.first = firstInEngine,
-          .second = context.Create<SbToEweAct2Op>(second),
-          .secondType = context.GetDataType(GetValueShape(context.operands[1])),
+  // If the second tensor has a single channel, the engine repeats it for all channels of the first.
+  const qir::Shape& firstShape = GetValueShape(context.operands[0]);
+  const qir::Shape& secondShape = GetValueShape(context.operands[1]);
+  const bool repeatsChannel = IsChannelBroadcast(firstShape, secondShape);
+
+  SbldAct2Op secondLoader = LoadSecond(context, firstLoader, repeatsChannel);
+  const Value second = context.Create<SbToEweAct2Op>(secondLoader);
+  return {.first = first,
+          .second = second,
+          .secondType = context.GetDataType(secondShape),
           .repeatsChannel = repeatsChannel};
 }
 
@@ -223,7 +230,7 @@ void AddElementWiseLowerings(LoweringTable& table) {
   table.Add<AbsLayerOp>(ElementWise(ELW_Abs));
   table.Add<NegLayerOp>(ElementWise(ELW_Neg));
   table.Add<SquareLayerOp>(ElementWise(ELW_Sqr, kSquare));
-  table.Add<RequantizeLayerOp>(ElementWise(ElwMode::None));  // only rescales
+  table.Add<RequantizeLayerOp>(ElementWise(ElwMode::None));  // only converts and rescales
   AddChannelWiseLowerings(table);
 }
 

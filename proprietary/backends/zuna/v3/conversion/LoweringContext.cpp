@@ -47,7 +47,7 @@ mlir::IntegerAttr LoweringContext::GetUnsignedAttr(uint32_t bits, uint32_t value
   return rewriter.getIntegerAttr(rewriter.getIntegerType(bits, /*isSigned=*/false), value);
 }
 
-// Sets these attributes on an operation, in addition to those that it has.
+// Sets these attributes of an operation, and keeps its others.
 void AddAttributes(mlir::Operation* operation, ArrayRef<mlir::NamedAttribute> attributes) {
   if (attributes.empty()) return;
   mlir::NamedAttrList list(operation->getAttrDictionary());

@@ -5,8 +5,8 @@
 #include "proprietary/backends/zuna/v3/dialect/Ops.h"
 #include "qir/mlir/Ops.h"
 
-// Helps to write lowerings. A lowering is a function that converts one kind of layer to operations
-// of ZUNA's engines.
+// Helps to write lowerings. A lowering is a function that converts a layer to operations of the
+// `zuna` dialect.
 
 namespace quiren::zuna::V3_0 {
 
@@ -19,7 +19,8 @@ using mlir::ValueRange;
 using mlir::qir::GetValueShape;
 using mlir::qir::ShapeType;
 
-// The axes of a tensor in its NHWC view, as in shape[kChannels], and those of a filter.
+// The axes of a tensor in its NHWC view, as in shape[kChannels], and those of a filter. Only
+// depthwise filters have their outputs on the last axis.
 enum ImageAxis : size_t { kBatch, kRows, kColumns, kChannels };
 enum FilterAxis : size_t { kOutputs, kFilterRows, kFilterColumns, kInputs };
 
@@ -61,8 +62,8 @@ class LoweringContext {
   // Creates the operation that stores a tensor of the share buffer in memory, and ends the flow.
   SteOp Store(ShapeType result, Value sharedBuffer);
 
-  // Replaces the layer's results by `results`, and returns success. Each lowering that succeeds
-  // ends with this.
+  // Replaces the layer by `results`, one for each of its results, and returns success. Each
+  // lowering that succeeds ends with this.
   LogicalResult Replace(ValueRange results) {
     rewriter.replaceOp(source, results);
     return mlir::success();
@@ -82,16 +83,16 @@ class LoweringContext {
   mlir::IntegerAttr GetUnsignedAttr(uint32_t bits, uint32_t value);
   mlir::MLIRContext* GetContext() const { return source->getContext(); }
 
-  // The layer that is being converted. The operands of `source` are still results of other layers:
-  // use them to find out ranks, uses, and the layers that compute them. `operands` are the tensors
-  // that take their place.
+  // The layer that is being converted. The operands of `source` are still those of the network:
+  // results of other layers, constants and inputs. Use them to find out ranks, uses, and the layers
+  // that compute them. `operands` are the tensors that take their place.
   mlir::Operation* const source;
   const ArrayRef<Value> operands;
   mlir::ConversionPatternRewriter& rewriter;
   const ConversionOptions& options;
 };
 
-// Sets these attributes on an operation, in addition to those that it has.
+// Sets these attributes of an operation, and keeps its others.
 void AddAttributes(mlir::Operation* operation, ArrayRef<mlir::NamedAttribute> attributes);
 
 // Annotate the operation with the channel mode that the buffers of its tensors must have (the first

@@ -49,8 +49,8 @@ void AddConvolutionLowerings(LoweringTable& table);
 void AddTransposedConvolutionLowerings(LoweringTable& table);
 void AddSynchronizationLowerings(LoweringTable& table);
 
-// Each of the next four functions creates operations that compute a tensor of the type `result`,
-// and returns it.
+// Each of the next four functions returns a tensor of the type `result`, and creates the operations
+// that it needs for that.
 
 // Selects the part of `tensor` that begins at `offset`. `multiplier` can leave out rows, columns or
 // images (see ScalePitch).
@@ -72,12 +72,13 @@ ShapeType ReplaceExtents(LoweringContext& context, const qir::Shape& shape,
                          const qir::Dimensions& dims);
 
 // Returns the padding of a convolution or pool as the engines need it. `from` and `to` are the
-// extents of its input and its result. On the right and at the bottom, a layer can have more
-// padding than its last windows reach. The returned padding ends where these windows end.
+// extents of its input and its result. `window` includes the gaps of a dilated filter. On the right
+// and at the bottom, a layer can have more padding than its last windows reach. The returned
+// padding ends where these windows end.
 NNPadding TrimPadding(const qir::Dimensions& from, const qir::Dimensions& to, NNSize window,
                       NNSize stride, const NNPadding& padding);
 
-// The operands of all layers with weights.
+// The operands of convolutions and fully connected layers.
 enum ConvolutionOperand : uint32_t { kInput, kFilter, kBias };
 
 // The parameters of a layer with weights, for LowerConvolution.
@@ -87,7 +88,7 @@ struct Convolution {
   ShapeType result;
   Value input;
   Value filter;
-  ShapeType filterType;          // has the four axes of FilterAxis
+  ShapeType filterType;          // has four axes, normally those of FilterAxis
   mlir::qir::BytesAttr weights;  // the constant filter; null if the network computes it
   ConstantOperand bias;
   NNSize stride = {1, 1}, dilationRate = {1, 1};

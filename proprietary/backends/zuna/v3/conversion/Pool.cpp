@@ -5,7 +5,7 @@
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 
-// Converts pools, which compute one number from all pixels in a window.
+// Converts pools, which compute one pixel from all pixels in a window.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -55,7 +55,8 @@ PoolOp CreatePool(LoweringContext& context, const Pool& pool, SbldAct1Op input) 
   auto result =
       context.Create<PoolOp>(context.GetNode(NodeKind::SharedBuffer), input, pool.mode, pool.stride,
                              pool.padding, pool.window, paddingValue, pool.isGlobal);
-  // Only global pools have this factor, and all of them do, even those that compute a maximum.
+  // A global pool needs the factor 1 / (number of pixels) to compute a mean. By a rule, all global
+  // pools get it, even those that compute a maximum.
   if (pool.isGlobal) {
     AddFactorForMean(context, result, pool.window, context.GetResultType().getShape().type);
   }
@@ -94,12 +95,18 @@ LogicalResult LowerPool(Layer layer, LoweringContext& context) {
   // The engine must not get padding that no window reaches.
   const NNPadding padding = TrimPadding(from, to, window, stride, layer.getPadding());
 
-  // The engine can't move a window that is too large, or smaller than the stride. But it can still
-  // compute a global pool, which has a single window: the whole image.
-  const bool isGlobal = !CanMoveWindow(window, stride);
-  if (isGlobal && !HasWholeImageAsWindow(from, to, window, padding)) return mlir::failure();
-  return LowerToPool(context, {mode, window, stride, padding, isGlobal},
-                     /*prefersWholeLines=*/true);
+  // Normally, the engine moves the window over the image. If it can't, because the window is too
+  // large or smaller than the stride, the pool must have a single window: the whole image.
+  const bool movesWindow = CanMoveWindow(window, stride);
+  if (!movesWindow && !HasWholeImageAsWindow(from, to, window, padding)) return mlir::failure();
+
+  const Pool pool = {.mode = mode,
+                     .window = window,
+                     .stride = stride,
+                     .padding = padding,
+                     .isGlobal = !movesWindow};
+  // Suggest a layout of the input in which each pixel fills whole lines of memory.
+  return LowerToPool(context, pool, /*prefersWholeLines=*/true);
 }
 
 // Returns what a custom layer with this name computes of all pixels: 1 / sum or 1 / sqrt(mean).

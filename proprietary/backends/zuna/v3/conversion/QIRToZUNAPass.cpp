@@ -115,7 +115,7 @@ static void RemoveNeedlessBranches(mlir::Block& block) {
   }
 }
 
-// Gives each flow, which is what the engines do for a layer, a block of its own. So far, the
+// Gives each flow, a chain of operations from loaders to a store, a block of its own. So far, the
 // function has a single block, with a BranchOp before each flow and a FlowIndicatorOp behind it.
 // Both must be the last operation of a block, so the block is split behind each of them:
 //   constants, BranchOp | flow, FlowIndicatorOp | flow, FlowIndicatorOp | views, ...

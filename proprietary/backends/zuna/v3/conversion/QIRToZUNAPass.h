@@ -16,11 +16,12 @@
 namespace quiren::zuna::V3_0 {
 
 struct ConversionOptions {
-  // Whether to reserve one more bit for sums of 16-bit products that need fewer than 32 bits. This
-  // only changes sums that need 31 bits: they get 33. Smaller ones get 32 bits anyway.
+  // Whether convolutions of 16-bit integers get an accumulator of 33 bits, instead of the usual 32,
+  // if their sums need 31 bits. Larger sums get a larger accumulator in any case, and smaller sums
+  // never do.
   bool preferLargeAcc = false;
 
-  // Whether a convolution can read both parts of a concatenated input, so that they needn't be
+  // Whether a convolution may read both parts of a concatenated input, so that they needn't be
   // concatenated in memory.
   bool enableConcatFusion = false;
   // Whether a convolution may only read both parts if no other layer reads the concatenated tensor.
@@ -42,9 +43,10 @@ mlir::LogicalResult ConvertQIRToZUNA(mlir::ModuleOp module, const ConversionOpti
 
 std::unique_ptr<mlir::Pass> CreateQIRToZUNAPass(const ConversionOptions& options);
 
-// The two halves of ConvertQIRToZUNA, for callers with a conversion of their own. The patterns
-// create all flows in one block, each between a `zuna.br` and a `zuna.flow_indicator`.
-// SplitIntoFlows then gives each flow a block of its own.
+// The two halves of ConvertQIRToZUNA, for callers with a conversion of their own. There are only
+// patterns for the kinds of layers that `module` has. They create all flows in one block, each
+// between a `zuna.br` and a `zuna.flow_indicator`. SplitIntoFlows then gives each flow a block of
+// its own.
 void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
                                const ConversionOptions& options);
 void SplitIntoFlows(mlir::func::FuncOp function);

@@ -4,7 +4,7 @@
 
 // Converts layers that only move elements: reshapes, transposes, and depth to space and back. If
 // the elements already lie in memory as the result needs them, the layer becomes a view. Otherwise
-// a flow copies the elements to where the result needs them.
+// one or several flows copy the elements to where the result needs them.
 
 namespace quiren::zuna::V3_0 {
 
@@ -44,7 +44,8 @@ Value ReshapeByCopy(LoweringContext& context, ShapeType result, Value tensor) {
 bool DoRowsFillLines(const Shape& shape, uint32_t lineElements) {
   const uint32_t channels = shape[kChannels];
   constexpr uint32_t kMaxNarrowChannels = 4;
-  if (channels > kMaxNarrowChannels) return true;  // each pixel begins a line
+  // With more channels, either each pixel is filled up to whole lines, or the buffer has no gaps.
+  if (channels > kMaxNarrowChannels) return true;
   // Several pixels can share a line. Each takes the room of four channels, or of one.
   const uint32_t pixelElements = channels == 1 ? 1 : kMaxNarrowChannels;
   return pixelElements * shape[kColumns] % lineElements == 0;
@@ -58,7 +59,8 @@ bool HasSameLayout(const Shape& from, const Shape& to) {
   // There are no gaps in memory if the pixels of both shapes fill whole lines.
   const uint32_t lineElements = kLineBytes / GetDataTypeSize(to.type);
   if (from[kChannels] % lineElements == 0 && to[kChannels] % lineElements == 0) return true;
-  // Otherwise there are gaps behind the pixels, which must be equally large.
+  // Otherwise there can be a gap behind each pixel. It is the same in both shapes if they have
+  // equally many channels. There must be no further gaps between rows.
   return from[kChannels] == to[kChannels] && DoRowsFillLines(from, lineElements) &&
          DoRowsFillLines(to, lineElements);
 }
@@ -87,14 +89,14 @@ LogicalResult LowerSpaceToDepth(mlir::qir::SpaceToDepthLayerOp layer, LoweringCo
   return context.Replace(LowerImages(context, context.GetResultType(), context.operands[0], lower));
 }
 
-// Returns whether the layer's result is only an output of the network, which no engine reads.
+// Returns whether the layer's result is an output of the graph, and no other layer reads it.
 bool IsOnlyReadByCaller(mlir::Operation* layer) {
   return layer->hasOneUse() && mlir::isa<mlir::qir::OutputLayerOp>(*layer->user_begin());
 }
 
 // Depth to space makes a block of pixels of each pixel. A single flow can do that for a whole image
 // if the result's pixels have no gaps between them in memory. Returns a channel mode for the
-// result's buffer that leaves no gaps, or std::nullopt if there is none.
+// result's buffer that leaves no gaps, or std::nullopt if it finds none.
 std::optional<uint32_t> GetDepthToSpaceCMode(mlir::Operation* layer, const Shape& result) {
   if (IsOnlyReadByCaller(layer)) return kDenseCMode;  // the caller gets a dense tensor
   const uint32_t pixelBytes = GetDataTypeSize(result.type) * result[kChannels];
@@ -197,7 +199,7 @@ LogicalResult LowerTranspose(LoweringContext& context) {
 
 }  // namespace
 
-// Creates a view that gives a tensor the type `type`, without moving elements.
+// Creates a view that gives a tensor the type `type`, normally without moving elements.
 static Value ReshapeByView(LoweringContext& context, ShapeType type, Value tensor) {
   return context.Create<ReshapeLoadViewOp>(type, tensor);
 }
@@ -215,39 +217,28 @@ static ShapeType DivideRows(LoweringContext& context, const Shape& batch, uint32
   return ReplaceExtents(context, batch, {images, rows / images, batch[kColumns], batch[kChannels]});
 }
 
-// Makes `images` images of a batch by a view, which divides all rows among them. Then copies these
-// images to `result`.
-static Value ViewThenCopy(LoweringContext& context, const Shape& batch, uint32_t images,
-                          ShapeType result, Value tensor) {
-  const Value divided = ReshapeByView(context, DivideRows(context, batch, images), tensor);
-  return ReshapeByCopy(context, result, divided);
-}
-
-// Copies a tensor to a batch of `images` images. Then makes `result` of this batch by a view, which
-// divides all rows among the images of `result`.
-static Value CopyThenView(LoweringContext& context, uint32_t images, ShapeType result,
-                          Value tensor) {
-  const ShapeType batch = DivideRows(context, result.getShape(), images);
-  return ReshapeByView(context, result, ReshapeByCopy(context, batch, tensor));
-}
-
-// Reshapes a batch to one with another number of images. The store engine can't change this number
-// while it copies, but a view can: for example, it turns 2 images of 6 rows into 3 images of 4
-// rows. So this takes a view and a copy. Returns nullptr if there are too many rows for that.
+// Reshapes several images to another number of images. The store engine can't do that while it
+// copies, but a view can: for example, it turns 2 images of 6 rows into 3 images of 4 rows. So this
+// takes a view and a copy. Returns nullptr if there are too many rows for that.
 static Value ReshapeBatch(LoweringContext& context, const Shape& from, ShapeType result,
                           Value tensor) {
   const Shape& to = result.getShape();
   const uint32_t oldImages = from[kBatch], newImages = to[kBatch];
-  // First choice: view the rows of `tensor` as `newImages` images. Then copy these to the result.
+  // First choice: change the number of images by a view, and then copy them.
   if (CanDivideRows(from, newImages)) {
-    return ViewThenCopy(context, from, newImages, result, tensor);
+    const Value view = ReshapeByView(context, DivideRows(context, from, newImages), tensor);
+    return ReshapeByCopy(context, result, view);
   }
-  // Second choice: copy `tensor` to `oldImages` images. Then view their rows as `newImages` images.
-  if (CanDivideRows(to, oldImages)) return CopyThenView(context, oldImages, result, tensor);
-  // Third choice: view the rows of `tensor` as one image. Then copy it to the result, since the
-  // store engine can copy a single image to any number of images.
+  // Second choice: copy the images, and then change their number by a view.
+  if (CanDivideRows(to, oldImages)) {
+    const Value copy = ReshapeByCopy(context, DivideRows(context, to, oldImages), tensor);
+    return ReshapeByView(context, result, copy);
+  }
+  // Third choice: join all images to a single one by a view, and then copy it. While it copies, the
+  // store engine can divide a single image into any number of images.
   if (CanDivideRows(from, /*images=*/1)) {
-    return ViewThenCopy(context, from, /*images=*/1, result, tensor);
+    const Value view = ReshapeByView(context, DivideRows(context, from, /*images=*/1), tensor);
+    return ReshapeByCopy(context, result, view);
   }
   return nullptr;
 }
@@ -267,21 +258,25 @@ static Value ReshapeToLongPixel(LoweringContext& context, ShapeType result, Valu
   return ReshapeByView(context, result, Reshape(context, pixels, tensor));
 }
 
-// Gives a tensor other extents, while its elements keep their order. Returns nullptr if the engines
-// can't do that.
+// Gives a tensor the type `result`, which must have the axes N, H, W and C. The elements keep their
+// order. Returns nullptr if the engines can't do that.
 Value Reshape(LoweringContext& context, ShapeType result, Value tensor) {
   if (tensor.getType() == result) return tensor;
   const Shape from = NormalizeTypeTo4D(GetValueShape(tensor)), &to = result.getShape();
-  // If the elements also stay where they are in memory, nothing needs to be copied.
+  // If the elements also lie in memory as the result needs them, a view is enough.
   if (HasSameLayout(from, to)) return ReshapeByView(context, result, tensor);
 
-  // The store engine can copy the tensor, but not to pixels with too many channels, and not from a
-  // batch to one with another number of images. These cases need more steps.
+  // Otherwise, the store engine must copy the tensor. It can't write pixels with more channels than
+  // this, but it can write many short pixels, which a view can join to a long one.
   constexpr uint32_t kMaxChannels = UINT16_MAX;
   if (to[kChannels] > kMaxChannels) return ReshapeToLongPixel(context, result, tensor);
-  const bool changesBatch = from[kBatch] != 1 && from[kBatch] != to[kBatch];
-  if (changesBatch) return ReshapeBatch(context, from, result, tensor);
-  return ReshapeByCopy(context, result, tensor);
+
+  // While it copies, the store engine can divide a single image into any number of images. But it
+  // can't change the number of several images. For that, ReshapeBatch adds a view to the copy.
+  const uint32_t oldImages = from[kBatch], newImages = to[kBatch];
+  const bool canCopyImages = oldImages == 1 || oldImages == newImages;
+  if (canCopyImages) return ReshapeByCopy(context, result, tensor);
+  return ReshapeBatch(context, from, result, tensor);
 }
 
 void AddRearrangementLowerings(LoweringTable& table) {

@@ -15,15 +15,15 @@ struct Axis {
   double scale = 0, start = 0;
 };
 
-// Returns the scale that turns `from` columns or rows into `to`. With `alignCorners`, the first and
-// the last column of the image become the first and the last column of the result.
+// Returns the scale of a resize that turns `from` columns or rows into `to`. With `alignCorners`,
+// the first and the last column of the image become the first and the last column of the result.
 double GetScale(bool alignCorners, uint32_t from, uint32_t to) {
   if (!alignCorners) return static_cast<double>(from) / to;
   return to == 1 ? 0 : static_cast<double>(from - 1) / (to - 1);
 }
 
 // Returns whether the command has room for the scale and the start. It holds them as multiples of
-// 2^-23. The scale has 32 bits, and the start has 37 bits, one of which is the sign.
+// 2^-23. The scale has 32 bits and no sign. The start has 37 bits, one of which is the sign.
 bool IsEncodable(const Axis& axis) {
   constexpr double kMaxStart = 1 << 13;
   return EncodePoolRecip(axis.scale).high == 0 && std::abs(axis.start) < kMaxStart;
@@ -62,9 +62,8 @@ SbldBlOp CreateResizePositions(LoweringContext& context, Value configuration,
   const NNSize inputSize{from[kColumns], from[kRows]}, resultSize{to[kColumns], to[kRows]};
   // Later passes need the scales as real numbers, for example to cut the resize into tiles.
   const llvm::APFloat realScaleX(positions.x.scale), realScaleY(positions.y.scale);
-  // Normally, these fields hold the starts and scales in fixed point. With `areInRegisters`,
-  // commands compute the starts and scales when the network runs. Then the fields hold the numbers
-  // of the registers for the results.
+  // The command itself needs the starts and scales in fixed point. If they are only computed when
+  // the network runs, it needs the numbers of the registers that will hold them instead.
   const auto& [startX, startY, scaleX, scaleY] = positions.fields;
   const bool areInRegisters = positions.commandX != nullptr;
 
@@ -74,8 +73,8 @@ SbldBlOp CreateResizePositions(LoweringContext& context, Value configuration,
       positions.alignCorners, areInRegisters, positions.commandX, positions.commandY);
 }
 
-// Returns whether the image shrinks to less than about 2/5 of its height. Returns false if that
-// isn't known yet, because the network computes the scale.
+// Returns whether the scale is so large that the image, or the box in it, shrinks to less than
+// about 2/5 of its height. Returns false if the network computes the scale.
 bool ShrinksMuch(const Positions& positions) {
   constexpr double kMaxInputRows = 2.5;  // for each row of the result
   const bool isScaleKnown = !positions.commandY;
@@ -100,9 +99,9 @@ Value Resize(LoweringContext& context, ShapeType result, Value input, PoolMode m
   return context.Store(result, resize);
 }
 
-// If a planner has cut a resize into tiles, each tile is a layer, annotated with its starts and
-// scales. Returns the start and the scale of its columns and rows, in the order startX, startY,
-// scaleX, scaleY. Returns std::nullopt for a layer that wasn't cut.
+// If a planner has cut a resize along its rows or columns, each tile is a layer, annotated with its
+// starts and scales. Returns these numbers in the order startX, startY, scaleX, scaleY. Returns
+// std::nullopt for a layer without this annotation.
 std::optional<std::array<double, 4>> GetResizeParameter(mlir::Operation* layer) {
   const auto array = layer->getAttrOfType<mlir::ArrayAttr>(annotations::ResizeParameter);
   std::array<double, 4> values;
@@ -140,7 +139,8 @@ Axis ComputeAxis(mlir::qir::ResizeLayerOp layer, uint32_t from, uint32_t to) {
 // extents of the image and of the result.
 std::pair<Axis, Axis> GetAxes(mlir::qir::ResizeLayerOp layer, const Dimensions& from,
                               const Dimensions& to) {
-  // A layer that computes only a part of a resized image is annotated with its starts and scales.
+  // A layer that computes only some rows or columns of a resized image is annotated with its starts
+  // and scales.
   if (const auto given = GetResizeParameter(layer)) {
     const auto [startX, startY, scaleX, scaleY] = *given;
     return {{.scale = scaleX, .start = startX}, {.scale = scaleY, .start = startY}};
@@ -159,7 +159,7 @@ LogicalResult LowerResize(mlir::qir::ResizeLayerOp layer, LoweringContext& conte
   const ShapeType result = context.GetResultType();
   const Dimensions from = NormalizeTo4D(GetValueShape(context.operands[0]));
   const auto [x, y] = GetAxes(layer, from, result.getShape());
-  if (!IsEncodable(x) || !IsEncodable(y)) return mlir::failure();  // too large for the command
+  if (!IsEncodable(x) || !IsEncodable(y)) return mlir::failure();  // the command can't hold them
 
   const Positions positions{.x = x, .y = y, .alignCorners = layer.getAlignCorners()};
   context.StartLayerBlock();  // begins the flow, which Resize ends
@@ -186,8 +186,9 @@ Value GetImage(LoweringContext& context, const Crop& crop, uint32_t index) {
 }
 
 // Returns the start and the scale of a resize that turns a part of an image into `to` columns or
-// rows. The whole image has `from` columns or rows. The edges of the part, `begin` and `end`, are
-// fractions of the image, from 0 to 1. The outermost pixels of the part become those of the result.
+// rows. The whole image has `from` columns or rows. The part goes from `begin` to `end`, where 0 is
+// the centre of the image's first column or row, and 1 the centre of the last one. The outermost
+// pixels of the part become those of the result.
 Axis GetAxisOfBox(uint32_t from, uint32_t to, float begin, float end) {
   return {.scale = GetScale(/*alignCorners=*/true, from, to) * (end - begin),
           .start = begin * float(from - 1)};
@@ -205,7 +206,7 @@ LogicalResult CropConstantBoxes(LoweringContext& context, const Crop& crop, Arra
     const float y1 = box[0], x1 = box[1], y2 = box[2], x2 = box[3];
     const Axis x = GetAxisOfBox(from[kColumns], to[kColumns], x1, x2);
     const Axis y = GetAxisOfBox(from[kRows], to[kRows], y1, y2);
-    if (!IsEncodable(x) || !IsEncodable(y)) return mlir::failure();  // too large for the command
+    if (!IsEncodable(x) || !IsEncodable(y)) return mlir::failure();  // the command can't hold them
 
     const Value image = GetImage(context, crop, images[i]);
     context.StartLayerBlock();  // begins the flow, which Resize ends when it stores the box
@@ -234,28 +235,31 @@ Value ComputeAxisOfBox(LoweringContext& context, const AxisRegisters& registers,
                                  registers.startLow, registers.startHigh, edges, from, to);
 }
 
-// The registers for the starts and scales that commands compute when the network runs.
+// If the network computes the box that is resized, commands compute the starts and scales of the
+// resize when the network runs. They write them to these registers.
 constexpr AxisRegisters kRegistersX{.scale = 0, .startLow = 2, .startHigh = 3};
 constexpr AxisRegisters kRegistersY{.scale = 1, .startLow = 4, .startHigh = 5};
-// The fields by which the loader finds these registers.
+// The numbers of these registers, for the fields of the loader's command that would otherwise hold
+// the starts and scales themselves.
 constexpr PositionFields kRegisterFields{.startX = {kRegistersX.startLow, kRegistersX.startHigh},
                                          .startY = {kRegistersY.startLow, kRegistersY.startHigh},
                                          .scaleX = kRegistersX.scale,
                                          .scaleY = kRegistersY.scale};
 
 // Returns the starts and scales for a box that the network computes. They are only known when the
-// network runs, so this creates commands that compute them then: one for the columns, from the left
-// and right edge of the box (`edgesX`), and one for the rows, from the other edges (`edgesY`).
-Positions ComputePositions(LoweringContext& context, const Crop& crop, Value edgesX, Value edgesY) {
+// network runs, so this creates commands that compute them then: one for the columns, and one for
+// the rows. A box has the numbers y1, x1, y2 and x2. `boxFromX1` is a view that begins with x1.
+Positions ComputePositions(LoweringContext& context, const Crop& crop, Value box, Value boxFromX1) {
   const Dimensions &from = crop.image.getShape(), &to = crop.result.getShape();
   Positions positions;
-  positions.commandX = ComputeAxisOfBox(context, kRegistersX, edgesX, from[kColumns], to[kColumns]);
-  positions.commandY = ComputeAxisOfBox(context, kRegistersY, edgesY, from[kRows], to[kRows]);
+  positions.commandX =
+      ComputeAxisOfBox(context, kRegistersX, boxFromX1, from[kColumns], to[kColumns]);
+  positions.commandY = ComputeAxisOfBox(context, kRegistersY, box, from[kRows], to[kRows]);
   // The commands write their results to registers. These fields tell the loader which ones.
   positions.fields = kRegisterFields;
 
-  // The compiler already needs scales, to cut the resize into tiles. It doesn't know the box yet,
-  // so give it the scales for the whole image.
+  // The compiler needs estimates of the scales now, to cut the resize into tiles. It doesn't know
+  // the box yet, so give it the scales for the whole image.
   positions.x = GetAxisOfImage(from[kColumns], to[kColumns]);
   positions.y = GetAxisOfImage(from[kRows], to[kRows]);
   positions.alignCorners = true;  // the corners of the box become those of the result
@@ -271,14 +275,14 @@ LogicalResult CropComputedBox(LoweringContext& context, const Crop& crop, uint32
       LoadView(context, mlir::cast<ShapeType>(box.getType()), box, {0, 0, 0, 1});
 
   context.StartLayerBlock();  // begins the flow, which Resize ends
-  const Positions positions = ComputePositions(context, crop, /*edgesX=*/boxFromX1, /*edgesY=*/box);
+  const Positions positions = ComputePositions(context, crop, box, boxFromX1);
   return context.Replace(Resize(context, crop.result, image, crop.mode, positions));
 }
 
 // Returns the index of the image from which each box is cut. Returns an empty array if the indexes
 // aren't constant, or if there aren't `numBoxes` valid ones.
-ArrayRef<int32_t> GetImageIndexes(const LoweringContext& context, uint32_t numBoxes,
-                                  uint32_t numImages) {
+ArrayRef<int32_t> GetImageIndexes(const LoweringContext& context, uint32_t numBoxes) {
+  const uint32_t numImages = NormalizeTo4D(GetValueShape(context.operands[kImages]))[kBatch];
   const auto constant = context.GetConstant(kImageOfBox);
   const auto indexes = constant ? constant->GetValues<int32_t>() : ArrayRef<int32_t>();
   const auto isValid = [&](int32_t i) { return i >= 0 && uint32_t(i) < numImages; };
@@ -286,33 +290,44 @@ ArrayRef<int32_t> GetImageIndexes(const LoweringContext& context, uint32_t numBo
   return areValid ? indexes : ArrayRef<int32_t>();
 }
 
-// Returns whether the layer has the edges of `count` boxes as floats.
-bool HasBoxes(mlir::qir::CropAndResizeLayerOp layer, uint32_t count) {
+// Returns whether the layer has the four edges of `count` boxes, as 32-bit floats.
+bool HasFloatEdges(mlir::qir::CropAndResizeLayerOp layer, uint32_t count) {
   const qir::Shape& boxes = GetValueShape(layer->getOperand(kBoxes));
   return BaseType(boxes.type) == qir::DataType::Float32 &&
          boxes.GetNumElements() == kBoxNumbers * count;
 }
 
+// Returns the type of a single image of a batch. `shape` is that of the batch.
+ShapeType GetTypeOfOneImage(LoweringContext& context, qir::Shape shape) {
+  shape[kBatch] = 1;
+  return context.GetType(shape);
+}
+
+// Returns what all boxes of the layer have in common. Each box is cut out of one image, and becomes
+// one image of the result.
+Crop DescribeCrop(mlir::qir::CropAndResizeLayerOp layer, LoweringContext& context) {
+  const qir::Shape images = NormalizeTypeTo4D(GetValueShape(context.operands[kImages]));
+  const bool isBilinear = layer.getMode() == uint32_t(ResizeMode::kBilinear);
+  return {.result = GetTypeOfOneImage(context, context.GetResultType().getShape()),
+          .image = GetTypeOfOneImage(context, images),
+          .mode = isBilinear ? PoolMode::Bilinear : PoolMode::Nearest};
+}
+
 // Converts a layer that cuts boxes out of images and resizes them. The boxes can be constant. If
 // the network computes them, there can only be one.
 LogicalResult LowerCropAndResize(mlir::qir::CropAndResizeLayerOp layer, LoweringContext& context) {
-  const qir::Shape images = NormalizeTypeTo4D(GetValueShape(context.operands[kImages]));
-  const qir::Shape& resizedBoxes = context.GetResultType().getShape();
-  const uint32_t numImages = images[kBatch], numBoxes = resizedBoxes[kBatch];
-  const ArrayRef<int32_t> imageOfBox = GetImageIndexes(context, numBoxes, numImages);
-  if (imageOfBox.empty() || !HasBoxes(layer, numBoxes)) return mlir::failure();
+  const uint32_t numBoxes = context.GetResultType().getShape()[kBatch];  // an image for each box
+  if (!HasFloatEdges(layer, numBoxes)) return mlir::failure();
 
-  // Each box is cut out of one image, and becomes one image of the result.
-  qir::Shape oneImage = images, oneResizedBox = resizedBoxes;
-  oneImage[kBatch] = oneResizedBox[kBatch] = 1;
-  const bool isBilinear = layer.getMode() == uint32_t(ResizeMode::kBilinear);
-  const Crop crop{.result = context.GetType(oneResizedBox),
-                  .image = context.GetType(oneImage),
-                  .mode = isBilinear ? PoolMode::Bilinear : PoolMode::Nearest};
+  // The layer also has the index of the image for each box. The array is empty if the indexes are
+  // invalid, or if they aren't constant.
+  const ArrayRef<int32_t> imageOfBox = GetImageIndexes(context, numBoxes);
+  if (imageOfBox.empty()) return mlir::failure();
 
-  if (const auto constant = context.GetConstant(kBoxes)) {
-    const auto boxes = constant->GetValues<float>();
-    return boxes.empty() ? mlir::failure() : CropConstantBoxes(context, crop, boxes, imageOfBox);
+  const Crop crop = DescribeCrop(layer, context);
+  const auto constantBoxes = context.GetConstant(kBoxes);
+  if (constantBoxes) {
+    return CropConstantBoxes(context, crop, constantBoxes->GetValues<float>(), imageOfBox);
   }
   return numBoxes == 1 ? CropComputedBox(context, crop, imageOfBox[0]) : mlir::failure();
 }

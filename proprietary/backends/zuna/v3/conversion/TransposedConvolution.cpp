@@ -3,11 +3,11 @@
 #include "proprietary/backends/zuna/v3/conversion/PhaseFilters.h"
 #include "qir/Numbers.h"
 
-// Converts transposed convolutions. With a stride of 2 x 2, for example, such a layer computes 2 x
-// 2 pixels for each pixel of its input. The positions in this square are called phases. The layer
-// becomes a plain convolution with a set of outputs for each phase (see PhaseFilters.h). The store
-// engine writes each pixel to its place in the square. The layer's result is normally a part of the
-// tensor that the store engine writes.
+// Converts layers of the kind TransposeConv2DVariant, which are transposed convolutions. With a
+// stride of 2 x 2, for example, such a layer computes 2 x 2 pixels for each pixel of its input. The
+// positions in this square are called phases. The layer becomes a plain convolution with a set of
+// outputs for each phase (see PhaseFilters.h). The store engine writes each pixel to its place in
+// the square. The layer's result is normally a part of the tensor that the store engine writes.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -37,12 +37,14 @@ struct ComputedRange {
   uint32_t missing;
 };
 
-// At the first position of its window, the plain convolution computes `stride` rows. Returns how
-// many of them lie before the first row of the layer's result, and must be cut off.
+// The plain convolution that replaces `layer` computes `stride` rows of pixels at each position of
+// its window. Returns how many rows of the first position lie before the layer's result, and must
+// be cut off.
 uint32_t CountRowsBeforeResult(const LayerAxis& layer) {
-  // Without padding, only the last one of the `stride` rows belongs to the result. Each row of the
-  // layer's padding adds the row before it. But every `stride` rows of this padding become a row of
-  // padding for the plain convolution, so only the remainder counts here.
+  // Without padding, only the last of the `stride` rows at the first position belongs to the
+  // layer's result. With each row of padding, the result begins one row earlier. But every `stride`
+  // rows of padding become a row of padding for the plain convolution, so only the remainder counts
+  // here.
   const uint32_t rowsOfResult = 1 + layer.padBefore % layer.stride;
   return layer.stride - rowsOfResult;
 }
@@ -55,7 +57,8 @@ uint32_t CountRowsBeforeResult(const LayerAxis& layer) {
 // position yields 2 rows, which makes only 6. A row of padding behind the input allows a fourth
 // position, for the last 2 rows.
 ComputedRange GetComputedRange(const LayerAxis& layer) {
-  // The numbers on the right are those of the example.
+  // The numbers on the right are for a layer that turns 4 rows into 8, with a window of 3 rows, a
+  // stride of 2 and a padding of 1.
   ComputedRange computed;
   computed.padBefore = layer.padBefore / layer.stride;  // 0
   computed.begin = CountRowsBeforeResult(layer);        // 0
@@ -76,7 +79,7 @@ ComputedRange GetComputedRange(const LayerAxis& layer) {
   return computed;
 }
 
-// Returns the bias as floats, or std::nullopt if it can't be converted.
+// Returns the numbers that the bias stands for, or std::nullopt if it can't be converted.
 std::optional<std::vector<float>> ReadBias(const ConstantOperand& bias) {
   qir::Context owner;  // of `constant`
   const qir::Constant* constant = owner.CreateConstant(bias.shape, bias.data.getBytes().data());
@@ -112,7 +115,7 @@ Value MakeBiasTensor(LoweringContext& context, const Shape& type, const Constant
 
 // The filters of plain convolutions that were created for this module. The key consists of the
 // transposed convolution's filter, the type of this filter, and the stride. If a layer was cut into
-// tiles, it has become several layers, which share one filter.
+// tiles, it has become several layers, which can have the same filter.
 using PhaseFilterCache =
     llvm::DenseMap<std::tuple<mlir::Attribute, mlir::Type, mlir::Attribute>, mlir::qir::DataAttr>;
 
@@ -127,8 +130,8 @@ mlir::qir::DataAttr MakePhaseWeights(mlir::MLIRContext* context, const ConstantO
   return weights;
 }
 
-// Returns the filter that computes all phases. If the layer was cut into tiles, each tile is a
-// layer of its own, but all of them share one filter: `filterCache` keeps those that already exist.
+// Returns the filter that computes all phases. If a layer was cut into tiles, several layers can
+// have the same filter, so `filterCache` keeps the filters that already exist.
 mlir::qir::DataAttr GetPhaseWeights(mlir::qir::TransposeConv2DVariantOp layer,
                                     const LoweringContext& context, const ConstantOperand& filter,
                                     PhaseFilterCache& filterCache) {
@@ -142,8 +145,8 @@ mlir::qir::DataAttr GetPhaseWeights(mlir::qir::TransposeConv2DVariantOp layer,
 }
 
 // Appends `count` rows, or columns, that depend on no input to `tensor`, which has the shape
-// `shape`. All of their pixels equal the bias. Updates both arguments. Returns false if the bias
-// doesn't suit the tensor.
+// `shape`. All of their pixels equal the bias. Updates both arguments. Returns false if
+// MakeBiasTensor can't create these pixels.
 bool AppendBiasPixels(LoweringContext& context, const ConstantOperand& bias, Dimensions::Index axis,
                       uint32_t count, Value& tensor, Shape& shape) {
   if (count == 0) return true;
@@ -222,10 +225,11 @@ Convolution MakePlainConvolution(mlir::qir::TransposeConv2DVariantOp layer,
                                  const ConstantOperand& filter, const ConstantOperand& bias,
                                  PhaseFilterCache& filterCache) {
   Convolution convolution;
-  // In spite of its name, TnpsConv is a mode of plain convolutions. It makes the store engine write
-  // the sets of outputs as squares of pixels.
+  // In this mode, the convolution engine computes a plain convolution with a stride of 1. The field
+  // `stride` has another meaning: for each pixel of the input, the result has a block of
+  // stride.height x stride.width pixels.
   convolution.mode = ConvMode::TnpsConv;
-  convolution.stride = layer.getStride();  // the size of a square
+  convolution.stride = layer.getStride();
   convolution.input = context.operands[kInput];
   convolution.padding = area.GetPadding();
   SetPhaseFilter(convolution, layer, context, filter, filterCache);
@@ -236,7 +240,7 @@ Convolution MakePlainConvolution(mlir::qir::TransposeConv2DVariantOp layer,
 
 // The layer's result can have rows and columns behind the end of `computed`, the tensor that the
 // plain convolution computes. Appends these rows and columns. They depend on no input, so their
-// pixels equal the bias. Returns null if the bias doesn't suit the tensor.
+// pixels equal the bias. Returns null if MakeBiasTensor can't create them.
 Value AppendMissingPixels(LoweringContext& context, const ConstantOperand& bias,
                           const ComputedArea& area, Value computed) {
   Value tensor = computed;

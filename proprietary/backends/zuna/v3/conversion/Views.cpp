@@ -2,9 +2,9 @@
 
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 
-// Converts layers that compute nothing: constants, outputs of the network, and layers that only
-// select a part of a tensor or put tensors together. Most of them become views, which tell where in
-// memory a tensor lies.
+// Converts layers that compute nothing, such as constants, outputs of the network, and layers that
+// only select a part of a tensor or put tensors together. Most of them become views, which tell
+// where in memory a tensor lies.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -21,7 +21,7 @@ LogicalResult LowerLoad(mlir::qir::LoadLayerOp layer, LoweringContext& context) 
 
 // Returns the numbers of an operand that has one for each axis, such as the beginning of a slice.
 // If it has fewer than four, the outer axes get the number `missing`. Returns std::nullopt if it
-// has more, or if it isn't a constant of 32-bit integers.
+// has more, or if it isn't a constant with elements of 32 bits.
 std::optional<std::array<int32_t, 4>> GetNumbers(const LoweringContext& context, uint32_t operand,
                                                  int32_t missing) {
   const auto constant = context.GetConstant(operand);
@@ -41,7 +41,7 @@ NNMultiplier MakeSteps(int32_t images, int32_t rows, int32_t columns) {
 
 enum SliceOperand : uint32_t { kTensor, kBegin, kStrides };
 
-// Returns the strides of a slice along the four axes, or std::nullopt if they aren't constant.
+// Returns the strides of a slice along the four axes. Returns std::nullopt if GetNumbers does.
 std::optional<std::array<int32_t, 4>> GetSliceStrides(const LoweringContext& context) {
   const bool hasStrides = mlir::isa<mlir::qir::StridedSliceLayerOp>(context.source);
   if (!hasStrides) return std::array<int32_t, 4>{1, 1, 1, 1};
@@ -49,7 +49,7 @@ std::optional<std::array<int32_t, 4>> GetSliceStrides(const LoweringContext& con
 }
 
 // Converts a slice, which takes a part of a tensor, to a view: it tells where in the memory of the
-// tensor this part lies, so that nothing is copied.
+// tensor this part lies, so that normally nothing is copied.
 LogicalResult LowerSlice(LoweringContext& context) {
   const auto begin = GetNumbers(context, kBegin, /*missing=*/0);
   const auto strides = GetSliceStrides(context);
@@ -63,8 +63,8 @@ LogicalResult LowerSlice(LoweringContext& context) {
       LoadView(context, context.GetResultType(), context.operands[kTensor], offset, steps));
 }
 
-// Converts a cast to a view of its input. This is only possible if the elements of both types have
-// the same size.
+// Converts a cast between integers to a view of its input. This is only possible if the elements of
+// both types have the same size.
 LogicalResult LowerCast(LoweringContext& context) {
   const ShapeType result = context.GetResultType();
   if (GetDataTypeSize(result.getShape().type) !=
@@ -108,8 +108,8 @@ LogicalResult LowerConcat(mlir::qir::ConcatLayerOp layer, LoweringContext& conte
   const qir::Shape& result = GetValueShape(layer->getResult(0));
   const int64_t axis = int64_t{layer.getAxis()} + 4 - result.GetRank();  // in the NHWC view
   if (axis < 0 || axis > 3) return mlir::failure();
-  // The NHWC view of five axes joins batch and depth. Concatenation along the depth is then the
-  // same as along the batch, but only if the batch is 1.
+  // If the result has five axes, axis 0 of its NHWC view joins batch and depth. Parts that the
+  // layer concatenates along the depth can only be concatenated along this axis if the batch is 1.
   if (axis == 0 && result.GetRank() == 5 && result[0] != 1) return mlir::failure();
   return context.Replace(Concatenate(context, context.GetResultType(), context.operands,
                                      static_cast<Dimensions::Index>(axis)));

@@ -11,7 +11,7 @@ namespace mlir::zuna::V3_0 {
 int64_t GetIntAttr(Operation* op, const Annotation& annotation) {
   auto attribute = op->getAttrOfType<IntegerAttr>(annotation);
   if (!attribute) return 0;
-  // An integer of one bit is a flag: its value is 1, although as a signed number it would be -1.
+  // An integer of one bit is 0 or 1, although as a signed number it would be 0 or -1.
   const APInt value = attribute.getValue();
   const bool isUnsigned = attribute.getType().isUnsignedInteger() || value.getBitWidth() == 1;
   return isUnsigned ? value.getZExtValue() : value.getSExtValue();

@@ -14,7 +14,7 @@ struct Annotation {
   constexpr operator StringRef() const { return name; }  // NOLINT: MLIR's methods take names
   StringRef name;
 };
-// An annotation without a value: either an operation has it, or it doesn't.
+// An annotation that needs no value: either an operation has it, or it doesn't.
 struct FlagAnnotation : Annotation {
   using Annotation::Annotation;
 };

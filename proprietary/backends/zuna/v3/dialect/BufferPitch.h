@@ -26,8 +26,8 @@ struct BufferPitch {
   // That is the right edge, the bottom edge, or the part that a later operation reads.
   enum Kind : uint32_t { kTensor = 1, kRightHistory = 4, kBottomHistory = 5, kMiddleHistory = 6 };
 
-  // Whether the store engine brings the elements into another order while it writes them. Then the
-  // pitches have another meaning, which Buffers.cpp explains for each view that sets this.
+  // Whether a view lets the store engine write the tensor in groups or parts. Then the pitches have
+  // another meaning, which Buffers.cpp explains for each such view.
   bool interleaved = false;
   uint32_t kind = kTensor;
   Value value = {};  // the tensor that takes the whole buffer
@@ -35,7 +35,8 @@ struct BufferPitch {
   int64_t pitchW = 0;
   int64_t pitchH = 0;
   int64_t pitchN = 0;
-  // Equals pitchN, but ScalePitch doesn't change it. Is a fourth pitch when `interleaved` is set.
+  // Normally the distance between images, like pitchN, but ScalePitch doesn't change it. If
+  // `interleaved` is set, this is another distance, which Buffers.cpp explains for each view.
   int64_t pitchNCopy = 0;
   uint8_t elemBytes = 0;
   bool dense = false;  // the buffer has kDenseCMode

@@ -2,9 +2,11 @@
 #include "common/Log.h"
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 
-// Tells where tensors lie in memory. These are the methods of operations that own a buffer, by the
-// DramBufferInterface, and of views, by the TensorViewInterface. A view is an operation whose
-// result lies in the buffer of its input, or whose input lies in the buffer of its result.
+// Tells where tensors lie in memory. These are methods of operations that own a buffer, by the
+// DramBufferInterface, and of views, by the TensorViewInterface. Normally, a view is an operation
+// whose result lies in the buffer of its input, or whose input lies in the buffer of its result.
+// But an operation can also be both: a constant, for example, owns the buffer of its result, and
+// counts as a view of this result.
 
 namespace mlir::zuna::V3_0 {
 namespace {
@@ -26,9 +28,9 @@ uint32_t GetChannelAlignment(uint32_t channelMode, uint32_t lineElements) {
   return channelMode == kDefaultCMode ? lineElements : channelMode;
 }
 
-// Sets `pitch` to the distances between neighbouring pixels, rows and images of a tensor that has a
-// buffer of its own. `channelMode` says how much room a pixel takes there (see BufferPitch.h). In
-// mode 4, for example, a pixel with 3 channels takes as much as one with 4.
+// Makes `pitch` describe a tensor that has a buffer of its own, and so begins at element 0 there.
+// `channelMode` says how much room a pixel takes (see BufferPitch.h). In mode 4, for example, a
+// pixel with 3 channels takes as much as one with 4.
 void InitPitch(BufferPitch& pitch, const quiren::qir::Shape& shape, uint32_t channelMode) {
   const Dimensions dims = quiren::qir::NormalizeTo4D(shape.dims());
   pitch.base = 0;
@@ -137,7 +139,7 @@ Dimensions InputTensorOp::getIOPitches() {
 }
 Dimensions OutputTensorOp::getIOPitches() { return GetIOPitches(getOrigShape().getShape(), *this); }
 
-//===-- Load views: the result is a part of the input, or the input with another shape --===//
+//===-- Load views, outputs of the network, and loaders of filters --===//
 
 Value OutputTensorOp::getSource() { return getInput(); }
 bool OutputTensorOp::isViewOf(Value value) { return value == getInput(); }
@@ -197,7 +199,7 @@ void TensorStoreViewOp::applyViewTransform(BufferPitch& pitch) { ApplyWindow(*th
 bool TensorMergeOp::isViewOf(Value value) {
   return value != getResult() && llvm::is_contained(value.getUsers(), getOperation());
 }
-// The inputs are store views, which describe their part of the merged tensor already.
+// Normally, the inputs are store views, which describe their part of the merged tensor already.
 void TensorMergeOp::applyViewTransform(BufferPitch&) {}
 
 // All views from here on set `interleaved`: the store engine brings the elements into another order

@@ -2,7 +2,7 @@
 
 // Patterns for MLIR's canonicaliser, which simplify views. A view is an operation that tells where
 // a tensor lies in the memory of another one. The patterns remove views that change nothing, let
-// loaders and stores do what views describe, and make sure that each tensor has one owner.
+// loaders and stores do what views describe, and normally leave each tensor with one owner.
 //
 // The owner is the operation in whose buffer the tensor lies. Some operations can own a tensor that
 // they read or write, but don't have to: they own it if they have the attribute
@@ -16,8 +16,8 @@ using quiren::qir::Dimensions;
 
 constexpr quiren::NNMultiplier kNoScaling = {1, 1, 1};
 
-// Returns whether the view begins with the first element of its input and skips none, such as every
-// second row. The view can still end before its input does.
+// Returns whether the view has no offsets, and doesn't skip every second row, for example. A load
+// view can still end before its input does.
 template <typename View>
 bool SelectsAll(View view) {
   return view.getMultiplier() == kNoScaling && view.getOffsets() == NNTesseract();
@@ -66,9 +66,9 @@ LogicalResult TransposeWhileStoring(TensorLoadViewOp view, PatternRewriter& rewr
   return success();
 }
 
-// Returns whether the tensor must be copied to get its new shape. Only a window of a larger tensor
-// can need a copy, because there are gaps between its rows. A window needs no copy if it is a
-// single image whose rows stay as they are.
+// Returns whether the tensor must be copied to get its new shape. Only the result of a load view,
+// such as a window of a larger tensor, can need a copy, because there can be gaps between its rows.
+// It needs none if it is a single image whose rows stay as they are.
 bool NeedsCopy(ReshapeLoadViewOp view) {
   if (!view.getInput().getDefiningOp<TensorLoadViewOp>()) return false;
   const Dimensions from = NormalizeTo4D(qir::GetValueShape(view.getInput()));
@@ -79,14 +79,14 @@ bool NeedsCopy(ReshapeLoadViewOp view) {
 
 // Removes the view's attribute `DelegateActualTensor`, so that the view no longer owns a tensor.
 // Call this when an operation that reads the view is about to read the view's input instead. The
-// view stays the owner if other operations still need the copy that it makes.
+// view stays the owner if it needs a copy of its input, and has other readers.
 void StopOwning(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
   if (NeedsCopy(view) && !view->hasOneUse()) return;
   rewriter.modifyOpInPlace(view, [&] { view.removeDelegateActualTensorAttr(); });
 }
 
-// Replaces two reshapes that follow each other, `first` and `second`, by one, since only the last
-// shape counts.
+// Replaces `second`, which reshapes the result of `first`, by a reshape of the input of `first`,
+// since only the last shape counts. `first` stays for its other readers.
 void MergeReshapes(ReshapeLoadViewOp first, ReshapeLoadViewOp second, PatternRewriter& rewriter) {
   StopOwning(first, rewriter);
   const Location location = rewriter.getFusedLoc({second.getLoc(), first.getLoc()});
@@ -104,15 +104,16 @@ bool HasSeveralOwners(Value tensor) { return CountTensorHolders(tensor, /*most=*
 LogicalResult ReleaseInput(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
   const bool ownsInput = view.getDelegateActualTensor().has_value();
   if (!ownsInput || !HasSeveralOwners(view.getInput())) return failure();
-  // If the reshape needs a copy of its input, it stays an owner. A later pass inserts the copy.
+  // If the reshape needs a copy of its input, it goes on owning the input. A later pass inserts the
+  // copy.
   if (NeedsCopy(view)) return failure();
   rewriter.replaceOpWithNewOp<ReshapeLoadViewOp>(view, view.getType(), view.getInput(),
                                                  /*DelegateActualTensor=*/nullptr);
   return success();
 }
 
-// Merges a reshape with the one before it. If there is none, makes sure that the reshape doesn't
-// own a tensor that another operation owns.
+// Merges a reshape with the one before it. If there is none, and the reshape isn't the only owner
+// of its input, makes it give up the input, unless it needs a copy of it.
 LogicalResult SimplifyReshape(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
   auto previous = view.getInput().getDefiningOp<ReshapeLoadViewOp>();
   if (!previous) return ReleaseInput(view, rewriter);
@@ -129,7 +130,7 @@ LogicalResult ReleaseDepthToSpace(D2sSingleReshapeStoreViewOp view, PatternRewri
 }
 
 // Makes the loader the owner of a filter that no other operation owns, such as one that the network
-// computes.
+// computes. Doesn't do so if the filter is the result of a reshape.
 LogicalResult DelegateFilter(CbldWtOp loader, PatternRewriter& rewriter) {
   const bool hasOwner = CountTensorHolders(loader.getInput(), /*most=*/1) != 0;
   if (hasOwner || loader.getInput().getDefiningOp<ReshapeLoadViewOp>()) return failure();
@@ -158,19 +159,19 @@ void AddSkippedElements(SbldAct2Op loader, const Annotation& annotation, const N
   loader->setAttr(annotation, qir::NNTesseractAttr::get(loader.getContext(), sum));
 }
 
-// Returns whether the view selects a window and does nothing else, such as leaving out every second
-// pixel or exchanging rows and columns.
+// Returns whether the view selects a window without leaving out every second pixel, for example,
+// and without exchanging rows and columns.
 bool OnlySelectsWindow(TensorLoadViewOp view) {
   return view.getMultiplier() == kNoScaling && !view.getHWTnps();
 }
 
 // If a loader reads a window of a tensor through a view, lets it read the tensor itself and skip
-// what lies around the window.
+// what lies around the window. Leaves loaders alone that repeat a single channel.
 LogicalResult SliceWhileLoading(SbldAct2Op loader, PatternRewriter& rewriter) {
   auto view = loader.getInput().getDefiningOp<TensorLoadViewOp>();
   if (!view || !OnlySelectsWindow(view)) return failure();
   const bool repeatsSingleChannel = loader.getEnableCBroadcast().has_value();
-  if (repeatsSingleChannel) return failure();  // the loader can't skip anything then
+  if (repeatsSingleChannel) return failure();
 
   rewriter.modifyOpInPlace(loader, [&] {
     AddSkippedElements(loader, annotations::SliceBeginSizes, view.getOffsets());
@@ -180,8 +181,8 @@ LogicalResult SliceWhileLoading(SbldAct2Op loader, PatternRewriter& rewriter) {
   return success();
 }
 
-// Removes a reshape in front of an output of the network, since the caller gets the same bytes
-// whatever their shape.
+// Lets an output of the network skip the reshape in front of it, since the caller gets the same
+// bytes whatever their shape.
 LogicalResult SkipReshapeBeforeOutput(OutputTensorOp output, PatternRewriter& rewriter) {
   auto view = output.getInput().getDefiningOp<ReshapeLoadViewOp>();
   if (!view) return failure();

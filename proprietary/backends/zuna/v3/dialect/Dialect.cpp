@@ -85,7 +85,7 @@ bool Conv3DInfo::classof(Attribute attribute) {
 }
 
 // Returns the attribute that describes a 3-D convolution along its depth axis. It is a dictionary
-// with an unsigned integer for each of the four numbers.
+// with an unsigned integer of 4 bits for each of the four numbers.
 Conv3DInfo Conv3DInfo::get(MLIRContext* context, uint32_t inputDepth, uint32_t filterDepth,
                            uint32_t padFront, uint32_t padBack) {
   const auto type = IntegerType::get(context, kDepthBits, IntegerType::Unsigned);
@@ -110,9 +110,8 @@ ZUNADialect::ZUNADialect(MLIRContext* context)
   initialize();
 }
 
-// Reads the type of a value that one engine passes to another inside of the accelerator, such as
-// "node.ConvResult". MLIR calls this when it reads a module from text. Returns a null type if there
-// is no such type.
+// Reads the type of a value inside of the accelerator, such as "node.ConvResult". MLIR calls this
+// when it reads a module from text. Returns a null type if there is no such type.
 Type ZUNADialect::parseType(DialectAsmParser& parser) const {
   const llvm::SMLoc location = parser.getCurrentLocation();
   StringRef keyword;

@@ -49,8 +49,9 @@ namespace detail {
 struct NodeTypeStorage;
 }
 
-// The type of a value that one engine passes to another inside of the accelerator. MLIR's messages
-// call it a "ZUNA hardware node". Tensors in memory have the type qir::ShapeType instead.
+// The type of a value inside of the accelerator, such as the configuration of an engine, or data
+// that one engine passes to another. MLIR's messages call it a "ZUNA hardware node". Tensors in
+// memory have the type qir::ShapeType instead.
 class NodeType : public Type::TypeBase<NodeType, Type, detail::NodeTypeStorage> {
  public:
   using Base::Base;

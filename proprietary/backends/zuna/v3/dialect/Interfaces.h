@@ -18,7 +18,7 @@ class DependencyAnalysis;
 // What a buffer in memory is for: a constant, an input, ...
 using MemoryKind = quiren::dla::ObjectKind;
 
-// The default methods of Interfaces.td.
+// Functions that default methods in Interfaces.td call.
 namespace detail {
 uint32_t GetBufferCMode(Operation* op);
 uint64_t GetBufferSize(Operation* op);

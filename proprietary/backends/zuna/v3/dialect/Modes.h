@@ -15,7 +15,7 @@ namespace mlir::zuna::V3_0 {
 
 // Declares two functions for each enumeration:
 // - stringifyConvMode(ConvMode::Dw) returns "Dw", and "" for a value that isn't in Modes.def.
-// - symbolizeConvMode("Dw") returns ConvMode::Dw, and std::nullopt for any other text.
+// - symbolizeConvMode("Dw") returns ConvMode::Dw, and std::nullopt for a text that names no value.
 #define ENUMERATION(name)                       \
   std::string_view stringify##name(name value); \
   std::optional<name> symbolize##name(std::string_view text);

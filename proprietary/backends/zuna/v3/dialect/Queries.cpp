@@ -55,8 +55,8 @@ TensorViewInterface FindView(Value value) {
                    value);
 }
 
-// Returns how many operations tell where the tensor `value` lies and satisfy `condition`, but at
-// most `most`.
+// Counts the views of the tensor `value`: the operations that compute or use it, and tell where in
+// memory it lies. Returns how many of them satisfy `condition`, but at most `most`.
 template <typename Condition>
 uint32_t CountViews(Value value, uint32_t most, Condition&& condition) {
   const auto counts = [&](Operation* op) {
@@ -227,8 +227,9 @@ uint32_t CountTensorHolders(Value value, uint32_t most) {
 
 //===-- Convolutions --===//
 
-// Returns the first convolution that uses `op`, which is a constant, a table or a loader, or null
-// if there is none. Other operations can stand between the two.
+// Returns the first convolution that uses `op`, which is a constant, a table or a loader. Returns
+// null if there is none, or if `op` is first used for something else. Other operations can stand
+// between `op` and the convolution.
 ConvOp GetConvolution(Operation* op) {
   while ((op = GetFirstUser(op))) {
     if (auto convolution = dyn_cast<ConvOp>(op)) return convolution;

@@ -38,8 +38,8 @@ SmallVector<Operation*, 4> GetUsersInOrder(Operation* op, function_ref<bool(Oper
 
 //===-- Where tensors lie in memory --===//
 
-// Returns whether the value is a tensor in memory. Otherwise it is a value that one engine passes
-// to another inside of the accelerator.
+// Returns whether the value is a tensor in memory. Otherwise it is a value inside of the
+// accelerator, such as the configuration of an engine, or data that one engine passes to another.
 bool IsTensor(Value value);
 // Returns the operation that owns the memory in which the tensor `value` lies, or null. Views, such
 // as slices, can lead from the tensor to this owner. They are appended to `views` in this order.
@@ -73,7 +73,7 @@ uint32_t CountTensorHolders(Value value, uint32_t most);
 //===-- Convolutions --===//
 
 // Returns the first convolution that uses `op`, which is a loader, a filter or a table. Returns
-// null if there is none.
+// null if there is none, or if `op` is first used for something else.
 ConvOp GetConvolution(Operation* op);
 // Returns the stride of the convolution that uses `op`. Returns 1 for a transposed convolution,
 // because the layout of its filter accounts for the stride.
@@ -107,8 +107,9 @@ uint16_t SparseValue(CbldWtOp loader);
 
 //===-- Resizes --===//
 
-// Returns the operand that tells which pixels of its input a resize reads, and by which scale they
-// lie apart. Returns null if the resize has no such operand.
+// Returns the operation that tells from which positions in its input a resize computes its result:
+// where the first position lies, and how far the next ones are apart. Returns null if the resize
+// has no such operand.
 SbldBlOp FindPositions(ResizeOp resize);
 
 //===-- Element-wise operations --===//
@@ -117,19 +118,21 @@ SbldBlOp FindPositions(ResizeOp resize);
 // or both in one pass, which begins with `zuna.SB_TO_EWE_ACT1` and ends with `zuna.EWE_TO_SB`.
 
 bool IsMultiplyingElwMode(ElwMode mode);
-// Given the `zuna.CFLD_BN` that loads the second operand of an operation, returns the
-// `zuna.CFLD_PRELU` that loads slopes for the activation in the same pass, or null.
+// Given the `zuna.CFLD_BN` that loads the second operand of a `zuna.EWE_ELW`, returns the
+// `zuna.CFLD_PRELU` that loads slopes for the activation in the same pass of the engine, or null.
 CfldPreluOp FindActivationPrelu(Operation* op);
 // Given the `zuna.CFLD_PRELU` that loads slopes for an activation, returns the `zuna.CFLD_BN` that
-// loads the second operand of the operation in the same pass, or null.
+// loads the second operand of the `zuna.EWE_ELW` in the same pass of the engine, or null.
 CfldBnOp FindElementwiseBatchNorm(Operation* op);
-// Returns the activation and the operation of the pass that a `zuna.EWE_TO_SB` ends. Either is null
-// if the pass doesn't have it.
+// Given the `zuna.EWE_TO_SB` that ends a pass of the element-wise engine, returns the
+// `zuna.EWE_ACTI` and the `zuna.EWE_ELW` of this pass. Either is null if the pass doesn't have it.
 std::pair<EweActiOp, EweElwOp> FindEwePair(Operation* op);
-// Returns the operation that begins the pass to which `op` belongs, or null.
+// Returns the `zuna.SB_TO_EWE_ACT1` with which the pass of `op` begins, or null if there is none.
+// `op` must be a later operation of the same pass.
 SbToEweAct1Op FindSbToEweAct1(Operation* op);
-// Given the `zuna.SB_TO_EWE_ACT1` of a pass whose input was computed by an earlier pass and stored
-// in memory, returns the operation that ends that earlier pass. Returns null for any other input.
+// Given the `zuna.SB_TO_EWE_ACT1` of a pass that loads exactly what a `zuna.STE` has stored for an
+// earlier pass, returns the operation that ends that earlier pass. Returns null for any other
+// input.
 EweToSbOp FindEweToSbThroughSte(Operation* op);
 // Returns the coefficient of the activation that reads a `zuna.act_lut_const`, or 1 if it has none.
 float GetActivationAlpha(Operation* op);

@@ -62,17 +62,18 @@ bool BufferAnalysis::RequireAligned(ValueRange values, Position position) {
 }
 
 uint32_t BufferAnalysis::Origin::CountBefore(Position position) const {
-  // An engine may have asked for a copy because of the channels, or pixels, before the tensor. Then
-  // nothing will lie before the value, since a copy begins a line.
+  // If the loaded tensor will be copied because channels, or pixels, lie before it in its first
+  // line of memory, none will lie before the copy: it starts at the beginning of a line.
   const bool willBeCopied = tensor->reasonsForCopy & position;
-  // After a resize, the pixels have new places, and those before the tensor don't matter any more.
+  // A resize gives pixels new places. So for its result, it doesn't matter how many pixels lie
+  // before the loaded tensor in the line of memory in which that tensor begins.
   const bool isIgnored = ignored & position;
   if (willBeCopied || isIgnored) return 0;
   return position == kChannel ? tensor->channel : tensor->pixel;
 }
 
-// Asks for copies unless all `values` begin at the same position in a line of memory, that is,
-// behind equally many channels and pixels. Returns whether it has asked for one.
+// Asks for copies of loaded tensors unless all `values` begin at the same position in a line of
+// memory, that is, behind equally many channels and pixels. Returns whether it has asked for one.
 bool BufferAnalysis::RequireSamePosition(ValueRange values) {
   const SmallVector<Origin> origins = GetOrigins(values);
   uint8_t differences = 0;  // kChannel, kPixel or both
@@ -100,8 +101,8 @@ bool SbldAct2Op::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   return !getEnableCBroadcast() && DeclareTensor(*this, GetSlicePitch(*this), analysis);
 }
 bool CfldBnOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  // Tables must begin at a multiple of 128 bytes. If this one doesn't, declare the bytes before it
-  // as channels.
+  // This table must begin at a multiple of 128 bytes in memory, or else be copied. To get the copy,
+  // declare the bytes since the last such multiple as channels that lie before the table.
   constexpr int64_t kTableLineBytes = 128;
   const BufferPitch pitch = GetInputPitch(*this);
   const uint8_t begin = pitch.base * pitch.elemBytes % kTableLineBytes;
@@ -111,8 +112,8 @@ bool CfldBnOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
 
 bool CbldActOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   if (getInput().getDefiningOp<FusedConcatOp>()) return false;
-  // The loader's command has a whole address, not just the number of a line. So it doesn't matter
-  // how many pixels lie before the tensor.
+  // The loader's command has the exact address of the tensor, not only the number of the memory
+  // line in which the tensor begins. So the pixels that lie before it in this line don't matter.
   const uint8_t channel = SplitLineOffset(GetInputPitch(*this)).first;
   const bool wantsCopy = analysis.DeclareLoaded(getResult(), (*this)->getOpOperand(1), channel, 0);
   if (!GetConvolution(*this)->hasAttr(annotations::CannotHaveInvalidC)) return wantsCopy;

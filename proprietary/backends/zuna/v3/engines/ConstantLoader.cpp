@@ -1,8 +1,8 @@
 #include "proprietary/backends/zuna/v3/engines/Encoders.h"
 
-// The commands of CFLD, the engine that loads tables of constants for the convolution engine and
-// for the element-wise engine. The command CFLD_CFG tells in its `…_upd` fields which tables are
-// loaded. Further commands have the addresses of these tables.
+// The commands of CFLD, the engine that loads tables, normally of constants, for the convolution
+// engine and for the element-wise engine. The command CFLD_CFG tells in its `…_upd` fields which
+// tables are loaded. Further commands have the addresses of these tables.
 
 namespace mlir::zuna::V3_0 {
 
@@ -51,8 +51,8 @@ void AddSignalsForFactorsOrSlopes(CommandBuilder<CFLD_CFG>& cfg, Operation* load
   if (wakesEngine) cfg.Set(CFLD_CFG::wakeup_cfld_ewe_const, 1);
 }
 
-// Adds the command that loads the second operand of an element-wise operation, if it has one value
-// for each channel or one for all.
+// Adds the command that loads factors: the second operand of an element-wise operation, with one
+// value for each channel or one for all.
 void AddFactors(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldBnOp loader) {
   cfg.Set(CFLD_CFG::bn_mul_upd, 1).Set(CFLD_CFG::ewe_xy_broadcasting_en, 1);
   cfg.Set(CFLD_CFG::bn_1ch_en, qir::GetValueShape(loader.getInput()).GetNumElements() == 1);
@@ -69,41 +69,43 @@ void AddSlopes(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldPreluOp
   SetTable(command, CFLD_PRELU::shift_addr, loader.getShift());
 }
 
-// Loads the table of numbers that a convolution adds to its sums, such as the bias.
-void AddAddendTable(CommandBuilder<CFLD_CFG>& cfg, CommandBuilder<CFLD_CONV>& command,
-                    CfldConvTablesOp loader) {
-  cfg.Set(CFLD_CFG::conv_add_upd, 1);  // announces the table
-  SetTable(command, CFLD_CONV::add_const_addr, loader.getAdd());
-}
+// Returns whether each output channel of a convolution has a scale of its own, for which `loader`
+// loads tables. A scale that all channels share is in the convolution's own command instead.
+bool HasScaleForEachChannel(CfldConvTablesOp loader) { return bool(loader.getMul()); }
 
-// Loads the filter's zero points, and the multipliers and shifts that rescale the sums of a
-// convolution. `command` loads the zero points, and a further command the other two tables.
-void AddRescalingTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
-                        CommandBuilder<CFLD_CONV>& command, CfldConvTablesOp loader) {
-  // Announce the three tables.
-  cfg.Set(CFLD_CFG::conv_mul_upd, 1).Set(CFLD_CFG::rqu_mul_upd, 1).Set(CFLD_CFG::rqu_shift_upd, 1);
-  SetTable(command, CFLD_CONV::mul_const_addr, loader.getMul());
-  auto& rescaling = group.Add<CFLD_RQU>();
-  SetTable(rescaling, CFLD_RQU::mul_const_addr, loader.getRquMul());
-  SetTable(rescaling, CFLD_RQU::shift_const_addr, loader.getRquShift());
-}
-
-// Adds the commands for `loader`, which loads the tables of a convolution: what it adds to its
-// sums, such as the bias, and how it rescales them. A convolution may need only some of these
-// tables. `cfg` is the command before them. It announces the tables, and has the signals.
-void AddConvolutionTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
-                          CfldConvTablesOp loader) {
-  auto& command = AddLoadCommand<CFLD_CONV>(group, loader);
-  if (loader.getAdd()) AddAddendTable(cfg, command, loader);
-  // If all output channels share a scale, the convolution's own command has it.
-  const bool hasScaleForEachChannel = bool(loader.getMul());
-  if (hasScaleForEachChannel) AddRescalingTables(group, cfg, command, loader);
-
-  // Set the signals between CFLD and the convolution engine. CFLD wakes the engine when the tables
-  // have been loaded, and waits until the engine has read earlier ones.
+// Sets the fields of `cfg` that tell which tables `loader` loads for a convolution, and by which
+// signals CFLD and the convolution engine wait for each other.
+void AnnounceConvolutionTables(CommandBuilder<CFLD_CFG>& cfg, CfldConvTablesOp loader) {
+  if (loader.getAdd()) cfg.Set(CFLD_CFG::conv_add_upd, 1);
+  if (HasScaleForEachChannel(loader)) {
+    cfg.Set(CFLD_CFG::conv_mul_upd, 1);
+    cfg.Set(CFLD_CFG::rqu_mul_upd, 1).Set(CFLD_CFG::rqu_shift_upd, 1);
+  }
+  // CFLD wakes the convolution engine when the tables have been loaded, and waits until the engine
+  // has read earlier ones.
   SetFromAttrs(cfg, loader,
                {{CFLD_CFG::wakeup_cfld_conv, annotations::cfld_conv.wakeup},
                 {CFLD_CFG::wait_conv_cfld, annotations::conv_cfld.wait}});
+}
+
+// Adds the commands that load the tables of a convolution, which normally have a value for each
+// output channel. `cfg` is the command before them. It tells which tables they load.
+void AddConvolutionTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
+                          CfldConvTablesOp loader) {
+  AnnounceConvolutionTables(cfg, loader);
+
+  // Load up to two tables: the numbers that the convolution adds to its sums, such as the bias, and
+  // the zero points of its filter, whose address is in `mul_const_addr`.
+  auto& command = AddLoadCommand<CFLD_CONV>(group, loader);
+  SetTable(command, CFLD_CONV::add_const_addr, loader.getAdd());
+  SetTable(command, CFLD_CONV::mul_const_addr, loader.getMul());
+
+  // Load the multipliers and shifts by which the convolution rescales its sums.
+  if (HasScaleForEachChannel(loader)) {
+    auto& rescaling = group.Add<CFLD_RQU>();
+    SetTable(rescaling, CFLD_RQU::mul_const_addr, loader.getRquMul());
+    SetTable(rescaling, CFLD_RQU::shift_const_addr, loader.getRquShift());
+  }
 }
 
 // Adds the commands of `loader`, which loads tables with the configuration `cfg`. Also sets the
@@ -148,13 +150,13 @@ void SetLoadingOrder(CommandBuilder<CFLD_CFG>& cfg, CfldCfgOp configuration) {
 
 }  // namespace
 
-// Encodes a configuration of CFLD, the engine that loads tables of constants for other engines.
-// Also encodes the operations that use this configuration, which load the tables.
+// Encodes a configuration of CFLD, the engine that loads tables for other engines. Also encodes the
+// operations that use this configuration, which load the tables.
 LogicalResult CfldCfgOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::CFLD);
   auto& cfg = group.Add<CFLD_CFG>();
   SetLoadingOrder(cfg, *this);
-  cfg.Set(CFLD_CFG::oc, getOc());  // the length of the tables, normally the number of channels
+  cfg.Set(CFLD_CFG::oc, getOc());  // normally the number of channels
   SetElementTypes(cfg, *this);
 
   // Add the commands that load the tables. This also sets the fields of `cfg` that depend on the

@@ -28,7 +28,7 @@ static SmallVector<Operation*, kMaxSignalsOfCommand> GetSignals(WaitOp wait) {
 
 // Lets a core wait for signals of other cores or accelerators.
 LogicalResult WaitOp::encode(CmdStreamAssembler& assembler) {
-  // An operation stands for each signal.
+  // The list has one operation for each signal for which the core must wait.
   const SmallVector<Operation*, kMaxSignalsOfCommand> signals = GetSignals(*this);
   if (signals.empty()) return ReportNoEncoder(*this);  // doesn't say for which signals to wait
 
@@ -53,7 +53,8 @@ LogicalResult CalSfOp::encode(CmdStreamAssembler& assembler) {
   command.Set(CAL_SF::imm1, getInputLen());   // the extent of the whole image along this axis
   command.Set(CAL_SF::imm2, getOutputLen());  // the extent of the resized box
 
-  // The scale goes to one register, and the start to two. These are the numbers of the registers.
+  // The numbers of the registers for the results: one for the scale of the resize, and two for its
+  // start, which is the position in the image of the first resized column or row.
   command.Set(CAL_SF::rd0, getScalingFactor());
   command.Set(CAL_SF::rd1, getLayerStartLow());
   command.Set(CAL_SF::rd2, getLayerStartHigh());

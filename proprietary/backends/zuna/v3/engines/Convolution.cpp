@@ -65,7 +65,7 @@ class ConvolutionEncoder {
     Set(CONV_CFG::dde_deconv_en, mode == ConvMode::TnpsConv);
   }
 
-  // Tells the engine the type of the input, and how far the window moves in it.
+  // Tells the engine the type of the input, and the stride or the dilation.
   void SetInput() {
     const NNSize steps = GetSteps(op_);  // the dilation if there is one, or else the stride
     Set(CONV_CFG::dde_dilated_en, IsDilated(op_));
@@ -187,8 +187,8 @@ class ConvolutionEncoder {
     }
   }
 
-  // Tells the engine where it finds its tables on the chip, which have a value for each output, and
-  // sets the signals between it and CFLD, the loader of these tables.
+  // Tells the engine where it finds its tables on the chip, which normally have a value for each
+  // output, and sets the signals between it and CFLD, the loader of these tables.
   void SetTables() {
     auto tables =
         op_.getTables() ? op_.getTables().getDefiningOp<CfldConvTablesOp>() : CfldConvTablesOp();
@@ -238,8 +238,8 @@ class ConvolutionEncoder {
     } else if (filter_.IsQuantized()) {
       Set(CONV_CFG::conv_quant_mul_const, filter_.GetZeroPoint());
     }
-    // The table of addends makes up for the input's zero point, unless the network computes the
-    // filter.
+    // If the filter is a constant, the table of addends makes up for the input's zero point.
+    // Otherwise, the engine must know this zero point.
     if (isComputed_ && quiren::zuna::IsAsym8Bit(input_.type)) {
       Set(CONV_CFG::conv_dynamic_wt_asymq8_en, 1);
       Set(CONV_CFG::conv_quant_mulwt_const, input_.GetZeroPoint());
@@ -295,7 +295,7 @@ class ConvolutionEncoder {
   CommandBuilder<CONV_CFG>& cfg_;
   CbldWtOp filterLoader_;
   const quiren::qir::Shape &input_, &filter_, &output_;
-  const bool isComputed_;  // the network computes the filter
+  const bool isComputed_;  // the filter isn't a constant
   const bool isHybrid_;    // the input has half precision, and the filter 8 bits
 };
 

@@ -2,8 +2,8 @@
 
 #include "proprietary/backends/zuna/v3/engines/Encoders.h"
 
-// A convolution has commands for two engines: for the loader of its input and filter, and for the
-// convolution engine. These functions compute the fields that both commands have.
+// The convolution engine, and the loader of its input and filter, have commands with similar
+// fields. These functions help to compute them.
 
 namespace mlir::zuna::V3_0 {
 

@@ -64,8 +64,9 @@ class ConvolutionLoaderEncoder {
     return success();
   }
 
-  // Returns the distance from one window to the next one that the engine computes. If the engine
-  // computes several pixels at once, this is the distance between groups of windows.
+  // Returns how far apart neighbouring windows lie that the engine computes, or groups of windows
+  // if it computes several pixels at once. A dilated convolution is computed in parts, and the
+  // windows of a part lie as far apart as the dilation says.
   static quiren::NNSize GetDistanceOfWindows(Operation* loader, ConvOp convolution) {
     if (IsDilated(convolution)) return convolution.getDilationRate();
     const quiren::NNSize pixels = GetPixelsAtOnce(GetProducerWeightMode(convolution));
@@ -82,7 +83,8 @@ class ConvolutionLoaderEncoder {
     SetPadding(cfg_, convolution.getPadding());
     Set(CBLD_CFG::pad_value, paddingValue);
 
-    // Memory is read in lines of 16 bytes, with the channels that lie before the input.
+    // The loader reads whole lines of 16 bytes. If the input begins in the middle of a line, the
+    // channels before it in this line are loaded, too, and count as channels of the tile.
     Set(CBLD_CFG::tile_ic,
         GetIntAttr(convolution, annotations::TileIC) + GetActAlignment(convolution));
     SetFromAttrs(cfg_, convolution,
@@ -139,8 +141,8 @@ class ConvolutionLoaderEncoder {
     }
     SetReadBanks(cfg_, loader);
 
-    // If another part of the input is in memory, remember whether the share buffer has the second
-    // part.
+    // If the input is a concatenation, the share buffer has one part of it, and memory has the
+    // other one. Remember whether the part in the share buffer is the second one.
     if (loader->hasAttr(annotations::FuseConcatEn)) {
       Set(CBLD_CFG::fuse_concat_en, 1);
       auto both = dyn_cast_or_null<FusedCbActOp>(GetFirstUser(loader));
@@ -149,9 +151,8 @@ class ConvolutionLoaderEncoder {
     return SetInput(loader, convolution, loader.getPaddingValue());
   }
 
-  // Sets the fields of the configuration that depend on the filter. `isComputed` tells whether the
-  // network computes it, and `isHybrid` whether the input has half precision, and the filter 8
-  // bits.
+  // Sets the fields of the configuration that depend on the filter. `isComputed` tells whether it
+  // isn't a constant, and `isHybrid` whether the input has half precision, and the filter 8 bits.
   void SetFilterFields(CbldWtOp loader, ConvOp convolution, bool isComputed, bool isHybrid) {
     const ConvMode mode = convolution.getMode();
     enum : uint32_t { kPacked = 1, kComputedPlain, kComputedOther };
@@ -203,7 +204,7 @@ class ConvolutionLoaderEncoder {
   }
 
   // Loads the edge of an earlier tile: the last `size` of the `kept` rows or columns that the
-  // shuffler has kept. `sizeField` is the field that holds their number.
+  // shuffler has kept. `sizeField` is the field for `size`.
   template <typename Command, typename Shuffler>
   void AddStrip(Shuffler shuffler, typename Command::Field sizeField, uint16_t size,
                 uint16_t kept) {
@@ -224,8 +225,8 @@ class ConvolutionLoaderEncoder {
     // field tells where the second part comes from.
     const bool isFromMemory = readsMemory_ && !readsSharedBuffer_;
     Set(CBLD_CFG::af_src, readsMemory_ && readsSharedBuffer_ ? isSecondPart_ : !isFromMemory);
-    // ae_src is 1 if the whole input comes from memory. Otherwise it tells which edges of earlier
-    // tiles are loaded: 1 stands for rows, 2 for columns, 3 for both.
+    // If the whole input comes from memory, ae_src is always 1. Otherwise, it tells which edges of
+    // earlier tiles are loaded: 0 for none, 1 for rows, 2 for columns, 3 for both.
     Set(CBLD_CFG::ae_src, isFromMemory ? 1 : 2 * keptColumns_ + keptRows_);
     if (isFromMemory) return;
 

@@ -1,15 +1,15 @@
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "proprietary/backends/zuna/v3/engines/DependencyAnalysis.h"
 
-// Each operation tells the dependency analysis for which engines it waits, and which ones wait for
-// it. The shuffler and some loaders pass their configuration operation (getCfgOp) to the analysis
+// Operations tell the dependency analysis for which engines they wait, and which ones wait for
+// them. The shuffler and some loaders pass their configuration operation (getCfgOp) to the analysis
 // instead of themselves, because the encoders read the signals from the configuration operation.
 
 namespace mlir::zuna::V3_0 {
 namespace {
 
-// Returns whether the next tile lies to the right of a tile, not below it. Then the shuffler keeps
-// columns of a tile for the next one, not rows.
+// Returns whether tiles are computed row by row, not column by column. Then the next tile needs the
+// columns that the shuffler keeps of a tile, and only later tiles need the rows.
 bool WalksXBeforeY(Operation* op) {
   const auto mode =
       static_cast<TileWalkMode>(GetIntAttr(&op->getBlock()->back(), annotations::TileWalkerMode));
@@ -48,9 +48,10 @@ void SbldCfgOp::analyzeDependency(DependencyAnalysis& analysis) {
 
 //===-- Engines wait for tables, and the loader of tables until a table has been read --===//
 
-// Adds the signals between the loader of a table and the element-wise engine. A pass of this engine
-// can use two tables, which share a signal in each direction: the first loader waits until the
-// places are free, and the second one wakes the engine. `other` loads the other table, or is null.
+// Adds the signals between the loader of factors or slopes and the element-wise engine. A pass of
+// this engine can use both tables, which share a signal in each direction: the first loader waits
+// until the places are free, and the second one wakes the engine. `other` loads the other table, or
+// is null.
 static void AddTableSignals(Operation* loader, Operation* other, DependencyAnalysis& analysis) {
   const Value table = loader->getResult(0);
   if (!other || other->isBeforeInBlock(loader)) {
@@ -61,7 +62,9 @@ static void AddTableSignals(Operation* loader, Operation* other, DependencyAnaly
   }
 }
 // Lets `user`, an operation of the element-wise engine, wait for the table of `loader`, and release
-// the table's place afterwards.
+// the table's place afterwards. If the engine's pass also reads a table that `other` loads, only
+// the user of the table that is loaded last waits, and only the user of the table that is loaded
+// first releases a place.
 static void UseTable(Operation* user, Operation* loader, Operation* other,
                      DependencyAnalysis& analysis) {
   const Value table = loader->getResult(0);
@@ -94,7 +97,7 @@ static bool IsFirstFactorLoader(CfldBnOp loader) {
 // for all. The same pass of the engine may also need a table with the slopes of a PReLU.
 void CfldBnOp::analyzeDependency(DependencyAnalysis& analysis) {
   AddTableSignals(*this, /*other=*/FindActivationPrelu(*this), analysis);
-  // Loaders with the same configuration wait together, so only the first one adds the signal.
+  // The configuration waits for the factors of all its loaders. So only the first one calls this.
   if (IsFirstFactorLoader(*this)) {
     WaitForComputedFactors(cast<CfgProducerInterface>(getCfgOp()), analysis);
   }

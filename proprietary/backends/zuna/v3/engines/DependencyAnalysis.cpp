@@ -8,22 +8,23 @@ namespace {
 // The most signals that a channel can hold until another engine takes them.
 constexpr uint32_t kMaxSignals = 15;
 // A producer is pending until an operation has waited for it. If more producers than this are
-// pending, they might have to give more signals than the channel can hold.
+// pending, the next operation that must wait for one of them waits for as many as possible, so that
+// the channel can hold their signals.
 constexpr size_t kMaxPending = kMaxSignals - 1;
-// The most signals that the shuffler can give on one channel in a flow.
+// The most operations of a flow that can each give a signal on one channel of the shuffler.
 constexpr size_t kMaxWakes = 12;
 
 // Some channels tell an engine that a place has been read, so that it can be filled again. Returns
 // how many places of a flow can have a signal of their own on such a channel. There is no limit for
-// tables other than lookup tables: they usually stay in their places until the flow ends, and then
-// a single signal is enough for all.
+// tables with values for channels, such as biases: they usually stay in their places until the flow
+// ends, and then a single signal is enough for all.
 size_t GetMaxReleases(const Channel& channel) {
   if (channel == annotations::conv_cfld || channel == annotations::ewe_cfld_const) return SIZE_MAX;
   return channel.name.starts_with("sbld_hsfl_") ? 7 : kMaxSignals;
 }
 
-// Returns the tensor in whose memory `value` lies. If `value` is a part of a larger tensor, this is
-// the larger one.
+// If `value` is a load view, such as a slice, returns the tensor that it shows. Otherwise, returns
+// `value`.
 Value GetStoredTensor(Value value) {
   while (auto view = value.getDefiningOp<TensorViewInterface>()) {
     if (!view.isViewOf(value) || view.getSource() == value) break;
@@ -40,8 +41,8 @@ SmallVector<TensorViewInterface> GetEnclosingViews(Value value) {
   return views;
 }
 
-// Returns for how many of the first `producers` the operation `consumer` can wait. Other operations
-// have already waited for the first `numAwaited`.
+// Returns how many of `producers`, counted from the first one, `consumer` can wait for. This
+// includes the first `numAwaited`, for which other operations have already waited.
 size_t CountWaitable(ArrayRef<Operation*> producers, size_t numAwaited, Operation* consumer,
                      const Channel& channel) {
   const bool areStores = channel.name.starts_with("ste_");
@@ -54,7 +55,7 @@ size_t CountWaitable(ArrayRef<Operation*> producers, size_t numAwaited, Operatio
   return producers.size();
 }
 
-// For each tensor, the positions of the producers that write it, in ascending order.
+// For each value, the positions of the producers that write it or a part of it, in ascending order.
 using Writers = DenseMap<Value, SmallVector<size_t, 1>>;
 
 // Returns how many of the first `limit` producers must have finished before `value` can be read.
@@ -76,6 +77,12 @@ size_t CountNeeded(const Writers& writers, ValueRange values, size_t limit) {
     needed = std::max(needed, CountNeededForValue(writers, value, limit));
   }
   return needed;
+}
+
+// Returns the element of `list` with this value, or the end of `list` if there is none.
+template <typename Element>
+Element* FindByValue(SmallVectorImpl<Element>& list, Value value) {
+  return llvm::find_if(list, [&](const Element& element) { return element.value == value; });
 }
 
 // Lets `producer` give a signal, for which `consumer` waits.
@@ -113,142 +120,146 @@ void DependencyAnalysis::AddPendingProducer(Operation* producer, Value result,
 void DependencyAnalysis::WaitForProducers(Operation* consumer, ValueRange values,
                                           const Channel& channel) {
   Producers& producers = GetProducers(channel, consumer);
-  // Each number counts producers from the first one on. `consumer` can wait for `numWaitable`, and
-  // needs `numNeeded`. Earlier operations have already waited for `producers.numAwaited`.
-  const size_t numWaitable =
+  // `consumer` can wait for all producers, except for stores of its own flow: it loads the next
+  // tiles before such a store has written the first one.
+  const size_t maxToAwait =
       CountWaitable(producers.operations, producers.numAwaited, consumer, channel);
-  const size_t numNeeded = CountNeeded(producers.ofValue, values, /*limit=*/numWaitable);
-  const bool haveOthersWaited = numNeeded <= producers.numAwaited;
+
+  // Find the last of these producers that writes one of the `values`. To wait for it means to wait
+  // for all producers up to this one.
+  size_t numToAwait = CountNeeded(producers.ofValue, values, /*limit=*/maxToAwait);
+  const bool haveOthersWaited = numToAwait <= producers.numAwaited;
   if (haveOthersWaited) return;
 
-  // Producers are pending if no operation has waited for them yet. Later operations may need a
-  // signal from each. If these could be more signals than the channel can hold, wait for as many
-  // producers as possible now.
-  const bool mayOverflow = producers.CountPending() > kMaxPending;
-  const size_t numAwaited = mayOverflow ? numWaitable : numNeeded;
-  Operation* const lastAwaited = producers.operations[numAwaited - 1];
-  AddEventPair(/*producer=*/lastAwaited, consumer, channel);
-  producers.numAwaited = numAwaited;
+  // No operation has waited for the pending producers yet. If their signals might not fit into the
+  // channel, wait for as many producers as possible now.
+  const bool mightOverflow = producers.CountPending() > kMaxPending;
+  if (mightOverflow) numToAwait = maxToAwait;
+
+  Operation* const lastToAwait = producers.operations[numToAwait - 1];
+  AddEventPair(/*producer=*/lastToAwait, consumer, channel);
+  producers.numAwaited = numToAwait;
 }
 
 //===-- Waiting with every tile of a flow --===//
 
-DependencyAnalysis::Pair* DependencyAnalysis::FindPair(SmallVectorImpl<Pair>& pairs, Value value) {
-  return llvm::find_if(pairs, [&](const Pair& pair) { return pair.value == value; });
-}
-
-// Lets `waker` give a signal when it has written `value`, if an operation calls CloseWakeChannel to
-// wait for that.
+// Remembers that `waker` writes `value`, so that a later call of CloseWakeChannel can let another
+// operation wait for that.
 void DependencyAnalysis::OpenWakeChannel(Operation* waker, Value value, const Channel& channel) {
-  wakes_[channel].push_back({waker, nullptr, value});
+  wakes_[channel].push_back({waker, /*waiter=*/nullptr, value});
 }
 
 // Lets `waiter` wait until `value` has been written. The operation that writes it is the `waker`
 // that was passed to OpenWakeChannel with the same `value`.
 void DependencyAnalysis::CloseWakeChannel(Operation* waiter, Value value, const Channel& channel) {
-  SmallVector<Pair, 4>& pairs = wakes_[channel];
-  Pair* const found = FindPair(pairs, value);
-  if (found == pairs.end()) return;
+  SmallVector<Wake, 4>& wakes = wakes_[channel];
+  Wake* const found = FindByValue(wakes, value);
+  if (found == wakes.end()) return;
   found->waiter = waiter;
-  // Drop earlier signals for which no operation waits. Otherwise `waiter` would take one of them.
-  pairs.erase(std::remove_if(pairs.begin(), found, [](const Pair& pair) { return !pair.waiter; }),
+  // Drop earlier wakes that have no waiter yet. The signals of a channel are taken in the order in
+  // which they are given. So if a later operation waited for such a wake, `waiter` would take its
+  // signal instead of the one for `value`.
+  wakes.erase(std::remove_if(wakes.begin(), found, [](const Wake& wake) { return !wake.waiter; }),
               found);
 }
 
-// Lets `waiter`, which writes `value` to a place, wait until another engine has read what the place
-// still holds. The operation that reads there calls CloseReleaseChannel.
+// Lets `waiter`, which writes `value` to a place on the chip or in memory, wait until another
+// engine has read what the place still holds. A later call of CloseReleaseChannel tells which
+// operation reads the place.
 void DependencyAnalysis::OpenReleaseChannel(Operation* waiter, Value value,
                                             const Channel& channel) {
   ReleaseChannel& releases = releases_[channel];
   if (releases.hasSharedSignal) return;
-  releases.pairs.push_back({/*waker=*/nullptr, waiter, value});
-  // If there are too many places to give each a signal of its own, only the first operation waits.
-  if (releases.pairs.size() > GetMaxReleases(channel)) {
+  releases.places.push_back({/*writer=*/waiter, /*reader=*/nullptr, value});
+  // If there are too many places to give each a signal of its own, they share one. Only the
+  // operation that fills the first place waits for it, so the list only keeps this place.
+  if (releases.places.size() > GetMaxReleases(channel)) {
     releases.hasSharedSignal = true;
-    releases.pairs.truncate(1);
+    releases.places.truncate(1);
   }
 }
 
-// Drops pairs that need no signal of their own, after the place of the pair `latest` has been read.
-// The pairs are in the order in which places are filled. If place A is filled before place B, but
-// read after it, the signal that A has been read is enough for both.
-void DependencyAnalysis::DropNeedlessPairs(SmallVectorImpl<Pair>& pairs, Pair* latest) {
-  const auto hasBeenRead = [](const Pair& pair) { return pair.waker != nullptr; };
-  pairs.erase(std::remove_if(latest + 1, pairs.end(), hasBeenRead), pairs.end());
+// Drops places that need no signal of their own, after the place `latest` has been read. They are
+// in the order in which they are filled. If place A is filled before place B, but read after it,
+// the signal that A has been read is enough for both.
+void DependencyAnalysis::DropNeedlessPlaces(SmallVectorImpl<Place>& places, Place* latest) {
+  const auto hasBeenRead = [](const Place& place) { return place.reader != nullptr; };
+  places.erase(std::remove_if(latest + 1, places.end(), hasBeenRead), places.end());
 }
 
-// Lets `waker`, which reads `value` from a place, give a signal when it has done so. The operation
-// that fills the place waits for this signal. It has called OpenReleaseChannel with `value` before.
+// Lets `waker`, which reads `value` from a place, give a signal when it has done so, unless a later
+// signal is enough. The operation that fills the place waits for this signal. It is the `waiter`
+// that was passed to OpenReleaseChannel with the same `value`.
 void DependencyAnalysis::CloseReleaseChannel(Operation* waker, Value value,
                                              const Channel& channel) {
   ReleaseChannel& releases = releases_[channel];
-  // If all places share one signal, there is only one pair. Each operation that reads a place
-  // becomes its waker, so that the last one of them gives the signal.
-  Pair* const pair =
-      releases.hasSharedSignal ? releases.pairs.begin() : FindPair(releases.pairs, value);
-  if (pair == releases.pairs.end()) return;
-  pair->waker = waker;
-  DropNeedlessPairs(releases.pairs, /*latest=*/pair);
+  // If there are too many places, they share one signal, and the list only has the first place.
+  // Each operation that reads any of the places then becomes the `reader` in the list, so that the
+  // last of these operations gives the signal.
+  Place* const place =
+      releases.hasSharedSignal ? releases.places.begin() : FindByValue(releases.places, value);
+  if (place == releases.places.end()) return;
+  place->reader = waker;
+  DropNeedlessPlaces(releases.places, /*latest=*/place);
 }
 
-void DependencyAnalysis::AddRelease(Operation* waker, Operation* waiter, const Channel& channel) {
-  AddEventPair(waker, waiter, channel);
-  releasedBy_[{channel, waiter}] = waker;
+void DependencyAnalysis::AddRelease(Operation* reader, Operation* writer, const Channel& channel) {
+  AddEventPair(/*producer=*/reader, /*consumer=*/writer, channel);
+  releasedBy_[{channel, writer}] = reader;
 }
 
-// Annotates each waiter with `numSignals`, since the shuffler's command has fields for this number.
-void DependencyAnalysis::AnnotateCount(ArrayRef<Pair> pairs, size_t numSignals,
+// Annotates the operations that fill the places with `numSignals`. Only the shuffler engine needs
+// this number: its commands have fields for it.
+void DependencyAnalysis::AnnotateCount(ArrayRef<Place> places, size_t numSignals,
                                        const Channel& channel) {
   constexpr size_t kMaxCount = 15;  // the annotation has 4 bits
   const uint64_t count = std::min(numSignals, kMaxCount);
-  for (const Pair& pair : pairs) SetAnnotations(pair.waiter, {{channel.count, count}});
+  for (const Place& place : places) SetAnnotations(place.writer, {{channel.count, count}});
 }
 
-// In each pair, `waiter` is the writer of a buffer, such as that of a table, and `waker` is its
-// reader. Lets writers wait for signals from readers, so that they don't overwrite what is still
-// needed.
-void DependencyAnalysis::MarkReleases(const Channel& channel, SmallVectorImpl<Pair>& pairs,
+// A place can hold a table on the chip, for example. It mustn't be filled again before its contents
+// have been read. So this lets the operation that fills a place wait for a signal from the one that
+// reads it. `channel` carries these signals.
+void DependencyAnalysis::MarkReleases(const Channel& channel, SmallVectorImpl<Place>& places,
                                       bool refillsForEachTile) {
-  const auto hasNoWaker = [](const Pair& pair) { return pair.waker == nullptr; };
-  llvm::erase_if(pairs, hasNoWaker);  // nothing would give the signal
-  if (pairs.empty()) return;
+  // Drop places that no operation reads: only a reader can give the signal to fill a place again.
+  llvm::erase_if(places, [](const Place& place) { return place.reader == nullptr; });
+  if (places.empty()) return;
 
   if (refillsForEachTile) {
-    // Each writer waits for the reader in its own pair.
-    for (const Pair& pair : pairs) AddRelease(pair.waker, pair.waiter, channel);
-    AnnotateCount(pairs, /*numSignals=*/pairs.size(), channel);
+    // Each element of `places` has its own signal.
+    for (const Place& place : places) AddRelease(place.reader, place.writer, channel);
+    AnnotateCount(places, /*numSignals=*/places.size(), channel);
   } else {
-    // Here, each buffer is filled only once in a flow, so one signal is enough for all pairs. The
-    // last reader gives it, when all buffers have been read. The first writer waits for it, and the
-    // other writers come after this one.
-    Operation* const lastReader = pairs.back().waker;
-    Operation* const firstWriter = pairs.front().waiter;
-    AddRelease(lastReader, firstWriter, channel);
-    AnnotateCount(pairs, /*numSignals=*/1, channel);
+    // In each flow, the places are filled only once, for all tiles. What they hold until then is
+    // from before the flow. So one signal is enough for all places: the last reader gives it, and
+    // the first writer waits for it. The other writers come after this one.
+    AddRelease(/*reader=*/places.back().reader, /*writer=*/places.front().writer, channel);
+    AnnotateCount(places, /*numSignals=*/1, channel);
   }
 }
 
 // Writes the annotations by which loaders wait for what the shuffler keeps of earlier tiles.
-void DependencyAnalysis::MarkWakes(const Channel& channel, SmallVectorImpl<Pair>& pairs) {
-  llvm::erase_if(pairs, [](const Pair& pair) { return !pair.waiter; });
-  if (pairs.size() > kMaxWakes) {
-    // The channel has no room for so many signals. A single one is enough: the last operation that
+void DependencyAnalysis::MarkWakes(const Channel& channel, SmallVectorImpl<Wake>& wakes) {
+  llvm::erase_if(wakes, [](const Wake& wake) { return !wake.waiter; });
+  if (wakes.size() > kMaxWakes) {
+    // So many operations can't each give a signal. A single one is enough: the last operation that
     // wakes gives it to the first one that waits.
-    AddEventPair(pairs.back().waker, pairs.front().waiter, channel);
+    AddEventPair(wakes.back().waker, wakes.front().waiter, channel);
   } else {
-    for (const Pair& pair : pairs) AddEventPair(pair.waker, pair.waiter, channel);
+    for (const Wake& wake : wakes) AddEventPair(wake.waker, wake.waiter, channel);
   }
 }
 
 // Turns the pairs of operations that were collected in this flow into annotations.
 void DependencyAnalysis::EndFlow(FlowIndicatorOp flow) {
   for (auto& [channel, releases] : releases_) {
-    // Tables other than lookup tables usually stay on the chip for all tiles, and their places are
-    // released after the last one.
+    // Tables with values for channels, such as biases, usually stay on the chip for all tiles, and
+    // their places are released after the last one.
     const bool stays = channel == annotations::conv_cfld || channel == annotations::ewe_cfld_const;
-    MarkReleases(channel, releases.pairs, !stays || flow->hasAttr(annotations::UseConstReload));
+    MarkReleases(channel, releases.places, !stays || flow->hasAttr(annotations::UseConstReload));
   }
-  for (auto& [channel, pairs] : wakes_) MarkWakes(channel, pairs);
+  for (auto& [channel, wakes] : wakes_) MarkWakes(channel, wakes);
   releases_.clear();
   wakes_.clear();
 }

@@ -21,13 +21,12 @@ namespace mlir::zuna::V3_0 {
 // The results are the channels' annotations on the operations, which encoders read.
 class DependencyAnalysis {
  public:
-  // With the next two functions, an operation waits until another one has computed or loaded what
-  // it reads.
+  // With the next two functions, an operation waits until another one has written what it reads.
 
   // Lets later operations wait until `producer` has written `result`, a tensor or a table.
   void AddPendingProducer(Operation* producer, Value result, const Channel& channel);
-  // Lets `consumer` wait until all these values have been written, unless an operation before it
-  // has already waited for them. A loader doesn't wait for stores of its own flow.
+  // Lets `consumer` wait for all of these values that its core writes, unless an operation before
+  // it has already waited for them on `channel`. A loader doesn't wait for stores of its own flow.
   void WaitForProducers(Operation* consumer, ValueRange values, const Channel& channel);
 
   // With the functions below, engines wait for each other within a flow, mostly with every tile.
@@ -60,39 +59,44 @@ class DependencyAnalysis {
     // Returns for how many operations no consumer has waited yet.
     size_t CountPending() const { return operations.size() - numAwaited; }
   };
-  // Two operations of a flow: `waiter` waits for a signal from `waker`. One of them is null until
-  // the channel is closed.
-  struct Pair {
+  // Two operations of a flow: `waiter` waits until `waker` has written `value`.
+  struct Wake {
     Operation* waker = nullptr;
-    Operation* waiter = nullptr;
+    Operation* waiter = nullptr;  // null until CloseWakeChannel is called for `value`
+    Value value;
+  };
+  // A place that `writer` fills with `value`, and from which `reader` reads it.
+  struct Place {
+    Operation* writer = nullptr;
+    Operation* reader = nullptr;  // null until CloseReleaseChannel sets it
     Value value;
   };
   struct ReleaseChannel {
-    SmallVector<Pair, 4> pairs;
-    // Whether there are more releases than the channel has room for. Then a single one stands for
-    // all of them: the first operation that fills a place waits for the last one that reads.
+    SmallVector<Place, 4> places;  // in the order in which they are filled
+    // Whether there are too many places to give each a signal of its own. Then a single signal says
+    // that the old contents of all places have been read. The last operation that reads a place
+    // gives it, and the first one that fills a place waits for it.
     bool hasSharedSignal = false;
   };
 
-  // Returns the pair with this value, or the end of `pairs` if there is none.
-  static Pair* FindPair(SmallVectorImpl<Pair>& pairs, Value value);
-  // Each pair stands for a place that `waiter` fills after `waker` has read it. The place of the
-  // pair `latest` has just been read. Drops the pairs that follow it in the list and whose places
-  // were read earlier: the signal for `latest` is enough for them, too.
-  static void DropNeedlessPairs(SmallVectorImpl<Pair>& pairs, Pair* latest);
+  // The place `latest` has just been read. Drops the places that follow it in the list and were
+  // read earlier: the signal for `latest` is enough for them, too.
+  static void DropNeedlessPlaces(SmallVectorImpl<Place>& places, Place* latest);
   // Returns the producers on this channel, on the core of `op`.
   Producers& GetProducers(const Channel& channel, Operation* op);
-  // Lets `waiter` wait until `waker` has released a place.
-  void AddRelease(Operation* waker, Operation* waiter, const Channel& channel);
-  static void AnnotateCount(ArrayRef<Pair> pairs, size_t numSignals, const Channel& channel);
-  void MarkReleases(const Channel& channel, SmallVectorImpl<Pair>& pairs, bool refillsForEachTile);
-  void MarkWakes(const Channel& channel, SmallVectorImpl<Pair>& pairs);
+  // Lets `writer` wait until `reader` has released a place.
+  void AddRelease(Operation* reader, Operation* writer, const Channel& channel);
+  static void AnnotateCount(ArrayRef<Place> places, size_t numSignals, const Channel& channel);
+  void MarkReleases(const Channel& channel, SmallVectorImpl<Place>& places,
+                    bool refillsForEachTile);
+  void MarkWakes(const Channel& channel, SmallVectorImpl<Wake>& wakes);
 
   std::map<std::pair<Channel, uint8_t>, Producers> producers_;  // by channel and core
-  // Which operations of the current flow wait for each other, by channel.
-  std::map<Channel, SmallVector<Pair, 4>> wakes_;
+  // For each channel, the pairs of operations in the current flow of which one waits for the other.
+  std::map<Channel, SmallVector<Wake, 4>> wakes_;
   std::map<Channel, ReleaseChannel> releases_;
-  // The operation that releases a place, by channel and by the operation that waits for it.
+  // For each channel, and each operation that waits for a signal before it fills a place, the
+  // operation that gives this signal.
   std::map<std::pair<Channel, Operation*>, Operation*> releasedBy_;
 };
 

@@ -22,8 +22,9 @@ using quiren::zuna::V3_0::GetElwMultiplierAndShifts;
 namespace {
 
 // Returns the zero points with which `op` is annotated: those of its operands, and then that of its
-// result. A maximum or minimum only has that of its first operand. Returns an empty vector if there
-// are none, which is normal for floats, or if `op` is null.
+// result. A maximum or minimum has none for its second operand. Returns an empty vector if `op` is
+// null or has no zero points, which is normal for floats and for functions that the engine computes
+// with a lookup table.
 SmallVector<int64_t, 3> GetOffsets(Operation* op) {
   SmallVector<int64_t, 3> offsets;
   for (const IntegerAnnotation& annotation :
@@ -38,8 +39,8 @@ std::optional<float> GetFloat(Operation* op, const RealAnnotation& annotation) {
   return attribute ? std::optional<float>(attribute.getValueAsDouble()) : std::nullopt;
 }
 
-// Return the function by which the command tells this mode, or std::nullopt if the engine doesn't
-// have it. Most modes and functions have the same numbers.
+// Return the function by which the command tells this mode, or std::nullopt if the encoder doesn't
+// support it. Most modes and functions have the same numbers.
 std::optional<ElementWiseFunction> GetFunction(ElwMode mode) {
   if (mode == ElwMode::None) return ElementWiseFunction::kNone;
   // No layer is converted to the BN_ modes or LN_Sub, and ElementWiseFunction doesn't have them.
@@ -77,8 +78,9 @@ class ElementWiseEncoder {
  private:
   void Set(EWE_CFG::Field field, int64_t value) { cfg_.Set(field, value); }
 
-  // Tells the engine the type of the result, and whether the activation function comes before the
-  // operation, such as a sum. Also tells where to read the first operand, and where to write.
+  // Tells the engine the type of the result, and whether the pass begins with the activation
+  // function or with an operation, such as a sum. Also tells where to read the first operand, and
+  // where to write.
   void SetFlow() {
     const bool endsWithOperation = bool(op_.getInput().getDefiningOp<EweElwOp>());
     const auto type = endsWithOperation ? operation_.getResultDataType().getDataType()
@@ -96,20 +98,20 @@ class ElementWiseEncoder {
                  {{EWE_CFG::act1_rsbuf_startaddr, annotations::RSBufStartAddr},
                   {EWE_CFG::act1_rsbuf_endaddr, annotations::RSBufEndAddr}});
 
-    // Set the signals between this engine and CFLD, the loader of its tables.
+    // Set the signals between this engine and CFLD, the loader of its tables, except for those of
+    // lookup tables.
     Set(EWE_CFG::wait_cfld_ewe_const, HasSignal(annotations::cfld_ewe_const.wait));
     Set(EWE_CFG::wakeup_ewe_cfld_const, HasSignal(annotations::ewe_cfld_const.wakeup));
-    Set(EWE_CFG::cfld_buf_ctrl_mode, 1);  // is changed later if there are tables in two halves
+    Set(EWE_CFG::cfld_buf_ctrl_mode, 1);  // SetTableMode can change this
   }
   // Returns whether the operation or the activation has this signal.
   bool HasSignal(const IntegerAnnotation& signal) const {
     return (operation_ && HasAnySignal(operation_, {signal})) ||
            (activation_ && HasAnySignal(activation_, {signal}));
   }
-  // Sets how the table of `loader` uses its place on the chip. Either the table takes the whole
-  // place, or each tile loads only its own part of the table, into the two halves of the place in
-  // turn. Fails if the tables of the operation and of the activation differ in this, since the
-  // command has only one field for both.
+  // Sets how the table of `loader` is loaded: either as a whole, or each tile loads only its own
+  // part of the table, into one of two places in turn. Fails if the tables of the operation and of
+  // the activation differ in this, since the command has only one field for both.
   LogicalResult SetTableMode(CfgConsumerInterface loader) {
     const bool isPingPong = loader.getCfgOp()->hasAttr(annotations::PingPongMode);
     if (isPingPong_.value_or(isPingPong) != isPingPong) return failure();
@@ -121,7 +123,7 @@ class ElementWiseEncoder {
   //===-- Operation --===//
 
   // Sets the fields for an element-wise operation, such as a sum of two tensors. Fails if the
-  // engine doesn't have this operation, or can't get the second operand.
+  // encoder doesn't support this operation, or the way in which it gets its second operand.
   LogicalResult EncodeOperation() {
     const std::optional<ElementWiseFunction> function = GetFunction(operation_.getMode());
     if (!function || failed(SetSecondTensor())) return failure();
@@ -147,8 +149,8 @@ class ElementWiseEncoder {
     }
   }
 
-  // Tells the engine where the second operand comes from, if there is one: from a table that has a
-  // value for each channel, or from the share buffer. Fails if it comes from elsewhere.
+  // Tells the engine where the second operand comes from, if there is one: from a table with values
+  // for the channels, or from the share buffer. Fails if it comes from elsewhere.
   LogicalResult SetSecondTensor() {
     if (!operation_.getAct2()) return success();
     Operation* const producer = operation_.getAct2().getDefiningOp();
@@ -208,7 +210,7 @@ class ElementWiseEncoder {
   //===-- Activation --===//
 
   // Sets the fields for an activation function, such as a ReLU, and adds the commands with its
-  // parameters. Fails if the element-wise engine can't compute it.
+  // parameters. Fails if the encoder doesn't support it.
   LogicalResult EncodeActivation() {
     const std::optional<ActivationFunction> function = GetFunction(activation_.getMode());
     const bool lacksTable = activation_.getMode() == ActiMode::HardSwish && !activation_.getLut();
@@ -255,7 +257,7 @@ class ElementWiseEncoder {
   }
 
   // Adds the command with the bounds to which an activation clamps its input, as a ReLU6 does to
-  // the range from 0 to 6.
+  // the range from 0 to 6. For a ReLU on floats, the engine ignores the upper bound.
   void AddBounds() {
     group_.Add<EWE_ACT_RELU>()
         .Set(EWE_ACT_RELU::acti_relu_max, EncodeBound(annotations::realMax))
@@ -269,7 +271,7 @@ class ElementWiseEncoder {
   }
 
   // Adds the command EWE_ACT_PRELU if the activation needs it. It tells the element-wise engine the
-  // factors for positive and for negative numbers, and the zero point of the result.
+  // factors for positive and for negative numbers, and normally the zero point of the result.
   LogicalResult AddSlopes() {
     const bool hasFactors = GetFloat(activation_, annotations::realMultiplier1) ||
                             GetFloat(activation_, annotations::alpha) ||
@@ -293,8 +295,8 @@ class ElementWiseEncoder {
     return SetTableMode(table);
   }
 
-  // Sets the factors for positive and for negative numbers. For integers, each consists of a
-  // multiplier and a shift. For floats, only negative numbers have a factor.
+  // Sets the factors for positive and for negative numbers. For integers, each normally consists of
+  // a multiplier and a shift. For floats and for an ELU, only negative numbers have a factor.
   void SetFactors(CommandBuilder<EWE_ACT_PRELU>& command) {
     if (const auto positive = GetFloat(activation_, annotations::realMultiplier1)) {
       const QuantizedMultiplier factor = QuantizeFactor(*positive);
@@ -324,8 +326,9 @@ class ElementWiseEncoder {
   // Returns the zero point of the operand that the engine takes as the first one.
   int64_t GetFirstOffset() const { return GetOffsets(operation_)[isExchanged_ ? 1 : 0]; }
 
-  // Adds the command EWE_REQUANT if the pass needs it. It has the zero point of the pass's input,
-  // and the factors and the other zero points of the operation.
+  // Adds the command EWE_REQUANT if `operation_`, or an activation that comes first, has zero
+  // points. The command holds the factors and the zero points of `operation_`. If the activation
+  // comes first, the zero point of its input replaces that of the operation's first operand.
   void AddRescaling() {
     const SmallVector<int64_t, 3> offsets = GetOffsets(operation_);
     const SmallVector<int64_t, 3> activationOffsets = GetOffsets(activation_);
@@ -358,7 +361,8 @@ class ElementWiseEncoder {
   SbToEweAct1Op source_;  // the beginning of the pass
   bool activatesFirst_ = false;
   bool isExchanged_ = false;  // whether the engine gets the second operand as its first one
-  // Whether each tile loads its own part of the tables. std::nullopt if there are no tables.
+  // Whether each tile loads its own part of the tables. std::nullopt if there are none, or only a
+  // lookup table.
   std::optional<bool> isPingPong_;
   QuantizedMultiplier first_, second_;  // the factors of the operands, in the engine's order
 };

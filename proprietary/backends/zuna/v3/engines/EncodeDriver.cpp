@@ -118,14 +118,14 @@ CmdStreamAssembler* FindCore(Operation* op, MutableArrayRef<CmdStreamAssembler> 
 }
 
 // Turns the operations of a flow, a chain of operations that run together on one core, into a batch
-// of commands. Returns false if one of them can't be encoded.
+// of commands. Returns false if one of them reports an error.
 bool EncodeFlow(Block& block, FlowIndicatorOp flow, CmdStreamAssembler& core,
                 quiren::platforms::OpOriginMap* origins) {
   if (origins) AddOrigins(block, flow.getCoreId(), core.NumBatches(), *origins);
   EncodeFlowConfig(flow, core);
   bool isSound = true;
   for (Operation& op : block) {
-    // Some operations need no command, such as views.
+    // Operations without an encoder need no command, or another operation's encoder adds it.
     if (auto encodable = dyn_cast<EncodingInterface>(op)) {
       isSound &= succeeded(encodable.encode(core));
     }
@@ -134,8 +134,8 @@ bool EncodeFlow(Block& block, FlowIndicatorOp flow, CmdStreamAssembler& core,
   return isSound;
 }
 
-// Turns the operations of a block into commands for their cores. Goes on after an error, to report
-// further ones, but then returns false.
+// Turns the operations of a block into commands for their cores. Goes on after an error on an
+// operation, to report further ones, but then returns false.
 bool EncodeBlock(Block& block, MutableArrayRef<CmdStreamAssembler> cores,
                  quiren::platforms::OpOriginMap* origins) {
   // Normally, a block is a flow, which runs on one core.
@@ -144,7 +144,7 @@ bool EncodeBlock(Block& block, MutableArrayRef<CmdStreamAssembler> cores,
     return core && EncodeFlow(block, flow, *core, origins);
   }
 
-  // In other blocks, each operation can run on a different core.
+  // This block isn't a flow, so each of its operations can run on a different core.
   bool isSound = true;
   for (Operation& op : block) {
     auto encodable = dyn_cast<EncodingInterface>(op);
@@ -187,7 +187,7 @@ quiren::dla::ObjectDecl DescribeBuffer(TensorBuffer buffer) {
 }  // namespace
 
 // Numbers the buffers, and the signals between cores. Commands refer to them by these numbers until
-// the compiled network is loaded.
+// the buffers have addresses, and the signals have hardware semaphores.
 void AssignObjectIds(ModuleOp module, ObjectIdFunction getId) {
   uint64_t numSignals = 0;
   module.walk([&](Operation* op) {
@@ -222,7 +222,7 @@ LogicalResult EncodeModule(ModuleOp module, MutableArrayRef<CmdStreamAssembler> 
 std::optional<uint64_t> RegisterBuffer(Value value, quiren::dla::ObjectDeclTable& objects) {
   TensorBuffer buffer = FindBuffer(value);
   const uint64_t id = GetBufferId(buffer);
-  const bool isDeclared = objects.Find(id);  // for another tensor that lies in the same buffer
+  const bool isDeclared = objects.Find(id);  // by an earlier call for this buffer
   if (isDeclared) return id;
 
   quiren::dla::ObjectDecl object = DescribeBuffer(buffer);

@@ -15,9 +15,9 @@
 namespace mlir::zuna::V3_0 {
 
 // Gives each buffer of the module an object id, by which commands refer to it until it has an
-// address. The id becomes the annotation `objectId` of the operation that defines the tensor. Calls
-// `getId` for each buffer without this annotation, in the order of the module. Also numbers the
-// signals between cores.
+// address. The id becomes the annotation `objectId` of the operation whose result takes the whole
+// buffer. Calls `getId` for each buffer without this annotation, in the order of the module. Also
+// numbers the signals between cores.
 using ObjectIdFunction = llvm::function_ref<uint64_t(DramBufferInterface owner)>;
 void AssignObjectIds(ModuleOp module, ObjectIdFunction getId);
 

@@ -33,7 +33,7 @@ uint32_t GetTypeCode(quiren::qir::DataType type);
 // integers.
 inline bool HasSign(quiren::qir::DataType type) { return !quiren::qir::IsUnsignedInteger(type); }
 
-// Sets each field to the value of its annotation on `op`.
+// Sets each field to the value of its annotation on `op`, or to 0 if `op` doesn't have it.
 template <typename Command>
 void SetFromAttrs(
     CommandBuilder<Command>& command, Operation* op,
@@ -82,8 +82,9 @@ void SetPadding(CommandBuilder<Command>& command, const quiren::NNPadding& paddi
 // Returns the id of the operation's buffer or signal, which AssignObjectIds has chosen.
 uint64_t GetObjectId(Operation* op);
 
-// Sets the field to the address of an element of a tensor. `pitch` tells where the tensor lies, and
-// `element` is the position of the element, counted from the tensor's first one.
+// Sets the field to the address of an element of a tensor. Most fields only tell the line of 16
+// bytes in which it lies. `pitch` tells where the tensor lies, and `element` is the position of the
+// element in the buffer, counted from the tensor's first one.
 template <typename Command>
 void SetAddress(CommandBuilder<Command>& command, typename Command::Field field,
                 const BufferPitch& pitch, int64_t element = 0) {
@@ -102,14 +103,14 @@ void SetAddress(CommandBuilder<Command>& command, typename Command::Field field,
 inline uint32_t GetBytesInLine(const BufferPitch& pitch) {
   return pitch.base * pitch.elemBytes % kLineBytes;
 }
-// Converts a pitch from elements to lines of 16 bytes, since some fields need it like that.
+// Converts a pitch from elements to whole lines of 16 bytes, since some fields need it like that.
 inline int64_t ToLines(const BufferPitch& pitch, int64_t elements) {
   return elements * pitch.elemBytes / kLineBytes;
 }
 
 // Sets the fields for a tensor that the shuffler engine keeps for a later operation
-// (`zuna.HSFL_M`). Its buffer has two halves, so that one can be read while the other one is
-// written.
+// (`zuna.HSFL_M`). If there are several tiles, its buffer has two halves, so that one can be read
+// while the other one is written.
 template <typename Command>
 CommandBuilder<Command>& SetKeptTensor(CommandBuilder<Command>& command, Operation* shuffler) {
   const BufferPitch pitch = GetHistoryPitch(shuffler);
@@ -120,8 +121,8 @@ CommandBuilder<Command>& SetKeptTensor(CommandBuilder<Command>& command, Operati
 }
 
 // Sets the eight fields from `first` on to the numbers of these operations' signals. The annotation
-// `hseId` of an operation tells the number. If an operation hasn't got this annotation, the number
-// is chosen when the compiled network is loaded.
+// `hseId` of an operation tells the number. If an operation hasn't got this annotation,
+// BindHardwareSemaphores chooses the number later.
 inline constexpr size_t kMaxSignalsOfCommand = 8;
 template <typename Command>
 void SetSignals(CommandBuilder<Command>& command, typename Command::Field first,

@@ -8,7 +8,7 @@ using namespace quiren::zuna3;
 
 namespace {
 
-// Returns the function by which commands tell this mode.
+// Returns the code of this mode for the field `func` of the command POOL_CFG.
 PoolFunction GetFunction(PoolMode mode) {
   switch (mode) {
     case PoolMode::Nop:
@@ -84,14 +84,15 @@ void SetResultFormat(CommandBuilder<POOL_CFG>& cfg, PoolOp pool) {
 void AddScale(EngineCmdGroup& group, ResizeOp resize) {
   auto& command = group.Add<POOL_FUSE_BL>();
   // With a scale of 0.5, for example, the engine moves on by half a pixel of the input for each
-  // pixel of the result.
+  // pixel of the result. The fields `sfx` and `sfy` are the scales for columns and rows.
   const auto scaleX = resize->getAttrOfType<FloatAttr>(annotations::scaleFactorX);
   const auto scaleY = resize->getAttrOfType<FloatAttr>(annotations::scaleFactorY);
   command.Set(POOL_FUSE_BL::sfx_tile_31_0, EncodeScale(scaleX));
   command.Set(POOL_FUSE_BL::sfy_tile_31_0, EncodeScale(scaleY));
 
-  // At the end of the result, columns can be computed from the input's last column alone. Tell how
-  // many these are, and the same for rows.
+  // Tell how many of the result's columns are computed from the input's last column alone, and how
+  // many of its rows from the last row. If the result is twice as large as the input, for example,
+  // these are the last 2.
   SetFromAttrs(command, resize,
                {{POOL_FUSE_BL::output_layer_extend_w, annotations::outputExtendW},
                 {POOL_FUSE_BL::output_layer_extend_h, annotations::outputExtendH}});
@@ -103,7 +104,7 @@ void AddScale(EngineCmdGroup& group, ResizeOp resize) {
 LogicalResult PoolOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::POOL);
   auto& cfg = AddConfiguration(group, *this, getMode());
-  const auto zeroPoint = getOffset();  // pixels of the padding have this value, too
+  const auto zeroPoint = getOffset();
   cfg.Set(POOL_CFG::pool_zero_point, zeroPoint).Set(POOL_CFG::pad_value, zeroPoint);
   SetWindow(cfg, *this);
   SetFactorForMean(cfg, *this);

@@ -1,7 +1,7 @@
 #include "proprietary/backends/zuna/v3/engines/Encoders.h"
 
 // The commands of SBLD, the engine that loads tensors from memory into the share buffer. It also
-// loads the parts of earlier tiles that the shuffler engine has kept.
+// loads parts of tiles that the shuffler engine has kept.
 
 namespace mlir::zuna::V3_0 {
 
@@ -88,7 +88,7 @@ void SetBanks(CommandBuilder<SBLD_CFG>& cfg, Operation* op) {
   cfg.Set(SBLD_CFG::wsbuf_consumer, GetIntAttr(op, readers));
 }
 
-// Adds the command that loads the first tensor, or the only one.
+// Adds the command that loads the first tensor: the first or only operand of an operation.
 void AddFirstTensor(EngineCmdGroup& group, SbldAct1Op loader) {
   auto& command = group.Add<SBLD_ACT1>();
   SetTensor(command, GetInputPitch(loader));
@@ -102,7 +102,8 @@ void AddSecondTensor(EngineCmdGroup& group, SbldAct2Op loader) {
   auto& command = group.Add<SBLD_ACT2>();
   SetTensor(command, GetSlicePitch(loader));
   if (loader.getEnableCBroadcast()) command.Set(SBLD_ACT2::broadcast_mode, Broadcast::kChannel);
-  // With a distance of 0 between images, the engine loads the same image again and again.
+  // `pitch_h` is the distance between images. If it is 0, the engine loads the same image again and
+  // again.
   if (loader->hasAttr(annotations::enableNBroadcast)) command.Set(SBLD_ACT2::pitch_h, 0);
 }
 
@@ -135,7 +136,7 @@ void AddKeptTensor(EngineCmdGroup& group, CommandBuilder<SBLD_CFG>& cfg, SbldMhO
 }
 
 // Adds the command of `loader`, an operation that uses the configuration `cfg`. Reports an error if
-// there is no command for it.
+// there is no encoder for it.
 LogicalResult AddLoader(EngineCmdGroup& group, CommandBuilder<SBLD_CFG>& cfg, Operation* loader) {
   if (auto first = dyn_cast<SbldAct1Op>(loader)) {
     AddFirstTensor(group, first);
@@ -156,8 +157,8 @@ LogicalResult AddLoader(EngineCmdGroup& group, CommandBuilder<SBLD_CFG>& cfg, Op
 }
 
 // Returns the value of the field `func`, which tells what these operations load: 1 stands for the
-// first tensor alone and 2 for both tensors. With the second tensor alone, or with parts of earlier
-// tiles, it is 3.
+// first tensor alone and 2 for both tensors. With the second tensor alone, or with anything that
+// the shuffler has kept, it is 3.
 uint32_t GetLoadFunction(ArrayRef<Operation*> loaders) {
   bool loadsFirst = false, loadsSecond = false, loadsHistory = false;
   for (Operation* loader : loaders) {
@@ -170,10 +171,10 @@ uint32_t GetLoadFunction(ArrayRef<Operation*> loaders) {
 }
 
 // Sets for which signals of other engines SBLD waits, and which ones it gives. If the network
-// computes a tensor, SBLD waits until the store engine (STE) has written it. It also loads parts of
-// tiles that the shuffler engine (HSFL) has kept: right edges (r), bottom edges (b) and middle
-// parts (m, mid). So it waits until these are written, and tells the shuffler when it has read
-// them.
+// computes a tensor, SBLD may have to wait until the store engine (STE) has written it. It also
+// loads parts of tiles that the shuffler engine (HSFL) has kept: right edges (r), bottom edges (b)
+// and middle parts (m, mid). So it waits until these are written, and tells the shuffler when it
+// has read them.
 void SetSignalsOfOtherEngines(CommandBuilder<SBLD_CFG>& cfg, Operation* op) {
   SetFromAttrs(cfg, op,
                {{SBLD_CFG::wait_ste_sbld, annotations::ste_sbld.wait},
@@ -197,7 +198,8 @@ LogicalResult SbldCfgOp::encode(CmdStreamAssembler& assembler) {
   SetBanks(cfg, *this);
   SetSignalsOfOtherEngines(cfg, *this);
 
-  // Add the command of each loader. This also sets the fields of `cfg` that announce some of them.
+  // Add the command of each loader. Some commands also need a bit in `cfg`, which AddLoader sets.
+  // Go on after an error, to report further ones. The caller learns of it by the returned failure.
   const SmallVector<Operation*, 4> loaders = detail::GetCfgConsumers(*this);
   LogicalResult result = success();
   for (Operation* loader : loaders) {

@@ -20,8 +20,8 @@ CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Op op) {
   return command.Set(Command::fifo_size, op.getFifoSize()).Set(Command::pitch_w, pitch.pitchH);
 }
 
-// Adds the command that keeps the middle part of a tensor, which a later operation reads. `start`
-// and `end` are the edges of this part.
+// Adds the command that keeps the part of each tile that a later operation reads. This part goes
+// from `start` to the row or column before `end`. The first tile has fields of its own.
 void AddMiddlePart(EngineCmdGroup& group, HsflMOp op) {
   SetKeptTensor(group.Add<HSFL_M>(), op)
       .Set(HSFL_M::start_w, op.getStartW())
@@ -34,8 +34,17 @@ void AddMiddlePart(EngineCmdGroup& group, HsflMOp op) {
       .Set(HSFL_M::first_tile_end_h, op.getFirstTileEndH());
 }
 
-// Adds the command by which the shuffler keeps a part of each tile: the right edge, the bottom edge
-// or a middle part. Reports an error if `op` is for none of these.
+// Sets how many elements a pixel takes in the memory where the shuffler keeps its part of a tile.
+// All parts of a configuration have the same number, and share this field.
+void SetPixelSize(CommandBuilder<HSFL_CFG>& cfg, Operation* part) {
+  const int64_t distanceOfPixels = GetHistoryPitch(part).pitchW;  // in a row
+  cfg.Set(HSFL_CFG::pitch_c, distanceOfPixels);
+}
+
+// Adds the command for `op`, by which the shuffler engine (HSFL) keeps a part of each tile in
+// memory: the right or the bottom edge for a later tile, or a middle part for a later operation.
+// `cfg` is the first command of the group, which announces the part. Reports an error if there is
+// no encoder for `op`.
 LogicalResult AddPart(EngineCmdGroup& group, CommandBuilder<HSFL_CFG>& cfg, Operation* op) {
   if (auto right = dyn_cast<HsflROp>(op)) {
     cfg.Set(HSFL_CFG::right_en, 1);
@@ -49,10 +58,7 @@ LogicalResult AddPart(EngineCmdGroup& group, CommandBuilder<HSFL_CFG>& cfg, Oper
   } else {
     return ReportNoEncoder(op);
   }
-  // Set how many elements a pixel takes in the memory where the part is kept. All parts of the
-  // configuration share this field, and have the same number.
-  const int64_t elementsOfPixel = GetHistoryPitch(op).pitchW;
-  cfg.Set(HSFL_CFG::pitch_c, elementsOfPixel);
+  SetPixelSize(cfg, /*part=*/op);
   return success();
 }
 
@@ -84,12 +90,12 @@ void SetSignalsForEdges(CommandBuilder<HSFL_CFG>& cfg, Operation* op) {
   cfg.Set(HSFL_CFG::wakeup_hsfl_rb_sbld, wakesSbld);
   cfg.Set(HSFL_CFG::wakeup_hsfl_cbld, wakesCbld);
 
-  // Also tell how many signals for edges the shuffler gets from SBLD.
+  // Also tell how many signals SBLD gives the shuffler when it has read the edges of tiles.
   const int64_t numAwaitedSignals = CountEdgeSignals(op);
   cfg.Set(HSFL_CFG::hist_rb_cnt_dist, EncodeCount(numAwaitedSignals));
 }
 
-// The shuffler can keep the middle part of a tensor in memory, for a later operation. Lets it wait
+// The shuffler can keep a middle part of each tile in memory, for a later operation. Lets it wait
 // until the loader SBLD has read older parts there, and wake SBLD when the new part can be read.
 void SetSignalsForMiddleParts(CommandBuilder<HSFL_CFG>& cfg, Operation* op) {
   const bool waitsForSbld = HasAnySignal(op, {annotations::sbld_hsfl_mid.wait});
@@ -101,19 +107,24 @@ void SetSignalsForMiddleParts(CommandBuilder<HSFL_CFG>& cfg, Operation* op) {
   cfg.Set(HSFL_CFG::hist_m_cnt_dist, EncodeCount(numAwaitedSignals));
 }
 
+// Sets the signals between the shuffler and the loaders that read its parts of tiles. Loaders wait
+// until new parts have been written. The shuffler waits until SBLD has read older parts, but gets
+// no signals from CBLD.
+void SetSignalsToAndFromLoaders(CommandBuilder<HSFL_CFG>& cfg, Operation* op) {
+  SetSignalsForEdges(cfg, op);
+  SetSignalsForMiddleParts(cfg, op);
+}
+
 }  // namespace
 
-// Encodes a configuration of the shuffler. This engine keeps parts of each tile in memory: the
-// right or the bottom edge for later tiles, or a middle part for a later operation. Each operation
-// that uses the configuration keeps one part.
+// Encodes the commands of the shuffler engine, which copies parts of each tile to memory, where
+// loaders read them again for later tiles or operations. The first command is the configuration.
+// Each further one copies a part.
 LogicalResult HsflCfgOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::HSFL);
   auto& cfg = group.Add<HSFL_CFG>();
-  SetReadBanks(cfg, *this);
-  // The shuffler waits until older parts in the same memory have been read. When it has written the
-  // new parts, it wakes the loaders that read them.
-  SetSignalsForEdges(cfg, *this);
-  SetSignalsForMiddleParts(cfg, *this);
+  SetReadBanks(cfg, *this);  // where the tiles lie on the chip
+  SetSignalsToAndFromLoaders(cfg, *this);
 
   LogicalResult result = success();
   for (Operation* part : detail::GetCfgConsumers(*this)) {

@@ -8,7 +8,7 @@ using namespace quiren::zuna3;
 
 namespace {
 
-// Returns whether this is the last store of its flow.
+// Returns whether this is the last store of its flow. Only stores have the HSESyncInterface.
 bool IsLastStore(Operation* store) {
   for (Operation* op = store->getNextNode(); op; op = op->getNextNode()) {
     if (isa<HSESyncInterface>(op)) return false;
@@ -76,8 +76,9 @@ void SetPitches(CommandBuilder<STE_CFG>& cfg, const BufferPitch& pitch, ConvOp c
   cfg.Set(STE_CFG::act_pitch_c, pitch.pitchW);                      // to the next column
   cfg.Set(STE_CFG::act_pitch_w, pitch.pitchH);                      // to the next row
   cfg.Set(STE_CFG::act_pitch_h, GetActPitchH(pitch, convolution));  // normally to the next image
-  // Normally, this is the distance to the next image again. If the store reorders elements, it is a
-  // further distance, which Buffers.cpp explains.
+  // Normally, `s2b_pitch_h` is the distance to the next image, like `act_pitch_h`. If the store
+  // reorders elements, it is another distance: the `pitchNCopy` that Buffers.cpp explains for each
+  // way to reorder them.
   cfg.Set(STE_CFG::s2b_pitch_h, GetS2bPitchH(pitch, convolution, isReshape));
 }
 
@@ -99,8 +100,8 @@ void SetDestination(EngineCmdGroup& group, CommandBuilder<STE_CFG>& cfg, Operati
   const Value result = store->getResult(0);
   BufferPitch pitch;
   GetPitch(result, pitch);
-  // A reshape also leaves out gaps between pixels. Some tensors keep their shape, and need a
-  // reshape only for that.
+  // With a reshape, the engine can also write pixels without gaps. Some tensors keep their shape,
+  // and need a reshape only for that.
   const bool isReshape = oldShape || MustPackPixels(store, pitch);
   SetAddressAndPitches(cfg, store, pitch, isReshape);
 
@@ -124,7 +125,7 @@ void SetSignalsToReaders(CommandBuilder<STE_CFG>& cfg, Operation* store,
   SetSignals(cfg, STE_CFG::wakeup_ste_mrv_id_0, wakeUps);
 }
 
-// Tells the engine that its flow ends with this store.
+// Tells the engine that its flow ends with this store, and whether this is the core's last flow.
 void SetEndOfFlow(CommandBuilder<STE_CFG>& cfg, Operation* store) {
   cfg.Set(STE_CFG::flow_end, 1);
   cfg.Set(STE_CFG::flow_end_int_en, store->getBlock()->back().hasAttr(annotations::IsLastFlow));

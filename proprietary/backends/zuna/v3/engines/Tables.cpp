@@ -13,10 +13,9 @@
 // two methods: getBufferSize returns the size of the constant, and getConstantData returns a filler
 // for it.
 //
-// A filler is a function that writes the contents. It is called when the compiled network gets its
-// memory. At that time, the operations no longer exist, but the MLIR context still does. So a
-// filler may keep references to types and bytes, which belong to the context, but not to
-// operations.
+// A filler is a function that writes the contents. It is called later, when the compiled network
+// gets its memory. Fillers may keep references to types and bytes, which belong to the MLIR
+// context, but not to operations.
 
 namespace mlir::zuna::V3_0 {
 namespace {
@@ -32,7 +31,7 @@ constexpr auto kTarget = quiren::compiler::TargetId::ZUNA_3_0;
 
 ArrayRef<uint8_t> GetBytes(Attribute data) { return cast<qir::BytesAttr>(data).getBytes(); }
 
-// Returns whether the accelerator can compute with elements of this type.
+// Returns whether commands have a DataClass for elements of this type.
 bool IsSupported(DataType type) { return GetDataClass(type).has_value(); }
 
 void LogUnsupported(DataType type) { quiren::LogError("Unsupported data type: {}", type); }
@@ -78,8 +77,9 @@ void WriteRows(const TableLayout& layout, const Values& values, uint8_t* table,
   }
 }
 
-// Returns a function that fills a table of a convolution with what `computeValues` returns. The
-// free room at the end of a row becomes zero.
+// Returns a function that fills a table of a convolution with what `computeValues` returns, and the
+// free room at the end of each row with zeros. If there are too few values for a row, the function
+// ignores them, and fills the whole table with zeros.
 template <typename ComputeValues>
 ObjectFiller MakeTableFiller(const TableLayout& layout, ComputeValues computeValues) {
   return [layout, computeValues](uint8_t* destination, uint64_t size) {
@@ -133,7 +133,7 @@ bool CanComputeBiasTable(DataType input, DataType filter, ConvMode mode) {
 }
 
 // Returns the numbers and types from which the bias table of a convolution is computed, such as the
-// bias itself. `weights` is empty if the network computes the filter.
+// bias itself. `weights` is empty if the filter isn't constant.
 template <typename Op>
 ConvolutionOperands DescribeConvolution(Op op, ArrayRef<uint8_t> weights) {
   const Shape &input = op.getConvInputType().getShape(), &filter = op.getWeightType().getShape();
@@ -147,7 +147,9 @@ ConvolutionOperands DescribeConvolution(Op op, ArrayRef<uint8_t> weights) {
 }
 
 // Returns a function that writes the bias table of a convolution. The convolution adds the numbers
-// of this table to its sums: the bias, and what makes up for the zero point of the input.
+// of this table to its sums: the bias, and a correction for the zero point of the input.
+// `weights` is empty if the filter isn't constant. MakeBiasTable then leaves out the part of the
+// correction that depends on the weights, and the engine computes this part itself.
 template <typename Op>
 ObjectFiller MakeBiasFiller(Op op, ArrayRef<uint8_t> weights) {
   const DataType input = op.getConvInputType().getShape().type;
@@ -158,7 +160,7 @@ ObjectFiller MakeBiasFiller(Op op, ArrayRef<uint8_t> weights) {
   // The bias must be shifted by as many bits.
   const bool has16BitInput = BaseType(input) == DataType::Int16;
   const uint8_t shift = has16BitInput ? GetAccumulatorShift(GetConvolution(op)) : 0;
-  // The returned function runs when `op` no longer exists. So collect now what it needs.
+  // The returned function runs later, and mustn't refer to `op`. So collect now what it needs.
   const ConvolutionOperands operands = DescribeConvolution(op, weights);
   return MakeTableFiller(GetBiasLayout(op),
                          [operands, shift] { return MakeBiasTable(operands, shift); });
@@ -251,7 +253,7 @@ std::vector<int32_t> MakeActivationTable(ActLutMode function, const Shape& input
                                          const Shape& output, float alpha) {
   std::vector<int32_t> table =
       quiren::zuna::MakeLookupTable(GetLayerKind(function), input, output, alpha);
-  // The function 1 / x has a pole at x = 0, so there is nothing to interpolate next to it.
+  // The function 1 / x has a pole at x = 0, so don't interpolate from there to the next entry.
   constexpr size_t kEntryOf0 = 128;  // entry 0 is for the smallest input, which is negative
   const bool interpolates = GetDataTypeSize(input.type) != 1;
   if (function == ActLutMode::Recip && interpolates) ClearDifference(table[kEntryOf0]);
@@ -262,7 +264,7 @@ std::vector<int32_t> MakeActivationTable(ActLutMode function, const Shape& input
 
 //===-- The methods of each constant --===//
 
-// ConvAddOp is for filters that the network computes, ConvAddConstOp for constant filters.
+// ConvAddConstOp is for constant filters, ConvAddOp for all others.
 uint64_t ConvAddOp::getBufferSize() { return sizeof(int32_t) * GetBiasLayout(*this).valuesPerRow; }
 ObjectFiller ConvAddOp::getConstantData() { return MakeBiasFiller(*this, /*weights=*/{}); }
 

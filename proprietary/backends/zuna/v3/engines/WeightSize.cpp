@@ -5,9 +5,9 @@
 
 namespace mlir::zuna::V3_0 {
 
-// Returns the number of filters in the filter tensor of a convolution. A transposed convolution has
-// one filter for each position within its stride, and a 3-D convolution has one for each layer of
-// the filter's depth.
+// Returns how many slices the filter tensor of a convolution has. There is one for each position
+// within the stride of a transposed convolution, or for each layer of a 3-D filter's depth. Other
+// filters are a single slice.
 static uint32_t CountFilters(ConvOp convolution) {
   const quiren::NNSize stride = convolution.getStride();
   if (convolution.getMode() == ConvMode::TnpsConv) return stride.width * stride.height;
@@ -28,8 +28,8 @@ quiren::zuna::V3_0::FilterForm GetFilterForm(CbldWtOp loader) {
   return form;
 }
 
-// Returns the size of a filter that the network computes. It lies in memory like any other tensor,
-// and its pixels can have gaps behind them.
+// Returns the size of a filter that isn't constant. It lies in memory like any other tensor, and
+// its pixels can have gaps behind them.
 static WeightSize GetSizeOfTensor(Value tensor) {
   const quiren::qir::Shape& filter = qir::GetValueShape(tensor);
   const uint64_t bytesWithoutGaps =

@@ -12,9 +12,8 @@ namespace mlir::zuna::V3_0 {
 quiren::zuna::V3_0::FilterForm GetFilterForm(CbldWtOp loader);
 
 // The size of a filter in lines of 16 bytes. The convolution engine consists of 16 lanes, and a
-// constant filter has a part for each of them. If the network computes the filter, it isn't
-// divided, and is a single part. Then `linesPerPart` doesn't count the gaps behind pixels, but
-// `linesPerLoad` does.
+// constant filter has a part for each of them. Any other filter is a single part. Then
+// `linesPerPart` doesn't count the gaps behind pixels, but `linesPerLoad` does.
 struct WeightSize {
   // The lines from the beginning of one part to that of the next, or 0 if the engine has no layout
   // for a constant filter.

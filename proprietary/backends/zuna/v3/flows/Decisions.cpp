@@ -60,7 +60,7 @@ const TileCfg::Traffic& SelectReload(const TileCfg& cfg) {
   return lessTraffic;  // by a rule, even if `cfg` has the other order
 }
 
-// Annotates a loader with the bytes that it reads for all tiles together.
+// Annotates a loader with an estimate of the bytes that it reads for all tiles together.
 void AnnotateReload(Operation* loader, uint64_t bytes) {
   if (bytes != 0) SetAnnotations(loader, {{annotations::Reload, bytes}});
 }
@@ -159,8 +159,8 @@ void AnnotateFilterAndInput(CbldWtOp loader, const TileContext& context, size_t 
   }
 }
 
-// Annotates a configuration of the loader for the share buffer with the places of the tiles, and
-// the operations that use it with the bytes that they read.
+// Annotates a configuration of the loader for the share buffer with the places of the tiles. The
+// operations that load tensors with it get an estimate of the bytes that they read.
 void AnnotateLoader(SbldCfgOp op, const TileCfg& cfg) {
   AnnotateSteps(op, cfg);
   for (Operation* user : op->getUsers()) {
@@ -168,9 +168,9 @@ void AnnotateLoader(SbldCfgOp op, const TileCfg& cfg) {
   }
 }
 
-// Each column of a resized image is computed from a position in the input, and `scale` is the
-// distance between two neighbouring positions. Returns how many of the `output` columns have a
-// position at the last one of the `input` columns, or behind it. Also works for rows.
+// Column i of a resized image is computed from the position i * `scale` in the input. Returns how
+// many of the `output` columns have a position at the last one of the `input` columns, or behind
+// it. Returns `output` if `scale` is 0. Also works for rows.
 uint64_t CountPixelsAtEnd(double scale, uint32_t input, uint32_t output) {
   constexpr uint32_t kFractionBits = 23;  // the engine computes with multiples of 2^-23
   const uint64_t distance = quiren::zuna::V3_0::EncodePoolRecip(scale).low;
@@ -225,8 +225,8 @@ struct Banks {
   uint32_t first, last;
 };
 
-// Annotates the kind of blocks in which the connection's data lies, and their order. The command
-// has 18 fields for blocks, which all get the same value.
+// Annotates the kind of blocks in which the connection's data lies, and their order. The command of
+// a convolution has 18 fields for blocks, which all get the same value.
 void AnnotateBlocks(Operation* holder, const SBCtx& sb) {
   SmallVector<AnnotationValue, 19> values;
   for (const IntegerAnnotation& block : annotations::kBlocks)
@@ -244,6 +244,21 @@ uint32_t GetChannelModeOfLoader(Operation* loader, uint8_t block) {
   return hasSingleChannel ? 1 : GetChannelMode(block);
 }
 
+// The annotations that tell in which banks of the share buffer a loader writes its tensor, and
+// which engines read it there. They are on the loader's configuration.
+struct TargetAnnotations {
+  const IntegerAnnotation &firstBank, &lastBank, &readers;
+};
+
+// Returns the annotations for the tensor of `loader`. The loaders of an operation's first and
+// second operand share one configuration, so each of them has annotations of its own.
+TargetAnnotations GetTargetAnnotations(Operation* loader) {
+  using namespace annotations;  // NOLINT: six annotations
+  const bool isSecondOperand = isa<SbldAct2Op>(loader);
+  if (isSecondOperand) return {WSBufStartAddr2, WSBufEndAddr2, WSBufConsumers2};
+  return {WSBufStartAddr1, WSBufEndAddr1, WSBufConsumers1};
+}
+
 // Annotates the loader of a tensor with how the tensor must lie in memory. Annotates the loader's
 // configuration with how the tensor will lie in the share buffer, and which engines read it there.
 void AnnotateTensorLoader(Operation* loader, const SBCtx& sb, const Banks& banks) {
@@ -251,20 +266,11 @@ void AnnotateTensorLoader(Operation* loader, const SBCtx& sb, const Banks& banks
   const uint32_t channelMode = GetChannelModeOfLoader(loader, sb.block);
   SetAnnotations(loader, {{annotations::BufferCModeRequirement, channelMode}});
 
-  // The loaders of an operation's first and second operand share one configuration, which has
-  // annotations for each of them.
   Operation* const configuration = loader->getOperand(0).getDefiningOp();
-  const uint32_t readers = GetConsumerCode(sb.consumers);
-  const bool isSecondOperand = isa<SbldAct2Op>(loader);
-  if (isSecondOperand) {
-    SetAnnotations(configuration, {{annotations::WSBufStartAddr2, banks.first},
-                                   {annotations::WSBufEndAddr2, banks.last},
-                                   {annotations::WSBufConsumers2, readers}});
-  } else {
-    SetAnnotations(configuration, {{annotations::WSBufStartAddr1, banks.first},
-                                   {annotations::WSBufEndAddr1, banks.last},
-                                   {annotations::WSBufConsumers1, readers}});
-  }
+  const TargetAnnotations target = GetTargetAnnotations(loader);
+  SetAnnotations(configuration, {{target.firstBank, banks.first},
+                                 {target.lastBank, banks.last},
+                                 {target.readers, GetConsumerCode(sb.consumers)}});
   AnnotateBlocks(configuration, sb);  // into which the tensor is divided in the share buffer
 }
 
@@ -291,7 +297,8 @@ void AnnotateEngineResult(Operation* writer, const SBCtx& sb, const Banks& banks
   }
 }
 
-// Annotates an operation that reads the share buffer with the banks where its data lies.
+// Annotates an operation that reads the share buffer with the banks where its data lies, and with
+// the order of the data's blocks. Normally also requires the channel mode that suits these blocks.
 void AnnotateReader(Operation* reader, const SBCtx& sb, const Banks& banks) {
   SetAnnotations(reader, {{annotations::RSBufStartAddr, banks.first},
                           {annotations::RSBufEndAddr, banks.last},
@@ -392,8 +399,7 @@ struct FlowTensors {
   bool isResize = false;
 };
 
-// Returns which tensors a flow reads and writes in memory, and whether it computes a convolution or
-// a resize.
+// Returns a flow's first operand and its result, and whether it computes a convolution or a resize.
 FlowTensors FindFlowTensors(Block& flow) {
   constexpr unsigned kTensor = 1;  // operand 0 of a loader is its configuration
   FlowTensors tensors;

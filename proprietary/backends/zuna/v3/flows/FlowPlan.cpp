@@ -32,7 +32,7 @@ void FlowPlan::ReplaceLoaderByOther(Operation* loader, SbldAct1Op otherLoader) {
 }
 
 // Lets the shuffler engine keep a tensor that a layer has computed, until a later layer needs it as
-// a second operand. Then `loader` needn't read it from memory.
+// a second operand. Then `loader` needn't read what `store` writes to memory.
 void FlowPlan::KeepForSecondOperand(SbldAct2Op loader, Store& store,
                                     const quiren::zuna::V3_0::KeptTensor& tensor) {
   keptTensors.emplace_back(loader, store.op);

@@ -33,7 +33,7 @@ class FlowPlan {
   struct Store {
     Operation* op;
     EngLinkCtx* connection;        // from which `op` reads
-    uint32_t numReplacedUses = 0;  // uses of the tensor that needn't load it any more
+    uint32_t numReplacedUses = 0;  // uses that no longer need what `op` stores
   };
   // Returns the store whose result is `tensor`, or nullptr.
   Store* FindStore(Value tensor);
@@ -85,11 +85,11 @@ class FlowPlan {
   // if they belong to two flows. Each pair stands for two passes that become one: `first` is the
   // operation that begins the later flow's pass, and `second` the one that ends the earlier flow's.
   llvm::SmallVector<std::pair<Operation*, Operation*>, 2> continuedPasses;
-  // Loaders of tables with a value for each channel, by TableKind.
+  // Loaders of the tables in `TileContext::tables`, in the same order.
   std::array<llvm::SmallVector<Operation*, 4>, 3> tables;
 
  private:
-  // Counts one more use of the store's result that needn't load it from memory. If no other use is
+  // Counts one more use that no longer needs what `store` writes to memory. If no other use is
   // left, the store engine no longer reads the connection.
   static void CountReplacedUse(Store& store);
 };

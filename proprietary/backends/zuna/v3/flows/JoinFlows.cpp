@@ -11,8 +11,7 @@ namespace {
 
 using Walk = quiren::zuna::TileWalkMode;
 
-// Copies the annotations of an operation to `to`, which takes its place. Doesn't change those that
-// `to` already has.
+// Copies all attributes of `from` to `to`, except those that `to` already has.
 void CopyAnnotations(Operation* from, Operation* to) {
   for (const NamedAttribute& annotation : from->getAttrs()) {
     if (!to->hasAttr(annotation.getName()))
@@ -69,8 +68,10 @@ class History {
   // computed.
   bool GoesRight() const { return cfg_.mode == Walk::XYBC || cfg_.mode == Walk::BCXY; }
 
-  // Returns how many rows (or columns) a ring has for the edges of `count` tiles that lie side by
-  // side. There is room for one tile more.
+  // Returns how many rows a ring needs for the right edges of a column of `count` tiles, and for
+  // one edge more. A right edge has as many rows as its tile: `first` for the first tile, and
+  // `next` for any other. The additional edge can also have the `kept` rows that the shuffler keeps
+  // of a tile. For the bottom edges of a row of tiles, all of these are columns.
   static uint32_t GetLengthOfAll(uint32_t first, uint32_t next, uint32_t count, uint32_t kept) {
     return first + kept + std::max(first, next) + (count - 1) * next;
   }
@@ -119,8 +120,8 @@ class History {
   HsflCfgOp shuffler_;
 };
 
-// Returns whether `sharedBuffer` is `tensor` in the share buffer. This is so if `tensor` is the
-// result of an operation that stores `sharedBuffer` in memory.
+// Returns whether `tensor`, which lies in memory, is a copy of `sharedBuffer`, a value in the share
+// buffer on the chip. This is so if an operation has stored `sharedBuffer` as `tensor`.
 bool IsInShareBuffer(Value tensor, Value sharedBuffer) {
   Operation* const producer = tensor.getDefiningOp();
   const bool isStore = isa_and_nonnull<HSESyncInterface>(producer);  // only stores implement it
@@ -231,15 +232,31 @@ HsflCfgOp ConfigureShuffler(Operation* store) {
   return configuration;
 }
 
+// Which part of each tile a later operation reads.
+struct KeptPart {
+  KeptRanges columns, rows;
+};
+
+// Returns which part of each tile the shuffler engine must keep for a later layer. `tensor`
+// describes the tiles. The later layer can leave out the first columns and rows of the tensor.
+KeptPart GetKeptPart(const EngLinkCtx& tensor) {
+  using quiren::zuna::TileSize;
+  const TileSeries& writtenTiles = tensor.cfg->output;
+  const TileCfg& readTiles = *tensor.kept->reader;
+  return {
+      .columns = GetKeptRanges(writtenTiles, readTiles, &TileSize::w, /*offset=*/tensor.kept->left),
+      .rows = GetKeptRanges(writtenTiles, readTiles, &TileSize::h, /*offset=*/tensor.kept->top)};
+}
+
 // Lets the shuffler engine copy a part of each tile to a new buffer in memory, which has the shape
-// `bufferShape`. `columns` and `rows` tell which part. They have separate ranges for the first
-// tile, since its size can differ from that of the others. Returns the tensor in this buffer.
+// `bufferShape`. `part` has separate ranges for the first tile, since its size can differ from that
+// of the others. Returns the tensor in this buffer.
 Value CopyPartOfTiles(HsflCfgOp shuffler, const quiren::qir::Shape& bufferShape,
-                      const KeptRanges& columns, const KeptRanges& rows) {
+                      const KeptPart& part) {
   OpBuilder builder(shuffler);
   builder.setInsertionPointAfter(shuffler);
-  const Range &firstColumns = columns.inFirstTile, &otherColumns = columns.inOtherTiles;
-  const Range &firstRows = rows.inFirstTile, &otherRows = rows.inOtherTiles;
+  const Range &firstColumns = part.columns.inFirstTile, &otherColumns = part.columns.inOtherTiles;
+  const Range &firstRows = part.rows.inFirstTile, &otherRows = part.rows.inOtherTiles;
   return builder.create<HsflMOp>(
       shuffler.getLoc(), qir::ShapeType::get(shuffler.getContext(), bufferShape), shuffler,
       /*firstTileStartW=*/firstColumns.begin, /*firstTileStartH=*/firstRows.begin,
@@ -248,26 +265,16 @@ Value CopyPartOfTiles(HsflCfgOp shuffler, const quiren::qir::Shape& bufferShape,
       /*endW=*/otherColumns.end, /*endH=*/otherRows.end);
 }
 
-// Lets the shuffler engine keep a tensor for a later layer of the joined flow. The shuffler writes
-// to memory, as `store` does. But a loader can't wait for a store of its own flow, while it can
-// wait for the shuffler. `connection` describes the tensor's tiles. Returns the kept tensor.
-Value KeepTensor(Operation* store, const EngLinkCtx& connection) {
-  using quiren::zuna::TileSize;
-  const quiren::zuna::V3_0::KeptTensor& kept = *connection.kept;
-  const TileSeries& writtenTiles = connection.cfg->output;
-  const TileCfg& readTiles = *kept.reader;  // in which the later layer reads the tensor
-
-  // Keep only the part of each tile that the later layer reads. It can leave out the first columns
-  // and rows of the tensor.
-  const KeptRanges columns =
-      GetKeptRanges(writtenTiles, readTiles, &TileSize::w, /*offset=*/kept.left);
-  const KeptRanges rows = GetKeptRanges(writtenTiles, readTiles, &TileSize::h, /*offset=*/kept.top);
-
-  // Let the shuffler copy this part to a buffer in memory.
+// Lets the shuffler engine copy a tensor to memory, where a later layer of the same flow reads it.
+// This layer can't read the result of `store`, because a loader can't wait for a store of its own
+// flow. `tiles` describes the tensor on the chip. Returns the copy.
+Value KeepTensor(Operation* store, const EngLinkCtx& tiles) {
+  const TileCfg& tilesOfReader = *tiles.kept->reader;
   const quiren::qir::Shape bufferShape =
-      GetShapeOfKeptTensor(store->getResult(0), readTiles, /*tileRows=*/connection.sb.tile.h);
-  HsflCfgOp shuffler = ConfigureShuffler(store);
-  return CopyPartOfTiles(shuffler, bufferShape, columns, rows);
+      GetShapeOfKeptTensor(store->getResult(0), tilesOfReader, /*tileRows=*/tiles.sb.tile.h);
+  // Copy only the part of each tile that the later layer reads.
+  const KeptPart part = GetKeptPart(tiles);
+  return CopyPartOfTiles(ConfigureShuffler(store), bufferShape, part);
 }
 
 // Lets an element-wise operation read its second operand, which an earlier flow computes, from what
@@ -295,8 +302,9 @@ void ReplaceTable(CfldBnOp values, Value sharedBuffer) {
   values.getResult().replaceAllUsesWith(tensor);
 }
 
-// Returns the operation that loads the second operand of `user` from memory, or null if there is
-// none. Only an arithmetic operation has a second operand, which it may also read from a table.
+// Returns the operation that loads the second operand of `user` into the share buffer, or null if
+// there is none. Only an arithmetic operation has a second operand, which it may also read from a
+// table.
 SbldAct2Op FindSecondLoader(Operation* user) {
   auto operation = dyn_cast<EweElwOp>(user);
   if (!operation || !operation.getAct2()) return {};
@@ -412,7 +420,7 @@ void ReplaceByShareBuffer(const ReplacedLoader& replaced) {
 }
 
 // Lets element-wise operations read their second operands from what the shuffler engine keeps, not
-// from memory.
+// from what the store engine writes.
 void ReplaceByKeptTensors(const FlowPlan& plan) {
   for (const auto& [loader, store] : plan.keptTensors) {
     Operation* const writer = store->getOperand(0).getDefiningOp();

@@ -27,9 +27,10 @@ using namespace quiren::zuna::V3_0;
 
 namespace {
 
-// The cycles that the accelerator takes to set up each part of a flow. From their sum, `flowCost`,
-// the search decides whether it pays to compute flows together. Some parts take another number of
-// cycles if their flow is the first one of those that are computed together.
+// The cycles that the accelerator takes to set up each part of a flow. `flowCost` is their sum from
+// the last convolution on. From this sum, the search decides whether it pays to compute flows
+// together. Some parts take another number of cycles if their flow is the first one of those that
+// are computed together.
 constexpr uint32_t kFlowCycles = 456;
 constexpr uint32_t kFirstOperandCycles = 404;  // loads it into the share buffer
 constexpr uint32_t kSecondOperandCyclesInFirstLayer = 143, kSecondOperandCycles = 439;
@@ -49,7 +50,7 @@ TileSize GetTileSize(const quiren::qir::Shape& shape) {
   return {shape[Dimensions::W], shape[Dimensions::H], shape[Dimensions::C]};
 }
 
-// Sets the extents and the type of the tensor that the step reads.
+// Sets the extents and the element size of the tensor that the step reads.
 void SetInput(TileCtx& step, Value tensor) {
   const quiren::qir::Shape& shape = GetImageShape(tensor);
   step.input = GetTileSize(shape);
@@ -88,7 +89,7 @@ bool LoadsValuesOfPreviousLayer(const FlowPlan& plan, Block* flow) {
   });
 }
 
-// A layer can multiply an image by values that the previous layer, a pool, has computed from the
+// A layer can combine an image with values that the previous layer, a pool, has computed from the
 // same image. Then the image is still on the chip. Lets the layer read it there, so that `loader`
 // needn't load it again. Fails for any other layer.
 LogicalResult ReadImageOfPool(FlowPlan& plan, SbldAct1Op loader) {
@@ -112,7 +113,7 @@ LogicalResult ReadImageOfPool(FlowPlan& plan, SbldAct1Op loader) {
 // share buffer (see BufferPitch.h). Returns 0 if neither is required.
 uint32_t GetRequiredMultiple(Operation* loader) {
   // A second operand can have a single channel, which serves all channels of the first one. Then
-  // its pixels needn't be filled up.
+  // its pixels needn't be filled up to 4 or 16 channels.
   auto second = dyn_cast<SbldAct2Op>(loader);
   const bool hasSingleChannel = second && second.getEnableCBroadcast();
   return hasSingleChannel ? 0 : GetIntAttr(loader, annotations::BlockCModeRequirement);
@@ -126,6 +127,20 @@ void AddLoadedTensor(FlowTiles& tiles, Operation* loader, bool is16Bit) {
   SetBlockCModeRequirement(tensor, GetRequiredMultiple(loader));
 }
 
+// Lets a layer read its first operand on the chip, so that `loader` needn't load it from memory.
+// Fails if the operand isn't there.
+LogicalResult ReadFirstOperandOnChip(FlowPlan& plan, SbldAct1Op loader) {
+  // Normally, the operand is what the previous layer has computed.
+  FlowPlan::Store& storeOfPreviousLayer = plan.stores.back();
+  const bool readsPreviousLayer = loader.getInput().getDefiningOp() == storeOfPreviousLayer.op;
+  if (readsPreviousLayer) {
+    plan.ReplaceLoaderByResult(loader, storeOfPreviousLayer);
+    return success();
+  }
+  // The operand can also be the image that the previous layer has read, if that layer is a pool.
+  return ReadImageOfPool(plan, loader);
+}
+
 }  // namespace
 
 //===-- Loaders for the share buffer --===//
@@ -136,25 +151,13 @@ LogicalResult SbldCfgOp::pushTileStep(FlowTiles&) { return success(); }
 // computed together, tile by tile. Only the first one of them loads this operand from memory. Fails
 // if a later one can't find it on the chip.
 LogicalResult SbldAct1Op::pushTileStep(FlowTiles& tiles) {
-  auto& [context, plan] = tiles;
-  TileCtx& layer = context.steps.back();  // the layer of this loader
+  TileCtx& layer = tiles.context.steps.back();  // the layer of this loader
   SetInput(layer, getInput());
-  if (IsFirstLayer(context)) {
-    context.flowCost += kFirstOperandCycles;
-    AddLoadedTensor(tiles, *this, /*is16Bit=*/layer.elementSize == 2);
-    return success();
-  }
+  if (!IsFirstLayer(tiles.context)) return ReadFirstOperandOnChip(tiles.plan, *this);
 
-  // Normally, a later layer reads what the previous one has computed, which is still on the chip.
-  FlowPlan::Store& previousResult = plan.stores.back();
-  const bool readsPreviousResult = getInput().getDefiningOp() == previousResult.op;
-  if (readsPreviousResult) {
-    plan.ReplaceLoaderByResult(*this, previousResult);
-    return success();
-  }
-  // The only other input that a later layer can find on the chip is the image that the previous
-  // layer has read, if that layer is a pool.
-  return ReadImageOfPool(plan, *this);
+  tiles.context.flowCost += kFirstOperandCycles;  // the time to set up the loader
+  AddLoadedTensor(tiles, *this, /*is16Bit=*/layer.elementSize == 2);
+  return success();
 }
 
 namespace {
@@ -194,7 +197,8 @@ std::optional<KeptTensor> GetKeptTensor(const TileContext& context, SbldAct2Op l
   const TileCfg& tilesOfOperation = context.cfgs.back();
 
   if (!context.options.reusesInputs || !CanBeKept(store)) return std::nullopt;
-  // A tensor that is smaller than the first operand would have to be repeated, and is never kept.
+  // The element-wise engine would have to repeat a tensor that is smaller than the first operand.
+  // The shuffler never keeps such a tensor.
   if (!CoversFirstOperand(loader, firstOperand)) return std::nullopt;
 
   // The operation may leave out rows and columns of the tensor, but no images or channels.
@@ -209,8 +213,9 @@ std::optional<KeptTensor> GetKeptTensor(const TileContext& context, SbldAct2Op l
 LogicalResult KeepOperandIfComputed(FlowTiles& tiles, SbldAct2Op loader) {
   auto& [context, plan] = tiles;
   FlowPlan::Store* store = plan.FindStore(loader.getInput());
-  // If no flow stores exactly this tensor, but one writes to its buffer, the tensor can't be kept.
-  // It can be a part of a stored tensor, for instance.
+  // If no flow stores exactly this tensor, the shuffler can't keep it. Then fail if a flow still
+  // writes to the tensor's buffer, for instance because it stores a larger tensor that contains
+  // this one.
   if (!store) return failure(plan.WritesBufferOf(loader.getInput()));
   const std::optional<KeptTensor> tensor = GetKeptTensor(context, loader, *store);
   if (!tensor) return failure();
@@ -221,8 +226,9 @@ LogicalResult KeepOperandIfComputed(FlowTiles& tiles, SbldAct2Op loader) {
 }  // namespace
 
 // Adds this loader of an element-wise operation's second operand to `tiles`, which describes layers
-// that are to be computed together, tile by tile. If one of these layers computes the operand, it
-// can't be loaded from memory. Then the shuffler engine must keep it. Fails if that is impossible.
+// that are to be computed together, tile by tile. If one of these layers computes the operand, the
+// loader can't read what this layer stores. Then the shuffler engine must keep it. Fails if that is
+// impossible.
 LogicalResult SbldAct2Op::pushTileStep(FlowTiles& tiles) {
   TileContext& context = tiles.context;
   context.flowCost +=
@@ -230,7 +236,8 @@ LogicalResult SbldAct2Op::pushTileStep(FlowTiles& tiles) {
   if (failed(KeepOperandIfComputed(tiles, *this))) return failure();
 
   const quiren::qir::DataType type = qir::GetValueShape(getInput()).type;
-  // The loader brings the operand into the share buffer, also if the shuffler engine has kept it.
+  // The shuffler engine keeps tensors in memory. So even if it keeps the operand, the loader must
+  // still bring it into the share buffer.
   AddLoadedTensor(tiles, *this, /*is16Bit=*/GetElementByteSize(type) == 2);
   return success();
 }
@@ -332,8 +339,8 @@ ConvData GetConvData(ConvOp convolution) {
   return data;
 }
 
-// Returns how many channels of another tensor lie before the first channel of `tensor` in the same
-// 16 bytes of memory.
+// Returns how many channels lie before `tensor` in the same 16 bytes of memory, as SplitLineOffset
+// counts them.
 uint32_t GetLeadingChannels(Value tensor) {
   BufferPitch pitch;
   GetPitch(tensor, pitch);
@@ -393,6 +400,22 @@ bool CanLoadOtherPart(FlowTiles& tiles, Value onChip, Value other) {
   return !loadsEdges || HaveSamePitchInMemory(onChip, other, context.steps.back().elementSize);
 }
 
+// Returns the one of `parts` that a convolution reads on the chip. This is its whole input or, if
+// the input is a concatenation, one of two tensors. Returns null if the convolution can read none
+// of them there, or can't load the other one from memory.
+Value FindUsablePartOnChip(FlowTiles& tiles, ArrayRef<Value> parts) {
+  const Value onChip = FindPartOnChip(tiles.plan, tiles.context.steps.back(), parts);
+  if (!onChip) return {};
+
+  const bool isConcatenation = parts.size() == 2;
+  if (isConcatenation) {
+    // If a tensor is concatenated with itself, `other` is `onChip`, and isn't in memory yet.
+    const Value other = parts[0] == onChip ? parts[1] : parts[0];
+    if (!CanLoadOtherPart(tiles, onChip, other)) return {};
+  }
+  return onChip;
+}
+
 // Tells the search that a convolution reads the previous flow's result on the chip.
 void ReadPreviousResult(FlowTiles& tiles, CbldActOp loader) {
   auto& [context, plan] = tiles;
@@ -413,20 +436,15 @@ LogicalResult LoadWholeInput(FlowTiles& tiles, ArrayRef<Value> parts) {
   return success();
 }
 
-// Lets a convolution read the previous layer's result on the chip. `parts` is the convolution's
-// input, or two tensors if the input is a concatenation. Fails if the convolution can read none of
-// them on the chip, or can't load the other one from memory.
+// Lets a convolution read its input on the chip, where the previous layer has left it. `loader`
+// would load this input from memory. `parts` are the tensors of which it consists: two for a
+// concatenation, of which only one can be on the chip. Fails if the convolution can't read them.
 LogicalResult ReadInputOnChip(FlowTiles& tiles, CbldActOp loader, ArrayRef<Value> parts) {
-  TileCtx& layer = tiles.context.steps.back();  // the layer of this convolution
-  const Value onChip = FindPartOnChip(tiles.plan, layer, parts);
+  const Value onChip = FindUsablePartOnChip(tiles, parts);
   if (!onChip) return failure();
 
-  const bool isConcatenation = parts.size() == 2;
-  if (isConcatenation) {
-    const Value other = parts[0] == onChip ? parts[1] : parts[0];
-    if (!CanLoadOtherPart(tiles, onChip, other)) return failure();
-  }
-
+  // Describe the input to the search for tiles.
+  TileCtx& layer = tiles.context.steps.back();  // the layer of this convolution
   SetChannelsOfParts(layer, parts, onChip);
   layer.input.c = GetImageShape(onChip)[Dimensions::C];  // without the channels of the other part
   ReadPreviousResult(tiles, loader);
@@ -436,8 +454,9 @@ LogicalResult ReadInputOnChip(FlowTiles& tiles, CbldActOp loader, ArrayRef<Value
 }  // namespace
 
 // Adds a convolution and this loader of its input to `tiles`, which describes layers that are to be
-// computed together, tile by tile. Only the first one of them can load its whole input from memory.
-// Fails if a later one can't find its input, or a part of it, on the chip.
+// computed together, tile by tile. The first one of them loads its whole input from memory. A later
+// one must read its input on the chip or, if two tensors are concatenated, one of the two. Fails if
+// the convolution can't get its input like that.
 LogicalResult CbldActOp::pushTileStep(FlowTiles& tiles) {
   TileContext& context = tiles.context;
   TileCtx& layer = context.steps.back();  // the layer of this convolution
@@ -502,15 +521,21 @@ LogicalResult CfldConvTablesOp::pushTileStep(FlowTiles& tiles) {
 // the engines.
 LogicalResult ConvToSbOp::pushTileStep(FlowTiles& tiles) {
   auto& [context, plan] = tiles;
-  auto convolution = getInput().getDefiningOp<ConvOp>();
+  // The last elements of these lists belong to the convolution's layer. CbldActOp::pushTileStep has
+  // already described the layer. `weightMode` is a reference because the search for tiles, which
+  // runs later, will change it.
+  const TileCtx& layer = context.steps.back();
+  const ConvWeightMode& weightMode = context.weightModes.back();
+
   // These properties decide how much room the result needs in the share buffer.
+  auto convolution = getInput().getDefiningOp<ConvOp>();
   ConvData properties = GetConvData(convolution);
-  properties.hasDynamicWeights = context.steps.back().hasComputedFilter;
+  properties.hasDynamicWeights = layer.hasComputedFilter;
 
   EngLinkCtx* input = plan.FindConnection(convolution.getAct());  // null if it is in memory
   EngLinkCtx& result = plan.AddWriter(context, *this, kConv, properties, /*inputs=*/{input});
   result.sb.is16Bit = GetElementByteSize(convolution.getResultType().getShape().type) == 2;
-  result.weightMode = &context.weightModes.back();  // a pointer, since the search may change it
+  result.weightMode = &weightMode;
   return success();
 }
 
@@ -613,7 +638,8 @@ LogicalResult ResizeOp::pushTileStep(FlowTiles& tiles) {
   const bool followsOtherLayer = !IsFirstLayer(context);
   if (followsOtherLayer) {
     if (!CanReadOnChip(*this, positions, context)) return failure();
-    // The layer before computes only what each tile needs. A loader may bring more.
+    // On the chip, the resize finds exactly the pixels that each tile needs. If a loader brought
+    // them from memory, it could bring more.
     layer.readsExactly = true;
   }
 
@@ -663,7 +689,7 @@ bool WouldHaveWrongZeroPoint(EweActiOp activation, EweElwOp operation) {
   return !haveSameZeroPoint && HasExchangedOperands(operation);
 }
 
-// Returns whether the element-wise engine can compute `second` in the pass that ends with `first`.
+// Returns whether the element-wise engine can compute `second` right after `first` in one pass.
 // A pass can have one arithmetic operation and one activation, in either order.
 bool CanShareEwePass(Operation* first, Operation* second) {
   const bool beginsWithActivation = isa<EweActiOp>(first);
@@ -687,7 +713,8 @@ bool IsPassFull(const FlowPlan& plan, EweToSbOp endOfPass) {
 // The element-wise engine has computed a layer in a pass that ends with `endOfPass`. Returns
 // whether it can compute `nextOperation`, which belongs to the next layer, in the same pass.
 bool CanJoinPass(const FlowPlan& plan, EweToSbOp endOfPass, Operation* nextOperation) {
-  // The pass won't write the first layer's result any more, so only the next layer may read it.
+  // If the engine computes both layers in one pass, it doesn't write the first layer's result. So
+  // only the next layer may read this result.
   Operation* const storeOfResult = GetFirstUser(endOfPass);
   const bool hasOtherReaders = !storeOfResult->getResult(0).hasOneUse();
   if (hasOtherReaders || IsPassFull(plan, endOfPass)) return false;
@@ -696,8 +723,9 @@ bool CanJoinPass(const FlowPlan& plan, EweToSbOp endOfPass, Operation* nextOpera
   return CanShareEwePass(lastOperation, nextOperation);
 }
 
-// Returns the description of an operand that the element-wise engine reads for `user`. `first` is
-// the connection that brings the first operand, or nullptr.
+// Describes how the element-wise engine reads an operand of `user` from the share buffer. `first`
+// is the connection that brings the first operand of `user`, or nullptr if the engine doesn't read
+// that operand from the share buffer.
 EweData GetEweData(const EngLinkCtx* first, Operation* user) {
   EweData data;
   data.firstInput = first ? &first->sb : nullptr;
@@ -706,8 +734,9 @@ EweData GetEweData(const EngLinkCtx* first, Operation* user) {
   return data;
 }
 
-// Returns the end of the pass in which the element-wise engine computes `operand` for an earlier
-// one of the flows that are computed together. Returns null if there is no such pass.
+// Returns the end of the element-wise engine's pass that has computed `operand`, if this pass
+// belongs to an earlier one of the flows that are computed together. Returns null if it doesn't, or
+// if a SteReshapeOp stores the result of the pass.
 EweToSbOp FindPassThatComputes(const FlowPlan& plan, SbToEweAct1Op operand) {
   EweToSbOp endOfPass = FindEweToSbThroughSte(operand);
   const bool isInEarlierFlow = endOfPass && plan.connections.count(endOfPass);
@@ -725,8 +754,9 @@ LogicalResult JoinPass(FlowPlan& plan, EweToSbOp endOfPass, SbToEweAct1Op start)
 }  // namespace
 
 // Adds the first operand of the element-wise engine to `tiles`, which describes layers that are to
-// be computed together. The engine goes through each tile only once. So if it has also computed
-// this operand, for an earlier layer, both must share one pass. Fails if they can't.
+// be computed together. Between two convolutions, the engine goes through each tile only once. So
+// if it has also computed this operand, for an earlier layer, both must share one pass. Fails if
+// they can't.
 LogicalResult SbToEweAct1Op::pushTileStep(FlowTiles& tiles) {
   FlowPlan& plan = tiles.plan;
   EweToSbOp endOfEarlierPass = FindPassThatComputes(plan, *this);
@@ -765,9 +795,18 @@ bool IsPooledFrom(FlowTiles& tiles, SbToEweAct1Op first, const EngLinkCtx& conne
          FindPoolSiblingInput(tiles.plan, &connection, loader.getInput());
 }
 
-// An element-wise operation can combine an image with one value for each channel. Lets it read
-// these values on the chip, as `pooledValues`, so that `loader` needn't load them. Fails unless the
-// previous layer, a global pool, has computed them from the same image.
+// Returns how an element-wise operation reads its second operand if this has one value for each
+// channel. `image` brings the first operand.
+EweData DescribeChannelValues(const FlowPlan& plan, EweElwOp operation, SbToEweAct1Op image) {
+  EweData data = GetEweData(plan.FindConnection(image.getInput()), operation);
+  data.isSecondInput = true;
+  data.broadcastsPixel = true;  // each value serves all pixels of the image
+  return data;
+}
+
+// An element-wise operation can multiply an image by one value for each channel, for instance. Lets
+// it read these values on the chip, where `pooledValues` describes them, instead of loading them
+// from memory. Fails unless the previous layer, a global pool, has computed them from this image.
 LogicalResult ReadPooledOperand(FlowTiles& tiles, EweElwOp operation, CfldBnOp loader,
                                 EngLinkCtx& pooledValues) {
   auto image = operation.getAct1().getDefiningOp<SbToEweAct1Op>();
@@ -775,12 +814,11 @@ LogicalResult ReadPooledOperand(FlowTiles& tiles, EweElwOp operation, CfldBnOp l
   TileCtx& pool = GetPreviousLayer(tiles.context);
   pool.kind = Kind::WholePool;  // must go through the whole image before this layer begins
 
-  // Tell the search how the element-wise engine reads the values.
-  FlowPlan& plan = tiles.plan;
-  EweData usage = GetEweData(plan.FindConnection(image.getInput()), operation);
-  usage.isSecondInput = true;
-  usage.broadcastsPixel = true;  // each value serves all pixels of the image
-  plan.AddReader(pooledValues, /*reader=*/loader, kEwe, usage);
+  // Add the element-wise engine to the readers of the values. `loader` stands for the operation
+  // that will read them: JoinFlows replaces `loader`, which reads memory, by an operation that
+  // reads the values on the chip.
+  tiles.plan.AddReader(pooledValues, /*reader=*/loader, kEwe,
+                       DescribeChannelValues(tiles.plan, operation, image));
   return success();
 }
 
@@ -897,7 +935,8 @@ bool SplitsPixels(Operation* store, const quiren::qir::Shape& output) {
 }
 
 // Describes the operation that stores a layer's result, which has the shape `output` on the chip.
-// Returns the way of this result through the share buffer, or nullptr if it isn't there.
+// Returns the connection from which the operation reads this result, or nullptr if the result isn't
+// in the share buffer.
 EngLinkCtx* AddStore(FlowTiles& tiles, Operation* store, const quiren::qir::Shape& output) {
   auto& [context, plan] = tiles;
   const SteData data = {SplitsPixels(store, output)};
@@ -927,9 +966,9 @@ LogicalResult SteReshapeOp::pushTileStep(FlowTiles& tiles) {
   return success(AddStore(tiles, *this, getInputType().NormalizeTo4D().getShape()) != nullptr);
 }
 
-// Describes the end of a flow, which is a block with the operations for a layer. Several flows can
-// be computed together, but the first one of them must load something from memory. Fails if it
-// doesn't.
+// Called for the operation that ends a flow. If this flow is the first one of those that are to be
+// computed together, adds the time to set it up, and fails if it doesn't load its input from
+// memory. Does nothing for later flows.
 LogicalResult FlowIndicatorOp::pushTileStep(FlowTiles& tiles) {
   if (!IsFirstLayer(tiles.context)) return success();
   tiles.context.flowCost += kFlowCycles;

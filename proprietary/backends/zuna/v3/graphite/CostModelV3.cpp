@@ -28,8 +28,8 @@ constexpr GroupLimits kGroupLimits[] = {
     {.layers = 100, .convolutions = 24, .allowsSkipConnections = true, .allowsResizes = true},
 };
 
-// Returns whether an annotation says that a group must begin with this layer. This model treats
-// such a layer as if it ran alone.
+// Returns whether an annotation says that a group must begin with this layer. This cost model
+// simplifies that: it treats such a layer as if it ran alone, without the layers behind it.
 bool IsMarkedAsHead(const Layer& layer) {
   return llvm::any_of(layer.annotations, [](const auto& entry) {
     return *entry.key == "FusionHead" && entry.value->integer;
@@ -58,13 +58,14 @@ bool EndsGroup(const Layer& layer) {
           qir::TransposeConv2DVariant, qir::FullyConnectedLayer>();
 }
 
-// Returns whether this layer can't follow another one in a group.
+// Returns whether this layer can't follow another one in a group, whatever the optimization level.
 bool BeginsGroup(const Layer& layer) {
   return layer.Is<qir::ReshapeLayer, qir::SliceFamilyBase, qir::TransposeLayer, qir::ConcatLayer,
                   qir::FullyConnectedLayer>();
 }
 
-// Returns whether `layer` can be computed together with `previous`, the layer before it.
+// Returns whether `layer` can be computed together with `previous`, the layer before it. TryAdd
+// checks further conditions, such as the number of convolutions.
 bool CanFollow(const Layer& layer, const Layer& previous, const GroupLimits& limits) {
   const bool isRefusedResize = !limits.allowsResizes && layer.Is<qir::ResizeBase>();
   if (isRefusedResize || EndsGroup(previous) || BeginsGroup(layer)) return false;
@@ -96,7 +97,8 @@ std::optional<uint32_t> CountSkipConnections(const Layer& layer, llvm::ArrayRef<
 
 // Layers that are computed together, so that results between them stay on the chip.
 struct LayerGroup {
-  // Adds the next layer to the group. Returns false if it can't join.
+  // Adds the next layer to the group. Returns false if it can't join. Then the group is finished:
+  // `convolutions` can already include the refused layer.
   bool TryAdd(const Layer& layer, const GroupLimits& limits) {
     // A group with exactly one skip connection is complete. But a layer can bring two skip
     // connections at once, and then the group can go on.
@@ -124,16 +126,16 @@ bool Has8BitData(const TileCosts& costs) {
          costs.dataClass == DataClass::kAsymmetric8Bit;
 }
 
-// Returns the bytes of a convolution's filter. With zero points, the convolution loads another 4
-// bytes for each output channel.
+// Returns the bytes of a convolution's filter, if its elements are as large as those of the result.
+// With zero points, this includes another 4 bytes for each output channel.
 uint64_t GetFilterBytes(const TileCosts& costs) {
   const uint64_t weights = costs.layer.GetInput(1)->shape.GetNumElements();
   const bool hasZeroPoints = costs.dataClass == DataClass::kAsymmetric8Bit;
   return AlignTo(weights * costs.elementSize, 16) + (hasZeroPoints ? 4 * costs.channels : 0);
 }
 
-// Returns how many bytes of parameters a layer has, such as its weights, or the table from which it
-// takes its results.
+// Returns how many bytes of parameters this model counts for a layer, such as its weights, or the
+// table from which it takes its results.
 uint64_t GetParameterBytes(const TileCosts& costs) {
   const Layer& layer = costs.layer;
   if (IsConvolution(layer)) return GetFilterBytes(costs);
@@ -153,8 +155,9 @@ uint64_t GetNanoseconds(uint64_t operations, uint64_t operationsPerCycle, uint64
   return operations * kNanosecondsPerMicrosecond / operationsPerMicrosecond;
 }
 
-// Returns how many operations a pool or an element-wise layer takes: one for each element of the
-// result, times the size of the pool's window. Returns 0 for other layers.
+// Estimates how many operations a 2-D pool or an element-wise layer takes: one for each element of
+// the result, times the size of the pool's window. Each tile counts as one image with all channels,
+// whatever it has. Returns 0 for other layers.
 uint64_t CountOperations(const TileCosts& costs) {
   const auto* pool = costs.layer.As<qir::Pool2DBase>();
   if (!pool && !costs.layer.Is<qir::ElementWiseBase>()) return 0;
@@ -163,7 +166,8 @@ uint64_t CountOperations(const TileCosts& costs) {
   return AlignTo(costs.channels, 16) * taps * costs.CountAlignedPositions();
 }
 
-// Returns for how many nanoseconds the engines compute the layer.
+// Estimates how many nanoseconds a single core takes to compute the layer. Returns 0 for kinds
+// whose time this model leaves out, such as activations.
 uint64_t GetComputingTime(const TileCosts& costs, uint64_t megahertz) {
   if (IsConvolution(costs.layer)) {
     const uint64_t multiplicationsPerCycle = Has8BitData(costs) ? 2048 : 512;
@@ -175,8 +179,8 @@ uint64_t GetComputingTime(const TileCosts& costs, uint64_t megahertz) {
 
 }  // namespace
 
-// Sets `work` to the memory that the tiles of a layer need, and to the time that they take to
-// compute. The planner compares ways to cut a network into tiles by these numbers.
+// Sets in `work` how many bytes a layer's tiles read and write, and how long they take to compute.
+// The planner compares ways to cut a network into tiles by these numbers.
 bool CostModel::Describe(const graphite::TiledLayer& tiled, LayerWork& work) const {
   const TileCosts costs(tiled);
   const Layer& layer = tiled.layer;
@@ -199,7 +203,7 @@ bool CostModel::Describe(const graphite::TiledLayer& tiled, LayerWork& work) con
   return true;  // this model refuses no tiles
 }
 
-// Returns for how many nanoseconds all these layers run together. A layer takes as long as its
+// Returns how many nanoseconds these layers take, one after the other. A layer takes as long as its
 // transfers or its computation, whichever takes longer, because both happen at the same time.
 uint64_t CostModel::GetLatency(std::span<const LayerWork> layers) {
   constexpr uint32_t kChipBandwidth = 204'800;  // of the memory on the chip, in MB/s
@@ -225,17 +229,17 @@ CostModel::Transfers CostModel::SimulateTransfers(size_t position, const LayerWo
   transfers.bytes += work.parameterBytes;  // never on the chip
 
   if (IsStored(position, work)) {
-    // TryKeepResult reserves room on the chip for the result, if possible.
+    // TryKeepResult reserves room on the chip for the result's largest tile, if possible.
     const bool staysOnChip = memory_.TryKeepResult(position, work);
     (staysOnChip ? transfers.chipBytes : transfers.bytes) += work.resultBytes;
   }
 
   for (uint32_t i = 0; i < work.operands.size(); ++i) {
     const LayerWork::Operand& operand = work.operands[i];
-    // Layers of a group pass on tensors to each other without a transfer.
-    if (IsPassedOn(position, *work.layer->GetInput(i), operand)) continue;
-    // If this layer is the last one that reads the operand, TryReadOperand also frees the operand's
-    // memory on the chip.
+    // Skip operands whose transfer this model doesn't count, such as results of the same group.
+    if (!CountsTransfer(position, *work.layer->GetInput(i), operand)) continue;
+    // TryReadOperand also frees the operand's memory on the chip, once it has been called for all
+    // readers. If a reader was skipped above, the memory stays reserved.
     const bool liesOnChip = memory_.TryReadOperand(position, operand);
     (liesOnChip ? transfers.chipBytes : transfers.bytes) += operand.bytes;
   }
@@ -267,18 +271,26 @@ bool CostModel::IsStored(size_t position, const LayerWork& work) const {
          });
 }
 
-// Returns whether the layer at `position` gets an operand without a transfer that this model
-// counts, normally from an earlier layer of its group. `input` is the tensor that `operand`
-// describes.
-bool CostModel::IsPassedOn(size_t position, const Tensor& input,
-                           const LayerWork::Operand& operand) const {
-  if (places_[position].isFirst) return false;  // its group has no earlier layer
-  // Constants count among the parameters. `isConstant` is also true for inputs of the network.
-  const bool isConstant = input.GetProducer() == nullptr;
-  // This model assumes that a tensor with a single use was computed by the same group.
-  if (isConstant || input.HasSingleUse()) return true;
+// Returns whether this model counts the time to transfer an operand to the layer at `position`.
+// `tensor` is this operand, and `operand` tells which layer computes it.
+bool CostModel::CountsTransfer(size_t position, const Tensor& tensor,
+                               const LayerWork::Operand& operand) const {
+  // The first layer of a group gets no operand from the same group.
+  if (places_[position].isFirst) return true;
 
-  // The tensor is computed `distance` layers earlier. The number is 0 if it comes from elsewhere.
+  // For later layers of a group, this model counts only tensors that have several uses, and that a
+  // layer outside of the group has computed. This is a simplification: it leaves out inputs of the
+  // network, for example.
+  const bool isComputed = tensor.GetProducer() != nullptr;
+  if (!isComputed || tensor.HasSingleUse()) return false;
+  return !IsComputedByOwnGroup(position, operand);
+}
+
+// Returns whether the group of the layer at `position` also computes this operand of the layer. The
+// layer must not be one that runs alone.
+bool CostModel::IsComputedByOwnGroup(size_t position, const LayerWork::Operand& operand) const {
+  // `distance` tells how many layers earlier the operand is computed, or is 0 if it comes from
+  // elsewhere.
   const bool isComputedByLayers = operand.distance != 0 && operand.distance <= position;
   return isComputedByLayers &&
          places_[position - operand.distance].group == places_[position].group;
@@ -290,8 +302,8 @@ uint32_t CostModel::GetFusionLength(const Layer& first) const {
   return length->second;
 }
 
-// Returns how many layers, from `first` on, can be computed together as one group. Returns 0 if
-// `first` can't be in a group, for example because it has several results.
+// Returns how many layers, from `first` on, can be computed together as one group. Returns 0 or 1
+// if no group of several layers can begin with `first`.
 uint32_t CostModel::FindFusionLength(const Layer& first) const {
   const GroupLimits& limits = kGroupLimits[std::min<uint32_t>(options_.optimizationLevel, 3)];
   const qir::LayerList& list = *first.GetOwner();

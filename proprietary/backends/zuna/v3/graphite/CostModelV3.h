@@ -7,7 +7,7 @@
 namespace quiren::zuna::V3_0 {
 
 // Estimates how long tiled layers take on ZUNA 3.0. Its engines pass results to each other, so that
-// several layers can run as a group. Tensors that only the group reads stay on the chip, and
+// several layers can run as a group. Results that only their own group reads stay on the chip, and
 // transferring them takes no time.
 class CostModel : public graphite::CostModel {
  public:
@@ -36,10 +36,11 @@ class CostModel : public graphite::CostModel {
   // Returns what the layer at `position` transfers. Must be called for all layers in their order,
   // since it notes in `memory_` which results stay on the chip.
   Transfers SimulateTransfers(size_t position, const graphite::LayerWork& work);
-  // Returns whether this model counts no transfer for an operand of the layer at `position`. This
-  // is normally so if another layer of the same group computes the operand.
-  bool IsPassedOn(size_t position, const qir::Tensor& input,
-                  const graphite::LayerWork::Operand& operand) const;
+  // Returns whether this model counts a transfer for an operand of the layer at `position`.
+  // Normally, it counts none if another layer of the same group computes the operand.
+  bool CountsTransfer(size_t position, const qir::Tensor& tensor,
+                      const graphite::LayerWork::Operand& operand) const;
+  bool IsComputedByOwnGroup(size_t position, const graphite::LayerWork::Operand& operand) const;
   uint32_t FindFusionLength(const qir::Layer& first) const;
 
   const CompilerOptions& options_;

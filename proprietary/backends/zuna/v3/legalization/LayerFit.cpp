@@ -53,7 +53,7 @@ class Description {
     if (!operand) return Add(uint8_t{0xFF});  // differs from IsConstant() below
     Add(operand->IsConstant());
     Add(operand->shape);
-    // Add which earlier operands are the same tensor.
+    // For each earlier operand, add to the description whether it is the same tensor as this one.
     for (uint32_t j = 0; j < i; ++j) Add(layer.GetInput(j) == operand);
 
     const qir::Constant* constant = AsConstant(operand);

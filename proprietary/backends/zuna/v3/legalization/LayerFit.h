@@ -13,13 +13,14 @@ namespace quiren::zuna::V3_0 {
 // Otherwise it returns the reason, which must be a string constant.
 using FitCheck = std::function<std::string_view(const qir::Layer&)>;
 
-// The results of earlier trials. A trial takes long, and would often be repeated: a network can
-// have many layers that are alike, and both the support checker and the passes try layers.
+// The results of earlier calls of a FitCheck. To try to compile a layer takes long, and would often
+// be repeated: a network can have many layers that are alike, and both the support checker and the
+// passes try layers.
 using FitCache = AnswerCache<std::string, std::string_view>;
 
-// Returns the key of a layer for the cache, which is a text of all that decides about the result of
-// a trial: its kind, its parameters, extents and types, and constants such as axes. The values of
-// weights and scales don't matter.
+// Returns the key of a layer for the cache. It is a text of all that decides whether the layer can
+// be compiled: its kind, its parameters, extents and types, and constants such as axes. The values
+// of weights and scales don't matter.
 std::string DescribeForFit(const qir::Layer& layer);
 
 // Tells whether a layer can be compiled: returns an empty text if it can, and otherwise the reason

@@ -36,7 +36,7 @@ class LayerLegalizer : public LegalizationVisitor {
 
   void VisitMeanLayer(const qir::MeanLayer& layer) override { RewriteMeanAsPools(*this, layer); }
 
-  // The engine itself converts between types of the same size.
+  // The engine itself can requantize between types of the same size.
   void VisitRequantizeLayer(const qir::RequantizeLayer& layer) override {
     if (!KeepsWidth(layer)) RewriteRequantize(*this, layer);
   }
@@ -59,7 +59,7 @@ class LayerLegalizer : public LegalizationVisitor {
     // accuracy by that, so the option `aggressive` must allow it.
     if (input.IsQuantized() && !options.aggressive) return;
 
-    // Find out how many input channels fit at once.
+    // Find out how many input channels fit on the chip at once, and split the layer accordingly.
     const uint32_t alignment = layer.HasDynamicWeight() ? 32 : 16;
     const uint32_t fitting = FindInputChannels(*this, layer, alignment);
     const uint32_t channels = std::min(fitting, GetMaxInputChannels(input.type));
@@ -104,9 +104,9 @@ class LayerLegalizer : public LegalizationVisitor {
            ConvolutionAxis(layer, qir::Dimensions::W).GetPhaseCount();
   }
 
-  // Replaces a transposed convolution by plain convolutions, one for each phase, if there are fewer
-  // phases than images. The engines compute a transposed convolution image by image, but a plain
-  // one for the whole batch at once.
+  // Replaces a transposed convolution by plain convolutions, one for each phase, if that is
+  // possible and there are fewer phases than images. The engines compute a transposed convolution
+  // image by image, but a plain one for the whole batch at once.
   bool SplitPhases(const qir::TransposeConv2DLayer& layer) {
     const Shape& result = layer.GetOutput()->shape;
     if (result.IsDynamic() || result[0] <= layer.stride.width * layer.stride.height) return false;

@@ -32,10 +32,11 @@ bool ShouldEngineDilate(const qir::Conv2DBase& layer);
 
 // Returns the smallest and the largest size of a window that the pooling engine supports. If
 // `global` is true, the window covers the whole image, and its size is the number of its pixels.
-// Otherwise, the limits apply to each of its extents.
+// For a volume, the limits then apply to the pixels of a slice, and to the number of slices. If
+// `global` is false, they apply to each extent of the window.
 std::pair<uint32_t, uint32_t> PoolWindowLimits(bool global, const qir::Layer& layer);
 
-// Returns how many input channels a convolution can have.
+// Returns how many input channels the engine supports in a convolution.
 uint32_t GetMaxInputChannels(qir::DataType input);
 
 }  // namespace quiren::zuna::V3_0

@@ -3,13 +3,13 @@
 #include "proprietary/backends/zuna/v3/legalization/Legalize.h"
 #include "qir/passes/Passes.h"
 
-// Passes that prepare a graph for ZUNA 3.0, in the order in which MakeQirPipeline runs them. The
-// options must outlive them.
+// Passes that prepare a graph for ZUNA 3.0, in the order in which MakeQirPipeline first runs them.
+// The options must outlive them.
 
 namespace quiren::zuna::V3_0 {
 
-// Moves layers that only rearrange data, such as reshapes, behind the element-wise layers that read
-// their results. On ZUNA 3.0, this also applies to DepthToSpace.
+// Moves layers that only rearrange data, such as reshapes, behind element-wise layers that read
+// their results, where that is possible. On ZUNA 3.0, this also applies to DepthToSpace.
 struct SinkMemoryOpPass : qir::SinkMemoryOpPass {
   bool IsMemoryOp(const qir::Layer& layer) const override {
     return layer.Is<qir::DepthToSpaceLayer>() || qir::SinkMemoryOpPass::IsMemoryOp(layer);

@@ -43,8 +43,8 @@ qir::PassPipeline MakeQirPipeline(const CompilerOptions& options, const LayerFit
   pipeline.Add<FCLikeConv2DToFCPass>(questions);
   pipeline.Add<ConstantFoldingPass>();
 
-  // Conversions between integers and floats also get layers of their own where an engine can't do
-  // them.
+  // Add separate layers for conversions between integers and floats where an engine can't convert
+  // values while it computes a layer.
   pipeline.Add<qir::QuantizationPass>(kTarget);
   pipeline.Add<qir::DequantizationPass>(kTarget);
 
@@ -64,7 +64,8 @@ qir::PassPipeline MakeQirPipeline(const CompilerOptions& options, const LayerFit
   pipeline.Add<qir::SimplifyGraphPass>(fitsAll);
   pipeline.Add<qir::MergeQuantizationRelatedOpsIntoConvPass>(kTarget, MakeOutputStage(kTarget));
 
-  // Choose the order of the layers, and finally adapt constant filters and outputs.
+  // Choose the order of the layers. Then convert constant Int8 filters for UInt8 data to UInt8, and
+  // insert a copy for each output of the graph that no layer computes.
   pipeline.Add<qir::LinearizeGraphPass>(RunsAfter);
   pipeline.Add<qir::PostponeConversionsPass>();
   pipeline.Add<qir::LegalizeWeightPass>();

@@ -33,8 +33,8 @@ bool ShouldLoadFiltersEarly(FlowIndicatorOp flow, llvm::ArrayRef<CbldWtOp> loade
   });
 }
 
-// Returns whether a filter may be loaded before its flow begins. This excludes filters that the
-// network computes, since they may not be complete by then, and those of depthwise convolutions,
+// Returns whether a filter may be loaded before its flow begins. This excludes filters that
+// aren't constant, since they may not be complete by then, and those of depthwise convolutions,
 // which are always loaded with their flow.
 bool CanLoadEarly(CbldWtOp loader) {
   const bool isDepthwise = GetConvolution(loader).getMode() == ConvMode::Dw;
@@ -52,7 +52,7 @@ mlir::LogicalResult AnnotateEarlyStart(mlir::func::FuncOp function) {
     const auto loaders = FindFilterLoaders(block);
     if (!ShouldLoadFiltersEarly(flow, loaders)) continue;  // depends on the flow's layers and tiles
     for (CbldWtOp loader : loaders) {
-      // This excludes filters that the network computes, since they may not be complete yet, and
+      // This excludes filters that aren't constant, since they may not be complete yet, and
       // those of depthwise convolutions.
       if (CanLoadEarly(loader)) SetFlag(loader, annotations::WgtEarlyStart);
     }

@@ -26,18 +26,20 @@ void InsertView(mlir::Operation& op, mlir::Value tensor) {
   });
 }
 
-// If very many operations read a tensor, lets them read a view of it instead. This makes later
-// passes faster, which search all users of a tensor for the one that decides where it lies in
-// memory. Users that decide this keep the tensor itself.
-void InsertViewForManyReaders(mlir::Block& block) {
+// Returns whether later passes would take long to find out where in memory `tensor` lies. If `op`,
+// which has this result, doesn't decide that, they search all readers for one that does.
+bool IsSlowToLocate(mlir::Operation& op, mlir::Value tensor) {
   constexpr unsigned kManyReaders = 64;
+  return !DecidesPlace(&op, tensor) && llvm::hasNItemsOrMore(tensor.getUses(), kManyReaders);
+}
+
+// If very many operations read a tensor, lets them read a view of it instead. This makes later
+// passes faster, which search all readers of the tensor itself.
+void InsertViewForManyReaders(mlir::Block& block) {
   for (mlir::Operation& op : block) {
-    for (mlir::Value tensor :
-         llvm::make_filter_range(op.getResults(), mlir::zuna::V3_0::IsTensor)) {
-      const bool hasManyReaders = llvm::hasNItemsOrMore(tensor.getUses(), kManyReaders);
-      // Later passes only search the users for the one that decides where the tensor lies in memory
-      // if `op` itself doesn't decide that.
-      if (hasManyReaders && !DecidesPlace(&op, tensor)) InsertView(op, tensor);
+    for (mlir::Value result : op.getResults()) {
+      const bool isTensor = mlir::zuna::V3_0::IsTensor(result);
+      if (isTensor && IsSlowToLocate(op, /*tensor=*/result)) InsertView(op, /*tensor=*/result);
     }
   }
 }
@@ -76,9 +78,11 @@ void MoveDescriptionsToFirstUsers(mlir::func::FuncOp function) {
   // Go backwards, so that the users of an operation have moved before it does.
   for (mlir::Block& block : llvm::reverse(function)) {
     const bool isFlow = GetFlow(block) != nullptr;
-    if (isFlow) continue;  // descriptions only stand in other blocks
+    if (isFlow) continue;
+    // This block isn't a flow. So all its operations that have users only describe tensors, and may
+    // move to a later block.
     for (mlir::Operation& op : llvm::make_early_inc_range(llvm::reverse(block))) {
-      if (op.use_empty()) continue;
+      if (op.use_empty()) continue;  // such as the branch to the next block
       // The target is the block of the first user or, if that is a flow, the block right before it.
       mlir::Block* const target = FindLastPossibleBlock(op, positions);
       if (target != &block) op.moveBefore(&target->front());

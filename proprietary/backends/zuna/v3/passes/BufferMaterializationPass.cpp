@@ -18,9 +18,9 @@ using mlir::Value;
 using mlir::func::FuncOp;
 using Dimensions = qir::Dimensions;
 
-// The operations that decide where a certain tensor lies in memory. There can be several: the one
-// that has the tensor as its result, for instance as a part of its operand, and each one that makes
-// the tensor a part of a larger one.
+// The operations that decide where a certain tensor lies in memory. There can be several: for
+// instance, one operation has taken the tensor out of a larger one, and others make it a part of
+// other tensors.
 struct PlaceDeciders {
   bool includesProducer = false;  // whether the operation with the tensor as its result decides
   // Uses of the tensor by operations that read it and decide where it lies.
@@ -166,7 +166,7 @@ Value ReplaceByCopy(OpOperand& operand) {
 }
 
 // The convolution engine can only read a filter that lies in memory as in a buffer of its own. If
-// the network computes the filter, it may lie there differently, for instance as a part of a larger
+// the filter isn't constant, it may lie there differently, for instance as a part of a larger
 // tensor. Copies such filters.
 LogicalResult CopyScatteredFilters(FuncOp function) {
   // Find all of these filters before copying one, since that changes the function.
@@ -315,7 +315,8 @@ bool OwnsNarrowTensor(DramBufferInterface op) {
   return !owner || owner == op;
 }
 
-// Lets the pixels of tensors with at most 4 channels take less room in memory.
+// Lets the pixels of tensors with at most 4 channels take less room in memory, unless their buffers
+// already have a channel mode.
 void NarrowSmallTensors(FuncOp function) {
   function.walk([](DramBufferInterface buffer) {
     const bool hasMode = buffer->hasAttr(annotations::BufferCMode);
@@ -338,7 +339,7 @@ void SetBlockModes(FuncOp function) {
 }
 
 // Gives buffers the channel modes that operations need. The first step that gives a buffer a mode
-// decides, so modes that are only suggested come later.
+// normally decides, so modes that are only suggested come later.
 LogicalResult SetModesForOperations(FuncOp function, uint32_t level) {
   if (failed(SetRequiredModes(function))) return mlir::failure();
   if (failed(CopyScatteredFilters(function))) return mlir::failure();

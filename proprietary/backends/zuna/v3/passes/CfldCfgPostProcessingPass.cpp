@@ -53,8 +53,9 @@ bool HaveTypes(CfldCfgOp cfg, CfldCfgOp candidate) {
 }
 
 // Returns whether `cfg` can hold the element types of both configurations, if both have types. It
-// has room for one input type and one output type. That is enough if one of the operations that use
-// the tables reads the result of the other.
+// has room for one input type and one output type. That is enough if the tables of the two
+// configurations are for successive operations: the engine then only needs the input type of the
+// first operation and the output type of the second.
 bool HasRoomForTypes(CfldCfgOp cfg, CfldCfgOp candidate) {
   return !HaveTypes(cfg, candidate) || AreUsedInSuccession(cfg, candidate) ||
          AreUsedInSuccession(candidate, cfg);
@@ -79,19 +80,21 @@ bool CanLoadTablesTogether(CfldCfgOp cfg, CfldCfgOp candidate) {
          });
 }
 
+// Lets `cfg` take over the attributes of `candidate`, such as the element types for its tables.
+void TakeOverAttributes(CfldCfgOp cfg, CfldCfgOp candidate) {
+  // If both have element types, MergeTypes combines them in `cfg`, and removes those of
+  // `candidate`. So the loop below doesn't copy them.
+  if (HaveTypes(cfg, candidate)) MergeTypes(cfg, candidate);
+  for (const mlir::NamedAttribute& attribute : candidate->getAttrs()) {
+    cfg->setAttr(attribute.getName(), attribute.getValue());
+  }
+}
+
 // Lets the tables of `candidate` use the configuration `cfg`, which saves a command. Returns false
 // if that is impossible.
 bool ShareConfiguration(CfldCfgOp cfg, CfldCfgOp candidate) {
   if (!CanLoadTablesTogether(cfg, candidate) || !HasRoomForTypes(cfg, candidate)) return false;
-  // A configuration can have the element types that the element-wise engine reads and writes. If
-  // both have them, MergeTypes combines them in `cfg`, and removes those of `candidate`.
-  if (HaveTypes(cfg, candidate)) MergeTypes(cfg, candidate);
-
-  // Copy the attributes that `candidate` still has. These include its element types if `cfg` has
-  // none. The number of channels is the same in both.
-  for (const mlir::NamedAttribute& attribute : candidate->getAttrs()) {
-    cfg->setAttr(attribute.getName(), attribute.getValue());
-  }
+  TakeOverAttributes(cfg, candidate);
   candidate->getResult(0).replaceAllUsesWith(cfg);
   return true;
 }
@@ -138,19 +141,18 @@ bool HaveTilesAllChannels(FlowIndicatorOp flow) {
 }
 
 // A flow, which is a block with work for engines, can load several tables of constants. Each table
-// needs a configuration, a `CfldCfgOp`. Lets tables share one where possible, to save commands.
-mlir::LogicalResult MergeConfigurations(mlir::func::FuncOp function) {
+// needs a configuration, a `CfldCfgOp`. Lets tables of different kinds share one where possible, to
+// save commands. Also annotates each configuration with the value of its field `cfld_cnt_dist`.
+mlir::LogicalResult MergeAndAnnotateConfigurations(mlir::func::FuncOp function) {
   for (mlir::Block& block : function) {
     FlowIndicatorOp flow = GetFlow(block);
     if (!flow || !HasTiles(flow)) continue;  // some flows only get their tiles in a later pass
     const auto configurations = llvm::to_vector<4>(block.getOps<CfldCfgOp>());
     if (configurations.empty()) continue;  // the flow loads no tables
 
-    // Tables only share a configuration if each tile has all channels. Configurations that lose
-    // their tables stay in the flow until a later pass, so the list remains valid.
+    // By a rule of this compiler, tables only share a configuration if each tile has all channels.
     if (HaveTilesAllChannels(flow)) MergeSuccessiveCfgs(configurations);
-    // The command of each configuration has a field that depends on which kind of table is loaded
-    // first. Annotate the configurations with its value.
+    // The list is still valid: configurations without tables stay until a later pass removes them.
     AnnotateOrderOfTables(configurations, block);
   }
   return mlir::success();
@@ -160,7 +162,7 @@ mlir::LogicalResult MergeConfigurations(mlir::func::FuncOp function) {
 
 std::unique_ptr<mlir::Pass> CreateCfldCfgPostProcessingPass() {
   return std::make_unique<FunctionPass>("(anonymous namespace)::CfldCfgPostProcessingPass",
-                                        MergeConfigurations);
+                                        MergeAndAnnotateConfigurations);
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -8,9 +8,10 @@
 
 namespace quiren::zuna::V3_0 {
 
-// The mode for tensors of at most 4 channels. Most others have kDefaultCMode, which is 16.
+// A mode for tensors of at most 4 channels. Tensors with more channels mostly have kDefaultCMode,
+// which is 16.
 inline constexpr uint32_t kNarrowCMode = 4;
-// The mode for tensors with a single channel. Not all loaders can read it.
+// A mode for tensors with a single channel. Not all loaders can read it.
 inline constexpr uint32_t kSingleCMode = 1;
 
 // The index of the operand that is the tensor which a loader loads. Operand 0 is its configuration.

@@ -6,8 +6,8 @@
 
 // This pass joins flows that can be computed together, tile by tile. A flow is a block with the
 // operations of ZUNA's engines for a layer. Beginning with a flow that has no tiles yet, the pass
-// adds the following flows one by one to a group, as long as they can join it and there are tiles
-// for the whole group. Then it makes a single flow of the group.
+// adds the following flows one by one to a group, as long as they can join it and it pays to
+// compute the whole group together. Then it makes a single flow of the group.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -43,8 +43,8 @@ Block* GetNextBlock(Block& block) {
   return successors.empty() ? nullptr : successors.back();
 }
 
-// Moves operations from the block after the group to the one before it, if they don't depend on the
-// group. Both blocks are plain, that is, they aren't flows.
+// Moves operations from the block after the group to the one before it, unless they depend on the
+// group or are volatile. Both blocks are plain, that is, they aren't flows.
 void MoveBeforeGroup(Block& after, llvm::ArrayRef<Block*> group, Block& before) {
   const auto dependsOnGroup = [&](Value operand) {
     Block* const source = operand.getParentBlock();
@@ -90,8 +90,9 @@ Block* ClearWayToNextFlow(llvm::ArrayRef<Block*> group, Block& before) {
   return next;
 }
 
-// Returns whether the last operation that stores a tensor also reshapes it. Then the next flow
-// can't join, because it would find the tensor with its old shape on the chip.
+// Returns whether the last operation of `flow` that stores a tensor also reshapes it. Then the next
+// flow can't be computed together with this one, because it would find the tensor with its old
+// shape on the chip.
 bool EndsWithReshape(Block& flow) {
   for (Operation& op : llvm::reverse(flow)) {
     if (mlir::isa<SteOp, SteReshapeOp>(op)) return mlir::isa<SteReshapeOp>(op);
@@ -182,7 +183,7 @@ class Fusion {
     if (settings_.tiles.maxSteps == 1 || PushStep(tiles_, *group.front()) != StepStatus::Joined) {
       return group;
     }
-    size_t numJoined = 1;  // flows for which there are tiles; those behind them may still leave
+    size_t numJoined = 1;  // flows that stay in the group; those behind them may still leave
     while (group.size() < settings_.tiles.maxSteps) {
       Block* const next = ClearWayToNextFlow(group, first);
       if (!next || EndsWithReshape(*group.back()) || MustBeginGroup(*next)) break;
@@ -208,13 +209,15 @@ class Fusion {
     // `fusedSteps` counts the convolutions behind the first flow.
     if (context.fusedSteps > settings_.maxConvolutionsBehindFirst) return StepStatus::Refused;
 
-    // Flows before the first convolution can't use blocks for few channels.
+    // The first convolution can't join a group in which a flow has narrow blocks. These are made
+    // for tensors with few channels.
     const bool isFirstConvolution = !hadConvolution && context.fusedSteps == 1;
     if (isFirstConvolution && llvm::any_of(group, HasNarrowBlocks)) return StepStatus::Refused;
     return status;
   }
 
-  // Returns whether there are tiles for all flows that have joined.
+  // Returns whether there are tiles for all flows that have joined, and it pays to compute these
+  // flows together.
   bool HasTiles() {
     tiles_.context.SetLinksInFlow(settings_.mayBypassBuffer);
     return DoTile(tiles_.context);

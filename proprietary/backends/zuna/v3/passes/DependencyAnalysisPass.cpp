@@ -19,8 +19,8 @@ bool HasAny(Operation* op, llvm::ArrayRef<IntegerAnnotation> annotations) {
 // The loaders of tables form groups, which load their tables together. All loaders of a group use
 // the result of the same CfldCfgOp, which stands for the group.
 
-// Returns whether `op` stands for a group that waits until the element-wise engine no longer needs
-// its tables.
+// Returns whether `op` stands for a group of loaders that waits until the element-wise engine no
+// longer needs its old tables, which the group replaces.
 bool IsWaitingGroup(Operation& op) {
   return mlir::isa<CfldCfgOp>(op) && llvm::any_of(op.getUsers(), [](Operation* loader) {
            return HasAny(loader,
@@ -73,7 +73,7 @@ void AnnotateSignals(mlir::Block& block, DependencyAnalysis& analysis) {
   for (auto op : block.getOps<DependencyInterface>()) op.analyzeDependency(analysis);
 }
 
-// Lets the engines of a core, which work at the same time, wait for each other's results.
+// Lets the engines of a core, which work at the same time, wait for each other where necessary.
 mlir::LogicalResult AnalyzeDependencies(mlir::func::FuncOp function) {
   DependencyAnalysis analysis;
   for (mlir::Block& block : function) AnnotateSignals(block, analysis);

@@ -10,8 +10,9 @@ namespace {
 
 using namespace mlir::zuna::V3_0;
 
-// Compression leaves out the most frequent value of a filter. Returns whether this saves at least
-// an eighth of the filter's bytes. `valueBytes` is the size of a value: 1 or 2.
+// Compression normally leaves out the most frequent value of a filter. Returns whether this saves
+// at least an eighth of the filter's bytes. `valueBytes` is 2 for floating-point numbers, and 1 for
+// integers, even if a weight has 16 bits.
 bool IsWorthCompressing(llvm::ArrayRef<uint8_t> filter, uint32_t valueBytes) {
   const auto savesEnough = [&](uint32_t numLeftOut) {
     constexpr double kMinSavedShare = 1.0 / 8;

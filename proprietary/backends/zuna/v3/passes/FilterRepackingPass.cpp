@@ -110,7 +110,8 @@ CompressionAttributes DescribeCompression(mlir::OpBuilder& builder, const Packed
 void ReplaceConstant(PackedFilter& filter) {
   mlir::OpBuilder builder(filter.constant);
   const auto [leftOut, tileRows, totalRows] = DescribeCompression(builder, filter);
-  // All loaders of this filter have the same stride, since the layout depends on it.
+  // Take the stride of the first loader. The others have the same one, unless some of them belong
+  // to dilated convolutions, for which the layout of a filter doesn't depend on the stride.
   const NNSize stride = GetConsumerStride(filter.loaders.front());
   auto packed = builder.create<RepackWeightOp>(
       filter.constant.getLoc(), filter.constant.getType(), MakeData(filter),

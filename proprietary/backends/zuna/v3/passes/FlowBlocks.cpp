@@ -55,8 +55,8 @@ namespace {
 // is the largest multiple of 16 below that.
 constexpr uint32_t kMaxChannels = 65'520;
 
-// Describes a copy of `tensor` that consists of parts with up to kMaxChannels channels, since a
-// flow can't copy more. Copies nothing: CopyPartsBefore inserts a flow for each part afterwards.
+// Creates operations that describe a copy of `tensor` in parts of up to kMaxChannels channels. They
+// copy nothing themselves: CopyPartsBefore then inserts a flow for each part, which copies it.
 TensorMergeOp DescribeCopyInParts(mlir::OpBuilder& builder, mlir::Location location,
                                   mlir::Value tensor) {
   qir::Shape partShape = mlir::qir::GetValueShape(tensor);
@@ -65,10 +65,11 @@ TensorMergeOp DescribeCopyInParts(mlir::OpBuilder& builder, mlir::Location locat
   for (uint32_t firstChannel = 0; firstChannel < channels; firstChannel += kMaxChannels) {
     partShape[qir::Dimensions::C] = std::min(kMaxChannels, channels - firstChannel);
     const auto partType = mlir::qir::ShapeType::get(builder.getContext(), partShape);
-    // Describe where the part lies in `tensor`, and that it has the same channels in the copy.
+    // Describe where the part lies in `tensor`.
     mlir::Value partOfTensor = TakePart(builder, location, partType, tensor, firstChannel);
-    mlir::Value partOfCopy =
-        PlacePart(builder, location, /*type=*/tensor.getType(), partOfTensor, firstChannel);
+    // The part gets the same place in the copy. PlacePart needs the type of the whole copy.
+    const mlir::Type copyType = tensor.getType();
+    mlir::Value partOfCopy = PlacePart(builder, location, copyType, partOfTensor, firstChannel);
     parts.push_back(partOfCopy);
   }
   return builder.create<TensorMergeOp>(location, tensor.getType(), parts);
@@ -114,9 +115,9 @@ TensorMergeOp CopyPartsBefore(mlir::Operation& position, mlir::OpOperand& operan
 
 }  // namespace
 
-// Lets the reader, which is the operation with this operand, read a copy of the tensor. New flows,
-// which are blocks whose operations run on ZUNA's engines, make the copy. Returns the operation
-// that owns the copy's memory, or nullptr if the reader's own flow computes the tensor.
+// Inserts flows that copy the tensor of `operand`, and lets `operand` read the copy. A flow is a
+// block whose operations run on ZUNA's engines. Returns the operation that owns the copy's memory,
+// or nullptr if the tensor is computed in the same flow that reads it.
 mlir::Operation* InsertDMAFlow(mlir::OpOperand& operand) {
   mlir::Operation* const reader = operand.getOwner();
   mlir::Block* const block = reader->getBlock();
@@ -126,8 +127,8 @@ mlir::Operation* InsertDMAFlow(mlir::OpOperand& operand) {
     return nullptr;
   }
 
-  // Copy right before the reader. If the reader is in a flow, copy before this whole flow, since
-  // another flow can't run in the middle of it.
+  // The new flows come right before `position`. No flow can run in the middle of another one. So if
+  // the reader is in a flow, `position` is the first operation of that flow.
   mlir::Operation& position = isFlow ? block->front() : *reader;
   const uint32_t channels = mlir::qir::GetValueShape(operand.get()).Back();
   const bool fitsOneFlow = channels <= kMaxChannels;  // its commands have 16 bits for the number

@@ -8,13 +8,13 @@ namespace quiren::zuna::V3_0 {
 namespace {
 
 // The time that the search assumes for each flow, and for a result that goes from one core to
-// another. Which candidate is the fittest depends only on the ratio of these times. Nevertheless,
-// other times with the same ratio can change the result, because the search also takes candidates
-// by chance.
+// another. Which candidate is the fittest depends only on the ratio of these times. But even if
+// both are doubled, the search can end with another result: the range of the random numbers in
+// SelectSurvivors depends on the candidates' fitness, which changes then.
 constexpr uint32_t kFlowTime = 4;
 constexpr uint32_t kTransferTime = 10;
 
-constexpr double kSufficientFitness = 10000;  // ends the search
+constexpr double kSufficientFitness = 10000;  // would end the search, but is never reached
 constexpr double kMutationRate = 0.05;
 constexpr uint32_t kMaxCandidates = 10000, kMaxGenerations = 1000;
 constexpr int kPartnersPerCandidate = 3, kChildrenPerPair = 2;
@@ -121,7 +121,8 @@ class GeneticSearch {
     return survivors;
   }
 
-  // Adds children of the fitter half of the candidates. Their partners can be any candidates.
+  // Adds children of the fittest candidates, slightly fewer than half of the population. The
+  // partners of these candidates are drawn from the whole population.
   void AddChildren(Population& population) {
     std::sort(population.begin(), population.end(), IsLessFit);
     const size_t count = population.size();

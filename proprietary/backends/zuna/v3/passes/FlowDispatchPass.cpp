@@ -8,8 +8,8 @@ namespace {
 
 using namespace mlir::zuna::V3_0;
 
-// Returns whether the flow reads only the result of the flow before it, and no other flow reads
-// this result.
+// Returns whether the flow before this one is the only flow whose results it reads, and no other
+// flow reads these results.
 bool ContinuesChain(uint32_t flow, const Precedence& order) {
   const Precedence::Numbers& sources = order.GetPredecessors(flow);
   return flow > 0 && sources.size() == 1 && sources[0] == flow - 1 &&

@@ -20,9 +20,9 @@ void Precedence::Add(uint32_t before, uint32_t after) {
   insert(successors_[before], after);
 }
 
-// Puts all nodes into an order in which each comes after its predecessors. A node is ready when all
-// its predecessors have been placed. `choose` gets the number of ready nodes, and returns the index
-// of the one that comes next.
+// Puts the nodes into an order in which each comes after its predecessors. A node is ready when all
+// its predecessors have been placed, so the nodes of a cycle never are. `choose` gets the number of
+// ready nodes, and returns the index of the one that comes next.
 std::vector<uint32_t> Precedence::Sort(llvm::function_ref<size_t(size_t)> choose) const {
   std::vector<uint32_t> sorted, ready;
   // For each node, how many of its predecessors aren't in `sorted` yet.
@@ -64,8 +64,8 @@ class SourceFinder {
     }
   }
 
-  // Returns the numbers of the flows that compute the operands of `op`. Leaves out the flow to
-  // which `op` itself belongs.
+  // Returns the numbers of the flows that compute the operands of `op`, unsorted and possibly
+  // several times each. Leaves out the flow to which `op` itself belongs.
   Precedence::Numbers FindOtherFlows(Operation& op) {
     Precedence::Numbers sources;
     for (mlir::Value operand : op.getOperands()) {
@@ -146,18 +146,17 @@ static void SetBranchTarget(Block& block, Block& target) {
   terminator->setSuccessor(&target, terminator->getNumSuccessors() - 1);
 }
 
-// Lets the blocks of a function run in the order of `sorted`, which contains indices of `blocks`.
-// Also brings the function's list of blocks into this order, in which passes go through the
-// function.
+// Brings the blocks of a function into the order of `sorted`, which contains indices of `blocks`.
+// The last block must stay the last one, since it has no branch to another block.
 static void ArrangeBlocks(mlir::func::FuncOp function, llvm::ArrayRef<Block*> blocks,
                           llvm::ArrayRef<uint32_t> sorted) {
   Block* previous = nullptr;
-  for (uint32_t number : sorted) {
-    Block* const block = blocks[number];
+  for (uint32_t index : sorted) {
+    Block* const block = blocks[index];
+    // Let the block run after the previous one.
     if (previous) SetBranchTarget(*previous, /*target=*/*block);
     previous = block;
-
-    // Move the block to the end of the list.
+    // Move it to the end of the function's list. In the end, this list has the new order, too.
     auto& list = function.getBlocks();
     list.splice(list.end(), list, block->getIterator());
   }
@@ -193,7 +192,7 @@ static Precedence FindPrecedence(mlir::func::FuncOp function, llvm::ArrayRef<Blo
   return order;
 }
 
-// Reorders the blocks of a function so that the first block of each pair comes before the second.
+// Reorders the blocks of a function so that the first flow of each pair comes before the second.
 // Each block still comes after those whose results it reads. Fails if there is no such order.
 mlir::LogicalResult ReorderFlowBlocks(mlir::func::FuncOp function,
                                       llvm::ArrayRef<BlockPair> pairs) {

@@ -21,10 +21,10 @@ class Precedence {
   const Numbers& GetSuccessors(uint32_t number) const { return successors_[number]; }
   size_t size() const { return predecessors_.size(); }
 
-  // Returns all nodes in an order in which each node comes after its predecessors. Often, several
-  // nodes could come next. Then `choose` gets their number, and returns the position of the one
-  // that is taken. Position 0 is the one that has been possible for the longest time. If the graph
-  // has a cycle, its nodes are missing in the result, and so are those that must come after it.
+  // Returns all nodes in an order in which each node comes after its predecessors. Before each
+  // node, `choose` gets the number of nodes that could come next, and returns the position of the
+  // one that is taken. Position 0 is the one that has been possible for the longest time. If the
+  // graph has a cycle, its nodes and those that must come after it are missing in the result.
   std::vector<uint32_t> Sort(llvm::function_ref<size_t(size_t numReady)> choose) const;
 
  private:
@@ -40,7 +40,7 @@ struct FlowGraph {
   Precedence order;
 };
 
-// Reorders the blocks of a function. Afterwards, the first block of each pair comes before the
+// Reorders the blocks of a function. Afterwards, the first flow of each pair comes before the
 // second one, and each flow still comes after those whose results it reads. A flow stays in the
 // same `Block` object. Fails and reports an error on the function if there is no such order.
 using BlockPair = std::pair<mlir::Block*, mlir::Block*>;

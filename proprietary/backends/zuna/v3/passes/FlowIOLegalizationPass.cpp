@@ -6,8 +6,8 @@
 
 // Both the buffer of a tensor in memory and the blocks in which an engine reads and writes the
 // tensor have a channel mode, which tells how much room a pixel takes (see ChannelModes.h). If both
-// modes differ, the store engine can convert the tensor while it writes it. A loader can't convert,
-// so this pass normally inserts a copy of the tensor for it. The annotation
+// modes differ, the store engine can put the pixels closer together while it writes them. A loader
+// can't convert, so this pass normally inserts a copy of the tensor for it. The annotation
 // "BufferCModeRequirement" of an operation tells the mode of its blocks.
 
 namespace quiren::zuna::V3_0 {
@@ -24,16 +24,16 @@ bool IsLoader(Operation* op) {
 }
 
 // Returns whether a store must put pixels closer together than they are on the chip. Their channel
-// mode is `blockMode` on the chip, and `bufferMode` in memory.
+// mode is `blockMode` on the chip, and `bufferMode` in memory. Returns false for buffers with
+// kDenseCMode: engines/Store.cpp decides for those.
 bool MustPackPixels(uint32_t bufferMode, uint32_t blockMode) {
   if (bufferMode == kNarrowCMode) return blockMode == kDefaultCMode;
   if (bufferMode == kSingleCMode) return blockMode == kDefaultCMode || blockMode == kNarrowCMode;
   return false;
 }
 
-// Annotates a store if it must put pixels closer together than they are on the chip. Their channel
-// mode is `blockMode` on the chip, and `bufferMode` in memory. Fails for an unsupported
-// `bufferMode`.
+// Annotates a store if MustPackPixels returns true for these channel modes. Fails for an
+// unsupported `bufferMode`.
 LogicalResult HandleReshapeOutput(Operation* store, uint32_t bufferMode, uint32_t blockMode) {
   constexpr uint32_t kSupportedModes[] = {kDenseCMode, kDefaultCMode, kNarrowCMode, kSingleCMode};
   if (!llvm::is_contained(kSupportedModes, bufferMode)) {
@@ -44,10 +44,10 @@ LogicalResult HandleReshapeOutput(Operation* store, uint32_t bufferMode, uint32_
   return mlir::success();
 }
 
-// The results of transposed and dilated convolutions are computed in parts. The store engine writes
-// the pixels of each part between those of the other parts, and can't put pixels closer together at
-// the same time. So if they have the channel mode 16 on the chip, gives them the same mode in
-// memory.
+// The results of transposed and dilated convolutions can be computed in parts. The store engine
+// writes the pixels of each part between those of the other parts. While it does so, it can't give
+// pixels less room in memory than they have on the chip. The channel mode tells how much room that
+// is. So if this mode is 16 on the chip and less in memory, sets it to 16 in memory, too.
 void WidenInterleavedOutputs(mlir::func::FuncOp function) {
   function.walk([](TnpsConvInterleaveOp view) {
     Operation* const store = view.getInput().getDefiningOp();
@@ -180,8 +180,9 @@ LogicalResult CopyLoadedTensor(OpOperand& loaded, CopyInserter& inserter) {
   return inserter.InsertHandlerForInput(loaded, mode, requiredMode != 0 ? requiredMode : mode);
 }
 
-// Inserts copies of tensors that don't begin at a multiple of 16 bytes, since some engines can't
-// read them. `mode` tells whether to copy only the tensors that such an engine reads, or all.
+// Inserts copies of tensors that don't begin at a multiple of 16 bytes, or of 128 bytes for some
+// tables, since some engines can't read them. `mode` tells whether to copy only the tensors that
+// such an engine reads, or all.
 LogicalResult AlignInputs(mlir::func::FuncOp function, BufferAnalysis::Mode mode) {
   BufferAnalysis analysis(mode);
   for (mlir::Block& block : function) {

@@ -48,11 +48,12 @@ LayerFlow FindLayers(Block* flow) {
 using FlowLists = std::vector<std::vector<LayerFlow>>;  // the flows of each core, in order
 using RemainingFlows = llvm::ArrayRef<LayerFlow>;       // the last flows of a core
 
-// Where a core finishes a certain layer. If several flows of the core belong to the layer, the
-// first one counts as the last.
+// Where a core finishes a certain layer. If several flows of the core compute parts of the layer,
+// `lastFlow` is only the first of them. Barriers then come too early, which does no harm, since
+// results are correct without them.
 struct LayerEnd {
-  Block* lastFlow;  // with which it finishes the layer
-  Block* nextFlow;  // or nullptr
+  Block* lastFlow;  // normally the one with which the core finishes the layer
+  Block* nextFlow;  // the core's flow after `lastFlow`, or nullptr
 };
 
 // Removes the flows of a core up to the one with which it finishes `layer`, and returns that flow
@@ -99,14 +100,13 @@ void AddBarriersBehind(llvm::ArrayRef<LayerEnd> ends, std::vector<BlockPair>& ba
 std::vector<BlockPair> FindBarriersBehindLayers(const FlowLists& flowsByCore) {
   std::vector<BlockPair> barriers;
   std::vector<RemainingFlows> remaining(flowsByCore.begin(), flowsByCore.end());  // of each core
-  // A layer on which all cores work is also one of the first core, so go through its flows.
+  // Go through the flows of the first core: it takes part in each layer on which all cores work.
   for (const LayerFlow& flow : flowsByCore.front()) {
     const auto isDone = [](RemainingFlows flows) { return flows.empty(); };
     if (llvm::any_of(remaining, isDone)) break;  // no later layer has flows on all cores
 
-    // Look for the last layer of `flow` in the remaining flows of each core. Those of the first
-    // core begin with `flow` or an earlier one. If a core finishes the layer, only its flows behind
-    // that remain. If all cores finish it, let them wait for each other there.
+    // Find out where each core finishes the last layer of `flow`. This also removes the flows up to
+    // there from `remaining`, so that the search for the next layer begins behind them.
     const uint32_t layer = flow.layers.back();
     const std::vector<LayerEnd> ends = RemoveUntilLayerEnds(layer, remaining);
     const bool haveAllCoresFinished = ends.size() == remaining.size();
@@ -206,9 +206,10 @@ struct PendingFlows {
     if (keepsLatest) flows.clear();
     flows.push_back(flow);
   }
-  // Returns the flow for which to wait before the results of `flow` can be read, and removes it and
-  // the flows before it. Returns std::nullopt if the other core has already waited for `flow`, or
-  // for a later one.
+  // Returns the flow for which the other core must wait before it reads the results of `flow`, and
+  // removes it and the flows before it. This is the latest flow if the list only keeps that one.
+  // Otherwise it is `flow`, or std::nullopt if the other core has already waited for `flow` or for
+  // a later one.
   std::optional<uint32_t> TakeFlowToAwait(uint32_t flow) {
     const bool hasOnlyLatest = keepsLatest && !flows.empty();
     const auto found = hasOnlyLatest ? flows.end() - 1 : llvm::find(flows, flow);
@@ -238,7 +239,8 @@ mlir::Value CreateSignal(mlir::OpBuilder& builder, Operation* store) {
   return builder.create<WakeUpOp>(store->getLoc(), type, store->getResult(0))->getResult(0);
 }
 
-// Lets `flow`, a block of operations for one core, wait until other cores have finished `stores`.
+// Lets a flow wait until other cores have finished `stores`. The flow moves to a new block, and the
+// block `flow` only keeps the wait.
 void InsertWait(Block& flow, llvm::ArrayRef<Operation*> stores) {
   const uint8_t core = GetCore(&flow);
   Operation& first = flow.front();
@@ -323,20 +325,24 @@ void AddBarriers(FlowGraph& graph, llvm::ArrayRef<BlockPair> barriers) {
   }
 }
 
-// Lets cores wait for the results that they read from each other. If `hasBarriers` is true, they
-// also wait for each other after layers on which all of them work.
-LogicalResult SynchronizeCores(mlir::func::FuncOp function, uint32_t numCores, bool hasBarriers) {
-  std::vector<BlockPair> barriers;  // the second flow of each pair will wait for the first
-  if (hasBarriers) {
-    const FlowGraph graph(function);
-    barriers = FindBarriers(graph, numCores);
-    // A flow can only wait for flows that come before it in the function.
-    if (failed(MoveBehindAwaitedFlows(function, graph, numCores, barriers))) {
-      return mlir::failure();
-    }
-  }
+// Finds the barriers, by which cores wait for each other after layers on which all of them work:
+// the second flow of each pair will wait for the first. Reorders the flows of the function, because
+// a flow can only wait for flows that come before it.
+LogicalResult PlanBarriers(mlir::func::FuncOp function, uint32_t numCores,
+                           std::vector<BlockPair>& barriers) {
+  const FlowGraph graph(function);
+  barriers = FindBarriers(graph, numCores);
+  return MoveBehindAwaitedFlows(function, graph, numCores, barriers);
+}
 
-  FlowGraph graph(function);  // again, since flows may have moved
+// Lets cores wait for the results that they read from each other. The work of a core consists of
+// flows, which are blocks of the function. If `hasBarriers` is true, cores also wait for each other
+// after layers on which all of them work.
+LogicalResult SynchronizeCores(mlir::func::FuncOp function, uint32_t numCores, bool hasBarriers) {
+  std::vector<BlockPair> barriers;  // pairs of flows: the second one will wait for the first
+  if (hasBarriers && failed(PlanBarriers(function, numCores, barriers))) return mlir::failure();
+
+  FlowGraph graph(function);  // knows which flows read results of which others
   AddBarriers(graph, barriers);
   InsertWaits(graph);
   return mlir::success();

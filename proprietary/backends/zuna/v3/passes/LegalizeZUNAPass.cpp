@@ -7,8 +7,9 @@ namespace {
 using mlir::qir::IOLinkAttr;
 using mlir::qir::ShapeType;
 
-// Replaces the arguments of a function, which are the inputs of the network, by `zuna.input_tensor`
-// operations. Later passes expect that an operation owns the memory of each tensor.
+// Replaces the uses of a function's arguments, which are the inputs of the network, by
+// `zuna.input_tensor` operations. Later passes expect that an operation owns the memory of each
+// tensor.
 mlir::LogicalResult ReplaceArguments(mlir::func::FuncOp function) {
   auto builder = mlir::OpBuilder::atBlockBegin(&function.front());
   for (mlir::BlockArgument argument : function.getArguments()) {

@@ -8,16 +8,16 @@
 
 // The passes over flows, each in a file of its own, in the order in which they first run. A flow is
 // a block whose operations run on the engines of one core. FlowBlocks.h says more about them.
-// `level` is the optimisation level from 0 to 3, which is the compiler option "opt".
+// `level` is the optimisation level from 0 to 3, normally that of the compiler option "opt".
 
 namespace quiren::zuna::V3_0 {
 
-// Replaces the arguments of a function by `zuna.input_tensor` operations, since later passes expect
-// that an operation owns the memory of each tensor.
+// Replaces the uses of a function's arguments by `zuna.input_tensor` operations, since later passes
+// expect that an operation owns the memory of each tensor.
 std::unique_ptr<mlir::Pass> CreateLegalizeZUNAPass();
 
-// Removes operations whose results nothing uses, and empty blocks. Runs after the passes that may
-// leave some.
+// Removes operations whose results nothing uses, unless they must stay, and empty blocks. Runs
+// after the passes that may leave some.
 std::unique_ptr<mlir::Pass> CreateDCEPass();
 
 // Moves operations that only describe tensors to the block before the first flow that uses them. If
@@ -41,7 +41,9 @@ std::unique_ptr<mlir::Pass> CreateFilterAnalysisPass(bool isPruned);
 // computed one after the other if the chip's buffers can't hold all of it.
 std::unique_ptr<mlir::Pass> CreateDLFPass(uint32_t level);
 
-// Lets joined flows load their tables of constants with fewer commands.
+// Lets joined flows load their tables of constants with fewer commands where possible. Also
+// annotates the operations that configure these loads, `zuna.CFLD_CFG`, with the value for the
+// field `cfld_cnt_dist` of their commands.
 std::unique_ptr<mlir::Pass> CreateCfldCfgPostProcessingPass();
 
 // Finds tiles for each flow that has none yet. Such flows are inserted to copy tensors, after the
@@ -52,19 +54,19 @@ std::unique_ptr<mlir::Pass> CreateTilingPass();
 // position in memory.
 std::unique_ptr<mlir::Pass> CreateFlowIOLegalizationPass(uint32_t level);
 
-// Annotates the filters that may be loaded before their flow begins.
+// Annotates the filters that should be loaded before their flow begins.
 std::unique_ptr<mlir::Pass> CreateAnnotateWgtEarlyStartPass();
 
-// Reorders the weights of each filter as the accelerator reads them, and compresses the filters
-// that are annotated for it.
+// Reorders the weights of each constant filter as the accelerator reads them, and compresses the
+// filters that are annotated for it, where possible.
 std::unique_ptr<mlir::Pass> CreateFilterRepackingPass();
 
 // Moves all constants to the function's first block.
 std::unique_ptr<mlir::Pass> CreateConstantMergePass();
 
-// Chooses a core for each flow. If `reorders` is true and there are several cores, also changes the
-// order of the flows: a flow becomes ready once all flows whose results it reads are done, and
-// flows that become ready earlier come first.
+// Chooses a core for each flow, and annotates the last flow of each core. If `reorders` is true and
+// there are several cores, also changes the order of the flows: a flow becomes ready once all flows
+// whose results it reads are done, and flows that become ready earlier come first.
 std::unique_ptr<mlir::Pass> CreateFlowDispatchPass(uint32_t cores, const DispatchSearch& search,
                                                    bool reorders);
 

@@ -77,8 +77,8 @@ void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint3
   tiling.addPass(CreateDCEPass());
   tiling.addPass(CreateBufferMaterializationPass(level, /*isSecondRun=*/false));
 
-  // Flows are joined and get tiles. Some passes then insert flows that copy tensors. The tiling
-  // pass finds tiles for those, too.
+  // DLFPass joins flows and finds tiles for them. Two later passes insert flows that copy tensors.
+  // After each of the two, the tiling pass finds tiles for the new flows.
   tiling.addPass(CreateFilterAnalysisPass(isPruned));
   tiling.addPass(CreateDLFPass(level));
   tiling.addPass(CreateCfldCfgPostProcessingPass());
@@ -89,10 +89,11 @@ void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint3
   tiling.addPass(CreateDCEPass());
   tiling.addPass(CreateTilingPass());
 
-  // Filters get the layout that the accelerator reads.
+  // Some filters are marked, so that they can be loaded before their flow begins.
   if (!options.parsed.Given("zuna-no-wt-early-start")) {
     tiling.addPass(CreateAnnotateWgtEarlyStartPass());
   }
+  // Filters get the layout that the accelerator reads.
   manager.addPass(CreateFilterRepackingPass());
   auto& dispatch = manager.nest<mlir::func::FuncOp>();
   dispatch.addPass(CreateConstantMergePass());

@@ -12,8 +12,8 @@ struct CompilerOptions;
 namespace quiren::zuna::V3_0 {
 
 // Adds the passes that turn a module of layers into flows, which are blocks whose operations run on
-// ZUNA's engines. Afterwards each flow has tiles, buffers and a core, so that its commands can be
-// written. `cores` is the number of cores.
+// ZUNA's engines. Afterwards each flow has tiles and a core, and each tensor has a buffer, but no
+// address yet. `cores` is the number of cores.
 void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint32_t cores);
 
 // Imports a graph as an MLIR module, and runs the passes of AddPasses on it. Returns nullptr and

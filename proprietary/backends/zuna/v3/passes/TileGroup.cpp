@@ -27,9 +27,9 @@ static bool FindTiles(FlowTiles& tiles, llvm::ArrayRef<mlir::Block*> flows, bool
   return DoTile(tiles.context);
 }
 
-// Joins successive flows, the chains of operations for a layer each, to a single one that is
-// computed tile by tile. `mayBypassBuffer` tells whether the element-wise engine may take the
-// results of convolutions directly, instead of through the buffer that engines share.
+// Joins successive flows, each with the operations for one layer, to a single flow that is computed
+// tile by tile. `mayBypassBuffer` tells whether the element-wise engine may take the results of
+// convolutions directly, instead of through the buffer that engines share.
 mlir::LogicalResult TileGroup(FlowTiles& tiles, llvm::ArrayRef<mlir::Block*> flows,
                               bool mayBypassBuffer) {
   if (!FindTiles(tiles, flows, mayBypassBuffer)) {

@@ -37,7 +37,8 @@ uint64_t GetEngineNumber(Writer writer) {
   return writer & kEngineNumberMask;
 }
 
-// Returns the engine of an operation that writes into the share buffer, or std::nullopt.
+// Returns the engine of an operation that writes its result into the share buffer. Returns
+// std::nullopt for all other operations, and for loaders.
 std::optional<Writer> GetWriter(Operation* op) {
   return llvm::TypeSwitch<Operation*, std::optional<Writer>>(op)
       .Case<ConvToSbOp>([](auto) { return kConv; })
@@ -112,9 +113,9 @@ void WaitForEngine(FlowIndicatorOp flow, Writer engine) {
   SetAnnotations(flow, {{annotations::WaitPrevFlowEngineId, GetEngineNumber(engine)}});
 }
 
-// A core can begin a flow while its previous flow still runs. But if other engines now write to the
-// banks of the share buffer, they might overwrite data of the previous flow. To prevent that, this
-// function makes such a flow wait for the previous one.
+// A core can begin a flow while its previous flow still runs. But if the two flows divide the banks
+// of the share buffer among the engines in different ways, the new flow might overwrite data of the
+// previous one. To prevent that, this function makes the new flow wait.
 mlir::LogicalResult AddWaitsBetweenFlows(mlir::func::FuncOp function, uint32_t cores) {
   std::vector<BankWriters> previousWriters(cores);  // in the previous flow of each core
   for (mlir::Block& block : function) {

@@ -100,7 +100,7 @@ void CheckQuantization(LayerReport& report) {
   const bool doTypesMatch = DoTypesMatch(input, filter, report.layer.HasDynamicWeight());
   if (!report.Need(doTypesMatch, "data type mismatch for input and filter")) return;
 
-  // The next two rules are only for inputs and filters whose types match.
+  // The types of input and filter match. Now check the scales, and whether sums can get too large.
   report.Need(AreScalesSupported(report), "Unsupported quantization parameters.");
   report.Need(!CanExceedAccumulator(report), "sums of so many 16-bit products can be cut off");
 }
@@ -162,7 +162,8 @@ bool IsStridedPointwise(const Conv2DBase& layer, const Shape& filter) {
          filter[Dimensions::H] == 1 && filter[Dimensions::W] == 1;
 }
 
-// Checks whether the padding matches the extents of the result, and whether the engine supports it.
+// Checks whether the padding matches the extents of the result, and whether the engine supports it
+// or the compiler can replace the layer by others with less padding.
 void CheckPadding(const Conv2DBase& layer, LayerReport& report) {
   const NNPadding& padding = layer.padding;
   report.Need(ConvWindowsMatch(Dimensions::H, layer), "invalid padding height: {}", padding);
@@ -259,7 +260,7 @@ void Check(const TransposeConv2DLayer& layer, LayerReport& report) {
               "stride height should be less than or equal to filter height.");
   report.Need(width >= 1 && width <= filter[Dimensions::W],
               "stride width should be less than or equal to filter width.");
-  CheckStrides(report, layer.stride);
+  CheckStrides(report, layer.stride);  // also, the engine only has strides of 1, 2, 3, 4 and 8
   if (report.IsSupported()) CheckWindow(layer, report);  // the padding, and the result's extents
 }
 
@@ -299,8 +300,8 @@ void Check(const FullyConnectedLayer& layer, LayerReport& report) {
               "filter channel ({})", inputs);
 }
 
-// Checks whether ZUNA 3.0 can run a recurrent cell (LSTM). The compiler replaces it by fully
-// connected and element-wise layers.
+// Checks whether ZUNA 3.0 can run a recurrent cell (LSTM). The compiler replaces it by simpler
+// layers, such as fully connected and element-wise ones.
 void Check(const QLSTMLayer& layer, LayerReport& report) {
   const auto areConstant = [&](uint32_t first, uint32_t last) {
     for (uint32_t i = first; i <= last; ++i) {

@@ -28,8 +28,9 @@ void CheckActivation(LayerReport& report) {
   NeedRescaling(report);
 }
 
-// Rejects the layer if the types of its operands differ in size or signedness, or if only one of
-// them is a float type, because the engine reads both in the same way.
+// Rejects the layer if the types of its operands differ in signedness or in their size on the
+// accelerator, or if only one of them is a float type, because the engine reads both in the same
+// way.
 void NeedSameNumberFormat(const Shape& first, const Shape& second, LayerReport& report) {
   report.Need(GetElementByteSize(first.type) == GetElementByteSize(second.type) &&
                   IsFloat(first.type) == IsFloat(second.type) &&
@@ -49,8 +50,8 @@ bool FitShiftsIntoCommand(int32_t first, int32_t second, int32_t hiddenShift) {
 }
 
 // Returns by which integer the engine multiplies an operand of a sum, and how far it then shifts
-// the product to the right, to bring the operand to the scale of the result. The multiplier is 0 if
-// the engine can't do that.
+// the product to the right, to bring the operand to the scale of the result. The multiplier is 0
+// if, for instance, the factor is too large.
 QuantizedMultiplier GetOperandFactor(const Shape& operand, const Shape& result) {
   return GetElwMultiplierAndShifts(result.type, operand.GetScale() / result.GetScale(),
                                    /*isProduct=*/false);
@@ -90,8 +91,8 @@ void CheckDivision(const ElementWiseBase& layer, LayerReport& report) {
 // Returns whether quantized operands must get the scale of the result before the engine combines
 // them, as for sums and maxima.
 bool NeedsRescaledOperands(const ElementWiseBase& layer) {
-  // For a product, the engine rescales the result instead. Divisions and squared differences have
-  // no rule here, since the compiler replaces them by other layers.
+  // For a product, the engine rescales the result instead of the operands. Divisions and squared
+  // differences never reach the engine: the compiler replaces them by other layers.
   return !layer.Is<ElementWiseMulLayer, ElementWiseDivLayer, SquaredDifferenceLayer>();
 }
 
@@ -154,8 +155,8 @@ void Check(const ChannelWiseBase& layer, LayerReport& report) {
 }
 
 // Checks functions of one tensor. Squares don't need this check, because a pass adds a layer that
-// rescales them. A reciprocal square root doesn't need it either, because two functions in half
-// precision replace it.
+// rescales them if necessary. A reciprocal square root doesn't need it either, because two other
+// functions replace it, normally in half precision.
 void Check(const UnaryMathBase& layer, LayerReport& report) {
   if (!layer.Is<SquareLayer, RSqrtLayer>()) NeedRescaling(report);
 }

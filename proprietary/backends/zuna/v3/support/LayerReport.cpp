@@ -18,7 +18,8 @@ constexpr const char kUnsupportedFactor[] = "Act1 shift exceeds range of ZUNA co
 // Returns whether a layer has this operand. Optional operands can be left out.
 bool IsPresent(const Tensor* tensor) { return tensor && !tensor->IsInvalid(); }
 
-// Returns whether an extent isn't known yet. The two largest numbers stand for such extents.
+// Returns true for kDynamic, which stands for an extent that isn't known yet, and for the number
+// below it.
 bool IsDynamic(uint32_t extent) { return extent >= kDynamic - 1; }
 
 // Returns the limit for the first extent that is too large, or std::nullopt if none is. The last
@@ -38,8 +39,9 @@ struct ChannelLimits {
   uint32_t results = kMaxExtent;
 };
 
-// Returns the usual limits, or higher ones for some layers: convolutions and fully connected layers
-// can read tensors with very many channels, and reshapes and concatenations can return these.
+// Returns how many channels the operands and results of a layer can have. The limit is higher than
+// usual for operands of convolutions and fully connected layers, and for results of reshapes and
+// concatenations. For the input of a 2-D convolution, NeedInputChannels checks a stricter limit.
 ChannelLimits GetChannelLimits(const Layer& layer) {
   ChannelLimits limits;
   if (layer.Is<ConvolutionBase>()) limits.operands = kRaisedMaxChannels;
@@ -133,7 +135,7 @@ void LayerReport::CheckCommonRules() {
   NeedSoundQuantisation();
   CheckExtents(layer, *this);
   CheckElementCounts(*this);
-  // The extents that the model states for the results must follow from the operands.
+  // The extents that the model states for the results must fit the operands.
   if (IsSupported()) NeedStatedExtents();
 }
 

@@ -5,7 +5,8 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Returns whether the extents of all operands and results are small enough for ZUNA 3.0.
+// Returns whether the extents of all operands and results are small enough for ZUNA 3.0. Doesn't
+// check dynamic extents.
 bool HasSupportedExtents(const qir::Layer& layer);
 
 // Collects the reasons why ZUNA 3.0 can't run a layer.
@@ -23,9 +24,9 @@ class LayerReport final : public zuna::LayerReport {
   void TryToCompile();
 
   // Rejects the layer if the element-wise engine can't multiply its result by `factor`. `isProduct`
-  // tells whether the result is a product of two tensors.
+  // tells whether the result is a product of two tensors or a square.
   void NeedFactor(float factor, bool isProduct = false);
-  // Rejects the layer if the input has more channels than the convolution engine can read.
+  // Rejects the layer if the input of `convolution` has more channels than the engine can read.
   void NeedInputChannels(const qir::ConvolutionBase& convolution);
 
  private:

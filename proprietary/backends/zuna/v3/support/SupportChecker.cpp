@@ -21,8 +21,8 @@ static void CheckRulesOfKind(const qir::Layer& layer, LayerReport& report) {
   qir::Dispatch(layer, [&](const auto& concrete) { Check(concrete, report); });
 }
 
-// Rejects a layer that dequantizes or requantizes a tensor if each channel has a quantization of
-// its own.
+// Rejects a layer that dequantizes or requantizes a tensor if each channel of this operand has a
+// quantization of its own.
 static void RejectPerChannelConversion(const qir::Layer& layer, LayerReport& report) {
   if (!layer.Is<qir::DequantizeLayer, qir::RequantizeLayer>()) return;
   report.Need(!report.input.IsPerChannelQuantized(), "Per channel quantization is unsupported");

@@ -127,7 +127,7 @@ void Check(const CropAndResizeLayer& layer, LayerReport& report) {
   report.Need(layer.mode == ResizeMode::kBilinear, "Only support BILINEAR mode.");
   if (!report.IsSupported()) return;
 
-  CheckBoxes(layer, report);  // each must lie inside of an image
+  CheckBoxes(layer, report);  // constant boxes must lie inside of an image
   // There is a limit to how much a box can be shrunk. A box that the network computes could be as
   // large as the image.
   if (boxes.IsConstant()) {

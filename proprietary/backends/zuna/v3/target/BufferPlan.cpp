@@ -30,8 +30,8 @@ static bool IsInputOrOutput(DramBufferInterface buffer) {
   return kind == MemoryKind::kInput || kind == MemoryKind::kOutput;
 }
 
-// Marks the inputs of the network that have no buffer, because no operation reads them. `usedIds`
-// has the ids of the inputs and outputs that have a buffer.
+// Marks the inputs of the network that no operation reads. They have no buffer, so their ids aren't
+// in `usedIds`, which lists the ids from `operands` that NumberBuffers has given to buffers.
 static void MarkUnreadInputs(const std::set<uint64_t>& usedIds, dla::IOOpndToTensorMap& operands) {
   for (auto& [link, entries] : operands.mInputMap) {
     for (dla::IOEntry& entry : entries) {
@@ -51,7 +51,7 @@ static uint64_t TakeIdOrReplaceIt(dla::IOEntry& entry, std::set<uint64_t>& usedI
 }
 
 // Gives each buffer of the compiled network an id, by which commands refer to it until it gets its
-// memory. Buffers of inputs and outputs get the ids that these have in `operands`.
+// memory. Buffers of inputs and outputs normally get the ids that these have in `operands`.
 void NumberBuffers(mlir::ModuleOp module, qir::Context& context, dla::IOOpndToTensorMap& operands) {
   std::set<uint64_t> usedIds;  // that buffers have got from `operands`
   const auto chooseId = [&](DramBufferInterface buffer) {
@@ -164,11 +164,12 @@ static double GetTransferTime(std::span<const compiler::ProposedObject> objects,
   return time;
 }
 
-// Finds a place for each buffer, in ordinary memory or in L1, the memory on the chip. Buffers that
-// are never in use at the same time can share a place.
+// Finds a place for each buffer, in ordinary memory or in L1, the memory on the chip. Temporary
+// buffers that are never in use at the same time can share a place.
 dla::MemoryMap PlaceBuffers(const BufferPlan& plan, const CompilerOptions& options) {
-  // The allocator compares several ways to divide the buffers between both memories, and takes the
-  // one with the lowest cost. `weight` is higher for divisions that put too many buffers into L1.
+  // The allocator compares proposals for which buffers go to L1, and prefers low costs. The cost is
+  // the time to transfer each buffer once. If a proposal doesn't fit into L1, the allocator passes
+  // the bytes that it would take there as `weight`, and otherwise 1.
   const auto getCost = [&](std::span<const compiler::ProposedObject> buffers, uint32_t weight) {
     return weight * GetTransferTime(buffers, options);
   };

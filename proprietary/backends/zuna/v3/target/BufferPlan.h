@@ -14,7 +14,8 @@ namespace quiren::zuna::V3_0 {
 
 // Gives each buffer of a module the id of a memory object. Buffers for inputs and outputs of the
 // graph get the id that their tensor has in `operands`. If two buffers would get the same id, the
-// second one gets a new one, which is also written to `operands`.
+// second one gets a new one, which is also written to `operands`. Inputs without a buffer
+// are marked as unread in `operands`.
 void NumberBuffers(mlir::ModuleOp module, qir::Context& context, dla::IOOpndToTensorMap& operands);
 
 // The memory objects that flows read and write, and the order in which the flows run.
@@ -26,8 +27,8 @@ struct BufferPlan {
 // if one of its constants has an unsupported type.
 std::optional<BufferPlan> PlanBuffers(mlir::ModuleOp module, uint32_t cores);
 
-// Finds a place in memory for each object. Objects that aren't needed at the same time can share a
-// place.
+// Finds a place in memory for each object. Temporary objects that aren't needed at the same time
+// can share a place.
 dla::MemoryMap PlaceBuffers(const BufferPlan& plan, const CompilerOptions& options);
 
 }  // namespace quiren::zuna::V3_0

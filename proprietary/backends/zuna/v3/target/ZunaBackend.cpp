@@ -55,8 +55,8 @@ uint32_t CountCores(const CompilerOptions& options, const qir::Graph& graph, boo
   constexpr uint32_t kMaxCores = 5;
   if (options.zunaCores > kMaxCores) LogWarning("ZUNA 3.0 uses {} cores", kMaxCores);
   // No semaphores are left for the cores if the graph itself chooses their numbers. It does so if
-  // it exchanges signals with other accelerators, or if it belongs to a pack of networks that run
-  // side by side.
+  // it has layers that wait for signals or send them, or if its layers belong to a pack, see
+  // DirectCouple.h.
   const bool hasSignals = llvm::any_of(
       graph, [](const qir::Layer& layer) { return layer.Is<qir::WaitLayer, qir::WakeLayer>(); });
   return isPacked || hasSignals ? 1 : std::clamp<uint32_t>(options.zunaCores, 1, kMaxCores);
@@ -81,8 +81,8 @@ compiler::SupportOverview ZunaBackend::GetSupportOverview() const {
   return GetOperationSupportTable(GetKind());
 }
 
-// Compiles a part of a network for ZUNA 3.0. The result has a program of commands for each core,
-// and a description of the memory that they need. Returns nullptr if that fails.
+// Compiles a part of a network for ZUNA 3.0. The result has a program for each core that gets
+// commands, and a description of the memory that they need. Returns nullptr if that fails.
 compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
   // Let RunQirPipeline put other layers in place of those that ZUNA's engines can't compute.
   const std::optional<uint32_t> packId = GetPackId(graph);

@@ -5,7 +5,7 @@
 namespace quiren::zuna::V3_0 {
 
 // Compiles a graph for ZUNA 3.0. The graph is converted to an MLIR module of layers, then to a
-// module of operations for the accelerator's engines, and then to a program for each core.
+// module of operations for the accelerator's engines, and then to programs for its cores.
 class ZunaBackend : public compiler::Target {
  public:
   using Target::Target;

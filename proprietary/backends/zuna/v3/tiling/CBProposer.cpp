@@ -29,8 +29,10 @@ bool IsUsable(const TileCtx& step, Mode mode) {
   return mode <= Mode::WgtDynamicConv;
 }
 
-// Returns the weight modes that a convolution can use, the preferred one first. They say how many
+// Returns the weight modes to propose for a convolution, the preferred one first. They say how many
 // channels and pixels the engine computes at once. If `forced` can be used, returns only that mode.
+// Depthwise convolutions, and those whose filter the network computes, have a single mode, whatever
+// `forced` is.
 llvm::SmallVector<Mode, 5> GetWeightModes(const TileCtx& step, std::optional<Mode> forced) {
   const bool hasSpecialMode = step.hasComputedFilter || IsDepthwise(step.kind);
   if (hasSpecialMode) return {GetDefaultWeightMode(step)};
@@ -44,6 +46,7 @@ llvm::SmallVector<Mode, 5> GetWeightModes(const TileCtx& step, std::optional<Mod
   // The other modes compute one pixel at a time. Prefer those that compute many channels of it.
   if (step.output.c > 16) {
     modes.push_back(k64ChannelsOfPixel);
+    // By a rule of this compiler, 8-bit types with a zero point don't use the mode for 32 channels.
     const bool hasZeroPoint = IsAsym8Bit(step.inputType) || IsAsym8Bit(step.filterType);
     if (!hasZeroPoint) modes.push_back(k32ChannelsOfPixel);
   }
@@ -54,10 +57,6 @@ llvm::SmallVector<Mode, 5> GetWeightModes(const TileCtx& step, std::optional<Mod
 // Returns how many places in the convolution buffer the tiles of an input take in turn, or those of
 // a filter. If there are two, the next tile can be loaded while the engine reads the current one.
 uint32_t CountPlaces(CBMode mode) { return GetNumOfMemoryRequests(mode); }
-
-// Returns how many rows of the convolution buffer a tile can take. If tiles take turns in two
-// places, for example, each place has half of the rows.
-uint32_t GetRowsPerTile(CBMode mode) { return kUsableRows / CountPlaces(mode); }
 
 // Returns for how many output channels the weights fit into `rows` rows of the convolution buffer.
 uint32_t GetMaxOutputChannels(const CBFormulaV2& formula, uint32_t rows) {
@@ -70,9 +69,9 @@ uint32_t GetMaxOutputChannels(const CBFormulaV2& formula, uint32_t rows) {
   return rows / (formula.GetRowCbWgt(set) * CountSlices(step)) * set;
 }
 
-// Returns the size of the blocks in which the convolution buffer holds an input tile. A block is 8
-// strides wide and high. With a stride of 2, for example, it has 16 x 16 pixels, or more if the
-// engine computes several pixels at once.
+// Returns the size of the blocks in which the convolution buffer holds an input tile. A block is
+// normally 8 strides wide and high. With a stride of 2, for example, it has 16 x 16 pixels, or more
+// if the engine computes several pixels at once.
 NNSize GetBlockSize(const TileCtx& step, Mode mode) {
   constexpr uint32_t kStridesPerBlock = 8;
   const NNSize stride = GetEffectiveStride(step, mode);
@@ -92,21 +91,24 @@ NNSize GetMaxInputSize(const CBFormulaV2& formula, uint64_t rows) {
 // convolution buffer as `placements` says. Returns std::nullopt if there is no room for any tile.
 std::optional<CBProposal> EstimateTiles(const TileCtx& step, ActAndWgtPlacements placements,
                                         Mode mode) {
-  // The formula tells how many rows of the buffer a tile takes. Assume that no other channels are
-  // loaded before those of the input.
-  const CBFormulaV2 formula{step, mode, /*hasLeadingChannels=*/false};
-  // If tiles take turns in two places of the buffer, each of them can only have half of the rows.
-  const uint32_t bufferRowsForFilter = GetRowsPerTile(placements.weights);
-  const uint32_t bufferRowsForInput = GetRowsPerTile(placements.activations);
+  // If the buffer holds two tiles of the filter at once, each gets half of the buffer's rows. The
+  // same goes for the input. This estimate ignores that filter and input also share the rows.
+  const uint32_t rowsForFilter = kUsableRows / CountPlaces(placements.weights);
+  const uint32_t rowsForInput = kUsableRows / CountPlaces(placements.activations);
 
-  const uint32_t maxChannels = GetMaxOutputChannels(formula, bufferRowsForFilter);
-  const NNSize maxInput = GetMaxInputSize(formula, bufferRowsForInput);
+  // The formula tells how many of the buffer's rows a tile takes. Memory is read in pieces of 16
+  // bytes, so the buffer can also get channels that lie right before the input in memory. This
+  // estimate leaves them out.
+  const CBFormulaV2 formula{step, mode, /*hasLeadingChannels=*/false};
+  const uint32_t maxChannels = GetMaxOutputChannels(formula, rowsForFilter);
+  const NNSize maxInput = GetMaxInputSize(formula, rowsForInput);
   if (maxChannels == 0 || maxInput.width == 0) return std::nullopt;
-  return CBProposal{placements, mode, {maxInput.width, maxInput.height, maxChannels}};
+  const TileSize room = {.w = maxInput.width, .h = maxInput.height, .c = maxChannels};
+  return CBProposal{.placements = placements, .weightMode = mode, .room = room};
 }
 
-// For how many columns and rows of its input, and for how many channels of its output, a
-// convolution has room in the convolution buffer.
+// The largest width and height of an input tile, and the most channels of an output tile, for which
+// the convolution buffer has room. These are three separate limits.
 struct Room {
   uint32_t inputWidth = 0, inputHeight = 0, outputChannels = 0;
 };
@@ -132,8 +134,8 @@ struct AxisParameters {
   uint32_t kernel, stride, dilation;
 };
 
-// Returns how many columns or rows of its output a convolution can compute from `input` columns or
-// rows of its input.
+// Estimates how many columns or rows of its output a convolution can compute from `input` columns
+// or rows of its input.
 uint32_t GetOutputExtent(Kind kind, uint32_t input, const AxisParameters& axis) {
   if (kind == Kind::TransposedConv) return (input - 1) * axis.stride + axis.kernel;
   const uint32_t window = (axis.kernel - 1) * axis.dilation + 1;
@@ -158,7 +160,7 @@ uint32_t GetOutputHeight(const TileCtx& step, uint32_t inputHeight) {
 }  // namespace
 
 // Estimates how large the tiles of a convolution can be, for each way in which its input and its
-// filter can share the convolution buffer, and for each weight mode that it can use. If it can use
+// filter can share the convolution buffer, and for each weight mode that suits it. If it can use
 // the mode `forced`, only looks at that one. Returns the preferred estimates first.
 llvm::SmallVector<CBProposal, 16> Propose(const TileCtx& step, std::optional<Mode> forced) {
   llvm::SmallVector<CBProposal, 16> proposals;
@@ -184,11 +186,13 @@ llvm::SmallVector<CBProposal, 16> Propose(const TileCtx& step, std::optional<Mod
 // Returns the largest output tile (OTile) that the search for tiles should try. The tiles of a 2-D
 // convolution are limited by the convolution buffer, which holds its input and its filter.
 // `placements` says how these share the buffer. If it is std::nullopt, they can share it in any
-// way. Returns std::nullopt if no tile fits.
+// way. Returns std::nullopt if no tile fits, or if the convolution can't use `placements`.
 std::optional<TileSize> GetCutoffLargestOTile(const TileCtx& step,
                                               std::optional<ActAndWgtPlacements> placements,
                                               Mode weightMode) {
   if (!Is2DConvolution(step.kind)) return step.output;  // try the whole output
+  // The room also depends on how many channels and pixels the engine computes at once, which
+  // `weightMode` says.
   const Room room = FindLargestRoom(step, placements, weightMode);
   const bool hasRoom = room.outputChannels != 0;
   if (!hasRoom) return std::nullopt;

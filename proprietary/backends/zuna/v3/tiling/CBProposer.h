@@ -26,10 +26,10 @@ struct CBProposal {
 llvm::SmallVector<CBProposal, 16> Propose(const TileCtx& step,
                                           std::optional<ConvWeightMode> forced = std::nullopt);
 
-// Returns the largest width, height and number of channels that an output tile can have with these
-// placements, or with any placements if they are std::nullopt. These are three separate limits: a
-// tile that reaches all of them may not fit. Returns the whole output for steps that aren't 2-D
-// convolutions, and std::nullopt if there is no room at all.
+// Estimates the largest width, height and number of channels that an output tile can have with
+// these placements, or with any placements if they are std::nullopt. These are three separate
+// limits: a tile that reaches all of them may not fit. Returns the whole output for steps that
+// aren't 2-D convolutions, and std::nullopt if no tile fits or the step can't use the placements.
 std::optional<TileSize> GetCutoffLargestOTile(const TileCtx& step,
                                               std::optional<ActAndWgtPlacements> placements,
                                               ConvWeightMode weightMode);

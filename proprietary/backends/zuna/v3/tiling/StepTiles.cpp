@@ -79,11 +79,11 @@ struct AxisTiles {
 // Returns which rows of its input a layer reads for each tile of `cfg`, with the layer's padding,
 // window and stride.
 AxisTiles GetInputRows(const TileCtx& layer, const TileCfg& cfg) {
-  return {.firstExtent = cfg.input.first.h,
-          .nextExtent = cfg.input.next.h,
-          .secondStart = cfg.input.secondStart.h,
-          .distance = cfg.input.step.h,
-          .secondOutputStart = cfg.output.secondStart.h,
+  return {.firstExtent = cfg.input.first.h,               // the rows of the first tile
+          .nextExtent = cfg.input.next.h,                 // the rows of each other tile
+          .secondStart = cfg.input.secondStart.h,         // where the second tile begins
+          .distance = cfg.input.step.h,                   // from there to the third tile, and so on
+          .secondOutputStart = cfg.output.secondStart.h,  // where the output's second tile begins
           .count = cfg.counts.h,
           .history = cfg.history.h,  // rows kept from the previous tile, which aren't read again
           .leadingPadding = layer.padding.top,
@@ -96,11 +96,11 @@ AxisTiles GetInputRows(const TileCtx& layer, const TileCfg& cfg) {
 // Returns which columns of its input a layer reads for each tile of `cfg`, with the layer's
 // padding, window and stride.
 AxisTiles GetInputColumns(const TileCtx& layer, const TileCfg& cfg) {
-  return {.firstExtent = cfg.input.first.w,
-          .nextExtent = cfg.input.next.w,
-          .secondStart = cfg.input.secondStart.w,
-          .distance = cfg.input.step.w,
-          .secondOutputStart = cfg.output.secondStart.w,
+  return {.firstExtent = cfg.input.first.w,               // the columns of the first tile
+          .nextExtent = cfg.input.next.w,                 // the columns of each other tile
+          .secondStart = cfg.input.secondStart.w,         // where the second tile begins
+          .distance = cfg.input.step.w,                   // from there to the third tile, and so on
+          .secondOutputStart = cfg.output.secondStart.w,  // where the output's second tile begins
           .count = cfg.counts.w,
           .history = cfg.history.w,  // columns kept from the previous tile, which aren't read again
           .leadingPadding = layer.padding.left,
@@ -147,12 +147,12 @@ bool IsRealisable(const AxisTiles& tiles) {
          GetLastExtent(tiles) >= tiles.window;
 }
 
-// Returns how many input rows or columns all tiles together load. Rows that several tiles need
+// Returns how many input rows or columns all tiles together load. Rows that several tiles load
 // count several times, and padding doesn't count.
 uint64_t GetLoadedExtent(const AxisTiles& tiles) {
   const uint64_t sum = tiles.firstExtent + uint64_t{tiles.nextExtent} * (tiles.count - 1);
 
-  // What lies behind the end of the input is padding.
+  // What lies behind the end of the input isn't loaded.
   const uint64_t end = tiles.GetEnd(tiles.count - 1);
   const uint64_t trailing = end > tiles.inputExtent ? end - tiles.inputExtent : 0;
   return sum - std::min<uint64_t>(sum, tiles.leadingPadding + trailing);
@@ -175,7 +175,7 @@ void SetInputTraffic(const TileCtx& step, TileCfg& cfg) {
   const uint64_t bytes = EstimateInputBytes(step, cfg);
   cfg.channelsFirstTraffic.activations = bytes;
   // With the image first, all tiles of the image are computed before the next tile of channels. If
-  // the image is cut, the input is loaded again for each tile of output channels.
+  // the image is cut, this estimate counts the whole input again for each tile of output channels.
   const bool isImageCut = uint64_t{cfg.counts.w} * cfg.counts.h > 1;
   cfg.imageFirstTraffic.activations = isImageCut ? bytes * cfg.counts.c : bytes;
 }
@@ -191,9 +191,9 @@ void SetFilterTraffic(const TileCtx& step, TileCfg& cfg) {
   cfg.channelsFirstTraffic.weights = step.filterBytes * (areChannelsCut ? tilesPerImage : 1);
 }
 
-// Computes how many bytes a layer reads from memory, for both orders of the tiles: image first, and
-// channels first. For 3-D convolutions, the numbers are 0. `isFirst` tells whether it is the first
-// one of the layers that are computed together.
+// Estimates how many bytes a layer reads from memory, for both orders of the tiles: image first,
+// and channels first. For 3-D convolutions, the numbers are 0. `isFirst` tells whether it is the
+// first one of the layers that are computed together.
 void CalculateReloadSize(const TileCtx& step, TileCfg& cfg, bool isFirst) {
   cfg.imageFirstTraffic = cfg.channelsFirstTraffic = {};
   if (IsConv3D(step.kind)) return;
@@ -216,8 +216,9 @@ llvm::SmallVector<uint8_t, 4> BuildIndexSequenceForEngines(Steps steps,
 // `channelsFirst` are the bytes that all steps together read from memory in these two orders.
 TileWalkMode FindBestWalkMode(Steps steps, const TileCfg::Traffic& imageFirst,
                               const TileCfg::Traffic& channelsFirst) {
-  // If the image comes first, the inner loop goes over the tiles of the image, and the outer loop
-  // over the tiles of channels.
+  // The names `outer...` and `inner...` say whether the outermost loop or an inner one goes over
+  // the tiles of channels. If the image comes first, the inner loops go over the tiles of the
+  // image, and the outermost loop goes over those of the channels.
   const WalkTransferSizes sizes = {.outerInput = imageFirst.activations,
                                    .outerWeight = imageFirst.weights,
                                    .innerInput = channelsFirst.activations,
@@ -285,10 +286,9 @@ static int32_t GetOverlapOfInput(Kind kind, int32_t kernel, int32_t stride, int3
       return GetOverlapOfWindows(window, /*stride=*/1, outputOverlap);
     }
     case Kind::TransposedConv:
-      // Its window moves on by one column of the input at a time, so two neighbouring windows share
-      // all columns but one. `outputOverlap` is always 0 here, since no other layer can read the
-      // tiles of a transposed convolution.
-      return kernel - 1;
+      // Its window moves on by one column of the input at a time. Its output tiles never overlap,
+      // since no other layer can read them on the chip.
+      return GetOverlapOfWindows(kernel, /*stride=*/1, /*overlap=*/0);
     case Kind::Resize:  // interpolates, so neighbouring tiles normally share a column
       return 1;
     default:  // such as an element-wise layer, which reads a column for each one of its output
@@ -383,12 +383,14 @@ static bool CanComputeTiles(const TileCtx& step, const TileCfg& cfg, const TileC
   if (!hasSameCounts) return false;
   const bool yieldsOutput = IsValidDerivation(step, cfg.input, cfg.output);
   if (!yieldsOutput || !cfg.IsComplete()) return false;
-  // The tiles must also suit the window, the padding and the history.
+  // The tiles must also suit the step's window and padding, and each tile must read more rows and
+  // columns than it gets from the previous one.
   return IsTileCfgRealisable(step, cfg);
 }
 
 // Returns which tiles of its output a layer must compute, so that the next layer can read its own
-// tiles, `tilesOfNext`. Returns std::nullopt if the layer can't compute them.
+// tiles, `tilesOfNext`. Returns std::nullopt if the first tile is higher or wider than the layer's
+// output, or has a number of channels that the layer can't compute at once.
 static std::optional<TileSeries> GetOutputTiles(const TileCtx& layer, const TileCfg& tilesOfNext) {
   if (!CanComputeChannels(layer, tilesOfNext.input.first.c)) return std::nullopt;
   const TileSeries output = InitDerivationFromTileCfg(layer, tilesOfNext);
@@ -406,7 +408,7 @@ static TileSeries GetInputTiles(const TileCtx& layer, const TileSeries& output,
 }
 
 // Finds the tiles in which a layer must be computed, so that the next layer can read its own tiles,
-// `tilesOfNext`. Writes them to `tiles`, or returns false if the layer can't be computed like this.
+// `tilesOfNext`. Writes them to `tiles`. Returns false if the layer can't be computed like this.
 // `history` tells how much of the layer's input each tile gets from the previous one.
 static bool SetTilesForNextLayer(const TileCtx& layer, const TileCfg& tilesOfNext,
                                  const RBHistoryType& history, TileCfg& tiles) {
@@ -439,7 +441,8 @@ static bool ReadsMoreThanHistory(const AxisTiles& tiles) {
          tiles.history < std::min(tiles.firstExtent, tiles.nextExtent);
 }
 
-// Returns whether an engine can compute a layer in these tiles.
+// Returns whether these tiles suit the window and the padding of a layer, and whether each tile
+// reads more rows and columns than it gets from the previous one.
 bool IsTileCfgRealisable(const TileCtx& step, const TileCfg& cfg) {
   const AxisTiles rows = GetInputRows(step, cfg);
   const AxisTiles columns = GetInputColumns(step, cfg);

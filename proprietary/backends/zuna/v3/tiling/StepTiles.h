@@ -26,13 +26,13 @@ std::optional<TileCfg> MakeTileCfg(const TileCtx& step, const TileSize& first,
 // Sets the tiles of all other steps, in `context.cfgs`. They follow from those of the last step,
 // which must already be set. Returns false if one of the steps can't be computed in its tiles.
 bool DeriveTileCfgs(TileContext& context, llvm::ArrayRef<RBHistoryType> histories);
-// Returns whether the engines can compute a step in these tiles. Each tile must be larger than its
-// history. For most layers with a window, only the first tile may begin with padding, only the last
-// one may end with it, and the last one must contain a whole window.
+// Returns whether these tiles suit the history, the window and the padding of a step. Each tile
+// must be larger than its history. For most layers with a window, only the first tile may begin
+// with padding, only the last one may end with it, and the last one must contain a whole window.
 bool IsTileCfgRealisable(const TileCtx& step, const TileCfg& cfg);
 
-// Computes how many bytes each step reads from memory, for both orders of its tiles, and writes the
-// numbers to `context.cfgs`.
+// Estimates how many bytes each step reads from memory, for both orders of its tiles, and writes
+// the numbers to `context.cfgs`.
 void ComputeTraffic(TileContext& context);
 // Sets the order in which all steps together read the least, if they support it. Call
 // ComputeTraffic before.

@@ -12,7 +12,7 @@ using Kind = TileComputationKind;
 
 uint32_t RoundUp(uint32_t value, uint32_t multiple) { return AlignTo(value, multiple); }
 
-// Returns the alignment of a convolution's tiles: their width, height and number of channels must
+// Returns the alignment of a convolution's tiles: their width, height and number of channels should
 // be multiples of it. `mode`, the weight mode, says how many outputs the engine computes at once,
 // and `channels` is the number of channels of the whole output.
 TileSize GetAlignmentOfConvolution(ConvWeightMode mode, uint32_t channels) {
@@ -56,7 +56,7 @@ TileSize GetAlignmentOfLayer(const TileCtx& layer, ConvWeightMode mode) {
 }
 
 // Returns the alignment of the last layer's output tiles: their width, height and number of
-// channels must be multiples of it.
+// channels should be multiples of it.
 TileSize GetAlignment(const TileContext& context, ConvWeightMode mode) {
   TileSize alignment = GetAlignmentOfLayer(context.steps.back(), mode);
   // A transpose exchanges columns and channels, so the columns must be a multiple of 16, too.
@@ -110,8 +110,8 @@ TileCandidateSpace::TileCandidateSpace(const TileContext& context, ConvWeightMod
       largest_(largest),
       alignment_(GetAlignment(context, weightMode)) {}
 
-// Adds tile sizes that the search should try, from `from` to `to`. Along each axis, they grow or
-// shrink by multiples of `increments`.
+// Adds tile sizes that the search should try, from `from` to `to`. Along each axis, the sizes
+// after the first one are normally multiples of `increments`.
 void TileCandidateSpace::AddBox(const TileSize& from, const TileSize& to,
                                 const TileSize& increments) {
   const TileSize& whole = last_.output;
@@ -126,8 +126,8 @@ void TileCandidateSpace::AddBox(const TileSize& from, const TileSize& to,
 
 void TileCandidateSpace::AddFullOutputBox() { AddBox(last_.output, last_.output); }
 
-// Adds a box for a fully connected layer, whose output has a single pixel. The box has a single
-// size, with as many channels as the engine computes at once.
+// Adds a box, which is a range of tile sizes, for a fully connected layer. It only has one size:
+// the single pixel of the output, with as many channels as the engine computes at once.
 void TileCandidateSpace::AddFCBox() {
   constexpr uint32_t kMaxResults = 512;  // that the engine computes at once, for the whole batch
   const uint32_t channels = std::max(kMaxResults / last_.batch, 1u);

@@ -9,24 +9,26 @@
 namespace quiren::zuna::V3_0 {
 
 // A box is a range of tile sizes. Each of its two corners is a width, a height and a number of
-// channels. A search goes through all sizes from the first corner to the last one.
+// channels. A search tries sizes from the first corner to the last one, until one fits.
 using TileBox = TileGenerator;
 using TileBoxes = llvm::SmallVector<TileBox, 6>;
 
 // Collects boxes.
 class TileCandidateSpace {
  public:
-  // No tile will be smaller than `smallest`, except in the box for fully connected layers. Boxes
-  // that shrink tiles normally begin with `largest` or with less.
+  // No tile size will be smaller than `smallest`, except for fully connected layers. Where the
+  // search goes from larger tiles to smaller ones, it normally begins with `largest` or a smaller
+  // size.
   TileCandidateSpace(const TileContext& context, ConvWeightMode weightMode,
                      const TileSize& smallest, const TileSize& largest);
 
-  // Adds a box from one corner to the other. Sizes change by multiples of `increments`, and are
-  // rounded up to whole units of what the engines compute at once.
+  // Adds a box, which is a range of tile sizes, that goes from the size `from` to the size `to`.
+  // Between them, widths, heights and numbers of channels are normally multiples of `increments`,
+  // and of what the engines compute at once.
   void AddBox(const TileSize& from, const TileSize& to, const TileSize& increments = {1, 1, 1});
   // Adds a box whose only tile is the whole output.
   void AddFullOutputBox();
-  // Adds a box with a single tile, the only one that suits fully connected layers.
+  // Adds a box with a single tile size, for fully connected layers.
   void AddFCBox();
   // Each of these functions adds a box, which is a range of tile sizes, that goes from larger tiles
   // to smaller ones. The function's name tells along which axes they get smaller.

@@ -7,7 +7,7 @@ namespace {
 
 using Kind = TileComputationKind;
 
-// Returns whether the windows of a layer cover its whole input, with the padding, along one axis.
+// Returns whether the last window of a layer reaches the end of its padded input, along one axis.
 bool ReachesEnd(uint32_t kernel, uint32_t dilation, uint32_t stride, uint32_t windows,
                 uint64_t paddedInput) {
   const uint64_t windowExtent = uint64_t{kernel - 1} * dilation + 1;
@@ -15,8 +15,8 @@ bool ReachesEnd(uint32_t kernel, uint32_t dilation, uint32_t stride, uint32_t wi
   return lastWindow + windowExtent >= paddedInput;
 }
 
-// Returns whether a layer reads all rows and columns of its input. If the stride is greater than 1,
-// the windows may not reach the last ones.
+// Returns whether a layer reads its input up to the last row and column. If the stride is greater
+// than 1, the windows may not reach these.
 bool ReadsAll(const TileCtx& step) {
   constexpr Kind kReadAlways[] = {Kind::ElementWise, Kind::ElementWiseOfTwo, Kind::FullyConnected,
                                   Kind::Transpose,   Kind::TransposedConv,   Kind::Resize};
@@ -51,7 +51,8 @@ bool CanReadSecondOperand(const SBCtx& sb, const EweData& operand, uint8_t write
   return isPixelOfGlobalPool || (isLoaded && !isLoaderBlocked);
 }
 
-// The engines that have written and read since the last convolution, with a bit for each.
+// The engines that have written to a connection since the last convolution, and those that have
+// read from one, with a bit for each engine.
 struct UsedEngines {
   uint8_t writers = 0, readers = 0;
 };
@@ -73,37 +74,44 @@ StepStatus CheckFreeEngines(const SBCtx& sb, bool isLastConnection, const UsedEn
   const uint8_t readTwice = sb.consumers & used.readers;
   if (readTwice == 0) return StepStatus::Joined;
 
-  // The store engine would have to store this tensor and an earlier one. But if the next layer
-  // joins, too, it may read this tensor on the chip. Then only the earlier one must be stored.
+  // The store engine would have to store this tensor and an earlier one. But if the next layer is
+  // computed together with these layers, it may read this tensor on the chip. Then only the earlier
+  // tensor must be stored.
   const bool wouldStoreTwo = readTwice & kSte;
   return wouldStoreTwo && isLastConnection ? StepStatus::NeedsNextFlow : StepStatus::SharedEngine;
 }
 
-// Marks the engines of a connection as used: the one that writes its data, and those that read it.
-// Each engine can write once and read once. Returns StepStatus::Joined if they were free, and
-// otherwise why the layers can't be computed together. `isLastConnection` only affects this reason.
-StepStatus UseEngines(const SBCtx& sb, bool isLastConnection, UsedEngines& used) {
-  // Engines only count as used until the next convolution, so forget those before this one.
-  if (sb.producer == kConv) {
-    used = {.writers = kConv, .readers = sb.consumers};
-    return StepStatus::Joined;
-  }
-  // The element-wise engine can read twice, since it has two operands.
-  const auto* ewe = sb.FindConsumerData<EweData>();
-  if (ewe && ewe->isSecondInput) return UseEnginesForSecondOperand(sb, *ewe, used);
+// A connection is data that one engine writes and others read. Marks these engines as used, since
+// each can normally write only once and read only once. Returns StepStatus::Joined if they were
+// free, and otherwise why the layers can't be computed together. `isLastConnection` only affects
+// this reason.
+StepStatus UseEngines(const SBCtx& connection, bool isLastConnection, UsedEngines& used) {
+  // The element-wise engine can read from two connections, since it has two operands.
+  const auto* operand = connection.FindConsumerData<EweData>();  // null if only others read
+  const bool isSecondOperand = operand && operand->isSecondInput;
+  if (isSecondOperand) return UseEnginesForSecondOperand(connection, *operand, used);
 
-  const StepStatus status = CheckFreeEngines(sb, isLastConnection, used);
+  const StepStatus status = CheckFreeEngines(connection, isLastConnection, used);
   if (status != StepStatus::Joined) return status;
-  used.writers |= sb.producer;
-  used.readers |= sb.consumers;
+  used.writers |= connection.producer;
+  used.readers |= connection.consumers;
   return StepStatus::Joined;
 }
 
 // Returns StepStatus::Joined if the engines can pass on data over all connections while they
-// compute a tile, and otherwise why they can't.
+// compute a tile, and otherwise why they can't. Normally, each engine can write only once and read
+// only once between two convolutions.
 StepStatus CheckEngines(const ConnectionList& connections) {
   UsedEngines used;
   for (const EngLinkCtx& connection : connections) {
+    // By a rule of this compiler, engines that have written or read before a convolution may do so
+    // again behind it. So forget the engines of all earlier connections.
+    const bool isWrittenByConvolution = connection.sb.producer == kConv;
+    if (isWrittenByConvolution) {
+      used = {.writers = kConv, .readers = connection.sb.consumers};
+      continue;
+    }
+    // Whether a connection is the last one only affects the reason that is returned.
     const bool isLastConnection = &connection == &connections.back();
     const StepStatus status = UseEngines(connection.sb, isLastConnection, used);
     if (status != StepStatus::Joined) return status;
@@ -170,7 +178,7 @@ void TileContext::MoveToLastStep(EngLinkCtx& connection) {
 }
 
 // Adds the last step, which is a convolution or a fully connected layer, to the counts of such
-// steps. From these counts, the compiler decides whether it pays to compute all steps together.
+// steps. From these counts, the compiler decides which steps to compute together.
 void TileContext::CountConvolution() {
   ++countedSteps;
   const bool followsOtherStep = steps.size() > 1;
@@ -182,7 +190,8 @@ void TileContext::CountConvolution() {
 }
 
 // Returns StepStatus::Joined if the layer that was added last can be computed together with those
-// before it, and otherwise why it can't. The caller must have described the layer.
+// before it, and otherwise why it can't. The caller must have described the layer. Call this only
+// once for each layer, since it also counts convolutions.
 StepStatus TileContext::CheckStep() {
   const TileCtx& step = steps.back();
   if (steps.size() > 1 && !ReadsAll(step)) return StepStatus::ReadsPart;

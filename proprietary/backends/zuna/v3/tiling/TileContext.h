@@ -13,10 +13,11 @@ namespace quiren::zuna::V3_0 {
 
 struct TileOptions {
   uint8_t maxSteps = 100;
-  // Whether the engines keep the rows and columns of a tile that the next tile needs again.
-  // Otherwise they are computed twice.
+  // Whether engines may keep rows and columns of a tile that the next tile needs again. Otherwise
+  // these are computed twice.
   bool keepsHistory = false;
-  // Whether the shuffler engine may keep the result of a step for a later step than the next one.
+  // Whether the shuffler engine may keep the result of a step in memory, so that a later step can
+  // read it as the second operand of an element-wise operation.
   bool reusesInputs = false;
   bool fusesResizes = false;  // whether a resize can follow another step; needs `keepsHistory`
 };
@@ -26,9 +27,10 @@ enum class StepStatus : uint8_t {
   Joined = 0,  // it has become the next step
   TooManySteps = 1,
   Refused = 2,       // one of its operations can't be computed in tiles, or after the other steps
-  SharedEngine = 3,  // two connections would use an engine at the same time
-  // The results of two steps would be stored, which is impossible. The flow can only join together
-  // with the one after it.
+  SharedEngine = 3,  // the engines can't serve all connections at the same time
+  // The store engine would have to store both an earlier result and that of this flow, which is
+  // impossible. The flow can only become a step together with the flow after it, which may then
+  // read its result on the chip.
   NeedsNextFlow = 4,
   ReadsPart = 5,  // it doesn't read all rows and columns that the step before makes
   BehindConv3D = 6,
@@ -46,15 +48,15 @@ struct TileContext {
   // call CheckStep. Both return StepStatus::Joined, or why the flow can't become a step.
   StepStatus AddStep();
   StepStatus CheckStep();
-  // Adds a connection: the way of data through the share buffer, from an engine of the last step to
-  // the engines that read it.
+  // Adds a connection: the way of data, normally through the share buffer, from an engine of the
+  // last step to the engines that read it.
   EngLinkCtx& AddConnection();
-  // Moves a connection from an earlier step to the last step. Call this if the engine that would
-  // write it computes a part of the last step before it writes.
+  // Moves a connection from an earlier step to the last step. Call this if the engine that sends
+  // data over the connection computes a part of the last step, too, before it sends the result.
   void MoveToLastStep(EngLinkCtx& connection);
 
-  // Sets whether the element-wise engine may take the results of convolutions directly, without the
-  // share buffer.
+  // Sets for all connections that were added so far whether the element-wise engine may take the
+  // results of convolutions directly, without the share buffer.
   void SetLinksInFlow(bool mayBeDirect);
   // Returns whether several tables share two places on the chip, so that their parts must be loaded
   // again for each tile.
@@ -67,16 +69,16 @@ struct TileContext {
   // all steps count.
   uint32_t flowCost = 0;
 
-  // These lists have an element for each step. Those of `steps` and `cfgs` never move in memory,
-  // because connections point to them.
+  // These lists have an element for each step. `cbPlaces` only gets its elements in Allocate. Those
+  // of `steps` and `cfgs` never move in memory, because connections point to them.
   std::vector<TileCtx> steps;
   std::vector<TileCfg> cfgs;
   std::vector<ConvWeightMode> weightModes;
   std::vector<CBPlace> cbPlaces;
   CBResult cb;
-  // Whether the last convolution can't use the weight mode WgtOC4, in which it computes several
+  // Whether the last convolution must not use the weight mode WgtOC4, in which it computes several
   // pixels at once. Either the engines behind it don't support the blocks that this mode writes, or
-  // there is no room.
+  // no tiles fit on the chip in this mode.
   bool avoidsWgtOC4 = false;
 
   TableRequests tables;
@@ -89,8 +91,9 @@ struct TileContext {
  private:
   void CountConvolution();
 
-  // What `flowCost` was before the last step. If this step is a convolution, CountConvolution takes
-  // it away, since `flowCost` only counts from the last convolution on.
+  // The value of `flowCost` before the last step was added. If that step is a convolution,
+  // CountConvolution subtracts this value from `flowCost`, which only counts the steps from the
+  // last convolution on.
   uint32_t flowCostBeforeLastStep_ = 0;
 };
 

@@ -112,8 +112,9 @@ class TileTime {
   explicit TileTime(const TileContext& context)
       : context_(context), is8Bit_(context.steps[0].elementSize == 1) {}
 
-  // Returns the cycles for a tile. Only plain and depthwise convolutions before the last step
-  // count, and at most four of them.
+  // Returns the cycles for a tile, or 0 if there is no plain or depthwise convolution before the
+  // last step. Only counts the last four of these convolutions. If there aren't more, also counts
+  // the time to load the data of the first step.
   uint64_t EstimateCycles() const {
     constexpr size_t kMaxConvolutions = 4;
     const llvm::ArrayRef<TileCtx> steps = context_.steps;
@@ -169,7 +170,8 @@ class TileTime {
     return cyclesPerWord * words * taps;
   }
 
-  // Returns the cycles for a block of a depthwise convolution. They depend on its type and stride.
+  // Returns the cycles for a block of a depthwise convolution. They depend on its window and
+  // stride, and on the type of the first step's input.
   uint64_t EstimateDepthwiseBlock(const NNSize& stride, uint64_t taps) const {
     uint32_t typeFactor = 4;  // for 16-bit data
     if (is8Bit_) typeFactor = IsAsym8Bit(context_.steps[0].inputType) ? 2 : 1;
@@ -188,7 +190,7 @@ class TileTime {
 // What became of an attempt to use tiles of a certain size.
 enum class Trial {
   Fits,
-  TooLarge,   // there is no room for the data on the chip
+  TooLarge,   // normally, there is no room for the data on the chip
   Impossible  // the steps can't be computed in such tiles
 };
 
@@ -199,8 +201,9 @@ void SkipTooLargeSizes(TileBox& sizes, Attempt& attempt) {
   sizes.StepToFit([&](const TileSize& tile) { return attempt(tile) != Trial::TooLarge; });
 }
 
-// Goes through a range of tile sizes until one fits. `attempt` tries a size, and tells what became
-// of it. Returns false if no size fits.
+// Goes through a range of tile sizes until one fits. `attempt` tries a size. It returns `TooLarge`
+// if the data of the tiles needs too much room on the chip, and `Impossible` if the engines can't
+// compute such tiles at all. Returns false if it finds no size that fits.
 template <typename Attempt>
 bool FindFit(TileBox& sizes, Attempt&& attempt) {
   constexpr uint32_t kMaxImpossible = 100'000;  // ends a search that would take too long
@@ -209,12 +212,12 @@ bool FindFit(TileBox& sizes, Attempt&& attempt) {
     switch (attempt(sizes.tile())) {
       case Trial::Fits:
         return true;
-      case Trial::TooLarge:
+      case Trial::TooLarge:  // so skip other sizes that are too large as well
         SkipTooLargeSizes(sizes, attempt);
         break;
-      case Trial::Impossible:
+      case Trial::Impossible:  // says nothing about other sizes, so just try the next one
         ++numImpossible;
-        sizes.Step();  // goes on to the next size
+        sizes.Step();
         break;
     }
   }
@@ -305,8 +308,9 @@ uint64_t GetLeastTraffic(const TileCfg& cfg) {
   return std::min(cfg.imageFirstTraffic.total(), cfg.channelsFirstTraffic.total());
 }
 
-// Makes `cfg` the tiles of a single step again, and finds places for their data, unless these tiles
-// were the last ones that were tried.
+// Lets `context`, which has a single step, hold the tiles `cfg` and the places of their data again,
+// after other tiles have been tried. Does nothing if `cfg` was tried last. Returns false if there
+// is no room for the data.
 bool RestoreTiles(TileContext& context, const TileCfg& cfg, const ConvolutionSettings& settings) {
   const bool havePlaces = context.cfgs[0] == cfg;
   if (havePlaces) return true;
@@ -368,9 +372,9 @@ bool SearchBoxes(TileContext& context, TileBoxes boxes, const ConvolutionSetting
 // What SearchTileStep has found.
 enum class Verdict {
   NoTiles,
-  SmallTiles,  // they have fewer than 8 rows or columns
+  SmallTiles,  // the output is cut, and tiles have fewer than 8 rows or columns
   ShortTiles,  // they take less time than it takes to set up the next flow
-  GoodTiles
+  GoodTiles    // all others, some of which take little time, too
 };
 
 // Returns whether the last step is cut into tiles with fewer than 8 rows or columns.
@@ -410,14 +414,27 @@ class JointSearch {
         needsLongTiles_(llvm::none_of(
             context.steps, [](const TileCtx& step) { return step.kind == Kind::WholePool; })) {}
 
+  // Searches for tiles that normally take more than `setUpCycles_` cycles, so that the engines
+  // needn't wait. `context_` then holds these tiles. Returns false if none fit on the chip, or if
+  // even the whole output takes too little time.
+  bool TakeLongTiles() {
+    if (setUpCycles_ == 0) return false;  // there is nothing to wait for, so any tiles will do
+    if (!TakesLongEnough(context_.steps.back().output)) return false;
+    return TakeFirstFit(/*smallest=*/GetSmallestLongTile());
+  }
+  // Searches for any tiles that fit on the chip, however little time they take. `context_` then
+  // holds these tiles. Returns false if there are none.
+  bool TakeAnyTiles() { return TakeFirstFit(/*smallest=*/GetSmallestTile(context_.steps.back())); }
+
+ private:
   // Returns whether a tile of this size takes more than `setUpCycles_` cycles, so that the engines
   // needn't wait. Also returns true if waiting doesn't matter, and false if the steps can't be
   // computed in such tiles.
   bool TakesLongEnough(const TileSize& tile) { return !needsLongTiles_ || !FitsRVBound(tile); }
 
-  // Returns the smallest tile size for which the engines needn't wait for the next flow, so that
-  // smaller ones aren't worth trying. If there is none, or if waiting doesn't matter, returns the
-  // smallest size of all.
+  // Returns about the smallest tile size for which the engines needn't wait for the next flow, so
+  // that smaller ones aren't worth trying. If there is none, or if waiting doesn't matter, returns
+  // the smallest size of all.
   TileSize GetSmallestLongTile() {
     const TileCtx& last = context_.steps.back();
     if (!needsLongTiles_) return GetSmallestTile(last);
@@ -446,7 +463,6 @@ class JointSearch {
     return false;
   }
 
- private:
   // Returns the ranges of tile sizes to try, or none if there is no room for any tile.
   TileBoxes ListSizes(const TileSize& smallest) const {
     // Allocate chooses how many channels a convolution computes at once. Assume 16 here, as usual.
@@ -474,7 +490,7 @@ class JointSearch {
   }
 
   // Returns whether a tile of this size takes at most `setUpCycles_` cycles. Also returns true if
-  // the steps can't be computed in such tiles.
+  // the steps can't be computed in such tiles. Overwrites the tiles in `context_`.
   bool FitsRVBound(const TileSize& tile) {
     return !SetTiles(tile) || TileTime(context_).EstimateCycles() <= setUpCycles_;
   }
@@ -484,34 +500,27 @@ class JointSearch {
   // How many columns and rows of its input each step keeps from the previous tile.
   const llvm::SmallVector<RBHistoryType, 4> histories_;
   const uint32_t setUpCycles_;  // the time to set up the next flow
-  // Whether the engines should be spared waiting. This doesn't matter if one of the steps is a
-  // WholePool, which must go through the whole image before the next step can begin.
+  // Whether a tile should take longer than it takes to set up the next flow, so that the engines
+  // needn't wait for that. This doesn't matter if one of the steps is a WholePool, which must go
+  // through the whole image before the next step can begin.
   const bool needsLongTiles_;
 };
 
 // Searches for tiles in which several steps can be computed together, and returns how good they
-// are. A tile should take more than `setUpCycles` cycles, the time to set up the next flow.
-// Otherwise the engines have to wait.
+// are. Prefers long tiles: those that take more than `setUpCycles` cycles, the time to set up the
+// next flow. With shorter ones, the engines have to wait.
 Verdict SearchTileStep(TileContext& context, uint32_t setUpCycles) {
   JointSearch search(context, setUpCycles);
-  const TileCtx& last = context.steps.back();
+  const bool hasLongTiles = search.TakeLongTiles();
+  const bool hasTiles = hasLongTiles || search.TakeAnyTiles();
+  if (!hasTiles) return Verdict::NoTiles;
+  if (HasSmallTiles(context)) return Verdict::SmallTiles;
+  if (!hasLongTiles) return Verdict::GoodTiles;  // by a rule, although they may take little time
 
-  // First leave out tile sizes that take so little time that the engines would have to wait for the
-  // next flow. Skip this attempt if even the whole output takes too little time.
-  if (setUpCycles != 0 && search.TakesLongEnough(last.output)) {
-    const bool hasFound = search.TakeFirstFit(/*smallest=*/search.GetSmallestLongTile());
-    if (hasFound) {
-      if (HasSmallTiles(context)) return Verdict::SmallTiles;
-      // If GetSmallestLongTile finds none, it allows all sizes. So the tiles can still be short.
-      const bool isShort = TileTime(context).EstimateCycles() <= setUpCycles;
-      return isShort ? Verdict::ShortTiles : Verdict::GoodTiles;
-    }
-  }
-
-  // Then accept any tiles that fit, however little time they take.
-  const bool hasFound = search.TakeFirstFit(/*smallest=*/GetSmallestTile(last));
-  if (!hasFound) return Verdict::NoTiles;
-  return HasSmallTiles(context) ? Verdict::SmallTiles : Verdict::GoodTiles;
+  // TakeLongTiles can also find tiles that take little time, because it sometimes tries all sizes.
+  // So check the time of these tiles.
+  const bool areShort = TileTime(context).EstimateCycles() <= setUpCycles;
+  return areShort ? Verdict::ShortTiles : Verdict::GoodTiles;
 }
 
 // Returns whether the weight mode Wgt2OC is worth trying: only if the filter is compressed, its
@@ -563,8 +572,8 @@ llvm::SmallVector<ConvolutionSettings, 16> GetSettingsToTry(const TileCtx& layer
   return settings;
 }
 
-// The widths, heights and channels of blocks in the share buffer, and a smaller size for layers
-// that none of the blocks suits. Tiles that consist of whole blocks waste the least room there.
+// The widths, heights and channels of blocks in the share buffer, and a smaller size that is tried
+// last. Tiles that consist of whole blocks waste the least room there.
 constexpr TileSize kBlocks[] = {{8, 1, 64}, {4, 2, 64}, {2, 4, 64}, {8, 4, 16},
                                 {8, 2, 32}, {4, 4, 32}, {16, 8, 4}, {1, 1, 16}};
 
@@ -592,8 +601,8 @@ bool SearchTilesOfBlocks(TileContext& context, const TileSize& block,
 bool SearchSingleStep(TileContext& context) {
   const TileCtx& layer = context.steps[0];
   const auto settingsToTry = GetSettingsToTry(layer);
-  // Tiles that consist of whole blocks waste the least room in the buffer that engines share. Which
-  // size of blocks is tried first is a fixed choice.
+  // Tiles that consist of whole blocks waste the least room in the buffer that engines share. Take
+  // the first size of blocks for which any tiles fit on the chip.
   for (const TileSize& block : kBlocks) {
     if (!SuitsChannels(block, layer)) continue;
     for (const ConvolutionSettings& settings : settingsToTry) {
@@ -634,7 +643,8 @@ TileBoxes BuildMinimalBoxes(const TileContext& context, Mode mode, const TileSiz
 }
 
 // Searches for tiles of a single layer that take little room. With `firstFit`, takes the first ones
-// that fit, otherwise the ones that read the least from memory. Returns false if no tiles fit.
+// that fit. Otherwise compares a few that fit, and takes those that read the least from memory.
+// Returns false if no tiles fit.
 bool SearchMinimalTiles(TileContext& context, bool firstFit) {
   const TileCtx& step = context.steps[0];
   const ConvolutionSettings settings = GetSettingsForLittleRoom(step);
@@ -659,14 +669,14 @@ bool SearchWithAndWithoutWgtOC4(TileContext& context, Search search) {
 }  // namespace
 
 // Finds places in the share buffer for the data that engines pass to each other, over connections.
-// Returns false if it doesn't fit.
+// Returns false if that is impossible.
 static bool PlaceDataBetweenEngines(TileContext& context) {
   ConnectionList& connections = context.connections;
   // The current tiles decide which engines read a connection.
   if (!llvm::all_of(connections, RefreshFromStep)) return false;
   // The engines of a connection decide which layouts are possible for its data.
   if (!SetUpConnections(connections) || !SelectLayouts(connections)) return false;
-  // The layout decides how much room the data needs.
+  // The layouts, which SelectLayouts has chosen, decide how much room the data needs.
   return PlaceConnections(connections, context.connectionPlaces);
 }
 
@@ -683,8 +693,8 @@ static bool PlaceInputsAndFilters(TileContext& context,
   return true;
 }
 
-// Finds places on the chip for all data that the current tiles need. Returns false if something
-// doesn't fit. `weightMode` says how many outputs convolutions should compute at once. `placements`
+// Finds places on the chip for all data that the current tiles need. Returns false if that is
+// impossible. `weightMode` says how many outputs convolutions should compute at once. `placements`
 // lists in which ways their inputs and filters may share a buffer, or is empty if all are allowed.
 bool Allocate(TileContext& context, std::optional<Mode> weightMode,
               llvm::ArrayRef<ActAndWgtPlacements> placements) {
@@ -702,7 +712,8 @@ bool MinimalTileSearch(TileContext& context, bool firstFit) {
 // Returns whether it pays to compute several steps together. If their tiles are small, or take
 // little time, it only pays with few convolutions behind the first step.
 static bool PaysToJoin(Verdict verdict, uint32_t laterConvolutions) {
-  // Both limits are fixed estimates.
+  // Heuristic limits: with more convolutions behind the first step, it doesn't pay to compute the
+  // steps together.
   constexpr uint32_t kMaxConvolutionsInSmallTiles = 1, kMaxConvolutionsInShortTiles = 4;
   switch (verdict) {
     case Verdict::NoTiles:
@@ -720,8 +731,8 @@ static bool PaysToJoin(Verdict verdict, uint32_t laterConvolutions) {
 // Searches for tiles in which several steps can be computed together. Returns false if there are
 // none, or if it is better to compute the steps by themselves.
 static bool SearchSeveralSteps(TileContext& context) {
-  // `flowCost` tells how many cycles it takes to set up the engines. They have to wait if a tile
-  // takes less time.
+  // `flowCost` tells how many cycles it takes to set up the steps from the last convolution on. The
+  // engines have to wait if a tile takes less time.
   const Verdict verdict = SearchTileStep(context, /*setUpCycles=*/context.flowCost);
   // `fusedSteps` counts the convolutions and fully connected layers behind the first step.
   return PaysToJoin(verdict, /*laterConvolutions=*/context.fusedSteps);
@@ -776,15 +787,15 @@ static void DescribeConvolution(const qir::Shape& input, const qir::Shape& filte
                  CountWindows(step.input.h, step.kernel.height, stride.height), filter[0]};
 }
 
-// Returns whether a convolution fits on the chip if it reads its input from two tensors, instead of
-// from their concatenation `input`.
+// Despite its name, returns no requests, but an estimate: whether a convolution fits on the chip if
+// it reads its input from two tensors, instead of from their concatenation `input`.
 bool GetWgtMemoryRequests(const qir::Shape& input, const qir::Shape& filter, NNSize stride) {
   TileContext context({.maxSteps = 1});
   context.AddStep();
   TileCtx& step = context.steps[0];
   DescribeConvolution(input, filter, stride, step);
-  // Both tensors get as much room as the larger one. Assume that the first tensor has all channels
-  // of the concatenated one.
+  // How many channels each of the two tensors has isn't known here. Both get as much room as the
+  // larger one, so assume the worst case: that one tensor has all channels of `input`.
   step.parts[0].count = step.input.c;
   step.parts[1].count = 1;
   return DoTile(context);

@@ -58,9 +58,9 @@ void BreakTie(llvm::ArrayRef<uint8_t> bytes, uint32_t highestCount, std::vector<
   }
 }
 
-// Returns the value that occurs most often in the bytes of a filter, which compression will leave
-// out. If several values occur equally often, returns the one whose last occurrence is nearest to
-// the beginning. The choice changes the compressed bytes, but not what they stand for.
+// Returns the value that occurs most often in the bytes of a filter, which compression normally
+// leaves out. If several values occur equally often, returns the one whose last occurrence is
+// nearest to the beginning. The choice changes the compressed bytes, but not what they stand for.
 template <typename Item>
 FrequentItem FindMostFrequent(llvm::ArrayRef<uint8_t> bytes) {
   std::vector<uint32_t> counts = CountValues<Item>(bytes);
@@ -77,7 +77,7 @@ struct KeptItems {
   uint8_t* end;
 };
 
-// Copies those of 8 items that differ from `leftOut` to `destination`.
+// Copies those of 8 items that differ from `leftOut` to `destination`, which needs room for all 8.
 template <typename Item>
 KeptItems CopyKeptOfEight(const uint8_t* items, Item leftOut, uint8_t* destination) {
   uint32_t mask = 0;
@@ -243,7 +243,8 @@ static CompressedFilter MakeCompressedFilter(llvm::ArrayRef<FilterPart> parts, u
   return result;
 }
 
-// Returns enough memory to compress `filter`, even if no item can be left out.
+// Returns memory for the compressed parts of `filter`. It is large enough even if the value that
+// compression leaves out never occurs in the filter.
 static std::unique_ptr<uint8_t[]> AllocateParts(const LaneGroups& filter) {
   const size_t numGroups = filter.bytes.size() / filter.groupBytes;  // of all lanes
   const size_t maxMaskBytes = AlignTo(filter.groupBytes / 8 + 1, kLaneRow);

@@ -8,8 +8,9 @@
 
 namespace quiren::zuna::V3_0 {
 
-// A filter is compressed by leaving out its most frequent value, item by item. Returns the bytes of
-// an item: 2 for half-precision numbers, and 1 for integers, even if a weight has 16 bits.
+// A filter is compressed by leaving out one value, normally the most frequent one, item by item.
+// Returns the bytes of an item: 2 for half-precision numbers, and 1 for integers, even if a weight
+// has 16 bits.
 inline uint32_t GetItemSize(qir::DataType filter) { return qir::IsFloat(filter) ? 2 : 1; }
 
 struct FrequentItem {

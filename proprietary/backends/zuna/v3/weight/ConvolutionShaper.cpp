@@ -25,8 +25,9 @@ class ConvolutionShaper<kWeightSize, kPack>::WeightWriter {
 
   WeightWriter(const ConvolutionLayout& layout, const void* weights)
       : layout_(layout), weights_(weights, layout.type) {
-    // Lanes can compute the same outputs for different pixels. The windows of these pixels begin
-    // with different taps, so each pixel needs its own order of taps.
+    // Several lanes can compute the same output channels, each for another pixel. The windows of
+    // these pixels begin at different places of the input, so each pixel has its own order of taps,
+    // which are the positions in the window.
     const NNSize pixels = layout.lanes.pixels;
     for (uint32_t i = 0; i < pixels.width * pixels.height; ++i) {
       taps_.push_back(OrderTaps(
@@ -56,8 +57,9 @@ class ConvolutionShaper<kWeightSize, kPack>::WeightWriter {
     bool isPadding;  // there are no weights: `channels` is a pack of padding, which is repeated
   };
 
-  // Finds the weights of each output that a lane computes in a group, and the padding for it.
-  // `layer` is the position along the depth of a 3-D filter.
+  // Sets `outputs_` to the weights of each output channel that a lane computes in a group, and
+  // `paddings_` to what replaces missing weights. If `absent` is set, it replaces the weights of
+  // channels that the filter lacks. `layer` is the position along the depth of a 3-D filter.
   void FindOutputs(const Unit& unit, uint32_t layer, std::optional<uint16_t> absent) {
     const FilterExtents& filter = layout_.filter;
     const LaneScheme& lanes = layout_.lanes;
@@ -103,7 +105,7 @@ class ConvolutionShaper<kWeightSize, kPack>::WeightWriter {
       channel += kPack;
     }
 
-    // Packs that have all their channels can be copied at once.
+    // Packs of which the filter has all channels can be copied at once.
     const int64_t wholePacks = std::max<int64_t>(inputs - channel, 0) / kPack;
     destination = WritePacks(channel, wholePacks, destination);
     channel += wholePacks * kPack;
@@ -112,7 +114,8 @@ class ConvolutionShaper<kWeightSize, kPack>::WeightWriter {
     return isRestLeft ? WriteEdge(channel, destination) : destination;
   }
 
-  // Writes `count` packs that have all their channels, and returns their end.
+  // Writes `count` packs of channels, and returns their end. The filter must have all of these
+  // channels.
   uint8_t* WritePacks(size_t firstChannel, size_t count, uint8_t* destination) const {
     const size_t stride = sources_.size() * sizeof(Pack);
     if (sources_.size() == 1 && !sources_[0].isPadding) {  // the weights already have this order
@@ -120,8 +123,8 @@ class ConvolutionShaper<kWeightSize, kPack>::WeightWriter {
       return destination + count * stride;
     }
 
-    // Each source has the weights of one tap and one output. Its packs don't follow each other,
-    // since those of the other sources lie between them.
+    // Each source has the weights of one tap and one output. `destination` gets the first pack of
+    // each source, then the second pack of each source, and so on.
     for (size_t i = 0; i < sources_.size(); ++i) {
       const Source& source = sources_[i];
       const uint8_t* from = source.channels + (source.isPadding ? 0 : firstChannel * kWeightSize);
@@ -166,8 +169,8 @@ void ConvolutionShaper<kWeightSize, kPack>::Write(const void* weights, uint8_t* 
 }
 
 // Writes a filter in the order in which the convolution engine reads it. The engine has 16 lanes,
-// which compute output channels in groups. First come the weights for lane 0, group after group,
-// then those for lane 1, and so on.
+// which compute output channels in groups. What a lane needs for a group is called a unit, and
+// begins in a new row of memory. First come the units of lane 0, then those of lane 1, and so on.
 template <uint32_t kWeightSize, uint32_t kPack>
 void ConvolutionShaper<kWeightSize, kPack>::Write(WeightWriter& writer,
                                                   uint8_t* destination) const {
@@ -175,12 +178,12 @@ void ConvolutionShaper<kWeightSize, kPack>::Write(WeightWriter& writer,
     // A transposed convolution can have several filters, called phases. Others have one phase.
     for (uint32_t phase = 0; phase < layout_.phases; ++phase) {
       for (uint32_t group = 0; group < layout_.GetNumGroups(); ++group) {
-        uint8_t* const endOfWeights =
+        uint8_t* const endOfUnit =
             writer.Write({.lane = lane, .group = group, .phase = phase}, destination);
-        // The next weights begin in a new row of memory. Fill the gap before them with zeros.
-        uint8_t* const nextWeights = destination + layout_.GetBytesToNextUnit();
-        std::memset(endOfWeights, 0, nextWeights - endOfWeights);
-        destination = nextWeights;
+        // Fill the rest of the unit's last row with zeros.
+        uint8_t* const nextUnit = destination + layout_.GetBytesToNextUnit();
+        std::memset(endOfUnit, 0, nextUnit - endOfUnit);
+        destination = nextUnit;
       }
     }
   }
@@ -204,8 +207,8 @@ static uint8_t* FindWeights(const ConvolutionLayout& layout, uint32_t lane, uint
 }
 
 // The convolution engine computes output channels in groups. If the filter has too few channels for
-// the last group, sets the weights of the missing ones to `value`, which is a byte or a
-// half-precision number.
+// the last group, sets the weights of the missing ones to `value`. This is a half-precision number
+// if the weights are, and otherwise a byte.
 template <uint32_t kWeightSize, uint32_t kPack>
 void ConvolutionShaper<kWeightSize, kPack>::FillMissingOutputs(WeightWriter& writer, uint16_t value,
                                                                uint8_t* filter) const {
@@ -214,8 +217,8 @@ void ConvolutionShaper<kWeightSize, kPack>::FillMissingOutputs(WeightWriter& wri
 
   // If weights are 16-bit integers, `value` is a byte, and both bytes of a missing weight get it.
   const uint16_t missingWeight = RepeatItem<kWeightSize>(value, GetItemSize(layout_.type.type));
-  // Write the last group again, lane by lane. This only changes the weights of missing channels,
-  // which become `missingWeight`. Those of existing channels get the values that they already have.
+  // `writer` can only write a whole group, so write the last one again, lane by lane. Existing
+  // channels get the weights that they already have, and missing ones get `missingWeight`.
   const uint32_t lastGroup = layout_.GetNumGroups() - 1;
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
     uint8_t* const weights = FindWeights(layout_, lane, lastGroup, filter);
@@ -271,7 +274,8 @@ std::optional<CompressedFilter> ConvolutionShaper<kWeightSize, kPack>::Compress(
   const uint32_t valueSize = GetItemSize(layout_.type.type);
   const uint16_t leftOut = tiles.leavesOutZeros ? 0 : FindMostFrequentItem(bytes, valueSize).value;
 
-  // Some bytes affect no result. Give them the same value, so that they are left out, too.
+  // Some bytes only fill gaps, and affect no result. Set them to the value `leftOut`, so that the
+  // compression leaves them out, too.
   FillUnusedBytes(writer, leftOut, bytes.data());
   return CompressLanes(DescribeLanes(layout_, bytes), tiles, leftOut, valueSize);
 }

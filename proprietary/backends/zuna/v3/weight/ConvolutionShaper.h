@@ -6,8 +6,9 @@
 namespace quiren::zuna::V3_0 {
 
 // How the sixteen lanes of the convolution engine share its work. Together, they compute a group of
-// `groupOutputs` output channels at once, of which each lane computes `laneOutputs`. If a group has
-// too few outputs for all lanes, the other lanes compute the same outputs for neighbouring pixels.
+// `groupOutputs` output channels at once, of which each lane computes `laneOutputs`. If
+// `groupOutputs` is too small to occupy all lanes, the other lanes compute the same outputs for
+// neighbouring pixels.
 struct LaneScheme {
   // Returns how many lanes compute different outputs of the same pixel.
   uint32_t GetNumDifferentLanes() const { return groupOutputs / laneOutputs; }
@@ -40,7 +41,7 @@ struct ConvolutionLayout {
   uint32_t leadingChannels = 0;  // channels in the first pack before those of the filter
   uint32_t phases = 1;           // filters of a transposed convolution
   uint32_t depth = 1;            // of a 3-D filter
-  uint64_t unitBytes = 0;        // what a lane needs for a group of outputs
+  uint64_t unitBytes = 0;        // what a lane needs for a group of outputs in each phase
   bool isCompressible = true;
 };
 

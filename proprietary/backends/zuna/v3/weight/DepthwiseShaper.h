@@ -13,10 +13,11 @@ struct DepthwiseLayout {
   bool reads16BitData = false;
 };
 
-// Writes the filters of depthwise convolutions. The engine goes through 16 channels in steps of
-// four or eight taps, which are positions in the filter's window. The weights of a step lie in four
-// of the sixteen lanes, in one row of each. Four steps that follow each other use different lanes,
-// and share the row.
+// Writes the filters of depthwise convolutions. The engine has 16 lanes, and each lane reads
+// weights of its own, in rows of 16 bytes. In a step, the engine computes four or eight taps, which
+// are positions in the filter's window, of 8 or 16 channels. Four lanes share these channels, and
+// each of them reads one row. The next steps use other lanes, so each lane reads one row in four
+// steps.
 class DepthwiseShaper : public FilterShaperBase {
  public:
   explicit DepthwiseShaper(const DepthwiseLayout& layout) : layout_(layout) {}

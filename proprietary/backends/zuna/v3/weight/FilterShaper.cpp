@@ -61,7 +61,8 @@ std::optional<LaneScheme> GetLaneScheme(ConvWeightMode mode) {
 }
 
 // Returns whether a filter with these extents can have the weight mode `form.weightMode`, which
-// says how many output channels and pixels the engine computes at once.
+// says how many output channels and pixels the engine computes at once. Doesn't check whether there
+// is a layout for this mode, which FindLayout does.
 bool CanHaveWeightMode(const FilterExtents& filter, const FilterForm& form) {
   const bool isTransposed = form.mode == ConvMode::TnpsConv;
   const bool is3D = form.mode == ConvMode::Conv3D;
@@ -122,22 +123,23 @@ uint32_t CountLeadingChannels(const FilterForm& form) {
 }
 
 // Returns the layout of a filter, which tells in which order its weights lie in memory. `tensor`
-// can hold several filters, each with the extents `filter`. FindLayout adds the size, `unitBytes`.
+// can hold several filters, each with the extents `filter`. `lanes` tells how the engine's lanes
+// share the output channels. FindLayout adds the size, `unitBytes`.
 ConvolutionLayout DescribeLayout(const qir::Shape& tensor, const FilterExtents& filter,
                                  const LaneScheme& lanes, const FilterForm& form) {
-  const bool isTransposed = form.mode == ConvMode::TnpsConv;
-  const bool is3D = form.mode == ConvMode::Conv3D;
-  return {.type = tensor,
-          .filter = filter,
-          .lanes = lanes,                     // how the engine's lanes share the output channels
-          .stride = GetStrideForOrder(form),  // on which the order of the weights depends
-          // Channels lie in packs. The first pack can begin with channels that aren't the filter's.
-          .leadingChannels = CountLeadingChannels(form),
-          // A transposed convolution has a filter for each pixel of its stride, called a phase.
-          // Other convolutions have one phase.
-          .phases = CountPhases(form),
-          .depth = GetDepth(form),  // the depth of a 3-D filter, or else 1
-          .isCompressible = !isTransposed && !is3D};
+  ConvolutionLayout layout = {.type = tensor, .filter = filter, .lanes = lanes};
+  layout.stride = GetStrideForOrder(form);
+  // Input channels lie in packs of 2 or 4. The filter can begin in the middle of a pack.
+  layout.leadingChannels = CountLeadingChannels(form);
+
+  // Only the tensors of transposed and 3-D convolutions can hold several filters: one for each
+  // pixel of the stride, or one for each position along the depth.
+  layout.phases = CountPhases(form);
+  layout.depth = GetDepth(form);
+  const bool canHaveSeveralFilters =
+      form.mode == ConvMode::TnpsConv || form.mode == ConvMode::Conv3D;
+  layout.isCompressible = !canHaveSeveralFilters;
+  return layout;
 }
 
 // Returns how many bytes a lane needs for a group of outputs, or std::nullopt if they don't fit
@@ -216,8 +218,8 @@ std::unique_ptr<FilterShaperBase> CreateConvolutionShaper(const qir::Shape& tens
   return MakeShaper(*layout, GetPackChannels(form));
 }
 
-// Returns whether the engine can multiply weights and inputs of these types. Both must have 8 bits,
-// or both 16 bits. Symmetric 8-bit filters can also be used with 16-bit inputs.
+// Returns whether the engine can multiply weights and inputs of these sizes. Both must have 8 bits,
+// or both 16 or 32 bits. Symmetric 8-bit filters can also be used with larger inputs.
 bool CanMultiply(qir::DataType weights, qir::DataType inputs) {
   if (!GetDataClass(inputs) || GetWeightSize(weights) == 0) return false;
   if (Is8Bit(weights) == Is8Bit(inputs)) return true;

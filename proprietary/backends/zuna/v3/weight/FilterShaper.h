@@ -10,9 +10,9 @@
 #include "qir/Shape.h"
 
 // The convolution engine of ZUNA 3.0 consists of sixteen lanes, which each compute some of the
-// outputs. A lane reads 16 bytes of the filter at a time, and all lanes together read a row of 256
-// bytes. The weights must lie in memory in the order in which the lanes read them. A shaper is an
-// object that brings them into this order.
+// outputs. A lane reads 16 bytes of the filter at a time, and all lanes together read 256 bytes,
+// which are called a row. In memory, all weights for lane 0 come first, then those for lane 1, and
+// so on. A shaper is an object that brings them into this order.
 
 namespace quiren::zuna::V3_0 {
 
@@ -35,9 +35,9 @@ struct FilterForm {
 // The tiles of output channels that the convolution computes one after the other. A compressed
 // filter is cut in the same way, so that the weights of each tile can be loaded by themselves.
 struct FilterTiles {
-  uint32_t tileC = 0;           // output channels of each tile but the first
+  uint32_t tileC = 0;           // output channels of each later tile; the last can have fewer
   uint32_t firstTileC = 0;      // output channels of the first tile
-  bool leavesOutZeros = false;  // even if another value is more frequent
+  bool leavesOutZeros = false;  // otherwise, compression leaves out the most frequent value
 
   bool operator==(const FilterTiles&) const = default;
 };
@@ -45,7 +45,7 @@ struct FilterTiles {
 // A filter without one of its values, usually the most frequent one.
 struct CompressedFilter {
   std::vector<uint8_t> bytes;
-  uint16_t leftOut = 0;    // the value that `bytes` lacks: a byte, or a half-precision number
+  uint16_t leftOut = 0;    // the value that was left out: a byte, or a half-precision number
   uint32_t tileRows = 0;   // rows of each tile; all tiles take as many as the largest one needs
   uint32_t totalRows = 0;  // rows of all tiles
 };

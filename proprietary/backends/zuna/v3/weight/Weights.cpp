@@ -28,7 +28,8 @@ WeightBytes::WeightBytes(const void* weights, const qir::Shape& filter)
 }
 
 // Returns the value that stands for a weight of 0, to fill places where the filter has no weight.
-// For a quantized filter, this is the zero point of the output channel.
+// For a quantized filter, this is the zero point of the output channel, or the first zero point if
+// the filter lacks this channel.
 uint16_t GetPadding(const qir::Shape& filter, uint32_t output, uint32_t outputs) {
   if (!filter.IsQuantized()) return 0;
   const auto zeroPoints = filter.quant.GetZeroPoints();
@@ -44,21 +45,21 @@ static void AppendTapsInSteps(Tap first, NNSize step, NNSize window, std::vector
 }
 
 // Returns the taps of a filter, which are the positions in its window, in the order in which the
-// convolution engine needs them. `step` is how far the window moves at a time. Taps follow each
-// other if their distance is a multiple of `step`. With a window of 3 x 3 and a step of 2 x 2, for
-// example, the order is this one if `first` is the tap at the top left:
+// convolution engine needs them. `step` is how far the window moves at a time. Taps whose distance
+// is a multiple of `step` form a set, and follow each other. With a window of 3 x 3 and a step of
+// 2 x 2, for example, the order is this one if `first` is the tap at the top left:
 //   1 5 2
 //   7 9 8
 //   3 6 4
-// Here, the taps 1 to 4 lie 0 or 2 columns and rows apart, and so do 5 and 6, and 7 and 8.
+// The sets are the four corners (1 to 4), then 5 and 6, then 7 and 8, and then 9.
 std::vector<Tap> OrderTaps(const FilterExtents& filter, NNSize step, Tap first) {
   // If the window is smaller than a step, the engine needs taps for the whole step.
   const NNSize window{std::max(filter.width, step.width), std::max(filter.height, step.height)};
   std::vector<Tap> taps;
   taps.reserve(size_t{window.width} * window.height);
-  // Each tap in the first `step.height` rows and `step.width` columns of the window begins a set of
-  // taps whose distances are multiples of `step`. Go through these sets from the one of `first` on.
-  // With a step of 2 x 2 and {1, 0} as `first`, they begin at {1, 0}, {0, 0}, {1, 1} and {0, 1}.
+  // Taps that lie whole steps apart form a set, and follow each other in the result. Each set
+  // begins with a tap in the first `step.height` rows and `step.width` columns of the window. Go
+  // through the sets, beginning with the one of `first`.
   for (uint32_t i = 0; i < step.height; ++i) {
     const uint32_t y = (first.y + i) % step.height;
     for (uint32_t j = 0; j < step.width; ++j) {

@@ -24,7 +24,8 @@ struct FilterExtents {
 uint32_t GetWeightSize(qir::DataType type);
 
 // The weights of a filter in a type that the accelerator can compute with: 32-bit floats are
-// converted to half precision, and 32-bit integers lose their upper 16 bits.
+// converted to half precision, and 32-bit integers lose their upper 16 bits. Other weights aren't
+// copied, so they must outlive this object.
 class WeightBytes {
  public:
   WeightBytes(const void* weights, const qir::Shape& filter);
@@ -46,9 +47,9 @@ struct Tap {
 };
 // Returns all taps in the order in which the convolution engine needs them. `step` is the distance
 // from one window to the next. First come `first` and the taps that lie whole steps away from it.
-// Then come the tap to the right of `first` and the taps that lie whole steps away from that one,
-// and so on. If the window is smaller than a step, it is filled up to that size, so that some taps
-// lie outside of the filter.
+// Then come the taps that lie whole steps away from the right neighbour of `first`, and so on. If
+// the window is smaller than a step, it is filled up to that size, so that some taps lie outside of
+// the filter.
 std::vector<Tap> OrderTaps(const FilterExtents& filter, NNSize step, Tap first = {});
 
 }  // namespace quiren::zuna::V3_0

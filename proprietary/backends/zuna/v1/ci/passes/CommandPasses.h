@@ -16,7 +16,7 @@
 
 namespace quiren::zuna::V1_X::ci {
 
-// The bytes of a tensor that all commands together read and write.
+// An estimate of how many bytes of a tensor all commands together read and write.
 struct TensorTransfer {
   uint64_t read = 0, written = 0;
 };

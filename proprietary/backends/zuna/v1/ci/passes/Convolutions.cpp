@@ -40,8 +40,8 @@ static void EnlargeInput(CommandInfo& command, qir::Conv2DBase& layer, uint32_t 
   }
 }
 
-// Lets convolutions with a 1x1 filter read at least as many channels as the accelerator needs: 3
-// channels of 8 bits, or 2 channels of more bits.
+// Lets convolutions with a constant 1x1 filter read at least as many channels as the accelerator
+// needs: 3 channels of 8 bits, or 2 channels of more bits.
 bool EnlargeConvIC(CommandInfoList& commands, PassContext& context) {
   WidenedConstants widened;
   for (CommandInfo& command : commands) {
@@ -94,18 +94,26 @@ static bool IsNeedlessDummy(const CommandInfoList& commands, const PassContext& 
   return !copy.IsGraphOutput() || CanBecomeGraphOutput(commands, source);
 }
 
+// Lets all commands and output layers that have `from` as an input read `to` instead. A command
+// that has `from` as its filter still reads `from`.
+static void ReplaceReads(CommandInfoList& commands, const qir::Tensor& from, qir::Tensor& to) {
+  const auto replaceTensor = [&](TensorView& view) { view.tensor = &to; };
+  for (CommandInfo* reader : commands.ReadersOf(from).vec()) {
+    RedirectInputs(commands, *reader, from, replaceTensor);
+  }
+  // The output layers of the network have no commands, so they aren't among these readers.
+  for (qir::Layer* output : qir::GetOutputLayerUsers(from)) output->SetInput(0, &to);
+}
+
 // Removes inserted copies that turned out to change nothing. Some of these copies are convolutions
-// that multiply by 1. Commands that read a copy then read its source instead.
+// that multiply by 1. Whatever reads a copy then reads its source instead.
 bool DummyConvErasing(CommandInfoList& commands, PassContext& context) {
   for (auto position = commands.begin(); position != commands.end();) {
     CommandInfo& copy = *position++;
     if (!IsNeedlessDummy(commands, context, copy)) continue;
 
-    qir::Tensor *source = copy.input().tensor, *result = copy.output().tensor;
-    for (CommandInfo* reader : commands.ReadersOf(*result).vec()) {
-      RedirectInputs(commands, *reader, *result, [&](TensorView& view) { view.tensor = source; });
-    }
-    for (qir::Layer* output : qir::GetOutputLayerUsers(*result)) output->SetInput(0, source);
+    qir::Tensor &source = *copy.input().tensor, &result = *copy.output().tensor;
+    ReplaceReads(commands, /*from=*/result, /*to=*/source);
     commands.Erase(copy);
   }
   return true;

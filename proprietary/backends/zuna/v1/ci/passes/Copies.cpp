@@ -107,7 +107,7 @@ bool CanReadFromChannel(const CommandInfo& reader, uint32_t firstChannel, bool i
 // operand, too.
 bool CanReadPartAsSecond(const CommandInfo& reader, bool isAlsoFirst,
                          compiler::TargetId::Kind target) {
-  // Only layers that combine two tensors can read a part as their second operand.
+  // Only element-wise layers with two operands can read a part of a tensor as their second operand.
   const auto* operation = qir::FindLayer<qir::ElementWiseBase>(*reader.layer);
   if (!operation) return false;
   if (isAlsoFirst) return true;  // then only the rules for the first operand count
@@ -194,7 +194,8 @@ CommandInfo* FindReshapeToFewChannels(const CommandInfoList& commands, const qir
 }
 
 // Returns whether the command `copy` changes nothing: it copies a whole tensor, which is neither a
-// result of the network nor an input of another command, to memory with the same layout.
+// result of the network nor an input of another command, to memory with the same layout. Doesn't
+// check whether a command uses the tensor as a filter.
 bool IsNeedlessCopyOfWhole(const CommandInfoList& commands, const CommandInfo& copy) {
   const qir::Tensor &source = *copy.input().tensor, &result = *copy.output().tensor;
   const bool isOnlyReader = commands.ReadersOf(source).size() == 1 && !source.IsGraphOutput();
@@ -212,8 +213,9 @@ CommandInfo* FindReshapeBeforeNeedlessCopy(const CommandInfoList& commands,
   return reshape && IsNeedlessCopyOfWhole(commands, command) ? reshape : nullptr;
 }
 
-// Returns whether the command `copy` isn't needed. It copies a tensor to its place in a larger one,
-// but the commands that compute the tensor can write it there themselves.
+// Returns whether the command `copy` isn't needed: it copies a tensor to its place in a larger one,
+// but the commands that compute the tensor can write it there themselves. Doesn't check
+// IsNeededBehindReshape: the caller must do that before it removes the copy.
 bool IsNeedlessCopyOfPart(const CommandInfoList& commands, const CommandInfo& copy) {
   const qir::Tensor &source = *copy.input().tensor, &result = *copy.output().tensor;
   const qir::Layer* producer = source.GetProducer();
@@ -224,7 +226,7 @@ bool IsNeedlessCopyOfPart(const CommandInfoList& commands, const CommandInfo& co
   const bool isOnlyUser = source.HasSingleUse() && commands.WeightUsersOf(source).empty();
   if (!isOnlyUser) return false;
 
-  // In both tensors, pixels must have room for the same number of channels: 1, 4, or more.
+  // Both tensors must lie in memory in the same mode: k1C, k4C or k16C.
   const bool haveSameMode = GetChannelMode(commands, source) == GetChannelMode(commands, result);
   if (!haveSameMode) return false;
 
@@ -232,8 +234,8 @@ bool IsNeedlessCopyOfPart(const CommandInfoList& commands, const CommandInfo& co
   const bool isReshaped = producer->Is<qir::ReshapeLayer>();
   if (isReshaped && !TakesReshapedParts(*copy.layer)) return false;
 
-  // Some commands write more channels than their result has. In the larger tensor, the additional
-  // channels could overwrite another part.
+  // Some commands write more channels than their result has. In `result`, which is put together
+  // from several parts, the additional channels could overwrite another part.
   return llvm::none_of(commands.WritersOf(source),
                        [](const CommandInfo* writer) { return WritesExtraChannels(*writer); });
 }
@@ -253,6 +255,12 @@ void EraseCopyOfPart(CommandInfoList& commands, CommandInfo& copy) {
   commands.Erase(copy);
 }
 
+// Returns whether the copy is needed because a command that writes its source also reshapes it.
+// Such a command can only write directly into some concatenations.
+bool IsNeededBehindReshape(const CommandInfoList& commands, const CommandInfo& copy) {
+  return IsReshapedByWriter(commands, *copy.input().tensor) && !TakesReshapedParts(*copy.layer);
+}
+
 // Removes needless copies that belong to layers of type T: ConcatLayer or StoreLayer. Such a layer
 // puts a tensor together from parts, and has a command for each part, which copies it.
 template <typename T>
@@ -265,10 +273,9 @@ void EraseCopiesOfParts(CommandInfoList& commands) {
   }
 
   for (CommandInfo* copy : copies) {
-    // A command that reshapes what it writes can't replace every copy. Check this only now, since
-    // the loop changes which commands write the sources of later copies.
-    const bool isReshaped = IsReshapedByWriter(commands, *copy->input().tensor);
-    if (!isReshaped || TakesReshapedParts(*copy->layer)) EraseCopyOfPart(commands, *copy);
+    // This can't be checked in the loop above: erasing a copy changes which commands write its
+    // result, and the result can be the source of a later copy.
+    if (!IsNeededBehindReshape(commands, *copy)) EraseCopyOfPart(commands, *copy);
   }
 }
 
@@ -290,7 +297,7 @@ static void EraseLoad(CommandInfoList& commands, CommandInfo& load) {
   commands.Erase(load);
 }
 
-// Removes commands that copy a part of a tensor, where all commands that read the copy can read
+// Removes needless commands that copy a part of a tensor. The commands that read the copy then read
 // that part of the tensor themselves.
 bool LoadElimination(CommandInfoList& commands, PassContext& context) {
   std::vector<CommandInfo*> loads;

@@ -28,7 +28,7 @@ class TensorPitchAnalysis {
   TensorPitchAnalysis(CommandInfoList& commands, const PassContext& context, bool allowsNarrow)
       : commands_(commands), context_(context), allowsNarrow_(allowsNarrow) {}
 
-  // Returns false if there is no mode that all commands of a tensor can handle.
+  // Returns false if no possible mode is left for a tensor.
   bool Run() {
     for (auto command = commands_.end(); command != commands_.begin();) {
       if (!RestrictOperands(*--command)) return false;
@@ -41,7 +41,7 @@ class TensorPitchAnalysis {
  private:
   static constexpr uint32_t kAllModes = ~0u;
 
-  // Whether the command can read its input in another mode than it writes its result in.
+  // Whether the modes of the command's input are chosen regardless of those of its result.
   static bool IsDecoupled(const CommandInfo& command) {
     return Has<qir::ReshapeLayer, qir::ConvolutionBase, qir::DepthToSpaceLayer,
                qir::SpaceToDepthLayer>(command);
@@ -53,8 +53,7 @@ class TensorPitchAnalysis {
     return GetChannels(tensor) <= 4 ? k4C | k16C : k16C;
   }
 
-  // Whether the command has tiles if the engines work in these blocks. The narrow modes need blocks
-  // of few channels.
+  // Returns whether the command can be cut into tiles if the engines work in blocks of this shape.
   bool CanTileWith(const CommandInfo& command, tile::Block::Id block) const {
     const auto info = tile::MakeTileLayerInfo(command);
     return info && tile::CanTile(context_.tiling, {*info},
@@ -71,7 +70,7 @@ class TensorPitchAnalysis {
   }
 
   // Returns whether the command that writes the tensor may use a mode narrower than k16C. It may if
-  // the analysis prefers such modes, or if a command that reads the tensor can't read k16C.
+  // the analysis prefers such modes, or if k16C is already ruled out for the tensor.
   bool MayBeNarrow(const qir::Tensor& tensor) const {
     if (allowsNarrow_) return true;
     const auto readableModes = modes_.find(&tensor);
@@ -129,12 +128,12 @@ class TensorPitchAnalysis {
                      bool isSecond) {
     uint32_t modes = QueryInputTensorModes(commands_.target, *command.layer, isSecond);
     if (!command.layer->Is<qir::ConvolutionBase>()) modes &= GetDefaultModes(*view.tensor);
-    // A command can only leave out columns of a tensor if the mode is k16C.
+    // A step size over columns other than 1 is only possible in k16C.
     if (view.pitchMultiplier[2] != 1) modes &= k16C;
     return RestrictModes(*view.tensor, modes, allowed);
   }
 
-  // Leaves the tensor only modes that are in both sets. Returns false if there are none.
+  // Removes the tensor's modes that aren't in both sets. Returns false if none would be left.
   bool RestrictModes(const qir::Tensor& tensor, uint32_t modes, uint32_t allowed) {
     const auto [stored, isNew] = modes_.try_emplace(&tensor, kAllModes);
     const uint32_t left = modes & allowed & stored->second;
@@ -175,10 +174,11 @@ class TensorPitchAnalysis {
     }
   }
 
-  // Gives the command's result the modes that suit those of its input. Returns whether that has
-  // changed the modes of the result.
+  // Gives the command's result modes that suit those of its input, if there are any. Returns
+  // whether that has changed the modes of the result. Can also remove modes of an element-wise
+  // layer's operands.
   bool AdaptResultToInput(const CommandInfo& command) {
-    // Layers with two operands read both in the same mode.
+    // A command that begins with an element-wise layer reads both operands in the same mode.
     uint32_t inputModes = modes_[command.input().tensor];
     if (command.second() && GetFirstLayer(*command.layer).Is<qir::ElementWiseBase>()) {
       inputModes &= modes_[command.second().tensor];
@@ -197,7 +197,8 @@ class TensorPitchAnalysis {
     return true;
   }
 
-  // Returns the pitch for the narrowest of the modes. Each row takes a multiple of 16 bytes.
+  // Returns the pitch for the narrowest of the modes that have room for all channels, or for k16C
+  // if there is none. Each row takes a multiple of 16 bytes.
   static TensorPitch MakePitch(const qir::Tensor& tensor, uint32_t modes) {
     const qir::Dimensions dims = qir::NormalizeTo4D(tensor.shape);
     const uint32_t channels = dims[qir::Dimensions::C];
@@ -235,7 +236,8 @@ class TensorPitchAnalysis {
   // Returns the pitch with which the command reads an input that has `pitch`.
   static TensorPitch GetInputPitch(const CommandInfo& command, const TensorPitch& pitch) {
     if (const auto* layer = qir::FindLayer<qir::FullyConnectedLayer>(*command.layer)) {
-      // Each element of the batch is one pixel. It can be made of several pixels of the tensor.
+      // The command reads each element of the batch as a single pixel. If an element has several
+      // pixels in the tensor, the single pixel has the channels of all of them.
       const bool isRegrouped = layer->GetInput(0)->shape.Back() != layer->GetInput(1)->shape[1];
       return {1, 1, isRegrouped ? command.inputShape.c : pitch.c};
     }
@@ -264,6 +266,19 @@ uint32_t CountLeadingColumns(uint32_t column, uint32_t elementBytes) {
   return column % pixelsIn16Bytes;
 }
 
+// Returns how much earlier a command should begin to read if pixels take less than 16 bytes, and it
+// needs a tensor from this column and channel on. The command reads whole pixels, so it begins with
+// channel 0. It should also begin at a multiple of 16 bytes. If pixels take 4 bytes, for example,
+// column 3 begins at byte 12, so the command begins to read at column 0.
+Lead GetLeadBeforeSmallPixel(const CommandInfo& command, uint32_t column, uint32_t channel,
+                             uint32_t elementBytes) {
+  // Convolutions never begin to read at an earlier column, even if `column` doesn't lie at a
+  // multiple of 16 bytes.
+  const bool isConvolution = Has<qir::ConvolutionBase>(command);
+  return {.channels = channel,
+          .columns = isConvolution ? 0 : CountLeadingColumns(column, elementBytes)};
+}
+
 // Reads should begin at a multiple of 16 bytes. If the part of `operand` that the command needs
 // doesn't, this returns how many channels and columns earlier the command should begin to read.
 Lead GetLead(const CommandInfoList& commands, const CommandInfo& command,
@@ -278,15 +293,12 @@ Lead GetLead(const CommandInfoList& commands, const CommandInfo& command,
   const uint32_t excessBytes = startByte % kReadAlignment;
   if (excessBytes == 0) return {};
 
-  // A pixel of 16 bytes or more begins at a multiple of 16 bytes. So it is enough to begin at an
-  // earlier channel of the same pixel.
-  if (pixelBytes >= kReadAlignment) return {.channels = excessBytes / elementBytes};
-
-  // A smaller pixel can begin between two multiples of 16 bytes. Convolutions begin to read at its
-  // first channel nevertheless. Other commands can begin at an earlier pixel: if pixels take 4
-  // bytes, for example, they read from column 0 on to get column 3.
-  if (Has<qir::ConvolutionBase>(command)) return {.channels = channel};
-  return {.channels = channel, .columns = CountLeadingColumns(column, elementBytes)};
+  if (pixelBytes < kReadAlignment) {
+    return GetLeadBeforeSmallPixel(command, column, channel, elementBytes);
+  }
+  // Pixels of 16 bytes or more begin at multiples of 16 bytes. So the command doesn't need earlier
+  // columns: it begins to read at an earlier channel of the same pixel.
+  return {.channels = excessBytes / elementBytes};
 }
 
 // Returns whether the command's extents count the leading channels, which it only reads because
@@ -312,8 +324,9 @@ void BeginEarlier(CommandInfo& command, TensorView& operand, const Lead& lead) {
 
 }  // namespace
 
-// Decides how all tensors lie in memory. Those with few channels get a narrow mode, unless that
-// leaves a command without blocks in which the engines can compute it.
+// Decides how all tensors lie in memory. Those with few channels get a narrow mode if their
+// commands can handle it. If that leaves any command without blocks in which the engines can
+// compute it, this decides again for all tensors, and prefers k16C.
 bool CalculatePitch(CommandInfoList& commands, PassContext& context) {
   if (!TensorPitchAnalysis(commands, context, /*allowsNarrow=*/true).Run()) return false;
   const bool hasBlocks = llvm::all_of(commands, [&](const CommandInfo& command) {
@@ -326,8 +339,8 @@ bool CalculatePitch(CommandInfoList& commands, PassContext& context) {
 }
 
 // Lets commands begin to read at a multiple of 16 bytes, as far as they can. Where a command needs
-// a part of a tensor that begins in between, it also reads some channels (C) and columns (X) before
-// that part, and ignores them.
+// a part of a tensor that begins in between, it also reads some channels (C) or columns (X) before
+// that part.
 bool RewriteInvalidCAndInvalidX(CommandInfoList& commands, PassContext&) {
   for (CommandInfo& command : commands) {
     for (TensorView* operand : {&command.input(), &command.second()}) {

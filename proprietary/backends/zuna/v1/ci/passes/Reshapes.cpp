@@ -11,7 +11,7 @@ namespace {
 
 using compiler::TargetId;
 
-// Returns whether the command moves blocks of pixels into channels or the batch, or back.
+// Returns whether the command moves pixels into channels or the batch, or channels into pixels.
 bool RearrangesBlocks(const CommandInfo& command) {
   return qir::FindLayer<qir::DepthToSpaceLayer>(*command.layer) ||
          qir::FindLayer<qir::SpaceToBatchLayer>(*command.layer) ||
@@ -104,8 +104,8 @@ bool WritesPart(const CommandInfo& command) {
 
 uint32_t GetPixelBytes(const CIShape& shape) { return shape.c * GetElementByteSize(shape.type); }
 
-// Returns whether the command's reshape may move the padding that lies behind rows or pixels in
-// memory.
+// Returns whether the padding behind rows or pixels could lie elsewhere in memory if the command
+// didn't reshape its result.
 bool MayMovePadding(const CommandInfo& command) {
   const bool hasPaddedRows = !IsRowDense(command.input()) || !IsRowDense(command.output());
   if (hasPaddedRows) return true;
@@ -153,8 +153,9 @@ static bool SwapsRowsWhileWriting(const qir::Layer* layer) {
 // Returns whether the command writes more channels than its result has, or may do so once the later
 // pass RewriteInvalidCAndInvalidX has changed it.
 static bool MayWriteExtraChannels(const CommandInfo& command) {
-  // That pass lets commands begin to read at a multiple of 16 bytes. So a command that doesn't need
-  // the first channels of an input may then read, and write, some of them nevertheless.
+  // RewriteInvalidCAndInvalidX lets commands begin to read at a multiple of 16 bytes. So a command
+  // that doesn't need the first channels of an input may then read, and write, some of them
+  // nevertheless.
   const bool skipsChannels = command.input().offset[qir::Dimensions::C] != 0 ||
                              command.second().offset[qir::Dimensions::C] != 0;
   return skipsChannels || WritesExtraChannels(command);
@@ -181,8 +182,9 @@ static bool CanReshapeResult(const CommandInfo& writer, const CommandInfo& resha
   // Both commands must divide the tensor into the same number of feature maps.
   if (writer.outputShape.n != reshape.inputShape.n) return false;
 
-  // On ZUNA 1.5 and 1.7, only the reshape's own command may change the layout of pixels. This can
-  // differ between tensors with 1 channel, with 2 to 4 channels, and with more.
+  // On ZUNA 1.5 and 1.7, `writer` can't replace `reshape` if the reshape may change the layout of
+  // pixels. The layout can differ between tensors with 1 channel, with 2 to 4 channels, and with
+  // more.
   const bool mayChangeLayout = target >= TargetId::ZUNA_2_0;
   return mayChangeLayout || HaveSimilarChannels(source, result);
 }
@@ -198,6 +200,16 @@ static bool IsErasableReshape(const CommandInfoList& commands, const CommandInfo
   return isOnlyReader && CanReshapeResult(*writers[0], command, commands.target);
 }
 
+// Lets the command before the reshape write its result in the new shape, and removes the reshape.
+static void LetWriterReshape(CommandInfoList& commands, CommandInfo& reshape) {
+  // IsErasableReshape has made sure that a single command writes the source.
+  CommandInfo& writer = *commands.WritersOf(*reshape.input().tensor)[0];
+  writer.output().tensor = reshape.output().tensor;
+  writer.reshapeShape = reshape.reshapeShape;
+  commands.AddWriter(writer);  // updates the index that tells which commands write a tensor
+  commands.Erase(reshape);
+}
+
 // Removes commands that only reshape the result of another command, if that command can write its
 // result in the new shape itself.
 bool ReshapeErasing(CommandInfoList& commands, PassContext&) {
@@ -206,16 +218,7 @@ bool ReshapeErasing(CommandInfoList& commands, PassContext&) {
     if (IsErasableReshape(commands, command)) reshapes.push_back(&command);
   }
 
-  for (CommandInfo* reshape : reshapes) {
-    // Let the command that writes the reshape's source write the reshape's result instead. Look
-    // this command up only now: if the source came from another reshape, the loop may have removed
-    // that one.
-    CommandInfo* writer = commands.WritersOf(*reshape->input().tensor)[0];
-    writer->output().tensor = reshape->output().tensor;
-    writer->reshapeShape = reshape->reshapeShape;
-    commands.AddWriter(*writer);
-    commands.Erase(*reshape);
-  }
+  for (CommandInfo* reshape : reshapes) LetWriterReshape(commands, *reshape);
   return true;
 }
 
@@ -286,7 +289,7 @@ static bool CanBeDense(const qir::Layer* layer) {
 }
 
 // Returns whether the command writes the pixels of its result one after the other. It must skip
-// none, move no blocks of pixels, and neither read nor write additional channels.
+// none, move no blocks of pixels, read no leading channels, and write no additional ones.
 static bool WritesPlainResult(const CommandInfo& command) {
   return command.input().leadingChannels == 0 && command.second().leadingChannels == 0 &&
          IsUnstepped(command.output()) && !RearrangesBlocks(command) &&

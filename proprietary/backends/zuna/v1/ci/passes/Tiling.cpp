@@ -27,8 +27,8 @@ bool CanTailFusedCommand(const qir::Layer& layer) {
   return isOneOrTwo(stride.width) && isOneOrTwo(stride.height);
 }
 
-// Returns whether the second command reads the whole result of the first one, and reads it as it
-// was computed.
+// Returns whether the second command reads the whole result of the first one, without a reshape in
+// between, and only as its first input.
 bool ReadsWholeResult(const CommandInfo& first, const CommandInfo& second) {
   const TensorView &written = first.output(), &read = second.input();
   if (read.tensor != written.tensor || second.second().tensor == written.tensor) return false;
@@ -76,15 +76,16 @@ bool HasUnfusableElementWise(compiler::TargetId::Kind target, const CommandInfo&
   return FusesElementWise(first) && qir::FindLayer<qir::Conv2DBase>(*first.layer);
 }
 
-// Returns whether the windows of the convolution lie side by side, without gap or overlap.
+// Returns whether the convolution's strides equal the extents of its filter. Without dilation, its
+// windows then lie side by side.
 bool HasAdjacentWindows(const qir::Layer& convolution) {
   const qir::Shape& filter = convolution.GetInput(1)->shape;
   const NNSize& stride = convolution.As<qir::Conv2DBase>()->stride;
   return stride == NNSize{filter[qir::Dimensions::W], filter[qir::Dimensions::H]};
 }
 
-// Returns whether the command begins to read at columns that it doesn't need, so that each read
-// begins at a multiple of 16 bytes.
+// Returns whether the command begins to read at columns that it doesn't need, because reads should
+// begin at a multiple of 16 bytes.
 bool ReadsLeadingColumns(const CommandInfo& command) {
   return command.input().leadingColumns != 0 || command.second().leadingColumns != 0;
 }
@@ -159,8 +160,7 @@ bool ReadsToTheEnd(const tile::TileLayerInfo& info) {
 
 }  // namespace
 
-// Returns the best tiles for the command, or nullptr if there are none that fit the accelerator's
-// buffers.
+// Returns the tilings that the search finds for the command, or nullptr if there are none.
 static std::unique_ptr<tile::TilingResult> FindBestTiles(const PassContext& context,
                                                          const CommandInfo& command) {
   const auto info = tile::MakeTileLayerInfo(command);
@@ -220,9 +220,9 @@ bool CommandFusion(CommandInfoList& commands, PassContext& context) {
   return true;
 }
 
-// Chooses one of the tilings that the search has found for a Conv2DLayer, unless its command is
-// fused with another one. There is one for each case: only the output lies on the chip (1), only
-// the input (2), both (3), or neither (0).
+// Chooses one of the tilings that the search has found for a command, if the command begins with a
+// Conv2DLayer and isn't fused with another one. The search has named the best one for each case:
+// only the output lies on the chip (1), only the input (2), both (3), or neither (0).
 bool PostTiling(CommandInfoList& commands, PassContext&) {
   for (CommandInfo& command : commands) {
     const bool isFused = command.isFusedWithPrevious || command.isFusedWithNext;

@@ -15,8 +15,9 @@ namespace {
 uint64_t GetBytes(const CIShape& shape) {
   return uint64_t{shape.n} * shape.h * shape.w * shape.c * GetElementByteSize(shape.type);
 }
-// Returns how many channels the estimates below count for each pixel, or for each tap of a filter.
-// In memory, a pixel with few channels can also have room for 16 of them, or for only one.
+// Returns how many channels GetBytesOfOnePass counts for each pixel of a tile, and GetFilterBytes
+// for each tap of a filter. In memory, a pixel with few channels can also have room for 16 of them,
+// or for only one.
 uint32_t RoundChannels(uint32_t channels) { return AlignTo(channels, channels <= 4 ? 4 : 16); }
 
 // Tiles at the edges can be smaller than `iTile`, and reach into the padding. Returns how many
@@ -76,7 +77,7 @@ uint64_t GetTiledBytes(const CommandInfo& command) {
   return isConvolution ? bytes : LeaveOutPaddedChannels(bytes, command);
 }
 
-// Returns the bytes that the command reads of its first input.
+// Estimates how many bytes the command reads of its first input.
 uint64_t GetInputBytes(const CommandInfo& command) {
   const qir::Layer& layer = *command.layer;
   const bool hasWindows =
@@ -86,7 +87,7 @@ uint64_t GetInputBytes(const CommandInfo& command) {
 }
 
 // Returns how many bytes the estimate counts for a filter that the network computes. If the filter
-// has four axes, the estimate leaves out the first one, and so counts a single output.
+// has four axes, the estimate leaves out the first one, which normally has the outputs.
 uint64_t GetFilterBytes(const qir::Shape& shape) {
   using qir::Dimensions;
   const Dimensions filter = qir::NormalizeTo4D(shape);
@@ -157,7 +158,7 @@ void SetIsOnChip(CommandInfoList& commands, const compiler::AllocationResult& re
 
 }  // namespace
 
-// Calculates how many bytes of each tensor all commands together read and write. The allocator puts
+// Estimates how many bytes of each tensor all commands together read and write. The allocator puts
 // tensors into fast memory by these numbers.
 bool CalculateTensorTransfer(CommandInfoList& commands, PassContext& context) {
   context.transfers.clear();

@@ -31,8 +31,8 @@ inline TensorPitch GetOutputPitch(const CommandInfo& command, const TensorPitch&
   return isFullyConnected ? TensorPitch{1, 1, pitch.c} : pitch;
 }
 
-// Makes the command write its result into `destination`, which is a part of another tensor. So far,
-// a copy of the result has filled this part.
+// Makes the command write its result into `destination`, which is another tensor or a part of one.
+// So far, a copy of the result has filled `destination`.
 inline void RedirectOutput(CommandInfoList& commands, CommandInfo& command,
                            const TensorView& destination) {
   TensorView& output = command.output();
@@ -40,8 +40,8 @@ inline void RedirectOutput(CommandInfoList& commands, CommandInfo& command,
   const std::array<int32_t, 4> steps = {batchStep, rowStep, columnStep, 1};
   output.tensor = destination.tensor;
 
-  // The command may have written only a part of its old tensor, in steps. Combine its offsets and
-  // steps with those of `destination`.
+  // In its former tensor, the command may have begun at an offset, or written only every second
+  // row, for example. Combine these offsets and steps with those of `destination`.
   for (size_t i = 0; i < steps.size(); ++i) {
     output.offset[i] = destination.offset[i] + output.offset[i] * steps[i];
   }
@@ -54,8 +54,8 @@ inline void RedirectOutput(CommandInfoList& commands, CommandInfo& command,
   if (pitch != commands.pitches.end()) output.pitch = GetOutputPitch(command, pitch->second);
 }
 
-// Calls `edit` for each of the command's inputs that reads the tensor `from`, to make it read
-// another one.
+// Calls `edit` for the command's first and second input, if they read the tensor `from`, to make
+// them read another one. The command's filter, weight(), stays as it is, even if it is `from`.
 inline void RedirectInputs(CommandInfoList& commands, CommandInfo& command, const qir::Tensor& from,
                            const std::function<void(TensorView&)>& edit) {
   for (TensorView* view : {&command.input(), &command.second()}) {
@@ -80,7 +80,8 @@ inline bool WritesLeadingChannels(const CommandInfo& command) {
   return first.Is<qir::DepthwiseConv2DLayer>() || !first.Is<qir::ConvolutionBase>();
 }
 
-// Returns whether the view takes every row, every column and every element of the batch.
+// Returns whether the view takes adjacent rows, columns and elements of the batch, rather than, for
+// example, every second row.
 inline bool IsUnstepped(const TensorView& view) {
   return view.pitchMultiplier == std::array<int32_t, 3>{1, 1, 1};
 }

@@ -3,10 +3,10 @@
 //
 //   g++ -O2 -std=c++20 MakeConstantPlaces.cpp -o make && ./make | gzip -9n > bintemp.gz
 //
-// The buffer has 512 places. A command has a pointer to each constant, which has values for all
-// channels. If the constant takes `width` places for each 16 channels, it begins at the place
-// width x pointer. Some constants take two ranges of places, with different widths but the same
-// pointer.
+// The buffer has 512 places. A command has pointers to its constants, which have values for all
+// channels of a tile. If a constant takes `width` places for each 16 channels, it begins at the
+// place width x pointer. Some constants take two ranges of places, with different widths but the
+// same pointer.
 //
 // ../ConstantPlaces.cpp reads the tables.
 
@@ -21,21 +21,32 @@ namespace {
 constexpr uint32_t kPlaces = 512, kPointers = 128;
 constexpr uint32_t kNever = ~0u;  // there are no places for this constant
 
-// How many places a constant takes for a block of 16 channels. Some constants lie in two separate
-// ranges of places. For all others, `second` is 0.
+// How many places in the configuration buffer a constant takes for a block of 16 channels. Some
+// constants lie in two separate ranges of places. For all others, `second` is 0.
 struct Widths {
   uint32_t first = 0;
   uint32_t second = 0;
 };
 
-// How many places the constants of each kind of layer take for 16 channels. The columns are for the
-// types of constants: 8 bits, 16 bits, half precision.
-constexpr uint32_t kTypes = 3;
-constexpr Widths kConvolutionWidths[kTypes] = {{1}, {4}, {1}};
-constexpr Widths kPReluWidths[kTypes] = {{4, 1}, {4, 1}, {2}};
-constexpr Widths kChannelWiseWidths[][kTypes] = {{{4}, {4}, {2}},                // additions
-                                                 {{1}, {2}, {2}},                // multiplications
-                                                 {{4, 1}, {kNever}, {kNever}}};  // both at once
+// The types of constants.
+enum Type : uint32_t { k8Bit, k16Bit, kHalfPrecision };
+constexpr Type kTypes[] = {k8Bit, k16Bit, kHalfPrecision};
+
+// What the channel-wise layer of a command does with each channel, if the command has such a layer.
+// kMultiplies also stands for all layers that the other values don't describe.
+enum ChannelWise : uint32_t { kNoChannelWise, kAdds, kMultiplies, kMultipliesAndAdds };
+constexpr ChannelWise kChannelWiseLayers[] = {kNoChannelWise, kAdds, kMultiplies,
+                                              kMultipliesAndAdds};
+
+// How many places in the configuration buffer the constants of each kind of layer take for 16
+// channels. For each `Type` of constants, there is an entry, such as {4}. An entry with two
+// numbers, such as {4, 1}, is for constants that lie in two separate ranges of places.
+constexpr Widths kConvolutionWidths[] = {{1}, {4}, {1}};
+constexpr Widths kPReluWidths[] = {{4, 1}, {4, 1}, {2}};
+constexpr Widths kChannelWiseWidths[][std::size(kTypes)] = {{},               // no such layer
+                                                            {{4}, {4}, {2}},  // kAdds
+                                                            {{1}, {2}, {2}},  // kMultiplies
+                                                            {{4, 1}, {kNever}, {kNever}}};
 
 // The six pointers of a command, in the order of its fields: two for each kind of constant. If two
 // commands are fused, the first pointer is for the first command, and the second one for the
@@ -53,15 +64,17 @@ enum Pointer : uint32_t {
 };
 using Pointers = std::array<uint32_t, kNumPointers>;
 
-// The constants of a layer, for all channels of a tile. Placement finds places for them.
+// The constants of a layer, for all channels of a tile. Placement finds places for them in the
+// configuration buffer.
 struct Constants {
-  uint32_t pointer;  // which one of Pointer tells where it lies
+  uint32_t pointer;  // a Pointer: which of the command's pointers is for these constants
   Widths widths;
   uint32_t blocks;  // of 16 channels
 };
 
 // Finds places in the configuration buffer for all constants of a list. There can be many
-// solutions, and this program writes the one that this order of attempts finds first.
+// solutions. `Find` stops at the first one, so the order of its attempts decides what the tables
+// contain.
 class Placement {
  public:
   explicit Placement(const std::vector<Constants>& list) : list_(list) {
@@ -73,7 +86,7 @@ class Placement {
     canFit_ = total_ <= kPlaces;
   }
 
-  // Sets `pointers`, or returns false if there is no solution.
+  // Sets `pointers`, or returns false if it finds no solution.
   bool Find() {
     if (!canFit_) return false;
     for (const bool aligned : {true, false}) {
@@ -96,8 +109,8 @@ class Placement {
     uint32_t begin, end;
   };
 
-  // Returns the lowest pointer with which the constant overlaps no range of `taken_`, but at least
-  // `p`.
+  // Returns the lowest pointer from `p` on with which the constant overlaps no range of `taken_`. A
+  // constant with one range must also begin at a multiple of `step_`.
   uint32_t FindPointer(const Constants& constants, uint32_t p) const {
     const auto& [pointer, widths, blocks] = constants;
     const bool isPair = widths.second != 0;
@@ -189,43 +202,40 @@ Entry FindPlaces(uint32_t maxBlocks, MakeList makeList) {
 
 // Which layers of a command have constants.
 struct Layers {
-  bool HasChannelWise() const { return channelWiseClass != 0; }
-
   bool hasConvolution;
-  uint32_t channelWiseClass;  // 0 for no channel-wise layer, or 1 + its index in kChannelWiseWidths
-  bool hasPRelu;
+  ChannelWise channelWise;
+  bool hasPRelu = false;
 };
-constexpr uint32_t kChannelWiseClasses = 1 + std::size(kChannelWiseWidths);
 
-// Returns the widths of the constants of a channel-wise layer. `layers` must have one.
-Widths GetChannelWiseWidths(const Layers& layers, uint32_t type) {
-  return kChannelWiseWidths[layers.channelWiseClass - 1][type];
-}
-
-// Two fused commands whose constants have the same type. `type` is the index of this type in
-// kConvolutionWidths. The second command always has a convolution.
+// Two fused commands. All constants of both have the type `type`. The second command always has a
+// convolution.
 struct FusedPair {
   Layers first, second;
-  uint32_t type;
+  Type type;
 };
 
-// Returns all kinds of fused pairs: each combination of layers with constants, and of types.
+// Adds pairs of commands with these layers: with and without a PReLU in each command, and for each
+// type of constants.
+void AddPairs(Layers first, Layers second, std::vector<FusedPair>& pairs) {
+  for (const bool firstHasPRelu : {false, true}) {
+    for (const bool secondHasPRelu : {false, true}) {
+      first.hasPRelu = firstHasPRelu;
+      second.hasPRelu = secondHasPRelu;
+      for (const Type type : kTypes) pairs.push_back({first, second, type});
+    }
+  }
+}
+
+// Returns all kinds of fused pairs: one for each combination of layers with constants that the two
+// commands can have, and for each type of these constants. The pairs have the order of the table
+// `ofTwoCommands` in ConstantPlaces.cpp.
 std::vector<FusedPair> ListPairs() {
   std::vector<FusedPair> pairs;
-  // Keep the order of these loops: the table `ofTwoCommands` in ConstantPlaces.cpp relies on it.
-  // There is no loop for the convolution of the second command, since it always has one.
-  for (const bool convolution1 : {false, true}) {
-    for (uint32_t channelWise1 = 0; channelWise1 < kChannelWiseClasses; ++channelWise1) {
-      for (uint32_t channelWise2 = 0; channelWise2 < kChannelWiseClasses; ++channelWise2) {
-        for (const bool prelu1 : {false, true}) {
-          for (const bool prelu2 : {false, true}) {
-            for (uint32_t type = 0; type < kTypes; ++type) {
-              pairs.push_back({.first = {convolution1, channelWise1, prelu1},
-                               .second = {/*hasConvolution=*/true, channelWise2, prelu2},
-                               .type = type});
-            }
-          }
-        }
+  for (const bool firstHasConvolution : {false, true}) {
+    for (const ChannelWise ofFirst : kChannelWiseLayers) {
+      for (const ChannelWise ofSecond : kChannelWiseLayers) {
+        AddPairs({.hasConvolution = firstHasConvolution, .channelWise = ofFirst},
+                 {.hasConvolution = true, .channelWise = ofSecond}, pairs);
       }
     }
   }
@@ -238,32 +248,35 @@ std::vector<Constants> ListConstants(const FusedPair& pair, uint32_t firstBlocks
                                      uint32_t secondBlocks) {
   const auto& [first, second, type] = pair;
   std::vector<Constants> list;
-  // Add the constants of a layer. `widths` says how many places they take for each block: 4 for a
-  // 16-bit convolution, for example. `pointer` will tell where they begin.
-  const auto addOfFirst = [&](Pointer pointer, const Widths& widths) {
-    list.push_back({.pointer = pointer, .widths = widths, .blocks = firstBlocks});
-  };
-  const auto addOfSecond = [&](Pointer pointer, const Widths& widths) {
-    list.push_back({.pointer = pointer, .widths = widths, .blocks = secondBlocks});
+  // Adds the constants of a layer to the list. For each block of 16 channels, they take `widths`
+  // places in the configuration buffer: 4 for a 16-bit convolution, for example. `pointer` names
+  // the command's pointer to them.
+  const auto add = [&](Pointer pointer, const Widths& widths, uint32_t blocks) {
+    list.push_back({.pointer = pointer, .widths = widths, .blocks = blocks});
   };
 
   // Keep this order. There can be many solutions, and it decides which one the search finds first.
-  addOfSecond(kSecondConvolution, kConvolutionWidths[type]);
-  if (second.hasPRelu) addOfSecond(kSecondPRelu, kPReluWidths[type]);
-  if (first.hasConvolution) addOfFirst(kFirstConvolution, kConvolutionWidths[type]);
-  if (second.HasChannelWise()) addOfSecond(kSecondChannelWise, GetChannelWiseWidths(second, type));
-  if (first.hasPRelu) addOfFirst(kFirstPRelu, kPReluWidths[type]);
-  if (first.HasChannelWise()) addOfFirst(kFirstChannelWise, GetChannelWiseWidths(first, type));
+  add(kSecondConvolution, kConvolutionWidths[type], secondBlocks);
+  if (second.hasPRelu) add(kSecondPRelu, kPReluWidths[type], secondBlocks);
+  if (first.hasConvolution) add(kFirstConvolution, kConvolutionWidths[type], firstBlocks);
+  if (second.channelWise != kNoChannelWise) {
+    add(kSecondChannelWise, kChannelWiseWidths[second.channelWise][type], secondBlocks);
+  }
+  if (first.hasPRelu) add(kFirstPRelu, kPReluWidths[type], firstBlocks);
+  if (first.channelWise != kNoChannelWise) {
+    add(kFirstChannelWise, kChannelWiseWidths[first.channelWise][type], firstBlocks);
+  }
   return list;
 }
 
-// Returns the table's entries for a pair, which say where its constants lie. There is one for each
-// number of channels that the tiles of the second command can have: 8, 16, 24 and so on. Each entry
-// also says how many channels the tiles of the first command can have.
+// Returns the table's entries for a pair, which say where its constants lie. The first one is
+// for 1 to 8 channels in the tiles of the second command, the next one for 9 to 16, and so on. Each
+// entry also says how many channels the tiles of the first command can have.
 std::vector<Entry> FindPlacesOfPair(const FusedPair& pair) {
   constexpr uint32_t kMaxChannels = 1024;  // of each command
   std::vector<Entry> entries;
-  // Constants take places for whole blocks of 16 channels, so the search counts in blocks.
+  // There is an entry for each 8 channels of the second command. But constants take places for
+  // whole blocks of 16 channels, so FindPlaces and ListConstants get numbers of blocks.
   uint32_t maxFirstBlocks = kMaxChannels / 16;
   for (uint32_t secondChannels = 8; secondChannels <= kMaxChannels; secondChannels += 8) {
     const uint32_t secondBlocks = (secondChannels + 15) / 16;  // rounded up
@@ -279,8 +292,8 @@ std::vector<Entry> FindPlacesOfPair(const FusedPair& pair) {
   return entries;
 }
 
-// Writes the part of the table for two fused commands: first the entries of all pairs for 8
-// channels of the second command, then those for 16 channels, and so on.
+// Writes the part of the table for two fused commands: first the entries of all pairs for 1
+// to 8 channels of the second command, then those for 9 to 16 channels, and so on.
 void WritePairs() {
   std::vector<std::vector<Entry>> entriesOfPairs;
   for (const FusedPair& pair : ListPairs()) entriesOfPairs.push_back(FindPlacesOfPair(pair));
@@ -290,25 +303,22 @@ void WritePairs() {
   }
 }
 
-// A single command whose constants have the same type. `type` is the index of this type in
-// kConvolutionWidths.
+// A command that isn't fused with another one. All of its constants have the type `type`.
 struct SingleCommand {
   Layers layers;
-  uint32_t type;
+  Type type;
 };
 
-// Returns all kinds of single commands: each combination of layers that have constants, and of
-// types of these constants. The table that this program writes has its entries in the same order.
+// Returns all kinds of single commands: one for each combination of layers with constants that a
+// command can have, and for each type of these constants. The table that this program writes has
+// its entries in the same order.
 std::vector<SingleCommand> ListSingleCommands() {
   std::vector<SingleCommand> commands;
   for (const bool hasConvolution : {false, true}) {
-    // Class 0 means that there is no channel-wise layer.
-    for (uint32_t channelWiseClass = 0; channelWiseClass < kChannelWiseClasses;
-         ++channelWiseClass) {
+    for (const ChannelWise channelWise : kChannelWiseLayers) {
       for (const bool hasPRelu : {false, true}) {
-        for (uint32_t type = 0; type < kTypes; ++type) {
-          commands.push_back(
-              {.layers = {hasConvolution, channelWiseClass, hasPRelu}, .type = type});
+        for (const Type type : kTypes) {
+          commands.push_back({.layers = {hasConvolution, channelWise, hasPRelu}, .type = type});
         }
       }
     }
@@ -316,28 +326,40 @@ std::vector<SingleCommand> ListSingleCommands() {
   return commands;
 }
 
+// The constants of a layer in a single command, and the two pointers that the command has to them.
+struct LayerConstants {
+  Pointer firstPointer, secondPointer;
+  Widths widths;  // how many places they take for 16 channels
+};
+
+// Returns the constants of each layer that has some.
+std::vector<LayerConstants> GetConstantsOfLayers(const SingleCommand& command) {
+  const auto& [layers, type] = command;
+  std::vector<LayerConstants> constants;
+  if (layers.hasConvolution) {
+    constants.push_back({kFirstConvolution, kSecondConvolution, kConvolutionWidths[type]});
+  }
+  if (layers.hasPRelu) constants.push_back({kFirstPRelu, kSecondPRelu, kPReluWidths[type]});
+  if (layers.channelWise != kNoChannelWise) {
+    constants.push_back(
+        {kFirstChannelWise, kSecondChannelWise, kChannelWiseWidths[layers.channelWise][type]});
+  }
+  return constants;
+}
+
 // Returns the constants of a single command, for which places must be found. Its tiles have
-// `blocks` blocks of 16 channels. If there are several tiles along the channels, the list has the
-// constants of each layer twice, since the buffer then holds those of two tiles at a time.
+// `blocks` blocks of 16 channels.
 std::vector<Constants> ListConstants(const SingleCommand& command, uint32_t blocks,
                                      bool isSingleTile) {
-  const auto& [layers, type] = command;
-  std::vector<Constants> list;
-  // Adds the constants of a layer. `widths` says how many places they take for each block: 4 for a
-  // 16-bit convolution, for example. The constants of another tile have a pointer of their own.
-  const auto add = [&](Pointer pointer, Pointer pointerOfOtherTile, const Widths& widths) {
-    list.push_back({.pointer = pointer, .widths = widths, .blocks = blocks});
-    if (isSingleTile) return;
-    list.push_back({.pointer = pointerOfOtherTile, .widths = widths, .blocks = blocks});
-  };
-
-  // For a single tile, the search only sets the second pointers. WriteSingleCommands then copies
-  // them to the first ones. Keep the order of the list: it decides which of many solutions the
+  // Keep the order of this list. There can be many solutions, and the order decides which one the
   // search finds first.
-  if (layers.hasConvolution) add(kSecondConvolution, kFirstConvolution, kConvolutionWidths[type]);
-  if (layers.hasPRelu) add(kSecondPRelu, kFirstPRelu, kPReluWidths[type]);
-  if (layers.HasChannelWise()) {
-    add(kSecondChannelWise, kFirstChannelWise, GetChannelWiseWidths(layers, type));
+  std::vector<Constants> list;
+  for (const auto& [firstPointer, secondPointer, widths] : GetConstantsOfLayers(command)) {
+    list.push_back({.pointer = secondPointer, .widths = widths, .blocks = blocks});
+    // If there are several tiles along the channels, the buffer holds the constants of two tiles at
+    // a time. The second pointer is for one of them, and the first pointer for the other one.
+    if (isSingleTile) continue;
+    list.push_back({.pointer = firstPointer, .widths = widths, .blocks = blocks});
   }
   return list;
 }
@@ -359,7 +381,7 @@ void WriteSingleCommands(bool isSingleTile, uint32_t maxBlocks) {
 int main() {
   WritePairs();
   // The part of the table for single commands: first those with several tiles along the channels,
-  // which can have up to 512 channels, then those with one tile.
+  // each of up to 512 channels, then those with one tile.
   WriteSingleCommands(/*isSingleTile=*/false, /*maxBlocks=*/512 / 16);
   WriteSingleCommands(/*isSingleTile=*/true, /*maxBlocks=*/kPointers);
 }

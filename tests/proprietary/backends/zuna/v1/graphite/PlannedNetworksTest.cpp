@@ -18,10 +18,10 @@ struct RandomAgent : AgentV1 {
       : AgentV1(surroundings), random(randomNumbers) {}
 
   void Run() override {
-    const uint32_t count = nodes.nodes.size();
+    const uint32_t count = nodeGraph.nodes.size();
     for (int i = 0; i < 20; ++i) {
       const uint32_t first = random() % count, last = first + random() % 6;
-      auto node = nodes.MakeSuperNode(nodes.nodes[first].dominator, first, last);
+      auto node = nodeGraph.MakeSuperNode(nodeGraph.nodes[first].dominator, first, last);
       if (!node) continue;
       graphite::Grid tileCounts;
       for (uint32_t& tiles : tileCounts) tiles = random() % 2 ? 1 : 2 + random() % 3;
