@@ -51,8 +51,8 @@ EXPORTED void AHardwareBuffer_describe(const AHardwareBuffer* buffer, AHardwareB
   *desc = buffer->desc;
 }
 
-// Makes the buffer's memory available to the CPU, until it is unlocked. Refuses to lock a buffer
-// twice: a phone may refuse that, too, or mix up what both users write.
+// Makes the buffer's memory available to the CPU, until it is unlocked. Refuses a buffer that is
+// locked already: a phone may refuse that, too, or mix up what both users write.
 EXPORTED int AHardwareBuffer_lock(AHardwareBuffer* buffer, uint64_t, int32_t, const void*,
                                   void** address) {
   if (buffer->isLocked.exchange(true)) return -EBUSY;

@@ -55,7 +55,7 @@ std::optional<Type> GetType(ArmnnDataType type) {
 }
 
 // Translates the caller's description of a tensor for the kernels. Returns std::nullopt if they
-// have no such tensors.
+// don't support its type or shape.
 std::optional<Tensor> ToTensor(const ArmnnTensorInfo& info) {
   const std::optional<Type> type = GetType(info.dataType);
   if (!type || info.rank > info.kMaxRank) return std::nullopt;
@@ -65,8 +65,8 @@ std::optional<Tensor> ToTensor(const ArmnnTensorInfo& info) {
     tensor.shape.Append(static_cast<int32_t>(info.dims[i]));
   }
 
-  // A tensor can have a scale for each index of dimension 0, as a filter has for its output
-  // channels. Otherwise, one scale holds for all elements.
+  // A filter or a bias can have a scale for each output channel. Then `scaleDimension` is 0,
+  // whichever dimension has these channels. Otherwise, one scale holds for all elements.
   const bool hasScalePerChannel = info.scaleDimension == 0;
   if (hasScalePerChannel) {
     tensor.scales = {info.scales, static_cast<size_t>(info.scaleCount)};
@@ -81,8 +81,8 @@ std::optional<Tensor> ToTensor(const ArmnnTensorInfo& info) {
 struct Request {
   static constexpr uint64_t kNoId = ~uint64_t{0};  // the id of tensors that the caller doesn't know
 
-  // Returns a constant with one element, which can be used as an operand. The kernels take some
-  // parameters as operands, while the caller gives them as numbers.
+  // Returns a constant with one floating-point number, which can be used as an operand. The kernels
+  // take some parameters as operands, while the caller gives them as numbers.
   ArmnnOperand AddNumber(float value, ArmnnDataType type = ArmnnDataType::kFloat32) {
     Number& number = *numbers.emplace_back(std::make_shared<Number>());
     number.value = value;
@@ -113,9 +113,9 @@ struct Request {
 }  // namespace
 
 struct ArmnnNetwork {
-  // Add an operation, an input or an output. Return false if the kernels have no such tensors, or
-  // if the ids of inputs or outputs don't count up from 0. Whether the kernels can compute the
-  // operation isn't checked here, but by armnn_load_network.
+  // Add an operation, an input or an output. Return false if the kernels don't support the type or
+  // shape of a tensor, or if `id` isn't the number of inputs or outputs that were added before.
+  // Whether the kernels can compute the operation is only checked by armnn_load_network.
   bool Add(const Request& request);
   bool AddInput(const ArmnnTensorInfo& info, uint32_t id);
   bool AddOutput(const ArmnnTensorInfo& info, uint32_t id);
@@ -126,10 +126,10 @@ struct ArmnnNetwork {
   bool Run();
 
   // Returns the index of a tensor in the graph, where it is added if it is new. Returns
-  // std::nullopt if the kernels have no such tensors.
+  // std::nullopt if the kernels don't support its type or shape.
   std::optional<size_t> FindOrAddTensor(const ArmnnTensorInfo& info);
   // Appends the operands' indexes in the graph to `indexes`, or Graph::kAbsent for an operand that
-  // is nullptr. Returns false if the kernels have no tensor like one of the operands.
+  // is nullptr. Returns false if the kernels don't support an operand's type or shape.
   bool FindOrAddTensors(const std::vector<ArmnnOperand>& operands, std::vector<size_t>& indexes);
   // Copies `count` elements to memory that lives as long as the recording, and returns the copy.
   template <class T>
@@ -189,8 +189,8 @@ bool ArmnnNetwork::FindOrAddTensors(const std::vector<ArmnnOperand>& operands,
   return true;
 }
 
-// Adds an operation as a node of the graph, with its operands. Returns false if the kernels have no
-// tensor like one of these.
+// Adds an operation as a node of the graph, with its operands. Returns false if the kernels don't
+// support an operand's type or shape.
 bool ArmnnNetwork::Add(const Request& request) {
   Graph::Node node{{request.op, request.attributes}, /*inputs=*/{}, /*outputs=*/{}};
   if (!FindOrAddTensors(request.inputs, node.inputs)) return false;
@@ -239,8 +239,9 @@ bool ArmnnNetwork::SetPort(const std::vector<size_t>& ports, uint32_t id,
   return true;
 }
 
-// Runs the network at once, unless the command-list library is loaded and records. In that case
-// gives it the recording: the network runs when the caller replays it.
+// Runs the network at once, unless the command-list library is loaded and is recording. In that
+// case, only passes the network to that library, which runs it when the caller replays what was
+// recorded.
 bool ArmnnNetwork::Run() {
   // The command-list library has one of these names. RTLD_NOLOAD finds it only if the process has
   // loaded it already.
@@ -295,7 +296,7 @@ kernels::Size SizeOf(uint32_t width, uint32_t height) {
 }
 
 // Returns the attributes of a convolution or a pool. `Params` is the type of the caller's
-// parameters, which has only the fields that the operation needs.
+// parameters. Not every type has a dilation, groups or a window.
 template <class Params>
 Attributes ReadWindow(const Params& params) {
   Attributes attributes;
@@ -398,18 +399,27 @@ Request ReadInstanceNorm(ArmnnOperand in, ArmnnOperand out, const ArmnnInstanceN
   return request;
 }
 
-// Returns an LSTM with its inputs in the order that the kernel expects: the input itself, the first
-// 17 of `extras`, both states, both clips, and the rest of `extras`.
-Request ReadLstm(ArmnnOperand in, ArmnnOperand state, ArmnnOperand cell, ArmnnOperand outputs,
-                 uint32_t count, const ArmnnOperand* extras, const ArmnnLstmParams& params) {
-  constexpr uint32_t kExtrasBeforeStates = 17;
-  Request request{Op::kLstm, {in}, GetPointers(outputs, count)};
+// Returns an LSTM with its inputs in the order that the kernel expects. `weights` has the layer's
+// weights and biases, some of which can be nullptr.
+Request ReadLstm(ArmnnOperand in, ArmnnOperand outputState, ArmnnOperand cellState,
+                 ArmnnOperand outputs, uint32_t outputCount, const ArmnnOperand* weights,
+                 const ArmnnLstmParams& params) {
+  Request request{Op::kLstm, {in}, GetPointers(outputs, outputCount)};
   request.attributes.activation = static_cast<int32_t>(params.activation);
+
+  // The last weights are for layer normalisation: one tensor for each of the four gates. The kernel
+  // expects them at the end, behind the states and the clips.
+  constexpr uint32_t kGates = 4;
+  const ArmnnOperand* weightsEnd = weights + kArmnnLstmExtras;
+  const ArmnnOperand* normWeights = weightsEnd - kGates;
+
   auto& inputs = request.inputs;
-  inputs.insert(inputs.end(), extras, extras + kExtrasBeforeStates);
-  inputs.insert(inputs.end(), {state, cell, request.AddNumber(params.cellClip),
-                               request.AddNumber(params.projectionClip)});
-  inputs.insert(inputs.end(), extras + kExtrasBeforeStates, extras + kArmnnLstmExtras);
+  inputs.insert(inputs.end(), weights, normWeights);
+  inputs.push_back(outputState);
+  inputs.push_back(cellState);
+  inputs.push_back(request.AddNumber(params.cellClip));
+  inputs.push_back(request.AddNumber(params.projectionClip));
+  inputs.insert(inputs.end(), normWeights, weightsEnd);
   return request;
 }
 
@@ -433,7 +443,7 @@ uint32_t Guard(F&& body) {
 
 // FAMILY(name, (parameters), request) defines both entry points for a kind of operation,
 // armnn_verify_<name> and armnn_add_<name>. `request` is an expression that makes a Request of the
-// parameters. The other macros are for kinds of operations with similar parameters.
+// parameters. The macros below it are for kinds of operations with similar parameters.
 #define UNWRAP(...) __VA_ARGS__
 #define FAMILY(name, parameters, ...)                                   \
   uint32_t armnn_verify_##name parameters {                             \
@@ -520,9 +530,9 @@ FAMILY(split, (ArmnnOperand in, ArmnnOperand outputs, uint32_t count, const uint
            Op::kSplit, {in}, GetPointers(outputs, count), {.axis = static_cast<int32_t>(*axis)}})
 ONE_INPUT(instance_norm, ArmnnInstanceNormParams, ReadInstanceNorm(in, out, *params))
 FAMILY(lstm,
-       (ArmnnOperand in, ArmnnOperand state, ArmnnOperand cell, ArmnnOperand outputs,
-        uint32_t count, const ArmnnOperand* extras, const ArmnnLstmParams* params),
-       ReadLstm(in, state, cell, outputs, count, extras, *params))
+       (ArmnnOperand in, ArmnnOperand outputState, ArmnnOperand cellState, ArmnnOperand outputs,
+        uint32_t outputCount, const ArmnnOperand* weights, const ArmnnLstmParams* params),
+       ReadLstm(in, outputState, cellState, outputs, outputCount, weights, *params))
 FAMILY(qlstm,
        (ArmnnOperand in, ArmnnOperand firstState, ArmnnOperand secondState, ArmnnOperand outputs,
         uint32_t count, const ArmnnOperand* extras),

@@ -11,8 +11,8 @@
 
 namespace quiren::host::edma {
 
-// The kinds of descriptors of EDMA 3.0. A descriptor tells the copy engine to copy or convert some
-// bytes. The lowest byte of its first word is a Code.
+// The kinds of descriptors of EDMA 3.0. Most descriptors tell the copy engine to copy or convert
+// some bytes. The lowest byte of a descriptor's first word is a Code.
 enum class Code : uint8_t {
   kBasic = 0xA0,
   kThreeToFourBytes = 0xA1,
@@ -40,8 +40,8 @@ inline void CheckPlanes(const Walk& singles, const Walk& pairs) {
   }
 }
 
-// Returns a walk through memory that reads each row of `pairs` twice, because two rows of pixels
-// share it.
+// Returns a walk through memory that reads each row of the plane `pairs` twice, because two rows of
+// pixels share it.
 inline Walk RepeatRows(const Walk& pairs) {
   return {pairs.address, pairs.x, 2, pairs.y, 0, pairs.rowDistance};
 }

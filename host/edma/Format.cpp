@@ -1,6 +1,8 @@
 #include "host/edma/Format.h"
 
+#include <array>
 #include <cstring>
+#include <tuple>
 
 #include "qir/Float16.h"
 
@@ -66,84 +68,81 @@ void Join(Sources from, Destinations to, size_t units) {
   }
 }
 
-// A camera's sensor has rows of samples with `kBits` bits, 10 or 12. They are converted in units of
-// one or two squares, each of which has 2 x 2 samples.
+// A camera's sensor has samples of `kBits` bits, 10 or 12. In each row, as few of them are packed
+// or unpacked at a time as fill whole bytes: 4 samples of 10 bits fill 5 bytes, and 2 samples of 12
+// bits fill 3 bytes.
+template <size_t kBits>
+using Samples = std::array<uint16_t, kBits == 10 ? 4 : 2>;
+template <size_t kBits>
+constexpr size_t kPackedBytes = std::tuple_size_v<Samples<kBits>> * kBits / 8;
 
-// The number of squares in a unit: as few as fill whole bytes of both rows when they are packed.
+// Writes samples side by side with `kBits` bits each. The first one has the lowest bits.
 template <size_t kBits>
-constexpr size_t kSquares = kBits == 10 ? 2 : 1;
-// The number of bytes that a unit takes in each of its two rows when it is packed.
-template <size_t kBits>
-constexpr size_t kPackedBytes = 2 * kSquares<kBits> * kBits / 8;
-
-// The unpacked samples of a unit: [square][row][column].
-template <size_t kBits>
-using Squares = uint16_t[kSquares<kBits>][2][2];
-
-// Returns the samples that a unit has in one of its two rows, side by side with `kBits` bits each.
-// The first sample has the lowest bits.
-template <size_t kBits>
-uint64_t PackRow(const Squares<kBits>& squares, size_t row) {
+void PackSamples(const Samples<kBits>& samples, uint8_t* to) {
   constexpr uint64_t kSampleMask = (1u << kBits) - 1;
   uint64_t packed = 0;
-  for (size_t i = 0; i < 2 * kSquares<kBits>; ++i) {
-    const size_t square = i / 2, column = i % 2;
-    const uint64_t sample = squares[square][row][column] & kSampleMask;
-    packed |= sample << (i * kBits);
+  for (size_t i = 0; i < samples.size(); ++i) {
+    packed |= (samples[i] & kSampleMask) << (i * kBits);
   }
-  return packed;
+  std::memcpy(to, &packed, kPackedBytes<kBits>);
 }
 
-// Does the opposite of PackRow: sets the samples that a unit has in one of its two rows.
+// Returns samples that PackSamples has written.
 template <size_t kBits>
-void UnpackRow(uint64_t packed, Squares<kBits>& squares, size_t row) {
+Samples<kBits> UnpackSamples(const uint8_t* from) {
   constexpr uint64_t kSampleMask = (1u << kBits) - 1;
-  for (size_t i = 0; i < 2 * kSquares<kBits>; ++i) {
-    const size_t square = i / 2, column = i % 2;
-    squares[square][row][column] = (packed >> (i * kBits)) & kSampleMask;
-  }
+  uint64_t packed = 0;  // is read byte by byte, which is faster than memcpy here
+  for (size_t i = 0; i < kPackedBytes<kBits>; ++i) packed |= uint64_t{from[i]} << (8 * i);
+
+  Samples<kBits> samples;
+  for (size_t i = 0; i < samples.size(); ++i) samples[i] = (packed >> (i * kBits)) & kSampleMask;
+  return samples;
 }
 
-// Packs the 16-bit samples of a camera's sensor to `kBits` bits each, and separates even and odd
-// rows. The source has them in squares of 2 x 2 samples:
+// Packs the samples of a camera's sensor from 16 to `kBits` bits each, and separates even and odd
+// rows. The source has the samples in squares of 2 x 2:
 //   from[0]  even0 even1 odd0 odd1, even2 even3 odd2 odd3, ...
 //   to[0]    even0 even1 even2 even3 ...
 //   to[1]    odd0 odd1 odd2 odd3 ...
 template <size_t kBits>
 void SplitAndPack(Sources from, Destinations to, size_t units) {
-  // A unit is as few squares as fill whole bytes in each destination. Two squares of 10-bit samples
-  // fill 5 bytes in each, and one square of 12-bit samples fills 3 bytes.
-  constexpr size_t kRowBytes = kPackedBytes<kBits>;  // of a unit, in each destination
-  for (size_t i = 0; i < units; ++i) {
-    Squares<kBits> squares;
-    std::memcpy(squares, from[0] + i * sizeof squares, sizeof squares);
-
-    const uint64_t evenRow = PackRow<kBits>(squares, /*row=*/0);
-    const uint64_t oddRow = PackRow<kBits>(squares, /*row=*/1);
-    std::memcpy(to[0] + i * kRowBytes, &evenRow, kRowBytes);
-    std::memcpy(to[1] + i * kRowBytes, &oddRow, kRowBytes);
+  const uint8_t* source = from[0];
+  for (size_t unit = 0; unit < units; ++unit) {
+    // A unit has the next two or four samples of both rows. Packed, those of a row fill whole
+    // bytes.
+    Samples<kBits> evenRow, oddRow;
+    for (size_t i = 0; i < evenRow.size(); i += 2) {
+      uint16_t square[4];
+      std::memcpy(square, source, sizeof square);
+      source += sizeof square;
+      evenRow[i] = square[0];
+      evenRow[i + 1] = square[1];
+      oddRow[i] = square[2];
+      oddRow[i + 1] = square[3];
+    }
+    PackSamples<kBits>(evenRow, to[0] + unit * kPackedBytes<kBits>);
+    PackSamples<kBits>(oddRow, to[1] + unit * kPackedBytes<kBits>);
   }
 }
 
-// Unpacks the samples of a camera's sensor from `kBits` bits to 16 bits each, and joins even and
-// odd rows. The destination gets them in squares of 2 x 2 samples:
+// Unpacks the samples of a camera's sensor from `kBits` to 16 bits each, and joins even and odd
+// rows. The destination gets the samples in squares of 2 x 2:
 //   from[0]  even0 even1 even2 even3 ...
 //   from[1]  odd0 odd1 odd2 odd3 ...
 //   to[0]    even0 even1 odd0 odd1, even2 even3 odd2 odd3, ...
 template <size_t kBits>
 void UnpackAndJoin(Sources from, Destinations to, size_t units) {
-  // A unit is as few squares as fill whole bytes in each source. Two squares of 10-bit samples fill
-  // 5 bytes in each, and one square of 12-bit samples fills 3 bytes.
-  constexpr size_t kRowBytes = kPackedBytes<kBits>;  // of a unit, in each source
-  for (size_t i = 0; i < units; ++i) {
-    uint64_t evenRow = 0, oddRow = 0;
-    std::memcpy(&evenRow, from[0] + i * kRowBytes, kRowBytes);
-    std::memcpy(&oddRow, from[1] + i * kRowBytes, kRowBytes);
-
-    Squares<kBits> squares;
-    UnpackRow<kBits>(evenRow, squares, /*row=*/0);
-    UnpackRow<kBits>(oddRow, squares, /*row=*/1);
-    std::memcpy(to[0] + i * sizeof squares, squares, sizeof squares);
+  uint8_t* destination = to[0];
+  for (size_t unit = 0; unit < units; ++unit) {
+    // A unit has the next two or four samples of both rows. Packed, those of a row fill whole
+    // bytes.
+    const auto evenRow = UnpackSamples<kBits>(from[0] + unit * kPackedBytes<kBits>);
+    const auto oddRow = UnpackSamples<kBits>(from[1] + unit * kPackedBytes<kBits>);
+    for (size_t i = 0; i < evenRow.size(); i += 2) {
+      const uint16_t square[] = {evenRow[i], evenRow[i + 1], oddRow[i], oddRow[i + 1]};
+      std::memcpy(destination, square, sizeof square);
+      destination += sizeof square;
+    }
   }
 }
 

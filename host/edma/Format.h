@@ -33,7 +33,7 @@ extern const Format kThreeToFourBytes, kFourToThreeBytes;
 // has a single byte for each pixel. The second plane has a pair of bytes for each square of 2 x 2
 // pixels.
 //   kPairsAndSinglesToFour  makes each pixel of its single byte, the pair of its square, and a 0;
-//                           its first source is the second plane, with the pairs
+//                           its first source is the second plane, with each row given twice
 //   kFirstOfFour            makes the first plane, of the first byte of each pixel
 //   kMiddleOfFour           makes the second plane, of the second and third byte of every second
 //                           pixel in a row; the caller gives it only every second row

@@ -9,12 +9,12 @@
 namespace quiren::host::edma {
 namespace {
 
-// Bytes with gaps between them are first collected in a buffer, up to this number of units at a
-// time.
+// Bytes that aren't copied or converted directly go through a buffer. It has room for this number
+// of units of any size.
 constexpr size_t kBufferedUnits = 512;
 constexpr size_t kBufferSize = kBufferedUnits * kLargestUnit;
 // Bytes that follow one another without a gap are a long run if there are at least this many. Long
-// runs can be read and written where they lie, without a buffer.
+// runs are normally read or written where they lie, without a buffer.
 constexpr size_t kMinBytesInPlace = 1024;
 
 struct alignas(4) Buffer {
@@ -26,28 +26,40 @@ bool Overlap(std::span<const uint8_t> a, std::span<const uint8_t> b) {
   return isBefore(a.data(), b.data() + b.size()) && isBefore(b.data(), a.data() + a.size());
 }
 
-// Copies all bytes of `from` to `to`. Both can have gaps between their rows. `overlap` tells
-// whether their memory overlaps.
-void Copy(Stream& from, Stream& to, bool overlap) {
+// Copies `from` to `to`, whose memory overlaps, in pieces of up to 8 KB. Each piece goes through a
+// buffer, since memcpy can't copy between overlapping memory. This doesn't protect later pieces: if
+// writing a piece overwrites bytes of `from` that are still to be read, the new bytes are copied.
+void CopyOverlapping(Stream& from, Stream& to) {
+  Buffer buffer;
+  for (uint64_t bytesLeft = to.GetSize(); bytesLeft > 0;) {
+    const size_t size = std::min<uint64_t>(bytesLeft, kBufferSize);
+    from.Read(buffer.bytes, size);
+    to.Write(buffer.bytes, size);
+    bytesLeft -= size;
+  }
+}
+
+// Copies all bytes of `from` to `to`. Both can have gaps between their rows.
+void Copy(Stream& from, Stream& to) {
+  if (Overlap(from.GetMemory(), to.GetMemory())) return CopyOverlapping(from, to);
+
   Buffer buffer;
   uint64_t bytesLeft = to.GetSize();
   while (bytesLeft > 0) {
-    // On each side, count the bytes up to the next gap. If they are many, or all that is left, they
-    // need no buffer. Overlapping memory always needs it, since memcpy can't copy that directly.
+    // On each side, count the bytes up to the next gap. Many bytes, or all that are left, are
+    // copied at once, without the buffer.
     const uint64_t sourceRun = std::min<uint64_t>(bytesLeft, from.CountContiguousBytes());
     const uint64_t destinationRun = std::min<uint64_t>(bytesLeft, to.CountContiguousBytes());
-    const auto canCopyDirectly = [&](uint64_t run) {
-      return !overlap && (run >= kMinBytesInPlace || run == bytesLeft);
-    };
+    const auto isLong = [&](uint64_t run) { return run >= kMinBytesInPlace || run == bytesLeft; };
 
     size_t size;
-    if (canCopyDirectly(sourceRun)) {
-      // The source has no gap here: write the destination straight from its memory.
+    if (isLong(sourceRun)) {
+      // Write the destination straight from the source's memory.
       size = sourceRun;
       to.Write(from.GetPosition(), size);
       from.Skip(size);
-    } else if (canCopyDirectly(destinationRun)) {
-      // The destination has no gap here: read the source straight into its memory.
+    } else if (isLong(destinationRun)) {
+      // Read the source straight into the destination's memory.
       size = destinationRun;
       from.Read(to.GetPosition(), size);
       to.Skip(size);
@@ -107,7 +119,7 @@ struct UnitStream {
 };
 
 // Returns how many units to convert next: a long run of them if no side needs its buffer for that,
-// and otherwise as many as fit into the buffers.
+// and otherwise at most kBufferedUnits.
 size_t ChooseUnitCount(std::span<const UnitStream> sources,
                        std::span<const UnitStream> destinations, uint64_t unitsLeft) {
   uint64_t inPlace = unitsLeft;
@@ -120,49 +132,7 @@ size_t ChooseUnitCount(std::span<const UnitStream> sources,
   return isLongRun ? inPlace : std::min<uint64_t>(unitsLeft, kBufferedUnits);
 }
 
-// Converts all bytes of one or two sources, and writes the results to one or two destinations.
-// Bytes are converted in units: for example, a unit of 2 bytes in half precision becomes a float.
-void Convert(const Format& format, std::span<UnitStream> sources,
-             std::span<UnitStream> destinations) {
-  uint64_t unitsLeft = destinations[0].CountUnits();
-  while (unitsLeft > 0) {
-    // Take a long run of units that needs no buffers, or else as many units as fit into the
-    // buffers.
-    const size_t count = ChooseUnitCount(sources, destinations, unitsLeft);
-
-    const uint8_t* from[2] = {};
-    for (size_t i = 0; i < sources.size(); ++i) from[i] = sources[i].Read(count);
-    uint8_t* to[2] = {};
-    for (size_t i = 0; i < destinations.size(); ++i) to[i] = destinations[i].StartWriting(count);
-    format.convert(from, to, count);
-
-    // Results that were written to a buffer are now copied to their place.
-    for (UnitStream& destination : destinations) destination.FinishWriting(count);
-    unitsLeft -= count;
-  }
-}
-
-// Refuses sources and destinations that don't all have the same number of units.
-void CheckUnitCounts(std::span<const UnitStream> sources,
-                     std::span<const UnitStream> destinations) {
-  const UnitStream &source = sources[0], &destination = destinations[0];
-  const uint64_t units = destination.CountUnits();
-  bool haveSameCount = true;
-  for (const auto& streams : {sources, destinations}) {
-    for (const UnitStream& checked : streams) {
-      haveSameCount &= checked.stream.GetSize() == units * checked.unitSize;
-    }
-  }
-  if (haveSameCount) return;
-
-  // For example, 4 bytes in half precision make two floats, which don't fill 12 bytes. The text is
-  // then "4 bytes, 2 of which make 4, don't fill 12". It only describes the first source and
-  // destination, even if the second ones are wrong.
-  Refuse(fmt::format("{} bytes, {} of which make {}, don't fill {}", source.stream.GetSize(),
-                     source.unitSize, destination.unitSize, destination.stream.GetSize()));
-}
-
-// Returns whether the memory of any source overlaps that of any destination.
+// Returns whether the memory of any source, gaps included, overlaps that of any destination.
 bool Overlap(std::span<const UnitStream> sources, std::span<const UnitStream> destinations) {
   for (const UnitStream& source : sources) {
     for (const UnitStream& destination : destinations) {
@@ -171,6 +141,64 @@ bool Overlap(std::span<const UnitStream> sources, std::span<const UnitStream> de
   }
   return false;
 }
+
+// Converts the next `count` units of the sources, and writes the results to the destinations. There
+// are one or two of each. Read and StartWriting return where the units lie in memory, or a buffer
+// if they can't be converted in place.
+void ConvertUnits(const Format& format, std::span<UnitStream> sources,
+                  std::span<UnitStream> destinations, size_t count) {
+  const uint8_t* from[2] = {};
+  for (size_t i = 0; i < sources.size(); ++i) from[i] = sources[i].Read(count);
+  uint8_t* to[2] = {};
+  for (size_t i = 0; i < destinations.size(); ++i) to[i] = destinations[i].StartWriting(count);
+
+  format.convert(from, to, count);
+  for (UnitStream& destination : destinations) destination.FinishWriting(count);
+}
+
+// Converts all bytes of the sources, and writes the results to the destinations. Bytes are
+// converted in units: for example, a unit of 2 bytes in half precision becomes a float.
+void Convert(const Format& format, std::span<UnitStream> sources,
+             std::span<UnitStream> destinations) {
+  // Units are converted where they lie in memory if possible. But if a destination overlaps a
+  // source, that could overwrite a unit before it is read, so they all go through buffers. This
+  // only protects the units in the buffers: later ones may still be overwritten.
+  const bool allowsInPlace = !Overlap(sources, destinations);
+  for (UnitStream& source : sources) source.allowsInPlace = allowsInPlace;
+  for (UnitStream& destination : destinations) destination.allowsInPlace = allowsInPlace;
+
+  uint64_t unitsLeft = destinations[0].CountUnits();
+  while (unitsLeft > 0) {
+    const size_t count = ChooseUnitCount(sources, destinations, unitsLeft);
+    ConvertUnits(format, sources, destinations, count);
+    unitsLeft -= count;
+  }
+}
+
+// Returns whether all sources and destinations consist of the same number of whole units.
+bool HaveSameUnitCount(std::span<const UnitStream> sources,
+                       std::span<const UnitStream> destinations) {
+  const uint64_t units = destinations[0].CountUnits();
+  const auto hasUnits = [&](const UnitStream& checked) {
+    return checked.stream.GetSize() == units * checked.unitSize;
+  };
+  return std::ranges::all_of(sources, hasUnits) && std::ranges::all_of(destinations, hasUnits);
+}
+
+// Refuses sources whose converted bytes don't exactly fill the destinations.
+void CheckSizes(std::span<const UnitStream> sources, std::span<const UnitStream> destinations) {
+  if (HaveSameUnitCount(sources, destinations)) return;
+
+  // For example, 10 bytes in half precision don't fill 32 bytes of floats: "10 bytes, 2 of which
+  // make 4, don't fill 32". The text is only about the first source and the first destination.
+  const UnitStream &source = sources[0], &destination = destinations[0];
+  Refuse(fmt::format("{} bytes, {} of which make {}, don't fill {}", source.stream.GetSize(),
+                     source.unitSize, destination.unitSize, destination.stream.GetSize()));
+}
+
+// Returns how many sources or destinations a format has. The second size of a unit is 0 if there is
+// only one of them.
+size_t CountStreams(const uint8_t (&unitSizes)[2]) { return unitSizes[1] > 0 ? 2 : 1; }
 
 }  // namespace
 
@@ -185,19 +213,14 @@ Stream Mover::OpenDestination(const Walk& walk) {
   return stream;
 }
 
-// Converts the bytes of one or two sources, and writes them to one or two destinations. The walks
-// tell where these lie in memory.
+// Copies or converts the bytes of one or two sources to one or two destinations. The walks tell
+// where the bytes lie in memory, and `format` tells how to convert them.
 void Mover::Move(const Format& format, const Walk (&sourceWalks)[2],
                  const Walk (&destinationWalks)[2]) {
-  // format.from and format.to have the size of a unit, the smallest number of bytes that can be
-  // converted, for each source and destination. The second size is 0 if there is only one of them.
-  const size_t sourceCount = format.from[1] > 0 ? 2 : 1;
-  const size_t destinationCount = format.to[1] > 0 ? 2 : 1;
-
   // Open a stream for each source and destination, which reads or writes its bytes in order.
   UnitStream sourceStreams[2], destinationStreams[2];
-  const std::span sources(sourceStreams, sourceCount);
-  const std::span destinations(destinationStreams, destinationCount);
+  const std::span sources(sourceStreams, CountStreams(format.from));
+  const std::span destinations(destinationStreams, CountStreams(format.to));
   for (size_t i = 0; i < sources.size(); ++i) {
     sources[i].stream = Open(sourceWalks[i]);
     sources[i].unitSize = format.from[i];
@@ -206,18 +229,13 @@ void Mover::Move(const Format& format, const Walk (&sourceWalks)[2],
     destinations[i].stream = OpenDestination(destinationWalks[i]);
     destinations[i].unitSize = format.to[i];
   }
-  CheckUnitCounts(sources, destinations);
+  CheckSizes(sources, destinations);
 
-  const bool overlap = Overlap(sources, destinations);
-  if (!format.convert) {  // the bytes are only copied
-    Copy(sources[0].stream, destinations[0].stream, overlap);
-    return;
+  if (format.convert) {
+    Convert(format, sources, destinations);
+  } else {
+    Copy(sources[0].stream, destinations[0].stream);
   }
-  // Where memory overlaps, the conversion goes through buffers.
-  for (const auto& streams : {sources, destinations}) {
-    for (UnitStream& stream : streams) stream.allowsInPlace = !overlap;
-  }
-  Convert(format, sources, destinations);
 }
 
 void Mover::Fill(uint32_t pattern, const Walk& walk) {

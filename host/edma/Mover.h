@@ -9,12 +9,13 @@
 namespace quiren::host::edma {
 
 // Copies and converts bytes for the descriptors of one job. Sources and destinations lie in the
-// memory that all accelerators share, or in a small memory of the copy engine. There, a descriptor
-// can leave something for the next one.
+// chip's memory, or in a small memory of the copy engine. There, a descriptor can leave something
+// for the next one.
 //
-// Refuses a walk that leaves its memory, and a source that doesn't fill its destination exactly.
-// Also refuses to write more than 4 GB for a job, which is as much as there are addresses.
-// Otherwise a damaged command could keep the simulator busy almost without end.
+// Refuses a source or destination that reaches beyond its memory, and a source that doesn't fill
+// its destination exactly. Also refuses to write more than 4 GB for a job, which is as much as
+// there are addresses. Otherwise a damaged command could keep the simulator busy almost without
+// end.
 class Mover {
  public:
   explicit Mover(const soc::Memory& memory) : memory_(memory), ownMemory_(kOwnMemory) {}

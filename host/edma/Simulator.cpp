@@ -15,8 +15,8 @@ constexpr char kName[] = "edma";
 constexpr uint32_t kMarkOfVersion2 = 0x10000042;
 constexpr size_t kMarkOffset = 64;
 
-// Executes the descriptors of one sub-command. Each makes the copy engine copy or convert some
-// bytes.
+// Executes the descriptors of one sub-command. Most of them make the copy engine copy or convert
+// some bytes.
 class DescriptorJob : public soc::Job {
  public:
   DescriptorJob(const soc::SubCommand& subCommand, uint32_t count)
@@ -70,8 +70,9 @@ class DescriptorJob : public soc::Job {
     std::memcpy(to, &code_[offset_], size);
   }
 
-  // Waits for a signal of one hardware semaphore, and sends a signal to another one, if the
-  // descriptor names them. Returns false if the first signal wasn't sent yet.
+  // Takes a signal from the hardware semaphore that the descriptor waits for, and then sends one to
+  // the semaphore that it wakes. The descriptor can lack either. Returns false, and sends nothing,
+  // if the signal to take hasn't been sent yet.
   bool HandleSemaphores(const Words& words) {
     constexpr uint32_t kIsUsed = 0x10000, kNumber = 31;  // bits of the two words
     const uint32_t wakes = words[4], waits = words[5];

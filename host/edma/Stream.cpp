@@ -39,8 +39,8 @@ void CopyRows(uint8_t* to, ptrdiff_t toDistance, const uint8_t* from, ptrdiff_t 
 void Refuse(const std::string& reason) { throw std::runtime_error(reason); }
 
 // Prepares to go through the bytes of `walk`: planes of rows of bytes, with any distance between
-// them. They lie in `ownMemory`, the copy engine's own, or in `memory`, which all accelerators
-// share. If some of them don't, the walk is refused.
+// them. They must lie in `memory`, or in `ownMemory`, which only the copy engine has. If some of
+// them don't, the walk is refused.
 Stream::Stream(const Walk& walk, const soc::Memory& memory, std::span<uint8_t> ownMemory) {
   if (walk.x == 0 || walk.y == 0 || walk.z == 0) {
     Refuse(
@@ -56,7 +56,8 @@ Stream::Stream(const Walk& walk, const soc::Memory& memory, std::span<uint8_t> o
   const int64_t lowest = walk.address + below;
   const int64_t size = above - below;
 
-  // Find the lowest byte in this process. That checks the whole range, too.
+  // Find out where the lowest byte lies in this process. `start` stays nullptr if any of the `size`
+  // bytes from there on lies outside the memory.
   uint8_t* start = nullptr;
   if (walk.isInOwnMemory) {
     const int64_t end = ownMemory.size();
@@ -102,8 +103,8 @@ void Stream::Skip(size_t size) {
   if (static_cast<uint64_t>(at_[0]) == axes_[0].count) SkipRows(1);
 }
 
-// Goes over the next `size` bytes. For each piece of them, calls f(start of the piece, bytes of a
-// row, number of rows). A piece is a number of whole rows, or a part of a single row.
+// Goes over the next `size` bytes. For each piece of them, calls f(start of the piece, its bytes in
+// each row, number of rows). A piece is a number of whole rows, or a part of a single row.
 template <class F>
 void Stream::ForEachPart(size_t size, F f) {
   const size_t rowSize = axes_[0].count;

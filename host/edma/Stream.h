@@ -55,15 +55,17 @@ class Stream {
     ptrdiff_t distance = 0;
   };
 
-  // Moves the position by `rows` rows, to the start of a row.
+  // Moves the position by `rows` rows, to the start of a row. That may lead at most to the end of
+  // the plane.
   void SkipRows(size_t rows);
-  // Goes over the next `size` bytes. For each piece of them, calls f(start of the piece, bytes of a
-  // row, number of rows). A piece is a number of whole rows, or a part of a single row.
+  // Goes over the next `size` bytes. For each piece of them, calls f(start of the piece, its bytes
+  // in each row, number of rows). A piece is a number of whole rows, or a part of a single row.
   template <class F>
   void ForEachPart(size_t size, F f);
 
-  // The bytes of a row, the rows, and the planes. If there is no gap between rows, or between
-  // planes, two axes are merged, so that a walk without gaps is one long row.
+  // Normally the bytes of a row, the rows, and the planes. Rows or planes that continue the axis
+  // before them are merged with it, so that a walk without gaps is one long row. The planes can
+  // also be axes_[1], for example if each has only one row.
   Axis axes_[3];
   ptrdiff_t at_[3] = {};      // the position along each axis
   uint8_t* first_ = nullptr;  // the first byte of the walk

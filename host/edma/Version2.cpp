@@ -22,10 +22,10 @@ constexpr struct {
     {edma2::Format::kFourBytes, edma2::Format::kPlanes, &kFirstOfFour},
 };
 
-// Refuses a descriptor if a bit in its words 1 and 17 is set that belongs to no known field. Such a
-// bit could ask for something that this simulator doesn't do.
+// Refuses a descriptor if a bit in its words 1 and 17 is set that belongs to none of the four
+// fields below. Such a bit could ask for something that this simulator doesn't do.
 void CheckWords(const edma2::Descriptor& descriptor) {
-  edma2::Descriptor known;  // a copy that only has the known fields
+  edma2::Descriptor known;  // a copy that only has these fields
   for (const Field field : {DespSrcZSizeM1, DespId, DespInFormat, DespOutFormat}) {
     (void)known.Set(field, descriptor.Get(field));
   }

@@ -16,7 +16,8 @@ enum Side : uint32_t { kSource, kDestination };
 //   11, 12      the distances between planes, of source and destination
 //   13, 14, 15  the numbers of bytes in a row, of rows, and of planes: the source's in the low half
 //               of the word, the destination's in the high half
-// Those of a second source or destination (`index` is 1) are 16 words further on.
+// Those of a second source or destination (`index` is 1) are 16 words further on. `isInOwnMemory`
+// is left false.
 Walk GetWalk(const Words& words, Side side, size_t index = 0) {
   const uint32_t* firstWord = &words[7 + 16 * index];
   const auto getExtent = [&](size_t axis) { return firstWord[6 + axis] >> 16 * side & 0xFFFF; };
@@ -74,7 +75,7 @@ void ExecuteBasic(const Words& words, Mover& mover) {
     case 0:
     case 1:
     case 3:
-      break;  // the source lies in the memory that all accelerators share
+      break;  // the source lies in the chip's memory
     case 7:
       from.isInOwnMemory = true;  // an earlier descriptor has written it there
       break;
@@ -104,9 +105,8 @@ void ExecuteBasic(const Words& words, Mover& mover) {
 
 }  // namespace
 
-// EDMA, the copy engine, follows a list of descriptors, each of which says what to copy. Returns
-// the size in bytes of a descriptor of this kind, or 0 if the kind is unknown. The next descriptor
-// follows right behind it.
+// EDMA, the copy engine, executes a list of descriptors. Returns the size in bytes of a descriptor
+// of this kind, or 0 if the kind is unknown. The next descriptor follows right behind it.
 size_t GetDescriptorSize(Code code) {
   switch (code) {
     case Code::kBasic:
@@ -123,19 +123,26 @@ size_t GetDescriptorSize(Code code) {
 
 namespace {
 
-// Returns the conversion that a descriptor asks for by its `code`, the lowest byte of its first
-// word, and by the words that kConversionWords lists. Refuses the descriptor if it isn't a known
+// Returns the code of a descriptor, which is the lowest byte of its first word.
+Code GetCode(const Words& words) { return Code{static_cast<uint8_t>(words[0])}; }
+
+// Returns whether a descriptor asks for this conversion.
+bool AsksFor(const KnownConversion& conversion, const Words& words) {
+  if (GetCode(words) != conversion.code) return false;
+  for (size_t i = 0; i < std::size(kConversionWords); ++i) {
+    if (words[kConversionWords[i]] != conversion.words[i]) return false;
+  }
+  return true;
+}
+
+// Returns the conversion that a descriptor asks for. Refuses the descriptor if that isn't a known
 // one.
-const KnownConversion& FindConversion(const Words& words, Code code) {
+const KnownConversion& FindConversion(const Words& words) {
   for (const KnownConversion& conversion : kKnownConversions) {
-    bool hasSameWords = true;
-    for (size_t i = 0; i < std::size(kConversionWords); ++i) {
-      const size_t wordIndex = kConversionWords[i];
-      hasSameWords &= words[wordIndex] == conversion.words[i];
-    }
-    if (conversion.code == code && hasSameWords) return conversion;
+    if (AsksFor(conversion, words)) return conversion;
   }
 
+  // Name the code, and all other words that would tell which conversion is meant.
   std::string text;
   for (const size_t wordIndex : kConversionWords) text += fmt::format(" {:#x}", words[wordIndex]);
   Refuse(fmt::format("code {:#x} with{} is unknown", words[0] & 0xFF, text));
@@ -143,12 +150,11 @@ const KnownConversion& FindConversion(const Words& words, Code code) {
 
 }  // namespace
 
-// Executes a descriptor of EDMA 3.0, which makes the copy engine copy or convert some bytes.
-// Refuses one that asks for an unknown conversion.
+// Executes a descriptor of EDMA 3.0 that copies or converts bytes, or fills memory. Refuses one
+// that asks for an unknown conversion.
 void Execute(const Words& words, Mover& mover) {
-  const Code code{static_cast<uint8_t>(words[0])};
-  if (code == Code::kBasic) return ExecuteBasic(words, mover);
-  const KnownConversion& conversion = FindConversion(words, code);
+  if (GetCode(words) == Code::kBasic) return ExecuteBasic(words, mover);
+  const KnownConversion& conversion = FindConversion(words);
 
   // A walk tells where the bytes of a source or destination lie, and in which order to take them.
   // If the conversion has only one source or destination, `mover` ignores the second walk.
@@ -158,7 +164,7 @@ void Execute(const Words& words, Mover& mover) {
   // Some descriptors write to a small memory in the copy engine, from which a later one reads.
   destinations[0].isInOwnMemory = conversion.WritesToOwnMemory();
 
-  if (code == Code::kTwoPlanes) {
+  if (conversion.code == Code::kTwoPlanes) {
     // The sources are the two planes of an image: a pair of bytes for each square of 2 x 2 pixels,
     // and a single byte for each pixel.
     Walk &pairs = sources[0], &singles = sources[1];

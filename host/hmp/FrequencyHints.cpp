@@ -19,8 +19,8 @@ EXPORTED const char* LoadHMPConfigFileDataInternal() {
   return std::getenv("QUIREN_HOST_HMP_CONFIG");
 }
 
-// Returns a number that the compiler gets along with the configuration data. What a phone returns
-// here is unknown.
+// Returns a number that becomes the value of the compiler's option --h2o-information. The compiler
+// ignores this option. Which number a phone's own library returns is unknown.
 EXPORTED uint32_t HMPReadFileInternal() { return 0; }
 
 // The shortest execution of a network on one kind of device.
@@ -29,8 +29,8 @@ struct TimeRecord {
   double seconds;
 };
 
-// Called when a compilation is destroyed, with the times of its shortest executions. Here they only
-// go into the log.
+// If there are configuration data, this is called when a compilation is destroyed, with the times
+// of its shortest executions. Here they only go into the log.
 EXPORTED void HMPSetTimeInfoInternal(const void* network, std::vector<TimeRecord> records) {
   for (const TimeRecord& record : records) {
     const std::string text = fmt::format("network {}: {} s on target kind {}", network,

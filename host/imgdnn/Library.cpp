@@ -24,8 +24,8 @@ Error Report(Error error, const char* message) {
   return error;
 }
 
-// Calls the body of an entry point. Returns kSuccess, or an error code if the body throws an
-// exception.
+// Calls the body of an entry point. Returns kSuccess, or reports an exception that the body throws
+// and returns an error code.
 template <class F>
 Error Try(F&& body) {
   try {
@@ -88,7 +88,7 @@ struct Memory {
 };
 // The memory of a network's inputs and outputs for an execution.
 struct Binding {
-  std::map<Handle, std::shared_ptr<Memory>> inputs, outputs;  // by tensor
+  std::map<Handle, std::shared_ptr<Memory>> inputs, outputs;  // by their handles in an Object
 };
 
 // A network that the caller is building. The handle of a tensor is its position in `tensors`,
@@ -120,17 +120,18 @@ struct Object {
   std::vector<Port> inputs, outputs;
 };
 
-// All objects that callers have handles for. These tables are never destroyed, because callers may
-// still release handles while the process ends and destroys static objects.
+// All objects that callers have handles for, except the device and tensors. These tables are never
+// destroyed, because callers may still release handles while the process ends and destroys static
+// objects.
 auto& contexts = *new Table<Context>;
 auto& networks = *new Table<Network>;
 auto& objects = *new Table<Object>;
 auto& memories = *new Table<Memory>;
 auto& bindings = *new Table<Binding>;
 
-// Does the work of all entry points that add an operation to a network. Calls add(builder,
-// network), which must add the operation and return its result. Returns the handle of this result.
-// `add` gets its operands by network[handle].
+// Does the work of all entry points that add an input, a constant or an operation to a network.
+// Calls add(builder, network), which must add it and return the new tensor. Returns the handle of
+// this tensor, or 0 if that fails. `add` gets its operands by network[handle].
 template <class F>
 Handle AddTensor(Handle network, Error* error, F&& add) {
   return Try(error, [&]() -> Handle {
@@ -153,7 +154,8 @@ kernels::Op GetOp(UnaryOperation operation) {
   throw Failure(Error::kUnsupported, "this unary operation");
 }
 
-// Returns the kernel for an operation on two tensors. Throws a Failure if there is none.
+// Returns the kernel for an element-wise operation on two tensors. Throws a Failure if there is
+// none.
 kernels::Op GetOp(BinaryOperation operation) {
   switch (operation) {
     case BinaryOperation::kAdd:
@@ -189,7 +191,7 @@ kernels::Op GetOp(PoolOperation operation) {
 }
 
 // Returns the kernel for a function that clamps numbers to the given bounds. Throws a Failure if
-// there is none: the kernels only know the most common bounds.
+// there is none: only the most common bounds and a `slope` of 0 are supported.
 kernels::Op GetReLU(bool hasLower, float lower, bool hasUpper, float upper, float slope) {
   if (hasLower && slope == 0) {
     if (lower == 0 && !hasUpper) return kernels::Op::kRelu;
@@ -208,6 +210,19 @@ Error GetTensors(const std::vector<Object::Port>& ports, uint32_t capacity, Hand
     for (uint32_t i = 0; i < ports.size(); ++i) tensors[i] = i + 1;
     *count = ports.size();
   });
+}
+
+// Gives a network the caller's memory for its inputs, or for its outputs. Throws a Failure if one
+// of them has no memory, or memory of another size.
+void BindMemory(kernels::Network& network, const std::vector<Object::Port>& ports,
+                const std::map<Handle, std::shared_ptr<Memory>>& memoryByTensor) {
+  for (uint32_t i = 0; i < ports.size(); ++i) {
+    const Handle tensor = i + 1;  // the handles of inputs and of outputs count from 1
+    const auto memory = memoryByTensor.find(tensor);
+    const bool fits = memory != memoryByTensor.end() && memory->second->size == ports[i].size;
+    Require(fits, "an input or output has memory of another size");
+    network.Bind(ports[i].value, memory->second->address);
+  }
 }
 
 }  // namespace
@@ -502,22 +517,13 @@ Error imgdnnNetworkObjectExecute(Handle object, Handle binding, uint32_t /*block
   return Try([&] {
     const auto target = objects.Get(object);
     const auto memory = bindings.Get(binding);
-    std::lock_guard lock(target->mutex);
 
-    // Gives the network the memory of its inputs or outputs.
-    const auto bindMemory = [&](const std::vector<Object::Port>& ports,
-                                const auto& memoryByHandle) {
-      for (uint32_t i = 0; i < ports.size(); ++i) {
-        const Handle handle = i + 1;  // the handles of inputs and of outputs count from 1
-        const auto found = memoryByHandle.find(handle);
-        Require(found != memoryByHandle.end() && found->second->size == ports[i].size,
-                "an input or output has memory of another size");
-        target->network->Bind(ports[i].value, found->second->address);
-      }
-    };
-    bindMemory(target->inputs, memory->inputs);
-    bindMemory(target->outputs, memory->outputs);
-    Require(target->network->Run(), "an input or output isn't bound", Error::kFailure);
+    std::lock_guard lock(target->mutex);
+    BindMemory(*target->network, target->inputs, memory->inputs);
+    BindMemory(*target->network, target->outputs, memory->outputs);
+    const bool hasRun = target->network->Run();
+    // Run also fails if XNNPACK does. The message is the same then.
+    Require(hasRun, "an input or output isn't bound", Error::kFailure);
   });
 }
 

@@ -46,7 +46,7 @@ Type GetType(TensorType type) {
 }
 
 // Converts a number to the extent of a dimension. Throws a Failure unless it is positive and fits
-// 32 bits.
+// int32_t.
 int32_t ToExtent(int64_t extent) {
   Require(extent > 0 && std::in_range<int32_t>(extent), kWrongExtents);
   return static_cast<int32_t>(extent);
@@ -59,7 +59,8 @@ Shape GetShape(const TensorDescriptor& descriptor) {
   for (uint32_t i = 0; i < descriptor.rank; ++i) {
     shape.Append(ToExtent(descriptor.extents[i]));
     count *= shape[i];
-    ToExtent(count * int64_t{sizeof(float)});  // the size in bytes has the same limit
+    // Refuse a tensor that would exceed the same limit in bytes if its elements were 32-bit floats.
+    ToExtent(count * int64_t{sizeof(float)});
   }
   return shape;
 }
@@ -79,7 +80,8 @@ int32_t CountWindows(int64_t extent, int64_t padding, int64_t window, int64_t st
 }
 
 // Returns the shape of the result of a convolution or a pool on an image of shape `x`. `height` and
-// `width` are the extents of its window, and `channels` is the number of channels of the result.
+// `width` are how many rows and columns of the image its window covers, and `channels` is the
+// number of channels of the result.
 Shape GetWindowedShape(const Shape& x, const kernels::Attributes& attributes, int64_t height,
                        int64_t width, int32_t channels) {
   const auto& [top, bottom, left, right] = attributes.padding;
@@ -104,9 +106,18 @@ Shape GetConvolvedShape(const Shape& image, const Shape& filter,
   return GetWindowedShape(image, attributes, height, width, channels);
 }
 
-// Returns the shape of the result of an element-wise operation on tensors of shapes `a` and `b`.
-// Where one has an extent of 1, its elements are repeated to the other one's extent. Throws a
-// Failure if other extents differ.
+// Returns `shape` with one more dimension at `axis`.
+Shape InsertDimension(const Shape& shape, size_t axis, int32_t extent) {
+  Shape result;
+  for (size_t i = 0; i < axis; ++i) result.Append(shape[i]);
+  result.Append(extent);
+  for (size_t i = axis; i < shape.rank(); ++i) result.Append(shape[i]);
+  return result;
+}
+
+// Returns the shape of the result of an element-wise operation on tensors of shapes `a` and `b`,
+// which must have the same number of dimensions. Where one has an extent of 1, its elements are
+// repeated to the other one's extent. Throws a Failure if other extents differ.
 Shape GetElementwiseShape(const Shape& a, const Shape& b) {
   Shape shape = a;
   for (size_t i = 0; i < shape.rank(); ++i) {
@@ -203,26 +214,25 @@ size_t NetworkBuilder::ToOrderUnlessBroadcast(const Tensor& x, const Order& orde
   return ToOrder(x, order);
 }
 
-size_t NetworkBuilder::ToCallersOrder(const Tensor& x) {
+size_t NetworkBuilder::TransposeToCallersOrder(const Tensor& x) {
   return ToOrderUnlessBroadcast(x, PlainOrder(x.shape.rank()));
 }
 size_t NetworkBuilder::ToNHWC(const Tensor& x) { return ToOrderUnlessBroadcast(x, kImageOrder); }
 
-NetworkBuilder::Tensor NetworkBuilder::FromOrder(size_t value, Order order) const {
+NetworkBuilder::Tensor NetworkBuilder::MakeTensor(size_t value, Order order) const {
   Shape shape;
   for (int32_t dimension : order) shape.Append(TensorOf(value).shape[dimension]);
   return {value, std::move(order), shape};
 }
-NetworkBuilder::Tensor NetworkBuilder::FromCallersOrder(size_t value) const {
-  return FromOrder(value, PlainOrder(TensorOf(value).shape.rank()));
+NetworkBuilder::Tensor NetworkBuilder::MakeTensor(size_t value) const {
+  return MakeTensor(value, PlainOrder(TensorOf(value).shape.rank()));
 }
 NetworkBuilder::Tensor NetworkBuilder::FromNHWC(size_t value) const {
-  return FromOrder(value, kImageOrder);
+  return MakeTensor(value, kImageOrder);
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Input(const TensorDescriptor& descriptor) {
-  return FromCallersOrder(
-      AddValue(GetType(descriptor.type), GetShape(descriptor), Graph::Role::kInput));
+  return MakeTensor(AddValue(GetType(descriptor.type), GetShape(descriptor), Graph::Role::kInput));
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Constant(const TensorDescriptor& descriptor,
@@ -230,7 +240,7 @@ NetworkBuilder::Tensor NetworkBuilder::Constant(const TensorDescriptor& descript
   Require(data != nullptr, "a constant has no data");
   const size_t value = AddConstant(GetType(descriptor.type), GetShape(descriptor));
   std::memcpy(TensorOf(value).data, data, TensorOf(value).Bytes());
-  return FromCallersOrder(value);
+  return MakeTensor(value);
 }
 
 std::span<const int32_t> NetworkBuilder::ReadConstant(const Tensor& x, size_t count) const {
@@ -243,8 +253,8 @@ std::span<const int32_t> NetworkBuilder::ReadConstant(const Tensor& x, size_t co
 
 NetworkBuilder::Tensor NetworkBuilder::Reshape(const Tensor& x,
                                                const TensorDescriptor& descriptor) {
-  return FromCallersOrder(
-      Add({Op::kReshape}, {ToCallersOrder(x)}, GetType(descriptor.type), GetShape(descriptor)));
+  return MakeTensor(Add({Op::kReshape}, {TransposeToCallersOrder(x)}, GetType(descriptor.type),
+                        GetShape(descriptor)));
 }
 
 // Moves no elements, but changes the order in which the caller sees the dimensions.
@@ -261,29 +271,24 @@ NetworkBuilder::Tensor NetworkBuilder::Transpose(const Tensor& x, const int32_t*
 }
 
 // Inserts a dimension of extent `size` at `axis`, along which the elements are repeated. Only the
-// caller sees this extent: the graph still has each element only once.
+// caller sees them repeated: the graph still has each element once.
 NetworkBuilder::Tensor NetworkBuilder::Broadcast(const Tensor& x, uint32_t axis, uint32_t size) {
-  const size_t rank = x.shape.rank();
-  Require(axis <= rank && rank < kernels::kMaxRank, "there can't be a dimension at this axis");
+  Require(axis <= x.shape.rank() && x.shape.rank() < kernels::kMaxRank,
+          "there can't be a dimension at this axis");
+  Tensor result;
+  result.shape = InsertDimension(x.shape, axis, ToExtent(size));
 
-  // Insert the dimension into the shape that the caller sees.
-  Shape callersShape;
-  for (size_t i = 0; i < axis; ++i) callersShape.Append(x.shape[i]);
-  callersShape.Append(ToExtent(size));
-  for (size_t i = axis; i < rank; ++i) callersShape.Append(x.shape[i]);
+  // In the graph, the new dimension comes first, and has an extent of 1.
+  const kernels::Tensor source = TensorOf(x.value);
+  const Shape graphShape = InsertDimension(source.shape, /*axis=*/0, /*extent=*/1);
+  result.value = Add({Op::kReshape}, {x.value}, source.type, graphShape);
 
-  // In the graph, it becomes the first dimension, with an extent of 1. `order` below tells where
-  // the caller sees it.
-  Shape graphShape = {1};
-  for (int32_t extent : TensorOf(x.value).shape) graphShape.Append(extent);
-  const size_t reshaped = Add({Op::kReshape}, {x.value}, TensorOf(x.value).type, graphShape);
-
-  // order[i] is the graph's dimension that the caller sees as dimension i. The old ones have moved
-  // on by one, and the new one is 0. With axis 1, for example, {0, 1} becomes {1, 0, 2}.
-  Order order = x.order;
-  for (int32_t& graphDimension : order) ++graphDimension;
-  order.insert(order.begin() + axis, 0);
-  return {reshaped, std::move(order), callersShape};
+  // `order` lists the graph's dimensions as the caller sees them. The new one, 0, is inserted at
+  // `axis`, and the others have moved on by one. With axis 1, {0, 1} becomes {1, 0, 2}.
+  result.order = x.order;
+  for (int32_t& dimension : result.order) ++dimension;
+  result.order.insert(result.order.begin() + axis, 0);
+  return result;
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Unary(const Tensor& x, Op op) {
@@ -295,32 +300,44 @@ NetworkBuilder::Tensor NetworkBuilder::Cast(const Tensor& x, TensorType type) {
   return {Add({Op::kConvert}, {x.value}, GetType(type), TensorOf(x.value).shape), x.order, x.shape};
 }
 
+// The graph can have the dimensions of two tensors in different orders, even if the caller sees
+// them in the same one. If so, transposes one tensor in the graph to the order of the other.
+void NetworkBuilder::MatchOrders(Tensor& a, Tensor& b) {
+  // Rather transpose a constant: that is done only once, now, and not in each run.
+  const bool transposesA = IsConstant(a.value);
+  Tensor& transposed = transposesA ? a : b;
+  const Tensor& other = transposesA ? b : a;
+  transposed.value = ToOrder(transposed, other.order);
+  transposed.order = other.order;
+}
+
 // Adds an operation on two tensors, element by element, such as a sum.
 NetworkBuilder::Tensor NetworkBuilder::Binary(Tensor a, Tensor b, Op op) {
   // Give both operands the same number of dimensions.
   while (a.shape.rank() < b.shape.rank()) a = Broadcast(a, /*axis=*/0, /*size=*/1);
   while (b.shape.rank() < a.shape.rank()) b = Broadcast(b, /*axis=*/0, /*size=*/1);
 
-  // The caller sees the dimensions of a and b in the same order, but the graph can have them in
-  // different orders. Then transpose one of them: a constant if there is one, since that is done
-  // only once, now, and not in each run.
-  const Order& order = IsConstant(a.value) ? b.order : a.order;
-  const size_t indexA = ToOrder(a, order), indexB = ToOrder(b, order);  // in the graph
+  // Bring the dimensions of both operands into the same order in the graph.
+  MatchOrders(a, b);
+
+  // The result's shape for the caller can be greater than in the graph: the caller sees broadcast
+  // elements repeated, but the graph has them only once.
   const Shape callersShape = GetElementwiseShape(a.shape, b.shape);
 
-  // If this adds a bias to a convolution, make it part of the convolution.
+  // If this adds `b` to the result of a convolution or matrix product, try to make `b` its bias.
   std::optional<size_t> result;
-  if (op == Op::kAdd) result = AddAsBias(indexA, indexB);
+  if (op == Op::kAdd) result = AddAsBias(a.value, b.value);
   if (!result) {
-    const Shape graphShape = GetElementwiseShape(TensorOf(indexA).shape, TensorOf(indexB).shape);
-    result = Add({op}, {indexA, indexB}, TensorOf(indexA).type, graphShape);
+    const Shape graphShape = GetElementwiseShape(TensorOf(a.value).shape, TensorOf(b.value).shape);
+    result = Add({op}, {a.value, b.value}, TensorOf(a.value).type, graphShape);
   }
-  return {*result, order, callersShape};
+  return {.value = *result, .order = a.order, .shape = callersShape};
 }
 
 // Callers add the bias of a convolution or a matrix product by an operation of its own. Here it
-// becomes part of the operation that computes `x`, which saves a pass over the data. Returns
-// std::nullopt if that operation can't have a bias or has one already, or if `bias` can't be one.
+// becomes part of a copy of the operation that computes `x`, which saves a pass over the data if
+// nothing else uses `x`. Returns std::nullopt if that operation can't have a bias or has one
+// already, or if `bias` can't be one.
 std::optional<size_t> NetworkBuilder::AddAsBias(size_t x, size_t bias) {
   if (!IsConstant(bias) || !CanBeBias(TensorOf(bias), TensorOf(x))) return std::nullopt;
 
@@ -331,7 +348,7 @@ std::optional<size_t> NetworkBuilder::AddAsBias(size_t x, size_t bias) {
     return std::nullopt;
   }
 
-  // The node has a bias of zeros until another one is added.
+  // The node has a bias of zeros if the caller hasn't added one yet.
   using kernels::kBias, kernels::kFilter;
   if (!IsZero(TensorOf(node->inputs[kBias]))) return std::nullopt;
 
@@ -353,9 +370,8 @@ size_t NetworkBuilder::AddWithFilter(const kernels::Operation& operation, size_t
 
 NetworkBuilder::Tensor NetworkBuilder::MatMul(const Tensor& a, const Tensor& b) {
   Require(a.shape.rank() == 2 && b.shape.rank() == 2 && a.shape[1] == b.shape[0], kWrongExtents);
-  const size_t x = ToCallersOrder(a), filter = ToOrderUnlessBroadcast(b, {1, 0});
-  return FromCallersOrder(
-      AddWithFilter({Op::kFullyConnected}, x, filter, {a.shape[0], b.shape[1]}));
+  const size_t x = TransposeToCallersOrder(a), filter = ToOrderUnlessBroadcast(b, {1, 0});
+  return MakeTensor(AddWithFilter({Op::kFullyConnected}, x, filter, {a.shape[0], b.shape[1]}));
 }
 
 // Adds a convolution. Its result has a pixel for each window that fits into the padded image.
@@ -384,7 +400,7 @@ size_t NetworkBuilder::ToDepthwiseFilter(const Tensor& filter) {
   const size_t transposed =
       ToOrderUnlessBroadcast(filter, {/*multiplier=*/3, /*channel=*/2, /*height=*/0, /*width=*/1});
 
-  // Merge the last two.
+  // Merge channel and multiplier into one dimension: the output channels.
   const int32_t outputChannels = ToExtent(int64_t{filter.shape[0]} * filter.shape[1]);
   const int32_t height = filter.shape[2], width = filter.shape[3];
   return Add({Op::kReshape}, {transposed}, TensorOf(transposed).type,
@@ -461,7 +477,7 @@ NetworkBuilder::Tensor NetworkBuilder::Blocks(const Tensor& x, Op op, uint32_t h
 NetworkBuilder::Tensor NetworkBuilder::Mean(const Tensor& x, std::span<const int32_t> axes) {
   // `axes` counts the dimensions as the caller sees them. If the graph has them in another order,
   // transpose `x`.
-  const size_t value = ToCallersOrder(x);
+  const size_t value = TransposeToCallersOrder(x);
   const auto rank = static_cast<int32_t>(x.shape.rank());
   Require(std::ranges::all_of(axes, [&](int32_t axis) { return axis >= 0 && axis < rank; }),
           "there is no such axis");
@@ -474,44 +490,44 @@ NetworkBuilder::Tensor NetworkBuilder::Mean(const Tensor& x, std::span<const int
     }
   }
   const kernels::Operation mean = {Op::kMean, {.dimensions = {axes.begin(), axes.end()}}};
-  return FromCallersOrder(Add(mean, {value}, TensorOf(value).type, shape));
+  return MakeTensor(Add(mean, {value}, TensorOf(value).type, shape));
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Softmax(const Tensor& x, float beta, uint32_t axis) {
-  const size_t value = ToCallersOrder(x);
+  const size_t value = TransposeToCallersOrder(x);
   Require(axis < x.shape.rank(), "there is no such axis");
-  return FromCallersOrder(Add({Op::kSoftmax, {.axis = static_cast<int32_t>(axis), .beta = beta}},
-                              {value}, TensorOf(value).type, x.shape));
+  return MakeTensor(Add({Op::kSoftmax, {.axis = static_cast<int32_t>(axis), .beta = beta}}, {value},
+                        TensorOf(value).type, x.shape));
 }
 
-// Adds an operation that joins tensors along an axis. `axis` counts the dimensions as the caller
-// sees them. The graph can have them in another order.
+// Adds an operation that joins tensors along an axis.
 NetworkBuilder::Tensor NetworkBuilder::Concat(std::span<const Tensor> inputs, uint32_t axis) {
   Require(!inputs.empty() && axis < inputs[0].shape.rank(), "there is no such axis");
-  std::vector<size_t> inputIndexes;  // in the graph
-  int64_t length = 0;                // of the result along the axis
+  std::vector<size_t> sources;  // the indexes of the inputs in the graph
+  int64_t length = 0;           // of the result along the axis
   for (const Tensor& input : inputs) {
     Require(axis < input.shape.rank(), "there is no such axis");
-    // Transpose the input if the graph has its dimensions in another order than the caller.
-    inputIndexes.push_back(ToCallersOrder(input));
+    // `axis` and `input.shape` have the dimensions in the caller's order. The graph can have them
+    // in another order, so transpose the input there.
+    sources.push_back(TransposeToCallersOrder(input));
     length += input.shape[axis];
   }
 
   Shape shape = inputs[0].shape;
   shape[axis] = ToExtent(length);
-  const Type type = TensorOf(inputIndexes[0]).type;
-  const size_t result = Add({Op::kConcat, {.axis = static_cast<int32_t>(axis)}},
-                            std::move(inputIndexes), type, shape);
-  return FromCallersOrder(result);
+  const kernels::Operation concat{Op::kConcat, {.axis = static_cast<int32_t>(axis)}};
+  const size_t result = Add(concat, sources, TensorOf(sources[0]).type, shape);
+  return MakeTensor(result);
 }
 
 // Adds an operation that takes some elements of a tensor. Along each dimension i, it takes
-// (end[i] - start[i]) / stride[i] elements: the one at start[i], and then each that is stride[i]
-// farther.
+// (end[i] - start[i]) / stride[i] elements, rounded down: the one at start[i], and then each that
+// is stride[i] farther.
 NetworkBuilder::Tensor NetworkBuilder::SubTensor(const Tensor& x, const int32_t* start,
                                                  const int32_t* end, const int32_t* stride) {
-  // Transpose `x` if the graph has its dimensions in another order than the caller.
-  const size_t value = ToCallersOrder(x);
+  // `start`, `end` and `stride` are in the caller's order of dimensions. Bring the dimensions of
+  // `x` into this order in the graph, too.
+  const size_t source = TransposeToCallersOrder(x);  // its index in the graph
 
   const size_t rank = x.shape.rank();
   Shape shape;
@@ -519,30 +535,33 @@ NetworkBuilder::Tensor NetworkBuilder::SubTensor(const Tensor& x, const int32_t*
     Require(stride[i] != 0, "a stride is 0");
     shape.Append(ToExtent((int64_t{end[i]} - start[i]) / stride[i]));
   }
+
   // The operation needs no `end`: it takes as many elements as the result's shape has.
-  return FromCallersOrder(Add(
-      {Op::kStridedSlice, {.dimensions = {start, start + rank}, .steps = {stride, stride + rank}}},
-      {value}, TensorOf(value).type, shape));
+  kernels::Operation slice{Op::kStridedSlice};
+  slice.attributes.dimensions.assign(start, start + rank);  // the first index along each dimension
+  slice.attributes.steps.assign(stride, stride + rank);
+  const size_t result = Add(slice, {source}, TensorOf(source).type, shape);
+  return MakeTensor(result);
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Pad(const Tensor& x, const int32_t* before,
                                            const int32_t* behind) {
-  const size_t value = ToCallersOrder(x), rank = x.shape.rank();
+  const size_t value = TransposeToCallersOrder(x), rank = x.shape.rank();
   Shape shape;
   for (size_t i = 0; i < rank; ++i) {
     shape.Append(ToExtent(int64_t{x.shape[i]} + before[i] + behind[i]));
   }
-  return FromCallersOrder(Add({Op::kPad, {.dimensions = {before, before + rank}}}, {value},
-                              TensorOf(value).type, shape));
+  return MakeTensor(Add({Op::kPad, {.dimensions = {before, before + rank}}}, {value},
+                        TensorOf(value).type, shape));
 }
 
-// Returns the finished network: a new graph with copies of the inputs, the outputs, and everything
-// that the outputs are computed from. Operations whose results nobody needs are left out.
+// Returns the finished network: a new graph with the inputs, the outputs, and everything that the
+// outputs are computed from. Operations whose results nobody needs are left out.
 StoredNetwork NetworkBuilder::Finish(std::span<const Tensor> inputs,
                                      std::span<const Tensor> outputs) {
   std::vector<size_t> outputValues;
   for (const Tensor& output : outputs) {
-    size_t value = ToCallersOrder(output);
+    size_t value = TransposeToCallersOrder(output);
     // An output must be a value of its own. Copy it if it is also an input, a constant or another
     // output.
     if (graph_.values[value].role != Graph::Role::kTemporary ||

@@ -15,12 +15,14 @@ namespace quiren::img {
 // are all constant is computed at once, and its result becomes a constant.
 //
 // Transpositions usually cost nothing. The library's interface expects images as NCHW, so callers
-// transpose their NHWC images before and after each operation. The kernels, however, compute images
-// as NHWC. So `Transpose` moves no elements, but only remembers the new order of the dimensions.
-// Elements are moved later, and only if an operation needs another order than the one they have.
+// transpose their NHWC images before and after operations such as convolutions. The kernels,
+// however, compute images as NHWC. So `Transpose` moves no elements, but only remembers the new
+// order of the dimensions. Elements are moved later, and only if an operation or an output of the
+// network needs another order than the one they have.
 class NetworkBuilder {
  public:
-  // A tensor as the caller sees it: a value of the graph, with its dimensions in another order.
+  // A tensor as the caller sees it: a value of the graph, with its dimensions in the caller's
+  // order.
   struct Tensor {
     size_t value;                // the index of the value in the graph
     std::vector<int32_t> order;  // dimension i of the tensor is dimension order[i] of the value
@@ -60,8 +62,8 @@ class NetworkBuilder {
   Tensor Resize(const Tensor& x, kernels::Op op, uint32_t height, uint32_t width);
   Tensor Pad(const Tensor& x, const int32_t* before, const int32_t* behind);
 
-  // Returns the elements of `x`. Throws a Failure unless it is an Int32 constant with `count` of
-  // them.
+  // Returns the elements of `x` in the order in which they lie in memory. `Transpose` doesn't
+  // change this order. Throws a Failure unless `x` is an Int32 constant with `count` elements.
   std::span<const int32_t> ReadConstant(const Tensor& x, size_t count) const;
 
   // Returns the finished network, without operations that no output depends on. The data of its
@@ -88,7 +90,7 @@ class NetworkBuilder {
                  kernels::Type type, const kernels::Shape& shape);
   // Adds an operation that has a filter and a bias. The interface has no biases: callers add them
   // by another operation. So the bias consists of zeros, and AddAsBias adds a copy of the operation
-  // with the real one.
+  // with the real one if it can.
   size_t AddWithFilter(const kernels::Operation& operation, size_t x, size_t filter,
                        const kernels::Shape& shape);
 
@@ -99,17 +101,19 @@ class NetworkBuilder {
   // that repeat elements.
   size_t ToOrder(const Tensor& x, const std::vector<int32_t>& order);
   size_t ToOrderUnlessBroadcast(const Tensor& x, const std::vector<int32_t>& order);
-  size_t ToCallersOrder(const Tensor& x);
+  size_t TransposeToCallersOrder(const Tensor& x);
   size_t ToNHWC(const Tensor& x);  // for an image that the caller sees as NCHW
   // Returns the filter of a depthwise convolution in the layout that the kernel needs.
   size_t ToDepthwiseFilter(const Tensor& filter);
 
-  // Return `value` as the tensor that the caller sees. These functions undo what `ToOrder`,
-  // `ToCallersOrder` and `ToNHWC` do to operands, and `order` means the same: dimension i of the
-  // returned tensor is dimension order[i] of `value`.
-  Tensor FromOrder(size_t value, std::vector<int32_t> order) const;
-  Tensor FromCallersOrder(size_t value) const;
-  Tensor FromNHWC(size_t value) const;
+  // Transposes one of two tensors in the graph if their dimensions have different orders there.
+  void MatchOrders(Tensor& a, Tensor& b);
+
+  // Return `value` as the tensor that the caller sees. Dimension i of this tensor is dimension
+  // order[i] of `value`. Without an `order`, both have their dimensions in the same order.
+  Tensor MakeTensor(size_t value, std::vector<int32_t> order) const;
+  Tensor MakeTensor(size_t value) const;
+  Tensor FromNHWC(size_t value) const;  // for an image that the caller sees as NCHW
 
   // Tries to add x + bias without an operation for the sum: if `x` is the result of a convolution
   // or matrix product without a bias, adds a copy of this operation that has the bias. Returns

@@ -7,9 +7,9 @@ namespace {
 
 using kernels::Graph;
 
-// Writes or reads all fields of a network, depending on the archive.
+// Reads or writes all fields of a network: `archive` is a kernels::Reader or a kernels::Writer.
 template <class Archive>
-void Serialize(Archive& archive, StoredNetwork& network) {
+void ReadOrWrite(Archive& archive, StoredNetwork& network) {
   Serialize(archive, network.graph);
   ValueIndexes(archive, network.inputs);
   ValueIndexes(archive, network.outputs);
@@ -20,19 +20,19 @@ void Serialize(Archive& archive, StoredNetwork& network) {
 kernels::StoredBytes StoredNetwork::Write() const {
   StoredNetwork network = *this;
   return kernels::Store([&](kernels::Writer& writer) {
-    Serialize(writer, network);
+    ReadOrWrite(writer, network);
     writer.Data(nullptr, 0);  // pads the bytes to a multiple of 16
   });
 }
 
-// Reads a network that StoredNetwork::Write has written. Throws a Failure if the bytes are damaged,
-// for instance if an input of the network isn't an input of its graph.
+// Reads a network that StoredNetwork::Write has written. Throws a Failure if the bytes can't be
+// read as a network, for instance if an input of the network isn't an input of its graph.
 StoredNetwork StoredNetwork::Read(std::span<const std::byte> bytes) {
   Require(reinterpret_cast<uintptr_t>(bytes.data()) % sizeof(uint32_t) == 0,
           "the network binary doesn't lie at a multiple of 4");
   kernels::Reader reader(bytes);
   StoredNetwork network;
-  Serialize(reader, network);
+  ReadOrWrite(reader, network);
 
   const auto& values = network.graph.values;
   const auto haveRole = [&](const std::vector<size_t>& ports, Graph::Role role) {

@@ -57,7 +57,8 @@ const char* CheckBoxTransform(const Call& call) {
   const Shape& boxes = call.inputs[kBoxes]->shape;  // [box, 4]
   if (boxes.rank() != 2 || boxes[1] != kCoordinates) return kWrongShapes;
 
-  // [box, class * 4], as the result: four deltas move and resize a box for each class.
+  // The deltas have the shape [box, class * 4], like the result. For each class, four of them tell
+  // how to move and resize the box.
   const Shape& deltas = call.inputs[kDeltas]->shape;
   if (deltas.rank() != 2 || deltas[0] != boxes[0]) return kWrongShapes;
   if (deltas[1] % kCoordinates != 0 || call.result().shape != deltas) return kWrongShapes;
@@ -200,7 +201,7 @@ void KeepBestBoxes(size_t maxBoxes, std::vector<ScoredBox>& boxes) {
 
 // Writes the results of kBoxNms: for each box its score, corners, class and image index. Writes as
 // many as there is room for, and fills the rest with zeros. Each row of `boxes` has one box for
-// each of the `classes`, and all of them belong to the same image.
+// each of the `classes`. The boxes of a row belong to the same image.
 void WriteBoxes(std::span<const ScoredBox> results, const Corners* boxes, int64_t classes,
                 const float* imageIndexes, Operands outputs) {
   enum Output : size_t { kScores, kCorners, kClasses, kImages };
@@ -272,19 +273,20 @@ int64_t MirrorIndex(int64_t index, int64_t extent) {
 }
 
 // One of the maps of kHeatmapMax. The maps of a box are interleaved, so neighbours in a row of this
-// map are `distance` elements apart.
+// map are `stride` elements apart.
 struct Heatmap {
   const float* first;
-  int64_t height, width, distance;
+  int64_t height, width, stride;
 
-  float Get(int64_t column, int64_t row) const { return first[(row * width + column) * distance]; }
+  float Get(int64_t column, int64_t row) const { return first[(row * width + column) * stride]; }
   // Also returns elements just outside the map, where its mirror image lies.
   float GetMirrored(int64_t column, int64_t row) const {
     return Get(MirrorIndex(column, width), MirrorIndex(row, height));
   }
 };
 
-// Returns the position of the greatest element, or of the first one if several are equally great.
+// Returns the column and the row of the greatest element, or of the first one if several are
+// equally great.
 std::pair<int64_t, int64_t> FindGreatest(const Heatmap& map) {
   int64_t greatestColumn = 0, greatestRow = 0;
   float greatest = map.Get(0, 0);
@@ -336,8 +338,9 @@ Surface FitSurface(const Heatmap& map, int64_t column, int64_t row) {
           .twist = twist};
 }
 
-// Returns the peak of a surface, as its distance from the element that the surface fits. If the
-// surface is flatter than `epsilon` allows, returns 0, 0: the element itself.
+// Returns the peak of a surface that FitSurface has fitted to an element and its neighbours, as the
+// distance from this element. If the surface is flatter than `epsilon` allows, returns {0, 0}, that
+// is, the element itself.
 Distance FindPeak(const Surface& surface, float epsilon) {
   const auto& [centre, slopeX, slopeY, curvatureX, curvatureY, twist] = surface;
   const double determinant = curvatureX * curvatureY - twist * twist;
@@ -345,49 +348,67 @@ Distance FindPeak(const Surface& surface, float epsilon) {
       std::abs(determinant) > epsilon * (curvatureX * curvatureX + curvatureY * curvatureY);
   if (!isCurved) return {0, 0};
 
-  // Both slopes are 0 at the peak. Solve these equations for x and y:
+  // Both slopes are 0 at the peak, or at a saddle, which is taken for one. Solve these equations
+  // for x and y:
   //   slopeX + curvatureX * x + twist * y = 0
   //   slopeY + twist * x + curvatureY * y = 0
   const double x = (twist * slopeY - curvatureY * slopeX) / determinant;
   const double y = (twist * slopeX - curvatureX * slopeY) / determinant;
 
-  // A peak farther away than this is moved closer.
+  // A peak farther away than this along x or y is moved closer.
   constexpr double kMaxDistance = 1.5;
   const double factor = std::min(1.0, kMaxDistance / std::max(std::abs(x), std::abs(y)));
   return {x * factor, y * factor};
+}
+
+// The peak of a map. x and y tell where it is: 0 is the left or top edge of the map, and 1 the
+// right or bottom edge.
+struct MapPeak {
+  double value, x, y;
+};
+
+// Finds the peak of a map. It can lie between the elements, near the greatest one.
+MapPeak FindMapPeak(const Heatmap& map, float epsilon) {
+  const auto [column, row] = FindGreatest(map);
+  const Surface surface = FitSurface(map, column, row);
+  const Distance distance = FindPeak(surface, epsilon);
+  // The centre of an element is half an element from its left and top edge.
+  return {.value = surface.GetHeight(distance.x, distance.y),
+          .x = (column + distance.x + 0.5) / map.width,
+          .y = (row + distance.y + 0.5) / map.height};
 }
 
 }  // namespace
 
 // Computes kHeatmapMax. A network that finds points of an object, such as the joints of a person,
 // gives a map for each point: the greater an element, the more likely the point is there. This
-// finds the peak of each map, and where it lies in the object's box.
+// finds the peak of each map, and its position in the same coordinates as the object's box.
 void HeatmapMax(const Call& call) {
+  struct Position {
+    float x, y;
+  };
   const Shape& shape = call.input().shape;  // [box, row, column, point]
-  const int64_t boxes = shape[0], height = shape[1], width = shape[2], points = shape[3];
-  for (int64_t i = 0; i < boxes * points; ++i) {
-    const int64_t boxIndex = i / points, point = i % points;
-    // The maps of a box are interleaved: each position has an element of every map.
-    const float* mapsOfBox = call.input().As<float>() + boxIndex * height * width * points;
-    const Heatmap map = {mapsOfBox + point, height, width, /*distance=*/points};
+  const int64_t boxCount = shape[0], height = shape[1], width = shape[2], points = shape[3];
+  const auto* boxes = call.inputs[1]->As<Corners>();
+  const auto* maps = call.input().As<float>();        // [box][row][column][point]
+  auto* peakValues = call.result().As<float>();       // [box][point]
+  auto* positions = call.outputs[1]->As<Position>();  // [box][point]
 
-    // The peak can lie between the elements of the map, near the greatest one. `peak` is its
-    // distance from there.
-    const auto [column, row] = FindGreatest(map);
-    const Surface surface = FitSurface(map, column, row);
-    const Distance peak = FindPeak(surface, call.attributes.epsilon);
-    call.result().As<float>()[i] = static_cast<float>(surface.GetHeight(peak.x, peak.y));
+  for (int64_t boxIndex = 0; boxIndex < boxCount; ++boxIndex) {
+    const Corners& box = boxes[boxIndex];
+    const float* mapsOfBox = maps + boxIndex * height * width * points;
+    for (int64_t point = 0; point < points; ++point) {
+      // The maps of a box are interleaved: each position has an element of every map.
+      const Heatmap map = {mapsOfBox + point, height, width, /*stride=*/points};
+      const MapPeak peak = FindMapPeak(map, call.attributes.epsilon);
 
-    // The map covers the box. Find where the peak is in it: 0 is the left or top edge, and 1 the
-    // right or bottom edge. The centre of the first element is half an element from the edge.
-    const double xInBox = (column + peak.x + 0.5) / width;
-    const double yInBox = (row + peak.y + 0.5) / height;
-
-    // Convert that to the coordinates of the box's corners.
-    const Corners& box = call.inputs[1]->As<Corners>()[boxIndex];
-    float* position = call.outputs[1]->As<float>() + 2 * i;  // x and y
-    position[0] = static_cast<float>(box.x1 + xInBox * (box.x2 - box.x1));
-    position[1] = static_cast<float>(box.y1 + yInBox * (box.y2 - box.y1));
+      // The map covers the box. Convert the position in the map to the coordinates that the box's
+      // corners have, too.
+      const int64_t i = boxIndex * points + point;
+      peakValues[i] = static_cast<float>(peak.value);
+      positions[i] = {static_cast<float>(box.x1 + peak.x * (box.x2 - box.x1)),
+                      static_cast<float>(box.y1 + peak.y * (box.y2 - box.y1))};
+    }
   }
 }
 

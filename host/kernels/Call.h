@@ -18,9 +18,10 @@ struct Call {
   const Tensor& result() const { return *outputs[0]; }
 };
 
-// Returns why the call can't be computed, or nullptr if it can.
+// Returns why the call can't be computed, or nullptr if it can. Check calls it after it has checked
+// the number of operands and each tensor by itself.
 using CheckFunction = const char* (*)(const Call&);
-// Computes a call that has passed its CheckFunction.
+// Computes a call that has passed Check.
 using ComputeFunction = void (*)(const Call&);
 
 // Reasons that check functions in several files return.
@@ -56,7 +57,7 @@ const char* CheckResize(const Call& call);
 void Resize(const Call& call);
 const char* CheckRoiAlign(const Call& call);
 void RoiAlign(const Call& call);
-// Returns how many samples kRoiAlign takes at most in each cell of a box.
+// Returns how many samples kRoiAlign takes at most along the width and height of a cell.
 Size MaxSamplesInCell(const Attributes& attributes, const Shape& image, const Shape& result);
 const char* CheckInstanceNorm(const Call& call);
 void InstanceNorm(const Call& call);
@@ -72,12 +73,12 @@ const char* CheckSelect(const Call& call);
 void Select(const Call& call);
 const char* CheckLookup(const Call& call);
 void Lookup(const Call& call);
-// For each value that an 8-bit element can have, what an operation makes of it. Looking it up is
-// faster than computing the operation for every element of a large tensor.
+// For each byte that an 8-bit element can be stored as, the byte that an operation makes of it.
+// Looking it up is faster than computing the operation for every element of a large tensor.
 inline constexpr int kByteValues = 256;
 using ByteTable = std::array<uint8_t, kByteValues>;
-// Returns the table for an operation on one input that turns elements of x into elements of y. Both
-// tensors have 8-bit types. Only their types, scales and zero points are used, not their data.
+// Returns the table for an operation that Unary computes, with x as its input and y as its result.
+// Both tensors have 8-bit types. Only their types, scales and zero points are used, not their data.
 ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y);
 
 // Reduction.cpp

@@ -64,7 +64,7 @@ struct Axis {
 // Computes a convolution, one element of the result after the other. T is the type of the input and
 // the result, and F that of the filter.
 template <class T, class F>
-void Convolve(const Call& call, Elements<T> x, Elements<F> filter, Elements<T> y) {
+void Convolve(const Call& call) {
   constexpr bool kQuantised = std::is_integral_v<T>;
   using Bias = std::conditional_t<kQuantised, int32_t, T>;
   using Sum = std::conditional_t<kQuantised, uint32_t, float>;  // unsigned, since it may overflow
@@ -72,6 +72,8 @@ void Convolve(const Call& call, Elements<T> x, Elements<F> filter, Elements<T> y
   const Shape& in = call.input().shape;
   const Shape& out = call.result().shape;
   const Tensor& weights = *call.inputs[kFilter];
+  const Elements<T> x(call.input()), y(call.result());
+  const Elements<F> filter(weights);
   const FilterLayout layout = GetFilterLayout(call);
   const bool isTransposed = call.op == Op::kTransposeConv2D;
   const Axis vertical{in[kHeight], attributes.stride.height, attributes.dilation.height,
@@ -187,18 +189,21 @@ const char* CheckConvolution(const Call& call) {
   return CheckFilter(call, /*outputChannels=*/y[kChannel]);
 }
 
-// Calls Convolve for the types of the operands.
+// Computes a convolution by the function for the types of its image and its filter.
 void Convolution(const Call& call) {
-  WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
-    const Elements<T> y(call.result());
-    if constexpr (std::is_integral_v<T>) {
-      // The filter can be signed while the image isn't, and the other way round.
-      WithElements<uint8_t, int8_t>(*call.inputs[kFilter],
-                                    [&](auto filter) { Convolve(call, x, filter, y); });
-    } else {
-      Convolve(call, x, Elements<T>(*call.inputs[kFilter]), y);
-    }
-  });
+  const bool isFilterSigned = call.inputs[kFilter]->type == Type::kInt8;
+  switch (call.input().type) {
+    case Type::kFloat32:
+      return Convolve<float, float>(call);
+    case Type::kFloat16:
+      return Convolve<Float16, Float16>(call);
+    case Type::kUInt8:
+      return isFilterSigned ? Convolve<uint8_t, int8_t>(call) : Convolve<uint8_t, uint8_t>(call);
+    case Type::kInt8:
+      return isFilterSigned ? Convolve<int8_t, int8_t>(call) : Convolve<int8_t, uint8_t>(call);
+    default:
+      return;  // CheckConvolution refuses all other types
+  }
 }
 
 const char* CheckFullyConnected(const Call& call) {
@@ -210,8 +215,8 @@ const char* CheckFullyConnected(const Call& call) {
   return CheckFilter(call, filter[0]);
 }
 
-// Computes kFullyConnected as a convolution: each row of the input becomes an image of one pixel,
-// and its numbers become the channels of this pixel.
+// Computes kFullyConnected as a convolution. The input is read as rows that are as long as the
+// filter's: each becomes an image of one pixel, and its numbers become the channels of this pixel.
 void FullyConnected(const Call& call) {
   Tensor x = call.input(), filter = *call.inputs[kFilter], y = call.result();
   const int32_t outputChannels = filter.shape[0], inputChannels = filter.shape[1];

@@ -41,8 +41,8 @@ T Round(Number value, int32_t zero) {
 }
 
 // Reads and writes the elements of a tensor whose type is T. Here and in the specialisations below,
-// operator[] returns the number that an element stands for, and Set takes such a number: a
-// quantised element is converted by the tensor's scale and zero point.
+// operator[] returns the number that an element stands for, and Set takes such a number: an
+// integer is converted by the tensor's `scale` and `zeroPoint`, but not by its `scales`.
 template <class T>
 class Elements {
  public:
@@ -59,7 +59,7 @@ class Elements {
   void Set(int64_t i, Number value) const { SetUnscaled(i, value * inverse_); }
 
   // Read and write numbers in units of the tensor's scale. For integer types smaller than Int32,
-  // GetUnscaled returns integers, so that sums of their products are exact.
+  // GetUnscaled returns integers, so that products of 8-bit elements can be added up exactly.
   auto GetUnscaled(int64_t i) const {
     if constexpr (std::is_same_v<T, int32_t>) {
       return static_cast<double>(data_[i]) - zero_;

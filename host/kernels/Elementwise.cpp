@@ -43,7 +43,8 @@ float Exp(float x) {
   return powerOfInteger * powerOfRest;
 }
 
-// Returns the hyperbolic tangent of x, with an error of at most 4e-7.
+// Returns the hyperbolic tangent of x, with an error of at most 4e-7. It is approximated by a
+// quotient of two polynomials, whose coefficients were fitted to it between the limits.
 float Tanh(float x) {
   constexpr float kLimit = 7.9778f;  // from here on the result is 1
   x = std::clamp(x, -kLimit, kLimit);
@@ -209,32 +210,31 @@ void ComputeRow(F f, int64_t count, const Row<Result>& y, const Row<Input>& a, b
   Map(f, count, y, a, b);
 }
 
-// Sets each element of the result to f(a, b), with the element of each input at the same position.
-// Where an input is smaller than the result, it is repeated.
-//
-// T is the type of the inputs' elements, and R that of the result's. A View reads and writes them:
-// Elements, which converts quantised numbers, or StoredElements, which doesn't.
-template <template <class> class View, class T, class R, class F>
-void Broadcast(const Call& call, F f) {
-  const Tensor &a = call.input(), &b = *call.inputs[1], &y = call.result();
-  const View<T> elementsA(a), elementsB(b);
-  const View<R> elementsY(y);
-
-  // Go through all three tensors together, row by row. An input has a stride of 0 where the same
-  // element is repeated.
+// Returns loops over the elements of the result, which also visit the elements of both inputs that
+// each one is computed from.
+LoopNest<3> MakeLoops(const Shape& a, const Shape& b, const Shape& result) {
   LoopNest<3> loops;
-  const auto stridesY = Strides(y.shape);
-  for (size_t i = 0; i < y.shape.rank(); ++i) {
-    const int64_t strideA = BroadcastStride(a.shape, y.shape, i);
-    const int64_t strideB = BroadcastStride(b.shape, y.shape, i);
-    loops.AddLoop(y.shape[i], {strideA, strideB, stridesY[i]});
+  const auto strides = Strides(result);
+  for (size_t i = 0; i < result.rank(); ++i) {
+    loops.AddLoop(result[i],
+                  {BroadcastStride(a, result, i), BroadcastStride(b, result, i), strides[i]});
   }
-  // `begin` and `strides` have a number for each tensor: a, b and y.
+  return loops;
+}
+
+// Sets each element of the result to f(element of a, element of b). Where an input is smaller than
+// the result, its elements are repeated. `a` and `b` read the inputs of `call`, and `result` writes
+// its result.
+template <class Input, class Result, class F>
+void Broadcast(const Call& call, Input a, Input b, Result result, F f) {
+  const LoopNest<3> loops =
+      MakeLoops(call.input().shape, call.inputs[1]->shape, call.result().shape);
   loops.ForEachRow([&](const auto& begin, int64_t count, const auto& strides) {
-    const Row rowA{elementsA, begin[0]}, rowB{elementsB, begin[1]};
-    const Row rowY{elementsY, begin[2]};
-    ComputeRow(f, count, rowY, rowA, /*repeatsA=*/strides[0] == 0, rowB,
-               /*repeatsB=*/strides[1] == 0);
+    const auto [beginA, beginB, beginResult] = begin;
+    // An input has a stride of 0 if the whole row uses the same element of it.
+    const bool repeatsA = strides[0] == 0, repeatsB = strides[1] == 0;
+    ComputeRow(f, count, Row{result, beginResult}, Row{a, beginA}, repeatsA, Row{b, beginB},
+               repeatsB);
   });
 }
 
@@ -253,10 +253,11 @@ struct StoredElements {
 // converted.
 template <class T>
 void PickStoredElements(const Call& call) {
+  const StoredElements<T> a(call.input()), b(*call.inputs[1]), result(call.result());
   if (call.op == Op::kMaximum) {
-    Broadcast<StoredElements, T, T>(call, [](T a, T b) { return std::max(a, b); });
+    Broadcast(call, a, b, result, [](T x, T y) { return std::max(x, y); });
   } else {
-    Broadcast<StoredElements, T, T>(call, [](T a, T b) { return std::min(a, b); });
+    Broadcast(call, a, b, result, [](T x, T y) { return std::min(x, y); });
   }
 }
 
@@ -295,13 +296,12 @@ namespace {
 template <class F>
 void ComputeBinary(const Call& call, F f) {
   constexpr bool returnsBool = std::is_same_v<std::invoke_result_t<F, float, float>, bool>;
-  if constexpr (returnsBool) {
-    WithElements<float, Float16, int32_t, uint8_t, int8_t, Truth>(
-        call.input(), [&]<class T>(Elements<T>) { Broadcast<Elements, T, Truth>(call, f); });
-  } else {
-    WithElements<float, Float16, int32_t, uint8_t, int8_t>(
-        call.input(), [&]<class T>(Elements<T>) { Broadcast<Elements, T, T>(call, f); });
-  }
+  WithElements<float, Float16, int32_t, uint8_t, int8_t, Truth>(
+      call.input(), [&]<class T>(Elements<T> a) {
+        const Elements<T> b(*call.inputs[1]);
+        using Result = std::conditional_t<returnsBool, Truth, T>;
+        Broadcast(call, a, b, Elements<Result>(call.result()), f);
+      });
 }
 
 }  // namespace
@@ -335,6 +335,14 @@ const char* CheckUnary(const Call& call) {
 
 namespace {
 
+// Writes numbers to all elements of y, which stores them by its own type, scale and zero point.
+template <class Numbers>
+void StoreNumbers(const Numbers& numbers, const Tensor& y) {
+  const auto keepNumber = [](float number) { return number; };
+  WithElements<float, Float16, uint8_t, int8_t>(
+      y, [&](auto elements) { Map(keepNumber, y.Count(), elements, numbers); });
+}
+
 // Computes kConvert: copies all numbers of x to y, which can have another type, scale and zero
 // point.
 void ConvertNumbers(const Tensor& x, const Tensor& y) {
@@ -346,10 +354,10 @@ void ConvertNumbers(const Tensor& x, const Tensor& y) {
   if (x.type == Type::kFloat16 && y.type == Type::kFloat32) {
     return Float16::ToFloats(x.As<uint16_t>(), y.As<float>(), count);
   }
-  WithElements<float, Float16, uint8_t, int8_t>(x, [&](auto in) {
-    WithElements<float, Float16, uint8_t, int8_t>(
-        y, [&](auto out) { Map([](float number) { return number; }, count, out, in); });
-  });
+
+  // Read each element of x as the number that it stands for, by the scale and zero point of x.
+  // StoreNumbers then stores it by those of y.
+  WithElements<float, Float16, uint8_t, int8_t>(x, [&](auto numbers) { StoreNumbers(numbers, y); });
 }
 
 // Sets each element of y to f(element of x). Both tensors have the same type.
@@ -393,7 +401,8 @@ void WithStoredNumbers(Tensor tensor, F f) {
   WithElements<float, Float16, int32_t, int16_t, uint8_t, int8_t, Truth>(tensor, f);
 }
 
-// Copies `count` numbers from x to y. Drops their fractions if y has integers.
+// Copies `count` numbers from x to y. If y has integers, the numbers lose their fractions and
+// are clamped to the range of its type.
 template <class X, class T>
 void CopyNumbers(X x, Elements<T> y, int64_t count) {
   for (int64_t i = 0; i < count; ++i) {

@@ -9,24 +9,28 @@ namespace {
 // Rows or columns of an image.
 struct Span {
   int64_t begin, end;
+
+  int64_t Count() const { return end - begin; }
 };
 
 // Returns the rows or columns of a pool's window that lie inside the image. The window begins at
 // `begin`, which is negative in the padding before the image. `extent` is the height or width of
 // the image.
 Span ClipWindow(int64_t begin, int64_t length, int64_t extent) {
-  return {std::max<int64_t>(begin, 0), std::min(begin + length, extent)};
+  const int64_t end = begin + length;
+  return {std::clamp<int64_t>(begin, 0, extent), std::clamp<int64_t>(end, 0, extent)};
 }
 
 // A position between two neighbouring rows or columns of an image. `fraction` is 0 at the first of
-// them and 1 at the second.
+// them and 1 at the second. At the end of the image, both are the last row or column.
 struct Position {
   int64_t first, second;
   float fraction;
 };
 
 // Returns the rows or columns that a coordinate lies between. The first one has its centre at 0,
-// and the others follow at 1, 2 and so on. A coordinate outside the image is moved to its edge.
+// and the others follow at 1, 2 and so on. A coordinate beyond the first or last centre is moved
+// to that centre.
 Position Locate(float coordinate, int64_t extent) {
   const float inside = std::max(0.0f, std::min(static_cast<float>(extent - 1), coordinate));
   const int64_t first = std::min(static_cast<int64_t>(inside), extent - 1);
@@ -35,9 +39,10 @@ Position Locate(float coordinate, int64_t extent) {
 
 float Interpolate(float a, float b, float fraction) { return a + (b - a) * fraction; }
 
-// Returns the index of a pixel's first channel among the elements of a batch of images.
-int64_t GetPixelIndex(const Shape& shape, int64_t batch, int64_t row, int64_t column) {
-  return ((batch * shape[kHeight] + row) * shape[kWidth] + column) * shape[kChannel];
+// Returns the index of an element in a batch of images.
+int64_t GetElementIndex(const Shape& shape, int64_t batch, int64_t row, int64_t column,
+                        int64_t channel) {
+  return ((batch * shape[kHeight] + row) * shape[kWidth] + column) * shape[kChannel] + channel;
 }
 
 // Returns the value of a channel at a position between four pixels: their mean, in which a pixel
@@ -46,7 +51,7 @@ template <class T>
 float InterpolatePixels(const Elements<T>& x, const Shape& shape, int64_t batch,
                         const Position& row, const Position& column, int64_t channel) {
   const auto getPixel = [&](int64_t i, int64_t j) {
-    return x[GetPixelIndex(shape, batch, i, j) + channel];
+    return x[GetElementIndex(shape, batch, i, j, channel)];
   };
   const auto interpolateRow = [&](int64_t i) {
     return Interpolate(getPixel(i, column.first), getPixel(i, column.second), column.fraction);
@@ -76,20 +81,27 @@ const char* CheckPool(const Call& call) {
 
 namespace {
 
-// Combines all pixels in the given rows and columns of an image, for example by adding them up.
-// Each channel has its own total: totals[c] is that of channel `firstChannel` + c, and becomes
-// combine(total, value) for the value of each pixel. Returns the number of pixels.
+// The window of a pool: the pixels of image `batch` from which it computes one pixel of its result.
+struct Window {
+  int64_t batch;
+  Span rows, columns;
+
+  int64_t CountPixels() const { return rows.Count() * columns.Count(); }
+};
+
+// Combines all pixels in a window, for example by adding them up. Each channel has its own total:
+// totals[c] is that of channel `firstChannel` + c, and becomes combine(total, value) for the value
+// of each pixel.
 template <class T, class Totals, class Combine>
-int64_t CombinePixels(const Elements<T>& x, const Shape& shape, int64_t batch, Span rows,
-                      Span columns, int64_t firstChannel, Totals& totals, Combine combine) {
-  int64_t pixels = 0;
+void CombinePixels(const Elements<T>& x, const Shape& shape, const Window& window,
+                   int64_t firstChannel, Totals& totals, Combine combine) {
+  const auto& [batch, rows, columns] = window;
   for (int64_t row = rows.begin; row < rows.end; ++row) {
-    for (int64_t column = columns.begin; column < columns.end; ++column, ++pixels) {
-      const int64_t first = GetPixelIndex(shape, batch, row, column) + firstChannel;
+    for (int64_t column = columns.begin; column < columns.end; ++column) {
+      const int64_t first = GetElementIndex(shape, batch, row, column, firstChannel);
       for (size_t c = 0; c < totals.size(); ++c) totals[c] = combine(totals[c], x[first + c]);
     }
   }
-  return pixels;
 }
 
 // Returns which rows of the image a pool needs for row `i` of its result. Or returns the columns
@@ -103,42 +115,67 @@ Span GetWindow(const Call& call, size_t dimension, int64_t i) {
   return ClipWindow(i * stride - padding, length, call.input().shape[dimension]);
 }
 
-// Calls f(batch, rows, columns) for each pixel of a pool's result, in their order. `batch` is the
-// index of the image, and `rows` and `columns` tell which part of it lies in the pixel's window.
+// Calls f(window) for each pixel of a pool's result, in their order.
 template <class F>
 void ForEachWindow(const Call& call, F&& f) {
   const Shape result = call.result().shape;
   for (int64_t batch = 0; batch < result[kBatch]; ++batch) {
     for (int64_t i = 0; i < result[kHeight]; ++i) {
       const Span rows = GetWindow(call, kHeight, i);
-      for (int64_t j = 0; j < result[kWidth]; ++j) f(batch, rows, GetWindow(call, kWidth, j));
+      for (int64_t j = 0; j < result[kWidth]; ++j) {
+        f(Window{batch, rows, GetWindow(call, kWidth, j)});
+      }
     }
   }
 }
 
-// Computes a pool: makes one number of the pixels in each window, for each channel by itself. For a
-// mean, `start` is 0, combine(total, pixel) adds a pixel to the total, and finish(total, pixels)
-// divides the total by the number of pixels.
+// How a kind of pool makes one number of the pixels in a window. For a mean, `start` is 0,
+// combine(total, pixel) adds a pixel to the total, and finish(total, pixels) divides the total by
+// the number of pixels.
 template <class Combine, class Finish>
-void PoolWindows(const Call& call, double start, Combine combine, Finish finish) {
+struct PoolKind {
+  double start;
+  Combine combine;
+  Finish finish;
+};
+
+// The least and the greatest number that a pool may write. Others are clamped to them.
+struct Bounds {
+  float low, high;
+};
+
+// Computes one pixel of a pool's result, for each channel by itself. `image` is the shape of x, and
+// `kind` is a PoolKind. Writes the pixel to y, from index `element` on.
+template <class Kind, class T>
+void PoolWindow(const Shape& image, const Bounds& bounds, Kind kind, const Window& window,
+                Elements<T> x, Elements<T> y, int64_t element) {
+  const int64_t pixels = window.CountPixels();
+  // Compute several neighbouring channels at once. ForEachGroup chooses how many, and `totals` has
+  // an element for each of them.
+  ForEachGroup(image[kChannel], [&](int64_t firstChannel, auto totals) {
+    totals.fill(kind.start);
+    CombinePixels(x, image, window, firstChannel, totals, kind.combine);
+    for (const double total : totals) {
+      // A window outside the image has no pixels. Its value is 0 before it is clamped.
+      const double value = pixels == 0 ? 0 : kind.finish(total, static_cast<double>(pixels));
+      y.Set(element++, std::clamp(static_cast<float>(value), bounds.low, bounds.high));
+    }
+  });
+}
+
+// Computes a pool: makes one pixel of its result of the pixels in each window. `kind` is a
+// PoolKind.
+template <class Kind>
+void PoolWindows(const Call& call, Kind kind) {
+  // Local copies are faster here: the compiler would read `call` again for each window.
   const Shape image = call.input().shape;
-  const float low = call.attributes.low, high = call.attributes.high;
+  const Bounds bounds{call.attributes.low, call.attributes.high};
   WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
     const Elements<T> y(call.result());
-    int64_t element = 0;  // of the result, which is written in order
-    ForEachWindow(call, [&](int64_t batch, Span rows, Span columns) {
-      // Compute several neighbouring channels at once. ForEachGroup chooses how many, and `totals`
-      // has an element for each of them.
-      ForEachGroup(image[kChannel], [&](int64_t firstChannel, auto totals) {
-        totals.fill(start);
-        const int64_t pixels =
-            CombinePixels(x, image, batch, rows, columns, firstChannel, totals, combine);
-        for (const double total : totals) {
-          // A window that lies in the padding has no pixels. Its result is 0.
-          const double value = pixels == 0 ? 0 : finish(total, static_cast<double>(pixels));
-          y.Set(element++, std::clamp(static_cast<float>(value), low, high));
-        }
-      });
+    int64_t element = 0;  // where the next pixel of the result begins
+    ForEachWindow(call, [&](const Window& window) {
+      PoolWindow(image, bounds, kind, window, x, y, element);
+      element += image[kChannel];
     });
   });
 }
@@ -161,22 +198,24 @@ void Pool(const Call& call) {
   const auto keepTotal = [](double total, double) { return total; };
   const auto getMean = [](double sum, double count) { return sum / count; };
   const auto getRootOfMean = [](double sum, double count) { return std::sqrt(sum / count); };
+  const auto invertTotal = [=](double total, double) { return invert(total); };
+  const auto invertRootOfMean = [=](double sum, double count) {
+    return invert(getRootOfMean(sum, count));
+  };
 
   switch (call.op) {
     case Op::kMaxPool:
-      return PoolWindows(call, /*start=*/-kInfinity, takeGreater, keepTotal);
+      return PoolWindows(call, PoolKind{/*start=*/-kInfinity, takeGreater, keepTotal});
     case Op::kMinPool:
-      return PoolWindows(call, /*start=*/kInfinity, takeLess, keepTotal);
+      return PoolWindows(call, PoolKind{/*start=*/kInfinity, takeLess, keepTotal});
     case Op::kL2Pool:
-      return PoolWindows(call, /*start=*/0, addSquare, getRootOfMean);
+      return PoolWindows(call, PoolKind{/*start=*/0, addSquare, getRootOfMean});
     case Op::kRecipSumPool:
-      return PoolWindows(call, /*start=*/0, add, [=](double sum, double) { return invert(sum); });
+      return PoolWindows(call, PoolKind{/*start=*/0, add, invertTotal});
     case Op::kRecipRootPool:
-      return PoolWindows(call, /*start=*/0, add, [=](double sum, double count) {
-        return invert(getRootOfMean(sum, count));
-      });
+      return PoolWindows(call, PoolKind{/*start=*/0, add, invertRootOfMean});
     default:
-      return PoolWindows(call, /*start=*/0, add, getMean);
+      return PoolWindows(call, PoolKind{/*start=*/0, add, getMean});
   }
 }
 
@@ -250,8 +289,29 @@ void CopyNearestPixels(const Call& call) {
   const T* from = call.input().As<T>();
   T* to = call.result().As<T>();
   ForEachResizedPixel(call, [&](int64_t batch, const Position& row, const Position& column) {
-    const T* pixel = from + GetPixelIndex(in, batch, row.first, column.first);
+    const T* pixel = from + GetElementIndex(in, batch, row.first, column.first, /*channel=*/0);
     to = std::copy_n(pixel, in[kChannel], to);
+  });
+}
+
+// Computes kResizeBilinear or kResizeNearest, and clamps and converts each number of the result.
+// `x` reads the elements of the input.
+template <class T>
+void ResizeNumbers(const Call& call, Elements<T> x) {
+  const Shape& in = call.input().shape;
+  const float low = call.attributes.low, high = call.attributes.high;
+  const bool isNearest = call.op == Op::kResizeNearest;
+  const int64_t channels = in[kChannel];
+  const Elements<T> y(call.result());
+  int64_t element = 0;  // of the result, which is written in order
+  ForEachResizedPixel(call, [&](int64_t batch, const Position& row, const Position& column) {
+    // A position lies between two rows or columns. kResizeNearest takes the first one.
+    const int64_t nearest = GetElementIndex(in, batch, row.first, column.first, /*channel=*/0);
+    for (int64_t channel = 0; channel < channels; ++channel) {
+      const float value =
+          isNearest ? x[nearest + channel] : InterpolatePixels(x, in, batch, row, column, channel);
+      y.Set(element++, std::clamp(value, low, high));
+    }
   });
 }
 
@@ -260,65 +320,65 @@ void CopyNearestPixels(const Call& call) {
 // Computes kResizeBilinear and kResizeNearest: finds for each pixel of the result where it lies in
 // the input, and takes the value there.
 void Resize(const Call& call) {
-  const Shape& in = call.input().shape;
-  const float low = call.attributes.low, high = call.attributes.high;
-  const bool isNearest = call.op == Op::kResizeNearest;
-  // Pixels can be copied as they are stored if no number changes on the way.
-  const bool canCopyPixels = isNearest && SameQuantisation(call.input(), call.result()) &&
-                             std::isinf(low) && std::isinf(high);
+  // kResizeNearest can copy pixels as they are stored if no number changes on the way.
+  const bool isClamped = !std::isinf(call.attributes.low) || !std::isinf(call.attributes.high);
+  const bool canCopyPixels =
+      call.op == Op::kResizeNearest && !isClamped && SameQuantisation(call.input(), call.result());
 
+  // WithElements finds the type T of the elements.
   WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
-    if (canCopyPixels) return CopyNearestPixels<T>(call);
-
-    const Elements<T> y(call.result());
-    int64_t element = 0;  // of the result, which is written in order
-    ForEachResizedPixel(call, [&](int64_t batch, const Position& row, const Position& column) {
-      // A position lies between two rows or columns. kResizeNearest takes the first one.
-      const int64_t nearestPixel = GetPixelIndex(in, batch, row.first, column.first);
-      for (int64_t channel = 0; channel < in[kChannel]; ++channel) {
-        const float value = isNearest ? x[nearestPixel + channel]
-                                      : InterpolatePixels(x, in, batch, row, column, channel);
-        y.Set(element++, std::clamp(value, low, high));
-      }
-    });
+    if (canCopyPixels) {
+      CopyNearestPixels<T>(call);
+    } else {
+      ResizeNumbers(call, x);
+    }
   });
 }
 
-// Returns why kRoiAlign can't be computed on these operands, or nullptr if it can. There must be
-// four coordinates and an image index for each box, which becomes an image of the result.
+namespace {
+
+// Returns whether kRoiAlign can take `samples` samples along the width or height of a cell. 0
+// stands for about one a pixel.
+bool IsPossibleSampleCount(int32_t samples) {
+  // EstimateIterations multiplies the samples in a cell's width, those in its height and the number
+  // of results. If neither number of samples is 0, this limit keeps the product within 64 bits.
+  constexpr int32_t kTooManySamples = 1 << 15;
+  return samples >= 0 && samples < kTooManySamples;
+}
+
+}  // namespace
+
+// Returns why kRoiAlign can't be computed on these operands, or nullptr if it can. It cuts boxes
+// out of images, and makes an image of each.
 const char* CheckRoiAlign(const Call& call) {
-  const Shape& x = call.input().shape;
-  const Shape& y = call.result().shape;
+  const Tensor &images = call.input(), &result = call.result();
   const Tensor &boxes = *call.inputs[1], &imageIndexes = *call.inputs[2];
-  if (!IsReal(call.input().type) || call.input().type != call.result().type ||
-      boxes.type != Type::kFloat32 || imageIndexes.type != Type::kInt32) {
-    return kWrongTypes;
-  }
-  if (x.rank() != 4 || y.rank() != 4 || x[kChannel] != y[kChannel] ||
-      boxes.Count() != int64_t{y[kBatch]} * kCoordinates || imageIndexes.Count() != y[kBatch]) {
-    return kWrongShapes;
-  }
+  if (!IsReal(images.type) || images.type != result.type) return kWrongTypes;
+  if (boxes.type != Type::kFloat32 || imageIndexes.type != Type::kInt32) return kWrongTypes;
+
+  if (images.shape.rank() != 4 || result.shape.rank() != 4) return kWrongShapes;
+  if (images.shape[kChannel] != result.shape[kChannel]) return kWrongShapes;
+
+  // Each box has four coordinates, and the index of the image that it is cut out of.
+  const int64_t boxCount = result.shape[kBatch];
+  if (boxes.Count() != boxCount * kCoordinates) return kWrongShapes;
+  if (imageIndexes.Count() != boxCount) return kWrongShapes;
 
   const Sampling& sampling = call.attributes.sampling;
-  const auto isPossible = [](float ratio) { return ratio > 0 && std::isnormal(ratio); };
-  if (!isPossible(sampling.widthRatio) || !isPossible(sampling.heightRatio)) {
-    return kWrongAttributes;
-  }
+  const auto isPossibleRatio = [](float ratio) { return ratio > 0 && std::isnormal(ratio); };
+  if (!isPossibleRatio(sampling.widthRatio)) return kWrongAttributes;
+  if (!isPossibleRatio(sampling.heightRatio)) return kWrongAttributes;
 
-  // EstimateIterations multiplies the samples in a cell's width, those in its height and the number
-  // of results. Below this limit, their product fits 64 bits.
-  constexpr int32_t kTooManySamples = 1 << 15;
-  const auto areFew = [](int32_t samples) { return samples >= 0 && samples < kTooManySamples; };
-  // For kRoiAlign, `window` is the number of samples in a cell's width and height, or 0 for about
-  // one a pixel.
-  const Size& samplesInCell = call.attributes.window;
-  const bool fits = areFew(samplesInCell.width) && areFew(samplesInCell.height);
-  return fits ? nullptr : kWrongAttributes;
+  // For kRoiAlign, `window` is the number of samples in the width and height of a cell.
+  const Size& samples = call.attributes.window;
+  if (!IsPossibleSampleCount(samples.width)) return kWrongAttributes;
+  if (!IsPossibleSampleCount(samples.height)) return kWrongAttributes;
+  return nullptr;
 }
 
 Size MaxSamplesInCell(const Attributes& attributes, const Shape& image, const Shape& result) {
-  // If the attributes don't give the number of samples, a cell has one for each of its pixels, but
-  // at most as many as if its box were as large as the image.
+  // If the attributes don't give the number of samples, a cell has about one for each pixel of its
+  // width and height. The maximum is the number for a box that is as large as the image.
   const auto getSamples = [&](int32_t given, size_t dimension) {
     return given > 0 ? given : (image[dimension] - 1) / result[dimension] + 1;
   };
@@ -331,8 +391,9 @@ namespace {
 // The rows or columns of cells that kRoiAlign cuts a box into.
 struct Cells {
   // The box reaches from coordinate `first` to `last`, and `ratio` units of these coordinates make
-  // up a pixel. The box is cut into `count` cells. Each of them has `maxSamples` samples if
-  // `isFixed`, and otherwise one for each of its pixels, up to that number.
+  // up a pixel. A shorter box is made one pixel long. The box is cut into `count` cells. Along this
+  // dimension, each of them has `maxSamples` samples if `isFixed`, and otherwise about one for each
+  // of its pixels, up to that number.
   Cells(float first, float last, float ratio, int32_t count, int32_t maxSamples, bool isFixed)
       : begin(first / ratio),
         size(std::max(1.0f, (last - first) / ratio) / static_cast<float>(count)),
@@ -345,8 +406,8 @@ struct Cells {
     return kernels::Locate(begin + (static_cast<float>(cell) + inCell) * size, extent);
   }
 
-  float begin, size;  // of the box and of a cell, in pixels
-  int32_t samples;    // in each cell
+  float begin, size;  // where the box begins, and how long a cell is, in pixels
+  int32_t samples;    // along each cell
 };
 
 }  // namespace
@@ -420,28 +481,27 @@ const char* CheckInstanceNorm(const Call& call) {
 
 namespace {
 
-// Returns the means and the variances of `count` neighbouring channels of an image. Element `begin`
-// of x is the first of these channels in the first pixel, and each further pixel lies `step`
-// elements farther, up to `end`.
+// Returns the means and the variances of `count` neighbouring channels of an image. They begin at
+// element `first` of x in the first pixel, and `channels` elements farther in each further pixel.
 template <size_t count, class T>
 std::pair<std::array<double, count>, std::array<double, count>> GetMeansAndVariances(
-    const Elements<T>& x, int64_t begin, int64_t end, int64_t step) {
-  const auto pixels = static_cast<double>((end - begin + step - 1) / step);
+    const Elements<T>& x, int64_t first, int64_t pixels, int64_t channels) {
+  const auto divisor = static_cast<double>(pixels);
   std::array<double, count> means = {};
-  for (int64_t pixel = begin; pixel < end; pixel += step) {
-    for (size_t c = 0; c < count; ++c) means[c] += x[pixel + c];
+  for (int64_t pixel = 0; pixel < pixels; ++pixel) {
+    for (size_t c = 0; c < count; ++c) means[c] += x[first + pixel * channels + c];
   }
-  for (double& mean : means) mean /= pixels;
+  for (double& mean : means) mean /= divisor;
 
   // The variance is the mean of the squared distances from the mean.
   std::array<double, count> variances = {};
-  for (int64_t pixel = begin; pixel < end; pixel += step) {
+  for (int64_t pixel = 0; pixel < pixels; ++pixel) {
     for (size_t c = 0; c < count; ++c) {
-      const double distance = x[pixel + c] - means[c];
+      const double distance = x[first + pixel * channels + c] - means[c];
       variances[c] += distance * distance;
     }
   }
-  for (double& variance : variances) variance /= pixels;
+  for (double& variance : variances) variance /= divisor;
   return {means, variances};
 }
 
@@ -464,11 +524,12 @@ template <size_t count, class T>
 void NormaliseChannels(const Call& call, const Elements<T>& x, int64_t image,
                        int64_t firstChannel) {
   const Shape& shape = call.input().shape;
-  const int64_t channels = shape[kChannel];
-  const int64_t imageSize = shape.Count(kHeight, kChannel) * channels;  // in elements
-  const int64_t begin = image * imageSize + firstChannel, end = (image + 1) * imageSize;
+  const int64_t pixels = shape.Count(kHeight, kChannel);  // in an image
+  const int64_t channels = shape[kChannel];               // elements from one pixel to the next
+  // The index of the first of these channels in the first pixel of the image.
+  const int64_t first = GetElementIndex(shape, image, /*row=*/0, /*column=*/0, firstChannel);
 
-  const auto [means, variances] = GetMeansAndVariances<count>(x, begin, end, channels);
+  const auto [means, variances] = GetMeansAndVariances<count>(x, first, pixels, channels);
   const auto gammas = GetForChannels<count, T>(*call.inputs[1], firstChannel);
   const auto betas = GetForChannels<count, T>(*call.inputs[2], firstChannel);
   std::array<double, count> factors = {};
@@ -477,12 +538,14 @@ void NormaliseChannels(const Call& call, const Elements<T>& x, int64_t image,
   }
 
   const Elements<T> y(call.result());
-  for (int64_t pixel = begin; pixel < end; pixel += channels) {
+  for (int64_t pixel = 0; pixel < pixels; ++pixel) {
+    const int64_t element = first + pixel * channels;
+    // Compute all results before any is written, so that the compiler can use vector instructions.
     std::array<double, count> results = {};
     for (size_t c = 0; c < count; ++c) {
-      results[c] = (x[pixel + c] - means[c]) * factors[c] + betas[c];
+      results[c] = (x[element + c] - means[c]) * factors[c] + betas[c];
     }
-    for (size_t c = 0; c < count; ++c) y.Set(pixel + c, static_cast<float>(results[c]));
+    for (size_t c = 0; c < count; ++c) y.Set(element + c, static_cast<float>(results[c]));
   }
 }
 
@@ -492,14 +555,16 @@ void NormaliseChannels(const Call& call, const Elements<T>& x, int64_t image,
 // mean of 0 and a variance of 1. Then multiplies them by the channel's gamma and adds its beta.
 void InstanceNorm(const Call& call) {
   const Shape& shape = call.input().shape;
+  const int64_t channels = shape[kChannel];
   WithElements<float, Float16>(call.input(), [&](auto x) {
     for (int64_t image = 0; image < shape[kBatch]; ++image) {
-      // Compute several neighbouring channels at once: as many as `sums` has elements. The elements
-      // themselves aren't needed.
-      ForEachGroup(shape[kChannel], [&](int64_t firstChannel, auto sums) {
-        constexpr size_t kCount = sums.size();
-        NormaliseChannels<kCount>(call, x, image, firstChannel);
-      });
+      // Compute 16 neighbouring channels at once, which is faster, and then the rest one by one.
+      constexpr int64_t kAtOnce = 16;
+      int64_t channel = 0;
+      for (; channel + kAtOnce <= channels; channel += kAtOnce) {
+        NormaliseChannels<kAtOnce>(call, x, image, channel);
+      }
+      for (; channel < channels; ++channel) NormaliseChannels<1>(call, x, image, channel);
     }
   });
 }

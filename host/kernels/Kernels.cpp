@@ -102,7 +102,7 @@ constexpr Kernel kKernels[] = {
     {Op::kLogSoftmax, "LogSoftmax", 1, 1, CheckSoftmax, Softmax},
 };
 
-// Returns whether the rows of kKernels are in the order of Op, and none is missing.
+// Returns whether kKernels has a row for each operation up to kLastOp, in the order of Op.
 constexpr bool AreKernelsInOrder() {
   size_t i = 0;
   for (const Kernel& kernel : kKernels) {
@@ -129,7 +129,7 @@ std::pair<int32_t, int32_t> GetZeroPointRange(Type type) {
     case Type::kInt16:
       return {-32768, 32767};
     default:
-      return {0, 0};  // other types aren't quantised
+      return {0, 0};  // other types have no zero point
   }
 }
 
@@ -151,6 +151,35 @@ const char* CheckTensor(const Tensor& tensor) {
   return isValid ? nullptr : "an operand has an impossible scale or zero point";
 }
 
+// Returns what is wrong with one of the tensors, or nullptr if all are valid. Absent tensors are
+// nullptr.
+const char* CheckTensors(Operands tensors, bool canBeAbsent) {
+  for (const Tensor* tensor : tensors) {
+    if (tensor == nullptr && !canBeAbsent) return "an operand is absent";
+    if (tensor == nullptr) continue;
+    if (const char* problem = CheckTensor(*tensor)) return problem;
+  }
+  return nullptr;
+}
+
+// Returns whether input kFilter of the operation is a filter. These two functions check all
+// operations that have one, and no others.
+bool HasFilter(const Kernel& kernel) {
+  return kernel.check == CheckConvolution || kernel.check == CheckFullyConnected;
+}
+
+// Returns whether an operand other than a filter has a scale for each channel. The kernels would
+// ignore these scales.
+bool HasMisplacedScales(const Kernel& kernel, Operands inputs, Operands outputs) {
+  const auto hasScales = [](const Tensor* tensor) { return tensor && !tensor->scales.empty(); };
+  if (std::ranges::any_of(outputs, hasScales)) return true;
+  for (size_t i = 0; i < inputs.size(); ++i) {
+    const bool isFilter = i == kFilter && HasFilter(kernel);
+    if (!isFilter && hasScales(inputs[i])) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 // Checks what all operations have in common, and then calls the check function of this one.
@@ -161,29 +190,14 @@ const char* Check(const Operation& operation, Operands inputs, Operands outputs)
     return "it has a wrong number of operands";
   }
 
-  // Each operand must be valid. It can only be absent if it is an input of kLstm.
-  const auto checkOperands = [](Operands operands, bool canBeAbsent) -> const char* {
-    for (const Tensor* tensor : operands) {
-      if (tensor == nullptr && !canBeAbsent) return "an operand is absent";
-      if (tensor == nullptr) continue;
-      if (const char* problem = CheckTensor(*tensor)) return problem;
-    }
-    return nullptr;
-  };
-  if (const char* problem = checkOperands(outputs, /*canBeAbsent=*/false)) return problem;
+  // Only kLstm has optional inputs.
   const bool canLackInputs = operation.op == Op::kLstm;
-  if (const char* problem = checkOperands(inputs, canLackInputs)) return problem;
+  if (const char* problem = CheckTensors(outputs, /*canBeAbsent=*/false)) return problem;
+  if (const char* problem = CheckTensors(inputs, /*canBeAbsent=*/canLackInputs)) return problem;
 
-  // Only filters can have a scale for each channel. The kernels would ignore those of other
-  // operands. An operation has a filter if one of these two functions checks it.
-  const bool hasFilter = kernel.check == CheckConvolution || kernel.check == CheckFullyConnected;
-  const auto hasScales = [](const Tensor* tensor) { return tensor && !tensor->scales.empty(); };
-  bool hasMisplacedScales = std::ranges::any_of(outputs, hasScales);
-  for (size_t i = 0; i < inputs.size(); ++i) {
-    const bool isFilter = hasFilter && i == kFilter;
-    hasMisplacedScales |= hasScales(inputs[i]) && !isFilter;
+  if (HasMisplacedScales(kernel, inputs, outputs)) {
+    return "an operand that is no filter has a scale for each channel";
   }
-  if (hasMisplacedScales) return "an operand that is no filter has a scale for each channel";
 
   return kernel.check({operation.op, operation.attributes, inputs, outputs});
 }
@@ -193,7 +207,7 @@ void Compute(const Operation& operation, Operands inputs, Operands outputs) {
 }
 
 // Estimates how often the innermost loop of the operation's kernel runs. RunOnce refuses operations
-// that would take many minutes, and a Network gives only large ones to several threads.
+// whose estimate is too high, and a Network gives only large ones to several threads.
 int64_t EstimateIterations(const Operation& operation, Operands inputs, Operands outputs) {
   const int64_t results = outputs[0]->Count();
   switch (operation.op) {

@@ -87,8 +87,8 @@ enum class Op : uint8_t {
   kArgMax,  // the Int32 index of the greatest element; the first of several equal ones
   kArgMin,
 
-  // Operations that move elements. 8-bit elements are converted if the result has another type,
-  // scale or zero point than the input.
+  // Operations that move elements. 8-bit elements are converted if the result has another 8-bit
+  // type, scale or zero point than the input.
   kReshape,
   kTranspose,
   kConcat,  // any number of inputs
@@ -151,10 +151,13 @@ enum class Op : uint8_t {
   // class and falling score. What doesn't fit is dropped, and unused room is filled with zeros.
   kBoxNms,
   // Maps [box, row, column, point], boxes [box, 4]. Finds where each map is highest.
-  // Results: the height there [box, point], and its position as x and y [box, point, 2].
+  // Results: the height there [box, point], and its x and y in the coordinates of the boxes
+  // [box, point, 2].
   kHeatmapMax,
 
-  kLookup,  // 8-bit input, table of 256 elements; replaces each element by its entry in the table
+  // 8-bit input, table of 256 elements. Replaces each element by the entry whose index is the
+  // element's byte: a stored -1 becomes entry 255.
+  kLookup,
   kAbsoluteDifference,  // two inputs, as for kAdd
   kLogSoftmax,          // input; the logarithm of kSoftmax
 };
@@ -195,8 +198,10 @@ struct Suppression {
   int32_t kind = kHard;
   int32_t maxBoxes = -1;  // the greatest number of boxes to keep for an image; negative: all
   float minScore = 0;     // boxes with a lower score are removed before any are compared
-  float minOverlap = 0;   // kHard and kLinear: a smaller overlap has no effect
-  float sigma = 1;        // kGaussian: the greater it is, the less the score falls
+  // kHard and kLinear: the smallest overlap that has an effect. If it is 0, kHard also removes
+  // boxes that don't overlap.
+  float minOverlap = 0;
+  float sigma = 1;  // kGaussian: the greater it is, the less the score falls
   // kLinear and kGaussian: a box that was compared with a better one is removed if its score is
   // below this.
   float minReducedScore = 0;
@@ -208,18 +213,22 @@ enum class LstmActivation : int32_t { kNone, kRelu, kRelu1, kRelu6, kTanh, kSign
 
 // The parameters of all operations. An operation reads only the fields whose comments name it.
 struct Attributes {
-  // Convolutions, pools, kSpaceToBatch, kSpaceToDepth. kBatchToSpace and kDepthToSpace crop by it.
+  // Convolutions, pools, kSpaceToBatch and kSpaceToDepth add this padding around the image.
+  // kBatchToSpace and kDepthToSpace crop it from their result.
   Padding padding = {};
   Size stride = {};    // convolutions, pools
   Size dilation = {};  // convolutions
-  Size window = {};    // pools; kRoiAlign: samples in each cell, 0 for about one a pixel
+  // Pools: the size of a window. kRoiAlign: how many samples are taken along the width and height
+  // of the area for a pixel of the result, or 0 to take about one for each pixel of the image.
+  Size window = {};
   int32_t groups = 1;  // kChannelShuffle, convolutions but kDepthwiseConv2D
   Size block = {};     // kDepthToSpace, kSpaceToDepth, kBatchToSpace, kSpaceToBatch
   int32_t axis = -1;   // operations along one dimension, kLayerNorm; negative: from the end
   float alpha = 1;     // kElu
   float beta = 1;      // kSoftmax, kLogSoftmax
-  // kInstanceNorm, kLayerNorm: added to the variance. kHeatmapMax: how flat a map may be around its
-  // greatest element. If it is flatter, the result is the position of that element.
+  // kInstanceNorm, kLayerNorm: added to the variance. kHeatmapMax: how much a map must curve in all
+  // directions around its greatest element. If it is flatter, the result is the position of that
+  // element.
   float epsilon = 0;
   float padValue = 0;  // kPad; the number itself, not its quantised form
   // kMean, kReduceSum, kReduceMax, kReduceMin: the axes, or none to reduce all of them.
@@ -229,8 +238,8 @@ struct Attributes {
   std::vector<int32_t> dimensions = {};
   std::vector<int32_t> steps = {};  // kStridedSlice
   int32_t activation = 0;           // kLstm: an LstmActivation
-  // A fused activation: convolutions, kFullyConnected, pools, resizing and arithmetic clamp their
-  // results to these bounds.
+  // A fused activation: convolutions, kFullyConnected, pools, resizing, kAdd, kSub, kMul, kDiv and
+  // kAbsoluteDifference clamp their results to these bounds.
   float low = -std::numeric_limits<float>::infinity();
   float high = std::numeric_limits<float>::infinity();
   Sampling sampling = {};        // resizing, kRoiAlign
@@ -245,8 +254,9 @@ struct Operation {
 using Operands = std::span<const Tensor* const>;
 
 // Returns why the operation can't be computed on these operands, or nullptr if it can. The data
-// aren't read, so the operands need none yet. They may come out of a damaged file: an operation
-// that passes never reads or writes outside its operands, whatever their data.
+// aren't read, so the operands need none yet. Attributes, extents and scales may come out of a
+// damaged file: an operation that passes never reads or writes outside its operands, whatever their
+// data.
 const char* Check(const Operation& operation, Operands inputs, Operands outputs);
 
 // Computes the operation. Its operands must have passed Check.
@@ -260,7 +270,7 @@ inline void Compute(const Operation& operation, std::initializer_list<const Tens
 
 // Estimates how often the innermost loop of Compute runs, for instance once for each multiplication
 // of a convolution, and once for each element of an activation function. Doesn't count the pixels
-// in the windows of a pool.
+// in the windows of a pool. The operands must have passed Check.
 int64_t EstimateIterations(const Operation& operation, Operands inputs, Operands outputs);
 
 const char* NameOf(Op op);

@@ -23,7 +23,8 @@ class LoopNest {
   // `begin` has the offsets of the elements that are visited first.
   explicit LoopNest(const Offsets& begin = {}) : begin_(begin) {}
 
-  // Adds a loop with `extent` iterations inside those that were added before.
+  // Adds a loop with `extent` iterations inside those that were added before. Merges it with the
+  // loop around it if it can, so the rows of ForEachRow can have more iterations than `extent`.
   void AddLoop(int64_t extent, const Offsets& strides) {
     if (extent == 1) return;
     if (rank_ > 0) {
@@ -51,7 +52,7 @@ class LoopNest {
 
     const Loop& row = loops_[rank_ - 1];
     Offsets offsets = begin_;
-    std::array<int64_t, kMaxRank> position = {};
+    std::array<int64_t, kMaxLoops> position = {};
     for (size_t i = rank_; i > 0;) {
       f(offsets, row.extent, row.strides);
       // Go to the next row, like a counter that goes from 199 to 200: the loop around the row steps
@@ -69,14 +70,17 @@ class LoopNest {
   }
 
  private:
+  // Operations need at most two loops for each dimension of a tensor, as kTile does.
+  static constexpr size_t kMaxLoops = 2 * kMaxRank;
+
   struct Loop {
     int64_t extent;
     Offsets strides;
   };
 
   Offsets begin_;
-  std::array<Loop, kMaxRank> loops_;  // the outermost one first
-  size_t rank_ = 0;                   // how many of them there are
+  std::array<Loop, kMaxLoops> loops_;  // the outermost one first
+  size_t rank_ = 0;                    // how many of them there are
 };
 
 // Returns the distance, in elements, between neighbours along each dimension of a tensor whose

@@ -1,4 +1,4 @@
-// Operations that only move elements. Each of them describes by nested loops which elements of its
+// Operations that move elements. Each of them describes by nested loops which elements of its
 // input go where in its result, and CopyElements runs the loops.
 
 #include <algorithm>
@@ -23,7 +23,7 @@ class CopyLoops : public LoopNest<2> {
   // `begin` tells where the first element is.
   explicit CopyLoops(CopyDistance begin = {}) : LoopNest<2>({begin.input, begin.result}) {}
 
-  // Adds a loop inside the others, which copies `count` elements that are `stride` apart.
+  // Adds a loop inside the others. Its `count` iterations begin `stride` apart.
   void AddLoop(int64_t count, CopyDistance stride) {
     LoopNest<2>::AddLoop(count, {stride.input, stride.result});
   }
@@ -75,20 +75,19 @@ void CopyElements(const CopyLoops& loops, const Tensor& x, const Tensor& y) {
 void FillWith(const Tensor& y, float value) {
   const int64_t count = y.Count();
   if (IsEightBit(y.type)) {
-    // Quantise the value only once, as the single element of a tensor.
-    uint8_t byte;
-    Tensor byteTensor = y;
-    byteTensor.data = &byte;
-    WithElements<uint8_t, int8_t>(byteTensor, [&](auto element) { element.Set(0, value); });
-    std::memset(y.data, byte, count);
-  } else {
-    WithElements<float, Float16, int32_t, int16_t, Truth>(y, [&](auto elements) {
-      for (int64_t i = 0; i < count; ++i) elements.Set(i, value);
-    });
+    // Quantise the value only once: set the first element, and copy its byte to all others.
+    WithElements<uint8_t, int8_t>(y, [&](auto elements) { elements.Set(0, value); });
+    const uint8_t firstByte = *y.As<uint8_t>();
+    std::memset(y.data, firstByte, count);
+    return;
   }
+  WithElements<float, Float16, int32_t, int16_t, Truth>(y, [&](auto elements) {
+    for (int64_t i = 0; i < count; ++i) elements.Set(i, value);
+  });
 }
 
-// Returns whether CopyElements can copy elements from x to y. It only converts 8-bit elements.
+// Returns whether CopyElements can copy elements from x to y. It only converts 8-bit elements, and
+// ignores the scales of Int32 ones.
 bool CanCopy(const Tensor& x, const Tensor& y) {
   if (x.type == Type::kInt16 && !SameQuantisation(x, y)) return false;
   return x.type == y.type || (IsEightBit(x.type) && IsEightBit(y.type));
@@ -363,7 +362,8 @@ void RearrangeBlocks(const Call& call) {
     return std::pair(first, std::min(end, blocks));
   };
 
-  // The packed image can have blocks that reach beyond the image. Their pixels there are 0.
+  // When an image is packed, blocks can reach beyond its edges. The result has 0 for the pixels
+  // that lie there.
   if (!blocking.unpacks) FillWith(call.result(), 0);
 
   // Copy the pixel in row i and column j of all blocks at once.
@@ -376,8 +376,9 @@ void RearrangeBlocks(const Call& call) {
           findBlocks(j, left, width, image[kWidth], packed[kWidth]);
       if (firstRow >= endRow || firstColumn >= endColumn) continue;
 
-      // Find the first pixel, and the steps to the next images, rows, columns and channels. These
-      // are for a copy from the image to the packed image. If that is unpacked, both change places.
+      // Find the first pixel, and the steps to the next images, rows, columns and channels, for a
+      // copy from the image to the packed image. To unpack, exchange the numbers for input and
+      // result.
       const int64_t pixelInBlock = i * width + j;
       CopyDistance begin = {
           (firstRow * height + i - top) * imageStrides[kHeight] +
@@ -494,23 +495,15 @@ void Tile(const Call& call) {
   const Shape& y = call.result().shape;
   const auto inputStrides = Strides(x), outputStrides = Strides(y);
 
-  // Copies the whole input to the result, where its first element becomes element `begin`.
-  const auto copyInputTo = [&](int64_t begin) {
-    CopyLoops loops({.input = 0, .result = begin});
-    for (size_t i = 0; i < x.rank(); ++i) {
-      loops.AddLoop(x[i], {.input = inputStrides[i], .result = outputStrides[i]});
-    }
-    CopyElements(loops, call.input(), call.result());
-  };
-
-  // Loop over the copies. Along dimension i, one begins every x[i] elements.
-  LoopNest<1> copies;
+  CopyLoops loops;
   for (size_t i = 0; i < x.rank(); ++i) {
-    copies.AddLoop(/*extent=*/y[i] / x[i], /*strides=*/{x[i] * outputStrides[i]});
+    // Along this dimension, loop over the copies. All of them read the same elements of the input.
+    const int64_t copies = y[i] / x[i];
+    loops.AddLoop(copies, /*stride=*/{.input = 0, .result = x[i] * outputStrides[i]});
+    // Within a copy, loop over the elements.
+    loops.AddLoop(x[i], /*stride=*/{.input = inputStrides[i], .result = outputStrides[i]});
   }
-  copies.ForEachRow([&](const auto& firstBegin, int64_t count, const auto& stride) {
-    for (int64_t i = 0; i < count; ++i) copyInputTo(firstBegin[0] + i * stride[0]);
-  });
+  CopyElements(loops, call.input(), call.result());
 }
 
 }  // namespace quiren::kernels

@@ -26,7 +26,8 @@ struct Graph {
   static constexpr size_t kAbsent = ~size_t{0};  // stands for an input that a node lacks
   struct Node {
     Operation operation;
-    std::vector<size_t> inputs, outputs;  // Indexes into `values`. An input can also be kAbsent.
+    // Indexes into `values`, which must be valid. An optional input can also be kAbsent.
+    std::vector<size_t> inputs, outputs;
   };
 
   std::vector<Value> values;
@@ -50,7 +51,8 @@ class Network {
 
   // Computes the outputs from the inputs. Returns false if an input or output has no memory, or if
   // XNNPACK fails. Adds the milliseconds that the graph's node i takes to times[i], for as many
-  // nodes as `times` has room for. A node that was merged into an earlier one takes no time.
+  // nodes as `times` has room for. A node that was merged into an earlier one normally takes no
+  // time.
   bool Run(std::span<double> times = {});
 
  private:
@@ -83,7 +85,7 @@ class Network {
     bool isInput;
     void* data = nullptr;  // the caller's memory
     // The network's own memory, which operations use in place of `data` if that isn't aligned, or
-    // can't be read past its end. Run copies between the two.
+    // might not be readable past its end. Run copies between the two.
     Buffer staging;
   };
 
@@ -97,8 +99,8 @@ class Network {
 };
 
 // Returns the threads that large networks share, or nullptr if there is only the calling thread.
-// The environment variable QUIREN_HOST_THREADS says how many there are, by default one. They end
-// when the last network that uses them is destroyed.
+// When they are started, the environment variable QUIREN_HOST_THREADS says how many there are: by
+// default one, and at most 64. They end when the last network that uses them is destroyed.
 //
 // More threads than free cores make networks slower: threads are busy while they wait for work, and
 // an operation isn't done before each thread has done its part.

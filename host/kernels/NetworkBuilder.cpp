@@ -3,7 +3,7 @@
 // 1. Check the graph.
 // 2. Choose the types in which values are kept: 32-bit floats in place of half precision, and Int8
 //    or UInt8 for 8-bit values. Add conversions where a value is needed in another type.
-// 3. Merge activation functions into the operations before them.
+// 3. Merge activation functions that clamp, such as kRelu, into the operations before them.
 // 4. Place temporaries in memory.
 // 5. Create XNNPACK operators for the nodes that XNNPACK computes faster than the plain kernels.
 
@@ -82,8 +82,10 @@ Tensor WithType(Tensor tensor, Type type) {
 
 class NetworkBuilder {
  public:
-  explicit NetworkBuilder(const Graph& graph) : values_(graph.values) {
+  explicit NetworkBuilder(const Graph& graph)
+      : values_(graph.values), twins_(graph.values.size(), Graph::kAbsent) {
     for (const Graph::Node& node : graph.nodes) nodes_.push_back({node, nodes_.size(), {}});
+    for (const auto& [tensor, role] : values_) isWritten_.push_back(role == Role::kInput);
   }
 
   std::string FindProblem() const;
@@ -102,7 +104,8 @@ class NetworkBuilder {
  private:
   struct Node : Graph::Node {
     size_t origin;  // the index of the node in the caller's graph that it was made for
-    // The type of its 8-bit inputs and results. Only a constant filter can have the other one.
+    // The type in which the node reads and writes all 8-bit tensors, or std::nullopt if each tensor
+    // keeps its own type. A constant filter always keeps its 8-bit type.
     std::optional<Type> eightBitType = {};
   };
 
@@ -116,10 +119,12 @@ class NetworkBuilder {
   }
 
   void ChooseTypes();
+  std::optional<Type> ChooseEightBitType(const Node& node) const;
   std::vector<Node> ChooseInputTypes(Node& node);
   std::vector<Node> ChooseOutputTypes(Node& node);
   static Type ChooseType(Type type, const Node& node);
   std::optional<Type> GetRequiredEightBitType(const Node& node) const;
+  size_t FindWritten(size_t value) const;
   size_t ConvertInput(size_t value, Type type, const Node& reader, std::vector<Node>& conversions);
   size_t AddTwin(size_t value, Type type);
 
@@ -141,13 +146,14 @@ class NetworkBuilder {
   std::vector<Graph::Value> values_;
   std::vector<Node> nodes_;
 
-  // These are only used by ChooseTypes and the functions that it calls. For each value:
-  std::vector<size_t> twins_;    // the one with the same numbers in another type, or kAbsent
+  // A value that is needed in another type gets a twin: a second value with the same numbers in
+  // that type. Only ChooseTypes and the functions that it calls use these lists. For each value:
+  std::vector<size_t> twins_;    // its twin, or kAbsent
   std::vector<bool> isWritten_;  // whether it is an input or a node has written it by now
 
-  // Operators of kFullyConnected, by filter, bias, bounds and size of the result. Recurrent
-  // networks run the same layer again and again. All these runs share the filter that XNNPACK has
-  // packed.
+  // Operators of kFullyConnected on floats, by filter, bias, bounds and size of the result.
+  // Recurrent networks run the same layer again and again. All these runs share the filter that
+  // XNNPACK has packed.
   std::map<std::tuple<size_t, size_t, float, float, int64_t>, const XnnOperator*> packed_;
   std::unique_ptr<Network> network_;
 };
@@ -190,16 +196,13 @@ std::string NetworkBuilder::FindProblem() const {
 // Chooses the types in which each node reads and writes its data, and adds conversions between
 // them. For example, nodes compute with 32-bit floats in place of half precision.
 void NetworkBuilder::ChooseTypes() {
-  // A value that is needed in another type gets a twin: a second value with the same numbers in
-  // that type. So far, there are no twins, and only the inputs of the graph have been written.
-  twins_.assign(values_.size(), Graph::kAbsent);
-  for (const auto& [tensor, role] : values_) isWritten_.push_back(role == Role::kInput);
-
   std::vector<Node> newNodes;
   for (Node& node : nodes_) {
-    // Some nodes only work on UInt8, or only on Int8. For all others, this is std::nullopt, and
-    // ChooseInputTypes can choose one of these types.
-    node.eightBitType = GetRequiredEightBitType(node);
+    // Choose between UInt8 and Int8 for the node's 8-bit data.
+    node.eightBitType = ChooseEightBitType(node);
+
+    // Conversions before the node are for inputs that it needs in another type. Those behind it are
+    // for results that the caller needs in another type.
     const std::vector<Node> conversionsBefore = ChooseInputTypes(node);
     const std::vector<Node> conversionsAfter = ChooseOutputTypes(node);
     newNodes.insert(newNodes.end(), conversionsBefore.begin(), conversionsBefore.end());
@@ -207,6 +210,22 @@ void NetworkBuilder::ChooseTypes() {
     newNodes.insert(newNodes.end(), conversionsAfter.begin(), conversionsAfter.end());
   }
   nodes_ = std::move(newNodes);
+}
+
+// Returns the type in which the node reads and writes 8-bit data: UInt8 or Int8. Returns
+// std::nullopt if nothing decides between them.
+std::optional<Type> NetworkBuilder::ChooseEightBitType(const Node& node) const {
+  const std::optional<Type> requiredType = GetRequiredEightBitType(node);
+  if (requiredType) return requiredType;
+
+  // Choose the type of the first 8-bit input, so that this input needs no conversion. Constants
+  // don't matter: they are converted in advance.
+  for (const size_t input : node.inputs) {
+    if (input == Graph::kAbsent || IsConstant(input)) continue;
+    const Type type = values_[FindWritten(input)].tensor.type;
+    if (IsEightBit(type)) return type;
+  }
+  return std::nullopt;
 }
 
 // Returns the type in which the node reads or writes a value of the given type.
@@ -223,14 +242,10 @@ std::vector<NetworkBuilder::Node> NetworkBuilder::ChooseInputTypes(Node& node) {
     if (input == Graph::kAbsent) continue;
     if (IsConstant(input)) continue;  // converted later, when it is copied
 
-    // An earlier node may have written only the value's twin: the same numbers in another type.
-    const size_t written = isWritten_[input] ? input : twins_[input];
+    // If the value was only written in another type, FindWritten returns its twin: a second value,
+    // which has the same numbers in that type.
+    const size_t written = FindWritten(input);
     const Type type = values_[written].tensor.type;
-
-    // A node works on UInt8 or on Int8, not on both. If it can choose, it takes the type of
-    // its first 8-bit input that isn't constant.
-    if (IsEightBit(type) && !node.eightBitType) node.eightBitType = type;
-
     const Type neededType = ChooseType(type, node);
     input = neededType == type ? written : ConvertInput(written, neededType, node, conversions);
   }
@@ -272,15 +287,21 @@ std::optional<Type> NetworkBuilder::GetRequiredEightBitType(const Node& node) co
   if (!XnnOperator::PacksFilter(node.operation.op)) return std::nullopt;
   const Tensor& filter = values_[node.inputs[kFilter]].tensor;
   if (!IsEightBit(filter.type)) return std::nullopt;
-  // XNNPACK's signed filters can have a scale for each channel, but no zero point. Its unsigned
-  // ones can have a zero point, but only one scale.
+  // XNNPACK's signed filters have no zero point, but some can have a scale for each channel. Its
+  // unsigned ones can have a zero point, but only one scale.
   if (!filter.scales.empty()) return Type::kInt8;
   const int32_t symmetricZeroPoint = filter.type == Type::kUInt8 ? 128 : 0;
   return filter.zeroPoint == symmetricZeroPoint ? std::nullopt : std::optional(Type::kUInt8);
 }
 
-// Returns the twin of a value: the same numbers in the given type, which `reader` needs. If nothing
-// has written the twin yet, adds a conversion that does to `conversions`.
+// Returns the value itself if it has been written, and otherwise its twin, which has the same
+// numbers in another type.
+size_t NetworkBuilder::FindWritten(size_t value) const {
+  return isWritten_[value] ? value : twins_[value];
+}
+
+// Returns the twin of a value: the same numbers in the given type, which `reader` needs. If no node
+// writes the twin yet, `conversions` gets a node that converts the value to it.
 size_t NetworkBuilder::ConvertInput(size_t value, Type type, const Node& reader,
                                     std::vector<Node>& conversions) {
   if (twins_[value] == Graph::kAbsent) AddTwin(value, type);
@@ -363,8 +384,8 @@ std::byte* NetworkBuilder::Allocate(size_t bytes) {
 
 // Creates the network's tensors, one for each value, and its list of inputs and outputs.
 void NetworkBuilder::MakeTensors() {
-  // XNNPACK is set up before the caller binds memory to inputs and outputs, and refuses null
-  // pointers. Until then, they all have this address.
+  // XNNPACK is set up before the caller binds memory to inputs and outputs. Until then, they all
+  // have this address, so that XNNPACK gets no null pointers.
   static std::max_align_t unbound;
   for (size_t i = 0; i < values_.size(); ++i) {
     const auto& [tensor, role] = values_[i];
@@ -462,7 +483,8 @@ void NetworkBuilder::PrepareOperations() {
   }
   if (iterations >= kMinNetworkForThreads) network_->threads_ = SharedThreads();
 
-  // Only now can the operations be finished: their XNNPACK operators are set up for the threads.
+  // Finish the operations only now: FinishOperation sets up their XNNPACK operators, which must
+  // know the network's threads.
   for (size_t i = 0; i < nodes_.size(); ++i) FinishOperation(nodes_[i], network_->operations_[i]);
 }
 
@@ -479,8 +501,8 @@ Network::PreparedOperation NetworkBuilder::MakeOperation(Node& node) const {
   return made;
 }
 
-// Creates an operation's XNNPACK operator, if XNNPACK can compute it, and copies the constants that
-// are read when it runs.
+// Creates an operation's XNNPACK operator, if XNNPACK is to compute it, and copies the constants
+// that are read when it runs.
 void NetworkBuilder::FinishOperation(const Node& node, Network::PreparedOperation& prepared) {
   const bool hasFilter = XnnOperator::PacksFilter(prepared.operation.op);
   // Copies the constants among inputs `first` to `end` - 1.
@@ -547,8 +569,8 @@ namespace {
 // Returns about how many iterations an operation takes. Unlike EstimateIterations, also counts the
 // pixels in the windows of a pool.
 double EstimateWork(const Operation& operation, Operands inputs, Operands outputs) {
-  // Other operations normally have the default window of 1 x 1, which makes no difference. The
-  // product is a double, since a damaged file can describe windows of any size.
+  // Operations without windows normally have the default window of 1 x 1, so the product is the
+  // size of their result. It is a double, as damaged files can describe windows of any size.
   const auto [width, height] = operation.attributes.window;
   const double pixelsInWindows = 1.0 * outputs[0]->Count() * width * height;
   return std::max<double>(EstimateIterations(operation, inputs, outputs), pixelsInWindows);

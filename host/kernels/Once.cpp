@@ -17,15 +17,36 @@ constexpr int64_t kMaxIterations = int64_t{1} << 37;
 // The smallest operation that Way::kByWork gives to XNNPACK, which takes time to prepare each one.
 constexpr int64_t kMinIterationsForXnnpack = 1000;
 
-// XNNPACK reads a few bytes past the end of operands. Where that could end the process, this lets
-// the operand point to a longer copy of its data, which is added to `copies`.
-void MakeReadablePastEnd(std::vector<Tensor>& operands, std::vector<std::vector<uint8_t>>& copies) {
-  for (Tensor& operand : operands) {
-    if (XnnOperator::CanReadPastEnd(operand)) continue;
-    auto& copy = copies.emplace_back(operand.Bytes() + XNN_EXTRA_BYTES);
-    std::memcpy(copy.data(), operand.data, operand.Bytes());
-    operand.data = copy.data();
+// Returns the operand's data, or a longer copy of them, which is kept in `copy`. XNNPACK reads a
+// few bytes past the end of the data, and without a copy, that could end the process.
+void* GetDataForXnnpack(const Tensor& operand, std::vector<uint8_t>& copy) {
+  if (XnnOperator::CanReadPastEnd(operand)) return operand.data;
+  copy.resize(operand.Bytes() + XNN_EXTRA_BYTES);
+  std::memcpy(copy.data(), operand.data, operand.Bytes());
+  return copy.data();
+}
+
+// Creates the XNNPACK operator for an operation on these operands. Returns nullptr if there is
+// none. Only the data of a filter and its bias are read here. The operator reads the others when it
+// runs.
+std::unique_ptr<XnnOperator> CreateOperator(const Operation& operation,
+                                            const std::vector<Tensor>& inputs,
+                                            const Tensor& result) {
+  std::vector<const Tensor*> inputPointers;
+  for (const Tensor& input : inputs) inputPointers.push_back(&input);
+  const std::array outputPointers = {&result};
+  if (!XnnOperator::PacksFilter(operation.op)) {
+    return XnnOperator::Create(operation, inputPointers, outputPointers);
   }
+
+  // Make sure that XNNPACK can read the filter and the bias, which it does only once, in Create.
+  Tensor filter = inputs[kFilter], bias = inputs[kBias];
+  std::vector<uint8_t> filterCopy, biasCopy;
+  filter.data = GetDataForXnnpack(filter, filterCopy);
+  bias.data = GetDataForXnnpack(bias, biasCopy);
+  inputPointers[kFilter] = &filter;
+  inputPointers[kBias] = &bias;
+  return XnnOperator::Create(operation, inputPointers, outputPointers);
 }
 
 // Computes the operation by XNNPACK. Returns false if there is no XNNPACK operator for it, or if
@@ -33,28 +54,26 @@ void MakeReadablePastEnd(std::vector<Tensor>& operands, std::vector<std::vector<
 bool RunOnXnnpack(const Operation& operation, Operands inputs, Operands outputs) {
   if (std::ranges::count(inputs, nullptr) != 0) return false;
 
-  // Describe the inputs and the result anew, so that their data can be replaced by copies.
-  std::vector<Tensor> operands;
-  for (const Tensor* input : inputs) operands.push_back(*input);
-  operands.push_back(*outputs[0]);
-  const Tensor& result = operands.back();
-  std::vector<const Tensor*> newInputs;
-  for (size_t i = 0; i < inputs.size(); ++i) newInputs.push_back(&operands[i]);
-  const std::array newOutputs = {&result};
-
-  // XNNPACK reads a filter when the operator is created, so copies must be made before.
-  std::vector<std::vector<uint8_t>> copies;
-  const bool hasFilter = XnnOperator::PacksFilter(operation.op);
-  if (hasFilter) MakeReadablePastEnd(operands, copies);
-  const auto xnnOperator = XnnOperator::Create(operation, newInputs, newOutputs);
+  // Describe the operands anew for the operator, so that they can get other data below.
+  std::vector<Tensor> xnnInputs;
+  for (const Tensor* input : inputs) xnnInputs.push_back(*input);
+  Tensor xnnResult = *outputs[0];
+  const auto xnnOperator = CreateOperator(operation, xnnInputs, xnnResult);
   if (!xnnOperator) return false;
 
-  // Without a filter, copies are only made now, since most operations have no operator.
-  if (!hasFilter) MakeReadablePastEnd(operands, copies);
+  // XNNPACK reads a few bytes past the end of an input. Give it a longer copy of each input where
+  // that isn't possible. An operator with a filter has already read the filter and the bias, so it
+  // only needs the first input.
+  const size_t inputsToRead = XnnOperator::PacksFilter(operation.op) ? 1 : inputs.size();
+  std::vector<std::vector<uint8_t>> inputCopies(inputsToRead);
+  for (size_t i = 0; i < inputsToRead; ++i) {
+    xnnInputs[i].data = GetDataForXnnpack(*inputs[i], inputCopies[i]);
+  }
+  std::vector<uint8_t> resultCopy;
+  xnnResult.data = GetDataForXnnpack(*outputs[0], resultCopy);
 
   if (!xnnOperator->SetUp(/*pool=*/nullptr) || !xnnOperator->Run()) return false;
-  const bool isCopy = result.data != outputs[0]->data;
-  if (isCopy) std::memcpy(outputs[0]->data, result.data, result.Bytes());
+  if (!resultCopy.empty()) std::memcpy(outputs[0]->data, resultCopy.data(), xnnResult.Bytes());
   return true;
 }
 

@@ -36,13 +36,13 @@ float DotProduct(const float* a, const float* b, int64_t count) {
   return sum;
 }
 
-// Both kinds of LSTM have these gates, and weights for each of them. The cell gate isn't a real
-// gate: it computes the new values that the input gate lets in.
+// The gates of both kinds of LSTM. Only kLstm's input gate can be absent. The cell gate isn't a
+// real gate: it computes the new values that the input gate lets in.
 enum Gate { kInputGate, kForgetGate, kCellGate, kOutputGate };
 constexpr size_t kGates = 4;
 
-// The positions of the inputs. Each gate has its own weights, bias and norm weights. They are
-// separate inputs, in the order of Gate: the recurrent weights of gate g are input
+// The positions of the inputs. Each gate has its own weights and bias, and can have norm weights in
+// kLstm. They are separate inputs, in the order of Gate: the recurrent weights of gate g are input
 // kRecurrentWeights + g.
 constexpr size_t kInputWeights = 1, kRecurrentWeights = 5;
 // The positions of kLstm's inputs behind the input weights and recurrent weights. Peepholes are the
@@ -122,7 +122,7 @@ class LstmCell {
     return tensor != nullptr ? tensor->As<float>() : nullptr;
   }
 
-  // Returns the limit in an input. If that is absent or not above 0, there is none.
+  // Returns the limit that an input holds, or infinity if the input is absent or not above 0.
   float GetClip(size_t position) const {
     const float* clip = GetValues(position);
     return clip != nullptr && *clip > 0 ? *clip : std::numeric_limits<float>::infinity();
@@ -158,6 +158,7 @@ class LstmCell {
   }
 
   const Call& call_;
+  // For each element of the batch:
   int64_t units_;             // numbers in the cell state
   int64_t inputs_, outputs_;  // numbers in the input and in the output
 };
@@ -282,16 +283,18 @@ float SumQuantizedGate(const Call& call, Gate gate, int64_t row, int64_t unit) {
   const Tensor& state = *call.inputs[kQuantizedOutputState];
   const Tensor& stateWeights = *call.inputs[kRecurrentWeights + gate];
 
-  // These numbers aren't scaled yet. A sum of products has two scales: that of the input or state,
-  // and that of its weights. The bias has the same scales as `inputSum`.
+  // These numbers must still be multiplied by scales.
   const auto inputSum = static_cast<float>(MultiplyRows(input, row, inputWeights, unit));
   const auto stateSum = static_cast<float>(MultiplyRows(state, row, stateWeights, unit));
   const auto bias = static_cast<float>(call.inputs[kQuantizedBiases + gate]->As<int32_t>()[unit]);
 
-  // Adding the bias before anything is scaled would be simpler, but round differently.
-  const float fromInput = (inputSum * inputWeights.scale + bias * inputWeights.scale) * input.scale;
-  const float fromState = stateSum * stateWeights.scale * state.scale;
-  return fromInput + fromState;
+  // A product of two numbers has the scales of both. The bias has the same scales as products of
+  // the input and its weights. Still, each is multiplied by the scale of the weights separately:
+  // adding them before would round differently.
+  const float scaledInputSum = inputSum * inputWeights.scale;
+  const float scaledBias = bias * inputWeights.scale;
+  const float scaledStateSum = stateSum * stateWeights.scale;
+  return (scaledInputSum + scaledBias) * input.scale + scaledStateSum * state.scale;
 }
 
 }  // namespace

@@ -9,8 +9,14 @@
 namespace quiren::kernels {
 namespace {
 
-// All lines of elements along one dimension of a tensor. Element i of a line that begins at offset
-// `begin` lies at begin + i * stride.
+// A line of elements along one dimension of a tensor. They lie at the offsets `begin`,
+// begin + stride and so on, before `end`.
+struct Line {
+  int64_t begin, end, stride;
+  int64_t index;  // of the line, among all lines along this dimension
+};
+
+// All lines of elements along one dimension of a tensor.
 struct Lines {
   int64_t outer;           // the product of the extents outside this dimension
   int64_t length, stride;  // The stride is also the number of lines for each of `outer`.
@@ -20,15 +26,18 @@ struct Lines {
         length(shape[axis]),
         stride(shape.Count(axis + 1, shape.rank())) {}
 
-  // Returns the offset of the first element of a line. `stride` lines begin side by side, and
-  // behind their last elements come the next ones.
+  // Returns the offset of the first element of a line. The lines form groups of `stride` lines,
+  // whose first elements lie side by side. Each group has length * stride elements.
   int64_t GetBegin(int64_t line) const { return line / stride * length * stride + line % stride; }
 
-  // Calls f(offset of the first element, index of the line) for each line.
+  // Calls f(line) for each Line.
   template <class F>
   void ForEach(F&& f) const {
     for (int64_t i = 0; i < outer; ++i) {
-      for (int64_t j = 0; j < stride; ++j) f(i * length * stride + j, i * stride + j);
+      for (int64_t j = 0; j < stride; ++j) {
+        const int64_t begin = i * length * stride + j;
+        f(Line{begin, begin + length * stride, stride, /*index=*/i * stride + j});
+      }
     }
   }
 };
@@ -51,32 +60,45 @@ const char* CheckSoftmax(const Call& call) {
   return ResolveAxis(call.attributes.axis, call.input().shape) < 0 ? kWrongAttributes : nullptr;
 }
 
-// Computes kSoftmax, which turns each line of numbers into probabilities: powers of e, divided by
-// their sum. Computes kLogSoftmax, too, which gives the logarithms of the probabilities.
+namespace {
+
+// Computes the softmax of one line of numbers: turns them into probabilities, which are powers of
+// e, divided by their sum. If `takesLogarithm` is true, writes the logarithms of the probabilities.
+template <class T>
+void SoftmaxLine(Elements<T> x, Elements<T> y, const Line& line, float beta, bool takesLogarithm) {
+  // Subtracting the greatest exponent from all of them changes no result, but keeps the powers at 1
+  // or below, where they can't overflow.
+  float greatest = beta * x[line.begin];
+  for (int64_t i = line.begin; i < line.end; i += line.stride) {
+    greatest = std::max(greatest, beta * x[i]);
+  }
+  const auto getExponent = [&](int64_t i) { return beta * x[i] - greatest; };
+
+  double sum = 0;
+  for (int64_t i = line.begin; i < line.end; i += line.stride) sum += std::exp(getExponent(i));
+
+  if (takesLogarithm) {
+    const double logarithmOfSum = std::log(sum);
+    for (int64_t i = line.begin; i < line.end; i += line.stride) {
+      y.Set(i, static_cast<float>(getExponent(i) - logarithmOfSum));
+    }
+  } else {
+    for (int64_t i = line.begin; i < line.end; i += line.stride) {
+      y.Set(i, static_cast<float>(std::exp(getExponent(i)) / sum));
+    }
+  }
+}
+
+}  // namespace
+
+// Computes kSoftmax or kLogSoftmax for each line of numbers along the axis.
 void Softmax(const Call& call) {
   const Lines lines(call.input().shape, ResolveAxis(call.attributes.axis, call.input().shape));
   const float beta = call.attributes.beta;
+  const bool takesLogarithm = call.op == Op::kLogSoftmax;
   WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
     const Elements<T> y(call.result());
-    lines.ForEach([&](int64_t begin, int64_t) {
-      const int64_t end = begin + lines.length * lines.stride;
-
-      // Subtracting the greatest exponent from all of them changes no result, but keeps the powers
-      // at 1 or below, where they can't overflow.
-      float greatest = beta * x[begin];
-      for (int64_t i = begin; i < end; i += lines.stride) {
-        greatest = std::max(greatest, beta * x[i]);
-      }
-
-      const auto getPower = [&](int64_t i) { return std::exp(beta * x[i] - greatest); };
-      double sum = 0;
-      for (int64_t i = begin; i < end; i += lines.stride) sum += getPower(i);
-      for (int64_t i = begin; i < end; i += lines.stride) {
-        const double value =
-            call.op == Op::kSoftmax ? getPower(i) / sum : beta * x[i] - greatest - std::log(sum);
-        y.Set(i, static_cast<float>(value));
-      }
-    });
+    lines.ForEach([&](const Line& line) { SoftmaxLine(x, y, line, beta, takesLogarithm); });
   });
 }
 
@@ -85,13 +107,12 @@ void L2Norm(const Call& call) {
   const Lines lines(call.input().shape, ResolveAxis(call.attributes.axis, call.input().shape));
   WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
     const Elements<T> y(call.result());
-    lines.ForEach([&](int64_t begin, int64_t) {
+    lines.ForEach([&](const Line& line) {
       double squares = 0;
-      const int64_t end = begin + lines.length * lines.stride;
-      for (int64_t i = begin; i < end; i += lines.stride) squares += double{x[i]} * x[i];
+      for (int64_t i = line.begin; i < line.end; i += line.stride) squares += double{x[i]} * x[i];
       // A line of zeros stays as it is.
       const double factor = squares > 0 ? 1 / std::sqrt(squares) : 0;
-      for (int64_t i = begin; i < end; i += lines.stride) {
+      for (int64_t i = line.begin; i < line.end; i += line.stride) {
         y.Set(i, static_cast<float>(x[i] * factor));
       }
     });
@@ -109,24 +130,37 @@ const char* CheckLayerNorm(const Call& call) {
   return nullptr;
 }
 
-// Computes kLayerNorm: shifts and scales the elements from the axis on so that they have a mean of
-// 0 and a variance of 1. Then multiplies each one by its gamma and adds its beta, which are
-// repeated if there are fewer of them than elements.
+namespace {
+
+// Normalises x[begin] to x[end - 1]: shifts and scales them so that they have a mean of 0 and a
+// variance of 1. Then multiplies each one by its gamma and adds its beta.
+template <class T>
+void NormaliseGroup(const Call& call, Elements<T> x, int64_t begin, int64_t end) {
+  const auto [mean, variance] = MeanAndVariance(x, begin, end);
+  const double adjusted = variance + call.attributes.epsilon;
+  // Without an epsilon, the variance of equal numbers can be 0. They are normalised to 0.
+  const double factor = adjusted > 0 ? 1 / std::sqrt(adjusted) : 0;
+
+  // If there are fewer gammas or betas than elements in the input, they are repeated.
+  const Elements<T> gamma(*call.inputs[1]), beta(*call.inputs[2]), y(call.result());
+  const int64_t gammaCount = call.inputs[1]->Count(), betaCount = call.inputs[2]->Count();
+  for (int64_t i = begin; i < end; ++i) {
+    const double normalised = (x[i] - mean) * factor;
+    y.Set(i, static_cast<float>(normalised * gamma[i % gammaCount] + beta[i % betaCount]));
+  }
+}
+
+}  // namespace
+
+// Computes kLayerNorm. The elements of all dimensions from the axis on are normalised together:
+// with axis 1, a tensor of 8x32x64 elements has 8 groups of 32x64, which follow one another.
 void LayerNorm(const Call& call) {
   const Shape& shape = call.input().shape;
-  const int64_t length = shape.Count(ResolveAxis(call.attributes.axis, shape), shape.rank());
-  const int64_t gammaCount = call.inputs[1]->Count(), betaCount = call.inputs[2]->Count();
-  WithElements<float, Float16>(call.input(), [&]<class T>(Elements<T> x) {
-    const Elements<T> gamma(*call.inputs[1]), beta(*call.inputs[2]), y(call.result());
-    for (int64_t begin = 0; begin < shape.Count(); begin += length) {
-      const auto [mean, variance] = MeanAndVariance(x, begin, begin + length);
-      const double adjusted = variance + call.attributes.epsilon;
-      // Without an epsilon, the variance of equal numbers can be 0. They are normalised to 0.
-      const double factor = adjusted > 0 ? 1 / std::sqrt(adjusted) : 0;
-      for (int64_t i = begin; i < begin + length; ++i) {
-        const double value = (x[i] - mean) * factor * gamma[i % gammaCount] + beta[i % betaCount];
-        y.Set(i, static_cast<float>(value));
-      }
+  const int32_t axis = ResolveAxis(call.attributes.axis, shape);
+  const int64_t groupSize = shape.Count(axis, shape.rank());
+  WithElements<float, Float16>(call.input(), [&](auto x) {
+    for (int64_t begin = 0; begin < shape.Count(); begin += groupSize) {
+      NormaliseGroup(call, x, begin, begin + groupSize);
     }
   });
 }
@@ -220,17 +254,17 @@ void ArgMaxOrMin(const Call& call) {
   // The least element becomes the greatest one if all of them are negated.
   const float sign = call.op == Op::kArgMax ? 1 : -1;
   WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&](auto x) {
-    lines.ForEach([&](int64_t begin, int64_t line) {
+    lines.ForEach([&](const Line& line) {
       int32_t best = 0;
-      float greatest = sign * x[begin];
+      float greatest = sign * x[line.begin];
       for (int32_t i = 1; i < lines.length; ++i) {
-        const float value = sign * x[begin + i * lines.stride];
+        const float value = sign * x[line.begin + i * line.stride];
         if (value > greatest) {
           greatest = value;
           best = i;
         }
       }
-      call.result().As<int32_t>()[line] = best;
+      call.result().As<int32_t>()[line.index] = best;
     });
   });
 }
@@ -252,11 +286,14 @@ const char* CheckTopK(const Call& call) {
   return y.shape == resultShape && indexes.shape == resultShape ? nullptr : kWrongShapes;
 }
 
+namespace {
+
 // Sets the first `count` elements of `order` to the indexes of the greatest elements of a line, the
 // greatest first. Of equal elements, the one with the lower index comes first. `order` must be as
-// long as the line, and getElement(i) returns element i of it.
-template <class F>
-void FindGreatest(F&& getElement, int64_t count, std::vector<int32_t>& order) {
+// long as the line.
+template <class T>
+void FindGreatest(Elements<T> x, const Line& line, int64_t count, std::vector<int32_t>& order) {
+  const auto getElement = [&](int32_t i) { return x[line.begin + i * line.stride]; };
   const auto comesBefore = [&](int32_t a, int32_t b) {
     return getElement(a) > getElement(b) || (getElement(a) == getElement(b) && a < b);
   };
@@ -264,28 +301,33 @@ void FindGreatest(F&& getElement, int64_t count, std::vector<int32_t>& order) {
   std::partial_sort(order.begin(), order.begin() + count, order.end(), comesBefore);
 }
 
-// Computes kTopK: finds the greatest elements of each line along the axis, and their indexes. A
-// line of the results only has room for these elements.
-void TopK(const Call& call) {
+// Computes kTopK for an input whose elements `x` reads.
+template <class T>
+void FindTopK(const Call& call, Elements<T> x) {
   const int32_t axis = ResolveAxis(call.attributes.axis, call.input().shape);
   const Lines lines(call.input().shape, axis), resultLines(call.result().shape, axis);
+  // A line of the results has room for exactly as many elements as the caller wants.
+  const int64_t count = resultLines.length;
+
+  const Elements<T> y(call.result());
   auto* indexes = call.outputs[1]->As<int32_t>();
   std::vector<int32_t> order(lines.length);
-  WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
-    const Elements<T> y(call.result());
-    lines.ForEach([&](int64_t begin, int64_t line) {
-      const auto getElement = [&](int32_t i) { return x[begin + i * lines.stride]; };
-      FindGreatest(getElement, resultLines.length, order);
-
-      // `order` now begins with the indexes of the greatest elements, the greatest first.
-      const int64_t resultBegin = resultLines.GetBegin(line);
-      for (int32_t i = 0; i < resultLines.length; ++i) {
-        const int64_t offset = resultBegin + i * resultLines.stride;
-        y.Set(offset, getElement(order[i]));
-        indexes[offset] = order[i];
-      }
-    });
+  lines.ForEach([&](const Line& line) {
+    FindGreatest(x, line, count, order);
+    const int64_t resultBegin = resultLines.GetBegin(line.index);
+    for (int64_t i = 0; i < count; ++i) {
+      const int64_t resultOffset = resultBegin + i * resultLines.stride;
+      y.Set(resultOffset, x[line.begin + order[i] * line.stride]);
+      indexes[resultOffset] = order[i];
+    }
   });
+}
+
+}  // namespace
+
+// Computes kTopK: finds the greatest elements of each line along the axis, and their indexes.
+void TopK(const Call& call) {
+  WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&](auto x) { FindTopK(call, x); });
 }
 
 }  // namespace quiren::kernels

@@ -102,8 +102,8 @@ const std::byte* Reader::Take(size_t size) {
 // Reads or writes an operation with all of its attributes.
 template <class Archive>
 void Serialize(Archive& archive, Operation& operation) {
-  // This declaration doesn't compile unless it names all attributes, so a new one can't be
-  // forgotten.
+  // This declaration doesn't compile unless it names all attributes. A new one must also be read
+  // and written below.
   auto& [padding, stride, dilation, window, groups, block, axis, alpha, beta, epsilon, padValue,
          dimensions, steps, activation, low, high, sampling, suppression] = operation.attributes;
   Fields(archive, operation.op, padding, stride, dilation, window, groups, block, axis, alpha, beta,
@@ -132,10 +132,12 @@ void Serialize(Archive& archive, Tensor& tensor) {
 // Reads or writes a graph: its values, and the nodes that read and write them.
 template <class Archive>
 void Serialize(Archive& archive, Graph& graph) {
-  // A stored value has at least the shape of its tensor, and a node at least the padding of its
-  // operation. If fewer bytes are left than a list needs, its length comes from damaged data, and
-  // List refuses it.
-  constexpr size_t kMinValueBytes = sizeof(Tensor::shape), kMinNodeBytes = sizeof(Padding);
+  // Damaged data can have a list with an impossible length. List refuses it if too few bytes are
+  // left for so many elements. A value has at least a shape, and a node the padding of its
+  // operation.
+  constexpr size_t kMinValueBytes = sizeof(Tensor::shape);
+  constexpr size_t kMinNodeBytes = sizeof(Attributes::padding);
+
   List(archive, graph.values, kMinValueBytes,
        [&](Graph::Value& value) { Serialize(archive, value); });
   List(archive, graph.nodes, kMinNodeBytes, [&](Graph::Node& node) {

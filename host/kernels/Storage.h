@@ -1,13 +1,14 @@
 // Stores operations, tensors and graphs as bytes, and reads them again. For each of these records,
-// a function Serialize visits all fields. It writes them if its archive is a Writer, and reads them
+// a function Serialize visits the fields. It writes them if its archive is a Writer, and reads them
 // if that is a Reader, so that both always use the same format:
 //
 //   Store([&](Writer& writer) {      Reader reader(bytes);
 //     Serialize(writer, graph);      Serialize(reader, graph);
 //   });                              if (reader.failed()) ...
 //
-// The bytes may be damaged. A Reader that finds an impossible value, or too few bytes, fails: from
-// then on, it gives every field the default value of the field's type, which is mostly 0.
+// The bytes may be damaged. A Reader fails if there are too few of them, or if Serialize finds an
+// impossible value: from then on, the Reader gives every field the default value of the field's
+// type, which is mostly 0.
 #pragma once
 
 #include <algorithm>
@@ -51,8 +52,8 @@ class Writer {
     static_assert(std::is_floating_point_v<T> || std::has_unique_object_representations_v<T>);
     Put(&value, sizeof value);
   }
-  // Writes `size` bytes of data at an aligned position, so that a Reader can return a pointer to
-  // them instead of a copy.
+  // Writes `size` bytes of data at an offset that is a multiple of 16, so that a Reader can return
+  // a pointer to them instead of a copy.
   void Data(const void* data, size_t size);
 
   // Returns how many bytes were written so far.

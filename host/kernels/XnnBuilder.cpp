@@ -10,8 +10,9 @@ namespace {
 
 using Setup = XnnOperator::Setup;
 
-// XNNPACK changed its functions in 2024, when it also introduced the flag that is tested here. This
-// file supports both versions:
+// This file supports two versions of XNNPACK: that of February 2022, and that of November 2024,
+// which has other functions and the flag that is tested here. For example, an average pool takes
+// these calls:
 //
 //   old: create(channels, ...), setup(extents, x, y)
 //   new: create(...), reshape(extents and channels), setup(workspace, x, y)
@@ -34,8 +35,8 @@ using Setup = XnnOperator::Setup;
 // its 32-bit arithmetic on positions in an image could overflow.
 constexpr int32_t kMaxAttribute = 1 << 14;
 
-// XNNPACK has a function for each element type. Its name ends with the type, for instance with
-// _f32. Returns the one of the three functions that is for T.
+// For many operations, XNNPACK has a function for each element type. Its name ends with the type,
+// for instance with _f32. Returns the one of the three functions that is for T.
 template <class T, class Float, class Unsigned, class Signed>
 constexpr auto Pick(Float ofFloat, Unsigned ofUnsigned, Signed ofSigned) {
   if constexpr (std::is_same_v<T, float>) {
@@ -61,8 +62,8 @@ int64_t GetFilterExtent(int64_t taps, int64_t dilation) { return (taps - 1) * di
 
 // XNNPACK computes the extent of a result itself, from the padding. Returns the padding behind the
 // image that makes XNNPACK compute the extent `out`, or std::nullopt if there is none, or only one
-// above kMaxAttribute. `in` is the extent of the image, and `window` that of the filter or the
-// pool's window.
+// above kMaxAttribute. `in` is the extent of the image, and `window` that of the pool's window, or
+// of the filter with its gaps.
 std::optional<uint32_t> GetPaddingAfter(int64_t in, int64_t paddingBefore, int64_t window,
                                         int64_t stride, int64_t out) {
   const int64_t paddingAfter = (out - 1) * stride + window - in - paddingBefore;
@@ -73,22 +74,25 @@ std::optional<uint32_t> GetPaddingAfter(int64_t in, int64_t paddingBefore, int64
   return -paddingAfter < stride ? std::optional<uint32_t>(0) : std::nullopt;
 }
 
-// Returns a filter for an image in which every `columns` neighbouring pixels of a row have become
-// one pixel with all their channels. If the filter's width is no multiple of `columns`, columns
-// with weights of 0 are added. The new filter's weights are stored in `data`.
+// If an 8-bit image has few channels, XNNPACK is faster when every `columns` neighbouring pixels of
+// a row are given to it as one pixel, which has the channels of all of them. Returns the filter for
+// such an image, and stores its weights in `data`. For example, if `columns` is 2, a filter of 4
+// columns and 3 channels becomes one of 2 columns and 6 channels.
 Tensor JoinColumns(const Tensor& filter, int32_t columns, std::vector<uint8_t>& data) {
   Tensor joined = filter;  // [output channel, height, width, input channel]
   joined.shape[kWidth] = (filter.shape[kWidth] - 1) / columns + 1;  // rounded up
   joined.shape[kChannel] = filter.shape[kChannel] * columns;
 
-  // Fill the new filter with weights of 0, for which the zero point is stored.
+  // Where the width was rounded up, rows get additional weights of 0. So fill the whole filter with
+  // the zero point, which stands for 0.
   data.assign(joined.Bytes() + XNN_EXTRA_BYTES, static_cast<uint8_t>(filter.zeroPoint));
   joined.data = data.data();
 
-  // Copy the old weights row by row. Within a row, they keep their order.
+  // Copy the old weights row by row. In memory, a row has the channels of its first column, then
+  // those of its second one, and so on. Joined columns have their channels in the same order.
   const int64_t rows = filter.shape.Count(0, kWidth);  // of all output channels
-  const int64_t rowSize = filter.shape.Count(kWidth, 4);
-  const int64_t joinedRowSize = joined.shape.Count(kWidth, 4);
+  const int64_t rowSize = filter.shape.Count(kWidth, filter.shape.rank());
+  const int64_t joinedRowSize = joined.shape.Count(kWidth, joined.shape.rank());
   for (int64_t row = 0; row < rows; ++row) {
     std::copy_n(filter.As<uint8_t>() + row * rowSize, rowSize,
                 joined.As<uint8_t>() + row * joinedRowSize);
@@ -96,9 +100,9 @@ Tensor JoinColumns(const Tensor& filter, int32_t columns, std::vector<uint8_t>& 
   return joined;
 }
 
-// Creates the XNNPACK operator for one operation on data of type T. Each operation has a function
-// that sets op_ and setup_. It leaves op_ as nullptr if XNNPACK would crash, would give other
-// results than the plain kernel, or wouldn't be faster.
+// Creates the XNNPACK operator for one operation on data of type T. Each kind of operation has a
+// function that sets op_ and setup_. It leaves op_ as nullptr if the plain kernel should compute
+// the operation, for example because XNNPACK would crash, give wrong results or not be faster.
 template <class T>
 class Builder {
  public:
@@ -155,8 +159,8 @@ class Builder {
   // Calls create(function, arguments...) for an operation with a filter, unless XNNPACK doesn't
   // support such a filter. `function` is the one of the four XNNPACK functions `ofFloat` to
   // `ofChannels` that fits the types of data and filter. The last one is for signed filters with a
-  // scale for each channel. `arguments` are what all of these functions take in the same order:
-  // scales, zero points, filter, bias and bounds.
+  // scale for each channel. `arguments` are the filter, the bias and the bounds, and for quantised
+  // data also scales and zero points, in the order in which `function` takes them.
   template <class OfFloat, class OfUnsigned, class OfSigned, class OfChannels, class Create>
   void CreateWithFilter(const Tensor& filter, OfFloat ofFloat, OfUnsigned ofUnsigned,
                         OfSigned ofSigned, OfChannels ofChannels, Create create) {
@@ -205,8 +209,8 @@ class Builder {
 
   // Returns how many neighbouring pixels of a row can become one pixel with all their channels.
   // That is the filter's stride if the image, the padding and the filter allow it, and otherwise 1.
-  // XNNPACK computes with eight channels at once, so an image with fewer takes less memory and time
-  // this way.
+  // With 8-bit data, XNNPACK computes with eight channels at once, so an image with fewer takes
+  // less memory and time this way.
   int32_t CountJoinableColumns() const {
     constexpr int32_t kChannelsAtOnce = 8;
     const int32_t columns = attributes_.stride.width;
@@ -280,8 +284,9 @@ class Builder {
         -width > kMaxAttribute) {
       return;
     }
-    // XNNPACK computes the rows 0, stride, 2 * stride, ... together, then those that follow them,
-    // and so on, and columns likewise. It makes mistakes if one of these sets is empty.
+    // XNNPACK normally computes the rows 0, stride, 2 * stride, ... together, then those that
+    // follow them, and so on, and columns likewise. It makes mistakes if one of these sets is
+    // empty.
     if (y_->shape[kHeight] < stride.height || y_->shape[kWidth] < stride.width) return;
 
     const auto bottom = static_cast<uint32_t>(std::max<int64_t>(-height, 0));
@@ -317,8 +322,8 @@ class Builder {
     if (kQuantised && !SameQuantisation(*x_, *y_)) return;
     Shape in = x_->shape;
     // XNNPACK keeps a list of the pixels in all windows of an image, and uses it for every image of
-    // the batch. If no window spans several rows, treat each row as an image: the list is
-    // shorter.
+    // the batch. If row i of the result only depends on row i of the image, treat each row as
+    // an image: the list is shorter.
     const bool spansRows = attributes_.window.height > 1 || attributes_.stride.height > 1;
     if (!spansRows) in[kBatch] *= std::exchange(in[kHeight], 1);
     CreateWithWindow(attributes_.window, [&](auto... window) {
@@ -383,7 +388,8 @@ class Builder {
   }
 
   // Calls create(padding, window, stride), with four numbers for the padding and two for each of
-  // the others, unless XNNPACK can't compute such a pool.
+  // the others. Doesn't call it if XNNPACK isn't suited to this pool: a plain kernel computes it
+  // then.
   template <class Create>
   void CreateWithWindow(const Size& window, Create create) {
     const Padding& padding = attributes_.padding;
@@ -487,7 +493,7 @@ class Builder {
     }
   }
 
-  // Supports only floats. With 8-bit data, the plain kernels look results up in a table.
+  // Supports only floats. For large 8-bit tensors, the plain kernel looks results up in a table.
   void BuildUnary() {
     if constexpr (!kQuantised) {
       // On machines with AVX-512, XNNPACK's sigmoid of numbers beyond 1e26 is NaN. Networks use
@@ -540,7 +546,8 @@ class Builder {
     }
   }
 
-  // Makes setup_ call the functions of a SETUP(...) with the extents that they take.
+  // Lets setup_ call the XNNPACK functions that prepare an operator for its operands. Callers name
+  // these functions by the macro SETUP, followed by the extents that they take.
 #if IS_NEW_XNNPACK
   void MakeSetup(auto reshape, auto setUp, auto... extents) {
     constexpr size_t kAlignment = 64;  // of the workspace
@@ -587,30 +594,39 @@ class Builder {
   Setup setup_;
 };
 
+// Creates the XNNPACK operator for a call whose input and result have elements of type T.
+template <class T>
+BuiltOperator BuildForType(const Call& call) {
+  Builder<T> builder(call);
+  builder.Build();
+  return {builder.op(), builder.setup()};
+}
+
 }  // namespace
 
-// Creates the XNNPACK operator for a call. Leaves `op` as nullptr if there is none, for instance if
-// the result has another type than the input.
+// Creates the XNNPACK operator for a call. If there is none, the `op` that is returned is nullptr.
 BuiltOperator BuildXnnOperator(const Call& call) {
   const Padding& padding = call.attributes.padding;
   const Size &stride = call.attributes.stride, &dilation = call.attributes.dilation,
              &window = call.attributes.window;
-  BuiltOperator built;
   // With greater attributes, XNNPACK's positions in an image could overflow.
   if (std::max({padding.top, padding.left, stride.width, stride.height, dilation.width,
                 dilation.height, window.width, window.height}) > kMaxAttribute) {
-    return built;
+    return {};
   }
 
-  // Only the type of the input's elements is needed here: T. If it isn't one of these three,
-  // WithElements does nothing.
-  WithElements<float, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> /*input*/) {
-    if (call.result().type != call.input().type) return;
-    Builder<T> builder(call);
-    builder.Build();
-    built = {builder.op(), builder.setup()};
-  });
-  return built;
+  // Builder only supports operations whose result has the same type as their input.
+  if (call.result().type != call.input().type) return {};
+  switch (call.input().type) {
+    case Type::kFloat32:
+      return BuildForType<float>(call);
+    case Type::kUInt8:
+      return BuildForType<uint8_t>(call);
+    case Type::kInt8:
+      return BuildForType<int8_t>(call);
+    default:
+      return {};
+  }
 }
 
 }  // namespace quiren::kernels

@@ -12,8 +12,8 @@ struct BuiltOperator {
   XnnOperator::Setup setup;
 };
 
-// Creates the operator for a call. Leaves `op` as nullptr if XNNPACK has no operator with the
-// results of the plain kernel, or if the plain kernel is as fast. XNNPACK must be initialised.
+// Creates the operator for a call. Leaves `op` as nullptr if the plain kernel should compute the
+// call, for the reasons that XnnOperator::Create lists. XNNPACK must be initialised.
 BuiltOperator BuildXnnOperator(const Call& call);
 
 }  // namespace quiren::kernels

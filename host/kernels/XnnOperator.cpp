@@ -44,11 +44,11 @@ bool XnnOperator::SetUp(pthreadpool_t pool) {
   return setup_(op_.get(), operands_.front(), operands_.back(), pool) == xnn_status_success;
 }
 
-// Computes the operation. Before that, tells XNNPACK the addresses of the operands if it may know
-// others.
+// Computes the operation. If XNNPACK may have outdated addresses of the operands, first tells it
+// the current ones.
 bool XnnOperator::Run() {
-  // XNNPACK doesn't know if operands have moved since the last run, or if another XnnOperator
-  // shares the packed filter and has told XNNPACK its own operands.
+  // The addresses are outdated if operands have moved since the last run. They can also be those of
+  // another XnnOperator, if it shares the packed filter.
   const bool haveMoved = !std::equal(
       operands_.begin(), operands_.end(), addresses_.begin(),
       [](const Tensor* operand, const void* address) { return operand->data == address; });

@@ -32,14 +32,16 @@ class XnnOperator {
   // created, so they must be constant.
   static bool PacksFilter(Op op);
 
-  // Prepares runs with operands of their present shapes. The work is divided among the threads of
-  // `pool`. If that is nullptr, the calling thread does it all. Returns false if XNNPACK refuses.
+  // Prepares runs. The operands must still have the shapes that they had in Create. The work is
+  // divided among the threads of `pool`. If that is nullptr, the calling thread does it all.
+  // Returns false if XNNPACK refuses.
   bool SetUp(pthreadpool_t pool);
   // Computes the operation. Returns false if XNNPACK fails.
   bool Run();
 
   // A function that tells XNNPACK the shapes and addresses of the operands: the first input `x`,
-  // the result `y`, and any other input, which the function knows itself.
+  // the result `y`, and for operations such as kAdd the second input, which the function knows
+  // itself.
   using Setup =
       std::function<xnn_status(xnn_operator_t, const Tensor* x, const Tensor* y, pthreadpool_t)>;
 

@@ -25,6 +25,12 @@ bool Is8Bit(const KipuTensorDesc& tensor) {
   return tensor.type == DataType::kUInt8 || tensor.type == DataType::kInt8;
 }
 
+// Returns whether an operation is for image processing. That holds for all named operations of the
+// libraries but VYK_REQUANTIZE.
+bool IsForImageProcessing(const quiren::kipu::KipuOpDesc& description) {
+  return description.type == quiren::kipu::op::kNamed && description.name != "VYK_REQUANTIZE";
+}
+
 // Returns whether the compiler makes tiles for an input of an operation. It makes none for the few
 // inputs that don't stand for a tensor of the network, which KipuOpDesc lists.
 bool HasTiles(const quiren::kipu::KipuOpDesc& description, size_t input) {
@@ -34,6 +40,10 @@ bool HasTiles(const quiren::kipu::KipuOpDesc& description, size_t input) {
   if (isLeftOut) return false;
 
   const bool isLast = input + 1 == description.inputs.size();
+  if (IsForImageProcessing(description)) {
+    // By a rule of the compiler, the last input has no tiles if it is constant.
+    return !(isLast && IsConstant(tensor));
+  }
   switch (description.type) {
     case op::kArgMax:
     case op::kArgMin:
@@ -46,12 +56,6 @@ bool HasTiles(const quiren::kipu::KipuOpDesc& description, size_t input) {
       // end: only its description for the KIPU has one.
       constexpr size_t kEnd = 2;
       return input != kEnd;
-    }
-    case op::kNamed: {
-      // Of the named operations that the libraries have, all but VYK_REQUANTIZE are for image
-      // processing. If their last input is constant, it has no tiles.
-      const bool isForImages = description.name != "VYK_REQUANTIZE";
-      return !(isForImages && isLast && IsConstant(tensor));
     }
     default:
       return true;
@@ -71,6 +75,15 @@ TileBufferDesc MakeWholeTile(const quiren::kipu::Shape& extents,
   return tile;
 }
 
+// Returns where an element of a tensor lies in a tile of the tensor, along dimension `i`. For
+// example, row 9 of the tensor is row 1 of a tile that begins with row 8, and row 10 of a tile that
+// begins with 1 row of padding and then row 0.
+int64_t ToPositionInTile(const TileBufferDesc& tile, size_t i, int32_t positionInTensor) {
+  const int32_t padding = i < tile.padding.size() ? tile.padding[i].first : 0;
+  const int32_t firstInTensor = i < tile.offset.size() ? tile.offset[i] : 0;
+  return int64_t{padding} + positionInTensor - firstInTensor;
+}
+
 // Returns an input or output of a kernel: the part of a tensor that begins at `beginInTensor` and
 // has the extents of `part`. `tile` tells which elements of the tensor are in a buffer, and where.
 // Throws Unsupported if the buffer lacks some elements of this part.
@@ -81,22 +94,16 @@ KernelOperand MakeOperand(const kernels::Tensor& part, const Shape& beginInTenso
           "a tile has another number of dimensions than its tensor");
 
   KernelOperand operand = {.tensor = part, .buffer = nullptr, .extents = {}, .begin = {}};
-  const auto getOrZero = [](const quiren::kipu::Shape& shape, size_t i) {
-    return i < shape.size() ? shape[i] : 0;
-  };
   for (size_t i = 0; i < rank; ++i) {
-    // Find where the part begins in the tile. For example, if the tile has 1 row of padding and
-    // then the tensor's rows from 8 on, row 9 of the tensor is row 2 of the tile.
-    const int32_t padding = i < tile.padding.size() ? tile.padding[i].first : 0;
-    const int32_t tileBeginInTensor = getOrZero(tile.offset, i);  // without the padding
-    const int64_t beginInTile = int64_t{padding} + beginInTensor[i] - tileBeginInTensor;
+    const int64_t beginInTile = ToPositionInTile(tile, i, beginInTensor[i]);
     Require(beginInTile >= 0 && beginInTile + part.shape[i] <= tile.bufferShape[i],
             "it needs more of an input than there is");
 
-    // Find where it begins in the buffer, which can be larger than the tile.
-    const int32_t tileBeginInBuffer = getOrZero(tile.dataOffset, i);
-    operand.begin.Append(tileBeginInBuffer + static_cast<int32_t>(beginInTile));
-    operand.extents.Append(tile.pitch[i]);  // of the whole buffer
+    // The tile can lie inside a larger buffer.
+    const int32_t tileBegin = i < tile.dataOffset.size() ? tile.dataOffset[i] : 0;
+    operand.begin.Append(tileBegin + static_cast<int32_t>(beginInTile));
+    const int32_t bufferExtent = tile.pitch[i];
+    operand.extents.Append(bufferExtent);
   }
   if (memory) operand.buffer = memory->GetMemoryObject(tile.handle, /*offset=*/0).buffer;
   return operand;
@@ -107,11 +114,15 @@ KernelOperand MakeOperand(const kernels::Tensor& part, const Shape& beginInTenso
 bool AllowsCutByElements(const KipuTensorDesc& input, const quiren::kipu::Shape& resultExtents) {
   const quiren::kipu::Shape& extents = input.dimensions;
   if (!IsConstant(input)) return extents == resultExtents;
-  // All tiles read the same constant. That works if it only has extents in the last two dimensions,
-  // which are never cut.
+  // All tiles read the same constant. That works if its extents are 1 in all but the last two
+  // dimensions, which are never cut.
   return extents.size() <= 2 || std::all_of(extents.begin(), extents.end() - 2,
                                             [](int32_t extent) { return extent == 1; });
 }
+
+// Returns whether each element of the result is computed from a window of the first input, as in a
+// convolution or pool. Such an operation has windows even if it can't be cut into tiles.
+bool HasWindows(const Kind& kind) { return kind.cut == Cut::kWindow; }
 
 // The windows of a convolution or pool along one dimension of its image.
 struct Windows {
@@ -216,28 +227,30 @@ void SetActivation(Call& call, quiren::kipu::FusedActivation activation) {
   }
 }
 
-// Prepares to make kernels for one operation: finds out which inputs have tiles, which inputs the
-// kernel gets, its attributes, and how the operation can be cut into tiles.
+// Prepares to make kernels for one operation: finds out which inputs have tiles, the attributes of
+// the kernel, which inputs it gets, and how the operation can be cut into tiles.
 KernelMaker::KernelMaker(const Kind& kind, const quiren::kipu::KipuOpDesc& description)
     : kind_(kind), description_(description), call_{description, {kind.op}} {
   Require(!description.outputs.empty(), "it has no results");
 
-  // Number the inputs that have tiles. For example, if input 1 of 3 has none, inputs 0 and 2 get
-  // the numbers 0 and 1.
+  // All inputs have tiles but a few, such as the axis of ArgMax. Number those that have. For
+  // example, if input 1 of 3 has none, inputs 0 and 2 get the numbers 0 and 1.
   for (size_t i = 0; i < description.inputs.size(); ++i) {
     std::optional<size_t>& tileIndex = tileIndices_.emplace_back();
     if (HasTiles(description, i)) tileIndex = tiledInputCount_++;
   }
 
-  // Normally, the kernel gets the first `dataInputs` inputs, without those that have no tiles.
-  for (size_t i = 0; i < std::min(kind.dataInputs, tileIndices_.size()); ++i) {
-    if (tileIndices_[i]) call_.kernelInputs.push_back(i);
+  // Fill in the operation's attributes in `call_`. For a few operations, this also chooses the
+  // inputs of the kernel: that of a select, for example, takes them in another order.
+  kind.readAttributes(call_);
+
+  // All other kernels get the first `dataInputs` inputs, without those that have no tiles.
+  if (call_.kernelInputs.empty()) {
+    for (size_t i = 0; i < std::min(kind.dataInputs, description.inputs.size()); ++i) {
+      if (tileIndices_[i]) call_.kernelInputs.push_back(i);
+    }
   }
 
-  // Fill in the operation's attributes in `call_`. For a few operations, this also replaces
-  // `kernelInputs`: the kernel of a select, for example, takes its inputs in another order. So
-  // check that list only now.
-  kind.readAttributes(call_);
   for (const size_t input : call_.kernelInputs) {
     Require(input < tileIndices_.size() && tileIndices_[input], "an input is missing");
   }
@@ -328,9 +341,7 @@ kernels::Tensor KernelMaker::MakeTensor(const KipuTensorDesc& description) const
 // kernel must add around this part.
 KernelMaker::Region KernelMaker::GetNeededRegion(size_t input, const Region& result,
                                                  kernels::Attributes& attributes) const {
-  // `kind_.cut` tells how this kind of operation can be cut, and `cut_` whether this one can. An
-  // image under windows can need padding even if it isn't cut, so `cut_` doesn't matter here.
-  const bool isUnderWindows = kind_.cut == Cut::kWindow && input == call_.kernelInputs[0];
+  const bool isUnderWindows = HasWindows(kind_) && input == call_.kernelInputs[0];
   if (isUnderWindows) return GetRegionOfWindows(result, attributes);
 
   const Shape wholeShape = call_.GetShape(input);
@@ -367,25 +378,26 @@ KernelMaker::Region KernelMaker::GetRegionOfWindows(const Region& result,
   Require(wholeShape.rank() == kImageRank && result.shape.rank() == kImageRank,
           "it works on no pictures");
   const int32_t height = wholeShape[kH], width = wholeShape[kW];
-  const kernels::Size window = GetWindow(), stride = attributes.stride;
-  const kernels::Padding imagePadding = attributes.padding;  // around the whole image
+  const kernels::Size window = GetWindow(), stride = GetAttributes().stride;
+  const kernels::Padding& imagePadding = GetAttributes().padding;
 
-  // Find what lies under the windows. That can include padding around the image.
-  const Range neededRows = GetRangeUnderWindows({window.height, stride.height, imagePadding.top},
-                                                result.begin[kH], result.shape[kH], height);
-  const Range neededColumns = GetRangeUnderWindows({window.width, stride.width, imagePadding.left},
-                                                   result.begin[kW], result.shape[kW], width);
+  // Find the rows and columns under the windows. These can include padding around the image.
+  Range rows = GetRangeUnderWindows({window.height, stride.height, imagePadding.top},
+                                    result.begin[kH], result.shape[kH], height);
+  Range columns = GetRangeUnderWindows({window.width, stride.width, imagePadding.left},
+                                       result.begin[kW], result.shape[kW], width);
 
-  // Find what the image's buffer has of it. Some buffers include the padding.
-  const bool hasPadding = ReadsPadding();
-  const Range rows = hasPadding ? neededRows : ClipToImage(neededRows, height);
-  const Range columns = hasPadding ? neededColumns : ClipToImage(neededColumns, width);
-
-  // The kernel must add the rest, as padding around this part.
-  attributes.padding = {.top = rows.begin - neededRows.begin,
-                        .bottom = neededRows.end - rows.end,
-                        .left = columns.begin - neededColumns.begin,
-                        .right = neededColumns.end - columns.end};
+  if (ReadsPadding()) {
+    attributes.padding = {};  // it is in the buffer already, around the image
+  } else {
+    // The kernel only reads the image, and adds the padding itself.
+    attributes.padding = {.top = std::max(0, -rows.begin),
+                          .bottom = std::max(0, rows.end - height),
+                          .left = std::max(0, -columns.begin),
+                          .right = std::max(0, columns.end - width)};
+    rows = ClipToImage(rows, height);
+    columns = ClipToImage(columns, width);
+  }
   return {.shape = {result.shape[kN], rows.end - rows.begin, columns.end - columns.begin,
                     wholeShape[kC]},
           .begin = {result.begin[kN], rows.begin, columns.begin, 0}};
@@ -443,22 +455,22 @@ KernelCommand KernelMaker::Make(const KernelTiles& tiles,
 // Returns the call of a kernel that computes the whole operation at once. It has no buffers, and
 // only serves to check whether the kernel supports the operation.
 KernelCommand KernelMaker::MakeWhole() const {
+  // Describe each input as a single tile.
   KernelTiles tiles;
   for (size_t i = 0; i < description_.inputs.size(); ++i) {
-    const bool hasTiles = tileIndices_[i].has_value();
-    if (!hasTiles) continue;  // for example, the axis of ArgMax
-
-    // If the kernel reads padding from memory, the tile of its image must include the padding. The
-    // image is the kernel's first input.
-    quiren::kipu::Borders padding;
-    const bool isPaddedImage = ReadsPadding() && i == call_.kernelInputs[0];
-    if (isPaddedImage) {
-      const auto& [top, bottom, left, right] = GetAttributes().padding;
-      padding = {{0, 0}, {top, bottom}, {left, right}, {0, 0}};
-    }
-    tiles.inputs.push_back(MakeWholeTile(description_.inputs[i].dimensions, padding));
+    if (!HasTiles(description_, i)) continue;  // for example, the axis of ArgMax
+    tiles.inputs.push_back(MakeWholeTile(description_.inputs[i].dimensions));
   }
+  if (ReadsPadding()) {
+    // The first input is the image of a convolution. Its tile must include the padding around it.
+    const KipuTensorDesc& image = description_.inputs[call_.kernelInputs[0]];
+    const auto& [top, bottom, left, right] = GetAttributes().padding;
+    tiles.inputs[0] =
+        MakeWholeTile(image.dimensions, {{0, 0}, {top, bottom}, {left, right}, {0, 0}});
+  }
+  // An operation that is computed by a table gets it as an additional last input.
   if (HasTable()) tiles.inputs.push_back(MakeWholeTile({kTableSize}));
+
   for (const KipuTensorDesc& output : description_.outputs) {
     tiles.outputs.push_back(MakeWholeTile(output.dimensions));
   }

@@ -28,10 +28,10 @@ class KernelMaker {
 
   Cut GetCut() const { return cut_; }
   const kernels::Attributes& GetAttributes() const { return call_.operation.attributes; }
-  // Returns how many columns and rows a window covers.
+  // Returns how many columns and rows a window covers, if Kind::cut is kWindow.
   kernels::Size GetWindow() const;
-  // Returns whether the padding of an image is in its buffer, as elements around the image.
-  // Otherwise the kernel gets it as an attribute, and the buffer only has the image.
+  // Returns whether the kernel reads the padding around an image from the image's buffer. Otherwise
+  // it gets the padding as an attribute, and only reads the image itself.
   bool ReadsPadding() const;
   // Some operations on 8-bit elements are computed by a table, which has the result for each of the
   // 256 possible inputs. Returns this table, or an empty one for all other operations. The kernel
@@ -55,8 +55,9 @@ class KernelMaker {
   kernels::Tensor MakeTensor(const quiren::kipu::KipuTensorDesc& tensor) const;
   // Return the part of an input that is needed to compute the part `result` of the result.
   // GetRegionOfWindows is for the image of an operation with windows, such as a convolution. It
-  // also sets the padding in `attributes` to that of this part. GetRegionOfElements is for an input
-  // with the extents `wholeShape` of an operation that is cut element by element.
+  // also sets the padding in `attributes` to what the kernel must add around this part.
+  // GetRegionOfElements is for an input with the extents `wholeShape` of an operation that is cut
+  // element by element.
   Region GetNeededRegion(size_t input, const Region& result, kernels::Attributes& attributes) const;
   Region GetRegionOfWindows(const Region& result, kernels::Attributes& attributes) const;
   static Region GetRegionOfElements(const kernels::Shape& wholeShape, const Region& result);

@@ -23,9 +23,9 @@ inline void Require(bool condition, const char* reason) {
 // The dimensions of an image.
 enum Dimension { kN, kH, kW, kC };
 
-// What the kernel of an operation needs to know, and what is the same for all tiles: its
-// attributes, and which inputs it gets. Kind::readAttributes fills it in, from the description that
-// the compiler gives.
+// What is known about the kernel of an operation before there are tiles: its attributes, and which
+// inputs it gets. Kind::readAttributes reads the attributes from the description that the compiler
+// gives.
 struct Call {
   // Returns the operation's parameters. Throws Unsupported unless KipuOpParams::kind is one of
   // `kinds`, which tells that they are of the type Params.
@@ -35,7 +35,7 @@ struct Call {
     Require(params && std::ranges::count(kinds, params->kind) > 0, "its parameters are missing");
     return static_cast<const Params&>(*params);
   }
-  // Returns the elements of a constant input.
+  // Returns the elements of a constant input, which must be 32-bit integers.
   std::vector<int32_t> GetIntegers(size_t input) const;
   kernels::Shape GetShape(size_t input) const;
 
@@ -51,7 +51,7 @@ struct Call {
 // other.
 enum class Cut {
   kNever,
-  kElements,  // each element of the result only needs the elements at the same position
+  kElements,  // each element of the result needs one element of each input, as in an addition
   kWindow,    // each element needs a window of the first input, as in a convolution
 };
 
@@ -71,7 +71,7 @@ inline constexpr size_t kAllInputs = ~size_t{0};
 // Returns all operations of this library. Each library has its own version of this function.
 std::span<const Kind> GetKinds();
 
-// The largest extent, stride or padding of a window.
+// The largest extent, stride or padding of a window, except for the window of a global pool.
 inline constexpr uint32_t kMaxWindow = 0xFFFF;
 
 // Makes the operation limit its result as the fused activation does. Throws Unsupported for tanh,

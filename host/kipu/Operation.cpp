@@ -24,8 +24,22 @@ using quiren::kipu::TileRegion;
 
 constexpr char kLibrary[] = "kipu_operations";
 
-// The values of OpInfo::fusionClass and OpTilingInfo::tileType.
-constexpr uint32_t kNeitherFusedNorCut = 0, kElementByElement = 1, kSlidingWindow = 2;
+// Returns the number by which the compiler knows `cut`. Two of the fields that it reads have this
+// number: OpInfo::fusionClass and OpTilingInfo::tileType.
+uint32_t GetNumberForCompiler(Cut cut) {
+  switch (cut) {
+    case Cut::kElements:
+      return 1;
+    case Cut::kWindow:
+      return 2;
+    default:
+      return 0;
+  }
+}
+
+bool IsConstant(const quiren::kipu::KipuTensorDesc& tensor) {
+  return tensor.role == quiren::kipu::Role::kConstant;
+}
 
 const Kind& FindKind(const KipuOpDesc& description) {
   const auto kind = std::ranges::find_if(GetKinds(), [&](const Kind& candidate) {
@@ -55,9 +69,7 @@ class KernelOperation final : public quiren::kipu::Operation {
         kind_(FindKind(info_.description)),
         maker_(kind_, info_.description) {
     Check(maker_);
-    info_.fusionClass = maker_.GetCut() == Cut::kElements ? kElementByElement
-                        : maker_.GetCut() == Cut::kWindow ? kSlidingWindow
-                                                          : kNeitherFusedNorCut;
+    info_.fusionClass = GetNumberForCompiler(maker_.GetCut());
     SetTilingInfo();
   }
 
@@ -78,8 +90,9 @@ class KernelOperation final : public quiren::kipu::Operation {
 
   std::vector<Shape> GetInputPitches(const std::vector<Shape>& paddedShapes) override {
     std::vector<Shape> pitches = paddedShapes;
-    // When the compiler copies pixels of three bytes into a tile, it adds a fourth byte to each.
-    if (hasThreeBytePixels_ && !pitches.empty() && !pitches[0].empty()) pitches[0].back() = 4;
+    // Make room for a fourth byte in pixels of three bytes. The compiler can then add it when it
+    // copies the pixels into a tile.
+    if (HasThreeBytePixels() && !pitches.empty() && !pitches[0].empty()) pitches[0].back() = 4;
     return pitches;
   }
   std::vector<Shape> GetOutputPitches(const std::vector<Shape>& shapes) override { return shapes; }
@@ -88,7 +101,7 @@ class KernelOperation final : public quiren::kipu::Operation {
   std::vector<TileRegion> GetOutputShapeOffset(const std::vector<TileRegion>& inputParts) override;
 
   // Records the kernel that computes one tile of the operation, in the batch of `runtime`. The
-  // kernel runs after the events in `waits`, and adds the event of its own end to `done`.
+  // kernel runs after the events in `waits`. The event of its end is added to `done`.
   bool EmitCommands(const RuntimeContext& runtime, const std::vector<BatchEvent>& waits,
                     std::vector<BatchEvent>& done, const KernelTiles& tiles) override {
     // A tile without results needs no kernel. Later commands wait for the events in `done`. Without
@@ -114,7 +127,16 @@ class KernelOperation final : public quiren::kipu::Operation {
   void SetTilingInfo();
   void SetWindowInfo();
   void SetPaddingInfo();
-  TileRegion GetComputableRegion(const TileRegion& image) const;
+  const TileRegion& FindCutPart(const std::vector<TileRegion>& inputParts) const;
+  TileRegion GetComputableRegion(const TileRegion& imagePart) const;
+
+  // Returns whether the operation is a convolution that can be cut into tiles, on an 8-bit image
+  // with three channels.
+  bool HasThreeBytePixels() const {
+    if (!maker_.ReadsPadding()) return false;
+    const quiren::kipu::KipuTensorDesc& image = info_.description.inputs[0];
+    return kernels::IsEightBit(ToType(image.type)) && image.dimensions[kC] == 3;
+  }
 
   // Returns the name of a tile's kernel in profiles, such as "Conv2D_L3_T0": the first tile of
   // layer 3.
@@ -132,32 +154,37 @@ class KernelOperation final : public quiren::kipu::Operation {
   const Kind& kind_;
   KernelMaker maker_;
   OpTilingInfo tiling_;
-  bool hasThreeBytePixels_ = false;
 };
+
+// Returns the smallest tile of an input of an element-wise operation.
+Shape GetSmallestTile(const quiren::kipu::KipuTensorDesc& input) {
+  Shape tile = input.dimensions;
+  if (IsConstant(input)) return tile;  // constants are never cut
+
+  // The last two dimensions are never cut either.
+  for (size_t i = 0; i + 2 < tile.size(); ++i) tile[i] = 1;
+  return tile;
+}
 
 // Tells the compiler how it may cut the operation into tiles, and how small the tiles of each input
 // can be.
 void KernelOperation::SetTilingInfo() {
   const Cut cut = maker_.GetCut();
   if (cut == Cut::kNever) return;  // `tiling_` says so by default
-
-  tiling_.tileType = info_.fusionClass;  // tileType has the same values as fusionClass
+  tiling_.tileType = GetNumberForCompiler(cut);
 
   const auto& inputs = info_.description.inputs;
   for (size_t i = 0; i < inputs.size(); ++i) {
-    // Some inputs have no tiles, such as the axis of ArgMax. These have no tile index.
+    // An optional input that is left out has no tiles, and so no tile index.
     const bool hasTiles = maker_.GetTileIndices()[i].has_value();
     if (!hasTiles) continue;
-    Shape& smallest = tiling_.basicTileShapes.emplace_back(inputs[i].dimensions);
-
-    // Element-wise operations can be cut along all dimensions but the last two. Constants are never
-    // cut.
-    const bool isConstant = inputs[i].role == quiren::kipu::Role::kConstant;
-    if (cut == Cut::kElements && !isConstant) {
-      for (size_t k = 0; k + 2 < smallest.size(); ++k) smallest[k] = 1;
-    }
+    const Shape smallest =
+        cut == Cut::kElements ? GetSmallestTile(inputs[i]) : inputs[i].dimensions;
+    tiling_.basicTileShapes.push_back(smallest);
   }
+  // Of a convolution or pool, only the image is cut. SetWindowInfo sets its smallest tile.
   if (cut == Cut::kWindow) SetWindowInfo();
+  if (maker_.ReadsPadding()) SetPaddingInfo();
 }
 
 // Tells the compiler which windows a convolution or pool has, and how small the tiles of its image
@@ -170,22 +197,15 @@ void KernelOperation::SetWindowInfo() {
   tiling_.kernelW = window.width;
   tiling_.kernelH = window.height;
 
-  // The smallest tile of the image is as large as a window, or as a stride if that is larger. If
-  // the image is smaller, it is the whole image.
-  Shape& smallest = tiling_.basicTileShapes[0];
-  smallest = {1, std::min(smallest[kH], std::max(window.height, stride.height)),
-              std::min(smallest[kW], std::max(window.width, stride.width)), smallest[kC]};
-
   const auto& [top, bottom, left, right] = attributes.padding;
   tiling_.pads = {{0, 0}, {top, bottom}, {left, right}, {0, 0}};
 
-  // The rest is only for convolutions, whose kernels read the padding from the image's buffer.
-  if (!maker_.ReadsPadding()) return;
-  SetPaddingInfo();
-
-  // If pixels have three bytes, GetInputPitches asks the compiler for four bytes per pixel.
-  const quiren::kipu::KipuTensorDesc& image = info_.description.inputs[0];
-  hasThreeBytePixels_ = kernels::IsEightBit(ToType(image.type)) && image.dimensions[kC] == 3;
+  // The smallest tile of the image is as high and wide as a window, or as a stride if that is
+  // larger, but never higher or wider than the image.
+  const Shape& image = info_.description.inputs[0].dimensions;
+  const int32_t rows = std::min(image[kH], std::max(window.height, stride.height));
+  const int32_t columns = std::min(image[kW], std::max(window.width, stride.width));
+  tiling_.basicTileShapes[0] = {1, rows, columns, image[kC]};
 }
 
 // Tells the compiler to fill the padding around a convolution's image with zeros, since the kernel
@@ -206,75 +226,89 @@ struct Range {
   int32_t begin, end;
 };
 
-// Returns which rows of a convolution's or pool's result can be computed from the rows `part` of
-// its image, or which columns from its columns. For example, rows 4 to 9 are enough for rows 4 to 7
-// of the result if the windows have 3 rows, a stride of 1 and no padding.
-Range GetComputableRange(Range part, int32_t imageRows, int32_t resultRows, int32_t window,
-                         int32_t stride, int32_t paddingBefore) {
-  // Count rows from the start of the padding, so that window i begins at row i * stride.
-  const int32_t partBegin = part.begin + paddingBefore;
-  const int32_t partEnd = part.end + paddingBefore;
+// The windows of a convolution or pool along one dimension of its image. Row i of the result is
+// computed from `window` rows of the image, from row i * stride - paddingBefore on. Columns work in
+// the same way.
+struct WindowedDimension {
+  int32_t window, stride, paddingBefore;
+  int32_t imageExtent, resultExtent;
+};
 
-  // Find the first window that doesn't begin before the part. At the top of the image, windows may,
-  // since only padding is there.
-  const bool isAtTop = part.begin == 0;
-  const int32_t first = isAtTop ? 0 : (partBegin + stride - 1) / stride;  // rounded up
-
-  // Count the windows that end inside the part or before it. At the bottom of the image, windows
-  // may end behind the part, since only padding is there.
-  const bool isAtBottom = part.end == imageRows;
-  int32_t end = resultRows;
-  if (!isAtBottom) {
-    const int32_t lastBegin = partEnd - window;  // a window that begins later ends behind the part
-    end = lastBegin < 0 ? 0 : lastBegin / stride + 1;
-  }
-
-  // The range is empty if no window fits.
-  const int32_t clippedFirst = std::min(first, resultRows);
-  return {clippedFirst, std::max(clippedFirst, std::min(end, resultRows))};
+// Returns how many windows begin above row `row` of the image. For row 0, returns 0: windows can
+// begin in the padding above it, but no rows of the image lie there that they could need.
+int32_t CountWindowsThatBeginAbove(int32_t row, const WindowedDimension& dimension) {
+  if (row == 0) return 0;
+  // In the image with its padding, the windows begin at rows 0, stride, 2 * stride and so on.
+  const int32_t paddedRow = row + dimension.paddingBefore;
+  const int32_t count = (paddedRow + dimension.stride - 1) / dimension.stride;  // rounded up
+  return std::min(count, dimension.resultExtent);
 }
 
-// Returns which part of a convolution's or pool's result can be computed from the part `image` of
-// its image.
-TileRegion KernelOperation::GetComputableRegion(const TileRegion& image) const {
-  const Shape& wholeImage = info_.description.inputs[0].dimensions;
-  const Shape& wholeResult = info_.description.outputs[0].dimensions;
-  const kernels::Padding& padding = maker_.GetAttributes().padding;
-  const auto getPart = [&](Dimension i) {
-    return Range{image.offset[i], image.offset[i] + image.shape[i]};
+// Returns how many windows end above row `row` of the image. If `row` is the end of the image,
+// returns the number of all windows: they can end in the padding below it, but no rows of the image
+// lie there that they could need.
+int32_t CountWindowsThatEndAbove(int32_t row, const WindowedDimension& dimension) {
+  if (row == dimension.imageExtent) return dimension.resultExtent;
+  const int32_t paddedRow = row + dimension.paddingBefore;
+  if (paddedRow < dimension.window) return 0;  // even the first window ends farther below
+  const int32_t count = (paddedRow - dimension.window) / dimension.stride + 1;
+  return std::min(count, dimension.resultExtent);
+}
+
+// Returns which rows of the result can be computed from the rows `part` of the image, or which
+// columns from its columns. For example, rows 4 to 9 are enough for rows 4 to 7 of the result if
+// the windows have 3 rows, a stride of 1 and no padding.
+Range GetComputableRange(Range part, const WindowedDimension& dimension) {
+  // Row i of the result needs window i, which must neither begin before the part nor end behind it.
+  const int32_t begin = CountWindowsThatBeginAbove(part.begin, dimension);
+  const int32_t end = CountWindowsThatEndAbove(part.end, dimension);
+  return {begin, std::max(begin, end)};  // empty if there is no such window
+}
+
+// Returns the part of the result that a convolution or pool can compute from the part `imagePart`
+// of its image.
+TileRegion KernelOperation::GetComputableRegion(const TileRegion& imagePart) const {
+  const Shape& image = info_.description.inputs[0].dimensions;
+  const Shape& result = info_.description.outputs[0].dimensions;
+  const auto& [shape, offset] = imagePart;
+  const auto getRange = [&](Dimension i, int32_t window, int32_t stride) {
+    const Range part = {.begin = offset[i], .end = offset[i] + shape[i]};
+    return GetComputableRange(part, {.window = window,
+                                     .stride = stride,
+                                     .paddingBefore = tiling_.pads[i].first,
+                                     .imageExtent = image[i],
+                                     .resultExtent = result[i]});
   };
-  const Range rows = GetComputableRange(getPart(kH), wholeImage[kH], wholeResult[kH],
-                                        tiling_.kernelH, tiling_.strideH, padding.top);
-  const Range columns = GetComputableRange(getPart(kW), wholeImage[kW], wholeResult[kW],
-                                           tiling_.kernelW, tiling_.strideW, padding.left);
-  return {.shape = {image.shape[kN], rows.end - rows.begin, columns.end - columns.begin,
-                    wholeResult[kC]},
-          .offset = {image.offset[kN], rows.begin, columns.begin, 0}};
+  const Range rows = getRange(kH, tiling_.kernelH, tiling_.strideH);
+  const Range columns = getRange(kW, tiling_.kernelW, tiling_.strideW);
+  return {.shape = {shape[kN], rows.end - rows.begin, columns.end - columns.begin, result[kC]},
+          .offset = {offset[kN], rows.begin, columns.begin, 0}};
+}
+
+// Returns the part of the first input that is cut, for an element-wise operation. `inputParts` has
+// the parts of all inputs that have tiles.
+const TileRegion& KernelOperation::FindCutPart(const std::vector<TileRegion>& inputParts) const {
+  const std::vector<std::optional<size_t>>& tileIndices = maker_.GetTileIndices();
+  // Pass over inputs without tiles, and over constants, which are never cut. At least one other
+  // input is left, since KernelMaker doesn't let an operation be cut without one.
+  size_t input = 0;
+  while (!tileIndices[input] || IsConstant(info_.description.inputs[input])) ++input;
+  return inputParts.at(*tileIndices[input]);
 }
 
 // Returns the shape and the offset of the part of each output that can be computed from these parts
-// of the inputs. `inputParts` lacks the inputs that have no tiles. The compiler needs this to cut
-// several operations in a row into tiles.
+// of the inputs. The compiler makes these parts the tiles of the outputs.
 std::vector<TileRegion> KernelOperation::GetOutputShapeOffset(
     const std::vector<TileRegion>& inputParts) {
-  const KipuOpDesc& description = info_.description;
   const Cut cut = maker_.GetCut();
-  if (cut == Cut::kWindow) return {GetComputableRegion(/*image=*/inputParts.at(0))};
+  // An element-wise operation computes the same part of its output as it gets of a cut input.
+  if (cut == Cut::kElements) return {FindCutPart(inputParts)};
+  // Of a convolution or pool, only the first input is cut, the image.
+  if (cut == Cut::kWindow) return {GetComputableRegion(/*imagePart=*/inputParts.at(0))};
 
-  if (cut == Cut::kElements) {
-    // The output is cut like the inputs, so return the part of the first input that is cut.
-    for (size_t i = 0; i < description.inputs.size(); ++i) {
-      // The index of input i in `inputParts`, or std::nullopt if the input has no tiles.
-      const std::optional<size_t> partIndex = maker_.GetTileIndices()[i];
-      const bool isConstant = description.inputs[i].role == quiren::kipu::Role::kConstant;
-      const bool isCut = partIndex && !isConstant;  // constants are never cut
-      if (isCut) return {inputParts.at(*partIndex)};
-    }
-  }
-
-  // The operation can't be cut, so it computes the whole outputs.
+  // All other operations are never cut, and compute their whole outputs.
   std::vector<TileRegion> wholeOutputs;
-  for (const auto& output : description.outputs) {
+  for (const auto& output : info_.description.outputs) {
     const Shape offset(output.dimensions.size(), 0);
     wholeOutputs.push_back({.shape = output.dimensions, .offset = offset});
   }

@@ -38,22 +38,27 @@ void Serialize(Archive& archive, Fill& fill) {
   List(archive, fill.bytes);
 }
 
-// Writes or reads the stored form of a command that runs a kernel: its operation, and all inputs
-// and outputs. `way` selects one of the kernel's algorithms. Reading fails if the stored number
-// stands for none of them.
+// Writes or reads the inputs or the outputs of a kernel: for each of them, the description of its
+// tensor, and the rows of a buffer where the tensor's elements lie.
+template <class Archive>
+void ReadOrWriteOperands(Archive& archive, std::vector<Operand>& operands) {
+  // A damaged pattern can have a list with an impossible length. List refuses it if fewer than
+  // kMinBytes bytes are left for each element.
+  constexpr size_t kMinBytes = sizeof(Operand::rows);
+  List(archive, operands, kMinBytes, [&](Operand& operand) {
+    Serialize(archive, operand.tensor);
+    Serialize(archive, operand.rows);
+  });
+}
+
+// Writes or reads a kernel: its operation, `way`, inputs and outputs.
 template <class Archive>
 void Serialize(Archive& archive, Kernel& kernel) {
   Serialize(archive, kernel.operation);
   archive.Field(kernel.way);
-  // A stored operand has its rows and a description of its tensor, so it is larger than the rows
-  // alone. List refuses a length for which too few bytes are left.
-  constexpr size_t kMinOperandBytes = sizeof(Rows);
-  for (auto* operands : {&kernel.inputs, &kernel.outputs}) {
-    List(archive, *operands, kMinOperandBytes, [&](Operand& operand) {
-      Serialize(archive, operand.tensor);
-      Serialize(archive, operand.rows);
-    });
-  }
+  ReadOrWriteOperands(archive, kernel.inputs);
+  ReadOrWriteOperands(archive, kernel.outputs);
+  // `way` selects one of the kernel's algorithms. A damaged pattern can have an impossible one.
   if constexpr (Archive::kReads) {
     if (kernel.way > kernels::kLastWay) archive.Fail();
   }
@@ -90,6 +95,25 @@ void Serialize(Archive& archive, Argument& argument) {
   List(archive, name);
   archive.Field(argument.size);
   argument.name.assign(name.begin(), name.end());
+}
+
+// Reads or writes the arguments of a pattern.
+template <class Archive>
+void ReadOrWriteArguments(Archive& archive, std::vector<Argument>& arguments) {
+  // A damaged pattern can have a list with an impossible length. List refuses it if fewer than
+  // kMinBytes bytes are left for each element.
+  constexpr size_t kMinBytes = sizeof(Argument::size);
+  List(archive, arguments, kMinBytes, [&](Argument& argument) { Serialize(archive, argument); });
+}
+
+// Reads or writes the commands of a pattern.
+template <class Archive>
+void ReadOrWriteCommands(Archive& archive, std::vector<Command>& commands) {
+  // List refuses the commands of a damaged pattern if fewer than kMinBytes bytes are left for each.
+  // The smallest command is a Wait: it only has two empty lists and a kind, which are a number
+  // each.
+  constexpr size_t kMinBytes = 3 * sizeof(uint32_t);
+  List(archive, commands, kMinBytes, [&](Command& command) { Serialize(archive, command); });
 }
 
 // Returns the constants of a stored pattern, which have `size` bytes. The reader fails if fewer are
@@ -180,34 +204,56 @@ const char* FindProblem(const Command& command) {
   return std::visit([](const auto& work) { return FindProblem(work); }, command.work);
 }
 
-// Writes or reads the stored form of the whole pattern: its header, the addresses and descriptions
-// of its arguments, the constants, and the commands.
+// Reads all fields of the pattern if `archive` is a Reader, and writes them if it is a Writer. One
+// function does both, so that both use the same format.
 template <class Archive>
-void Pattern::Serialize(Archive& archive) {
+void Pattern::ReadOrWriteFields(Archive& archive) {
   archive.Field(header);
   List(archive, addresses);
   archive.Field(isOutOfOrder);
-  // When a list is read, its length is refused if too few bytes are left for so many elements. So
-  // List must know how many bytes an element takes at least.
-  constexpr size_t kMinArgumentBytes = sizeof(Argument::size);
-  List(archive, arguments, kMinArgumentBytes,
-       [&](Argument& argument) { kipu::Serialize(archive, argument); });
+  ReadOrWriteArguments(archive, arguments);
   archive.Field(constantBytes_);
   if constexpr (Archive::kReads) {
     constants_ = {ReadConstants(archive, constantBytes_)};
   } else {
     WriteConstants(archive, constants_);
   }
-  constexpr size_t kMinCommandBytes = 3 * sizeof(uint32_t);  // two empty lists and a kind
-  List(archive, commands, kMinCommandBytes,
-       [&](Command& command) { kipu::Serialize(archive, command); });
+  ReadOrWriteCommands(archive, commands);
 }
 
-// Reads a stored pattern, that is, a program for the KIPU. It can come from a file, so everything
-// is checked. Returns false, and the reason in `problem`, if something is wrong.
+namespace {
+
+// Returns the size of the buffer that commands know by this number, or 0 if there is none.
+uint64_t GetBufferSize(const Pattern& pattern, uint32_t buffer) {
+  if (buffer == Rows::kConstants) return pattern.GetConstants().size();
+  return buffer < pattern.arguments.size() ? pattern.arguments[buffer].size : 0;
+}
+
+// Returns what is wrong with command number `index` of a pattern, or nullptr if nothing is. Each
+// command must be sound, only wait for earlier ones, and not reach beyond the end of a buffer.
+const char* FindProblemInPattern(const Pattern& pattern, size_t index) {
+  const Command& command = pattern.commands[index];
+  const auto isEarlier = [&](uint32_t other) { return other < index; };
+  if (!std::ranges::all_of(command.waits, isEarlier)) return "it waits for one that comes later";
+  if (const char* problem = FindProblem(command)) return problem;
+
+  // A command reads and writes rows of bytes in buffers. Check that each buffer has all of them.
+  bool fits = true;
+  ForEachRows(command, [&](const Rows& rows, bool /*isWritten*/) {
+    const uint64_t end = rows.offset + rows.GetSpan();
+    if (end > GetBufferSize(pattern, rows.buffer)) fits = false;
+  });
+  // The text names an argument, but the buffer can also be that of the constants.
+  return fits ? nullptr : "it reaches beyond an argument";
+}
+
+}  // namespace
+
+// Reads a stored pattern, that is, a program for the KIPU. It can come from a file, so all commands
+// are checked. Returns false, and the reason in `problem`, if something is wrong.
 bool Pattern::Read(std::span<const uint8_t> bytes, std::string& problem) {
   kernels::Reader reader(std::as_bytes(bytes));
-  Serialize(reader);  // with a Reader, this reads all fields of the pattern
+  ReadOrWriteFields(reader);  // reads them, because it gets a Reader
   if (header.magic != PatternHeader::kMagic || header.version != PatternHeader::kVersion) {
     problem = "this is no pattern of this version";
     return false;
@@ -218,24 +264,8 @@ bool Pattern::Read(std::span<const uint8_t> bytes, std::string& problem) {
     return false;
   }
 
-  const auto getBufferSize = [&](uint32_t buffer) -> uint64_t {
-    if (buffer == Rows::kConstants) return GetConstants().size();
-    return buffer < arguments.size() ? arguments[buffer].size : 0;
-  };
-
-  // Each command must be sound, only wait for earlier ones, and not reach beyond the end of an
-  // argument.
   for (size_t i = 0; i < commands.size(); ++i) {
-    const Command& command = commands[i];
-    const char* reason = FindProblem(command);  // if there are several problems, one is reported
-    if (std::ranges::any_of(command.waits, [&](uint32_t other) { return other >= i; })) {
-      reason = "it waits for one that comes later";
-    }
-    ForEachRows(command, [&](const Rows& rows, bool) {
-      const uint64_t end = rows.offset + rows.GetSpan();
-      if (!reason && end > getBufferSize(rows.buffer)) reason = "it reaches beyond an argument";
-    });
-    if (reason) {
+    if (const char* reason = FindProblemInPattern(*this, i)) {
       problem = fmt::format("command {} of {}: {}", i + 1, commands.size(), reason);
       return false;
     }
@@ -245,8 +275,8 @@ bool Pattern::Read(std::span<const uint8_t> bytes, std::string& problem) {
 
 void Pattern::Finish() {
   addresses.assign(arguments.size(), 0);
-  kernels::Writer counter;
-  Serialize(counter);
+  kernels::Writer counter;  // without memory, it only counts the bytes
+  ReadOrWriteFields(counter);
   if (counter.GetSize() > std::numeric_limits<uint32_t>::max()) {
     throw std::length_error("a pattern is too large");
   }
@@ -255,7 +285,7 @@ void Pattern::Finish() {
 
 void Pattern::Write(std::byte* memory) {
   kernels::Writer writer(memory);
-  Serialize(writer);
+  ReadOrWriteFields(writer);
 }
 
 uint32_t Pattern::AddConstant(std::span<const uint8_t> bytes) {

@@ -31,7 +31,7 @@ struct Rows {
   bool IsDense() const;
   bool operator==(const Rows&) const = default;
 
-  uint32_t buffer = 0;  // the number of an argument, or kConstants
+  uint32_t buffer = 0;  // in a finished pattern: the number of an argument, or kConstants
   uint32_t offset = 0;  // of the first row in the buffer, in bytes
   // The number of bytes in a row, rows in a slice, slices in a block, and blocks.
   std::array<uint32_t, 4> region = {1, 1, 1, 1};
@@ -40,7 +40,7 @@ struct Rows {
 };
 
 // The four things that a command can do: copy rows (Copy), fill them (Fill), run a kernel (Kernel),
-// or only wait for others (Wait).
+// or only wait for signals of other accelerators (Wait).
 struct Copy {
   Rows source, target;
   // 0 for a plain copy. Otherwise, each pixel has three elements of this size, and the copy adds a
@@ -94,17 +94,17 @@ class Pattern {
   // Reads a stored pattern. Returns false, and the reason in `problem`, if something is wrong with
   // it: for example, if a command would reach beyond the end of an argument. The address of `bytes`
   // must be a multiple of 16. They are needed as long as the pattern, because it doesn't copy its
-  // constants.
+  // constants or the scales of its tensors.
   bool Read(std::span<const uint8_t> bytes, std::string& problem);
 
-  // Sets the size in the header. This must be called when everything else is complete, and before
-  // `Write`.
+  // Sets the size in the header, and all addresses to 0. This must be called when everything else
+  // is complete, and before `Write`.
   void Finish();
   // Writes header.size bytes.
   void Write(std::byte* memory);
 
-  // Adds a constant and returns its offset, for Rows::offset. `bytes` must exist until `Write` has
-  // copied them.
+  // Adds a constant and returns its offset, for Rows::offset. `bytes` must exist whenever `Write`
+  // is called, which copies them.
   uint32_t AddConstant(std::span<const uint8_t> bytes);
   // Returns the memory of all constants. This may only be called after `Read`: the constants that
   // AddConstant adds don't lie together.
@@ -120,7 +120,7 @@ class Pattern {
 
  private:
   template <class Archive>
-  void Serialize(Archive& archive);
+  void ReadOrWriteFields(Archive& archive);
 
   std::vector<std::span<const uint8_t>> constants_;
   uint64_t constantBytes_ = 0;
@@ -142,8 +142,8 @@ void ForEachRows(AnyCommand& command, F&& f) {
       command.work);
 }
 
-// Returns what is wrong with a command, or nullptr if nothing is. This doesn't check whether its
-// arguments exist and are large enough.
+// Returns what is wrong with a command, or nullptr if nothing is. This checks neither what the
+// command waits for, nor whether its buffers exist and are large enough.
 const char* FindProblem(const Command& command);
 
 }  // namespace quiren::host::kipu

@@ -119,7 +119,8 @@ void L1::AddTo(soc::Memory& memory, uint64_t context, uint64_t usage) {
   const std::lock_guard lock(mutex_);
   if (!block_.host) return;  // the session hasn't allocated L1
 
-  // Without a block of its own, a sub-command sees the session's contents.
+  // Sub-commands of the session's own context use the session's block of L1. They see it without
+  // an entry in `memory`.
   if (context == kContextOfSession) return;
 
   // A sub-command of another context gets its own block. It has the same device address as the
@@ -138,7 +139,7 @@ void L1::AddTo(soc::Memory& memory, uint64_t context, uint64_t usage) {
 void L1::ClearContexts() {
   const std::lock_guard lock(mutex_);
   for (const auto& [context, contents] : contents_) {
-    // From now on, all bytes are 0 again.
+    // Let the system take back the pages of this memory. All of its bytes are then 0 again.
     if (context > kContextOfSession) madvise(contents.get(), kSize, MADV_DONTNEED);
   }
 }
@@ -186,7 +187,8 @@ bool Command::Build() {
   }
 
   // Order the packs. The next one is always the first in the list that waits for no other. So packs
-  // run in the order of their creation, unless an edge demands another order.
+  // run in the order in which their first sub-commands were created, unless an edge demands another
+  // order.
   constexpr size_t kIsOrdered = ~size_t{0};
   // By pack: for how many edges it waits, or kIsOrdered.
   std::vector<size_t> waitsFor(packs.size());
@@ -205,7 +207,8 @@ bool Command::Build() {
     if (!packs[next].empty()) packs_.push_back(std::move(packs[next]));
   }
 
-  // Fill in SubCommand::work, which is what an accelerator's simulator gets of a sub-command.
+  // Fill in SubCommand::work, which is what an accelerator's simulator gets of a sub-command. Each
+  // run adds the buffers and signals.
   for (const Pack& pack : packs_) {
     std::map<DeviceType, uint32_t> cores;  // by accelerator: how many cores the pack already uses
     for (SubCommand* subCommand : pack) {
@@ -221,7 +224,8 @@ bool Command::Build() {
 }
 
 // Returns a text such as "type 2, parameters 1=5, buffers 4096 64". It has the ids and values of
-// the parameters, and the sizes of the buffers in bytes. The size of a released buffer is 0.
+// the parameters, and a number of bytes for each buffer: from its address to the end of the memory
+// block in which it lies, or 0 if that block was released.
 static std::string Describe(const SubCommand& subCommand) {
   std::string text = fmt::format("type {}", static_cast<uint32_t>(subCommand.type));
   text += ", parameters";
@@ -278,27 +282,29 @@ static void WaitForFence(int fence) {
   } while (result < 0 && (errno == EINTR || errno == EAGAIN));  // poll may work next time
 }
 
+static void SignalFence(int fence) { eventfd_write(fence, 1); }
+
 // Runs the command in a thread, as soon as `inputFence` signals, or at once if that is -1. Returns
 // an output fence, which signals at the end of the run, or -1 if a descriptor can't be made.
 int Command::RunFenced(int inputFence) {
   WaitForFencedRun();  // an earlier one
 
-  // The caller has a descriptor of each fence, and may close it while the command runs. So the
-  // thread has its own descriptor of each fence.
-  util::FileDescriptor ownInputFence = util::DuplicateDescriptor(inputFence);
-  util::FileDescriptor ownOutputFence(eventfd(0, EFD_CLOEXEC));
-  util::FileDescriptor callersOutputFence = util::DuplicateDescriptor(ownOutputFence.Get());
-  const bool lacksInputFence = inputFence >= 0 && !ownInputFence;
-  if (!callersOutputFence || lacksInputFence) return Fail("a fenced run has no descriptors");
+  // The caller may close its descriptor of a fence while the command runs. So the thread gets its
+  // own descriptor of each fence.
+  util::FileDescriptor input = util::DuplicateDescriptor(inputFence);
+  if (inputFence >= 0 && !input) return Fail("a fenced run has no descriptors");
+  util::FileDescriptor output(eventfd(0, EFD_CLOEXEC));  // a new fence
+  util::FileDescriptor callersOutput = util::DuplicateDescriptor(output.Get());
+  if (!callersOutput) return Fail("a fenced run has no descriptors");
 
-  fencedRun_ =
-      std::thread([this, input = std::move(ownInputFence), output = std::move(ownOutputFence)] {
-        if (input) WaitForFence(input.Get());
-        status_ = RunStatus::kFailed;  // stays like this if RunNow throws
-        host::Guard(kLibrary, -1, [this] { return RunNow(); });
-        eventfd_write(output.Get(), 1);  // signals the output fence
-      });
-  return callersOutputFence.Release();
+  fencedRun_ = std::thread([this, input = std::move(input), output = std::move(output)] {
+    if (input) WaitForFence(input.Get());
+    status_ = RunStatus::kFailed;  // stays like this if RunNow throws
+    // Guard logs an exception. Its result isn't needed, because RunNow sets the status.
+    host::Guard(kLibrary, /*failure=*/-1, [this] { return RunNow(); });
+    SignalFence(output.Get());
+  });
+  return callersOutput.Release();  // the caller has to close it
 }
 
 void Command::WaitForFencedRun() {

@@ -26,7 +26,8 @@ void LogCommand(const std::string& line);
 // are lost after each run.
 class L1 {
  public:
-  // The context whose sub-commands find the same contents in L1 as the session itself.
+  // The context whose sub-commands use the memory that GetBlock returns. Sub-commands of other
+  // contexts don't see what is in it.
   static constexpr uint64_t kContextOfSession = 1;
 
   L1() = default;
@@ -55,12 +56,13 @@ class L1 {
   std::map<uint64_t, std::unique_ptr<uint8_t, Unmap>> contents_;  // by context
 };
 
-// Do the same as L1::AddTo and L1::ClearContexts, but for the L1 of all sessions. The MicroP needs
-// that, because its sub-commands belong to no session.
+// Call L1::AddTo and L1::ClearContexts for the L1 of every session. The first function returns the
+// memory that it passes to L1::AddTo. The MicroP needs both, because its sub-commands belong to no
+// session.
 host::soc::Memory GetMemoryOfAllSessions(uint64_t l1Context, uint64_t l1Usage);
 void ClearContextsOfAllSessions();
 
-// A piece of work for one accelerator, as the driver's caller describes it.
+// A piece of work for one accelerator or one of its cores, as the driver's caller describes it.
 struct SubCommand {
   explicit SubCommand(DeviceType deviceType) : type(deviceType) {}
 
@@ -73,8 +75,8 @@ struct SubCommand {
   const DeviceType type;
   std::map<SubCommandParameter, uint64_t> parameters;
   std::vector<uint8_t*> buffers;  // host addresses
-  // How long the last run took, in microseconds: `ipTime` is the time of the accelerator's work,
-  // and `driverTime` also has the time that it took to start it.
+  // How long the last successful run took, in microseconds: `ipTime` is the time of the
+  // accelerator's work, and `driverTime` also has the time that it took to start it.
   std::atomic<uint32_t> ipTime = 0, driverTime = 0;
 
   host::soc::SubCommand work = {};  // the same sub-command, as the accelerator's simulator gets it
@@ -83,9 +85,9 @@ struct SubCommand {
 // Sub-commands that run at the same time, and can send each other signals.
 using Pack = std::vector<SubCommand*>;
 
-// Runs packs one after the other. SubCommand::work must be complete. After `abortTime`
-// milliseconds, no further pack is started; 0 means no limit. Returns 0, kTimedOut, or -1 for a
-// failure.
+// Runs packs one after the other. SubCommand::work must be complete, except for its signals. After
+// `abortTime` milliseconds, no further pack is started; 0 means no limit. Returns 0, -1 for a
+// failure, or kTimedOut, also if sub-commands would wait for signals forever.
 int RunPacks(std::span<const Pack> packs, uint32_t abortTime);
 
 // A command of the kernel driver: sub-commands, and the order in which they run. An edge between
@@ -109,15 +111,15 @@ class Command {
     if (id == CommandParameter::kAbortTime) abortTime_ = value;
   }
 
-  // Returns false if an edge or a pack names a sub-command of another command, or if sub-commands
-  // would wait for each other.
+  // Returns false if an edge or a pack names a sub-command that this command doesn't have, or if
+  // sub-commands would wait for each other.
   bool Build();
 
   // Returns 0, kTimedOut, or -1 for a failure.
   int Run();
   // Starts the command in a thread, as soon as `inputFence` signals, or at once if that is -1.
   // First waits for the end of an earlier fenced run of this command. Returns a fence that signals
-  // at the end of the run, or -1 for a failure.
+  // at the end of the run, and that the caller has to close, or -1 for a failure.
   int RunFenced(int inputFence);
   // Returns how the last run ended. This is only valid when no run is going on.
   RunStatus GetStatus() const { return status_; }

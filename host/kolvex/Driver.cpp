@@ -1,5 +1,5 @@
-// The functions of libvelnorakolvex_v2.vyk.so, the library of Kolvex's kernel driver. A caller
-// opens a session, which has memory and commands.
+// The functions of libvelnorakolvex_v2.vyk.so, the library of Kolvex's kernel driver, except those
+// for the MicroP. A caller opens a session, which has memory and commands.
 
 #include <unistd.h>
 
@@ -100,7 +100,7 @@ class Driver {
 Driver& driver = *new Driver;
 
 // Returns function(object), where `object` is the one of type T with this handle. Returns `failure`
-// if there is no such object.
+// if there is no such object, or if `function` throws an exception.
 template <class T, class Result, class F>
 Result CallFor(Handle handle, Result failure, F&& function) {
   return host::Guard(kLibrary, failure, [&]() -> Result {

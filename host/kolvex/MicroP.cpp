@@ -49,8 +49,8 @@ struct SubCommandHeader {
 };
 static_assert(sizeof(SubCommandHeader) == 32);
 
-// A sub-command of ZUNA has three pieces of code: one for a single core, and two for cores that
-// share the same work.
+// A sub-command of ZUNA has three pieces of code: one for a single core, and two, which can be
+// empty, for cores that share the same work.
 enum Record { kWhole, kFirstCore, kSecondCore, kRecords };
 
 struct ZunaHeader : SubCommandHeader {
@@ -113,7 +113,7 @@ class Image {
     if (header_.magic != kMagic) Refuse("the magic number is {:#x}", header_.magic);
   }
 
-  // Returns 0, kTimedOut, or -1 for a failure.
+  // Returns 0, kTimedOut, or -1 if a sub-command fails.
   int Run() {
     if (header_.coreWord != kOneCore && header_.coreWord != kTwoCores) {
       Refuse("the core word is {:#x}", header_.coreWord);
@@ -184,7 +184,7 @@ class Image {
     const uint32_t count = header_.count;
     if (count == 0) Refuse("there are no sub-commands");
 
-    // The image tells twice who waits for whom: by a number for each sub-command, and by the lists
+    // The image tells twice how many others a sub-command waits for: by a number, and by the lists
     // of successors. Both must agree.
     std::vector<uint32_t> waitsFor =
         ReadWords(header_.predecessors, count, "the table of predecessors");

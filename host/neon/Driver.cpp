@@ -73,7 +73,7 @@ int NeonIsSupport(NeonDriver*, uint32_t inputCount, const NeonTensorDesc* inputs
 }
 
 // Builds a network from the caller's records, so that it can run many times. Returns 1 and sets
-// `modelId`, or returns 0 if that fails. Logs the reason if the records are faulty.
+// `modelId`, or returns 0 if that fails. If the records are refused, logs why.
 int NeonPrepareModel(NeonDriver* driver, uint32_t operationCount, const NeonOperation* operations,
                      uint32_t tensorCount, const NeonTensorDesc* tensors, bool /*relaxFp32*/,
                      uint32_t* modelId) {
@@ -114,7 +114,7 @@ int NeonIsUidPrepareModelExist(NeonDriver* driver, uint32_t modelId) {
 }
 
 // Sets the memory of an input or output for the next runs. Returns 1, or 0 if there is no such
-// model or tensor, or no memory.
+// model or tensor, or if `hostAddress` is nullptr.
 int NeonSetModelIOBuffer(NeonDriver* driver, uint32_t modelId, uint64_t tensorId, void* hostAddress,
                          uint32_t) {
   return Guard([&] {
@@ -131,8 +131,8 @@ int NeonExecuteUidPrepareModel(NeonDriver* driver, uint32_t modelId) {
     Model* model =
         driver != nullptr ? driver->FindModel("NeonExecuteUidPrepareModel", modelId) : nullptr;
     if (model == nullptr) return 0;
-    // The memory that NeonSetProfiler has set is used for one run only: the caller may free it
-    // afterwards.
+    // The memory that NeonSetProfiler has set is used for one run only: by the next run, the caller
+    // may have freed it.
     const std::span<double> times = std::exchange(model->times, {});
     std::fill(times.begin(), times.end(), 0.0);
     if (model->network->Run(times)) return 1;

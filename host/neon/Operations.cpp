@@ -1,4 +1,5 @@
-// Knows which operations the NEON driver library supports, and translates them for host/kernels.
+// Knows which operations this stand-in for the NEON driver library supports, and translates them
+// for host/kernels.
 
 #include "host/neon/Operations.h"
 
@@ -26,8 +27,8 @@ constexpr Types TypesOf(NeonDataType type) {
                                                           : 0;
 }
 
-// Returns the type of a tensor with such elements. A constant without dimensions has a type of its
-// own, such as FLOAT32, but the kernels treat it like a tensor.
+// Returns the type of a tensor with such elements. A constant without dimensions can have a type of
+// its own, such as FLOAT32, but the kernels treat it like a tensor.
 constexpr NeonDataType ToTensorType(NeonDataType type) {
   switch (type) {
     case NeonDataType::FLOAT32:
@@ -43,8 +44,8 @@ constexpr NeonDataType ToTensorType(NeonDataType type) {
   }
 }
 
-// Returns the kernels::Type that corresponds to `type`. If there is none, the result doesn't
-// matter, since IsSupported refuses operations on such tensors.
+// Returns the kernels::Type that corresponds to `type`. If there is none, returns kFloat32, but no
+// operation can use such a tensor.
 Type ToKernelType(NeonDataType type) {
   switch (ToTensorType(type)) {
     case NeonDataType::TENSOR_FLOAT16:
@@ -117,7 +118,8 @@ class Parameters {
 namespace {
 
 // A function that reads the parameters of some kinds of operations, and sets the attributes of
-// their kernels. It returns false if the parameters are invalid or aren't supported.
+// their kernels. It returns false if it refuses the parameters. Network::Create can still refuse
+// the attributes.
 using ReadFunction = bool (*)(const Parameters&, Attributes&);
 
 bool ReadNothing(const Parameters&, Attributes&) { return true; }
@@ -151,7 +153,7 @@ bool ReadPool(const Parameters& parameters, Attributes& attributes) {
   const auto words = parameters.Words<NeonPoolWords>();
   SetPaddingAndStride(words, attributes);
   attributes.window = MakeSize(words.windowWidth, words.windowHeight);
-  // A stride of 0 stands for one window that covers the whole image.
+  // If both strides are 0, one window covers the whole image.
   if (words.strideWidth == 0 && words.strideHeight == 0) {
     const kernels::Shape& image = parameters.Input(0).shape;
     if (image.rank() != 4) return false;
@@ -195,14 +197,15 @@ bool ReadActivation(const Parameters& parameters, Attributes& attributes) {
   return true;
 }
 
-// Reads the size of square blocks: one number is both their width and their height.
+// Reads the size of square blocks. Words() returns the same number both times, which is the width
+// and the height.
 bool ReadSquareBlock(const Parameters& parameters, Attributes& attributes) {
   attributes.block = {parameters.Words(), parameters.Words()};
   return true;
 }
 
-// Reads the size of blocks and the padding around the image. Input 1 holds the height and the width
-// of a block, and input 2 the padding: top, bottom, left, right.
+// Reads the size of blocks, and the padding that is added to the image or cropped from it. Input 1
+// holds the height and the width of a block, and input 2 the padding: top, bottom, left, right.
 bool ReadBlockAndPadding(const Parameters& parameters, Attributes& attributes) {
   const auto block = parameters.Integers(1), padding = parameters.Integers(2);
   if (block.size() != 2 || padding.size() != 4) return false;
@@ -254,7 +257,7 @@ struct Row {
   NeonOperationCode code;
   Op op;              // the kernel that computes it
   Types input;        // the types that the first input can have
-  Types output;       // the types that the result can have, or kSameAsInput
+  Types output;       // the types that the first result can have, or kSameAsInput
   size_t dataInputs;  // how many inputs the kernel gets; readParameters reads the others
   ReadFunction readParameters;
 };
@@ -383,7 +386,7 @@ bool ReadShape(const NeonTensorDesc& record, kernels::Shape& shape) {
 }  // namespace
 
 // Returns whether there is a kernel for the operation that takes this number of operands, with
-// these types. Of the shapes, this only checks that no rank is too high.
+// these types. Doesn't check the values of parameters, nor shapes, except that no rank is too high.
 bool IsSupported(NeonOperationCode code, std::span<const NeonTensorDesc> inputs,
                  std::span<const NeonTensorDesc> outputs) {
   // The row tells which kernel computes the operation, and for which types.

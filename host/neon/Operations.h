@@ -12,8 +12,8 @@
 
 namespace quiren::neon {
 
-// Returns whether the CPU has a kernel for the operation that takes operands of these types. Of the
-// shapes, this only checks that no rank is too high.
+// Returns whether there is a kernel for the operation that takes this number of operands, with
+// these types. Doesn't check the values of parameters, nor shapes, except that no rank is too high.
 bool IsSupported(NeonOperationCode code, std::span<const NeonTensorDesc> inputs,
                  std::span<const NeonTensorDesc> outputs);
 

@@ -47,7 +47,7 @@ std::vector<std::string> TakeLogTexts() {
 }  // namespace quiren::host
 
 // Writes a text to the log. It is kept for tests, and also printed to the error stream, unless its
-// priority is that of debug texts.
+// priority is that of debug texts or lower.
 extern "C" int __android_log_write(int priority, const char* tag, const char* text) {
   auto& log = quiren::host::GetLog();
   std::lock_guard lock(log.mutex);

@@ -32,8 +32,8 @@ Properties& GetProperties() {
 }
 
 // Returns the value of a system property, a setting that a phone has. Returns std::nullopt if there
-// is no such property. On a Linux machine, tests set properties, and others are in a file with
-// lines "name=value".
+// is no such property. On a Linux machine, properties come from SetSystemProperty, or from a file
+// with lines "name=value", which the environment variable QUIREN_HOST_PROPERTIES names.
 std::optional<std::string> ReadProperty(Properties& properties, const std::string& name) {
   const auto it = properties.values.find(name);
   if (it != properties.values.end()) return it->second;

@@ -16,7 +16,7 @@
 namespace quiren::host::soc {
 
 // Allocates zeroed memory, of which the system provides each page only when it is used. Returns
-// MAP_FAILED if there isn't enough.
+// MAP_FAILED if that fails, for example for lack of address space.
 static void* MapMemory(uint64_t size) {
   if (!std::in_range<size_t>(size)) return MAP_FAILED;
   return mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE,
@@ -32,9 +32,9 @@ static FileId GetFileId(const struct stat& status) {
 }
 
 // The accelerators' copy of a block that the host caches. On a chip, the host and the accelerators
-// only see what the other side has written when the cache was flushed or invalidated. Here,
-// `Synchronize` has to be called for that. So tests find out if a flush is missing. All blocks that
-// are imported from the same file share one copy.
+// may not see what the other side has written until the cache is flushed or invalidated. Here, they
+// never see it before `Synchronize` is called. So tests find out if a flush is missing. All blocks
+// that are imported from the same file share one copy.
 struct DeviceView {
   explicit DeviceView(uint64_t bytes, const FileId& imported = {})
       : file(imported), size(bytes), memory(static_cast<uint8_t*>(MapMemory(2 * size))) {
@@ -43,8 +43,8 @@ struct DeviceView {
   ~DeviceView() { munmap(memory, 2 * size); }
 
   // Copies what the host has written since the last call to the accelerators' copy, or the other
-  // way round if `toDevice` is false. Like a cache, it only copies whole lines that were written
-  // to, and keeps all others as the receiving side has them.
+  // way round if `toDevice` is false. Like a cache, it only copies whole lines that have changed,
+  // and keeps all others as the receiving side has them.
   void Synchronize(uint8_t* host, bool toDevice) {
     constexpr uint64_t kCacheLine = 64;
     const std::lock_guard lock(mutex);
@@ -59,8 +59,8 @@ struct DeviceView {
 
   const FileId file;
   const uint64_t size;
-  // First, `size` bytes that the accelerators see. Then as many bytes with the contents at the last
-  // call of Synchronize, by which the next one finds out what was written.
+  // First, `size` bytes that the accelerators see. Then as many bytes, in which Synchronize keeps
+  // each line as it was last copied, to find out later whether it has changed.
   uint8_t* const memory;
   std::mutex mutex;
 };
@@ -68,7 +68,7 @@ struct DeviceView {
 namespace {
 
 constexpr uint64_t kPage = 4096;
-// The lowest device address of a block. Offsets are smaller. So if a driver forgets to turn an
+// The lowest device address of a block. Most offsets are smaller. So if a driver forgets to turn an
 // offset into an address, an accelerator finds no block there, and the error is noticed.
 constexpr uint64_t kFirstAddress = uint64_t{1} << 28;
 constexpr uint64_t kEndOfAddresses = uint64_t{1} << 32;
@@ -77,7 +77,8 @@ constexpr uint64_t kEndOfAddresses = uint64_t{1} << 32;
 class AddressSpace {
  public:
   // Makes a block of `memory`, which mmap has returned, and gives it a device address. Returns an
-  // empty block if `memory` is MAP_FAILED, or if there are no addresses left.
+  // empty block if `memory` is MAP_FAILED, or if there are no addresses left. In the second case,
+  // also unmaps `memory`.
   Block Add(void* memory, uint64_t size, std::shared_ptr<DeviceView> view) {
     if (memory == MAP_FAILED) return {};
     const std::lock_guard lock(mutex_);
@@ -192,7 +193,7 @@ bool SimulatesCaches() {
 }
 
 // Returns the accelerators' copy of an imported file, which all blocks from this file share. If
-// there are no such blocks yet, makes the copy from `memory`, where the file is mapped.
+// there are no such blocks, makes the copy from `memory`, where the file is mapped.
 std::shared_ptr<DeviceView> GetSharedView(const FileId& file, uint64_t size, uint8_t* memory) {
   std::shared_ptr<DeviceView> view = GetAddressSpace().Find(file).view;
   if (!view) {
@@ -258,7 +259,7 @@ void SynchronizeFile(int fd, bool toDevice) {
 // Returns nullptr and logs an error if they aren't all in one block, for example because the
 // accelerator's commands are wrong.
 uint8_t* Memory::At(uint32_t address, uint64_t size) const {
-  // Blocks that only this sub-command sees come first.
+  // The sub-command's own blocks come first.
   const auto ownBlock =
       std::ranges::find_if(own_, [&](const Block& block) { return Covers(block, address); });
   const Block block = ownBlock != own_.end() ? *ownBlock : GetAddressSpace().Find(address);

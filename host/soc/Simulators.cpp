@@ -16,8 +16,8 @@ struct Simulators {
   std::map<AcceleratorType, Simulator*> set;     // simulators of tests, which replace those
 };
 
-// Returns all simulators. The object is never destroyed, because a runtime may still use simulators
-// while the process destroys static objects.
+// Returns the loaded simulators, and those that tests have set. The object is never destroyed,
+// because a runtime may still use simulators while the process destroys static objects.
 Simulators& GetSimulators() {
   static Simulators& simulators = *new Simulators;
   return simulators;

@@ -1,6 +1,6 @@
 // The memory that the simulated accelerators share, and a list of their simulators, each of which
-// is in a library of its own. All stand-ins for drivers allocate their memory here, so that a
-// device address means the same to every accelerator.
+// is in a library of its own. The stand-ins for the drivers of these accelerators allocate memory
+// here, so that a device address normally means the same to every accelerator.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +18,7 @@ namespace quiren::host::soc {
 // than the accelerators do. At least one unused page of device addresses follows each block, so
 // that an accelerator's access just behind a block fails.
 struct Block {
-  uint8_t* host = nullptr;  // nullptr if there is no such block
+  uint8_t* host = nullptr;  // nullptr if there is no such block, or if it has no memory
   uint32_t address = 0;     // the device address
   uint64_t size = 0;
   // The accelerators' copy of the contents, if the host's cache is simulated for the block. nullptr
@@ -52,7 +52,7 @@ class Memory {
  public:
   Memory() = default;
   explicit Memory(const Block& own) : own_{own} {}
-  // Adds a block that only this sub-command sees. It hides any other block at its device address.
+  // Adds a block for this sub-command only. It hides the shared block at the same device address.
   void Add(const Block& own) { own_.push_back(own); }
 
   // Returns where this process has the `size` bytes that accelerators see from a device address on.
@@ -65,8 +65,8 @@ class Memory {
 
 enum class AcceleratorType : uint32_t { kZuna = 2, kVpu = 3, kEdma = 4, kKipu = 6 };
 
-// The number of signals that were sent and that nobody has waited for yet, by {sending core,
-// receiving core}. Signals of a hardware semaphore have the key {~0u, its number}.
+// The number of signals that were sent and not taken yet, by {sending core, receiving core}.
+// Signals of a hardware semaphore have the key {~0u, its number}.
 using Signals = std::map<std::pair<uint32_t, uint32_t>, uint32_t>;
 
 // A piece of work for one accelerator. Sub-commands that run at the same time, and can send each

@@ -32,13 +32,15 @@ struct VexlProgram {
   std::vector<Tensor> inputs, outputs;  // by the index that callers know
   std::shared_ptr<const Recording> recording;
 
-  // The network that executes `recording`. It is created when the caller runs the phase kInit.
+  // The network that executes `recording`. It is created when the caller runs the phase kInit. From
+  // then on, the data of the constants in `recording` may be freed.
   std::unique_ptr<kernels::Network> network;
   std::vector<double> times;  // milliseconds of each operation in the last run, if it was profiled
 
-  // Points to this program itself, and keeps it alive until the caller releases it: callers only
-  // have plain pointers. Whatever else keeps the program, such as its parent or a VexlStream, has a
-  // shared pointer of its own.
+  // While callers have a plain pointer to this program, `handle` points to the program itself, and
+  // so keeps it alive. It becomes nullptr when they release the program, or a VexlHandle whose
+  // `tree` lists it. Other owners, such as the program's parent or a VexlStream, have shared
+  // pointers of their own.
   std::shared_ptr<VexlProgram> handle;
 };
 

@@ -1,5 +1,5 @@
-// Stores programs as bytes, and reads them again. The same functions do both: they write the fields
-// of a program if they get a kernels::Writer, and read them if they get a kernels::Reader.
+// Stores programs as bytes, and reads them again. WriteProgram and ReadProgram have the same steps,
+// so change both, and kVersion, if the format changes.
 
 #include <algorithm>
 #include <optional>
@@ -15,6 +15,9 @@ constexpr uint32_t kMagic = 0x6C786556;  // "Vexl"
 constexpr uint32_t kVersion = 3;
 // How deep programs may be nested.
 constexpr int kMaxDepth = 4;
+// Each stored program takes at least this number of bytes, because it begins with its phase. The
+// function List refuses a list of programs if fewer bytes are left for each.
+constexpr size_t kMinProgramBytes = sizeof(VexlPhase);
 
 void WriteRecording(kernels::Writer& writer, const Recording& recording) {
   Graph graph = recording.graph;  // a copy, since Serialize doesn't take a const graph
@@ -31,41 +34,49 @@ std::shared_ptr<const Recording> ReadRecording(kernels::Reader& reader,
   return recording;
 }
 
-// Reads a program and its children if `archive` is a Reader, and writes them if it is a Writer.
-// Only a Reader needs `bytes`, which hold the stored programs, and `depth`, the number of programs
-// around this one.
+// Reads the inputs or outputs of a program if `archive` is a Reader, and writes them if it is a
+// Writer. Only their places in the graph are stored.
 template <class Archive>
-void ReadOrWriteProgram(Archive& archive, VexlProgram& program,
-                        const std::shared_ptr<const void>& bytes = nullptr, int depth = 0) {
-  if constexpr (Archive::kReads) {
-    // Damaged bytes could nest programs so deep that the stack is exhausted.
-    if (depth == kMaxDepth) return archive.Fail();
-  }
-
-  // Fields, List and ValueIndex store values when writing, and replace them when reading.
-  uint8_t hasRecording = program.recording != nullptr;  // when reading, Fields sets it
-  Fields(archive, program.phase, hasRecording);
-  for (auto* tensors : {&program.inputs, &program.outputs}) {
-    List(archive, *tensors, /*minBytes=*/sizeof(uint32_t),
-         [&](VexlProgram::Tensor& tensor) { ValueIndex(archive, tensor.value); });
-  }
-  if (hasRecording) {
-    if constexpr (Archive::kReads) {
-      program.recording = ReadRecording(archive, bytes);
-    } else {
-      WriteRecording(archive, *program.recording);
-    }
-  }
-  List(archive, program.children, /*minBytes=*/sizeof(program.phase),
-       [&](std::shared_ptr<VexlProgram>& child) {
-         if (!child) child = std::make_shared<VexlProgram>();  // only when reading
-         ReadOrWriteProgram(archive, *child, bytes, depth + 1);
-       });
+void ReadOrWriteTensors(Archive& archive, std::vector<VexlProgram::Tensor>& tensors) {
+  List(archive, tensors, /*minBytes=*/sizeof(uint32_t),
+       [&](VexlProgram::Tensor& tensor) { ValueIndex(archive, tensor.value); });
 }
 
-// Returns why a program that was read from bytes can't run, or an empty text if it can. Damaged
-// bytes can name the wrong values of the graph as inputs and outputs, or describe an impossible
-// graph.
+// Writes a program and its children in the form that ReadProgram reads.
+void WriteProgram(kernels::Writer& writer, VexlProgram& program) {
+  const uint8_t hasRecording = program.recording != nullptr;
+  Fields(writer, program.phase, hasRecording);
+  ReadOrWriteTensors(writer, program.inputs);
+  ReadOrWriteTensors(writer, program.outputs);
+  if (hasRecording) WriteRecording(writer, *program.recording);
+  List(writer, program.children, kMinProgramBytes,
+       [&](const std::shared_ptr<VexlProgram>& child) { WriteProgram(writer, *child); });
+}
+
+// Reads a program and its children. Their constants stay in `bytes`, which hold all stored
+// programs. `depth` is the number of programs around this one.
+std::shared_ptr<VexlProgram> ReadProgram(kernels::Reader& reader,
+                                         const std::shared_ptr<const void>& bytes, int depth = 0) {
+  auto program = std::make_shared<VexlProgram>();
+  // Damaged bytes could nest programs so deep that the stack is exhausted.
+  if (depth == kMaxDepth) {
+    reader.Fail();
+    return program;
+  }
+
+  uint8_t hasRecording;
+  Fields(reader, program->phase, hasRecording);
+  ReadOrWriteTensors(reader, program->inputs);
+  ReadOrWriteTensors(reader, program->outputs);
+  if (hasRecording) program->recording = ReadRecording(reader, bytes);
+  List(reader, program->children, kMinProgramBytes,
+       [&](std::shared_ptr<VexlProgram>& child) { child = ReadProgram(reader, bytes, depth + 1); });
+  return program;
+}
+
+// Returns why a program that was read from bytes can't run, or an empty text if no reason is found.
+// Damaged bytes can name the wrong values of the graph as inputs and outputs, or describe an
+// impossible graph.
 std::string FindProblem(const VexlProgram& program) {
   // Check the graph that was recorded for this program, if there is one.
   if (program.recording) {
@@ -97,14 +108,13 @@ kernels::StoredBytes WriteStream(const ProgramList& programs) {
   ProgramList list = programs;
   return kernels::Store([&](kernels::Writer& writer) {
     Fields(writer, kMagic, kVersion);
-    List(writer, list, /*minBytes=*/1, [&](const std::shared_ptr<VexlProgram>& program) {
-      ReadOrWriteProgram(writer, *program);
-    });
+    List(writer, list, kMinProgramBytes,
+         [&](const std::shared_ptr<VexlProgram>& program) { WriteProgram(writer, *program); });
   });
 }
 
-// Reads programs that WriteStream has written, and checks that they can run. Returns std::nullopt
-// if either fails, with the reason in `problem`, which must be empty before.
+// Reads programs that WriteStream has written, and checks them. Returns std::nullopt if either
+// fails, with the reason in `problem`, which must be empty before.
 std::optional<ProgramList> ReadStream(std::span<const std::byte> bytes, std::string& problem) {
   // The programs point to their constants in the bytes, so they need a copy that lives as long as
   // they do.
@@ -120,11 +130,8 @@ std::optional<ProgramList> ReadStream(std::span<const std::byte> bytes, std::str
 
   // List reads how many programs there are, and calls the lambda to read each of them.
   ProgramList programs;
-  constexpr size_t kMinProgramBytes = sizeof(VexlPhase);  // each program begins with its phase
-  List(reader, programs, kMinProgramBytes, [&](std::shared_ptr<VexlProgram>& program) {
-    program = std::make_shared<VexlProgram>();
-    ReadOrWriteProgram(reader, *program, copy);
-  });
+  List(reader, programs, kMinProgramBytes,
+       [&](std::shared_ptr<VexlProgram>& program) { program = ReadProgram(reader, copy); });
 
   if (reader.failed()) problem = "its commands are damaged";
   for (const auto& program : programs) {

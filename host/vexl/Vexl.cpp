@@ -108,8 +108,8 @@ static bool Prepare(VexlProgram& program) {
     std::string problem;
     program.network = kernels::Network::Create(program.recording->graph, problem);
     if (!program.network) return Refuse("{}", problem);
-    // The network has its own copy of the constants. Release ours, and keep only the graph, which
-    // names the operations in descriptions and profiles.
+    // The network has its own copy of the constants. Release ours, and keep only the graph:
+    // callers can still ask for the names of its operations and the sizes of its tensors.
     auto recording = std::make_shared<Recording>();
     recording->graph = program.recording->graph;
     program.recording = std::move(recording);
@@ -117,8 +117,8 @@ static bool Prepare(VexlProgram& program) {
   return std::ranges::all_of(program.children, [](const auto& child) { return Prepare(*child); });
 }
 
-// Computes the recording of a program, if it has one. If `profiles` is true, measures each
-// operation.
+// Runs the network that was recorded in a program, if there is one. If `profiles` is true, measures
+// how long each operation takes.
 static bool Execute(VexlProgram& program, bool profiles) {
   if (!program.recording) return true;
   if (!program.network) return Refuse("a program runs before its INIT run");
@@ -137,8 +137,9 @@ static const VexlProgram* FindExecuteProgram(const VexlProgram* root) {
   return root ? root->Find(VexlPhase::kExecute) : nullptr;
 }
 
-// Puts a recording into the last program of `programStack`. The ArmNN wrapper calls this instead of
-// running a network: see kRecordEntryPoint.
+// Puts a recording into the last program of `programStack`, which must have none yet. The ArmNN
+// wrapper calls this before it runs a network, and runs it only if this returns kNotRecording: see
+// kRecordEntryPoint.
 extern "C" __attribute__((visibility("default"))) RecordResult
 VexlRecord(std::shared_ptr<const Recording> recording) {
   if (!isRecording) return RecordResult::kNotRecording;
@@ -221,6 +222,7 @@ uint32_t Vexl_ReleaseHandle(VexlHandle* handle) {
 // Loads the programs of a stored stream, and adds them to `handle->tree`, the list of loaded
 // programs. The caller can then ask for pointers to them, and run them.
 uint32_t Vexl_LoadByBuffer(VexlHandle* handle, const void* data, uint32_t size) {
+  // Guard returns kSuccess if the function below returns true, and kFailure if it returns false.
   return Guard([&] {
     if (!handle || !data) return false;
     std::string problem;
@@ -228,8 +230,8 @@ uint32_t Vexl_LoadByBuffer(VexlHandle* handle, const void* data, uint32_t size) 
     if (!programs) return Refuse("a stream can't be loaded: {}", problem);
 
     for (const auto& program : *programs) {
-      // Callers only have plain pointers. So VexlProgram::handle is a shared pointer to the program
-      // itself, which keeps it alive until the caller releases it.
+      // Callers only have plain pointers. So VexlProgram::handle, a shared pointer to the program
+      // itself, keeps it alive for them.
       program->handle = program;
       handle->tree.push_back(program);
     }

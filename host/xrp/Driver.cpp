@@ -14,7 +14,7 @@ namespace {
 constexpr uint32_t kBufferNumbers = vpu::kUnsetIndex;
 
 // Returns a part of `block` as a buffer, or an empty buffer if `block` is empty or too small. The
-// block is released when the last copy of the buffer is destroyed.
+// block is released when the last copy of the buffer is destroyed, or at once if it is too small.
 Buffer MakeBuffer(const soc::Block& block, uint32_t offset, uint32_t size) {
   if (!block.host) return {};
   std::shared_ptr<const soc::Block> owner(new soc::Block(block), [](const soc::Block* released) {

@@ -38,7 +38,7 @@ struct Buffer {
   bool isShared = false;  // whether `Import` has made the buffer
 };
 
-// Allocates a buffer. Returns an empty one if there isn't enough memory.
+// Allocates a buffer. Returns an empty one if `size` is 0, or if there isn't enough memory.
 Buffer Allocate(uint32_t size);
 // Returns a buffer in memory of the caller, which is a part of the file `fd`. Returns an empty
 // buffer if that fails, for example because the file is too small.
@@ -50,11 +50,11 @@ struct Command {
   bool isPrepared = false;
   Request request = {};   // for the first core, which does all the work
   Request idle = {};      // for the other cores
-  uint32_t result = ~0u;  // the DSP's answer to the last successful RunCommand
+  uint32_t result = ~0u;  // the DSP's last answer to RunCommand: 0, or an error code
 };
 
-// Manages buffers and commands. All functions can be called from any thread, also while the DSP
-// runs.
+// Manages buffers and commands. Several threads can use different buffers and commands at the same
+// time, also while the DSP runs.
 class Driver {
  public:
   Driver();
@@ -93,9 +93,11 @@ class Driver {
   }
   // Builds the Request of a command, whose records and output must be set.
   Status PrepareCommand(uint64_t id);
-  // Runs a prepared command to its end, and writes the time that it took to `info`.
+  // Runs a prepared command to its end, and writes the time that it took to `info`. Returns
+  // Status::kSuccess even if the DSP answers with an error code, which is then in Command::result.
   Status RunCommand(uint64_t id, RunInfo& info);
-  // Gets the requests by which another driver can run the command: one for each of its cores.
+  // Gets pointers to the requests by which another driver can run the command: one for each of its
+  // cores.
   Status GetPreparedRequests(uint64_t id, std::span<vpu::xrp::PreparedRequest> requests);
 
  private:

@@ -52,21 +52,22 @@ Answer AddBuffer(Driver& driver, const Buffer& buffer, uint32_t size, BufferDesc
   return Answer::kSuccess;
 }
 
-// Makes a command use the buffer that `description` names. `member` is Command::records, for the
-// buffer with its records, or Command::output, for the one where the DSP writes its answer.
-Status SetCommandBuffer(Instance instance, uint64_t command, const BufferDesc* description,
-                        Buffer Command::* member) {
-  // The function below returns an Answer, which CallDriver converts to a Status.
-  return CallDriver(instance, [&](Driver& driver) {
-    Buffer buffer = driver.FindBuffer(description->id);  // its size is 0 if there is no such buffer
-    if (buffer.size < description->size || buffer.size == 0) return Answer::kInvalidArguments;
-    buffer.size = description->size;
+// The two buffers of a command: one with its records, and one where the DSP writes its answer.
+enum class CommandBuffer { kRecords, kOutput };
 
-    const auto setBuffer = [&](Command& found) {
-      found.*member = buffer;
-      return Answer::kSuccess;
-    };
-    return driver.WithCommand(command, setBuffer);  // fails if there is no such command
+// Makes a command use the buffer that `description` names. Fails if there is no such buffer, if it
+// is too small, or if there is no such command.
+Answer SetCommandBuffer(Driver& driver, uint64_t commandId, CommandBuffer which,
+                        const BufferDesc& description) {
+  Buffer buffer = driver.FindBuffer(description.id);
+  const bool exists = buffer.size > 0;
+  if (!exists || buffer.size < description.size) return Answer::kInvalidArguments;
+  buffer.size = description.size;
+
+  return driver.WithCommand(commandId, [&](Command& command) {
+    Buffer& target = which == CommandBuffer::kRecords ? command.records : command.output;
+    target = buffer;
+    return Answer::kSuccess;
   });
 }
 
@@ -130,24 +131,29 @@ Status XRP_CreateCommand(Instance instance, uint64_t command) {
 }
 
 Status XRP_UseInputBuffer(Instance instance, uint64_t command, const BufferDesc* buffer) {
-  return SetCommandBuffer(instance, command, buffer, &Command::records);
+  return CallDriver(instance, [&](Driver& driver) {
+    return SetCommandBuffer(driver, command, CommandBuffer::kRecords, *buffer);
+  });
 }
 
 Status XRP_UseOutputBuffer(Instance instance, uint64_t command, const BufferDesc* buffer) {
-  return SetCommandBuffer(instance, command, buffer, &Command::output);
+  return CallDriver(instance, [&](Driver& driver) {
+    return SetCommandBuffer(driver, command, CommandBuffer::kOutput, *buffer);
+  });
 }
 
-// Prepares a command so that it can run. Its records refer to buffers by their position in
-// `buffers`.
+// Prepares a command so that it can run. Its records name buffers by numbers: buffers[i] describes
+// the memory of buffer number i.
 Status XRP_FinalizeCommand(Instance instance, uint64_t command, const BufferDesc* buffers,
                            uint32_t count) {
   return CallDriver(instance, [&](Driver& driver) {
-    for (uint32_t i = 0; i < count; ++i) {
-      const BufferDesc& buffer = buffers[i];
-      // Positions that no record refers to have no buffer.
-      if (buffer.id == BufferDesc().id) continue;
-      if (buffer.id != i) return Answer::kInvalidArguments;
-      const Answer answer = driver.Bind(i, buffer.deviceAddress, buffer.size);
+    constexpr uint64_t kUnsetId = BufferDesc().id;
+    for (uint32_t number = 0; number < count; ++number) {
+      const BufferDesc& buffer = buffers[number];
+      if (buffer.id == kUnsetId) continue;  // no record of this command names this number
+      // The id must repeat the number.
+      if (buffer.id != number) return Answer::kInvalidArguments;
+      const Answer answer = driver.Bind(number, buffer.deviceAddress, buffer.size);
       if (answer != Answer::kSuccess) return answer;
     }
     return driver.PrepareCommand(command);

@@ -42,7 +42,8 @@ class XrpDevice : public v2::Device {
     });
   }
 
-  // Moves a buffer to other memory. If there is no such memory, the buffer keeps its present one.
+  // Gives a buffer other memory, without copying its contents. If there is no such memory, the
+  // buffer keeps its present one.
   v2::BufferAnswer UpdateBuffer(v2::BufferKind kind, uint32_t,
                                 const v2::BufferDesc& wanted) override {
     return AnswerBuffer([&](v2::BufferDesc& answer) {

@@ -14,8 +14,8 @@ namespace quiren::host::zuna {
 
 using zuna1::Field;
 
-// Thrown when a command asks for something impossible, or for something that the simulator doesn't
-// support. The text names the field and its value.
+// Thrown by Command::Refuse if a command asks for something impossible, or for something that the
+// simulator doesn't support. The text names the field and its value.
 class CommandError : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
@@ -87,9 +87,9 @@ class Command {
     return convolution == zuna1::Convolution::kDepthwise ||
            convolution == zuna1::Convolution::kDepthMultiplied;
   }
-  // Returns how many entries to leave out at the beginning of a table with an entry for each
-  // channel. A command can skip channels when it reads its input. Unless it convolves, such a table
-  // has entries for these channels, too.
+  // Returns how many entries to leave out at the beginning of a table for PReLU, or for functions
+  // such as kAddTable. These tables have an entry for each channel. A command can skip channels
+  // when it reads its input. Unless it convolves, the tables have entries for these channels, too.
   uint64_t CountSkippedEntries() const {
     return Convolves() ? 0 : (*this)[Field::inputSkipChannels];
   }

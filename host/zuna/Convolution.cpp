@@ -31,23 +31,23 @@ uint32_t GetOutputsPerChannel(const Command& command, Type input) {
 
 // Sets the fields of `shape` that describe the outputs of a depthwise filter.
 void DescribeDepthwiseOutputs(const Command& command, const Tensor& input, FilterShape& shape) {
-  // The command can skip the first channels when it reads the input. The filter has an output for
-  // each of them, too, which isn't computed. For example, if 2 of 8 channels are skipped, 6 outputs
-  // remain. Convolutions with several outputs for each channel can't skip any.
-  const uint32_t skipped = command[Field::inputSkipChannels];
-  if (skipped > 0 && shape.convolution == Convolution::kDepthMultiplied) {
+  const uint32_t channels = input.extents.channels;
+  shape.outputsPerChannel = GetOutputsPerChannel(command, input.type);
+  shape.outputs = channels * shape.outputsPerChannel;
+
+  // `input` lacks the channels that the command skips when it reads the input from memory.
+  // Depthwise filters with several outputs for each channel don't support that.
+  shape.skippedChannels = command[Field::inputSkipChannels];
+  if (shape.skippedChannels > 0 && shape.convolution == Convolution::kDepthMultiplied) {
     command.Refuse(Field::inputSkipChannels, "this convolution can't skip any");
   }
-  const uint32_t allOutputs = command[Field::filterOutputs];
-  shape.skippedChannels = skipped;
-  shape.outputs = allOutputs - std::min(allOutputs, skipped);
 
-  // `input` is already without the skipped channels.
-  shape.outputsPerChannel = GetOutputsPerChannel(command, input.type);
-  const uint32_t expectedOutputs = input.extents.channels * shape.outputsPerChannel;
-  if (shape.outputs != expectedOutputs) {
-    command.Refuse(Field::filterOutputs,
-                   fmt::format("there are {} channels", input.extents.channels));
+  // The filter in memory also has an output for each channel of the image that the command skips.
+  // For example, if it skips 2 of 8 channels, `input` has the other 6, and `shape.outputs` is 6,
+  // but the filter in memory has 8 outputs.
+  const uint32_t outputsInMemory = shape.skippedChannels + shape.outputs;
+  if (command[Field::filterOutputs] != outputsInMemory) {
+    command.Refuse(Field::filterOutputs, fmt::format("there are {} channels", channels));
   }
 }
 
@@ -119,9 +119,8 @@ struct ChannelRange {
 };
 
 // Returns which of the filter's input channels belong to the channels of `input`. If the filter has
-// more channels, its first ones are for those that the command skips when it reads the input. For
-// example, if the command skips 2 channels and `input` has 4, these are the filter's channels 2
-// to 5.
+// more channels, it begins with those that the command skips when it reads the input. For
+// example, if the command skips 2 of 6 channels, the filter's channels 2 to 5 belong to `input`.
 ChannelRange GetUsedChannels(const Command& command, const FilterShape& shape,
                              const Tensor& input) {
   // Each output of a depthwise filter has weights for a single channel.
@@ -139,36 +138,38 @@ ChannelRange GetUsedChannels(const Command& command, const FilterShape& shape,
 }
 
 // Returns the filter's weights as numbers without its zero point, in the order output, row, column,
-// input. Leaves out weights for channels that `input` doesn't have.
+// input. A filter can also have weights for channels that the command skips when it reads the
+// input. These weights are left out.
 template <class Element>
 std::vector<Element> DecodeWeights(const Command& command, const FilterShape& shape,
                                    const Tensor& input) {
   const Type type = {input.type.dataClass, command[Field::filterSigned] != 0};
-  const std::vector<uint16_t> allBits = ReadWeights(command, shape);
+  const std::vector<uint16_t> allWeights = ReadWeights(command, shape);
   const std::vector<float> zeroPoints = ReadFilterZeroPoints(command, type, shape.outputs);
   const ChannelRange used = GetUsedChannels(command, shape, input);
-  const uint32_t taps = shape.height * shape.width;  // positions in the filter's window
 
-  std::vector<Element> weights;
-  weights.reserve(allBits.size() / shape.inputs * used.count);
+  std::vector<Element> decoded;
+  decoded.reserve(allWeights.size() / shape.inputs * used.count);
+  std::span<const uint16_t> remaining = allWeights;
+  const uint32_t taps = shape.height * shape.width;  // positions in the filter's window
   for (uint32_t output = 0; output < shape.outputs; ++output) {
     const float zeroPoint = zeroPoints[output];
     for (uint32_t tap = 0; tap < taps; ++tap) {
-      // The weights of this tap lie side by side, one for each input channel of the filter.
-      const uint64_t firstWeight = (uint64_t{output} * taps + tap) * shape.inputs;
-      const uint16_t* bits = allBits.data() + firstWeight;
-      for (uint32_t channel = used.first; channel < used.first + used.count; ++channel) {
-        weights.push_back(type.Decode(bits[channel]) - zeroPoint);
+      // The next weights are those of this output and tap, one for each channel of the filter.
+      for (const uint16_t bits : remaining.subspan(used.first, used.count)) {
+        decoded.push_back(type.Decode(bits) - zeroPoint);
       }
+      remaining = remaining.subspan(shape.inputs);
     }
   }
-  return weights;
+  return decoded;
 }
 
 // --- From sums to results ---
 
 // Turns the sums that a convolution has computed into results: adds the bias, and multiplies by a
-// factor that brings the sum to the scale of the result. Each output has its own bias and factor.
+// factor that brings the sum to the scale of the result. Each output can have its own bias and
+// factor.
 class Scaling {
  public:
   // `from` is the type of the convolution's input, `to` that of its result.
@@ -201,7 +202,7 @@ class Scaling {
   double operator()(int64_t sum, size_t output) const {
     return (sum * sumFactor_ + biases_[output]) * factors_[output];
   }
-  // Returns the result for a sum in half precision.
+  // Returns the result for a sum of half-precision data.
   double operator()(float sum, size_t output) const {
     return (sum + biases_[output]) * factors_[output];
   }

@@ -12,11 +12,21 @@ namespace {
 using zuna1::Activation;
 using zuna1::Function;
 
-// Returns the factor by which the accelerator scales an integer of type `type`. It multiplies by
-// `multiplier`, and shifts to the right by `shift` bits and by a fixed number of further bits.
+// The accelerator scales integers by multiplying them, and shifting them to the right. Returns the
+// factor multiplier / 2^shift.
+double GetFactor(int64_t multiplier, int64_t shift) {
+  return std::ldexp(static_cast<double>(multiplier), -static_cast<int>(shift));
+}
+
+// Return by how many bits the accelerator always shifts integers of this type. Commands only say
+// how many more there are. Products of two operands are shifted further than other numbers.
+int GetFixedShift(Type type) { return type.IsWide() ? 19 : 11; }
+int GetFixedShiftOfProducts(Type type) { return type.IsWide() ? 31 : 19; }
+
+// Returns the factor for a multiplier and a shift of a command, in which the fixed shift is
+// missing.
 double DecodeFactor(int64_t multiplier, int64_t shift, Type type) {
-  const int fixedShift = type.IsWide() ? 19 : 11;
-  return std::ldexp(static_cast<double>(multiplier), -static_cast<int>(shift + fixedShift));
+  return GetFactor(multiplier, shift + GetFixedShift(type));
 }
 
 // Returns the factor that the fields `multiplier` and `shift` stand for. Numbers in half precision
@@ -25,34 +35,34 @@ double ReadFactor(const Command& command, Type type, Field multiplier, Field shi
   return type.IsHalf() ? 1 : DecodeFactor(command[multiplier], command[shift], type);
 }
 
-// Reads the factors by which an element-wise operation multiplies its operands, or their product.
-// `type` is the type of the operands.
+// Reads the factors by which an element-wise operation multiplies its operands a and b, or their
+// product. `type` is the type of the operands.
 void ReadScales(const Command& command, Type type, OperationParameters& operation) {
   // Numbers in half precision aren't scaled.
   if (type.IsHalf()) return;
-  const double firstFactor = ReadFactor(command, type, Field::firstMultiplier, Field::firstShift);
-  operation.firstScale = firstFactor;
 
-  // For a sum of the operands a and b, the accelerator computes
-  //   (a * firstMultiplier + b * secondMultiplier / 2^secondShift) / 2^firstShift
-  // and shifts by a fixed number of further bits. So both shifts apply to b.
-  const int shiftOfSum = static_cast<int>(command[Field::firstShift]);
-  const double secondFactor =
-      ReadFactor(command, type, Field::secondMultiplier, Field::secondShift);
-  operation.secondScale = std::ldexp(secondFactor, -shiftOfSum);
+  const int64_t firstMultiplier = command[Field::firstMultiplier];
+  const int64_t secondMultiplier = command[Field::secondMultiplier];
+  const int64_t firstShift = command[Field::firstShift];
+  // The field secondShift says by how many bits b is shifted further than a.
+  const int64_t secondShift = firstShift + command[Field::secondShift];
 
-  // A product is multiplied by the first operand's factor, and then shifted to the right by a fixed
-  // number of further bits. A square isn't shifted further.
-  constexpr int kProductShift8Bit = 8, kProductShift16Bit = 12;
-  const int productShift = type.IsWide() ? kProductShift16Bit : kProductShift8Bit;
+  // The accelerator always shifts by some bits more than the command says. Products of a and b have
+  // a larger fixed shift than other numbers, but squares don't.
+  const int fixedShift = GetFixedShift(type);
   const bool isSquare = operation.function == Function::kSquare;
-  operation.productScale = isSquare ? firstFactor : std::ldexp(firstFactor, -productShift);
+  const int fixedProductShift = isSquare ? fixedShift : GetFixedShiftOfProducts(type);
+
+  operation.firstScale = GetFactor(firstMultiplier, firstShift + fixedShift);
+  operation.secondScale = GetFactor(secondMultiplier, secondShift + fixedShift);
+  operation.productScale = GetFactor(firstMultiplier, firstShift + fixedProductShift);
 }
 
 // Reads the zero points of the operands, which have the type `type`.
 void ReadZeroPoints(const Command& command, Type type, OperationParameters& operation) {
-  // If the activation comes first, the first operand is its result, whose zero point is in another
-  // field.
+  // Normally, the field firstZeroPoint holds the zero point of the first operand. If the activation
+  // comes before this operation, activationZeroPoint holds it, and firstZeroPoint is for the input
+  // of the activation.
   const Field firstZeroPoint =
       command[Field::activatesFirst] ? Field::activationZeroPoint : Field::firstZeroPoint;
   operation.firstZero = type.DecodeZeroPoint(command[firstZeroPoint]);
@@ -66,44 +76,46 @@ void ReadZeroPoints(const Command& command, Type type, OperationParameters& oper
 // Returns the table of numbers that functions such as kAddTable add, one for each channel.
 std::vector<double> ReadAddends(const Command& command, Type type, uint32_t channels) {
   if (!command[Field::hasAddends]) command.Refuse(Field::hasAddends, "the function needs them");
-  // The table can begin with entries for channels that the command skips when it reads its input.
+  // If the command skips the first channels of its input, the table can begin with entries for
+  // these.
   const uint64_t skipped = command.CountSkippedEntries();
-  std::vector<double> addends(channels);
+  std::vector<double> addends;
   if (type.IsHalf()) {
     const auto table = command.ReadTable<uint16_t>(Field::addendsAddress, channels, skipped);
-    std::ranges::transform(table, addends.begin(), Float16::ToFloat);
-  } else {
-    // The accelerator adds them before it applies the first operand's shift.
-    const int shift = command[Field::firstShift];
-    const auto table = command.ReadTable<int32_t>(Field::addendsAddress, channels, skipped);
-    std::ranges::transform(table, addends.begin(),
-                           [&](int32_t addend) { return std::ldexp(addend, -shift); });
+    for (const uint16_t bits : table) addends.push_back(Float16::ToFloat(bits));
+    return addends;
   }
+
+  // The accelerator adds an integer from the table, and then shifts the sum to the right. So the
+  // integer is shifted, too.
+  const int shift = command[Field::firstShift];
+  const auto table = command.ReadTable<int32_t>(Field::addendsAddress, channels, skipped);
+  for (const int32_t addend : table) addends.push_back(std::ldexp(addend, -shift));
   return addends;
 }
 
 }  // namespace
 
 // Applies the command's element-wise operation to `input` and, if it has two operands, to `second`.
-// `result` is the type of the result.
 Tensor ApplyElementWise(const Command& command, const Tensor& input, const Tensor* second,
-                        Type result) {
+                        Type resultType) {
   // Collect the operation's parameters from the command.
-  const Type type = input.type;
-  OperationParameters operation = {.function = command.As<Function>(Field::function),
-                                   .isExchanged = command[Field::exchanged] != 0};
-  ReadZeroPoints(command, type, operation);
-  ReadScales(command, type, operation);
-  if (operation.function == Function::kAddTable ||
-      operation.function == Function::kMultiplyAddTable) {
-    operation.addends = ReadAddends(command, type, input.extents.channels);
+  const auto function = command.As<Function>(Field::function);
+  OperationParameters operation = {.function = function};
+  ReadZeroPoints(command, input.type, operation);
+  ReadScales(command, input.type, operation);
+  // The command can exchange the operands, for example to compute second - input.
+  operation.isExchanged = command[Field::exchanged] != 0;
+  // These two functions add numbers from a table, one for each channel.
+  if (function == Function::kAddTable || function == Function::kMultiplyAddTable) {
+    operation.addends = ReadAddends(command, input.type, input.extents.channels);
   }
 
-  // Combine computes all elements of the result. It returns std::nullopt for an unknown function.
-  const float resultZero = result.DecodeZeroPoint(command[Field::functionZeroPoint]);
-  const std::optional<Tensor> combined = Combine(operation, input, second, result, resultZero);
-  if (!combined) command.Refuse(Field::function, "there is no such function");
-  return *combined;
+  // Compute the result. Combine returns std::nullopt for an unknown function.
+  const float resultZero = resultType.DecodeZeroPoint(command[Field::functionZeroPoint]);
+  const std::optional<Tensor> result = Combine(operation, input, second, resultType, resultZero);
+  if (!result) command.Refuse(Field::function, "there is no such function");
+  return *result;
 }
 
 namespace {

@@ -95,16 +95,31 @@ Tensor ReadSingleValue(const Command& command, const Tensor& input) {
   return operand;
 }
 
-// Reads a second operand that is a tensor as large as `input`, without the columns and channels
-// that the command skips.
+// Returns a second operand of one pixel, which is used for all pixels of `input`. Memory holds one
+// value for all of its channels, or a value for each channel.
+Tensor ReadSecondPixel(const Command& command, const Tensor& input) {
+  if (command[Field::hasOneValue]) return ReadSingleValue(command, input);
+  return ReadChannelValues(command, input, /*skippedEntries=*/0);
+}
+
+// Reads the second operand of functions such as kMultiplyTable: a table with a factor for each
+// channel. If the command skips the first channels of its input, the table can begin with factors
+// for these, which are skipped, too.
+Tensor ReadFactorTable(const Command& command, const Tensor& input) {
+  return ReadChannelValues(command, input, command.CountSkippedEntries());
+}
+
+// Reads a second operand that is a tensor as large as `input`.
 Tensor ReadSecondTensor(const Command& command, const Tensor& input) {
   // If the command doesn't convolve, it needs no filter, and the field for the filter's address
   // holds that of the operand.
   const Field address = command.Convolves() ? Field::convolvedSecondAddress : Field::filterAddress;
+  // The tensor doesn't have to begin at the address itself. The command tells how many columns and
+  // channels lie before it.
   const int64_t columnPitch = command[Field::secondColumnPitch];
-  const int64_t skippedElements =
+  const int64_t offset =
       command[Field::secondSkipColumns] * columnPitch + command[Field::secondSkipChannels];
-  const TensorMemory memory = {.offset = skippedElements,
+  const TensorMemory memory = {.offset = offset,
                                .batchPitch = command[Field::secondBatchPitch],
                                .rowPitch = command[Field::secondRowPitch],
                                .columnPitch = columnPitch,
@@ -112,8 +127,8 @@ Tensor ReadSecondTensor(const Command& command, const Tensor& input) {
   return memory.Read(command.At(address), input.type);
 }
 
-// Returns whether an element-wise function combines two operands, of which the second one can be a
-// tensor.
+// Returns whether an element-wise function can combine two tensors. All other functions have a
+// single operand, or combine a tensor with tables that have a number for each channel.
 bool CombinesTensors(Function function) {
   switch (function) {
     case Function::kAdd:
@@ -129,25 +144,21 @@ bool CombinesTensors(Function function) {
 }
 
 // Returns the second operand of the element-wise operation, or std::nullopt if it has only one. The
-// operand has one pixel, which is used for all pixels of `input`, or is as large as `input`.
+// operand is as large as `input`, or has one pixel that is used for all pixels of `input`.
 std::optional<Tensor> ReadSecondOperand(const Command& command, const Tensor& input) {
   const auto function = command.As<Function>(Field::function);
   if (function == Function::kMultiplyTable || function == Function::kMultiplyAddTable) {
-    // The second operand of these functions is always a table with a factor for each channel. It
-    // can begin with factors for channels that the command skips when it reads its input.
-    return ReadChannelValues(command, input, command.CountSkippedEntries());
+    return ReadFactorTable(command, input);
   }
   if (!CombinesTensors(function)) return std::nullopt;
 
-  // The field `broadcast` tells whether the second operand is as large as `input`.
+  // For all other functions with two operands, the command tells how large the second one is.
   enum : int64_t { kWholeTensor = 0, kOnePixel = 2 };
   switch (command[Field::broadcast]) {
     case kWholeTensor:
       return ReadSecondTensor(command, input);
     case kOnePixel:
-      // Memory holds one value for all channels of the pixel, or a value for each channel.
-      return command[Field::hasOneValue] ? ReadSingleValue(command, input)
-                                         : ReadChannelValues(command, input, /*skippedEntries=*/0);
+      return ReadSecondPixel(command, input);
     default:
       command.Refuse(Field::broadcast, "that is unknown");
   }
@@ -159,32 +170,42 @@ Tensor ApplyOperation(const Command& command, const Tensor& input, Type resultTy
   return ApplyElementWise(command, input, second ? &*second : nullptr, resultType);
 }
 
-// Applies the element-wise operation and the activation function to a tensor, in the order that the
-// command asks for. A command can have both, one, or none of them.
-Tensor ApplyFunctions(const Command& command, Tensor tensor) {
-  const bool hasOperation = command[Field::function], hasActivation = command[Field::activation];
-  if (!hasOperation && !hasActivation) return tensor;
-
-  // `operandType` is the type that the last function reads, and `resultType` that of its result.
-  const Type operandType = command.GetType(Field::operandClass, Field::operandSigned);
+// Applies both the element-wise operation and the activation function to a tensor, in the order
+// that the command asks for.
+Tensor ApplyBothFunctions(const Command& command, Tensor tensor) {
+  // The type of the first function's result, which the second function reads.
+  const Type typeBetween = command.GetType(Field::operandClass, Field::operandSigned);
   const Type resultType = command.GetType(Field::resultClass, Field::resultSigned);
-  if (hasOperation && hasActivation) {
-    // The second function reads the first one's result, so that has the type `operandType`.
-    if (command[Field::activatesFirst]) {
-      tensor = Activate(command, tensor, operandType);
-      return ApplyOperation(command, tensor, resultType);
-    }
-    tensor = ApplyOperation(command, tensor, operandType);
-    return Activate(command, tensor, resultType);
+  if (command[Field::activatesFirst]) {
+    tensor = Activate(command, tensor, typeBetween);
+    return ApplyOperation(command, tensor, resultType);
   }
+  tensor = ApplyOperation(command, tensor, typeBetween);
+  return Activate(command, tensor, resultType);
+}
 
-  // A single function reads `tensor` itself, so `tensor` must be stored like `operandType`.
+// Applies the only function that the command has, an element-wise operation or an activation.
+Tensor ApplySingleFunction(const Command& command, Tensor tensor) {
+  // The command names the type that the function reads. It can differ from the tensor's type, but
+  // both must store numbers in the same way, because nothing converts them here.
+  const Type operandType = command.GetType(Field::operandClass, Field::operandSigned);
   if (!tensor.type.StoresLike(operandType)) {
     command.Refuse(Field::operandClass, "what comes in has another type");
   }
   tensor.type = operandType;
-  return hasActivation ? Activate(command, tensor, resultType)
-                       : ApplyOperation(command, tensor, resultType);
+
+  const Type resultType = command.GetType(Field::resultClass, Field::resultSigned);
+  if (command[Field::activation]) return Activate(command, tensor, resultType);
+  return ApplyOperation(command, tensor, resultType);
+}
+
+// Applies the element-wise operation and the activation function to a tensor. A command can have
+// both, one, or none of them.
+Tensor ApplyFunctions(const Command& command, Tensor tensor) {
+  const bool hasOperation = command[Field::function], hasActivation = command[Field::activation];
+  if (hasOperation && hasActivation) return ApplyBothFunctions(command, std::move(tensor));
+  if (hasOperation || hasActivation) return ApplySingleFunction(command, std::move(tensor));
+  return tensor;
 }
 
 // Refuses a border around the second tensor, which the simulator doesn't support. The fields for it

@@ -10,7 +10,7 @@ namespace {
 
 // Returns a tensor of type `type` with the extents of `input`. For each pixel, calls
 // compute(channels of the pixel, index of the pixel, results), which writes a result for each
-// channel.
+// channel, without the zero point.
 template <class F>
 Tensor ForEachPixel(const Tensor& input, Type type, float zeroPoint, F compute) {
   Tensor result(type, input.extents);
@@ -132,9 +132,9 @@ std::optional<Tensor> Activate(const ActivationParameters& activation, const Ten
 namespace {
 
 // Returns the result of a function for a 16-bit number. The table doesn't have an entry for each of
-// them. The upper 8 bits of the number choose the entry, and the lower 8 bits interpolate to the
-// next one. The lower half of an entry holds the result, and the upper half the difference to the
-// next result.
+// them. The upper 8 bits of number + 32768 choose the entry, and the lower 8 bits interpolate to
+// the next one. The lower half of an entry holds the result, and the upper half the difference to
+// the next result.
 double LookUp16Bit(std::span<const uint32_t> table, int32_t number) {
   const int32_t position = number + 32768;  // from 0 to 65535
   const uint32_t entry = table[position >> 8 & 255];
@@ -151,29 +151,30 @@ uint32_t LookUp8Bit(std::span<const uint32_t> table, int32_t number, bool isSymm
   return table[static_cast<uint8_t>(number - firstNumber)];
 }
 
+// Looks up the result of a function for `number`, an element of type `type`. Returns it as an
+// element of type `resultType`, that is, with the scale and zero point of the output.
+double LookUpNumber(std::span<const uint32_t> table, int32_t number, Type type, Type resultType) {
+  if (type.IsWide()) return LookUp16Bit(table, number);
+
+  // The entries for 8-bit numbers hold the bits of the results. What number these stand for depends
+  // on `resultType`, for instance on whether it is signed.
+  const bool isSymmetric = type.dataClass == zuna1::DataClass::kSymmetric8;
+  return resultType.Decode(LookUp8Bit(table, number, isSymmetric));
+}
+
 }  // namespace
 
 // Applies a function whose results the compiler has stored in a table, such as tanh of integers.
 // The table also accounts for the scales and zero points of input and result.
-Tensor LookUp(std::span<const uint32_t> table, const Tensor& input, Type result) {
-  // Computes lookUpNumber(number) for all elements.
-  const auto apply = [&](auto lookUpNumber) {
-    constexpr float kNoZeroPoint = 0;  // the results in the table include the zero point
-    return ForEachPixel(input, result, kNoZeroPoint,
-                        [&](const float* pixel, uint64_t, double* results) {
-                          for (uint32_t i = 0; i < input.extents.channels; ++i) {
-                            results[i] = lookUpNumber(static_cast<int32_t>(pixel[i]));
-                          }
-                        });
+Tensor LookUp(std::span<const uint32_t> table, const Tensor& input, Type resultType) {
+  constexpr float kNoZeroPoint = 0;  // the results in the table include the zero point
+  const auto lookUpPixel = [&](const float* channels, uint64_t, double* results) {
+    for (uint32_t i = 0; i < input.extents.channels; ++i) {
+      const auto number = static_cast<int32_t>(channels[i]);
+      results[i] = LookUpNumber(table, number, input.type, resultType);
+    }
   };
-  if (input.type.IsWide()) {
-    return apply([&](int32_t number) { return LookUp16Bit(table, number); });
-  }
-
-  // For 8-bit numbers, the table has the bits of the results, which must be decoded.
-  const bool isSymmetric = input.type.dataClass == zuna1::DataClass::kSymmetric8;
-  return apply(
-      [&](int32_t number) { return result.Decode(LookUp8Bit(table, number, isSymmetric)); });
+  return ForEachPixel(input, resultType, kNoZeroPoint, lookUpPixel);
 }
 
 namespace {
@@ -260,32 +261,39 @@ Tensor PoolWindows(zuna1::PoolFunction function, const Tensor& input, float zero
 
 namespace {
 
-// Returns the two rows of the source between which `position` lies, and how far it lies from the
-// first towards the second one. If the resize takes a single row, returns this row twice.
-// `position` is a fixed-point number with kPositionFractionBits, and the source has `extent` rows.
-// Fractions below `leastFraction` count as 0.
+// Returns `row`, or the nearest row of the image if `row` lies above or below it. The image has
+// `extent` rows.
+uint32_t LimitToImage(int64_t row, uint32_t extent) {
+  return static_cast<uint32_t>(std::clamp<int64_t>(row, 0, int64_t{extent} - 1));
+}
+
+// Returns the position of a row of the result that is taken from a single row of the source.
+SourcePosition GetPositionOnRow(int64_t row, uint32_t extent) {
+  const uint32_t sourceRow = LimitToImage(row, extent);
+  return {.first = sourceRow, .second = sourceRow, .fraction = 0};
+}
+
+// Returns from which rows of the source a row of the resized image is computed. `position` tells
+// where this row lies in the source, as a fixed-point number with kPositionFractionBits. The source
+// has `extent` rows.
 SourcePosition GetSourcePosition(zuna1::PoolFunction function, int64_t position, uint32_t extent,
                                  double leastFraction) {
   constexpr int64_t kOneRow = int64_t{1} << kPositionFractionBits;
-  const auto clampToSource = [&](int64_t row) {
-    return static_cast<uint32_t>(std::clamp<int64_t>(row, 0, extent - int64_t{1}));
-  };
-  const auto takeOneRow = [&](int64_t row) -> SourcePosition {
-    return {.first = clampToSource(row), .second = clampToSource(row), .fraction = 0};
-  };
+  const int64_t rowBefore = position >> kPositionFractionBits;  // rounded down
+  if (function == zuna1::PoolFunction::kNearestAligned) {
+    const int64_t nearestRow = (position + kOneRow / 2) >> kPositionFractionBits;
+    return GetPositionOnRow(nearestRow, extent);
+  }
+  if (function != zuna1::PoolFunction::kBilinear) return GetPositionOnRow(rowBefore, extent);
 
-  // Shifts round down, to the row at or before the position.
-  const int64_t rowBefore = position >> kPositionFractionBits;
-  const int64_t nearestRow = (position + kOneRow / 2) >> kPositionFractionBits;
-  if (function == zuna1::PoolFunction::kNearestAligned) return takeOneRow(nearestRow);
-  if (function != zuna1::PoolFunction::kBilinear) return takeOneRow(rowBefore);
-
-  // Interpolate between two rows, unless the position is on the first one, or hardly behind it.
+  // Interpolate between the row before the position and the next one. Scales can be a little too
+  // large, so a position that lies less than `leastFraction` behind a row counts as on it.
   const int64_t distance = position - rowBefore * kOneRow;  // in fixed point, like `position`
   const double fraction = std::ldexp(distance, -kPositionFractionBits);
-  if (fraction == 0 || fraction < leastFraction) return takeOneRow(rowBefore);
-  return {.first = clampToSource(rowBefore),
-          .second = clampToSource(rowBefore + 1),
+  const bool isOnRow = fraction == 0 || fraction < leastFraction;
+  if (isOnRow) return GetPositionOnRow(rowBefore, extent);
+  return {.first = LimitToImage(rowBefore, extent),
+          .second = LimitToImage(rowBefore + 1, extent),
           .fraction = fraction};
 }
 
@@ -304,7 +312,7 @@ std::vector<SourcePosition> GetSourcePositions(zuna1::PoolFunction function, int
   return positions;
 }
 
-// Computes each pixel of a resized image from the four pixels of the source around its position.
+// Computes each pixel of a resized image from up to four pixels of the source around its position.
 Tensor Interpolate(const Tensor& input, float zeroPoint, std::span<const SourcePosition> rows,
                    std::span<const SourcePosition> columns) {
   const Extents& from = input.extents;

@@ -12,7 +12,8 @@ namespace quiren::host::zuna {
 struct OperationParameters {
   zuna1::Function function;
   float firstZero = 0, secondZero = 0;  // zero points of a and b
-  // The factors by which the operation multiplies a, b, and their product.
+  // The factors by which the operation multiplies a, b, and their product. Functions such as
+  // kLarger multiply their result by firstScale.
   double firstScale = 1, secondScale = 1, productScale = 1;
   bool isExchanged = false;          // a is the second tensor, and b the first one
   std::vector<double> addends = {};  // by channel, for functions that add a table
@@ -47,8 +48,9 @@ std::optional<Tensor> Activate(const ActivationParameters& activation, const Ten
 inline constexpr uint32_t kLookupEntries = 256;
 
 // Looks up each number of `input` in a table of kLookupEntries entries. They hold numbers as they
-// are stored in the result, with its zero point. For 16-bit numbers, interpolates between entries.
-Tensor LookUp(std::span<const uint32_t> table, const Tensor& input, Type result);
+// are stored in the result, with its zero point. For 16-bit input, each entry also holds the
+// difference to the next number, which is needed to interpolate.
+Tensor LookUp(std::span<const uint32_t> table, const Tensor& input, Type resultType);
 
 // The rows of an image that the windows for one row of the result cover, or its columns that the
 // windows for one column cover.
@@ -79,7 +81,8 @@ inline constexpr int kPositionFractionBits = 23;
 
 // Returns where each of the `results` rows of a resized image lies in the source, which has
 // `extent` rows. Row i lies at start + i * scale. Both numbers have kPositionFractionBits. A row
-// that would lie outside the source is moved to its edge. Fractions below `leastFraction` become 0.
+// that would lie outside the source is moved to its edge. Only kBilinear gives fractions, and those
+// below `leastFraction` become 0.
 std::vector<SourcePosition> GetSourcePositions(zuna1::PoolFunction function, int64_t start,
                                                int64_t scale, uint32_t extent, uint32_t results,
                                                double leastFraction = 0);

@@ -21,7 +21,8 @@ std::vector<uint64_t> ListOffsets(uint32_t count, GetOffset getOffset) {
   return offsets;
 }
 
-// Returns whether the weights of the filter are laid out for at most 8 outputs.
+// Returns whether a plain, dilated or transposed filter has the layout for at most 8 outputs. That
+// follows from the block shapes in the command: see kBlocksOf16x8.
 bool HasFewOutputs(const FilterShape& shape) {
   return shape.blockShapes == kBlocksOf16x8 ||
          (shape.blockShapes == kBlocksOf32x16 && shape.convolution == Convolution::kPlain);
@@ -30,7 +31,7 @@ bool HasFewOutputs(const FilterShape& shape) {
 constexpr uint64_t kMaxSize = 1 << 30;  // of a filter, in weights and in bytes
 
 // A compressed filter consists of blocks of this many units of 16 bits. Each block begins where it
-// would without compression. Its stored units lie side by side there, and leave a gap at the
+// would without compression. Its stored units lie side by side there, so any gap is at the
 // block's end.
 constexpr uint64_t kUnitsPerBlock = 256;
 
@@ -57,7 +58,7 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
     });
   };
 
-  // The numbers below are what the accelerator expects, in bytes. `o` is an output channel. `unit`
+  // The offsets below are what the accelerator expects, in bytes. `o` is an output channel. `unit`
   // stands for one 16-bit input channel, or for two neighbouring 8-bit ones.
   switch (shape.convolution) {
     case Convolution::kPlain:
@@ -83,14 +84,14 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
     case Convolution::kFullyConnected:
       if (taps != 1) return std::nullopt;
       if (shape.blockShapes != 0) {
-        // This layout is for a batch of several images. Every 64 outputs have two blocks: the
+        // This layout is for several input vectors. Every 64 outputs have two blocks: the
         // first one for the even units of input channels, the second one for the odd units.
         filter.outputOffsets_ =
             ListOffsets(shape.outputs, [&](uint64_t o) { return o / 64 * 2 * block + o % 64 * 2; });
         filter.inputOffsets_ = listInputs(
             [&](uint64_t unit) { return unit % 2 * block + unit / 8 * 512 + unit % 8 / 2 * 128; });
       } else {
-        // This layout is for a batch of one image. Of every 128 outputs, the second 64 lie in
+        // This layout is for a single input vector. Of every 128 outputs, the second 64 lie in
         // the second half of the filter.
         const uint64_t halfSize = RoundUp(shape.outputs, 512) / 512 * block;
         filter.outputOffsets_ = ListOffsets(shape.outputs, [&](uint64_t o) {
@@ -113,9 +114,10 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
     case Convolution::kDepthMultiplied: {
       const uint64_t multiplier = shape.outputsPerChannel;
       if (multiplier == 0 || shape.outputs % multiplier != 0) return std::nullopt;
-      // A row of the filter holds one 16-bit channel, or two 8-bit channels one behind the other:
-      // the first one in the lower byte of its units, and the second one in the upper byte. For
-      // each tap, a row has 16 units side by side: one for each of 16 outputs.
+      // A row of the filter holds the weights for one 16-bit channel, or for two 8-bit channels one
+      // behind the other. Each weight has a unit of two bytes to itself: 8-bit weights of the first
+      // channel lie in the lower byte, and those of the second channel in the upper one. For each
+      // tap, the weights for 16 outputs lie side by side.
       const uint64_t rowChannels = 2 / shape.elementSize;
       const uint64_t channelSize = 2 * taps * multiplier;
       const uint64_t rowSize = RoundUp(rowChannels * channelSize, 256);
@@ -140,17 +142,17 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
 }
 
 // Returns the bits of all weights, in the order output, tap, input. A tap is a position in the
-// filter's window. In `bytes`, the offset of a weight is the sum of three offsets, which Describe
-// has computed: one for its output, one for its tap and one for its input.
+// filter's window.
 std::vector<uint16_t> PackedFilter::Read(std::span<const uint8_t> bytes) const {
   std::vector<uint16_t> weights(outputOffsets_.size() * taps_ * inputOffsets_.size());
-  uint16_t* weight = weights.data();
+  uint16_t* next = weights.data();
   const bool has16Bits = elementSize_ == 2;
   for (const uint64_t outputOffset : outputOffsets_) {
     for (uint32_t tap = 0; tap < taps_; ++tap) {
-      const uint8_t* tapBytes = bytes.data() + outputOffset + tap * tapPitch_;
-      for (const uint64_t i : inputOffsets_) {
-        *weight++ = has16Bits ? tapBytes[i] | tapBytes[i + 1] << 8 : tapBytes[i];
+      const uint64_t tapOffset = tap * tapPitch_;
+      for (const uint64_t inputOffset : inputOffsets_) {
+        const uint8_t* weight = bytes.data() + outputOffset + tapOffset + inputOffset;
+        *next++ = has16Bits ? weight[0] | weight[1] << 8 : weight[0];
       }
     }
   }
@@ -175,8 +177,8 @@ uint64_t CountStoredUnits(std::span<const uint8_t> bitmap, uint64_t first, uint6
 }  // namespace
 
 // Returns how many bytes must be read from memory to get all stored units of 16 bits. The filter
-// consists of blocks, and each block begins where it would without compression. So the last unit of
-// the last block that stores any tells where the filter ends.
+// consists of blocks, and each block begins where it would without compression. So the filter
+// ends with the last stored unit of the last block that has any.
 uint64_t CompressedFilter::GetSize() const {
   const uint64_t units = (size + 1) / 2;
   uint64_t end = 0;  // in units

@@ -12,8 +12,8 @@ namespace quiren::host::zuna {
 
 // Two values of a command's field blockShapes, which holds the numbers of eight block shapes in 4
 // bits each. Here all of them are 9, which stands for blocks of 16 x 8 pixels, or all are 10, which
-// stands for 32 x 16 pixels. In both cases, the strides in the command are multiples of the layer's
-// strides, and a filter with up to 8 outputs can have a layout of its own.
+// stands for 32 x 16 pixels. In both cases, the strides in the command can be larger than the
+// layer's strides, and a filter with up to 8 outputs can have a layout of its own.
 inline constexpr uint32_t kBlocksOf16x8 = 0x99999999, kBlocksOf32x16 = 0xAAAAAAAA;
 
 // What a command says about its filter. That determines in which order the weights lie in memory.
@@ -24,7 +24,7 @@ struct FilterShape {
   uint32_t outputs = 1;      // for kDepthMultiplied, channels times outputsPerChannel
   uint32_t height = 1;
   uint32_t width = 1;
-  uint32_t inputs = 1;  // channels that each output reads: 1 for a depthwise filter
+  uint32_t inputs = 1;  // channels for which each output has weights: 1 for a depthwise filter
   uint32_t outputsPerChannel = 1;
   uint32_t skippedChannels = 0;  // for kDepthwise, unused channels before the first output's
   uint32_t elementSize = 1;      // bytes of a weight: 1 or 2
@@ -34,7 +34,7 @@ struct FilterShape {
 // their weights into the order in which the accelerator reads them.
 class PackedFilter {
  public:
-  // Returns the filter's layout, or std::nullopt if there can't be a filter of this shape.
+  // Returns the filter's layout, or std::nullopt if the shape is impossible or too large.
   static std::optional<PackedFilter> Describe(const FilterShape& shape);
 
   // Returns the number of bytes from the filter's address to the end of its last weight, without
@@ -59,7 +59,7 @@ class PackedFilter {
 // common unit, aren't stored. A bitmap tells where they are missing.
 struct CompressedFilter {
   std::span<const uint8_t> bitmap;  // a bit for each unit: 1 if it is stored, 0 if it is left out
-  uint64_t size = 0;                // of the packed filter, in bytes
+  uint64_t size = 0;                // of the filter without compression, in bytes
 
   // Returns the size of the bitmap for a packed filter of `size` bytes.
   static uint64_t GetBitmapSize(uint64_t size) { return (size + 15) / 16; }

@@ -13,8 +13,8 @@ using zuna1::PoolFunction;
 
 // --- Windows ---
 
-// The fields that describe a pool's windows along one axis: their size and stride, and the padding
-// before and after the image.
+// The fields that describe a pool's windows along one axis: their size and stride, the padding
+// before the image, and how far the last window reaches beyond the image's end.
 struct WindowFields {
   Field size, step, before, after;
 };
@@ -48,9 +48,9 @@ std::vector<WindowRange> GetWindows(const Command& command, const WindowFields& 
   return windows;
 }
 
-// Returns whether the pool makes one pixel of the whole image. Five fields say so, which must
+// Returns whether the pool has a single window, the whole image. Five fields say so, which must
 // agree.
-bool PoolsWholeImage(const Command& command) {
+bool HasWholeImageAsWindow(const Command& command) {
   const int64_t isWhole = command[Field::poolsWholeImage1];
   if (command[Field::poolsWholeImage2] != isWhole || command[Field::poolsWholeImage3] != isWhole ||
       (command[Field::windowWidth] == 0) != isWhole ||
@@ -60,25 +60,28 @@ bool PoolsWholeImage(const Command& command) {
   return isWhole;
 }
 
-// Returns 1 / number of pixels in the image. The command has it as a number with 34 bits behind the
-// binary point, in two fields.
+// Returns the command's approximation of 1 / number of pixels in the image. It has 34 bits behind
+// the binary point, in two fields.
 double ReadReciprocal(const Command& command) {
   return (command[Field::reciprocal] + std::ldexp(command[Field::reciprocalHigh], 32)) * 0x1p-34;
 }
 
-// Makes a pixel of the pixels in each window of the image, for instance their mean. The result has
-// `rows` rows and `columns` columns.
-Tensor ExecutePool(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns) {
+// Makes a single pixel of the whole image, for instance the mean of its pixels.
+Tensor PoolWholeImage(const Command& command, const Tensor& input) {
   const auto function = command.As<PoolFunction>(Field::poolFunction);
   const float zeroPoint = input.type.DecodeZeroPoint(command[Field::poolZeroPoint]);
-  const Extents& from = input.extents;
-  if (PoolsWholeImage(command)) {
-    // The only window is the whole image. To get a mean, PoolWindows multiplies the sum by the
-    // reciprocal of the number of pixels, which the command holds.
-    const WindowRange allRows = {0, from.rows}, allColumns = {0, from.columns};
-    return PoolWindows(function, input, zeroPoint, {&allRows, 1}, {&allColumns, 1},
-                       ReadReciprocal(command));
-  }
+  const WindowRange allRows = {0, input.extents.rows}, allColumns = {0, input.extents.columns};
+  // The command holds 1 / number of pixels. PoolWindows multiplies the sum by it to get a mean.
+  const double reciprocal = ReadReciprocal(command);
+  return PoolWindows(function, input, zeroPoint, {&allRows, 1}, {&allColumns, 1}, reciprocal);
+}
+
+// Makes a pixel of the pixels in each window of the image, for instance their mean. Unless the
+// window is the whole image, the result has `rows` rows and `columns` columns.
+Tensor ExecutePool(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns) {
+  // GetWindows needs the extents of the window, but a command for the whole image doesn't hold
+  // them.
+  if (HasWholeImageAsWindow(command)) return PoolWholeImage(command, input);
 
   constexpr WindowFields kAlongY = {.size = Field::windowHeight,
                                     .step = Field::windowStepY,
@@ -88,9 +91,13 @@ Tensor ExecutePool(const Command& command, const Tensor& input, uint32_t rows, u
                                     .step = Field::windowStepX,
                                     .before = Field::windowPadLeft,
                                     .after = Field::windowPadRight};
-  const std::vector<WindowRange> windowRows = GetWindows(command, kAlongY, from.rows, rows);
+  const std::vector<WindowRange> windowRows =
+      GetWindows(command, kAlongY, input.extents.rows, rows);
   const std::vector<WindowRange> windowColumns =
-      GetWindows(command, kAlongX, from.columns, columns);
+      GetWindows(command, kAlongX, input.extents.columns, columns);
+
+  const auto function = command.As<PoolFunction>(Field::poolFunction);
+  const float zeroPoint = input.type.DecodeZeroPoint(command[Field::poolZeroPoint]);
   // With a reciprocal of 0, PoolWindows itself counts the pixels of each window.
   return PoolWindows(function, input, zeroPoint, windowRows, windowColumns, /*reciprocal=*/0);
 }
@@ -116,8 +123,9 @@ int64_t ReadWideField(const Command& command, WideField field) {
 std::vector<SourcePosition> ReadSourcePositions(const Command& command, WideField start,
                                                 WideField scale, uint32_t extent,
                                                 uint32_t results) {
-  // The compiler makes the scales a little too large, so that a row of the result that should lie
-  // exactly on a row of the source comes to lie a little behind it. Ignore such small distances.
+  // The compiler normally makes the scales a little too large, so that a row of the result that
+  // should lie exactly on a row of the source comes to lie a little behind it. Ignore such small
+  // distances.
   constexpr double kLeastFraction = 0x1p-9;
   return GetSourcePositions(command.As<PoolFunction>(Field::poolFunction),
                             ReadWideField(command, start), ReadWideField(command, scale), extent,

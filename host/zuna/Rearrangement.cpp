@@ -24,36 +24,42 @@ uint32_t GetSideOfSquare(const Command& command, uint32_t pixels) {
   return side;
 }
 
+// Returns whether Rearrange exchanges columns and channels. Refuses the command if it then also
+// asks for another rearrangement, or if the value of the field swapsColumns is unknown.
+bool ExchangesColumnsAndChannels(const Command& command) {
+  const int64_t swapsColumns = command[Field::swapsColumns];
+  if (swapsColumns == 0) return false;
+  if (swapsColumns != 1 || command.As<Rearrangement>(Field::rearranges) != Rearrangement::kNone) {
+    command.Refuse(Field::swapsColumns, "that is unknown");
+  }
+  return true;
+}
+
 }  // namespace
 
-// Returns the extents that a tensor must have before Rearrange, so that it has the extents `output`
-// afterwards. Its batches and channels are given.
+// Returns the extents that the input of Rearrange must have, so that its output has the extents
+// `output`. `batches` and `channels` are extents of the input.
 Extents GetExtentsToRearrange(const Command& command, uint32_t batches, uint32_t channels,
                               const Extents& output) {
-  const auto rearrangement = command.As<Rearrangement>(Field::rearranges);
-  // Begin with the rows and columns of the output, and undo what Rearrange does to them.
-  Extents input = {batches, output.rows, output.columns, channels};
-
-  // If swapsColumns is 1, columns and channels change places. There can't be another rearrangement
-  // then, and higher values are unknown.
-  const int64_t swapsColumns = command[Field::swapsColumns];
-  if (swapsColumns != 0) {
-    if (swapsColumns != 1 || rearrangement != Rearrangement::kNone) {
-      command.Refuse(Field::swapsColumns, "that is unknown");
-    }
-    input.columns = output.channels;
-    return input;
+  if (ExchangesColumnsAndChannels(command)) {
+    return {batches, output.rows, /*columns=*/output.channels, channels};
   }
 
-  switch (rearrangement) {
+  // The input has as many rows and columns as the output, unless a case below changes that.
+  Extents input = {batches, output.rows, output.columns, channels};
+  switch (command.As<Rearrangement>(Field::rearranges)) {
     case Rearrangement::kNone:
       break;
-    case Rearrangement::kColumnsIntoChannels:
-      // For example, an output of one column with 6 channels needs 2 columns with 3 channels.
-      input.columns *= Divide(command, output.channels, channels);
+    case Rearrangement::kColumnsIntoChannels: {
+      // Neighbouring columns become one. For example, 2 columns with 3 channels each become one
+      // column with 6 channels.
+      const uint32_t mergedColumns = Divide(command, output.channels, channels);
+      input.columns = output.columns * mergedColumns;
       break;
+    }
     case Rearrangement::kChannelsIntoPixels: {
-      // For example, an output of 2 x 2 pixels with 3 channels needs one pixel with 12 channels.
+      // Each pixel becomes a square of pixels. For example, a pixel with 12 channels becomes 2 x 2
+      // pixels with 3 channels each.
       const uint32_t pixelsOfSquare = Divide(command, channels, output.channels);
       const uint32_t side = GetSideOfSquare(command, pixelsOfSquare);
       input.rows = Divide(command, output.rows, side);
@@ -61,9 +67,10 @@ Extents GetExtentsToRearrange(const Command& command, uint32_t batches, uint32_t
       break;
     }
     case Rearrangement::kColumnsIntoBatches:
-      // For example, an output of 2 batches with 4 columns needs one batch with 8 columns.
+      // The columns are divided among batches. For example, one batch with 8 columns becomes 2
+      // batches with 4 columns each.
       if (batches != 1) command.Refuse(Field::rearranges, "there are batches already");
-      input.columns *= output.batches;
+      input.columns = output.columns * output.batches;
       break;
   }
   return input;
@@ -76,8 +83,8 @@ struct Position {
   uint32_t batch, row, column, channel;
 };
 
-// Returns where Rearrange moves the element at `from`. `input` and `output` are the extents before
-// and afterwards.
+// Returns where `rearrangement` moves the element at `from`. `input` and `output` are the extents
+// before and afterwards.
 Position GetNewPosition(Rearrangement rearrangement, const Extents& input, const Extents& output,
                         Position from) {
   const auto [batch, row, column, channel] = from;
@@ -99,9 +106,13 @@ Position GetNewPosition(Rearrangement rearrangement, const Extents& input, const
     case Rearrangement::kColumnsIntoBatches:
       // Neighbouring columns go to different batches.
       return {column % output.batches, row, column / output.batches, channel};
-    default:  // kNone: the command only exchanges columns and channels
-      return {batch, row, channel, column};
+    default:  // kNone: the element stays where it is
+      return from;
   }
+}
+
+Position ExchangeColumnAndChannel(Position from) {
+  return {.batch = from.batch, .row = from.row, .column = from.channel, .channel = from.column};
 }
 
 }  // namespace
@@ -109,6 +120,7 @@ Position GetNewPosition(Rearrangement rearrangement, const Extents& input, const
 // Copies each element of `input` to its new position.
 Tensor Rearrange(const Command& command, const Tensor& input, const Extents& output) {
   const auto rearrangement = command.As<Rearrangement>(Field::rearranges);
+  const bool exchangesColumnsAndChannels = ExchangesColumnsAndChannels(command);
   const Extents& extents = input.extents;
   Tensor result(input.type, output);
   const float* value = input.values.data();  // of the current element
@@ -116,8 +128,10 @@ Tensor Rearrange(const Command& command, const Tensor& input, const Extents& out
     for (uint32_t row = 0; row < extents.rows; ++row) {
       for (uint32_t column = 0; column < extents.columns; ++column) {
         for (uint32_t channel = 0; channel < extents.channels; ++channel) {
-          const Position to =
-              GetNewPosition(rearrangement, extents, output, {batch, row, column, channel});
+          const Position from = {batch, row, column, channel};
+          const Position to = exchangesColumnsAndChannels
+                                  ? ExchangeColumnAndChannel(from)
+                                  : GetNewPosition(rearrangement, extents, output, from);
           const uint64_t pixel =
               (uint64_t{to.batch} * output.rows + to.row) * output.columns + to.column;
           result.GetPixel(pixel)[to.channel] = *value;

@@ -1,5 +1,6 @@
-// The simulators of ZUNA, as the simulated chip in host/soc starts them. For ZUNA 1.5 to 2.1, this
-// goes through the commands; ZUNA 3.0 has commands of another kind, which host/zuna3 executes.
+// The simulator of ZUNA, which the simulated chip in host/soc starts for each sub-command.
+// This file executes the commands of ZUNA 1.5 to 2.1 one by one. ZUNA 3.0 has commands of another
+// kind, which host/zuna3 executes.
 
 #include <algorithm>
 #include <optional>
@@ -24,8 +25,8 @@ class CommandJob : public soc::Job {
         core_(subCommand.core),
         commands_(commands) {}
 
-  // Executes commands until all are done, or until one waits for a signal of another core. In that
-  // case the next call goes on with it.
+  // Executes commands until all are done, one fails, or one has to wait for a signal of another
+  // core. If it has to wait, the next call goes on with it.
   State Run() override {
     try {
       while (next_ < Count()) {
@@ -54,9 +55,9 @@ class CommandJob : public soc::Job {
     return record;
   }
 
-  // Executes the group that begins with `first`, the command at `next_`. A group is one command, or
-  // two if the second one reads the result of the first one without storing it. Returns whether the
-  // accelerator stops after the group.
+  // Executes the group that begins with `first`, the command at `next_`, and moves `next_` behind
+  // the group. A group is one command, or two if the second one reads the result of the first one,
+  // which isn't stored. Returns whether the accelerator stops after the group.
   bool RunGroup(const zuna1::CommandRecord& first) {
     const Command command(first, memory_);
     const Tensor result = Execute(command, nullptr);
@@ -84,7 +85,7 @@ class CommandJob : public soc::Job {
   }
 
   // Takes one signal from each core that a group waits for. `record` is the group's first command.
-  // Returns false, and takes no signal, if one of these cores hasn't sent any.
+  // Returns false, and takes no signal, if a signal from one of these cores is missing.
   bool TakeSignals(const zuna1::CommandRecord& record) {
     bool haveAllSignals = true;
     ForEachCore(record, Field::waits, [&](uint32_t core) {
@@ -114,7 +115,7 @@ class CommandJob : public soc::Job {
 class ZunaSimulator : public soc::Simulator {
  public:
   std::unique_ptr<soc::Job> Start(const soc::SubCommand& command) override {
-    if (zuna3::IsForZuna3(command)) return zuna3::StartJob(command);
+    if (zuna3::IsForZuna3(command)) return zuna3::CreateJob(command);
 
     // The first buffer holds the metadata, the second one the code, which contains the commands.
     using Metadata = kolvex::Zuna1Metadata;

@@ -1,6 +1,6 @@
 // The stages in which ZUNA 1.5 to 2.1 executes a command, one function for each. A stage reads its
-// own fields of the command, and the tables to which they point. All stages throw CommandError if a
-// field has an impossible value.
+// own fields of the command, and most tables to which they point. If a stage finds an impossible
+// value, it throws an exception, normally a CommandError.
 //
 //   input -> Convolve -> Pool -> ApplyElementWise <-> Activate -> Pool -> Rearrange -> output
 //
@@ -15,19 +15,22 @@ namespace quiren::host::zuna {
 // Applies the convolution, with its filter, its bias and its scaling.
 Tensor Convolve(const Command& command, const Tensor& input);
 
-// Pools or resizes `input`. The result should have `rows` rows and `columns` columns.
+// Pools or resizes `input`. The result has `rows` rows and `columns` columns, or one row and one
+// column if the command pools the whole image.
 Tensor Pool(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns);
 
-// Applies the element-wise operation. `second` is its second operand, which is as large as `input`
-// or has one value for each channel, or nullptr for operations with a single operand.
+// Applies the element-wise operation. `second` is its second operand or its table of factors, which
+// is as large as `input` or has one value for each channel. It is nullptr if the operation has
+// neither.
 Tensor ApplyElementWise(const Command& command, const Tensor& input, const Tensor* second,
-                        Type result);
+                        Type resultType);
 
 // Applies the activation function.
 Tensor Activate(const Command& command, const Tensor& input, Type result);
 
 // Moves columns or channels of `input` to another axis, such as columns into batches. The result
-// has the extents `output`. Those of `input` must be what GetExtentsToRearrange returns for them.
+// has the extents `output`. `input` must have the extents that GetExtentsToRearrange returns, and
+// as many elements as the result.
 Tensor Rearrange(const Command& command, const Tensor& input, const Extents& output);
 
 // Returns the extents that a tensor with `batches` batches and `channels` channels must have before

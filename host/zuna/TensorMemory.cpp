@@ -20,62 +20,81 @@ std::array<Axis, 3> GetAxes(const TensorMemory& memory) {
            {extents.columns, memory.columnPitch}}};
 }
 
-// Returns a pointer to the tensor's first element. Refuses the address if the tensor is empty,
-// misaligned, or not in one block of memory. `size` is the number of bytes of an element.
-uint8_t* GetFirstElement(const Address& address, const TensorMemory& memory, size_t size) {
-  const int64_t channels = memory.extents.channels;
-  if (memory.extents.CountPixels() == 0 || channels == 0) address.Refuse("its tensor is empty");
+// A part of memory, from `begin` to before `end`. Both count elements.
+struct Range {
+  int64_t begin, end;
+};
 
-  // Find the range of elements that the tensor spans, counted from the address. With a negative
-  // pitch, the next batches, rows or columns lie before the first one, so the range begins earlier.
-  int64_t begin = memory.offset, end = memory.offset + channels;
+// Returns the part of memory that a tensor spans, counted from its address. With a negative pitch,
+// it can begin before the tensor's first element: if the row pitch is -10, row 1 lies 10 elements
+// before row 0.
+Range GetSpannedRange(const TensorMemory& memory) {
+  Range range = {.begin = memory.offset, .end = memory.offset + memory.extents.channels};
   for (const Axis& axis : GetAxes(memory)) {
     const int64_t distanceToLast = (axis.extent - 1) * axis.pitch;
     if (distanceToLast < 0) {
-      begin += distanceToLast;
+      range.begin += distanceToLast;
     } else {
-      end += distanceToLast;
+      range.end += distanceToLast;
     }
   }
-
-  // Get the memory of the whole range, and then go to the first element.
-  uint8_t* bytes = address.GetBytes(begin * size, (end - begin) * size);
-  if (reinterpret_cast<uintptr_t>(bytes) % size != 0) {
-    address.Refuse("16-bit elements don't begin there");
-  }
-  return bytes + (memory.offset - begin) * static_cast<int64_t>(size);
+  return range;
 }
 
-// Returns the length of the tensor's runs: parts whose elements lie side by side. A run has the
-// channels of one pixel, or of a whole row of pixels if there are no gaps between them, and so on.
-// Sets the extent of each axis that lies within a run to 1.
-int64_t MergeIntoRuns(int64_t channels, std::array<Axis, 3>& axes) {
-  int64_t runLength = channels;
-  for (Axis& axis : std::views::reverse(axes)) {  // columns, rows, batches
-    const bool hasGaps = axis.extent > 1 && axis.pitch != runLength;
+// Returns a pointer to the tensor's first element. Refuses the address if the tensor is empty,
+// misaligned, or not in one block of memory. `elementSize` is in bytes.
+uint8_t* GetFirstElement(const Address& address, const TensorMemory& memory, int64_t elementSize) {
+  const Extents& extents = memory.extents;
+  if (extents.CountPixels() == 0 || extents.channels == 0) address.Refuse("its tensor is empty");
+
+  const Range range = GetSpannedRange(memory);  // of the whole tensor, counted from the address
+  uint8_t* const begin =
+      address.GetBytes(range.begin * elementSize, (range.end - range.begin) * elementSize);
+
+  // Elements of one byte are always aligned, so this only refuses 16-bit elements.
+  if (reinterpret_cast<uintptr_t>(begin) % elementSize != 0) {
+    address.Refuse("16-bit elements don't begin there");
+  }
+
+  // With a negative pitch, other elements can lie before the first one.
+  const int64_t elementsBeforeFirst = memory.offset - range.begin;
+  return begin + elementsBeforeFirst * elementSize;
+}
+
+// The runs of a tensor. A run is a part whose elements lie side by side in memory: the channels of
+// a pixel, or a whole row of pixels if there are no gaps between them, and so on.
+struct Runs {
+  int64_t length;  // elements of each run
+  // How many runs there are along the batches, rows and columns, and how far apart they begin.
+  std::array<Axis, 3> axes;
+};
+
+// Divides a tensor into runs that are as long as possible.
+Runs GetLongestRuns(const TensorMemory& memory) {
+  Runs runs = {.length = memory.extents.channels, .axes = GetAxes(memory)};
+  for (Axis& axis : std::views::reverse(runs.axes)) {  // columns, rows, batches
+    const bool hasGaps = axis.extent > 1 && axis.pitch != runs.length;
     if (hasGaps) break;
-    runLength *= axis.extent;
+    // Merge all runs along this axis into one.
+    runs.length *= axis.extent;
     axis.extent = 1;
   }
-  return runLength;
+  return runs;
 }
 
 // Calls f(pointer to the run, number of its elements) for each run of elements that lie side by
 // side, in the order of the tensor's elements. `first` points to the tensor's first element, and
-// `size` is the number of bytes of an element.
+// `elementSize` is in bytes.
 template <class F>
-void ForEachRun(uint8_t* first, const TensorMemory& memory, size_t size, F f) {
-  // Make the runs as long as possible, since long runs are copied faster. Afterwards, `axes` only
-  // count runs.
-  std::array<Axis, 3> axes = GetAxes(memory);
-  const int64_t runLength = MergeIntoRuns(memory.extents.channels, axes);
-
-  const auto& [batches, rows, columns] = axes;
+void ForEachRun(uint8_t* first, const TensorMemory& memory, int64_t elementSize, F f) {
+  const Runs runs = GetLongestRuns(memory);  // long runs are copied faster
+  // Each axis tells how many runs there are along it, and how far apart they begin.
+  const auto& [batches, rows, columns] = runs.axes;
   for (int64_t batch = 0; batch < batches.extent; ++batch) {
     for (int64_t row = 0; row < rows.extent; ++row) {
       for (int64_t column = 0; column < columns.extent; ++column) {
         const int64_t element = batch * batches.pitch + row * rows.pitch + column * columns.pitch;
-        f(first + element * static_cast<int64_t>(size), static_cast<size_t>(runLength));
+        f(first + element * elementSize, static_cast<size_t>(runs.length));
       }
     }
   }
@@ -102,7 +121,8 @@ void Store<Float16>(const float* numbers, size_t count, uint8_t* bytes) {
   Float16::FromFloats(numbers, reinterpret_cast<uint16_t*>(bytes), count);
 }
 
-// Return the function that reads or writes elements of a type.
+// GetLoadFunction returns the function that reads elements of a type, and GetStoreFunction the one
+// that writes them.
 decltype(&Load<int8_t>) GetLoadFunction(Type type) {
   if (type.IsHalf()) return Load<Float16>;
   if (type.IsWide()) return type.isSigned ? Load<int16_t> : Load<uint16_t>;

@@ -1,13 +1,13 @@
-// Computes the core of every convolution: for each window of an image, the sum of the products of
-// its pixels and the filter's weights.
+// Computes the core of every convolution of a ZUNA: for each window of an image, the sum of the
+// products of its pixels and the filter's weights.
 #pragma once
 
 #include "host/zuna/Tensor.h"
 
 namespace quiren::host::zuna {
 
-// The windows of a convolution along one axis, such as the height of an image. They lie `step` rows
-// apart, and each has `taps` rows of the image, `dilation` rows apart.
+// The windows of a convolution along one axis, such as the height of an image. In the padded image,
+// they lie `step` rows apart, and each has `taps` rows, which are `dilation` rows apart.
 struct Axis {
   uint32_t before = 0, after = 0;  // padding at the image's edges
   uint32_t inserted = 0;           // rows or columns of padding between two of the image's
@@ -28,11 +28,13 @@ struct Axis {
 struct Windows {
   Axis y, x;
   // In a 3D convolution, the images of a batch are the layers of a volume, and windows span several
-  // layers. Otherwise each image is convolved by itself.
+  // layers. Otherwise each image is convolved by itself. Only `before`, `after` and `taps` may be
+  // set here.
   Axis layer = {};
 };
 
-// Returns the sum of the products a[i] * b[i]. Like the accelerator's, it wraps around at 32 bits.
+// Returns the sum of the products a[i] * b[i]. Like the accelerator's sums of 8-bit data, it wraps
+// around at 32 bits.
 inline int32_t MultiplyAndAdd(const int16_t* a, const int16_t* b, size_t count) {
   // The signed sum of a chunk can't overflow: it has 2^15 products of numbers below 2^8.
   constexpr size_t kChunk = 1 << 15;
@@ -65,8 +67,9 @@ inline float MultiplyAndAdd(const float* a, const float* b, size_t count) {
   return sum;
 }
 
-// A filter. Its weights are in the order output, layer, row, column, input. In a depthwise filter,
-// each output reads a single channel, and each channel has `outputsPerChannel` outputs.
+// A filter. Its weights are in the order output, layer, row, column, input. Only the filter of a 3D
+// convolution has several layers. In a depthwise filter, each output reads a single channel, and
+// each channel has `outputsPerChannel` outputs.
 template <class Element>
 struct Filter {
   uint32_t outputs;
@@ -88,7 +91,7 @@ class WindowSums {
   }
 
   // Returns the convolution of `input`. For each sum, calls scale(sum, output channel) and converts
-  // the result to `type`.
+  // the result to `type` with the zero point `zeroPoint`.
   template <class Scale>
   Tensor operator()(const Tensor& input, Type type, float zeroPoint, const Scale& scale) {
     const Extents& from = input.extents;

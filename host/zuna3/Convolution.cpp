@@ -18,33 +18,55 @@ bool IsSet(const Packet& packet, Field field) {
 
 // --- The filter ---
 
+// Copies the fields that say how the weights lie in memory if the compiler has packed the filter.
+void CopyPackingFields(const Packet& packet, FilterFields& fields) {
+  const auto get = [&](auto field) { return GetNumber(packet, field); };
+  fields.wt_bank_pitch = get(CBLD_WT::wt_bank_pitch);  // the filter's size, in units of 256 bytes
+
+  // The order of the weights depends on how many outputs have their weights side by side, and on
+  // how many pixels are computed at once.
+  fields.dde_conv_weight_mode = get(CONV_CFG::dde_conv_weight_mode);  // a code for the outputs
+  fields.dde_ob_c_2XACC = IsSet(packet, CONV_CFG::dde_ob_c_2XACC);    // whether it is two pixels
+  fields.dde_blk_0_cfg = get(CONV_CFG::dde_blk_0_cfg);  // kFourPixelBlock if it is four pixels
+  fields.dde_front_invalid_c_size = get(CONV_CFG::dde_front_invalid_c_size);  // unused inputs
+
+  // A compressed filter consists of tiles, in which a common value isn't stored.
+  fields.wt_compress = IsSet(packet, CBLD_CFG::wt_compress);
+  fields.dde_sparse_value = static_cast<uint16_t>(get(CONV_CFG::dde_sparse_value));
+  fields.wt_psize = get(CBLD_WT::wt_psize);           // size of a tile, in units of 256 bytes
+  fields.first_tile_c = get(CFG_FLOW::first_tile_c);  // outputs of the first tile
+  fields.tile_c = get(CFG_FLOW::tile_c);              // outputs of each other tile, at most
+}
+
 // Copies the fields that describe the filter from the packet's commands. FilterFields has them
 // under the same names.
 FilterFields GetFilterFields(const Packet& packet) {
   const auto get = [&](auto field) { return GetNumber(packet, field); };
-  return {.dde_func = static_cast<ConvolutionFunction>(get(CONV_CFG::dde_func)),
-          .dde_it_mode = static_cast<DataFormat>(get(CONV_CFG::dde_it_mode)),
-          .dde_dynamic_quant_enable = IsSet(packet, CONV_CFG::dde_dynamic_quant_enable),
-          .dde_conv_weight_mode = get(CONV_CFG::dde_conv_weight_mode),
-          .dde_ob_c_2XACC = IsSet(packet, CONV_CFG::dde_ob_c_2XACC),  // computes two pixels at once
-          .dde_blk_0_cfg = get(CONV_CFG::dde_blk_0_cfg),
-          .dde_wt_k = get(CONV_CFG::dde_wt_k),  // outputs
-          .dde_wt_h = get(CONV_CFG::dde_wt_h),  // height
-          .dde_wt_w = get(CONV_CFG::dde_wt_w),  // width
-          .wt_c = get(CBLD_WT::wt_c),           // inputs; unused for depthwise filters
-          .dde_stride_h = get(CONV_CFG::dde_stride_h),
-          .dde_stride_w = get(CONV_CFG::dde_stride_w),
-          .dde_deconv_en = IsSet(packet, CONV_CFG::dde_deconv_en),  // transposed convolution
-          .dde_dilated_en = IsSet(packet, CONV_CFG::dde_dilated_en),
-          .dde_front_invalid_c_size = get(CONV_CFG::dde_front_invalid_c_size),
-          .conv3d_en = IsSet(packet, CBLD_CFG::conv3d_en),
-          .conv3d_df = get(CBLD_CFG::conv3d_df),         // depth
-          .wt_bank_pitch = get(CBLD_WT::wt_bank_pitch),  // size, in units of 256 bytes
-          .wt_compress = IsSet(packet, CBLD_CFG::wt_compress),
-          .wt_psize = get(CBLD_WT::wt_psize),
-          .first_tile_c = get(CFG_FLOW::first_tile_c),
-          .tile_c = get(CFG_FLOW::tile_c),
-          .dde_sparse_value = static_cast<uint16_t>(get(CONV_CFG::dde_sparse_value))};
+  FilterFields fields;
+
+  // The kind of convolution.
+  fields.dde_func = static_cast<ConvolutionFunction>(get(CONV_CFG::dde_func));
+  fields.dde_deconv_en = IsSet(packet, CONV_CFG::dde_deconv_en);  // transposed
+  fields.dde_dilated_en = IsSet(packet, CONV_CFG::dde_dilated_en);
+  fields.conv3d_en = IsSet(packet, CBLD_CFG::conv3d_en);
+
+  // The stride, or the dilation if dde_dilated_en is set.
+  fields.dde_stride_h = get(CONV_CFG::dde_stride_h);
+  fields.dde_stride_w = get(CONV_CFG::dde_stride_w);
+
+  // The type of the input, and whether it is half precision with 8-bit weights.
+  fields.dde_it_mode = static_cast<DataFormat>(get(CONV_CFG::dde_it_mode));
+  fields.dde_dynamic_quant_enable = IsSet(packet, CONV_CFG::dde_dynamic_quant_enable);
+
+  // The filter's extents.
+  fields.dde_wt_k = get(CONV_CFG::dde_wt_k);    // outputs
+  fields.dde_wt_h = get(CONV_CFG::dde_wt_h);    // height
+  fields.dde_wt_w = get(CONV_CFG::dde_wt_w);    // width
+  fields.wt_c = get(CBLD_WT::wt_c);             // inputs; outputs for depthwise filters
+  fields.conv3d_df = get(CBLD_CFG::conv3d_df);  // depth; unused unless conv3d_en is set
+
+  CopyPackingFields(packet, fields);
+  return fields;
 }
 
 // The values of the field wt_src, which says where a filter comes from. The compiler has packed it,
@@ -93,8 +115,8 @@ std::vector<uint16_t> ReadComputedFilter(const FilterFields& fields, const zuna:
 }
 
 // Reads the filter, which the compiler has packed or the network has computed. Returns the bits of
-// all weights, in the order slice, output, layer, row, column, input. A slice is a part of the
-// filter of a transposed convolution.
+// all weights, in the order slice, output, layer, row, column, input. Only transposed convolutions
+// have several slices (see CountSlices), and only 3D convolutions several layers.
 std::vector<uint16_t> ReadFilter(const Packet& packet, const FilterFields& fields,
                                  const soc::Memory& memory) {
   // The field wt_baddr holds the address of the filter, and wt_src says which kind of filter it is.
@@ -147,23 +169,29 @@ std::vector<float> ReadZeroPoints(const Packet& packet, const Tables& tables, Ty
 
 // --- From sums to results ---
 
-// Returns by how many bits to the right the product of a sum and its multiplier is shifted. That
-// includes the multiplier's fractional bits: 30 for results in half precision, otherwise 31.
-// `shift` is the stored shift, and `exponent` the value of the field rqu_fp_exp_bias.
-int GetTotalShift(Type input, Type result, int shift, int exponent) {
-  // For results in half precision, there is a second shift. `exponent` is 27 minus this shift.
-  if (result.IsHalf()) return 30 + shift + (27 - exponent);
-  // For integer results of an input in half precision, only `exponent` counts: the shift plus 151.
-  if (input.IsHalf()) return 31 + (exponent - 151);
-  return 31 + shift;
+// The types of what a convolution reads and computes.
+struct ConvolutionTypes {
+  Type input, filter, result;
+};
+
+// Returns by how many bits the products of sums and multipliers are shifted to the right, in
+// addition to the shift of each output. That includes the multiplier's fractional bits: 30 for
+// results in half precision, otherwise 31.
+int GetCommonShift(const Packet& packet, const ConvolutionTypes& types) {
+  // If the input or the result has half precision, a field holds a further shift. For results in
+  // half precision, it is stored as 27 - shift, otherwise as shift + 151.
+  const int storedShift = packet.Get(CONV_CFG::rqu_fp_exp_bias);
+  if (types.result.IsHalf()) return 30 + (27 - storedShift);
+  if (types.input.IsHalf()) return 31 + (storedShift - 151);
+  return 31;
 }
 
-// Returns for each output the factor that brings its sums to the scale of the result. `input` and
-// `result` are the types of the convolution's input and result.
-std::vector<double> ReadFactors(const Packet& packet, const Tables& tables, Type input, Type result,
-                                uint32_t outputs) {
-  // The packet has a multiplier and a shift for all outputs, unless there are tables with one for
-  // each output.
+// Returns for each output the factor that brings its sums to the scale of the result. The
+// accelerator multiplies a sum by an integer and shifts the product to the right.
+std::vector<double> ReadFactors(const Packet& packet, const Tables& tables,
+                                const ConvolutionTypes& types, uint32_t outputs) {
+  // The packet has a multiplier and a shift for all outputs. A table with one for each output can
+  // replace the multiplier, and another table the shift.
   std::vector<int32_t> multipliers(outputs, packet.Get(CONV_CFG::rqu_mul_const));
   std::vector<int8_t> shifts(outputs, packet.Get(CONV_CFG::rqu_shift_const));
   if (IsSet(packet, CONV_CFG::conv_rqu_const_channelwise_en)) {
@@ -172,13 +200,14 @@ std::vector<double> ReadFactors(const Packet& packet, const Tables& tables, Type
       shifts = tables.Read<int8_t>(CFLD_RQU::shift_const_addr, outputs);
     }
   }
+  // If the input has half precision and the result hasn't, these shifts are ignored.
+  if (types.input.IsHalf() && !types.result.IsHalf()) std::ranges::fill(shifts, 0);
 
-  // Each factor is multiplier / 2^shift. This shift also counts the multiplier's fractional bits,
-  // and depends on `exponent` if the input or the result has half precision.
-  const int exponent = packet.Get(CONV_CFG::rqu_fp_exp_bias);
+  // Each factor is multiplier / 2^shift.
+  const int commonShift = GetCommonShift(packet, types);
   std::vector<double> factors(outputs);
   for (uint32_t i = 0; i < outputs; ++i) {
-    const int shift = GetTotalShift(input, result, shifts[i], exponent);
+    const int shift = shifts[i] + commonShift;
     factors[i] = std::ldexp(multipliers[i], -shift);
   }
   return factors;
@@ -199,55 +228,61 @@ struct Scaling {
   double operator()(int64_t sum, size_t output) const {
     return std::clamp(sum * sumFactor + addends[output], -0x1p31, 0x1p31 - 1) * factors[output];
   }
-  // Returns the result for a sum in half precision.
+  // Returns the result for a sum of half-precision data.
   double operator()(float sum, size_t output) const {
     return (sum + addends[output]) * factors[output];
   }
 };
 
-// Returns the numbers that are added to the sums of `outputs` outputs, such as the bias. Entry
-// `firstAddend` of their table is for the first output. `from` is the type of the input.
-std::vector<double> ReadAddends(const Packet& packet, const Tables& tables, Type from,
+// Returns for each output the number that is added to its sums, such as its bias. A table has these
+// numbers. `firstAddend` is the index of the first output's number there.
+std::vector<double> ReadAddends(const Packet& packet, const Tables& tables, Type input,
                                 uint32_t outputs, uint32_t firstAddend) {
-  std::vector<double> addends(outputs);
-  if (!IsSet(packet, CONV_CFG::conv_bias_en)) return addends;
+  const bool hasTable = IsSet(packet, CONV_CFG::conv_bias_en);
+  if (!hasTable) return std::vector<double>(outputs);  // all are 0
 
+  // Refuse the packet if it expects the table at another place on the chip than where it was
+  // loaded.
   CheckTablePlaces(packet, tables);
-  if (from.IsHalf()) {
-    std::ranges::copy(tables.Read<float>(CFLD_CONV::add_const_addr, outputs, firstAddend),
-                      addends.begin());
-  } else {
-    std::ranges::copy(tables.Read<int32_t>(CFLD_CONV::add_const_addr, outputs, firstAddend),
-                      addends.begin());
+
+  // Like the sums, the addends are floats if the input has half precision, and otherwise integers.
+  constexpr auto kTable = CFLD_CONV::add_const_addr;  // the field that holds its address
+  if (input.IsHalf()) {
+    const auto addends = tables.Read<float>(kTable, outputs, /*skipped=*/firstAddend);
+    return {addends.begin(), addends.end()};
   }
-  return addends;
+  const auto addends = tables.Read<int32_t>(kTable, outputs, /*skipped=*/firstAddend);
+  return {addends.begin(), addends.end()};
 }
 
-// Returns the addends and factors that turn the sums of `outputs` outputs into results. `input` and
-// `result` are the types of the convolution's input and result. Entry `firstAddend` of the table of
-// addends is for the first output.
-Scaling ReadScaling(const Packet& packet, const Tables& tables, Type input, Type result,
-                    bool has8BitFilter, uint32_t outputs, uint32_t firstAddend) {
-  Scaling scaling;
-  scaling.addends = ReadAddends(packet, tables, input, outputs, firstAddend);
-
-  // Sums of 16-bit data can be shifted to the right. The field holds the shift minus 1.
+// Returns the factor that sums are multiplied by before the addend is added. It is 1, unless the
+// packet shifts the sums of 16-bit data to the right.
+double ReadSumFactor(const Packet& packet, Type input) {
   const bool shiftsSums = IsSet(packet, CONV_CFG::conv_acc40b_en);
-  if (shiftsSums) {
-    if (!input.IsWide()) Refuse(packet, CONV_CFG::conv_acc40b_en, "the input hasn't 16 bits");
-    const int shift = static_cast<int>(packet.Get(CONV_CFG::conv_acc40b_shift)) + 1;
-    scaling.sumFactor = std::ldexp(1, -shift);
-  }
+  if (!shiftsSums) return 1;
+  if (!input.IsWide()) Refuse(packet, CONV_CFG::conv_acc40b_en, "the input hasn't 16 bits");
+  const int shift = static_cast<int>(packet.Get(CONV_CFG::conv_acc40b_shift)) + 1;
+  return std::ldexp(1, -shift);
+}
+
+// Returns what turns the sums of `outputs` outputs into results: an addend and a factor for each
+// output. `firstAddend` is the index of the first output's addend in the table of addends.
+Scaling ReadScaling(const Packet& packet, const Tables& tables, const ConvolutionTypes& types,
+                    uint32_t outputs, uint32_t firstAddend) {
+  Scaling scaling;
+  scaling.addends = ReadAddends(packet, tables, types.input, outputs, firstAddend);
+  scaling.sumFactor = ReadSumFactor(packet, types.input);
 
   // There are factors unless the input, the filter and the result all have half precision. The
   // field rqu_use_scale must say the same.
-  const bool isAllHalf = input.IsHalf() && result.IsHalf() && !has8BitFilter;
+  const bool areAllHalf = types.input.IsHalf() && types.filter.IsHalf() && types.result.IsHalf();
+  const bool needsFactors = !areAllHalf;
   const bool hasFactors = IsSet(packet, CONV_CFG::rqu_use_scale);
-  if (hasFactors == isAllHalf) {
+  if (hasFactors != needsFactors) {
     Refuse(packet, CONV_CFG::rqu_use_scale, "the types say something else");
   }
-  scaling.factors = hasFactors ? ReadFactors(packet, tables, input, result, outputs)
-                               : std::vector<double>(outputs, 1);
+  scaling.factors =
+      hasFactors ? ReadFactors(packet, tables, types, outputs) : std::vector<double>(outputs, 1);
   return scaling;
 }
 
@@ -328,20 +363,35 @@ std::vector<Element> DecodeWeights(std::span<const uint16_t> codes, Type filter,
   return weights;
 }
 
-// Corrects the addend of each output for the input's zero point: subtracts `inputZero` times the
-// sum of the output's stored weights. `weights` are already without the filter's zero points.
+// Returns the sum of an output's weights as they are stored. The filter's zero point has been
+// subtracted from `weights`, so this adds it again.
+template <class Element>
+double SumStoredWeights(std::span<const Element> weights, float zeroPoint) {
+  double sum = 0;
+  for (const Element weight : weights) {
+    const double storedWeight = double{zeroPoint} + weight;
+    sum += storedWeight;
+  }
+  return sum;
+}
+
+// Corrects the addend of each output for the input's zero point. For a stored input x and a stored
+// weight w, a convolution needs (x - inputZero) * (w - zeroPoint), but the sums only have
+// x * (w - zeroPoint). So this subtracts inputZero * w. The rest, inputZero * zeroPoint, doesn't
+// depend on the weights, so the compiler can include it in the addends.
+//
+// Commands only name the input's zero point if the network computes the filter. The weights of a
+// constant filter are known earlier, so its addends include the whole correction.
 template <class Element>
 void SubtractInputZero(float inputZero, const std::vector<Element>& weights,
                        const std::vector<float>& zeroPoints, Scaling& scaling) {
   if (inputZero == 0) return;
   const size_t weightsOfOutput = weights.size() / zeroPoints.size();
-  const Element* weight = weights.data();
   for (size_t output = 0; output < zeroPoints.size(); ++output) {
-    // A stored weight is the number in `weights` plus the zero point. So begin with the zero points
-    // of all weights, and add the numbers.
-    double sumOfStoredWeights = double{zeroPoints[output]} * weightsOfOutput;
-    for (size_t i = 0; i < weightsOfOutput; ++i) sumOfStoredWeights += *weight++;
-    scaling.addends[output] -= inputZero * sumOfStoredWeights * scaling.sumFactor;
+    const auto ownWeights = std::span(weights).subspan(output * weightsOfOutput, weightsOfOutput);
+    const double sum = SumStoredWeights(ownWeights, zeroPoints[output]);
+    // Sums are multiplied by `sumFactor` before the addend is added, so the correction is, too.
+    scaling.addends[output] -= inputZero * sum * scaling.sumFactor;
   }
 }
 
@@ -373,9 +423,9 @@ Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input,
   const size_t weightsOfSlice = codes.size() / slices / outputs * outputs;
   std::vector<Tensor> results;
   for (uint32_t slice = 0; slice < slices; ++slice) {
-    Scaling scaling = ReadScaling(packet, tables, from, to,
-                                  /*has8BitFilter=*/fields.GetWeightSize() == 1, outputs,
-                                  /*firstAddend=*/slice * addendsPerSlice);
+    Scaling scaling =
+        ReadScaling(packet, tables, {.input = from, .filter = filter, .result = to}, outputs,
+                    /*firstAddend=*/slice * addendsPerSlice);
     const std::span sliceCodes(codes.data() + slice * weightsOfSlice, weightsOfSlice);
     std::vector<Element> weights = DecodeWeights<Element>(sliceCodes, filter, zeroPoints);
     SubtractInputZero(inputZero, weights, zeroPoints, scaling);
@@ -426,32 +476,44 @@ Type GetInputType(const Packet& packet) {
 
 namespace {
 
-// Refuses the packet unless its fields agree with each other and with `input`. `typeInPacket` is
-// the type that the input has according to the packet. Refuse puts the field and its value before
-// the text, for instance "CBLD_WT wt_c is 0x10: there are 3 channels".
+// Refuses the packet unless the field wt_c agrees with the channels of `input` and with the filter.
+void CheckChannels(const Packet& packet, const Tensor& input) {
+  if (input.extents.channels != CountInputChannels(packet)) {
+    Refuse(packet, CBLD_WT::wt_c, fmt::format("there are {} channels", input.extents.channels));
+  }
+
+  // For a depthwise filter, wt_c holds the number of outputs, as dde_wt_k does.
+  const bool isDepthwise = GetFilterFields(packet).IsDepthwise();
+  if (isDepthwise && packet.Get(CBLD_WT::wt_c) != packet.Get(CONV_CFG::dde_wt_k)) {
+    // The message means that wt_c must be equal to dde_wt_k. The log says, for instance: "CBLD_WT
+    // wt_c is 0x10: a depthwise filter has as many outputs".
+    Refuse(packet, CBLD_WT::wt_c, "a depthwise filter has as many outputs");
+  }
+}
+
+// Refuses the packet if `input` has another type, or another number of channels or layers, than the
+// packet says. `typeInPacket` is the type that the input has according to the packet. Refuse puts
+// the field and its value before the text, for instance "CBLD_CFG conv3d_di is 0x3: there are 2
+// layers".
 void CheckInput(const Packet& packet, const Tensor& input, Type typeInPacket) {
   if (!input.type.StoresLike(typeInPacket)) {
     Refuse(packet, CONV_CFG::dde_it_mode, "the input has another type");
   }
+
   // With dynamic quantisation, the input has half precision, and the filter has 8-bit weights.
-  if (IsSet(packet, CONV_CFG::dde_dynamic_quant_enable) && !typeInPacket.IsHalf()) {
+  const bool isDynamicallyQuantised = IsSet(packet, CONV_CFG::dde_dynamic_quant_enable);
+  if (isDynamicallyQuantised && !typeInPacket.IsHalf()) {
     Refuse(packet, CONV_CFG::dde_dynamic_quant_enable, "the input has no halves");
   }
 
-  if (input.extents.channels != CountInputChannels(packet)) {
-    Refuse(packet, CBLD_WT::wt_c, fmt::format("there are {} channels", input.extents.channels));
-  }
-  // For a depthwise filter, wt_c holds the number of outputs, as dde_wt_k does.
-  if (GetFilterFields(packet).IsDepthwise() &&
-      packet.Get(CBLD_WT::wt_c) != packet.Get(CONV_CFG::dde_wt_k)) {
-    Refuse(packet, CBLD_WT::wt_c, "a depthwise filter has as many outputs");
-  }
+  CheckChannels(packet, input);
 
-  // In a 3D convolution, the images of the batch are the layers of a body. The field conv3d_di
+  // In a 3D convolution, the images of the batch are the layers of a volume. The field conv3d_di
   // holds their number.
-  if (IsSet(packet, CBLD_CFG::conv3d_en) &&
-      packet.Get(CBLD_CFG::conv3d_di) != input.extents.batches) {
-    Refuse(packet, CBLD_CFG::conv3d_di, fmt::format("there are {} layers", input.extents.batches));
+  const bool is3D = IsSet(packet, CBLD_CFG::conv3d_en);
+  const uint32_t layers = input.extents.batches;
+  if (is3D && packet.Get(CBLD_CFG::conv3d_di) != layers) {
+    Refuse(packet, CBLD_CFG::conv3d_di, fmt::format("there are {} layers", layers));
   }
 }
 

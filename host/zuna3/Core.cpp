@@ -27,29 +27,36 @@ Extents GetExtentsBeforeBroadcast(Extents extents, Broadcast broadcast) {
   return extents;
 }
 
-// Returns the part of a kept tensor that an element-wise operation combines with `first`. It begins
-// at `firstRow` and `firstColumn`, and has as many rows and columns as `first`.
-Tensor TakePart(const Packet& packet, const Tensor& tensor, uint32_t firstRow, uint32_t firstColumn,
-                const Tensor& first) {
+// A part of a tensor, which has some of its rows and columns.
+struct Part {
+  uint32_t firstRow, firstColumn, rows, columns;
+};
+
+// Returns a part of a tensor that was kept on the chip. It has all batches and channels. Refuses
+// the packet if the part reaches beyond the tensor.
+Tensor TakePart(const Packet& packet, const Tensor& tensor, const Part& part) {
   const Extents& from = tensor.extents;
-  const Extents to = {from.batches, first.extents.rows, first.extents.columns, from.channels};
-  if (uint64_t{firstRow} + to.rows > from.rows ||
-      uint64_t{firstColumn} + to.columns > from.columns) {
+  if (uint64_t{part.firstRow} + part.rows > from.rows ||
+      uint64_t{part.firstColumn} + part.columns > from.columns) {
+    // The text means, for example: in a tensor of 8 x 8 pixels, no part of 4 x 4 pixels begins at
+    // row 6 and column 0.
     Refuse(packet, SBLD_MH::start_addr1,
            fmt::format("of {} x {} pixels there aren't {} x {} from {}, {} on", from.rows,
-                       from.columns, to.rows, to.columns, firstRow, firstColumn));
+                       from.columns, part.rows, part.columns, part.firstRow, part.firstColumn));
   }
 
-  Tensor part(tensor.type, to);
-  float* row = part.values.data();
-  const size_t size = size_t{to.columns} * to.channels;  // elements in a row of the part
-  for (uint32_t n = 0; n < to.batches; ++n) {
-    for (uint32_t r = 0; r < to.rows; ++r, row += size) {
-      const uint64_t source = (uint64_t{n} * from.rows + firstRow + r) * from.columns + firstColumn;
-      std::copy_n(tensor.GetPixel(source), size, row);
+  // Copy the part row by row.
+  Tensor result(tensor.type, {from.batches, part.rows, part.columns, from.channels});
+  const size_t elementsOfRow = size_t{part.columns} * from.channels;
+  float* next = result.values.data();
+  for (uint32_t batch = 0; batch < from.batches; ++batch) {
+    for (uint32_t row = 0; row < part.rows; ++row) {
+      const uint64_t rowInTensor = uint64_t{batch} * from.rows + part.firstRow + row;
+      const uint64_t firstPixel = rowInTensor * from.columns + part.firstColumn;
+      next = std::copy_n(tensor.GetPixel(firstPixel), elementsOfRow, next);
     }
   }
-  return part;
+  return result;
 }
 
 // Returns a tensor with the channels of `first`, followed by those of `second`.
@@ -90,6 +97,11 @@ Extents GetExtentsInMemory(const Packet& packet, const Tensor* buffered) {
       .channels = allChannels};
 }
 
+// Converts a distance in units of 16 bytes to one in elements of the given type.
+int64_t ConvertUnitsToElements(int64_t units, Type type) {
+  return units * kUnitBytes / static_cast<int64_t>(type.GetSize());
+}
+
 // Refuses a convolution that could overwrite its own filter. The engine CBLD can load the next part
 // of a filter while the engine CONV still uses the part before. Then both parts need places of
 // their own on the chip.
@@ -103,8 +115,25 @@ void CheckFilterPlaces(const Packet& packet) {
   }
 }
 
+// Returns whether two tensors of the same size have the same values, bit by bit.
+bool HaveSameValues(const Tensor& a, const Tensor& b) {
+  return std::memcmp(a.values.data(), b.values.data(), a.values.size() * sizeof(float)) == 0;
+}
+
+// Signals the semaphores that a packet for the engine STE names.
+void SendSignals(const Packet& packet, soc::Signals& signals) {
+  for (const auto field :
+       {STE_CFG::wakeup_ste_mrv_id_0, STE_CFG::wakeup_ste_mrv_id_1, STE_CFG::wakeup_ste_mrv_id_2,
+        STE_CFG::wakeup_ste_mrv_id_3, STE_CFG::wakeup_ste_mrv_id_4, STE_CFG::wakeup_ste_mrv_id_5,
+        STE_CFG::wakeup_ste_mrv_id_6, STE_CFG::wakeup_ste_mrv_id_7}) {
+    const uint32_t number = GetNumber(packet, field);
+    if (number != kNoSignal) ++signals[{kHardwareSemaphore, number}];
+  }
+}
+
 // Refuses a packet for the engine HSFL if it keeps the edges of a tile with another distance
-// between pixels than the next convolution expects. `loader` loads the input of this convolution.
+// between pixels than the next convolution expects. `loader` is the packet that loads the input of
+// this convolution. If it is empty, nothing is checked.
 void CheckKeptEdges(const Packet& packet, const Packet& loader) {
   // CBLD_LH loads the right edge of the tile to the left, which HSFL_R has kept. CBLD_TH loads the
   // bottom edge of the tile above, which HSFL_B has kept.
@@ -164,7 +193,7 @@ bool Core::Execute(const Packet& packet) {
   return true;
 }
 
-// Remembers the settings for all engines, with which each batch begins.
+// Remembers the batch's settings for all engines.
 void Core::StartBatch(const Packet& packet) {
   if (!batch_.flow.commands.empty()) throw CommandError("there is a second packet for CFG");
   if (!packet.Find(CommandId::CFG_FLOW)) throw CommandError("CFG_FLOW is missing");
@@ -174,7 +203,8 @@ void Core::StartBatch(const Packet& packet) {
   batch_.flow = packet;
 }
 
-// Returns the tensor that was last written to the banks which two fields of the packet name.
+// Returns the tensor that was last written to exactly the banks from `first` to `last`. These are
+// fields of the packet.
 template <class Field>
 const Core::BufferedTensor& Core::FindInBuffer(const Packet& packet, Field first,
                                                Field last) const {
@@ -231,7 +261,11 @@ Core::SecondTensorLoader Core::GetSecondTensorLoader(const Packet& packet) {
       Refuse(packet, SBLD_MH::start_addr1, "nothing was kept there");
     }
     return [packet, kept = found->second](const Tensor& first, Broadcast) {
-      return TakePart(packet, *kept.tensor, kept.firstRow, kept.firstColumn, first);
+      return TakePart(packet, *kept.tensor,
+                      {.firstRow = kept.firstRow,
+                       .firstColumn = kept.firstColumn,
+                       .rows = first.extents.rows,
+                       .columns = first.extents.columns});
     };
   }
 
@@ -244,22 +278,23 @@ Core::SecondTensorLoader Core::GetSecondTensorLoader(const Packet& packet) {
   return nullptr;
 }
 
-// Reads a tensor from memory. If a store that is still delayed changes what was read, FinishStores
-// will throw CommandError: a device could have read the old or the new data.
+// Reads a tensor from memory. Stores of earlier packets can still be delayed. On a device, they
+// could be done before or after this read, so they must not change what it reads. If one does,
+// FinishStores throws CommandError.
 template <class Field>
 Tensor Core::Load(const zuna::TensorMemory& layout, const FieldAddress<Field>& address, Type type) {
   Tensor tensor = layout.Read(address, type);
-  if (!batch_.pending.empty()) {
-    // FinishStores calls the functions in `pending` in order: first the stores that are delayed
-    // now, and then this check.
-    batch_.pending.push_back([=] {
-      const Tensor stored = layout.Read(address, type);
-      const size_t size = tensor.values.size() * sizeof(float);
-      if (std::memcmp(stored.values.data(), tensor.values.data(), size) != 0) {
-        address.Refuse("the batch has just stored there, and doesn't wait for that");
-      }
-    });
-  }
+  const bool hasDelayedStores = !batch_.pending.empty();
+  if (!hasDelayedStores) return tensor;
+
+  // Add a check to `pending`, behind the delayed stores. FinishStores calls the functions there in
+  // their order, so these stores have been done when the check reads the tensor again.
+  batch_.pending.push_back([=] {
+    const Tensor tensorAfterStores = layout.Read(address, type);
+    if (!HaveSameValues(tensor, tensorAfterStores)) {
+      address.Refuse("the batch has just stored there, and doesn't wait for that");
+    }
+  });
   return tensor;
 }
 
@@ -267,27 +302,29 @@ Tensor Core::Load(const zuna::TensorMemory& layout, const FieldAddress<Field>& a
 // SBLD_ACT2. Their fields have the same names, and tell where the tensor lies.
 template <class LoadCommand>
 Tensor Core::LoadWithCommand(const Packet& packet, Type type, const Extents& extents) {
-  // The tensor begins some elements behind the address. The first field counts them in fours, and
-  // the second one counts the rest.
-  const int64_t skipped = 4 * packet.Get(LoadCommand::invalid_x_size_1c4c) +
-                          packet.Get(LoadCommand::front_invalid_c_size);
+  // The tensor begins some elements behind the address. One field counts them in fours, and another
+  // one counts the rest.
+  const int64_t skippedFours = packet.Get(LoadCommand::invalid_x_size_1c4c);
+  const int64_t skippedRest = packet.Get(LoadCommand::front_invalid_c_size);
 
-  // Each pitch is named after what it spans: pitch_c spans the channels of a pixel, so it is the
-  // distance between columns. In the same way, pitch_w is the distance between rows, and pitch_h
-  // that between images. Only pitch_h is in units of 16 bytes, the others are in elements.
-  const int64_t imagePitchBytes = packet.Get(LoadCommand::pitch_h) * kUnitBytes;
-  const int64_t elementSize = type.GetSize();
-  const zuna::TensorMemory layout = {.offset = skipped,
-                                     .batchPitch = imagePitchBytes / elementSize,
-                                     .rowPitch = packet.Get(LoadCommand::pitch_w),
-                                     .columnPitch = packet.Get(LoadCommand::pitch_c),
+  // The field pitch_c spans the channels of a pixel, so it is the distance from one column to the
+  // next. In the same way, pitch_w spans a row, and pitch_h an image. Only pitch_h is in units of
+  // 16 bytes, the others are in elements.
+  const int64_t columnPitch = packet.Get(LoadCommand::pitch_c);
+  const int64_t rowPitch = packet.Get(LoadCommand::pitch_w);
+  const int64_t batchPitch = ConvertUnitsToElements(packet.Get(LoadCommand::pitch_h), type);
+
+  const zuna::TensorMemory layout = {.offset = 4 * skippedFours + skippedRest,
+                                     .batchPitch = batchPitch,
+                                     .rowPitch = rowPitch,
+                                     .columnPitch = columnPitch,
                                      .extents = extents};
   const FieldAddress address(memory_, LoadCommand::addr, packet.Get(LoadCommand::addr));
   return Load(layout, address, type);
 }
 
-// Loads the first tensor of an operation from memory. The command CFG_FLOW, which begins each
-// batch of packets, tells its type and extents.
+// Loads the first tensor of an operation from memory. The command CFG_FLOW tells its type and
+// extents.
 Tensor Core::LoadFirst(const Packet& packet) {
   const Type type = GetType(batch_.flow, CFG_FLOW::data_type, CFG_FLOW::data_tc_en);
   Extents extents = {.batches = GetNumber(batch_.flow, CFG_FLOW::act_n),
@@ -295,8 +332,8 @@ Tensor Core::LoadFirst(const Packet& packet) {
                      .columns = GetNumber(batch_.flow, CFG_FLOW::act_w),
                      .channels = GetNumber(batch_.flow, CFG_FLOW::act_c)};
 
-  // If the tensor is resized after loading, CFG_FLOW has the height and width of the resized
-  // tensor, and the command SBLD_BL has those of the tensor in memory.
+  // If the packet has the command SBLD_BL, the tensor is resized after loading. CFG_FLOW then has
+  // the height and width of the resized tensor, and SBLD_BL those of the tensor in memory.
   if (packet.Find(CommandId::SBLD_BL)) {
     extents.rows = GetNumber(packet, SBLD_BL::input_act_h);
     extents.columns = GetNumber(packet, SBLD_BL::input_act_w);
@@ -307,7 +344,7 @@ Tensor Core::LoadFirst(const Packet& packet) {
 // Loads the second tensor of an element-wise operation from memory. It has the type of the first
 // tensor, and the same extents unless the operation broadcasts it, as `broadcast` says.
 Tensor Core::LoadSecond(const Packet& packet, const Tensor& first, Broadcast broadcast) {
-  // The load command also says whether the tensor has a single channel, and must agree with the
+  // The load command also says whether a single channel is repeated, and must agree with the
   // operation.
   const auto loadedBroadcast = static_cast<Broadcast>(packet.Get(SBLD_ACT2::broadcast_mode));
   const bool loadsOneChannel = loadedBroadcast == Broadcast::kChannel;
@@ -328,67 +365,78 @@ Tensor Core::LoadConvolutionInput(const Packet& packet, const Tensor* buffered) 
   const Type type = GetInputType(packet);
   const Extents extents = GetExtentsInMemory(packet, buffered);
 
-  // The field pitch_h holds the distance between images. It is in units of 16 bytes, but for fully
-  // connected layers it is in elements.
+  // The field pitch_c spans the channels of a pixel, so it is the distance from one column to the
+  // next. In the same way, pitch_w spans a row, and pitch_h an image.
+  const int64_t columnPitch = packet.Get(CBLD_CFG::pitch_c);
+  const int64_t rowPitch = packet.Get(CBLD_ACT::pitch_w);
   int64_t batchPitch = packet.Get(CBLD_ACT::pitch_h);
-  const bool isFullyConnected = packet.Get(CBLD_CFG::fc_en) != 0;
-  const int64_t elementSize = type.GetSize();
-  if (!isFullyConnected) batchPitch = batchPitch * kUnitBytes / elementSize;
 
-  // The fields pitch_w and pitch_c hold the distances between rows and between columns, always in
-  // elements.
+  // The fields pitch_c and pitch_w are in elements. So is pitch_h if the layer is fully connected,
+  // but otherwise it is in units of 16 bytes and must be converted.
+  const bool isFullyConnected = packet.Get(CBLD_CFG::fc_en) != 0;
+  if (!isFullyConnected) batchPitch = ConvertUnitsToElements(batchPitch, type);
+
   const zuna::TensorMemory layout = {.offset = 0,
                                      .batchPitch = batchPitch,
-                                     .rowPitch = packet.Get(CBLD_ACT::pitch_w),
-                                     .columnPitch = packet.Get(CBLD_CFG::pitch_c),
+                                     .rowPitch = rowPitch,
+                                     .columnPitch = columnPitch,
                                      .extents = extents};
+  // The field baddr holds the address in units of 16 bytes, and baddr_3_0 holds its lowest 4 bits.
   const FieldAddress address(memory_, CBLD_ACT::baddr, packet.Get(CBLD_ACT::baddr),
                              /*lowBits=*/packet.Get(CBLD_ACT::baddr_3_0));
   return Load(layout, address, type);
 }
 
-// Returns what a convolution reads: a tensor from memory, one from the share buffer, or with
-// fuse_concat_en a concatenation of both.
-std::shared_ptr<const Tensor> Core::GetConvolutionInput(const Packet& packet) {
-  const bool concatenates = packet.Get(CBLD_CFG::fuse_concat_en) != 0;
-  const bool isAfSrcSet = packet.Get(CBLD_CFG::af_src) != 0;
-
-  // Without a concatenation, af_src says whether the input comes from the share buffer.
-  if (!concatenates && !isAfSrcSet) {
-    return MakeShared(LoadConvolutionInput(packet, /*buffered=*/nullptr));
-  }
-  const BufferedTensor& buffered =
-      ReadBuffer(packet, CBLD_CFG::rsbuf_startaddr, CBLD_CFG::rsbuf_endaddr);
-  if (!concatenates) return buffered.tensor;
-
-  if (!buffered.tensor->type.StoresLike(GetInputType(packet))) {
+// Returns the input of a convolution that reads some channels from memory, and the others from the
+// share buffer.
+Tensor Core::ConcatenateConvolutionInput(const Packet& packet) {
+  const std::shared_ptr<const Tensor> buffered =
+      ReadBuffer(packet, CBLD_CFG::rsbuf_startaddr, CBLD_CFG::rsbuf_endaddr).tensor;
+  if (!buffered->type.StoresLike(GetInputType(packet))) {
     Refuse(packet, CONV_CFG::dde_it_mode, "the input has another type");
   }
-  // Load only the channels that the tensor from the share buffer doesn't have.
-  const Tensor loaded = LoadConvolutionInput(packet, buffered.tensor.get());
+  // `buffered` tells how many rows and columns to load, and how many channels are still missing.
+  const Tensor loaded = LoadConvolutionInput(packet, buffered.get());
 
-  // With a concatenation, af_src says whether the channels from the share buffer come last.
-  const bool bufferedComesLast = isAfSrcSet;
-  return MakeShared(bufferedComesLast ? ConcatenateChannels(loaded, *buffered.tensor)
-                                      : ConcatenateChannels(*buffered.tensor, loaded));
+  // With a concatenation, af_src says which channels come last.
+  const bool bufferedComesLast = packet.Get(CBLD_CFG::af_src) != 0;
+  return bufferedComesLast ? ConcatenateChannels(loaded, *buffered)
+                           : ConcatenateChannels(*buffered, loaded);
 }
 
-// Executes a packet for the engine CONV, which computes a convolution. The engine CBLD has got a
-// packet before, which tells where the input and the filter are.
+// Returns the tensor that a convolution reads. It comes from memory, from the share buffer, through
+// which engines pass on their results, or from both.
+std::shared_ptr<const Tensor> Core::GetConvolutionInput(const Packet& packet) {
+  const bool comesFromBoth = packet.Get(CBLD_CFG::fuse_concat_en) != 0;
+  if (comesFromBoth) return MakeShared(ConcatenateConvolutionInput(packet));
+
+  // Without a concatenation, af_src says where the whole input comes from.
+  const bool comesFromShareBuffer = packet.Get(CBLD_CFG::af_src) != 0;
+  if (comesFromShareBuffer) {
+    return ReadBuffer(packet, CBLD_CFG::rsbuf_startaddr, CBLD_CFG::rsbuf_endaddr).tensor;
+  }
+  return MakeShared(LoadConvolutionInput(packet, /*buffered=*/nullptr));
+}
+
+// Executes a packet for the engine CONV, which computes a convolution. Before, the engine CBLD has
+// got a packet that says where the input and the filter are.
 void Core::Convolve(const Packet& packet) {
   if (batch_.loader.commands.empty()) throw CommandError("CBLD_CFG is missing");
+  const Packet loader = std::exchange(batch_.loader, {});  // the packet for CBLD, used only once
 
-  // The functions below read settings from three packets: for CONV, for CBLD, and for the whole
-  // batch of packets. Join them, so that one packet has all settings.
-  const Packet loader = std::exchange(batch_.loader, {});
+  // The functions below need settings from both packets, and from the one for the whole batch. Put
+  // the commands of all three into one packet.
   const Packet joined = Join(Join(packet, loader), batch_.flow);
   CheckFilterPlaces(joined);
 
+  // Load the input, and convolve it. zuna3::Convolve reads the filter from memory by itself.
+  // `tables_` has constants that the engine CFLD has loaded before, such as the bias.
   const std::shared_ptr<const Tensor> input = GetConvolutionInput(joined);
-  BufferedTensor result = {.tensor = MakeShared(zuna3::Convolve(joined, tables_, *input)),
+  Tensor output = zuna3::Convolve(joined, tables_, *input);
+  BufferedTensor result = {.tensor = MakeShared(std::move(output)),
                            .interleaving = GetInterleaving(packet)};
 
-  // The result goes directly to the engine EWE, or to the share buffer.
+  // Hand the result directly to the engine EWE, or put it into the share buffer.
   if (packet.Get(CONV_CFG::rqu_direct2ewe)) {
     batch_.directResult = std::move(result);
   } else {
@@ -413,7 +461,8 @@ void Core::ApplyFunctions(const Packet& packet) {
     buffered = ReadBuffer(packet, EWE_CFG::act1_rsbuf_startaddr, EWE_CFG::act1_rsbuf_endaddr);
   }
 
-  // Either function can be missing. Then the tensor stays as it is.
+  // The packet can lack the activation or the element-wise operation. The function for it then
+  // returns the tensor as it is.
   const Type resultType = GetType(packet, EWE_CFG::data_out_type, EWE_CFG::out_tc_en);
   const bool activatesFirst = packet.Get(EWE_CFG::func_order) != 0;
   if (activatesFirst) {
@@ -424,7 +473,8 @@ void Core::ApplyFunctions(const Packet& packet) {
     buffered.tensor = ApplyActivation(packet, buffered.tensor, resultType);
   }
 
-  // If both functions are missing, nothing has converted the tensor to `resultType`.
+  // If the packet has neither an activation nor an element-wise operation, nothing has converted
+  // the tensor to `resultType`.
   if (!buffered.tensor->type.StoresLike(resultType)) {
     Refuse(packet, EWE_CFG::data_out_type, "the tensor has another type");
   }
@@ -489,12 +539,15 @@ void Core::KeepOnChip(const Packet& packet) {
   const BufferedTensor& buffered =
       ReadBuffer(packet, HSFL_CFG::rsbuf_startaddr, HSFL_CFG::rsbuf_endaddr);
 
-  // Some commands keep the edges of a tile for the next tile. The simulator doesn't need the edges,
-  // since it computes whole tensors, but it checks these commands.
+  // HSFL also has commands that keep the edges of a tile for later tiles. The simulator computes
+  // whole tensors and doesn't need these edges. It only checks such commands.
   CheckKeptEdges(packet, batch_.loader);
 
-  // The command HSFL_M keeps a tensor. Later, the command SBLD_MH loads it from the same address.
-  if (packet.Find(CommandId::HSFL_M)) {
+  // The command HSFL_M keeps the part of the tensor that begins at `firstRow` and `firstColumn`.
+  // Keep the whole tensor here. When the command SBLD_MH loads the part from the same address,
+  // TakePart cuts it out.
+  const bool keepsTensor = packet.Find(CommandId::HSFL_M) != nullptr;
+  if (keepsTensor) {
     const int64_t addressOnChip = packet.Get(HSFL_M::start_addr1);
     batch_.kept[addressOnChip] = {.tensor = buffered.tensor,
                                   .firstRow = GetNumber(packet, HSFL_M::first_tile_start_h),
@@ -502,22 +555,16 @@ void Core::KeepOnChip(const Packet& packet) {
   }
 }
 
-// Executes a packet for the engine STE, which stores a tensor in memory. Leaves the work to
-// FinishStores: on a device, too, later packets can read the memory before the tensor is stored.
+// Executes a packet for the engine STE, which stores a tensor in memory and then sends signals.
 void Core::Store(const Packet& packet) {
   const BufferedTensor& buffered =
       ReadBuffer(packet, STE_CFG::rsbuf_startaddr, STE_CFG::rsbuf_endaddr);
+
+  // Don't store the tensor yet: on a device, too, the next packets can read memory before the
+  // tensor is there. FinishStores will call this function.
   batch_.pending.push_back([this, packet, buffered] {
     zuna3::Store(packet, memory_, buffered.interleaving, *buffered.tensor);
-
-    // Signal the semaphores that the packet names.
-    for (const auto field :
-         {STE_CFG::wakeup_ste_mrv_id_0, STE_CFG::wakeup_ste_mrv_id_1, STE_CFG::wakeup_ste_mrv_id_2,
-          STE_CFG::wakeup_ste_mrv_id_3, STE_CFG::wakeup_ste_mrv_id_4, STE_CFG::wakeup_ste_mrv_id_5,
-          STE_CFG::wakeup_ste_mrv_id_6, STE_CFG::wakeup_ste_mrv_id_7}) {
-      const uint32_t number = GetNumber(packet, field);
-      if (number != kNoSignal) ++signals_[{kHardwareSemaphore, number}];
-    }
+    SendSignals(packet, signals_);
   });
 }
 

@@ -17,17 +17,17 @@ class Core {
   Core(const Core&) = delete;
 
   // Executes a packet. Returns false if the packet must wait for signals that haven't been sent
-  // yet. Then call this again later with the same packet. Throws an exception if the packet asks
-  // for something impossible, or for something that the simulator doesn't support.
+  // yet. Then call this again later with the same packet. Throws an exception if this packet or an
+  // earlier one asks for something impossible, or for something that the simulator doesn't support.
   bool Execute(const Packet& packet);
 
-  // Writes the results that the current batch of packets has stored so far to memory. Must be
-  // called at the end of each batch.
+  // Writes the results that the current batch of packets has stored so far to memory, and sends the
+  // signals of these stores. Must be called at the end of each batch.
   //
   // On a device, a load can read memory before an earlier store of the same batch has written it,
   // unless the batch takes signals in between. So the simulator delays all stores until the batch
-  // takes a signal or ends. It throws CommandError if a load has read memory that a delayed store
-  // then changes.
+  // waits for a signal or ends. FinishStores throws CommandError if a store is faulty, or if it
+  // changes memory from which an input was loaded in the meantime.
   void FinishStores();
 
  private:
@@ -38,14 +38,14 @@ class Core {
   // results.
   struct BufferedTensor {
     std::shared_ptr<const Tensor> tensor;
-    // Set instead of `tensor` for the second tensor of an element-wise operation. The commands that
-    // load it don't tell its extents, which depend on the operation's first tensor. So it is only
-    // loaded when the operation is executed.
+    // Set instead of `tensor` for a second tensor that SBLD loads for an element-wise operation.
+    // The commands that load it don't tell its extents, which depend on the operation's first
+    // tensor. So it is only loaded when the operation is executed.
     SecondTensorLoader load = {};
     Interleaving interleaving = {};
   };
-  // A tensor that the engine HSFL keeps on the chip for a later operation. This operation reads the
-  // part that begins at `firstRow` and `firstColumn`.
+  // A tensor that the engine HSFL keeps for a later operation. This operation reads the part that
+  // begins at `firstRow` and `firstColumn`.
   struct KeptTensor {
     std::shared_ptr<const Tensor> tensor;
     uint32_t firstRow, firstColumn;
@@ -83,11 +83,15 @@ class Core {
   // Loads the channels of a convolution's input that come from memory. `buffered` holds those that
   // come from the share buffer, or is nullptr.
   Tensor LoadConvolutionInput(const Packet& packet, const Tensor* buffered);
+  // Returns the input of a convolution that reads some channels from memory, and the others from
+  // the share buffer.
+  Tensor ConcatenateConvolutionInput(const Packet& packet);
   // Returns the input of a convolution, from memory, from the share buffer, or from both.
   std::shared_ptr<const Tensor> GetConvolutionInput(const Packet& packet);
 
   // Apply the activation or the element-wise operation of a packet for EWE to `input`. Return
-  // `input` itself if the packet has none. `resultType` is the type of what the packet computes.
+  // `input` itself if the packet has none. `resultType` is the type of what the whole packet
+  // computes.
   std::shared_ptr<const Tensor> ApplyActivation(const Packet& packet,
                                                 const std::shared_ptr<const Tensor>& input,
                                                 Type resultType) const;
@@ -119,9 +123,10 @@ class Core {
     Packet resize;  // the latest packet with SBLD_BL
     std::map<std::pair<int64_t, int64_t>, BufferedTensor> buffer;  // by first and last bank
     BufferedTensor directResult;         // what CONV hands to EWE without the share buffer
-    std::map<int64_t, KeptTensor> kept;  // by address on the chip
-    // The delayed stores, and behind them a check for each load that came later: whether a store
-    // has changed what it read. FinishStores calls them in this order.
+    std::map<int64_t, KeptTensor> kept;  // by HSFL_M::start_addr1
+    // Delayed stores, and checks. If a tensor is loaded while stores are delayed, a check is added
+    // behind them. It throws CommandError if these stores have changed the tensor in memory.
+    // FinishStores calls all of these functions in their order.
     std::vector<std::function<void()>> pending;
   };
   Batch batch_;

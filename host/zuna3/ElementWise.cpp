@@ -19,12 +19,20 @@ double GetFactor(int64_t multiplier, int64_t shift) {
 // products. Commands only hold how many more there are. `result` is the type of the result.
 int GetFixedShift(Type result) { return result.IsWide() ? 19 : 11; }
 
-// Returns whether the packet has an activation that comes first. It can also be the only function.
+// Returns the factor for a multiplier and a shift of a command, in which the fixed shift is
+// missing. `result` is the type of the result.
+double DecodeFactor(int64_t multiplier, int64_t shift, Type result) {
+  return GetFactor(multiplier, shift + GetFixedShift(result));
+}
+
+// Returns whether the packet has an activation that comes before the element-wise operation. The
+// packet can lack that operation: see ActivatesOperand.
 bool ActivatesFirst(const Packet& packet) {
   return HasActivation(packet) && packet.Get(EWE_CFG::func_order);
 }
 
-// Return the zero points of the first and the second operand of the element-wise operation.
+// Return the zero points of the first and the second operand of the element-wise operation. With
+// large_scale_for_2nd_tensor, the first operand is the second tensor.
 float GetFirstZeroPoint(const Packet& packet, Type type) {
   return type.DecodeZeroPoint(ActivatesFirst(packet) ? packet.Get(EWE_ACT_PRELU::acti_prelu_zp)
                                                      : packet.Get(EWE_REQUANT::act1_add_const));
@@ -49,29 +57,38 @@ void CheckResultType(const Packet& packet, Type from, Type to) {
   }
 }
 
-// Returns a second operand that is a table. It becomes a tensor of one pixel, with a value for each
-// channel of `input`. The table can also hold a single value for all channels.
+// Returns the first `count` numbers of the table that the command CFLD_BN loads. Its field mul_addr
+// has the address of the table in memory. The numbers have the type `type`.
+std::vector<float> ReadOperandNumbers(const Tables& tables, Type type, size_t count) {
+  std::vector<float> numbers(count);
+  if (type.GetSize() == 1) {
+    const auto codes = tables.Read<uint8_t>(CFLD_BN::mul_addr, count);
+    for (size_t i = 0; i < count; ++i) numbers[i] = type.Decode(codes[i]);
+  } else {
+    const auto codes = tables.Read<uint16_t>(CFLD_BN::mul_addr, count);
+    for (size_t i = 0; i < count; ++i) numbers[i] = type.Decode(codes[i]);
+  }
+  return numbers;
+}
+
+// Returns the second tensor of an element-wise operation that reads it from a table. This tensor
+// has one pixel, with a value for each channel of `input`.
 Tensor ReadOperandTable(const Packet& packet, const Tables& tables, const Tensor& input) {
-  // The command CFLD_BN has loaded the table to the chip. The engine must look for it in the same
-  // place, which two fields describe.
+  // On the chip, tables can take turns in two places. The packet must name the same places as the
+  // command CFLD_BN, which has loaded the table.
   tables.CheckPlaceOnChip(packet, EWE_CFG::bn_const_sram_startptr_0, CFLD_BN::sram_startptr_0);
   tables.CheckPlaceOnChip(packet, EWE_CFG::bn_const_sram_startptr_1, CFLD_BN::sram_startptr_1);
 
-  Tensor table(input.type, {1, 1, 1, input.extents.channels});
-  const bool hasOneValue = packet.Get(EWE_CFG::bn_1ch_en) != 0;
-  const size_t count = hasOneValue ? 1 : table.values.size();
-  const auto decode = [&](const auto& codes) {
-    std::ranges::transform(codes, table.values.begin(),
-                           [&](uint32_t code) { return input.type.Decode(code); });
-  };
-  // The field mul_addr has the table's address in memory.
-  if (input.type.GetSize() == 1) {
-    decode(tables.Read<uint8_t>(CFLD_BN::mul_addr, count));
+  // The simulator has no copy of the table on the chip, but reads it from memory.
+  Tensor operand(input.type, {.channels = input.extents.channels});
+  const bool hasOneValueForAllChannels = packet.Get(EWE_CFG::bn_1ch_en) != 0;
+  if (hasOneValueForAllChannels) {
+    const float value = ReadOperandNumbers(tables, input.type, /*count=*/1).front();
+    std::ranges::fill(operand.values, value);
   } else {
-    decode(tables.Read<uint16_t>(CFLD_BN::mul_addr, count));
+    operand.values = ReadOperandNumbers(tables, input.type, input.extents.channels);
   }
-  if (hasOneValue) std::ranges::fill(table.values, table.values.front());
-  return table;
+  return operand;
 }
 
 // Returns a tensor with the given extents, in which `tensor` is repeated along each dimension where
@@ -125,7 +142,7 @@ bool HasSecondTensor(const Packet& packet) {
          static_cast<Broadcast>(packet.Get(EWE_CFG::broadcast_mode)) != Broadcast::kTable;
 }
 
-// Reads the parameters of the element-wise operation, finds its second operand, and lets
+// Reads the parameters of the element-wise operation, finds its second tensor, and lets
 // zuna::Combine compute.
 Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
                const Tensor* second, Type result) {
@@ -155,8 +172,8 @@ Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
     operation.productScale = GetFactor(multiplier, shift + kProductShift);
   }
 
-  // The second operand, unless that is `second` itself: `second` broadcast to the extents of
-  // `input`, or a table with a value for each channel.
+  // The tensor to combine with `input`, unless that is `second` itself: either a copy of `second`
+  // that is broadcast to the extents of `input`, or a table with a value for each channel.
   std::optional<Tensor> other;
   if (HasSecondTensor(packet)) {
     if (!second->type.StoresLike(type)) {
@@ -177,41 +194,53 @@ Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
 
 namespace {
 
-// Returns the factors by which a PReLU multiplies negative numbers, one for each channel. `type` is
-// the type of its input, and `result` that of its result.
-std::vector<double> ReadSlopes(const Packet& packet, const Tables& tables, Type type, Type result,
-                               uint32_t channels) {
-  // For integers, a slope is stored as a multiplier and a shift to the right. The accelerator adds
-  // a fixed number of bits to this shift.
-  const auto getIntegerSlope = [&](int64_t multiplier, int64_t shift) {
-    return GetFactor(multiplier, shift + GetFixedShift(result));
-  };
+// Returns the slope of a PReLU that has one slope for all channels. The packet itself holds it.
+double ReadCommonSlope(const Packet& packet, Type inputType, Type resultType) {
+  if (inputType.IsHalf()) return Float16::ToFloat(packet.Get(EWE_ACT_PRELU::neg_mul_const));
 
-  // The packet itself can hold one slope for all channels.
+  // For integers, the slope consists of a multiplier and a shift to the right.
+  const int64_t multiplier = packet.Get(EWE_ACT_PRELU::neg_mul_const);
+  const int64_t shift = packet.Get(EWE_ACT_PRELU::neg_shift_const);
+  return DecodeFactor(multiplier, shift, resultType);
+}
+
+// Returns the slopes of a PReLU that has one for each channel. The command CFLD_PRELU has loaded
+// them as tables.
+std::vector<double> ReadSlopeTables(const Tables& tables, Type inputType, Type resultType,
+                                    uint32_t channels) {
+  std::vector<double> slopes(channels);
+  if (inputType.IsHalf()) {
+    const auto halves = tables.Read<uint16_t>(CFLD_PRELU::mul_addr, channels);
+    for (uint32_t i = 0; i < channels; ++i) slopes[i] = Float16::ToFloat(halves[i]);
+    return slopes;
+  }
+
+  // For integers, each slope consists of a multiplier and a shift to the right, in two tables.
+  // DecodeFactor adds the bits by which the accelerator always shifts. They depend on the type of
+  // the result.
+  const auto multipliers = tables.Read<int32_t>(CFLD_PRELU::mul_addr, channels);
+  const auto shifts = tables.Read<int8_t>(CFLD_PRELU::shift_addr, channels);
+  for (uint32_t i = 0; i < channels; ++i) {
+    slopes[i] = DecodeFactor(multipliers[i], shifts[i], resultType);
+  }
+  return slopes;
+}
+
+// Returns the slopes of a PReLU, one for each channel. They are the factors by which it multiplies
+// numbers below the zero point.
+std::vector<double> ReadSlopes(const Packet& packet, const Tables& tables, Type inputType,
+                               Type resultType, uint32_t channels) {
   const bool hasSlopePerChannel = packet.Get(EWE_CFG::prelu_const_channelwise_en) != 0;
   if (!hasSlopePerChannel) {
-    const int64_t bitsOrMultiplier = packet.Get(EWE_ACT_PRELU::neg_mul_const);
-    const double slope =
-        type.IsHalf()
-            ? Float16::ToFloat(bitsOrMultiplier)
-            : getIntegerSlope(bitsOrMultiplier, packet.Get(EWE_ACT_PRELU::neg_shift_const));
+    const double slope = ReadCommonSlope(packet, inputType, resultType);
     return std::vector<double>(channels, slope);
   }
 
-  // Otherwise there are tables, which were loaded to the chip before. Check that the packet looks
-  // for them in the same place.
+  // Two fields of the packet say where on the chip the slopes lie. Check that the command
+  // CFLD_PRELU, which has loaded them, says the same.
   tables.CheckPlaceOnChip(packet, EWE_ACT_PRELU::sram_startptr_0, CFLD_PRELU::sram_startptr_0);
   tables.CheckPlaceOnChip(packet, EWE_ACT_PRELU::sram_startptr_1, CFLD_PRELU::sram_startptr_1);
-  std::vector<double> slopes(channels);
-  if (type.IsHalf()) {
-    const auto halves = tables.Read<uint16_t>(CFLD_PRELU::mul_addr, channels);
-    for (uint32_t i = 0; i < channels; ++i) slopes[i] = Float16::ToFloat(halves[i]);
-  } else {
-    const auto multipliers = tables.Read<int32_t>(CFLD_PRELU::mul_addr, channels);
-    const auto shifts = tables.Read<int8_t>(CFLD_PRELU::shift_addr, channels);
-    for (uint32_t i = 0; i < channels; ++i) slopes[i] = getIntegerSlope(multipliers[i], shifts[i]);
-  }
-  return slopes;
+  return ReadSlopeTables(tables, inputType, resultType, channels);
 }
 
 // Returns whether the accelerator looks the activation up in a table for numbers of `type`. That is
@@ -252,17 +281,16 @@ Tensor Activate(const Packet& packet, const Tables& tables, const Tensor& input,
   // Find the zero point of the result.
   float zeroPoint = result.DecodeZeroPoint(packet.Get(EWE_ACT_PRELU::acti_prelu_zp));
   if (ActivatesOperand(packet)) {
-    // The result is an operand of the element-wise operation, and has the zero point of this
-    // operand.
+    // The activation's result is an operand of the element-wise operation, and has the zero point
+    // of this operand: the second one with large_scale_for_2nd_tensor, and otherwise the first one.
     zeroPoint = packet.Get(EWE_CFG::large_scale_for_2nd_tensor) ? GetSecondZeroPoint(packet, result)
                                                                 : GetFirstZeroPoint(packet, result);
   }
 
   const auto getScale = [&] {
-    return type.IsHalf()
-               ? 1
-               : GetFactor(packet.Get(EWE_ACT_PRELU::pos_mul_const),
-                           packet.Get(EWE_ACT_PRELU::pos_shift_const) + GetFixedShift(result));
+    return type.IsHalf() ? 1
+                         : DecodeFactor(packet.Get(EWE_ACT_PRELU::pos_mul_const),
+                                        packet.Get(EWE_ACT_PRELU::pos_shift_const), result);
   };
   if (IsClamp(function)) {
     const auto decode = [&](int64_t bits) {

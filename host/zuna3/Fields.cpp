@@ -87,8 +87,7 @@ bool MustBe0(const FieldInfo& field) {
 
 }  // namespace
 
-// Refuses a packet that the simulator might execute wrongly, because something in it has no known
-// meaning.
+// Refuses a packet with something that the simulator doesn't support, and so might execute wrongly.
 void CheckIsUnderstood(const Packet& packet) {
   for (const Command& command : packet.commands) {
     const CommandInfo& info = *command.info;

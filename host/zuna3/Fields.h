@@ -1,4 +1,5 @@
-// Functions that read fields of a packet. A packet has the commands for one engine of ZUNA 3.0.
+// Functions that read fields of a packet. In a stream, a packet has the commands for one engine of
+// ZUNA 3.0.
 #pragma once
 
 #include "host/soc/Soc.h"
@@ -22,7 +23,7 @@ uint32_t GetNumber(const Packet& packet, Field field) {
 }
 
 // Returns the type of a tensor, whose DataFormat and sign are in the fields `format` and
-// `isSigned`.
+// `isSigned`. Refuses k16With8BitFilter: use GetInputType for that.
 template <class Format, class Sign>
 Type GetType(const Packet& packet, Format format, Sign isSigned) {
   zuna1::DataClass dataClass;

@@ -1,4 +1,4 @@
-// Executes a stream of commands for a core of ZUNA 3.0, and measures how long its batches take.
+// Executes a stream of commands for a core of ZUNA 3.0, and can record when each batch ends.
 
 #include "host/zuna3/Job.h"
 
@@ -80,8 +80,8 @@ class StreamJob : public soc::Job {
   }
 
  private:
-  // Reads the next packet into `packet_`. Returns false behind the last one, or if the stream is
-  // invalid there.
+  // Reads the next packet into `packet_`. If it begins a new batch, ends the batch before. Returns
+  // false behind the last packet, or if `reader_` has found an error.
   bool TakePacket() {
     packet_ = reader_.Next();
     if (!packet_) return false;
@@ -123,44 +123,56 @@ class StreamJob : public soc::Job {
   bool isLast_ = false;           // whether a batch was marked as the last one
 };
 
+// Returns the performance counters of a sub-command. They write to two of its buffers, whose
+// numbers are in the metadata. They are switched off if the metadata have no such numbers. If a
+// buffer is missing, or the one for the header is too small, logs an error and returns
+// std::nullopt.
+std::optional<Counters> CreateCounters(const soc::SubCommand& command, const Metadata& metadata) {
+  if (metadata.counterHeader == 0) return Counters();
+
+  const auto& buffers = command.buffers;
+  const uint32_t header = metadata.counterHeader, output = metadata.counterOutput;
+  const bool hasHeader =
+      header < buffers.size() && buffers[header].size() >= Counters::kHeaderBytes;
+  const bool hasOutput = output < buffers.size();  // can be small: counters stop when it is full
+  if (!hasHeader || !hasOutput) {
+    LogError(kName, "the counters have no buffers {} and {}", header, output);
+    return std::nullopt;
+  }
+  return Counters(buffers[header], buffers[output]);
+}
+
 }  // namespace
 
 bool IsForZuna3(const soc::SubCommand& command) {
   return !command.buffers.empty() && command.buffers[0].size() == sizeof(Metadata);
 }
 
-// Finds the stream and the buffers for performance counters among the buffers of the sub-command.
-std::unique_ptr<soc::Job> StartJob(const soc::SubCommand& command) {
+// Returns a job that executes the sub-command, or nullptr if its buffers are faulty. The first
+// buffer holds metadata, and the third one the stream of commands to execute.
+std::unique_ptr<soc::Job> CreateJob(const soc::SubCommand& command) {
   constexpr size_t kMetadataBuffer = 0, kStreamBuffer = 2;
-  const auto& buffers = command.buffers;
-  if (buffers.size() <= kStreamBuffer) {
+  if (command.buffers.size() <= kStreamBuffer) {
     LogError(kName, "the code is missing");
     return nullptr;
   }
+
+  // The metadata can ask for performance counters, which the job writes to certain buffers. If
+  // these buffers are faulty, CreateCounters logs an error.
   Metadata metadata;
-  std::memcpy(&metadata, buffers[kMetadataBuffer].data(), sizeof metadata);
+  std::memcpy(&metadata, command.buffers[kMetadataBuffer].data(), sizeof metadata);
+  const std::optional<Counters> counters = CreateCounters(command, metadata);
+  if (!counters) return nullptr;
 
-  // If performance counters are wanted, the metadata hold the numbers of two buffers for them.
-  Counters counters;
-  if (metadata.counterHeader != 0) {
-    const uint32_t header = metadata.counterHeader, output = metadata.counterOutput;
-    if (header >= buffers.size() || buffers[header].size() < Counters::kHeaderBytes ||
-        output >= buffers.size()) {
-      LogError(kName, "the counters have no buffers {} and {}", header, output);
-      return nullptr;
-    }
-    counters = Counters(buffers[header], buffers[output]);
-  }
-
-  // The stream consists of words of 32 bits.
-  const std::span<uint8_t> bytes = buffers[kStreamBuffer];
+  // The stream consists of words of 32 bits, so its address must be a multiple of 4.
+  const std::span<uint8_t> bytes = command.buffers[kStreamBuffer];
   if (reinterpret_cast<uintptr_t>(bytes.data()) % alignof(uint32_t) != 0) {
     LogError(kName, "words of code don't begin at {}", static_cast<void*>(bytes.data()));
     return nullptr;
   }
   const std::span stream(reinterpret_cast<const uint32_t*>(bytes.data()),
                          bytes.size() / sizeof(uint32_t));
-  return std::make_unique<StreamJob>(command, stream, counters);
+  return std::make_unique<StreamJob>(command, stream, *counters);
 }
 
 }  // namespace quiren::host::zuna3

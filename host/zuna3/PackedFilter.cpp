@@ -23,39 +23,41 @@ enum class Layout {
   kForFourPixels
 };
 
-// The values of the field dde_conv_weight_mode, which says how many outputs lie side by side, or
-// that the filter is depthwise.
-enum WeightMode : uint32_t { kSingleOutputs, kPairsOfOutputs, kFoursOfOutputs, kDepthwiseFilter };
+// The values of the field dde_conv_weight_mode.
+enum WeightMode : uint32_t { kMode1Output, kMode2Outputs, kMode4Outputs, kModeDepthwise };
 
 // Returns how the weights lie in a filter that isn't depthwise: how many output channels have their
 // weights side by side, or how many pixels the filter is packed for.
 Layout GetLayout(const FilterFields& fields) {
+  // Fully connected layers always have this layout, whatever their mode is.
   if (fields.dde_func == ConvolutionFunction::kFullyConnected) return Layout::kFoursOfOutputs;
+
   const bool computesTwoPixelsAtOnce = fields.dde_ob_c_2XACC;
   const bool computesFourPixelsAtOnce = fields.dde_blk_0_cfg == kFourPixelBlock;
   switch (fields.dde_conv_weight_mode) {
-    case kSingleOutputs:
+    case kMode1Output:
       if (computesTwoPixelsAtOnce) return Layout::kForTwoPixels;
       if (computesFourPixelsAtOnce) return Layout::kForFourPixels;
       return Layout::kSingleOutputs;
-    case kPairsOfOutputs:
+    case kMode2Outputs:
       return Layout::kPairsOfOutputs;
-    case kFoursOfOutputs:
+    case kMode4Outputs:
       return Layout::kFoursOfOutputs;
     default:
-      // The mode is kDepthwiseFilter or unknown. Neither fits this filter, which isn't depthwise.
+      // The mode is kModeDepthwise or unknown. Neither fits this filter, which isn't depthwise.
       Refuse(CONV_CFG::dde_conv_weight_mode, fields.dde_conv_weight_mode, "it isn't depthwise");
   }
 }
 
-// Where the weights of an output channel lie. A lane consists of groups. Each group has the weights
-// of CountSlots() outputs side by side: each of these outputs has a slot.
+// Where the weights of an output channel lie. Neighbouring outputs form a group, whose weights are
+// spread over the lanes. In each group, a lane has CountSlots() slots side by side: one for each
+// output whose weights it holds.
 struct OutputPosition {
   uint32_t lane, group, slot;
 };
 
-// Returns how many outputs a group has in all lanes together. For Layout::kForFourPixels, that is
-// only an upper limit: a filter with this layout has a single group of at most 4 outputs.
+// Returns how many neighbouring outputs form a group. For Layout::kForFourPixels, that is only an
+// upper limit: a filter with this layout has a single group of at most 4 outputs.
 uint32_t CountOutputsOfGroup(Layout layout) {
   switch (layout) {
     case Layout::kPairsOfOutputs:
@@ -67,32 +69,26 @@ uint32_t CountOutputsOfGroup(Layout layout) {
   }
 }
 
-// Returns in which lane, group and slot the weights of an output channel lie. Each of the 16 lanes
-// consists of groups, and a group has a slot for each output whose weights lie side by side there.
-// The examples below are for the first group.
+// Returns where to read the weights of an output channel: in which group of neighbouring outputs,
+// in which of the 16 lanes, and in which slot if several outputs of the group share this lane.
 OutputPosition GetOutputPosition(Layout layout, uint32_t output) {
-  const uint32_t group = output / CountOutputsOfGroup(layout);
-  const uint32_t i = output % CountOutputsOfGroup(layout);  // index in the group, through all lanes
-  switch (layout) {
-    case Layout::kPairsOfOutputs:
-      // Lane 0 has outputs 0 and 16, lane 1 has outputs 1 and 17, and so on.
-      return {.lane = i % 16, .group = group, .slot = i / 16};
-    case Layout::kForTwoPixels:
-      // Lane 0 has outputs 0 and 8, lane 1 has outputs 1 and 9, and so on. Further lanes repeat
-      // these weights, which isn't needed here.
-      return {.lane = i % 8, .group = group, .slot = i / 8};
-    case Layout::kFoursOfOutputs: {
-      // Lane 0 has outputs 0 to 3, lane 4 has outputs 4 to 7, and so on, in the order of this
-      // table.
-      constexpr uint32_t kLanesOfFours[] = {0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15};
-      return {.lane = kLanesOfFours[i / 4], .group = group, .slot = i % 4};
-    }
-    case Layout::kSingleOutputs:
-    case Layout::kForFourPixels:
-      break;
+  const uint32_t outputsOfGroup = CountOutputsOfGroup(layout);
+  const uint32_t group = output / outputsOfGroup;
+  const uint32_t i = output % outputsOfGroup;  // the output's index in its group
+
+  if (layout == Layout::kFoursOfOutputs) {
+    // Four neighbouring outputs share a lane: outputs 0 to 3 are in lane 0, outputs 4 to 7 in lane
+    // 4, and outputs 16 to 19 in lane 1.
+    constexpr uint32_t kLanesOfFours[] = {0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15};
+    return {.lane = kLanesOfFours[i / 4], .group = group, .slot = i % 4};
   }
-  // Output 0 is in lane 0, output 1 in lane 1, and so on.
-  return {.lane = i, .group = group, .slot = 0};
+
+  // In a filter for two pixels at once, lanes 8 to 15 hold the same outputs as lanes 0 to 7.
+  const uint32_t lanes = layout == Layout::kForTwoPixels ? 8 : 16;
+
+  // The lanes get outputs in turn: output 0 is in lane 0, output 1 in lane 1, and so on. If the
+  // group has more outputs than lanes, the others are in slot 1 of the same lanes.
+  return {.lane = i % lanes, .group = group, .slot = i / lanes};
 }
 
 uint32_t CountSlots(Layout layout) {
@@ -110,60 +106,90 @@ struct TapNumbers {
   std::vector<uint32_t> numbers;
 };
 
-// Returns how many columns and how many rows of the image the window moves each time.
-std::pair<uint32_t, uint32_t> GetWindowSteps(const FilterFields& fields) {
-  // Transposed and dilated convolutions are computed without a stride.
-  uint32_t stepX = fields.dde_stride_w, stepY = fields.dde_stride_h;
-  if (fields.dde_deconv_en || fields.dde_dilated_en ||
-      fields.dde_func == ConvolutionFunction::kFullyConnected) {
-    stepX = stepY = 1;
-  }
-  // A depthwise filter is packed in the same way however many pixels are computed at once.
-  if (fields.IsDepthwise()) return {stepX, stepY};
+struct ColumnsAndRows {
+  uint32_t columns, rows;
+};
 
-  // If another convolution computes several pixels at once, the window moves by all of them.
-  const Layout layout = GetLayout(fields);
-  if (layout == Layout::kForTwoPixels || layout == Layout::kForFourPixels) stepX *= 2;
-  if (layout == Layout::kForFourPixels) stepY *= 2;
-  return {stepX, stepY};
+// Returns for how many neighbouring pixels of the result a filter is packed. If there are several,
+// the convolution computes them at once.
+ColumnsAndRows GetPixelsAtOnce(const FilterFields& fields) {
+  // Depthwise filters are always packed for single pixels.
+  if (fields.IsDepthwise()) return {.columns = 1, .rows = 1};
+  switch (GetLayout(fields)) {
+    case Layout::kForTwoPixels:
+      return {.columns = 2, .rows = 1};
+    case Layout::kForFourPixels:
+      return {.columns = 2, .rows = 2};
+    default:
+      return {.columns = 1, .rows = 1};
+  }
 }
 
-// Numbers the taps of a filter, that is, the positions in its window, in the order in which they
-// are packed. If the window moves by 2 pixels each time, the taps in even rows and columns come
-// first. Then those of a 3 x 3 window have these numbers:
+// Returns how many columns and rows of the image the filter's window moves each time. That is the
+// stride, or twice the stride in a direction in which the filter is packed for two pixels at once.
+ColumnsAndRows GetWindowStep(const FilterFields& fields) {
+  // Transposed, dilated and fully connected layers are computed with a stride of 1, whatever the
+  // fields for the stride hold.
+  const bool hasStride = !fields.dde_deconv_en && !fields.dde_dilated_en &&
+                         fields.dde_func != ConvolutionFunction::kFullyConnected;
+  const uint32_t strideX = hasStride ? fields.dde_stride_w : 1;
+  const uint32_t strideY = hasStride ? fields.dde_stride_h : 1;
+
+  const ColumnsAndRows pixels = GetPixelsAtOnce(fields);
+  return {.columns = strideX * pixels.columns, .rows = strideY * pixels.rows};
+}
+
+// A tap of a filter: a position in its window.
+struct Tap {
+  uint32_t x, y;
+};
+
+// Returns the taps of a window that moves by `step` each time, in the order in which they are
+// packed. For instance, the 3 x 3 taps of a window that moves by 2 pixels are packed in the order
+// of these numbers:
 //
 //   0 4 1
 //   6 8 7
 //   2 5 3
+std::vector<Tap> GetTapsInPackedOrder(uint32_t width, uint32_t height, ColumnsAndRows step) {
+  std::vector<Tap> taps;
+  for (uint32_t y = 0; y < height; ++y) {
+    for (uint32_t x = 0; x < width; ++x) taps.push_back({.x = x, .y = y});
+  }
+
+  // Bring those taps together that are a whole number of steps apart.
+  std::ranges::stable_sort(
+      taps, {}, [&](Tap tap) { return std::pair(tap.y % step.rows, tap.x % step.columns); });
+  return taps;
+}
+
+// Numbers the taps of a filter in the order in which they are packed. A tap is a position in the
+// filter's window.
 TapNumbers NumberTaps(const FilterFields& fields) {
-  const std::pair<uint32_t, uint32_t> steps = GetWindowSteps(fields);
-  const uint32_t stepX = steps.first, stepY = steps.second;
   const uint32_t width = fields.dde_wt_w, height = fields.dde_wt_h;  // of the window
 
-  // If a step is larger than the window, the packed filter also has room for taps that don't exist.
-  // These get numbers, too.
-  const uint32_t paddedWidth = std::max(width, stepX);
-  const uint32_t paddedHeight = std::max(height, stepY);
+  // If the window moves by more than its own size, the packed filter has room for more taps than
+  // there are. For instance, if a window of 1 x 1 moves by 2 pixels, there is room for 2 x 2 taps.
+  const ColumnsAndRows step = GetWindowStep(fields);
+  const std::vector<Tap> packedTaps =
+      GetTapsInPackedOrder(std::max(width, step.columns), std::max(height, step.rows), step);
 
   TapNumbers taps;
+  taps.count = packedTaps.size();
   taps.numbers.resize(width * height);
-
-  // Numbers the tap at `firstX` and `firstY`, and all taps that are whole steps to the right of it
-  // or below.
-  const auto numberTapsFrom = [&](uint32_t firstX, uint32_t firstY) {
-    for (uint32_t y = firstY; y < paddedHeight; y += stepY) {
-      for (uint32_t x = firstX; x < paddedWidth; x += stepX) {
-        const uint32_t number = taps.count++;
-        const bool exists = y < height && x < width;
-        if (exists) taps.numbers[y * width + x] = number;
-      }
-    }
-  };
-  for (uint32_t firstY = 0; firstY < stepY; ++firstY) {
-    for (uint32_t firstX = 0; firstX < stepX; ++firstX) numberTapsFrom(firstX, firstY);
+  for (uint32_t number = 0; number < taps.count; ++number) {
+    const Tap tap = packedTaps[number];
+    const bool isInWindow = tap.x < width && tap.y < height;
+    if (isInWindow) taps.numbers[tap.y * width + tap.x] = number;
   }
   return taps;
 }
+
+// Where a weight lies: `offset` bytes behind the start of a lane, or of its slice if the lane has
+// several slices.
+struct WeightPosition {
+  uint64_t lane, offset;
+};
 
 // Where the weights lie in the packed filter, in bytes. A pixel of the filter has the weights of
 // one output and one tap, for all inputs. The offset of a weight is that of its pixel plus that of
@@ -172,23 +198,23 @@ struct WeightOffsets {
   std::vector<uint64_t> pixels;  // by slice, output, layer, row, column
   std::vector<uint64_t> inputs;
 
-  // Adds the offset of the pixel that lies `offset` bytes behind the start of `slice` in `lane`.
-  // Refuses the filter if it reaches beyond its lane. `inputs` must be complete.
-  void AddOffset(uint64_t lane, uint64_t offset, uint64_t slice, const FilterFields& fields) {
+  // Adds the offset of the pixel that lies at `position` in the given slice. Refuses the filter if
+  // the pixel reaches beyond its lane. `inputs` must be complete.
+  void AddPosition(const FilterFields& fields, uint64_t slice, const WeightPosition& position) {
     const uint64_t laneBytes = uint64_t{kRowBytes} * fields.wt_bank_pitch;
     const uint64_t sliceStart =
         slice * fields.wt_bank_pitch / fields.CountSlices() * uint64_t{kRowBytes};
-    if (sliceStart + offset + inputs.back() + fields.GetWeightSize() > laneBytes) {
+    if (sliceStart + position.offset + inputs.back() + fields.GetWeightSize() > laneBytes) {
       Refuse(CBLD_WT::wt_bank_pitch, fields.wt_bank_pitch, "the filter is larger");
     }
-    pixels.push_back(lane * laneBytes + sliceStart + offset);
+    pixels.push_back(position.lane * laneBytes + sliceStart + position.offset);
   }
 };
 
-// Finds the weights of a filter that isn't depthwise. Each lane consists of slices, a slice of
-// groups of outputs, and a group of layers. A layer consists of packs: a pack has the weights for
-// 4 neighbouring 8-bit inputs, or for 2 neighbouring 16-bit ones. The packs are in the order input,
-// tap, slot.
+// Finds the weights of a filter that isn't depthwise. Each lane consists of slices, each slice has
+// a part for each group of outputs, and each of these parts consists of layers. A layer consists of
+// packs: a pack has the weights for 4 neighbouring 8-bit inputs, or for 2 neighbouring 16-bit ones.
+// The packs are sorted by input, then by tap, and then by slot (see OutputPosition).
 class GroupedFilter {
  public:
   explicit GroupedFilter(const FilterFields& fields)
@@ -218,10 +244,9 @@ class GroupedFilter {
         const auto [lane, group, slot] = GetOutputPosition(layout_, o);
         for (uint32_t layer = 0; layer < fields_.CountLayers(); ++layer) {
           for (const uint32_t tap : taps_.numbers) {
-            offsets.AddOffset(lane,
-                              group * groupRows_ * kRowBytes + layer * layerSize_ +
-                                  (uint64_t{tap} * CountSlots(layout_) + slot) * packSize_,
-                              slice, fields_);
+            const uint64_t offset = group * groupRows_ * kRowBytes + layer * layerSize_ +
+                                    (uint64_t{tap} * CountSlots(layout_) + slot) * packSize_;
+            offsets.AddPosition(fields_, slice, {.lane = lane, .offset = offset});
           }
         }
       }
@@ -229,10 +254,10 @@ class GroupedFilter {
     return offsets;
   }
 
-  // Returns the uncompressed form of a compressed filter, whose lanes have GetPlainPitch() rows.
+  // Expands a compressed filter. The lanes of the result have GetPlainPitch() rows.
   //
   // A lane of a compressed filter consists of tiles of wt_psize rows. The accelerator computes some
-  // outputs at a time, and a tile has the groups that these outputs need.
+  // outputs at a time, and a tile has the lane's weights for these outputs.
   std::vector<uint8_t> Expand(std::span<const uint8_t> bytes) const {
     if (fields_.dde_deconv_en) {
       Refuse(CONV_CFG::dde_deconv_en, 1, "filters of transposed convolutions aren't compressed");
@@ -242,8 +267,8 @@ class GroupedFilter {
       Refuse(CBLD_WT::wt_psize, tileRows, "lanes aren't a multiple of it");
     }
     const uint32_t tiles = laneRows / tileRows;
-    // Each row of 16 bytes has a bitmap of at least one byte, so the compressed filter can't be
-    // smaller than this.
+    // The bitmaps have at least one byte for each row of the expanded filter, so the compressed
+    // filter can't be smaller than this.
     if (groups_ * groupRows_ > uint64_t{kRowBytes} * laneRows) {
       Refuse(CBLD_WT::wt_bank_pitch, laneRows, "the filter is larger");
     }
@@ -269,7 +294,7 @@ class GroupedFilter {
     return plain;
   }
 
-  // Returns the number of rows that a lane has without compression.
+  // Returns the number of rows that a lane of a compressed filter has after Expand.
   uint64_t GetPlainPitch() const { return groups_ * groupRows_; }
 
  private:
@@ -317,26 +342,8 @@ class GroupedFilter {
   uint64_t groups_;
 };
 
-// Returns where the weight for channel `c` and a tap lies in its row of a depthwise filter, in
-// bytes.
-uint32_t GetByteInDepthwiseRow(bool has16BitInput, bool has16BitFilter, uint32_t c, uint32_t tap) {
-  // With an 8-bit input, a row has 4 taps of each of 4 channels.
-  if (!has16BitInput) return c % 4 * 4 + tap % 4;
-  // With a 16-bit input and a 16-bit filter, a row has 4 taps of each of 2 channels.
-  if (has16BitFilter) return c % 2 * 8 + tap % 4 * 2;
-  // With a 16-bit input and an 8-bit filter, a row has 8 taps of each of 2 channels: the first 4
-  // taps of both channels, and then the other 4.
-  return tap % 8 / 4 * 8 + c % 2 * 4 + tap % 4;
-}
-
-// Where a weight lies: `offset` bytes behind the start of a lane, or of its slice if the lane has
-// several slices.
-struct WeightPosition {
-  uint64_t lane, offset;
-};
-
 // How a depthwise filter is packed. Its weights fill rows of 16 bytes. A row has some taps of a
-// group of neighbouring channels.
+// group of neighbouring output channels.
 struct DepthwiseLayout {
   bool has16BitInput, has16BitFilter;
   uint32_t tapsOfRow;    // for each channel of the group
@@ -356,67 +363,84 @@ DepthwiseLayout GetDepthwiseLayout(const FilterFields& fields, uint32_t taps) {
           .rowsOfGroup = DivideUp(taps, tapsOfRow)};
 }
 
-// Returns where the weight for channel `c` and a tap lies in a depthwise filter. The weights fill
-// rows of 16 bytes, and a group of neighbouring channels shares its rows.
-WeightPosition GetDepthwisePosition(const DepthwiseLayout& layout, uint32_t c, uint32_t tap) {
-  // Lanes 0 to 3 together hold channels 0 to 3, 16 to 19 and so on. Lanes 4 to 7 hold channels 4 to
-  // 7, 20 to 23 and so on.
-  const uint32_t firstLane = c % 16 / 4 * 4;
+// Returns where the weight for channel `c` and a tap lies in its row of a depthwise filter, in
+// bytes.
+uint32_t GetByteInDepthwiseRow(const DepthwiseLayout& layout, uint32_t c, uint32_t tap) {
+  // With an 8-bit input, a row has 4 taps of each of 4 channels.
+  if (!layout.has16BitInput) return c % 4 * 4 + tap % 4;
+  // With a 16-bit input and a 16-bit filter, a row has 4 taps of each of 2 channels.
+  if (layout.has16BitFilter) return c % 2 * 8 + tap % 4 * 2;
+  // With a 16-bit input and an 8-bit filter, a row has 8 taps of each of 2 channels: the first 4
+  // taps of both channels, and then the other 4.
+  return tap % 8 / 4 * 8 + c % 2 * 4 + tap % 4;
+}
 
-  // Count the groups that lie before this channel's group in these lanes.
-  uint32_t groupsBefore;
-  if (layout.has16BitInput) {
-    // A group has 2 channels. For channel 18, they are the groups of channels 0 and 1, 2 and 3, and
-    // 16 and 17.
-    groupsBefore = c / 16 * 2 + c % 4 / 2;
-  } else {
-    // A group has 4 channels. For channel 18, there is only the group of channels 0 to 3.
-    groupsBefore = c / 16;
-  }
+// Returns how many rows of a depthwise filter lie before those of channel `c`, in the lanes that
+// hold this channel. They hold 4 of every 16 channels, for instance channels 0 to 3, 16 to 19, and
+// so on.
+uint64_t CountDepthwiseRowsBefore(const DepthwiseLayout& layout, uint32_t c) {
+  // The lanes hold one group of 4 neighbouring channels out of every 16 channels. With an 8-bit
+  // input, the channels of a group share their rows.
+  const uint32_t foursBefore = c / 16;
+  if (!layout.has16BitInput) return foursBefore * layout.rowsOfGroup;
 
-  // The rows of all groups are dealt out to the four lanes in turn.
-  const uint64_t row = groupsBefore * layout.rowsOfGroup + tap / layout.tapsOfRow;
+  // With a 16-bit input, only 2 neighbouring channels share their rows. For instance, the lanes of
+  // channel 18 have three pairs before it: 0 and 1, 2 and 3, and 16 and 17.
+  const uint32_t pairsBefore = foursBefore * 2 + c % 4 / 2;
+  return pairsBefore * layout.rowsOfGroup;
+}
+
+// Returns where the weight for a channel and a tap lies in a depthwise filter. The filter consists
+// of 16 lanes, and each lane of rows of 16 bytes.
+WeightPosition GetDepthwisePosition(const DepthwiseLayout& layout, uint32_t channel, uint32_t tap) {
+  // Channels 0 to 3 share lanes 0 to 3, channels 4 to 7 share lanes 4 to 7, and so on. Channels 16
+  // to 19 are in lanes 0 to 3 again.
+  const uint32_t firstLane = channel % 16 / 4 * 4;
+
+  // The 4 lanes get the rows of these channels in turn: row 0 is in the first lane, row 1 in the
+  // second one, and row 4 in the first one again.
+  const uint64_t row = CountDepthwiseRowsBefore(layout, channel) + tap / layout.tapsOfRow;
   const uint64_t lane = firstLane + row % 4;
-  const uint64_t rowStart = row / 4 * kRowBytes;
-  const uint32_t byteInRow =
-      GetByteInDepthwiseRow(layout.has16BitInput, layout.has16BitFilter, c, tap);
-  return {.lane = lane, .offset = rowStart + byteInRow};
+  const uint64_t rowInLane = row / 4;
+
+  const uint32_t byteInRow = GetByteInDepthwiseRow(layout, channel, tap);
+  return {.lane = lane, .offset = rowInLane * kRowBytes + byteInRow};
 }
 
 // Throws CommandError if a depthwise filter can't have such fields.
 void CheckDepthwiseFields(const FilterFields& fields) {
-  if (fields.dde_conv_weight_mode != kDepthwiseFilter) {
+  if (fields.dde_conv_weight_mode != kModeDepthwise) {
     Refuse(CONV_CFG::dde_conv_weight_mode, fields.dde_conv_weight_mode, "it is depthwise");
   }
   if (fields.conv3d_en) Refuse(CBLD_CFG::conv3d_en, 1, "it is depthwise");
   if (fields.wt_compress) Refuse(CBLD_CFG::wt_compress, 1, "depthwise filters aren't compressed");
 }
 
-// Returns where all weights of a depthwise filter lie, in the order slice, channel, tap. The filter
-// of a transposed convolution consists of several slices, any other filter is a single slice.
+// Returns where the weights of a depthwise filter lie. There is one for each output channel and
+// each tap, that is, each position in the filter's window.
 WeightOffsets GetDepthwiseWeightOffsets(const FilterFields& fields) {
   CheckDepthwiseFields(fields);
-  // A tap is a position in the filter's window. Its number is its place in the packed order.
   const TapNumbers taps = NumberTaps(fields);
   const DepthwiseLayout layout = GetDepthwiseLayout(fields, taps.count);
 
   WeightOffsets offsets;
   offsets.inputs = {0};  // each output has weights for a single input
+
+  // The filter of a transposed convolution consists of several slices, which are all packed in the
+  // same way. Any other filter is a single slice.
   for (uint32_t slice = 0; slice < fields.CountSlices(); ++slice) {
     for (uint32_t channel = 0; channel < fields.dde_wt_k; ++channel) {
-      for (const uint32_t tap : taps.numbers) {
-        const WeightPosition position = GetDepthwisePosition(layout, channel, tap);
-        // The packed filter consists of 16 lanes, and each lane of slices. AddOffset turns the
-        // position into an offset in the whole filter.
-        offsets.AddOffset(position.lane, position.offset, slice, fields);
+      for (const uint32_t tapNumber : taps.numbers) {  // the tap's place in the packed order
+        const WeightPosition positionInSlice = GetDepthwisePosition(layout, channel, tapNumber);
+        offsets.AddPosition(fields, slice, positionInSlice);
       }
     }
   }
   return offsets;
 }
 
-// Throws CommandError if the packed filter is larger than `bytes`, or too small for its weights.
-// The field wt_bank_pitch tells its size.
+// Throws CommandError if the packed filter is larger than `bytes`, or far too small for its
+// weights. The field wt_bank_pitch tells its size.
 void CheckSize(const FilterFields& fields, std::span<const uint8_t> bytes) {
   if (fields.GetSize() > bytes.size()) {
     Refuse(CBLD_WT::wt_bank_pitch, fields.wt_bank_pitch,
@@ -437,7 +461,7 @@ void CheckSize(const FilterFields& fields, std::span<const uint8_t> bytes) {
   }
 }
 
-// Throws CommandError if no filter can have such fields, or if it is larger than `bytes`.
+// Throws CommandError if the filter has an impossible function, extent, stride or size.
 void CheckFields(const FilterFields& fields, std::span<const uint8_t> bytes) {
   switch (fields.dde_func) {
     case ConvolutionFunction::kPlain:
@@ -482,19 +506,9 @@ std::vector<uint16_t> ReadWeights(const WeightOffsets& offsets, size_t weightSiz
   return weights;
 }
 
-}  // namespace
-
-// Finds out where the weights lie, and reads them. A compressed filter is expanded first.
-std::vector<uint16_t> ReadPackedFilter(const FilterFields& fields, std::span<const uint8_t> bytes) {
-  CheckFields(fields, bytes);
-  const size_t weightSize = fields.GetWeightSize();
-  if (fields.IsDepthwise()) {  // such filters are never compressed
-    return ReadWeights(GetDepthwiseWeightOffsets(fields), weightSize, bytes);
-  }
-  if (!fields.wt_compress) {
-    return ReadWeights(GroupedFilter(fields).GetWeightOffsets(), weightSize, bytes);
-  }
-
+// Returns the weights of a compressed filter. Expands the filter, and reads them from the result.
+std::vector<uint16_t> ReadCompressedFilter(const FilterFields& fields,
+                                           std::span<const uint8_t> bytes) {
   const GroupedFilter compressed(fields);
   const std::vector<uint8_t> expandedBytes = compressed.Expand(bytes);
 
@@ -502,7 +516,21 @@ std::vector<uint16_t> ReadPackedFilter(const FilterFields& fields, std::span<con
   // the same fields, except for this length.
   FilterFields expandedFields = fields;
   expandedFields.wt_bank_pitch = compressed.GetPlainPitch();
-  return ReadWeights(GroupedFilter(expandedFields).GetWeightOffsets(), weightSize, expandedBytes);
+  const WeightOffsets offsets = GroupedFilter(expandedFields).GetWeightOffsets();
+  return ReadWeights(offsets, fields.GetWeightSize(), expandedBytes);
+}
+
+}  // namespace
+
+// Finds out where the weights lie in the packed filter, and reads them.
+std::vector<uint16_t> ReadPackedFilter(const FilterFields& fields, std::span<const uint8_t> bytes) {
+  CheckFields(fields, bytes);
+  const size_t weightSize = fields.GetWeightSize();
+  if (fields.IsDepthwise()) {  // such filters are never compressed
+    return ReadWeights(GetDepthwiseWeightOffsets(fields), weightSize, bytes);
+  }
+  if (fields.wt_compress) return ReadCompressedFilter(fields, bytes);
+  return ReadWeights(GroupedFilter(fields).GetWeightOffsets(), weightSize, bytes);
 }
 
 }  // namespace quiren::host::zuna3

@@ -10,7 +10,8 @@
 
 namespace quiren::host::zuna3 {
 
-// A value of the field dde_blk_0_cfg: the convolution computes blocks of 2 x 2 pixels at once.
+// A value of the field dde_blk_0_cfg: if dde_conv_weight_mode is 0, the convolution computes blocks
+// of 2 x 2 pixels at once.
 inline constexpr uint32_t kFourPixelBlock = 9;
 
 // The fields of a convolution's commands that describe its filter, under their own names.
@@ -55,9 +56,9 @@ struct FilterFields {
                ? 1
                : GetInputSize();
   }
-  // A transposed convolution consists of plain convolutions: one for each pixel of a block
-  // in the result that is as high and as wide as the strides. The packed filter has a slice of
-  // weights for each plain convolution.
+  // A transposed convolution is computed as convolutions with a stride of 1: one for each pixel of
+  // a block in the result that is as high and as wide as the strides. The packed filter has a slice
+  // of weights for each of these convolutions.
   uint32_t CountSlices() const { return dde_deconv_en ? dde_stride_w * dde_stride_h : 1; }
   // Returns the depth of a 3D convolution's filter, in layers. Any other filter has one layer.
   uint32_t CountLayers() const { return conv3d_en ? conv3d_df : 1; }
@@ -68,7 +69,7 @@ struct FilterFields {
 // Returns the bits of all weights, in the order slice, output, layer, row, column, input. Only
 // transposed convolutions have several slices (see CountSlices), and only 3D convolutions several
 // layers. `bytes` must begin at the address wt_baddr. Throws CommandError if the accelerator has no
-// filter with such fields, or if `bytes` are too few for it.
+// filter with such fields, or if `bytes` can't be such a filter.
 std::vector<uint16_t> ReadPackedFilter(const FilterFields& fields, std::span<const uint8_t> bytes);
 
 }  // namespace quiren::host::zuna3

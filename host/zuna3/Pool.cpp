@@ -1,5 +1,5 @@
-// Pools, resizes and transposes of ZUNA 3.0. They read their parameters from a packet.
-// zuna/Functions.h pools and resizes.
+// Pools, resizes and transposes of ZUNA 3.0. A packet describes pools and resizes, and
+// zuna/Functions.h computes them.
 
 #include <cmath>
 
@@ -13,7 +13,8 @@ using zuna::SourcePosition;
 using zuna::WindowRange;
 
 // Returns which kind of pooling or resize the packet asks for. zuna/Functions.h takes the
-// enumeration of the earlier versions of ZUNA, in which each function has the same code.
+// enumeration of the earlier versions of ZUNA, in which each function has the same code, but not
+// always the same name: kNearest is called kNearestAligned there.
 zuna1::PoolFunction GetPoolFunction(const Packet& packet) {
   return static_cast<zuna1::PoolFunction>(packet.Get(POOL_CFG::func));
 }
@@ -43,14 +44,14 @@ std::vector<WindowRange> GetWindows(const Packet& packet, Field sizeField, Field
   return windows;
 }
 
-// Returns 1 / number of pixels of the image, by which sums are multiplied to get means. Two fields
-// hold its 36 bits, which all lie behind the binary point.
-double GetReciprocal(const Packet& packet) {
+// Returns 1 / number of pixels of the image, by which sums are multiplied to get means, or 0 if the
+// packet doesn't have it. Two fields hold its 36 bits, which all lie behind the binary point.
+double GetReciprocalOfPixelCount(const Packet& packet) {
   const double high = std::ldexp(packet.Get(POOL_CFG::pool_recip_35_32), 32);
   return (high + packet.Get(POOL_CFG::pool_recip_31_0)) * 0x1p-36;
 }
 
-// Makes one pixel of each image, for instance its mean.
+// Pools each image as a whole: makes a single pixel of it, for instance its mean.
 Tensor PoolWholeImage(const Packet& packet, const Tensor& input, float zeroPoint) {
   // The window is always the whole image, so the fields that describe windows must be 0.
   for (const auto field :
@@ -63,13 +64,16 @@ Tensor PoolWholeImage(const Packet& packet, const Tensor& input, float zeroPoint
   const zuna1::PoolFunction function = GetPoolFunction(packet);
   const bool computesMean =
       function == kAverage || function == kRootMeanSquare || function == kReciprocalRootMean;
-  const double reciprocal = GetReciprocal(packet);
-  if (computesMean && reciprocal == 0) {
+
+  // A mean is computed as the sum times 1 / number of pixels. The packet holds this factor.
+  const double reciprocalOfPixelCount = GetReciprocalOfPixelCount(packet);
+  if (computesMean && reciprocalOfPixelCount == 0) {
     Refuse(packet, POOL_CFG::pool_recip_31_0, "a mean can't be computed without it");
   }
 
-  const WindowRange rows = {0, input.extents.rows}, columns = {0, input.extents.columns};
-  return zuna::PoolWindows(function, input, zeroPoint, {&rows, 1}, {&columns, 1}, reciprocal);
+  const WindowRange allRows[] = {{.first = 0, .end = input.extents.rows}};
+  const WindowRange allColumns[] = {{.first = 0, .end = input.extents.columns}};
+  return zuna::PoolWindows(function, input, zeroPoint, allRows, allColumns, reciprocalOfPixelCount);
 }
 
 // Makes one pixel of each window of the image.
@@ -81,7 +85,8 @@ Tensor PoolEachWindow(const Packet& packet, const Tensor& input, float zeroPoint
       GetWindows(packet, POOL_CFG::size_h, POOL_CFG::stride_h, POOL_CFG::pad_top,
                  POOL_CFG::pad_bottom, input.extents.rows);
 
-  // With a reciprocal of 0, a mean is the sum divided by the number of pixels in the window.
+  // With a reciprocal of 0, a mean is the sum divided by the number of the image's pixels in the
+  // window.
   return zuna::PoolWindows(GetPoolFunction(packet), input, zeroPoint, rows, columns,
                            /*reciprocal=*/0);
 }
@@ -105,18 +110,18 @@ uint32_t GetFieldOrRegister(const Packet& packet, const Registers& registers, Fi
 struct AxisFields {
   SBLD_BL::Field start, startIsRegister, startHigh, startHighIsRegister, scale, scaleIsRegister;
 };
-constexpr AxisFields kColumns = {SBLD_BL::sfx_layer_start_31_0,
-                                 SBLD_BL::sfx_layer_start_31_0_idf,
-                                 SBLD_BL::sfx_layer_start_sign_35_32,
-                                 SBLD_BL::sfx_layer_start_sign_35_32_idf,
-                                 SBLD_BL::sfx_tile_31_0,
-                                 SBLD_BL::sfx_tile_31_0_idf};
-constexpr AxisFields kRows = {SBLD_BL::sfy_layer_start_31_0,
-                              SBLD_BL::sfy_layer_start_31_0_idf,
-                              SBLD_BL::sfy_layer_start_sign_35_32,
-                              SBLD_BL::sfy_layer_start_sign_35_32_idf,
-                              SBLD_BL::sfy_tile_31_0,
-                              SBLD_BL::sfy_tile_31_0_idf};
+constexpr AxisFields kLoadedColumns = {SBLD_BL::sfx_layer_start_31_0,
+                                       SBLD_BL::sfx_layer_start_31_0_idf,
+                                       SBLD_BL::sfx_layer_start_sign_35_32,
+                                       SBLD_BL::sfx_layer_start_sign_35_32_idf,
+                                       SBLD_BL::sfx_tile_31_0,
+                                       SBLD_BL::sfx_tile_31_0_idf};
+constexpr AxisFields kLoadedRows = {SBLD_BL::sfy_layer_start_31_0,
+                                    SBLD_BL::sfy_layer_start_31_0_idf,
+                                    SBLD_BL::sfy_layer_start_sign_35_32,
+                                    SBLD_BL::sfy_layer_start_sign_35_32_idf,
+                                    SBLD_BL::sfy_tile_31_0,
+                                    SBLD_BL::sfy_tile_31_0_idf};
 
 // Returns where the rows or columns of a resized image lie in the source, for a resize that reads
 // its source from memory. The command SBLD_BL tells where the first one lies, and how far apart the
@@ -154,53 +159,58 @@ constexpr FusedAxisFields kFusedRows = {POOL_FUSE_BL::sfy_tile_31_0,
 // Returns how many rows of a resized image lie before the last row of the source, which has
 // `extent` rows. Row i lies at i * scale, with kPositionFractionBits. The same works for columns.
 uint64_t CountResultsBeforeLast(uint64_t scale, uint32_t extent) {
-  // A scale of 1 stands for 0, from which no number of rows follows.
+  // The scale 1, the smallest positive one, is an exception: the field `furtherResults` then
+  // holds the total number of rows of the result.
   if (scale == 1) return 0;
   const uint64_t lastPosition = (uint64_t{extent} - 1) << zuna::kPositionFractionBits;
   return (lastPosition + scale - 1) / scale;
 }
 
-// Returns where the rows or columns of a resized image lie in the source, for a resize that is
-// fused with the operation before it. The source has `extent` rows or columns.
+// Returns where the rows of a resized image lie in the source, for a resize that is fused with the
+// operation before it. The source has `sourceRows` rows. The same works for columns.
 std::vector<SourcePosition> GetFusedPositions(const Packet& packet, const Registers& registers,
-                                              const FusedAxisFields& axis, uint32_t extent) {
-  // The scale is the distance between neighbouring results in the source.
+                                              const FusedAxisFields& axis, uint32_t sourceRows) {
+  // The scale is the distance between neighbouring rows of the result, in rows of the source with
+  // kPositionFractionBits.
   const uint64_t scale = GetFieldOrRegister(packet, registers, axis.scale, axis.scaleIsRegister);
   if (scale == 0) Refuse(packet, axis.scale, "that is no scale");
 
-  // No field holds the number of results. It is the number of those that lie before the last row of
-  // the source, plus the field furtherResults. For instance, if the source has 4 rows and results
-  // are half a row apart, 6 results lie before its last row. With 2 further ones, there are 8.
-  const uint64_t resultsBeforeLast = CountResultsBeforeLast(scale, extent);
-  const uint64_t results = resultsBeforeLast + GetNumber(packet, axis.furtherResults);
-  constexpr uint64_t kMaxExtent = 0xFFFF;
-  if (results == 0 || results > kMaxExtent) {
-    Refuse(packet, axis.furtherResults, fmt::format("the result has an extent of {}", results));
+  // Find out how many rows the result has. The scale tells how many of them lie before the last row
+  // of the source, and a field how many more there are.
+  const uint64_t rowsBeforeLast = CountResultsBeforeLast(scale, sourceRows);
+  const uint64_t furtherRows = GetNumber(packet, axis.furtherResults);
+  const uint64_t resultRows = rowsBeforeLast + furtherRows;
+  constexpr uint64_t kMaxRows = 0xFFFF;
+  if (resultRows == 0 || resultRows > kMaxRows) {
+    Refuse(packet, axis.furtherResults, fmt::format("the result has an extent of {}", resultRows));
   }
-  return zuna::GetSourcePositions(GetPoolFunction(packet), /*start=*/0, scale, extent,
-                                  static_cast<uint32_t>(results));
+
+  return zuna::GetSourcePositions(GetPoolFunction(packet), /*start=*/0, scale, sourceRows,
+                                  static_cast<uint32_t>(resultRows));
 }
 
-// Resizes an image: finds out where the rows and columns of the result lie in it, and interpolates
+// Resizes an image: finds out where each row and column of the result lies in it, and interpolates
 // there.
 Tensor Resize(const Packet& packet, const Registers& registers, const Tensor& input,
               float zeroPoint) {
-  const Extents& from = input.extents;
+  const Extents& source = input.extents;
   std::vector<SourcePosition> rows, columns;
-  if (packet.Get(POOL_CFG::fuse_bl_en)) {
-    // The resize is fused with the operation before it. The command POOL_FUSE_BL describes it.
-    columns = GetFusedPositions(packet, registers, kFusedColumns, from.columns);
-    rows = GetFusedPositions(packet, registers, kFusedRows, from.rows);
+  const bool isFusedWithOperationBefore = packet.Get(POOL_CFG::fuse_bl_en) != 0;
+  if (isFusedWithOperationBefore) {
+    // The command POOL_FUSE_BL describes the resize.
+    columns = GetFusedPositions(packet, registers, kFusedColumns, source.columns);
+    rows = GetFusedPositions(packet, registers, kFusedRows, source.rows);
   } else {
-    // The image was loaded from memory for the resize. The command SBLD_BL describes the resize,
-    // and CFG_FLOW has the extents of the result.
-    if (!packet.Find(CommandId::SBLD_BL)) {
+    // The image was loaded from memory. The command SBLD_BL describes the resize, and CFG_FLOW has
+    // the extents of the result.
+    const bool isDescribed = packet.Find(CommandId::SBLD_BL) != nullptr;
+    if (!isDescribed) {
       Refuse(packet, POOL_CFG::fuse_bl_en, "nothing tells the places of the resize");
     }
     const uint32_t resultColumns = GetNumber(packet, CFG_FLOW::act_w);
     const uint32_t resultRows = GetNumber(packet, CFG_FLOW::act_h);
-    columns = GetLoadedPositions(packet, registers, kColumns, from.columns, resultColumns);
-    rows = GetLoadedPositions(packet, registers, kRows, from.rows, resultRows);
+    columns = GetLoadedPositions(packet, registers, kLoadedColumns, source.columns, resultColumns);
+    rows = GetLoadedPositions(packet, registers, kLoadedRows, source.rows, resultRows);
   }
   return zuna::Interpolate(input, zeroPoint, rows, columns);
 }
@@ -213,11 +223,32 @@ float ReadFloat(const zuna::Address& address, int64_t offset) {
 }
 
 // Converts a number of pixels to fixed point with kPositionFractionBits, and rounds it away from 0.
-// The network can compute any number. One that doesn't fit becomes 0.
+// The network can compute any number. NaN and huge numbers become 0.
 int64_t ToFixedPoint(double pixels) {
   const double exact = std::ldexp(pixels, zuna::kPositionFractionBits);
   const double rounded = std::copysign(std::ceil(std::abs(exact)), pixels);
   return std::abs(rounded) < 0x1p62 ? static_cast<int64_t>(rounded) : 0;
+}
+
+// Where the pixels of a resized image lie in the source along one axis: pixel i lies at
+// start + i * scale. Both numbers have kPositionFractionBits.
+struct AxisScale {
+  int64_t start, scale;
+};
+
+// Returns where the pixels of the result lie if a part of an axis is resized to `resultLength`
+// pixels. The part reaches from `partStart` to `partEnd`, where 0 stands for the first pixel of the
+// source, and 1 for its last one.
+AxisScale ComputeAxisScale(float partStart, float partEnd, int64_t sourceLength,
+                           int64_t resultLength) {
+  const double lastSourcePixel = sourceLength - 1.0;
+  const double lastResultPixel = resultLength - 1.0;
+
+  // If the result has several pixels, the first one lies at the start of the part, and the last one
+  // at its end.
+  const double firstToLast = (double{partEnd} - partStart) * lastSourcePixel;
+  return {.start = ToFixedPoint(partStart * lastSourcePixel),
+          .scale = lastResultPixel == 0 ? 0 : ToFixedPoint(firstToLast / lastResultPixel)};
 }
 
 }  // namespace
@@ -244,30 +275,28 @@ Tensor Pool(const Packet& packet, const Registers& registers, const Tensor& inpu
   }
 }
 
-// Executes the command CAL_SF, for a network that computes which part of an image is resized.
-// Writes to registers where the first row of the result lies in the image, and the scale, that is,
-// how far apart the next rows lie. The same works for columns.
+// Executes the command CAL_SF, for a network that computes which part of an image is resized. A
+// command handles one axis: the rows or the columns. It writes to registers where the first row (or
+// column) of the result lies in the image, and how far apart the next ones are.
 void ComputeScale(const Packet& packet, const soc::Memory& memory, Registers& registers) {
-  // Memory holds where the part starts and ends, as fractions of the image. The field addr points
-  // to the start. Behind it comes a float for the other dimension, and then the end.
-  const FieldAddress address(memory, CAL_SF::addr, packet.Get(CAL_SF::addr));
-  const float start = ReadFloat(address, 0);
-  const float end = ReadFloat(address, 2 * sizeof(float));
+  // Memory holds the edges of the part as four floats: top, left, bottom, right. The field addr
+  // points to the top for rows, and to the left for columns. Two floats later comes the other edge.
+  const FieldAddress edges(memory, CAL_SF::addr, packet.Get(CAL_SF::addr));
+  const float partStart = ReadFloat(edges, /*offset=*/0);
+  const float partEnd = ReadFloat(edges, /*offset=*/2 * sizeof(float));
 
-  // The command has the number of rows of the image, and that of the result.
-  const double lastRow = packet.Get(CAL_SF::imm1) - 1.0;
-  const double lastResultRow = packet.Get(CAL_SF::imm2) - 1.0;
-  const int64_t firstPosition = ToFixedPoint(start * lastRow);
-  const double firstToLastRow = (double{end} - start) * lastRow;
-  const int64_t scale = lastResultRow == 0 ? 0 : ToFixedPoint(firstToLastRow / lastResultRow);
+  // The lengths are numbers of rows or of columns.
+  const int64_t imageLength = packet.Get(CAL_SF::imm1);
+  const int64_t resultLength = packet.Get(CAL_SF::imm2);
+  const AxisScale axis = ComputeAxisScale(partStart, partEnd, imageLength, resultLength);
 
-  // The command names the registers to write. They have 32 bits, so the position takes two.
+  // The command names the registers to write. They have 32 bits, so the start takes two.
   const uint32_t scaleRegister = GetNumber(packet, CAL_SF::rd0);
-  const uint32_t lowPositionRegister = GetNumber(packet, CAL_SF::rd1);
-  const uint32_t highPositionRegister = GetNumber(packet, CAL_SF::rd2);
-  registers[scaleRegister] = static_cast<uint32_t>(scale);
-  registers[lowPositionRegister] = static_cast<uint32_t>(firstPosition);
-  registers[highPositionRegister] = static_cast<uint32_t>(firstPosition >> 32);
+  const uint32_t lowStartRegister = GetNumber(packet, CAL_SF::rd1);
+  const uint32_t highStartRegister = GetNumber(packet, CAL_SF::rd2);
+  registers[scaleRegister] = static_cast<uint32_t>(axis.scale);
+  registers[lowStartRegister] = static_cast<uint32_t>(axis.start);
+  registers[highStartRegister] = static_cast<uint32_t>(axis.start >> 32);
 }
 
 // Exchanges columns and channels in each row.

@@ -1,7 +1,8 @@
-// What the engines of a ZUNA 3.0 core compute. The functions take tensors and return a tensor.
-// `packet` has the commands for the engine, and for others that take part. `tables` has the tables
-// of constants that were loaded before. Functions throw CommandError if a command asks for
-// something impossible, or for something that the simulator doesn't support.
+// What the engines of a ZUNA 3.0 core compute. Functions such as Convolve take a tensor and return
+// a new one. `packet` has the commands for the engine, and for others that take part. `tables` has
+// the tables of constants that were loaded before. Functions throw an exception, normally
+// CommandError, if a command asks for something impossible, or for something that the simulator
+// doesn't support.
 #pragma once
 
 #include "host/zuna3/Tables.h"
@@ -21,7 +22,8 @@ Type GetInputType(const Packet& packet);
 
 // --- Element-wise operations and activations: EWE ---
 
-// Return whether the packet has an element-wise operation or an activation. It can have both.
+// Return whether the packet has an element-wise operation, such as an addition or a rescaling, or
+// an activation. It can have both.
 bool HasOperation(const Packet& packet);
 bool HasActivation(const Packet& packet);
 // Returns whether the activation comes first, and an element-wise operation follows.
@@ -46,9 +48,9 @@ using Registers = std::map<uint32_t, uint32_t>;
 // Pools or resizes `input`.
 Tensor Pool(const Packet& packet, const Registers& registers, const Tensor& input);
 
-// Executes the command CAL_SF, for networks that compute which part of an image they resize. It
-// reads the edges of this part from memory, and computes the scale and the start of the resize, for
-// rows or columns.
+// Executes a packet whose only command is CAL_SF, for networks that compute which part of an image
+// they resize. The command reads the edges of this part from memory, and computes the scale and the
+// start of the resize, for rows or columns.
 void ComputeScale(const Packet& packet, const soc::Memory& memory, Registers& registers);
 
 // Exchanges columns and channels.
@@ -56,13 +58,15 @@ Tensor Transpose(const Tensor& input);
 
 // --- Stores to memory: STE ---
 
-// How the result of a transposed or dilated convolution lies in memory. The accelerator computes it
-// as `rows` x `columns` separate grids. A grid has every pixel that is a multiple of `rows` rows
-// and `columns` columns away from its first one. A command tells the offsets of the grids in
-// memory.
+// How the result of a transposed or dilated convolution is stored, unless STE reshapes it. The
+// accelerator computes it as `rows` x `columns` separate grids. A grid has every pixel that is a
+// multiple of `rows` rows and `columns` columns away from its first one. A command tells the
+// offsets of the grids in memory.
 struct Interleaving {
   uint32_t rows = 0, columns = 0;  // 0 for results that aren't interleaved
-  bool countsBytes = false;  // whether the offset to the next column's grid is in bytes, not units
+  // Whether the offset between grids that begin in neighbouring columns is in bytes. Otherwise it
+  // is in units of 16 bytes.
+  bool countsBytes = false;
 };
 
 // Returns the interleaving of the result of a packet for CONV.

@@ -26,8 +26,8 @@ class Storer {
     layout.Write(address_, tensor_);
   }
 
-  // Writes an interleaved tensor: each of its grids becomes a tensor of its own in memory. A grid
-  // has every pixel that is a multiple of some rows and columns away from its first one.
+  // Writes an interleaved tensor grid by grid. A grid has every pixel that is a multiple of some
+  // rows and columns away from its first one, and begins at an offset of its own.
   void StoreInterleaved(const Interleaving& interleaving) const {
     const Extents& extents = tensor_.extents;
     if (extents.batches != 1) {
@@ -49,8 +49,8 @@ class Storer {
     }
   }
 
-  // Writes all elements, in their order, as several smaller tensors ("groups"). The extents of a
-  // group are in the command STE_RESHAPE.
+  // Writes all elements, in their order, as one or more tensors ("groups"). The extents of a group
+  // are in the command STE_RESHAPE.
   void StoreReshaped() const {
     const Extents& extents = tensor_.extents;
     if (packet_.Get(STE_RESHAPE::act_out_size_w) != extents.columns) {
@@ -124,7 +124,8 @@ Interleaving GetInterleaving(const Packet& packet) {
           isTransposed && packet.Get(CONV_CFG::dde_blk_0_cfg) == kFourPixelBlock};
 }
 
-// Chooses the layout in which the tensor is written.
+// Writes the tensor to memory: reshaped if the packet says so, and otherwise as `interleaving`
+// says.
 void Store(const Packet& packet, const soc::Memory& memory, const Interleaving& interleaving,
            const Tensor& tensor) {
   const Storer storer(packet, memory, tensor);

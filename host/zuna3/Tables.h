@@ -8,7 +8,8 @@
 namespace quiren::host::zuna3 {
 
 // The tables of constants, such as biases, that the engine CFLD has loaded for the other engines.
-// They stay loaded until a command with the same CommandId replaces them.
+// A command's tables stay loaded until the next command with the same CommandId, even if that one
+// has fewer tables.
 class Tables {
  public:
   explicit Tables(const soc::Memory& memory) : memory_(memory) {}

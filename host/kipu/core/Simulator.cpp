@@ -1,6 +1,6 @@
 // The simulated KIPU. It executes patterns, which are programs with commands and constants. The
-// first buffer of a sub-command has the pattern, with the device addresses of all memory that its
-// commands use. If there is a second buffer, the KIPU writes a CounterSummary to it.
+// first buffer of a sub-command has the pattern, with the device addresses of all other memory that
+// its commands use. If there is a second buffer, the KIPU writes a CounterSummary to it.
 
 #include <algorithm>
 #include <chrono>
@@ -112,8 +112,9 @@ class PatternJob : public soc::Job {
   }
 
  private:
-  // Returns the number of the command that runs next, and removes it from `ready_`. Returns
-  // std::nullopt if all commands that could run wait for hardware semaphores.
+  // Returns the number of the command that runs next. Removes the command from `ready_`, and takes
+  // the signals that it waits for. Returns std::nullopt if all commands that could run next wait
+  // for hardware semaphores.
   //
   // If the pattern is out of order, the KIPU may choose among several commands. The simulator takes
   // the last one. So if the compiler has forgotten that a command must wait for another one, the
@@ -149,8 +150,8 @@ class PatternJob : public soc::Job {
     return true;
   }
 
-  // Executes the command with this number, sends its signals to hardware semaphores, and finds the
-  // commands that only waited for this one.
+  // Executes the command with this number, and sends its signals to hardware semaphores. Then adds
+  // the commands that waited for it to `ready_`, unless they still wait for others.
   void Execute(uint32_t number) {
     const Command& command = pattern_.commands[number];
     std::visit([&](const auto& work) { Execute(work, number); }, command.work);
@@ -205,7 +206,7 @@ class PatternJob : public soc::Job {
 
     // The kernels in host/kernels/ need operands without gaps, whose addresses are multiples of the
     // element's size. They also read inputs while they write outputs. So other operands, and
-    // outputs that overlap an input, are replaced by copies.
+    // outputs that overlap an input, are replaced by temporary memory in `copies`.
     std::vector<kernels::Tensor> tensors;
     std::vector<std::vector<uint8_t>> copies;
     const auto addTensor = [&](const Operand& operand, bool isInput) {
@@ -233,7 +234,7 @@ class PatternJob : public soc::Job {
       throw std::runtime_error(fmt::format("command {}: {}", number + 1, problem));
     }
 
-    // If an output was replaced by a copy above, write the result from that copy to the output.
+    // If an output was replaced above, copy the result from the temporary memory to the output.
     for (size_t i = 0; i < kernel.outputs.size(); ++i) {
       const Operand& output = kernel.outputs[i];
       if (outputs[i]->data == At(output.rows)) continue;
@@ -270,7 +271,7 @@ class PatternJob : public soc::Job {
   }
 
   // Writes the size of all records, and the speed of the clock, to the second buffer, if there is
-  // one.
+  // one with enough room.
   void WriteSummary() const {
     const CounterSummary summary = {.bytes = static_cast<uint32_t>(counterBytes_),
                                     .clock = 1'000'000'000};  // the records count nanoseconds
@@ -284,12 +285,12 @@ class PatternJob : public soc::Job {
 
   std::vector<size_t> waitsFor_;                  // by command: how many others it still waits for
   std::vector<std::vector<uint32_t>> followers_;  // by command: the commands that wait for it
-  std::set<uint32_t> ready_;                      // the commands that wait for no other
+  std::set<uint32_t> ready_;                      // the remaining commands that wait for no other
 
   std::span<uint8_t> counters_;  // the memory for CounterRecords
   size_t counterBytes_ = 0;      // how much of it is used
   uint32_t kernelCount_ = 0;
-  std::vector<uint32_t> kernelIds_;  // by command: its number in the records
+  std::vector<uint32_t> kernelIds_;  // by command: its kernel's number in the records
 };
 
 class KipuSimulator : public soc::Simulator {

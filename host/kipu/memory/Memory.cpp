@@ -18,8 +18,8 @@ void* GetHost(const EngineMemoryRecord& record) {
   return reinterpret_cast<void*>(static_cast<uintptr_t>(record.hostAddress));
 }
 
-// Returns the record by which callers know a block of memory. Returns nullptr if the block has less
-// than `size` bytes, or no memory at all.
+// Returns the record by which callers know a block of memory. Returns nullptr if the block has no
+// memory at all, or less than `size` bytes. In the second case, also releases the block.
 EngineMemoryRecord* MakeRecord(const soc::Block& block, uint32_t size) {
   if (!block.host) return nullptr;
   if (block.size < size) {

@@ -1,5 +1,5 @@
-// The operations that the KIPU has for networks. Most of them have a function here that reads the
-// attributes of their kernel from the description that the compiler gives.
+// The operations for networks that the simulated KIPU has. Many of them have a function here that
+// reads the attributes of their kernel from the description that the compiler gives.
 
 #include "host/kipu/Kinds.h"
 
@@ -13,8 +13,8 @@ namespace op = quiren::kipu::op;
 using kernels::Attributes;
 using kernels::Op;
 
-// The values of KipuOpParams::kind. It tells which operation the parameters are for, and so which
-// type they have.
+// The values of KipuOpParams::kind that are needed here. They tell which operations the parameters
+// are for, and so which type these have.
 enum ParamsKind : uint32_t {
   kOfConv2D = 1,
   kOfDepthwiseConv2D = 2,
@@ -153,13 +153,12 @@ void ReadStridedSlice(Call& call) {
   call.operation.attributes.steps = call.GetIntegers(kStrides);
 }
 
-// Returns the real number that a constant with a single element stands for, quantised or not.
+// Returns the number that a constant with a single element stands for. The element may be
+// quantised.
 float ReadNumber(const quiren::kipu::KipuTensorDesc& tensor) {
   Require(tensor.role == quiren::kipu::Role::kConstant && tensor.data, "its value isn't constant");
-  const auto& [perChannel, scales, zeroPoints] = tensor.quantisation;
 
-  // Convert the stored element to a float. It can have any type, and the kernel kCast reads them
-  // all.
+  // Convert the stored element to a float. The kernel kCast reads every type that ToType returns.
   const kernels::Tensor stored = {ToType(tensor.type), {1}, const_cast<void*>(tensor.data)};
   Require(tensor.size >= stored.Bytes(), "its value is missing");
   float element = 0;
@@ -170,7 +169,11 @@ float ReadNumber(const quiren::kipu::KipuTensorDesc& tensor) {
   const bool isExact = stored.type != kernels::Type::kInt32 ||
                        SaturatingCast<int32_t>(element) == *stored.As<int32_t>();
   Require(isExact, "no float holds its value");
-  return (element - static_cast<float>(zeroPoints.at(0))) * scales.at(0);
+
+  // A constant that isn't quantised has the zero point 0 and the scale 1.
+  const int32_t zeroPoint = tensor.quantisation.zeroPoints.at(0);
+  const float scale = tensor.quantisation.scales.at(0);
+  return (element - static_cast<float>(zeroPoint)) * scale;
 }
 
 // Reads the padding and its value. Input 1 has two numbers for each dimension: the padding before
@@ -209,14 +212,15 @@ void ReadRoiAlign(Call& call) {
   call.operation.attributes.sampling.heightRatio = params.heightRatio;
 }
 
-// Sets how curved a heat map must be around its greatest element. If it is flatter, the kernel
-// doesn't interpolate there.
+// Sets how flat a heat map may be in one direction around its greatest element, compared with the
+// other directions. If it is flatter, the kernel doesn't interpolate there.
 void ReadHeatmapMax(Call& call) { call.operation.attributes.epsilon = 1e-5f; }
 
 constexpr Cut kNever = Cut::kNever, kElements = Cut::kElements, kWindow = Cut::kWindow;
 
-// All operations. The columns are: type, name, kernel, how the operation can be cut into tiles, how
-// many inputs the kernel gets, and the function that reads the attributes of the kernel.
+// All operations of this library. The columns are: type, name, kernel, how the operation can be cut
+// into tiles, the largest number of inputs that the kernel normally gets, and the function that
+// reads the attributes of the kernel.
 constexpr Kind kKinds[] = {
     {op::kConv2D, "", Op::kConv2D, kWindow, 3, ReadConvolution},
     {op::kDepthwiseConv2D, "", Op::kDepthwiseConv2D, kWindow, 3, ReadConvolution},

@@ -1,6 +1,6 @@
 // The library that runs patterns on the KIPU, called the player. A pattern is a compiled program
 // for the KIPU. The player has it in memory that the KIPU can read, writes the addresses of its
-// arguments into it, and starts the KIPU.
+// arguments into it, and starts the KIPU unless a kernel driver does so.
 
 #include "quiren/proprietary/kipu/Player.h"
 
@@ -113,7 +113,7 @@ struct PlayerPattern {
   }
 
   // Answers with all memory for CounterRecords. It begins with those of the last run, which tell
-  // when each kernel has started and ended. CounterSummary::bytes is their size.
+  // when kernels have started and ended. CounterSummary::bytes is their size.
   int32_t GetCounters(uint32_t buffer, uint32_t size, void* value, uint32_t* sizeOut) {
     const std::lock_guard lock(mutex_);
     if (!counters_ || buffer != 0) return kInvalid;
@@ -151,7 +151,7 @@ struct PlayerPattern {
   // the size of the memory for its records.
   int32_t SetProperty(uint32_t property, uint32_t value) {
     const std::lock_guard lock(mutex_);
-    if (property == kCounterMode || property == kCounterKind) return kDone;  // only one is known
+    if (property == kCounterMode || property == kCounterKind) return kDone;  // has no effect
     if (property != kCounterBytes) return kInvalid;
     const soc::Block block = value > 0 ? soc::Allocate(value) : soc::Block();
     if (value > 0 && !block.host) return kFailed;
@@ -198,8 +198,8 @@ struct PlayerPattern {
  private:
   std::span<uint8_t> GetMemory() const { return {memory_.get(), memorySize_}; }
 
-  // Writes into the pattern where the memory of its arguments and of its performance counters is.
-  // Fails if an argument has too little memory.
+  // Writes the addresses of the arguments and of the performance counters into the pattern. Fails
+  // if an argument has too little memory.
   int32_t DecodeWhileLocked() {
     std::vector<uint32_t> addresses;
     for (size_t i = 0; i < records_.size(); ++i) {

@@ -24,16 +24,18 @@ void Require(bool condition, const char* problem) {
 // are stored in the pattern.
 class Constant {
  public:
-  // Called for all rows that a command reads.
+  // Called with the rows that a command reads from this buffer. Adds the piece of the buffer that
+  // has these rows.
   void AddRows(const Rows& rows) {
-    // The piece begins at a multiple of 16, so that elements are aligned in the pattern as they are
-    // in the buffer.
+    // The piece begins at a multiple of 16 bytes. So its elements are aligned in the stored pattern
+    // as they are in the buffer.
     constexpr uint32_t kAlignment = 16;
     pieces_.push_back({rows.offset / kAlignment * kAlignment, rows.offset + rows.GetSpan()});
   }
 
-  // Adds all pieces to the pattern. Those that overlap are merged first.
-  void Store(const uint8_t* memory, host::kipu::Pattern& pattern) {
+  // Adds all pieces to the pattern, which copies them from `memory` when it is written. Pieces that
+  // overlap are merged first.
+  void AddToPattern(host::kipu::Pattern& pattern, const uint8_t* memory) {
     std::ranges::sort(pieces_, {}, &Piece::begin);
     std::vector<Piece> merged;
     for (const Piece& piece : pieces_) {
@@ -50,8 +52,8 @@ class Constant {
     }
   }
 
-  // Returns the offset in the pattern of the byte that has this offset in the buffer. AddRows must
-  // have been called for it, and then Store.
+  // Returns where the byte at `offset` in the buffer lies in the pattern's constants. The byte must
+  // belong to rows that AddRows has added before AddToPattern was called.
   uint32_t GetPatternOffset(uint32_t offset) const {
     const auto nextPiece = std::ranges::upper_bound(pieces_, offset, {}, &Piece::begin);
     const Piece& piece = *std::prev(nextPiece);
@@ -74,9 +76,9 @@ struct Place {
 };
 
 // Returns where an operand lies in its buffer. The buffer can hold a larger tensor, of which the
-// operand is a part. A Place has rows of bytes: for an operand of 2x3x4 floats, its region is
-// {16, 3, 2, 1}.
-Place FindPlace(const KernelOperand& operand) {
+// operand is a part. A Place has rows of bytes: an operand of 2x3x4 floats in a buffer of 5x6x7
+// floats has the region {16, 3, 2, 1} and the pitches {28, 168, 0}.
+Place FindPlaceInBuffer(const KernelOperand& operand) {
   const auto& [tensor, buffer, bufferExtents, begin] = operand;
   const size_t rank = tensor.shape.rank();
   Require(buffer != nullptr, "an operand has no buffer");
@@ -84,25 +86,21 @@ Place FindPlace(const KernelOperand& operand) {
           "an operand has an impossible number of dimensions");
 
   Place place;
-  const uint64_t elementSize = SizeOf(tensor.type);
-  // Go from the innermost dimension, which is the last one of a shape, to the outermost one.
-  uint64_t pitch = elementSize;  // between neighbours along the dimension, in bytes
+  uint64_t pitch = SizeOf(tensor.type);  // bytes between neighbours along the dimension
   for (size_t i = 0; i < rank; ++i) {
-    const size_t dimension = rank - 1 - i;
+    const size_t dimension = rank - 1 - i;  // from the innermost one to the outermost one
     const int32_t extent = tensor.shape[dimension], first = begin[dimension];
     Require(extent > 0 && first >= 0 && int64_t{first} + extent <= bufferExtents[dimension],
             "an operand reaches beyond the extents of its buffer");
-    if (i == 0) {
-      // The elements of the innermost dimension are a row, which is measured in bytes.
-      place.region[0] = static_cast<uint32_t>(extent * elementSize);
-    } else {
-      place.region[i] = extent;
-      place.pitches[i - 1] = pitch;  // pitches[0] is the one between rows
-    }
+    place.region[i] = extent;
     place.offset += first * pitch;
+
+    // Go on to the next dimension. First its pitch is that of rows, then of slices and of blocks.
     pitch *= bufferExtents[dimension];
     Require(pitch <= buffer->size, "a buffer is smaller than its extents");
+    if (i + 1 < rank) place.pitches[i] = pitch;
   }
+  place.region[0] *= SizeOf(tensor.type);  // a row is measured in bytes, not in elements
   return place;
 }
 
@@ -119,30 +117,60 @@ std::vector<Constant> FindConstants(const std::vector<host::kipu::Command>& comm
   return constants;
 }
 
+// Adds all buffers to the pattern: those of constants as constants, and all others as arguments.
+// `constants` is the result of FindConstants. Returns by which number the pattern knows each
+// buffer: the number of an argument, or Rows::kConstants.
+std::vector<uint32_t> AddBuffers(host::kipu::Pattern& pattern,
+                                 const std::vector<host::kipu::Held<ClBuffer>>& buffers,
+                                 std::vector<Constant>& constants) {
+  std::vector<uint32_t> numbers;
+  for (size_t i = 0; i < buffers.size(); ++i) {
+    ClBuffer& buffer = *buffers[i];
+    if (buffer.IsConstant()) {
+      const uint8_t* memory = buffer.GetMemory();
+      if (!memory) throw std::bad_alloc();
+      constants[i].AddToPattern(pattern, memory);
+      numbers.push_back(Rows::kConstants);
+    } else {
+      numbers.push_back(static_cast<uint32_t>(pattern.arguments.size()));
+      pattern.arguments.push_back({buffer.name, buffer.size});
+    }
+  }
+  return numbers;
+}
+
+// Returns pitches as the struct Rows stores them: as 32-bit numbers, and as 0 if there is only one
+// row, slice or block, so that its pitch doesn't matter. Throws if any other pitch is larger than
+// the buffer.
+std::array<uint32_t, 3> CheckPitches(const ClBatch::Pitches& pitches, const ClBatch::Region& region,
+                                     uint32_t bufferSize) {
+  std::array<uint32_t, 3> checked = {};
+  for (size_t i = 0; i < pitches.size(); ++i) {
+    const uint32_t count = region[i + 1];  // region[0] is the number of bytes in a row
+    if (count == 1) continue;
+    Require(pitches[i] <= bufferSize, "a pitch is larger than its buffer");
+    checked[i] = static_cast<uint32_t>(pitches[i]);
+  }
+  return checked;
+}
+
 }  // namespace
 
 // Returns the bytes of a buffer that a command reads or writes. The first row begins at `offset`,
 // `region` tells how many bytes, rows, slices and blocks there are, and `pitches` how far apart
-// rows, slices and blocks begin. Throws if rows overlap, or if the buffer doesn't have all of these
-// bytes.
+// rows, slices and blocks begin. Throws if rows overlap, or reach beyond the buffer.
 Rows ClBatch::MakeRows(ClBuffer* buffer, uint64_t offset, const Region& region,
                        const Pitches& pitches) {
   Require(buffer != nullptr, "a command names no buffer");
-  const auto checkPitch = [&](uint64_t pitch, uint32_t count) -> uint32_t {
-    if (count == 1) return 0;  // there is no next row, slice or block, so the pitch doesn't matter
-    Require(pitch <= buffer->size, "a pitch is larger than its buffer");
-    return static_cast<uint32_t>(pitch);
-  };
-  const auto [rowBytes, rowCount, sliceCount, blockCount] = region;
-  const auto [rowPitch, slicePitch, blockPitch] = pitches;
-  Rows rows = {.region = region};
-  rows.pitches = {checkPitch(rowPitch, rowCount), checkPitch(slicePitch, sliceCount),
-                  checkPitch(blockPitch, blockCount)};
-  const uint64_t span = rows.GetSpan();  // larger than any buffer if the rows overlap
-  Require(offset <= buffer->size && span <= buffer->size - offset,
-          "a command reaches beyond a buffer, or its rows overlap");
+  Rows rows = {.region = region, .pitches = CheckPitches(pitches, region, buffer->size)};
 
-  // Commands name the root: `buffer` itself, or a larger buffer that it is a part of.
+  // Check that the buffer has all bytes from the first row to the end of the last one.
+  constexpr char kProblem[] = "a command reaches beyond a buffer, or its rows overlap";
+  const uint64_t span = rows.GetSpan();
+  Require(span != Rows::kInvalidSpan, kProblem);  // invalid if rows overlap, for example
+  Require(offset <= buffer->size && span <= buffer->size - offset, kProblem);
+
+  // Commands name `buffer` itself, or a larger buffer that it is a part of: GetRoot returns which.
   const auto [root, offsetInRoot] = buffer->GetRoot();
   rows.buffer = GetNumber(root);
   rows.offset = static_cast<uint32_t>(offsetInRoot + offset);
@@ -181,16 +209,18 @@ void ClBatch::Add(host::kipu::Command command, uint32_t waitCount, ClBatchEvent*
   if (event) *event = newEvent.release();
 }
 
-// Converts the inputs or outputs of a kernel to the form that patterns have. A KernelOperand is the
-// part of a buffer that begins at an element, and an Operand consists of rows of bytes.
+// Converts the inputs or outputs of a kernel to the form that stored commands have: a description
+// of the tensor, and the rows of bytes in a buffer where its elements lie.
 std::vector<Operand> ClBatch::MakeOperands(const std::vector<KernelOperand>& operands) {
   std::vector<Operand> result;
   for (const KernelOperand& operand : operands) {
-    const auto [offset, region, pitches] = FindPlace(operand);
+    // The tensor can be a part of a larger one in the buffer, so there can be gaps between rows.
+    const auto [offset, region, pitches] = FindPlaceInBuffer(operand);
     const Rows rows = MakeRows(operand.buffer.get(), offset, region, pitches);
+
+    // A tensor only refers to its scales. The caller's may be gone when the command is stored, so
+    // refer to a copy.
     kernels::Tensor tensor = operand.tensor;
-    tensor.data = nullptr;
-    // Keep a copy of the scales, which must exist until the pattern is written.
     if (!tensor.scales.empty()) {
       tensor.scales = scales_.emplace_back(tensor.scales.begin(), tensor.scales.end());
     }
@@ -216,37 +246,22 @@ void ClBatch::Send(const ClBatchEvent* event, const std::vector<uint32_t>& semap
   command.semaphores.insert(command.semaphores.end(), semaphores.begin(), semaphores.end());
 }
 
-// Makes a pattern, a compiled program, of all recorded commands. The constants that they read
-// belong to it, but are only copied by WritePattern. All other buffers become its arguments, which
-// get their memory when it runs.
+// Makes a pattern, a compiled program, of all recorded commands. Constants become a part of it. All
+// other buffers become its arguments, which get their memory before it runs.
 void ClBatch::Finalise() {
   Require(!IsFinalised(), "the batch is finished already");
-
-  // Add the constants and the arguments to the pattern. `constants` and `argumentNumbers` have an
-  // entry for each buffer in buffers_.
+  // Both lists have an element for each of buffers_.
   std::vector<Constant> constants = FindConstants(pattern_.commands, buffers_);
-  std::vector<uint32_t> argumentNumbers(buffers_.size());
-  for (size_t i = 0; i < buffers_.size(); ++i) {
-    if (buffers_[i]->IsConstant()) {
-      const uint8_t* memory = buffers_[i]->GetMemory();
-      if (!memory) throw std::bad_alloc();
-      constants[i].Store(memory, pattern_);
-    } else {
-      argumentNumbers[i] = static_cast<uint32_t>(pattern_.arguments.size());
-      pattern_.arguments.push_back({buffers_[i]->name, buffers_[i]->size});
-    }
-  }
+  const std::vector<uint32_t> patternNumbers = AddBuffers(pattern_, buffers_, constants);
 
-  // While commands are recorded, Rows::buffer is an index in buffers_. Replace it by what a pattern
-  // has there: the number of an argument, or kConstants.
-  for (auto& command : pattern_.commands) {
+  // Until now, commands name a buffer by its index in buffers_. Replace it by the buffer's number
+  // in the pattern. There, all constants are in a single buffer, so their offsets change, too.
+  for (host::kipu::Command& command : pattern_.commands) {
     ForEachRows(command, [&](Rows& rows, bool /*isWritten*/) {
-      const uint32_t bufferIndex = rows.buffer;
-      if (buffers_[bufferIndex]->IsConstant()) {
-        rows.buffer = Rows::kConstants;
-        rows.offset = constants[bufferIndex].GetPatternOffset(rows.offset);
-      } else {
-        rows.buffer = argumentNumbers[bufferIndex];
+      const uint32_t index = rows.buffer;
+      rows.buffer = patternNumbers[index];
+      if (rows.buffer == Rows::kConstants) {
+        rows.offset = constants[index].GetPatternOffset(rows.offset);
       }
     });
   }

@@ -16,8 +16,8 @@ struct ClBatchEvent : host::kipu::Counted {
   const uint32_t command;      // its number in the batch
 };
 
-// Records commands for the KIPU, and makes a pattern, a compiled program, of them. Functions throw
-// if something is wrong. Only one thread at a time may use a batch.
+// Records commands for the KIPU, and makes a pattern, a compiled program, of them. Functions that
+// change the batch throw if something is wrong. Only one thread at a time may use a batch.
 struct ClBatch : host::kipu::Counted {
  public:
   explicit ClBatch(bool isOutOfOrder) { pattern_.isOutOfOrder = isOutOfOrder; }
@@ -37,7 +37,7 @@ struct ClBatch : host::kipu::Counted {
   void AddKernel(const host::kipu::KernelCommand& kernel, uint32_t waitCount,
                  ClBatchEvent* const* waits, ClBatchEvent** event);
   // Makes the command of `event` send a signal to each of these hardware semaphores when it is
-  // done.
+  // done. The command must not be a Wait.
   void Send(const ClBatchEvent* event, const std::vector<uint32_t>& semaphores);
 
   // Completes the pattern. After that, nobody may write to buffers of constants, because
@@ -55,8 +55,8 @@ struct ClBatch : host::kipu::Counted {
  private:
   std::vector<host::kipu::Operand> MakeOperands(
       const std::vector<host::kipu::KernelOperand>& operands);
-  // Returns the number that commands of this batch have for a buffer. The first call gives the
-  // buffer its number.
+  // Returns the number that commands of this batch have for a buffer until `Finalise`. The first
+  // call gives the buffer its number.
   uint32_t GetNumber(ClBuffer* buffer);
 
   host::kipu::Pattern pattern_;

@@ -37,6 +37,22 @@ T Read(const void* command) {
   return copy;
 }
 
+// Returns how many bytes row number `first` of a buffer begins behind row 0. `count` is the number
+// of rows that a command uses from there on. Throws if the command uses other rows than row 0, but
+// `pitch`, the distance between rows, is 0. This function also serves for slices and blocks.
+uint64_t GetDistance(uint32_t first, uint32_t count, uint32_t pitch) {
+  // Without a pitch, the buffer only has row 0.
+  const bool usesOnlyRow0 = first == 0 && count == 1;
+  if (pitch == 0 && !usesOnlyRow0) {
+    throw std::invalid_argument("a command uses a dimension that has no pitch");
+  }
+
+  const uint64_t distance = uint64_t{first} * pitch;
+  constexpr uint32_t kMaxBufferSize = std::numeric_limits<uint32_t>::max();
+  if (distance > kMaxBufferSize) throw std::invalid_argument("an origin lies beyond all buffers");
+  return distance;
+}
+
 // Returns the part of a buffer that a copy or fill uses. `origin` tells at which byte, row, slice
 // and block it begins, and `region` how many of each it has. `pitches` are the distances between
 // rows, slices and blocks, in bytes.
@@ -44,24 +60,11 @@ Rows GetRowsOfPart(ClBatch& batch, ClBuffer* buffer, const uint32_t* origin, con
                    const std::array<uint32_t, 3>& pitches) {
   if (!origin || !region) throw std::invalid_argument("a command has no origin or no region");
   enum Dimension { kByte, kRow, kSlice, kBlock };
-  // Returns how many bytes the origin lies behind the start of the buffer along a dimension. Throws
-  // if the part needs a pitch there, but has none.
-  const auto getDistance = [&](Dimension dimension, uint32_t pitch) {
-    const bool needsPitch = origin[dimension] > 0 || region[dimension] != 1;
-    if (needsPitch && pitch == 0) {
-      throw std::invalid_argument("a command uses a dimension that has no pitch");
-    }
-    const uint64_t distance = uint64_t{origin[dimension]} * pitch;
-    if (distance > std::numeric_limits<uint32_t>::max()) {
-      throw std::invalid_argument("an origin lies beyond all buffers");
-    }
-    return distance;
-  };
   const auto [rowPitch, slicePitch, blockPitch] = pitches;
-  uint64_t offset = origin[kByte];
-  offset += getDistance(kRow, rowPitch);
-  offset += getDistance(kSlice, slicePitch);
-  offset += getDistance(kBlock, blockPitch);
+  uint64_t offset = origin[kByte];  // where the part begins in the buffer
+  offset += GetDistance(origin[kRow], region[kRow], rowPitch);
+  offset += GetDistance(origin[kSlice], region[kSlice], slicePitch);
+  offset += GetDistance(origin[kBlock], region[kBlock], blockPitch);
   return batch.MakeRows(buffer, offset,
                         {region[kByte], region[kRow], region[kSlice], region[kBlock]},
                         {rowPitch, slicePitch, blockPitch});
@@ -115,8 +118,8 @@ std::vector<uint32_t> ReadSemaphores(const void* value) {
   return {list.ids, list.ids + list.count};
 }
 
-// Returns how many bytes of L1, the KIPU's own memory, the runtime needs for itself. `item` is one
-// of the three kBatchReserved items. The answer is 0, unless the environment variable
+// Returns how many bytes of L1, the KIPU's own memory, the runtime reserves or uses for itself.
+// `item` is one of the three kBatchReserved items. The answer is 0, unless the environment variable
 // QUIREN_HOST_KIPU_RESERVED has three other numbers, for tests of the compiler.
 uint64_t GetReserved(uint32_t item) {
   unsigned long long values[3] = {};

@@ -30,7 +30,7 @@ Status List(Handle* only, uint32_t capacity, Handle** list, uint32_t* count) {
   return kSuccess;
 }
 
-// Returns whether a buffer fits into the memory that its flags choose: L1, L2 or DRAM.
+// Returns whether a buffer is no larger than the memory that its flags choose: L1, L2 or DRAM.
 bool HasRoom(uint64_t flags, size_t size) {
   // The bits that only buffers in L1 and L2 have.
   constexpr uint64_t kInL1 = kL1Buffer & ~kConstantBuffer, kInL2 = kL2Buffer & ~kScratchBuffer;
@@ -47,7 +47,7 @@ uint8_t* ClBuffer::GetMemory() {
     return parentMemory ? parentMemory + offset : nullptr;
   }
   const std::lock_guard lock(mutex_);
-  // The system provides each page only when it is used.
+  // The pages of a large buffer take up memory only once they are used.
   if (!memory_) memory_ = MakeHostMemory(size);
   return memory_.get();
 }
@@ -139,8 +139,8 @@ ClQueue* clCreateCommandQueue(ClContext* context, ClDevice* on, uint64_t, Status
 Status clRetainCommandQueue(ClQueue* queue) { return host::kipu::Retain(queue); }
 Status clReleaseCommandQueue(ClQueue* queue) { return host::kipu::Release(queue); }
 
-// Creates a buffer for the KIPU. `flags` choose its memory: L1, L2 or DRAM. The simulated memory is
-// only allocated when the buffer is first used.
+// Creates a buffer for the KIPU. `flags` choose its memory: L1, L2 or DRAM. Memory for its contents
+// is only allocated when the CPU first needs them.
 ClBuffer* clCreateBufferVYK(ClContext* context, uint64_t flags, size_t size, void* callersMemory,
                             Status* status, const char* name) {
   return host::kipu::Make<ClBuffer>(status, [&](Status& result) -> ClBuffer* {

@@ -85,8 +85,7 @@ inline quiren::kipu::Status Answer(const std::string& text, size_t size, void* v
 }
 
 // Runs the body of an exported function that creates an object, and returns the object. `body` can
-// set a status, which the caller gets. If it returns nullptr without one, the status is
-// kOutOfMemory.
+// set a status, which the caller gets. If it fails without one, the status is kOutOfMemory.
 template <class T, class F>
 T* Make(quiren::kipu::Status* status, F&& body) {
   quiren::kipu::Status result = quiren::kipu::kSuccess;
@@ -109,9 +108,9 @@ struct ClBuffer : host::kipu::Counted {
   // Returns the buffer's memory, which the first call allocates. Returns nullptr if there isn't
   // enough.
   uint8_t* GetMemory();
-  // Returns the buffer that becomes an argument of a pattern if a command uses this buffer, and the
-  // offset of this buffer in it. Normally, this buffer itself becomes an argument. But if it is a
-  // part of `parent`, and its flags lack kNamedBuffer, the argument is what `parent` returns here.
+  // Returns the buffer that becomes an argument or a constant of a pattern if a command uses this
+  // buffer, and the offset of this buffer in it. Normally, that is this buffer itself. But if it is
+  // a part of `parent`, and its flags lack kNamedBuffer, the result is what `parent` returns here.
   std::pair<ClBuffer*, uint64_t> GetRoot();
   bool IsConstant() const { return !parent && flags == kConstantBuffer; }
 

@@ -25,12 +25,15 @@ void TakeRoots(const vpu::TensorArithmeticQuantParams& params, const Call& call,
   });
 }
 
-// The field `type` in records of root operations is the type of the elements, plus kDoesntDivide if
-// the operation doesn't divide 1 by the root.
+// The reason to refuse a record whose elements have a type or a size that the operation lacks.
+constexpr char kWrongElements[] = "there are no such elements";
+
+// The field `type` in records of square-root operations is the type of the elements, plus
+// kDoesntDivide if the operation doesn't divide 1 by the root.
 enum ElementType { kFloat16Elements = 0, kUInt8Elements = 2, kInt8Elements = 4 };
 constexpr int kDoesntDivide = 1;
 
-// Returns the type of the elements from the record of a root operation.
+// Returns the type of the elements from the record of a square-root operation.
 template <class Params>
 int GetElementType(const Params& params) {
   return params.type & ~kDoesntDivide;
@@ -38,7 +41,7 @@ int GetElementType(const Params& params) {
 
 template <class Params>
 void CheckRootParams(const Params& params, size_t elementSize, bool divides) {
-  Require(params.elemSize == elementSize, "there are no such elements");
+  Require(params.elemSize == elementSize, kWrongElements);
   Require(((params.type & kDoesntDivide) == 0) == divides, "its type is another operation's");
   Require(Count(params.input, params.batchIn) == Count(params.output, params.batchOut),
           "the result has another size");
@@ -48,6 +51,13 @@ void CheckRootParams(const Params& params, size_t elementSize, bool divides) {
 // the left.
 double FactorFromShortMultiplier(int16_t multiplier, int32_t shift) {
   return FactorFromLeftShift(multiplier * (1 << 16), shift);
+}
+
+// Returns by what a PReLU multiplies elements that aren't negative: the input's scale divided by
+// that of the result. If both are equal, the record has no multiplier.
+double GetPositiveFactor(const vpu::PReluParams& params) {
+  if (params.posOutMultiplier == 0) return 1;
+  return FactorFromLeftShift(params.posOutMultiplier, params.posOutShift);
 }
 
 }  // namespace
@@ -85,43 +95,45 @@ void HardSwish(const vpu::HardSwishParams& params, const Call& call) {
   const uint64_t count = Count(params.output, params.batchOut);
   Require(count == Count(params.input, params.batchIn), "the result has another size");
 
-  // The record has inputScale * 32768 / 384, so undo that.
-  const double storedScale =
-      FactorFromShortMultiplier(params.reluishMultiplier, params.reluishShift);
-  const double inputScale = storedScale * 384 / 32768;
-  // The input's scale divided by that of the result. The record has scaleRatio / 128.
-  const double storedRatio = FactorFromShortMultiplier(params.outMultiplier, params.outShift);
-  const double scaleRatio = storedRatio * 128;
+  // The record has the input's scale, multiplied by 32768/384.
+  const double inputScale =
+      FactorFromShortMultiplier(params.reluishMultiplier, params.reluishShift) * 384 / 32768;
+  // The record also has the input's scale, divided by 128 times the result's scale.
+  const double resultFactor =
+      FactorFromShortMultiplier(params.outMultiplier, params.outShift) * 128;
 
   Map8Bit(call, count, [&](int byte) {
-    const int input = byte - params.zeroPtInput;
-    const double x = input * inputScale;
+    const int unscaled = byte - params.zeroPtInput;
+    const double x = unscaled * inputScale;
     const double gate = std::clamp(x + 3, 0.0, 6.0) / 6;
-    return ToUInt8(input * gate * scaleRatio, params.zeroPtOutput, params.min, params.max);
+    return ToUInt8(unscaled * gate * resultFactor, params.zeroPtOutput, params.min, params.max);
   });
 }
 
 // Computes a PReLU: negative elements are multiplied by a slope, which is the operation's second
 // input. There is one slope for each channel, or a single one for all.
 void PRelu(const vpu::PReluParams& params, const Call& call) {
-  const uint64_t count = Count(params.input, params.batch), slopes = Count(params.elementCount);
-  Require(count % slopes == 0, "its slopes don't fit the input");
-  const uint8_t *x = call.GetInput(0, count), *alpha = call.GetInput(1, slopes);
+  const uint64_t count = Count(params.input, params.batch);
+  const uint64_t slopeCount = Count(params.elementCount);
+  Require(count % slopeCount == 0, "its slopes don't fit the input");
+  const uint8_t* x = call.GetInput(0, count);
+  const uint8_t* slopes = call.GetInput(1, slopeCount);
   uint8_t* y = call.GetOutput(0, count);
-  const double zeroX = params.zeroPtInput, zeroAlpha = params.zeroPtAlpha;
-  // If the record has no multiplier for elements that aren't negative, they keep their scale. This
-  // factor can be above 1, so the record has a shift to the left for it.
-  const double positiveFactor =
-      params.posOutMultiplier == 0
-          ? 1
-          : FactorFromLeftShift(params.posOutMultiplier, params.posOutShift);
-  // This factor is always below 1, so the record has a shift to the right.
+
+  // Both factors convert numbers to the scale of the result. The second one is for numbers that
+  // were multiplied by a slope, and also includes the scale of the slopes.
+  const double positiveFactor = GetPositiveFactor(params);
   const double negativeFactor = FactorFromRightShift(params.negOutMultiplier, params.negOutShift);
+  const double zeroX = params.zeroPtInput, zeroSlope = params.zeroPtAlpha;
   for (uint64_t i = 0; i < count; ++i) {
-    const double value = x[i] - zeroX;
-    const double factor =
-        value >= 0 ? positiveFactor : (alpha[i % slopes] - zeroAlpha) * negativeFactor;
-    y[i] = ToUInt8(value * factor, params.zeroPtOutput, params.min, params.max);
+    double value = x[i] - zeroX;
+    if (value >= 0) {
+      value *= positiveFactor;
+    } else {
+      const double slope = slopes[i % slopeCount] - zeroSlope;
+      value *= slope * negativeFactor;
+    }
+    y[i] = ToUInt8(value, params.zeroPtOutput, params.min, params.max);
   }
 }
 
@@ -130,14 +142,15 @@ void PRelu(const vpu::PReluParams& params, const Call& call) {
 void RootOfFloat16(const vpu::TensorArithmeticParams& params, const Call& call) {
   const bool divides = call.record.opType == vpu::OpType::RSQRT;
   CheckRootParams(params, /*elementSize=*/sizeof(Float16), divides);
-  Require(GetElementType(params) == kFloat16Elements, "there are no such elements");
-  const vpu::Dims4 dims = WithBatch(params.output, params.batchOut);
-  const Tensor in = GetInput(call, 0, dims, Type::kFloat16),
-               out = GetOutput(call, 0, dims, Type::kFloat16);
-  const kernels::Elements<Float16> x(in), y(out);
-  constexpr double kMaxFloat16 = 65504;
-  for (int64_t i = 0; i < out.Count(); ++i) {
-    y.Set(i, static_cast<float>(std::min(TakeRoot(x[i], divides), kMaxFloat16)));
+  Require(GetElementType(params) == kFloat16Elements, kWrongElements);
+
+  const uint64_t count = Count(params.output, params.batchOut);
+  const Float16* x = call.GetInput<Float16>(/*slot=*/0, count);
+  Float16* y = call.GetOutput<Float16>(/*slot=*/0, count);
+  for (uint64_t i = 0; i < count; ++i) {
+    constexpr double kMaxFloat16 = 65504;
+    const double root = TakeRoot(static_cast<float>(x[i]), divides);
+    y[i] = Float16(static_cast<float>(std::min(root, kMaxFloat16)));
   }
 }
 
@@ -151,14 +164,14 @@ void RootOf8Bit(const vpu::TensorArithmeticQuantParams& params, const Call& call
     case kInt8Elements:
       return TakeRoots<int8_t>(params, call, divides);
     default:
-      throw Failure(Code::kInvalidArgument, "there are no such elements");
+      throw Failure(Code::kInvalidArgument, kWrongElements);
   }
 }
 
 // Computes a softmax along one axis, with 8-bit or half-precision elements. An 8-bit result has the
 // scale 1/256.
 void Softmax(const vpu::SoftmaxParams& params, const Call& call) {
-  Require(params.elemSize == 1 || params.elemSize == 2, "there are no such elements");
+  Require(params.elemSize == 1 || params.elemSize == 2, kWrongElements);
   const bool isQuantised = params.elemSize == 1;
   const Type type = isQuantised ? Type::kUInt8 : Type::kFloat16;
   const vpu::Dims4 dims = WithBatch(params.input, params.batch);
@@ -166,17 +179,16 @@ void Softmax(const vpu::SoftmaxParams& params, const Call& call) {
 
   // This record counts axes from 1, which is the innermost one. ToAxis counts from 0.
   const uint32_t axisFromInnermost = static_cast<uint32_t>(params.axis) - 1;
-  kernels::Attributes attributes{.axis = ToAxis(axisFromInnermost), .beta = params.beta};
+  // For 8-bit elements, the record has the product of the input's scale, beta and 2^26. So x.scale
+  // includes beta, and the kernel gets a beta of 1.
+  const float beta = isQuantised ? 1 : params.beta;
   if (isQuantised) {
-    // The record has the product of beta, the input's scale and 2^26. So use beta * scale as the
-    // scale, and 1 as beta.
-    const double product =
+    const double recordedScale =
         FactorFromLeftShift(params.input_beta_multiplier, params.input_beta_left_shift);
-    x.scale = static_cast<float>(product / (1 << 26));
-    attributes.beta = 1;
+    x.scale = static_cast<float>(recordedScale / (1 << 26));
     y.scale = 1.0f / 256;
   }
-  Compute({Op::kSoftmax, attributes}, {&x}, y);
+  Compute({Op::kSoftmax, {.axis = ToAxis(axisFromInnermost), .beta = beta}}, {&x}, y);
 }
 
 }  // namespace quiren::host::xrp

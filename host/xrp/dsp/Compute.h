@@ -48,7 +48,7 @@ inline double GetRequantisingFactor(int32_t multiplier, int32_t shift) {
   return FactorFromRightShift(multiplier, shift) * (1 << 20);
 }
 
-// Returns value + zeroPoint, rounded, and limited to the range from `low` to `high`.
+// Returns the rounded `value` plus `zeroPoint`, limited to the range from `low` to `high`.
 inline uint8_t ToUInt8(double value, int32_t zeroPoint, int32_t low = 0, int32_t high = 255) {
   Require(zeroPoint >= 0 && zeroPoint <= 255, "a zero point is no byte");
   const int32_t byte = kernels::Round<uint8_t>(value, zeroPoint);
@@ -69,8 +69,8 @@ inline kernels::Shape ToShape(const vpu::Dims4& dims) {
   return shape;
 }
 
-// Returns the axis as kernels count it: 0 is the batch. Records count from the innermost one: 0 is
-// the channels.
+// Returns the axis as kernels count it: 0 is the batch. Many records count from the innermost one,
+// as `fromInnermost` does: 0 is the channels.
 inline int32_t ToAxis(uint32_t fromInnermost) {
   Require(fromInnermost < 4, "there is no such axis");
   return 3 - static_cast<int32_t>(fromInnermost);
@@ -88,8 +88,8 @@ inline Tensor GetOutput(const Call& call, size_t slot, const vpu::Dims4& dims,
   return {type, ToShape(dims), call.GetOutput(slot, Count(dims), SizeOf(type))};
 }
 
-// Sets the bounds to which a kernel limits its result. The record has them as 8-bit values, from
-// which the zero point has to be subtracted.
+// Sets the bounds to which a kernel limits a result with the scale 1. The record has them as 8-bit
+// values, from which the zero point has to be subtracted.
 template <class Params>
 void SetBounds(const Params& params, kernels::Attributes& attributes) {
   Require(params.reluMin <= params.reluMax, "its bounds leave nothing");

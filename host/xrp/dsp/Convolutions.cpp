@@ -1,7 +1,7 @@
 // The convolutions and pools of the simulated vision DSP, which the kernels of host/kernels/
 // compute. A kernel subtracts the zero point of the image before it multiplies pixels by weights.
 // Many of the DSP's programs don't do that, or subtract 128 instead. So their sums differ from
-// those of the kernel, by a constant for each output channel, which is added to the bias here.
+// those of the kernel, by constants that are added to the bias here.
 
 #include <cstring>
 
@@ -32,13 +32,22 @@ struct Convolution {
   bool hasSignedWeights = true;
   // Whether the program subtracts 128 from pixels, whatever their zero point is.
   bool subtracts128 = false;
-  // Whether the program subtracts the zero points, as the kernel does. Then the bias needs no
-  // correction.
+  // Whether the DSP's program subtracts the zero points, as the kernel in host/kernels does, which
+  // computes the convolution here. Then the bias needs no correction.
   bool subtractsZeroPoints = false;
 };
 
-// Returns what the record of a convolution says. Plain and dilated convolutions have different
-// records, `Params`, but the fields that this reads are the same.
+// Returns the padding above an image and on its left. Records have the position of the middle pixel
+// of the first window instead. For windows of 3 pixels, this is 0 if the padding is 1, and 1 if
+// there is no padding.
+template <class Params>
+kernels::Padding GetPadding(const Params& params, kernels::Size window) {
+  return {.top = window.height / 2 - params.offsetY, .left = window.width / 2 - params.offsetX};
+}
+
+// Returns the description of a convolution, to which the caller still has to add the padding and
+// other details. Plain and dilated convolutions have different records, `Params`, but the fields
+// that this reads are the same.
 template <class Params>
 Convolution DescribeConvolution(const Params& params, OpType type) {
   Convolution result;
@@ -133,7 +142,8 @@ void Convolve8Bit(const Params& params, const Call& call, const Convolution& con
   const auto* bias = call.GetInput<int32_t>(kBias, shape.outputs);
   std::vector<int32_t> biases(bias, bias + shape.outputs);
   if (!convolution.subtractsZeroPoints) {
-    // Add to each bias by how much the DSP's sum of products differs from that of the kernel.
+    // The kernel subtracts the input's zero point from each pixel, while the DSP subtracts 128 or
+    // nothing. This changes the sum of products, so add the difference to each bias.
     const size_t taps = stored.weights.size() / shape.outputs;
     for (size_t i = 0; i < biases.size(); ++i) {
       int64_t sum = 0;
@@ -154,42 +164,44 @@ void Convolve8Bit(const Params& params, const Call& call, const Convolution& con
   Compute(operation, {&x, &filter, &sums}, y);
 }
 
-// Returns a half-precision tensor as 32-bit floats, which are stored in `floats`.
-Tensor ToFloats(const Tensor& tensor, std::vector<float>& floats) {
-  floats.resize(tensor.Count());
-  Float16::ToFloats(tensor.As<uint16_t>(), floats.data(), floats.size());
-  return {Type::kFloat32, tensor.shape, floats.data()};
+// Reads an input with half-precision numbers. Returns it as a tensor of 32-bit floats, which are
+// stored in `floats`.
+Tensor ReadFloat16Input(const Call& call, size_t slot, const vpu::Dims4& dims,
+                        std::vector<float>& floats) {
+  const Tensor stored = GetInput(call, slot, dims, Type::kFloat16);
+  floats.resize(stored.Count());
+  Float16::ToFloats(stored.As<uint16_t>(), floats.data(), floats.size());
+  return {Type::kFloat32, stored.shape, floats.data()};
 }
 
 // Executes a convolution of half-precision numbers. It is computed with 32-bit floats, and rounded
 // at the end.
 void ConvolveFloat16(const vpu::ConvParams& params, const Call& call,
                      const Convolution& convolution) {
-  // Read the operands, and convert them to 32-bit floats.
   const FilterShape& shape = convolution.filter;
-  const Tensor storedImage = GetInput(call, kImage, convolution.input, Type::kFloat16);
-  std::vector<float> imageFloats, filterFloats, biasFloats;
-  const Tensor image = ToFloats(storedImage, imageFloats);
-  const Tensor storedFilter = GetInput(
-      call, kFilter, {shape.inputs, shape.width, shape.height, shape.outputs}, Type::kFloat16);
-  const Tensor filter = ToFloats(storedFilter, filterFloats);
-  const Tensor storedBias = GetInput(call, kBias, {shape.outputs, 1, 1, 1}, Type::kFloat16);
-  const Tensor bias = ToFloats(storedBias, biasFloats);
+  const vpu::Dims4 filterDims = {
+      .d = shape.inputs, .w = shape.width, .h = shape.height, .n = shape.outputs};
+  const vpu::Dims4 biasDims = {.d = shape.outputs, .w = 1, .h = 1, .n = 1};
+  std::vector<float> imageFloats, filterFloats, biasFloats;  // memory for these three tensors
+  const Tensor image = ReadFloat16Input(call, kImage, convolution.input, imageFloats);
+  const Tensor filter = ReadFloat16Input(call, kFilter, filterDims, filterFloats);
+  const Tensor bias = ReadFloat16Input(call, kBias, biasDims, biasFloats);
 
-  const Tensor result = GetOutput(call, 0, convolution.output, Type::kFloat16);
-  std::vector<float> resultFloats(result.Count());
-  const Tensor y = {Type::kFloat32, result.shape, resultFloats.data()};
+  // The kernel computes `result`, which is then rounded to `output`.
+  const Tensor output = GetOutput(call, 0, convolution.output, Type::kFloat16);
+  std::vector<float> resultFloats(output.Count());
+  const Tensor result = {Type::kFloat32, output.shape, resultFloats.data()};
 
   kernels::Attributes attributes = convolution.attributes;
   Require(params.F32_reluMin <= params.F32_reluMax, "its bounds leave nothing");
   attributes.low = params.F32_reluMin;
   attributes.high = params.F32_reluMax;
-  Compute({Op::kConv2D, attributes}, {&image, &filter, &bias}, y);
-  Float16::FromFloats(resultFloats.data(), result.As<uint16_t>(), resultFloats.size());
+  Compute({Op::kConv2D, attributes}, {&image, &filter, &bias}, result);
+  Float16::FromFloats(resultFloats.data(), output.As<uint16_t>(), resultFloats.size());
 }
 
-// The DSP's programs for convolutions, by the number that a record has. They differ in the layout
-// of the filter, and in the convolutions that they support.
+// The DSP's programs for convolutions that are neither dilated nor transposed, by the number that a
+// record has. They differ in the layout of the filter, and in the convolutions that they support.
 enum ConvolutionProgram : uint32_t {
   kTilesProgram = 1,
   kTwoHalvesProgram1 = 2,
@@ -226,8 +238,8 @@ void Convolve(const vpu::ConvParams& params, const Call& call) {
   const OpType type = call.record.opType;
   Convolution convolution = DescribeConvolution(params, type);
   FilterShape& filter = convolution.filter;
-  convolution.attributes.padding.top = params.kernelH / 2 - params.offsetY;
-  convolution.attributes.padding.left = params.kernelW / 2 - params.offsetX;
+  convolution.attributes.padding =
+      GetPadding(params, {.width = params.kernelW, .height = params.kernelH});
   if (type == OpType::GROUPCONV2D) {
     Require(params.numGroups > 0 && params.input.d % params.numGroups == 0,
             "its groups have no equal share");
@@ -276,23 +288,21 @@ void Convolve(const vpu::ConvParams& params, const Call& call) {
 // Executes a dilated convolution, in which there are gaps between the pixels that a window covers.
 void ConvolveDilated(const vpu::DilatedConvParams& params, const Call& call) {
   Convolution convolution = DescribeConvolution(params, call.record.opType);
-
-  // The record has offsets instead of the padding: half a window minus the padding.
-  const auto getPadding = [&](int32_t taps, int32_t offset) {
-    // With the gaps, a window of 3 taps and the dilation 2 covers 5 pixels.
-    const int32_t windowExtent = params.dilation * (taps - 1) + 1;
-    return windowExtent / 2 - offset;
-  };
-  convolution.attributes.padding.top = getPadding(params.kernelH, params.offsetY);
-  convolution.attributes.padding.left = getPadding(params.kernelW, params.offsetX);
   convolution.attributes.dilation = {params.dilation, params.dilation};
 
-  // The weights lie in another order than those of plain convolutions: see FilterLayout.
-  convolution.filter.layout =
-      convolution.filter.isDepthwise ? FilterLayout::kDenseTiles : FilterLayout::kTilesByInput;
-  // Here, weights are only signed if each output channel has a scale of its own.
+  // With its gaps, a window of 3 x 3 weights and the dilation 2 spans 5 x 5 pixels. GetPadding
+  // needs these extents.
+  const kernels::Size spannedPixels = {.width = params.dilation * (params.kernelW - 1) + 1,
+                                       .height = params.dilation * (params.kernelH - 1) + 1};
+  convolution.attributes.padding = GetPadding(params, spannedPixels);
+
+  // Say how the filter is stored. Depthwise filters have a layout of their own, and weights are
+  // only signed if each output channel has a scale of its own.
+  const bool isDepthwise = convolution.filter.isDepthwise;
+  convolution.filter.layout = isDepthwise ? FilterLayout::kDenseTiles : FilterLayout::kTilesByInput;
   convolution.hasSignedWeights = convolution.isPerChannel;
-  // The DSP subtracts the zero points, as the kernel does, so the bias needs no correction.
+
+  // The DSP subtracts the zero points from pixels and weights, so the bias doesn't include them.
   convolution.subtractsZeroPoints = true;
   Convolve8Bit(params, call, convolution);
 }
@@ -382,6 +392,28 @@ void ConvolveTransposed(const vpu::DeconvParams& params, const Call& call) {
   }
 }
 
+namespace {
+
+// Returns the scale of a pool's input divided by the scale of its result.
+float GetScaleQuotient(const vpu::PoolParams& params) {
+  // qFlag is only set if the input and the result have different scales or zero points.
+  if (!params.qFlag) return 1;
+  // The record holds the quotient of the scales as two factors, which are multiplied here.
+  const double factor = FactorFromRightShift(params.multiplierOut, params.shiftOut);
+  return static_cast<float>(factor * PowerOfTwo(params.leftShift));
+}
+
+kernels::Padding GetPoolPadding(const vpu::PoolParams& params) {
+  // If the stride is 1 and the only window covers the whole image, there is no padding, whatever
+  // the record's offsets say.
+  const bool coversImage = params.stride == 1 && params.output.w == 1 && params.output.h == 1 &&
+                           params.kernelW == params.input.w && params.kernelH == params.input.h;
+  if (coversImage) return {};
+  return GetPadding(params, {.width = params.kernelW, .height = params.kernelH});
+}
+
+}  // namespace
+
 // Executes a pool: each pixel of the result is the largest value, or the average, in a window of
 // the input.
 void Pool(const vpu::PoolParams& params, const Call& call) {
@@ -391,24 +423,13 @@ void Pool(const vpu::PoolParams& params, const Call& call) {
   Tensor y = GetOutput(call, 0, WithBatch(params.output, params.batch));
   x.zeroPoint = params.zeroPtInput;
   y.zeroPoint = params.zeroPtOutput;
-  if (params.qFlag) {
-    // The record doesn't have the two scales, but their quotient x.scale / y.scale, as a product of
-    // two factors. So x gets the quotient as its scale, and y keeps the scale 1.
-    const double outFactor = FactorFromRightShift(params.multiplierOut, params.shiftOut);
-    x.scale = static_cast<float>(outFactor * PowerOfTwo(params.leftShift));
-  }
+  // The record only has the quotient of the two scales. So x gets the quotient, and y keeps 1.
+  x.scale = GetScaleQuotient(params);
 
-  kernels::Attributes attributes = {.stride = {params.stride, params.stride},
+  kernels::Attributes attributes = {.padding = GetPoolPadding(params),
+                                    .stride = {params.stride, params.stride},
                                     .window = {params.kernelW, params.kernelH}};
   SetBounds(params, attributes);
-
-  // The record has offsets instead of the padding: half a window minus the padding.
-  attributes.padding.top = params.kernelH / 2 - params.offsetY;
-  attributes.padding.left = params.kernelW / 2 - params.offsetX;
-  // If the window covers the whole image, there is no padding, whatever the record's offsets say.
-  const bool coversImage = params.stride == 1 && params.output.w == 1 && params.output.h == 1 &&
-                           params.kernelW == params.input.w && params.kernelH == params.input.h;
-  if (coversImage) attributes.padding = {};
   Compute({params.type == kAverage ? Op::kAveragePool : Op::kMaxPool, attributes}, {&x}, y);
 }
 

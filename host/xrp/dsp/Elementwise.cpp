@@ -10,10 +10,10 @@ namespace {
 
 using vpu::Dims4;
 
-// Returns how many elements an input goes on when the result goes on by one along each axis. That
-// is 0 where the input is broadcast, since it has only one element there.
-std::array<int64_t, kernels::kMaxRank> GetSteps(const kernels::Shape& input,
-                                                const kernels::Shape& result) {
+// Returns how far the index into an input moves when the position in the result moves by one along
+// each axis. That is 0 where the input is broadcast, since it has only one element there.
+std::array<int64_t, kernels::kMaxRank> GetIndexSteps(const kernels::Shape& input,
+                                                     const kernels::Shape& result) {
   std::array<int64_t, kernels::kMaxRank> steps = kernels::Strides(input);
   for (size_t axis = 0; axis < 4; ++axis) {
     Require(input[axis] == result[axis] || input[axis] == 1,
@@ -23,22 +23,28 @@ std::array<int64_t, kernels::kMaxRank> GetSteps(const kernels::Shape& input,
   return steps;
 }
 
-// Calls f(i, j, k) for each element k of a result, which is computed from element i of the first
-// input and element j of the second one. `a`, `b` and `y` are the extents of the inputs and of the
-// result. An input is broadcast along the axes on which its extent is 1.
+// Calls f(indexA, indexB, indexY) for each element of a result. Element number indexY is computed
+// from element indexA of the first input and element indexB of the second one. An input is
+// broadcast along the axes on which its extent is 1.
 template <class F>
-void ForEachPair(const Dims4& a, const Dims4& b, const Dims4& y, F&& f) {
-  const kernels::Shape shapeA = ToShape(a), shapeB = ToShape(b), result = ToShape(y);
-  const auto stepsA = GetSteps(shapeA, result), stepsB = GetSteps(shapeB, result);
-  const auto resultSteps = kernels::Strides(result);
+void ForEachPair(const Dims4& dimsA, const Dims4& dimsB, const Dims4& dimsY, F&& f) {
+  const kernels::Shape a = ToShape(dimsA), b = ToShape(dimsB), y = ToShape(dimsY);
+  // Along an axis where an input is broadcast, its index moves by 0, that is, stays the same.
+  const auto stepsA = GetIndexSteps(a, y), stepsB = GetIndexSteps(b, y);
+  const auto stepsY = kernels::Strides(y);
 
-  kernels::LoopNest<3> loops;  // over the elements of both inputs and of the result
+  kernels::LoopNest<3> loops;  // counts the three indices
   for (size_t axis = 0; axis < 4; ++axis) {
-    loops.AddLoop(result[axis], {stepsA[axis], stepsB[axis], resultSteps[axis]});
+    loops.AddLoop(y[axis], {stepsA[axis], stepsB[axis], stepsY[axis]});
   }
-  loops.ForEachRow([&](const auto& begin, int64_t count, const auto& steps) {
+  // LoopNest leaves the innermost loop, which goes through a row of elements, to its caller.
+  loops.ForEachRow([&](const auto& firstIndices, int64_t count, const auto& steps) {
+    auto [indexA, indexB, indexY] = firstIndices;
     for (int64_t i = 0; i < count; ++i) {
-      f(begin[0] + i * steps[0], begin[1] + i * steps[1], begin[2] + i * steps[2]);
+      f(indexA, indexB, indexY);
+      indexA += steps[0];
+      indexB += steps[1];
+      indexY += steps[2];
     }
   });
 }
@@ -143,8 +149,8 @@ struct Comparison {
   bool ifLess, ifEqual, ifGreater;
 };
 
-// Returns the comparison that a record asks for. Each comparison has two codes: one for inputs with
-// the same extents, and one for inputs that are broadcast.
+// Returns the comparison that a record asks for. Each comparison has two codes. The second one is
+// for inputs with different numbers of rows, columns or channels.
 Comparison GetComparison(uint8_t code) {
   constexpr Comparison kComparisons[] = {
       {.ifLess = false, .ifEqual = false, .ifGreater = true},  // codes 0 and 1: a > b
@@ -158,39 +164,49 @@ Comparison GetComparison(uint8_t code) {
   return kComparisons[code / 2];
 }
 
-// Returns whether the comparison is true for `a` and `b`, which were computed from elements of type
-// T.
-template <class T>
-bool IsTrue(const Comparison& comparison, double a, double b) {
-  // The factors of 8-bit inputs are rounded. So numbers that are equal, but have different scales,
-  // can seem to differ a little.
-  constexpr double kTolerance = sizeof(T) == 1 ? 0x1p-22 : 0;
-  const double margin = kTolerance * std::abs(a);
+// Returns whether the comparison is true for `a` and `b`. They count as equal if they differ by at
+// most `tolerance` times the absolute value of `a`.
+bool IsTrue(const Comparison& comparison, double a, double b, double tolerance) {
+  const double margin = tolerance * std::abs(a);
   if (a - b > margin) return comparison.ifGreater;
   return a - b < -margin ? comparison.ifLess : comparison.ifEqual;
 }
 
-// Compares the elements of two tensors, which have the type T. The result is 1 where the comparison
-// is true, and otherwise 0. Both inputs can be quantised, so they are first brought to the same
-// scale.
+// An input of a comparison, with elements of the type T.
+template <class T>
+struct ComparedInput {
+  const T* elements;
+  T zeroPoint;
+  double factor;  // brings numbers to the scale in which both inputs are compared
+
+  double GetNumber(int64_t index) const { return (1.0 * elements[index] - zeroPoint) * factor; }
+};
+
+// Compares two tensors element by element. Both have elements of the type T, which can be
+// quantised. The result is 1 where the comparison is true, and otherwise 0.
 template <class T>
 void CompareElements(const vpu::CompareParams& params, const Call& call) {
   const Dims4 dimsA = params.inp[0], dimsB = params.inp[1];
-  const Dims4 dims = WithBatch(params.out, params.batch);
-  const T* a = call.GetInput<T>(0, Count(dimsA));
-  const T* b = call.GetInput<T>(1, Count(dimsB));
-  uint8_t* y = call.GetOutput(0, Count(dims));
+  const Dims4 dimsY = WithBatch(params.out, params.batch);
   // Records have the zero point of signed elements as an unsigned number.
-  const auto zeroA = static_cast<T>(params.zeroPtInputA);
-  const auto zeroB = static_cast<T>(params.zeroPtInputB);
-  const double factorA = FactorFromRightShift(params.multiplierInpA, params.shiftInpA);
-  const double factorB = FactorFromRightShift(params.multiplierInpB, params.shiftInpB);
+  const ComparedInput<T> a = {
+      .elements = call.GetInput<T>(0, Count(dimsA)),
+      .zeroPoint = static_cast<T>(params.zeroPtInputA),
+      .factor = FactorFromRightShift(params.multiplierInpA, params.shiftInpA)};
+  const ComparedInput<T> b = {
+      .elements = call.GetInput<T>(1, Count(dimsB)),
+      .zeroPoint = static_cast<T>(params.zeroPtInputB),
+      .factor = FactorFromRightShift(params.multiplierInpB, params.shiftInpB)};
+  uint8_t* y = call.GetOutput(0, Count(dimsY));
+
+  // Only 8-bit inputs have scales. These are 32-bit floats, which are rounded by up to 2^-24 of
+  // their value. So numbers that should be equal can differ by a few times as much.
+  constexpr double kTolerance = sizeof(T) == 1 ? 4 * 0x1p-24 : 0;
 
   const Comparison comparison = GetComparison(params.eltOpType);
-  ForEachPair(dimsA, dimsB, dims, [&](int64_t i, int64_t j, int64_t k) {
-    const double numberA = (1.0 * a[i] - zeroA) * factorA;
-    const double numberB = (1.0 * b[j] - zeroB) * factorB;
-    y[k] = IsTrue<T>(comparison, numberA, numberB);
+  // Inputs can be broadcast, so the elements that belong together can have different indices.
+  ForEachPair(dimsA, dimsB, dimsY, [&](int64_t indexA, int64_t indexB, int64_t indexY) {
+    y[indexY] = IsTrue(comparison, a.GetNumber(indexA), b.GetNumber(indexB), kTolerance);
   });
 }
 

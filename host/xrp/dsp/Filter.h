@@ -1,4 +1,4 @@
-// Reads the filters of convolutions. The DSP has several programs for convolutions, which take
+// Reads the filters of 8-bit convolutions. The DSP has several programs for these, which take
 // filters in different layouts.
 #pragma once
 
@@ -15,15 +15,16 @@ namespace quiren::host::xrp {
 enum class FilterLayout {
   kPlain,         // [output][row][column][input]
   kByInput,       // [output][input][row][column]
-  kTiles,         // [tile][row][column][input][output], padded to a multiple of 64 outputs
+  kTiles,         // [tile][row][column][input][output], tiles padded to a multiple of 64 outputs
   kDenseTiles,    // [tile][row][column][input][output]
   kTilesByInput,  // [tile][input][column][row][output], padded to a whole tile
-  // [tile][part][half][row][column and input][output], where a part has up to 64 outputs of the
-  // tile. The first half has the weights 0, 1, 4, 5, 8, 9 and so on of each row, and the second
+  // [tile][part][half][row][column and input][output], with padding. A part has up to 64 outputs of
+  // the tile. The first half has the weights 0, 1, 4, 5, 8, 9 and so on of each row, and the second
   // half has all others.
   kTwoHalves,
   // [tile][output][row][column][input], with the last row and the last column first. Behind each
-  // tile lie numbers that are added to the biases of its outputs: see Filter::table.
+  // tile and its padding lie numbers that are added to the biases of its outputs: see
+  // Filter::table.
   kReversed,
 };
 
@@ -32,15 +33,16 @@ struct FilterShape {
   uint32_t outputs = 1, height = 1, width = 1;
   uint32_t inputs = 1;     // the number of channels that each output reads
   uint32_t groups = 1;     // of a grouped convolution; each group begins with a new tile
-  uint32_t tile = 1;       // the number of outputs in a tile
-  uint32_t tableRows = 0;  // of Filter::table
+  uint32_t tile = 1;       // how many outputs a tile has at most
+  uint32_t tableRows = 0;  // the number of phases in Filter::table
   bool isDepthwise = false;
 };
 
 struct Filter {
   // [output][row][column][input], or [row][column][output] for a depthwise convolution.
   std::vector<uint8_t> weights;
-  // Numbers that are added to the biases: [row][output]. Only FilterLayout::kReversed has them.
+  // Numbers that are added to the biases: [phase][output], see ConvolveTransposed. Only
+  // FilterLayout::kReversed has them.
   std::vector<int32_t> table;
 };
 

@@ -17,7 +17,7 @@ class Floats {
  public:
   explicit Floats(size_t count) : tensors_(count), values_(count) {}
 
-  // Makes the tensor number `index` one of zeros.
+  // Creates the tensor number `index`, filled with zeros.
   Tensor& Add(size_t index, std::initializer_list<uint32_t> extents) {
     kernels::Shape shape;
     for (const uint32_t extent : extents) {
@@ -46,7 +46,8 @@ class Floats {
 
   const Tensor& operator[](size_t index) const { return tensors_[index]; }
 
-  // Returns the tensors in the form that kernels take them. Those that weren't added are nullptr.
+  // Returns pointers to the tensors, as kernels take them. For a tensor without data, the pointer
+  // is nullptr.
   std::vector<const Tensor*> GetPointers() const {
     std::vector<const Tensor*> pointers;
     for (const Tensor& tensor : tensors_) pointers.push_back(tensor.data ? &tensor : nullptr);

@@ -130,39 +130,56 @@ void Gather(const vpu::GatherParams& params, const Call& call) {
           GetOutput(call, 0, ReplaceExtent(dims, params.axis, params.inIndexSize)));
 }
 
-// Cuts a part out of a tensor. It can take only every second or third element, and so on.
-void Slice(const vpu::SliceParams& params, const Call& call) {
-  const Tensor x = GetInput(call, 0, WithBatch(params.input, params.batchIn));
-  kernels::Attributes attributes;
-  std::vector<int32_t>& begins = attributes.dimensions;  // the field where the kernel expects them
-  // The record begins with the innermost dimension, the channels, but kernels want it last.
-  for (size_t i = 4; i-- > 0;) {
-    // In this record, a negative position isn't counted from the end, so it is an error.
-    Require(params.begins[i] >= 0, "it begins before its input");
-    begins.push_back(params.begins[i]);
-    attributes.steps.push_back(params.strides[i]);
-  }
-  Compute({Op::kStridedSlice, attributes}, {&x},
-          GetOutput(call, 0, WithBatch(params.output, params.batchOut)));
+// Copies a part of `x` to `part`. For each axis, outermost first, `begins` has the first index to
+// copy, and `steps` the distance to the next one.
+static void CopySlice(const Tensor& x, const std::vector<int32_t>& begins,
+                      const std::vector<int32_t>& steps, const Tensor& part) {
+  // The kernel expects `begins` in the field `dimensions`.
+  Compute({Op::kStridedSlice, {.dimensions = begins, .steps = steps}}, {&x}, part);
 }
 
-// Cuts a tensor along an axis into up to six parts.
+// Cuts a part out of a tensor. It can also skip elements, or take them in reverse order.
+void Slice(const vpu::SliceParams& params, const Call& call) {
+  const vpu::Dims4 inputDims = WithBatch(params.input, params.batchIn);
+  const vpu::Dims4 partDims = WithBatch(params.output, params.batchOut);
+  const Tensor x = GetInput(call, 0, inputDims);
+
+  // The record begins with the innermost axis. Go through its axes backwards, because CopySlice
+  // takes the outermost one first.
+  std::vector<int32_t> begins, steps;
+  for (int axis = 3; axis >= 0; --axis) {
+    // In this record, a negative position isn't counted from the end, so it is an error.
+    Require(params.begins[axis] >= 0, "it begins before its input");
+    begins.push_back(params.begins[axis]);
+    steps.push_back(params.strides[axis]);
+  }
+  CopySlice(x, begins, steps, GetOutput(call, 0, partDims));
+}
+
+// Copies the part of `x` that begins at index `begin` along an axis. `part` has the extents of this
+// part. The innermost axis has the number 0.
+static void CopyPart(const Tensor& x, uint32_t fromInnermost, uint32_t begin, const Tensor& part) {
+  std::vector<int32_t> begins = {0, 0, 0, 0};  // along all axes, outermost first
+  begins[ToAxis(fromInnermost)] = static_cast<int32_t>(begin);
+  CopySlice(x, begins, /*steps=*/{1, 1, 1, 1}, part);
+}
+
+// Cuts a tensor along an axis into up to six parts. The record counts axes from the innermost one.
 void Split(const vpu::SplitParams& params, const Call& call) {
   const vpu::Dims4 dims = {params.input[0], params.input[1], params.input[2], params.input[3]};
   const Tensor x = GetInput(call, 0, dims);
-  // The record counts axes from the innermost one, but `axis` counts from the outermost one.
-  const int32_t axis = ToAxis(params.axis);
+  const uint32_t axis = params.axis;
+  Require(axis < std::size(params.input), "there is no such axis");
   Require(params.numOutputs <= std::size(params.output), "a record has room for six results");
 
-  // The kernel expects the position where a part begins in the field `dimensions`.
-  kernels::Attributes part{.dimensions = {0, 0, 0, 0}, .steps = {1, 1, 1, 1}};
-  int32_t& partBegin = part.dimensions[axis];
+  uint32_t partBegin = 0;  // index along the axis where the current part begins
   for (size_t i = 0; i < params.numOutputs; ++i) {
-    const Tensor y = GetOutput(call, i, ReplaceExtent(dims, params.axis, params.output[i]));
-    Compute({Op::kStridedSlice, part}, {&x}, y);
-    partBegin += y.shape[axis];
+    const uint32_t partExtent = params.output[i];
+    const Tensor part = GetOutput(call, i, ReplaceExtent(dims, axis, partExtent));
+    CopyPart(x, axis, partBegin, part);
+    partBegin += partExtent;
   }
-  Require(partBegin == x.shape[axis], "the results are smaller than the input");
+  Require(partBegin == params.input[axis], "the results are smaller than the input");
 }
 
 void Transpose(const vpu::TransposeParams& params, const Call& call) {
@@ -192,15 +209,14 @@ void SpaceToBatch(const vpu::BatchNSpaceParams& params, const Call& call) {
                                     .left = params.input_pad_low[0],
                                     .right = params.input_pad_high[0]};
 
-  // Images of the result have one pixel for each block. So their extents are the numbers of blocks,
-  // which must exactly cover the padded input.
-  const auto covers = [](uint64_t blocks, uint64_t blockSize, uint64_t extent, int32_t added) {
-    return blocks * blockSize == extent + static_cast<uint32_t>(added);
-  };
-  Require(
-      covers(params.output.w, params.blockSizeW, params.input.w, padding.left + padding.right) &&
-          covers(params.output.h, params.blockSizeH, params.input.h, padding.top + padding.bottom),
-      "its blocks don't cover the input");
+  // Each image of the result has one pixel for each block. Together, the blocks must be exactly as
+  // large as the padded input.
+  const uint64_t paddedWidth = uint64_t{params.input.w} + padding.left + padding.right;
+  const uint64_t paddedHeight = uint64_t{params.input.h} + padding.top + padding.bottom;
+  const uint64_t widthOfBlocks = uint64_t{params.output.w} * params.blockSizeW;
+  const uint64_t heightOfBlocks = uint64_t{params.output.h} * params.blockSizeH;
+  Require(widthOfBlocks == paddedWidth && heightOfBlocks == paddedHeight,
+          "its blocks don't cover the input");
 
   const kernels::Size block = {static_cast<int32_t>(params.blockSizeW),
                                static_cast<int32_t>(params.blockSizeH)};

@@ -12,8 +12,8 @@
 
 namespace quiren::host::xrp {
 
-// The codes by which the DSP tells how a command has ended. Quiren's device for the VPU logs a text
-// for each of them.
+// The codes by which the simulated DSP tells how a command has ended. The real DSP has more of
+// them. Quiren's device for the VPU logs a text for an error code: see DescribeDeviceError.
 enum class Code : uint32_t {
   kDone = 0,
   kInputAlignment = 1,
@@ -110,8 +110,8 @@ void RunWithParams(void (*function)(const Params&, const Call&), const Call& cal
     Require(copy.structSize == sizeof copy, "its record has another size");
   }
   // The simulator computes whole tensors. It only needs the tiles to find the weights of some
-  // filters. But the DSP couldn't run with empty tiles, so these are refused. Records have
-  // different names for tiles.
+  // filters. But the DSP couldn't run with empty tiles, so a tile with one of the names below is
+  // refused if it is empty.
 #define REQUIRE_TILE(name) \
   if constexpr (requires { copy.name; }) RequireTile(copy.name)
   REQUIRE_TILE(tile);

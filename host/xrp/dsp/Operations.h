@@ -1,4 +1,4 @@
-// All operations of the simulated vision DSP. Each family of operations has a file of its own.
+// The operations of the simulated vision DSP. Each family of operations has a file of its own.
 #pragma once
 
 #include "host/xrp/dsp/Operation.h"

@@ -13,69 +13,94 @@ constexpr float kLstmScale = 1.0f / 128;
 constexpr int kLstmZeroPoint = 128;
 constexpr float kLstmCellScale = 1.0f / 2048;  // of the cell state
 
-// Returns the inputs of QuantizedLstm. They have the same numbers in the DSP's operation and in the
-// kernel.
+// Describes an input of QuantizedLstm: a matrix of quantised numbers.
+struct Matrix {
+  uint32_t rows, columns;
+  Type type;
+  double scale;
+  int zeroPoint = 0;
+};
+
+// Returns input number `slot` of the operation as a tensor. `matrix` describes it.
+Tensor GetMatrix(const Call& call, size_t slot, const Matrix& matrix) {
+  const vpu::Dims4 dims = {.d = matrix.columns, .w = matrix.rows, .h = 1, .n = 1};
+  Tensor tensor = GetInput(call, slot, dims, matrix.type);
+  // GetInput returns four dimensions, but the kernel wants weights with two.
+  tensor.shape = {static_cast<int32_t>(matrix.rows), static_cast<int32_t>(matrix.columns)};
+  tensor.scale = static_cast<float>(matrix.scale);
+  tensor.zeroPoint = matrix.zeroPoint;
+  return tensor;
+}
+
+// Returns the scale of the biases of QuantizedLstm. The record has it multiplied by 4096.
+double GetBiasScale(const vpu::LstmParams& params) {
+  return FactorFromLeftShift(static_cast<int32_t>(params.accMultiplier), params.accShift) / 4096;
+}
+
+// Returns the inputs of QuantizedLstm. The kernel takes them in the order in which the DSP's
+// operation has them.
 std::vector<Tensor> GetLstmInputs(const vpu::LstmParams& params, const Call& call) {
-  constexpr int kGates = 4;
-  const uint32_t batch = params.input.n, units = params.output.d;
-  std::vector<Tensor> inputs;
-  const auto addInput = [&](uint32_t rows, uint32_t columns, Type type, double scale,
-                            int zeroPoint) {
-    const size_t slot = inputs.size();
-    Tensor tensor = GetInput(call, slot, {.d = columns, .w = rows, .h = 1, .n = 1}, type);
-    // GetInput returns four dimensions, but the kernel wants weights with two.
-    tensor.shape = {static_cast<int32_t>(rows), static_cast<int32_t>(columns)};
-    tensor.scale = static_cast<float>(scale);
-    tensor.zeroPoint = zeroPoint;
-    inputs.push_back(tensor);
-  };
+  const uint32_t batch = params.input.n, inputSize = params.input.d, units = params.output.d;
+  // Describe each input by its rows, columns, type, scale and zero point.
+  const Matrix input = {batch, inputSize, Type::kUInt8, kLstmScale, kLstmZeroPoint};
+  const Matrix hiddenState = {batch, units, Type::kUInt8, kLstmScale, kLstmZeroPoint};
+  const Matrix cellState = {batch, units, Type::kInt16, kLstmCellScale};
 
-  // The record has biasScale * 4096, so undo that.
-  const double storedScale =
-      FactorFromLeftShift(static_cast<int32_t>(params.accMultiplier), params.accShift);
-  const double biasScale = storedScale / 4096;
   // A bias is added to products of weights and inputs, so biasScale = weightScale * kLstmScale.
+  const double biasScale = GetBiasScale(params);
   const double weightScale = biasScale / kLstmScale;
+  const Matrix bias = {/*rows=*/1, units, Type::kInt32, biasScale};
+  const Matrix inputWeights = {units, inputSize, Type::kUInt8, weightScale, params.zeroPtWeights};
+  const Matrix hiddenWeights = {units, units, Type::kUInt8, weightScale, params.zeroPtWeights};
 
-  // Input 0 is that of the network.
-  addInput(batch, params.input.d, Type::kUInt8, kLstmScale, kLstmZeroPoint);
-  // Inputs 1 to 4 are the gates' weights for it, and 5 to 8 those for the hidden state.
-  for (const uint32_t columns : {params.input.d, units}) {
-    for (int gate = 0; gate < kGates; ++gate) {
-      addInput(units, columns, Type::kUInt8, weightScale, params.zeroPtWeights);
-    }
+  // The cell has four gates, each with its own weights and bias.
+  const Matrix matrices[] = {
+      input,                                                       // slot 0
+      inputWeights,  inputWeights,  inputWeights,  inputWeights,   // slots 1 to 4
+      hiddenWeights, hiddenWeights, hiddenWeights, hiddenWeights,  // slots 5 to 8
+      bias,          bias,          bias,          bias,           // slots 9 to 12
+      cellState,     hiddenState,                                  // slots 13 and 14
+  };
+  std::vector<Tensor> inputs;
+  for (size_t slot = 0; slot < std::size(matrices); ++slot) {
+    inputs.push_back(GetMatrix(call, slot, matrices[slot]));
   }
-  // Inputs 9 to 12 are the biases of the gates.
-  for (int gate = 0; gate < kGates; ++gate) {
-    addInput(/*rows=*/1, units, Type::kInt32, biasScale, /*zeroPoint=*/0);
-  }
-  // Input 13 is the cell state, and 14 the hidden state.
-  addInput(batch, units, Type::kInt16, kLstmCellScale, /*zeroPoint=*/0);
-  addInput(batch, units, Type::kUInt8, kLstmScale, kLstmZeroPoint);
   return inputs;
 }
 
 }  // namespace
 
+// Throws a Failure unless a tensor with the extents `dims` consists of `rows` rows of `dims.d`
+// numbers.
+static void RequireRows(const vpu::Dims4& dims, uint32_t rows) {
+  const uint64_t numbersInRows = uint64_t{rows} * dims.d;
+  Require(Count(dims) == numbersInRows, "its operands aren't rows");
+}
+
 // Executes one step of an LSTM cell with 8-bit weights and a 16-bit cell state. The cell computes a
 // new cell state, which is its memory, and a result for each of its units.
 void QuantizedLstm(const vpu::LstmParams& params, const Call& call) {
-  const uint32_t batch = params.input.n, units = params.output.d;
-  // The input must consist of `batch` rows, and the result of as many rows with `units` elements.
-  Require(Count(params.input) == Count(params.input.d, batch), "its operands aren't rows");
-  Require(Count(params.output) == Count(units, batch), "its operands aren't rows");
+  // The input and the result must be matrices with a row for each element of the batch.
+  const uint32_t batch = params.input.n;
+  RequireRows(params.input, batch);
+  RequireRows(params.output, batch);
 
+  // Read the cell's input, its weights and biases, and its state after the previous step.
   const std::vector<Tensor> inputs = GetLstmInputs(params, call);
-  std::vector<const Tensor*> operands;
-  for (const Tensor& input : inputs) operands.push_back(&input);
+  std::vector<const Tensor*> inputPointers;
+  for (const Tensor& input : inputs) inputPointers.push_back(&input);
 
-  Tensor cell = GetOutput(call, 0, {units, batch, 1, 1}, Type::kInt16);
-  Tensor y = GetOutput(call, 1, {units, batch, 1, 1});
-  cell.scale = kLstmCellScale;
-  y.scale = kLstmScale;
-  y.zeroPoint = kLstmZeroPoint;
-  const Tensor* const outputs[] = {&cell, &y};
-  ComputeAll({Op::kQuantizedLstm}, operands, outputs);
+  const uint32_t units = params.output.d;  // each row of the result has a number for each unit
+  const vpu::Dims4 resultDims = {.d = units, .w = batch, .h = 1, .n = 1};
+  Tensor cellState = GetOutput(call, 0, resultDims, Type::kInt16);
+  cellState.scale = kLstmCellScale;
+  Tensor result = GetOutput(call, 1, resultDims);
+  result.scale = kLstmScale;
+  result.zeroPoint = kLstmZeroPoint;
+
+  // This kernel computes the whole step.
+  const Tensor* const outputs[] = {&cellState, &result};
+  ComputeAll({Op::kQuantizedLstm}, inputPointers, outputs);
 }
 
 namespace {
@@ -109,7 +134,7 @@ void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call) {
   const double projection = FACTOR(projection);
 #undef FACTOR
 
-  // The numbers of the kernel's operands. Some operands exist for each gate: then this is the
+  // The numbers of the kernel's operands. Some operands exist for several gates: then this is the
   // number of the first gate's. The DSP's inputs have the same numbers, except that it has none for
   // the two clips. So its input 20, kNormSlots, is operand 22.
   enum : size_t {

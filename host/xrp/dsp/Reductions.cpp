@@ -29,12 +29,18 @@ void Mean(const vpu::MeanParams& params, const Call& call) {
   y.zeroPoint = params.zeroPtOutput;
   // qFlag is set if the input and the result have different scales or zero points.
   if (params.qFlag) {
-    // The record only has the quotient of the two scales. So x gets the quotient as its scale, and
-    // y keeps the scale 1.
-    x.scale = static_cast<float>(GetRequantisingFactor(params.multiplierOut, params.shiftOut));
+    // The record only has the quotient of both scales, x.scale / y.scale. Since y keeps the scale
+    // 1, this is the scale of x.
+    const double quotient = GetRequantisingFactor(params.multiplierOut, params.shiftOut);
+    x.scale = static_cast<float>(quotient);
   }
-  // If no dimension is reduced, only convert the elements: Op::kMean would reduce all dimensions.
-  Compute({attributes.dimensions.empty() ? Op::kConvert : Op::kMean, attributes}, {&x}, y);
+
+  if (attributes.dimensions.empty()) {
+    // There is nothing to reduce. Op::kMean would take an empty list for all dimensions.
+    Compute({Op::kConvert}, {&x}, y);
+  } else {
+    Compute({Op::kMean, attributes}, {&x}, y);
+  }
 }
 
 // Reduces a tensor to its smallest or largest elements along some dimensions. For Booleans, that

@@ -24,7 +24,7 @@ void Resize(Op op, const Params& params, Tensor x, Tensor y, kernels::Attributes
 }
 
 // Resizes images with the kernel `op`, which interpolates linearly or takes the nearest pixel. The
-// record has the scales between input and result.
+// record's scales tell how many pixels of the input one pixel of the result covers.
 template <class Params>
 void ResizeByScales(Op op, const Params& params, const Call& call) {
   Require(params.dataType == kDataUInt8 || params.dataType == kDataInt8,
@@ -63,9 +63,12 @@ void ResizeNearest(const vpu::NearestParams& params, const Call& call) {
 
 namespace {
 
-// Returns the coordinates of the corners of boxes, in pixels. They are stored in half precision, or
-// as integers in units of 1/8 pixel.
-std::vector<float> ReadCorners(const uint16_t* stored, size_t count, bool areIntegers) {
+// Returns the left, top, right and bottom edge of each box. Their unit can be a fraction of a pixel
+// of the image: see GetRoiAlignAttributes. The edges are stored in half precision, or as integers
+// that count eighths of this unit.
+std::vector<float> ReadCorners(const Call& call, size_t slot, uint32_t boxes, bool areIntegers) {
+  const uint64_t count = Count(boxes, 4u);
+  const uint16_t* stored = call.GetInput<uint16_t>(slot, count);
   std::vector<float> corners(count);
   for (size_t i = 0; i < count; ++i) {
     corners[i] = areIntegers ? static_cast<float>(stored[i]) / 8 : Float16::ToFloat(stored[i]);
@@ -84,7 +87,8 @@ Tensor GetImageNumbers(const Call& call, size_t slot, uint32_t boxes, int32_t im
   return numbers;
 }
 
-// Returns the type of the images and of the result. Throws a Failure if the record has another one.
+// Returns the type of the images and of the result, Float16 or UInt8. Throws a Failure if the
+// record has another one.
 Type GetImageType(const vpu::RoiAlignParams& params) {
   if (params.elemSize == 2) return Type::kFloat16;
   Require(params.elemSize == 1 && params.dataType == kDataUInt8, "there are no such elements");
@@ -101,35 +105,37 @@ void SetQuantisation(const vpu::RoiAlignParams& params, Tensor& images, Tensor& 
   result.zeroPoint = params.zeroPointOut;
 }
 
+// Returns the parameters with which the kernel kRoiAlign resizes boxes.
+kernels::Attributes GetRoiAlignAttributes(const vpu::RoiAlignParams& params) {
+  kernels::Attributes attributes;
+  // Each pixel of the result is the mean of a grid of samples. These are the extents of the grid,
+  // or 0 to take about one sample for each pixel of the image.
+  attributes.window = {.width = params.sampling_ratioX, .height = params.sampling_ratioY};
+  // The pixels in which boxes are measured can be smaller than those of the images. For example, if
+  // these ratios are 16, a box from 0 to 32 covers 2 pixels of its image.
+  attributes.sampling = {.widthRatio = params.widthStride, .heightRatio = params.heightStride};
+  return attributes;
+}
+
 }  // namespace
 
-// Cuts boxes out of images, and resizes all of them to the extents of the result. The inputs are
-// the images, the corners of the boxes, and the image that each box belongs to.
+// Cuts boxes out of images, and resizes all of them to the extents of the result.
 void AlignRegions(const vpu::RoiAlignParams& params, const Call& call) {
   enum Input : size_t { kImages, kBoxes, kImageNumbers };
   const Type type = GetImageType(params);
   const bool isQuantised = type == Type::kUInt8;
   Tensor images = GetInput(call, kImages, WithBatch(params.input, params.batch), type);
-  Tensor y = GetOutput(call, 0, params.output, type);
-  if (isQuantised) SetQuantisation(params, images, y);
+  Tensor result = GetOutput(call, 0, params.output, type);
+  if (isQuantised) SetQuantisation(params, images, result);
 
-  // Read the boxes, and on which image each of them lies.
-  const uint32_t boxCount = params.output.n;
+  // Read the boxes, and for each box the number of the image on which it lies.
+  const uint32_t boxCount = params.output.n;  // the result has an image for each box
   const Tensor imageNumbers =
       GetImageNumbers(call, kImageNumbers, boxCount, images.shape[kernels::kBatch]);
-  const uint64_t coordinates = Count(boxCount, 4u);  // left, top, right and bottom of each box
-  // The corners are integers for 8-bit images, and otherwise in half precision.
-  std::vector<float> corners =
-      ReadCorners(call.GetInput<uint16_t>(kBoxes, coordinates), coordinates,
-                  /*areIntegers=*/isQuantised);
+  std::vector<float> corners = ReadCorners(call, kBoxes, boxCount, /*areIntegers=*/isQuantised);
   const Tensor boxes{Type::kFloat32, {static_cast<int32_t>(boxCount), 4}, corners.data()};
 
-  // Each pixel of the result is the mean of some samples. `window` tells how many, and `sampling`
-  // how many units of the corners' coordinates make up a pixel of the image.
-  const kernels::Attributes attributes = {
-      .window = {params.sampling_ratioX, params.sampling_ratioY},
-      .sampling = {.widthRatio = params.widthStride, .heightRatio = params.heightStride}};
-  Compute({Op::kRoiAlign, attributes}, {&images, &boxes, &imageNumbers}, y);
+  Compute({Op::kRoiAlign, GetRoiAlignAttributes(params)}, {&images, &boxes, &imageNumbers}, result);
 }
 
 }  // namespace quiren::host::xrp

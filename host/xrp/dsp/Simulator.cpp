@@ -19,7 +19,7 @@ using Clock = std::chrono::steady_clock;
 constexpr char kName[] = "vpu";
 
 // Executes a command for the vision DSP: a list of records, each of which describes an operation. A
-// command can also ask which operations the DSP has.
+// command can also ask about the DSP or its operations instead.
 class RecordsJob : public soc::Job {
  public:
   RecordsJob(const Request& request, const soc::Memory& memory, std::span<uint8_t> records,
@@ -48,8 +48,8 @@ class RecordsJob : public soc::Job {
         break;
     }
 
-    // If the output has room, the DSP writes how many cycles each operation took behind the
-    // outcome. Here, a cycle is a nanosecond.
+    // If the output has room, the DSP writes behind the outcome how many cycles each operation
+    // took. Here, a cycle is a nanosecond.
     const bool hasCycles = output_.size() >= sizeof(Outcome) + Count() * sizeof(uint32_t);
     Outcome outcome = {.cyclesOffset = sizeof(Outcome), .cyclesStride = sizeof(uint32_t)};
     for (size_t i = 0; i < Count(); ++i) {

@@ -22,9 +22,8 @@ constexpr Standard kBt709 = {0.2126, 0.0722}, kBt601 = {0.299, 0.114};
 constexpr double kLumaScale = 219.0 / 255, kChromaScale = 224.0 / 255;
 constexpr double kBlackLuma = 16, kGreyChroma = 128;
 
-// Returns the range of the difference between a color and the luma, relative to the range of the
-// color itself. `weight` is the color's weight in the luma: the others make up the difference, so
-// it goes from -(1 - weight) to 1 - weight.
+// Returns the size of the range of (color - luma), for colors from 0 to 1. `weight` is the color's
+// weight in the luma, so the difference goes from -(1 - weight) to 1 - weight.
 constexpr double GetDifferenceRange(double weight) { return 2 * (1 - weight); }
 
 // Returns the value of U or V for a difference between a color and the luma. The color is blue for

@@ -72,12 +72,13 @@ void SumCells(const vpu::CellSumParams& params, const Call& call) {
 }
 
 // Numbers the connected regions of an image, that is, of pixels that aren't 0. Each pixel of the
-// result has the number of its region. Regions are numbered from 1, in the order of their first
-// pixels.
+// result has the number of its region, or 0 if it belongs to none. Regions are numbered from 1, in
+// the order of their first pixels.
 void NumberRegions(const vpu::ComponentParams& params, const Call& call) {
   constexpr double kUnnumbered = -1;
   Require(params.connectivityType <= 1, "there is no such connection");
-  // FloodFill needs a margin of other pixels, at which it stops.
+  // FloodFill stops only at pixels that don't belong to the region, so the image needs a margin of
+  // zeros.
   Plane regions = ReadImage(call, 0, {params.srcWidth, params.srcHeight, params.srcStride},
                             /*margin=*/1, {Border::kZeros});
   for (int64_t y = 0; y < regions.height(); ++y) {

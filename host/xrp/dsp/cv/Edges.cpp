@@ -28,7 +28,7 @@ void FindEdges(const vpu::CannyParams& params, const Call& call) {
   Require(params.norm == kSumOfBoth, "it adds the slopes up");
   const Kernel kernel = ToKernel(params.kernelSize);
   const Layout layout = GetSourceLayout(params, ToElement(params.srcKernelType));
-  // The DSP needs the second output as working memory. Fail if there is none.
+  // The DSP needs the second output as working memory. Fail if it is missing or too small.
   GetTarget(call, 1, layout);
   const Slopes slopes = GetSlopes(ReadImage(call, 0, layout, kernel.radius()), kernel);
   Plane steepness(layout.width, layout.height, 1);
@@ -39,7 +39,7 @@ void FindEdges(const vpu::CannyParams& params, const Call& call) {
   }
 
   // Returns whether a pixel is steeper than its two neighbours across the edge. Of two equally
-  // steep pixels side by side, only the first one counts.
+  // steep neighbours in this direction, only the first one can be a ridge.
   const auto isRidge = [&](int64_t x, int64_t y) {
     // The direction across the edge is rounded to a multiple of 45 degrees.
     constexpr double kTangent = 0.41421356237309503;  // of 22.5 degrees
@@ -110,6 +110,33 @@ static SlopeProducts GetSlopeProducts(const Plane& source, const Kernel& kernel,
           .yy = AverageProducts(slopes.y, slopes.y, maxSlope, blockSize)};
 }
 
+// Returns the kernel for windows of `size` x `size` pixels.
+static Kernel GetKernelOfSize(uint8_t size) {
+  Require(size % 2 == 1, "there is no window of this size");
+  // ToKernel takes the codes 0, 1 and 2 for windows of 3, 5 and 7 pixels, and refuses all others.
+  return ToKernel((size - 3) / 2);
+}
+
+// Returns how much pixel (x, y) looks like a corner. The method of Harris makes a matrix of the
+// means at this pixel, (xx xy; xy yy), and computes determinant - k * trace^2.
+static double GetCornerScore(const SlopeProducts& means, int64_t x, int64_t y, double k) {
+  const double xx = means.xx.Row(y)[x], xy = means.xy.Row(y)[x], yy = means.yy.Row(y)[x];
+  const double determinant = xx * yy - xy * xy, trace = xx + yy;
+  return determinant - k * trace * trace;
+}
+
+// Writes for each pixel of an image how much it looks like a corner. The scores are stored as
+// integers, of which the largest stands for a score of 1.
+static void WriteCornerScores(const vpu::CornerHarrisParams& params, const Call& call,
+                              const SlopeProducts& means) {
+  const bool isWide = params.bytesPerPelDst == 4;
+  const Layout layout = GetDestinationLayout(params, isWide ? Element::kInt32 : Element::kInt16);
+  const double maxInteger = isWide ? std::numeric_limits<int32_t>::max() : 32767;
+  const double k = double{params.k_sqrt} * params.k_sqrt;  // the factor in GetCornerScore
+  WriteImage(call, 0, layout,
+             [&](int64_t x, int64_t y) { return GetCornerScore(means, x, y, k) * maxInteger; });
+}
+
 // Computes for each pixel of an image how much it looks like a corner, by the method of Harris: at
 // a corner, the image is steep in all directions. So this looks at the slopes in the block around a
 // pixel.
@@ -117,29 +144,20 @@ void FindCorners(const vpu::CornerHarrisParams& params, const Call& call) {
   constexpr int64_t kMaxBlockSize = 27;
   const int64_t blockSize = params.blockSize;
   Require(blockSize > 0 && blockSize <= kMaxBlockSize, "there is no block of this size");
-  Require(params.kernelSize % 2 == 1, "there is no window of this size");
-  // ToKernel takes the codes 0, 1 and 2 for windows of 3, 5 and 7 pixels, and refuses all others.
-  const Kernel kernel = ToKernel((params.kernelSize - 3) / 2);
+  const Kernel slopeKernel = GetKernelOfSize(params.kernelSize);
   const Element element = GetElementOfSize(params.bytesPerPelSrc);
   Require(params.bytesPerPelDst == 2 || params.bytesPerPelDst == 4, "there are no such elements");
-  const bool isWide = params.bytesPerPelDst == 4;
 
-  // The blocks reach beyond the edges of the image, and so do the windows that slopes come from.
-  const int64_t margin = kernel.radius() + blockSize / 2;
-  const Plane source =
+  // The block around a pixel at the edge reaches beyond the image. So does the window around each
+  // pixel of the block, from which the slope is computed.
+  const int64_t margin = blockSize / 2 + slopeKernel.radius();
+  const Plane image =
       ReadImage(call, 0, GetSourceLayout(params, element), margin, {params.borderType});
-  const SlopeProducts means = GetSlopeProducts(source, kernel, element, blockSize);
 
-  // At each pixel, these means form the matrix (xx xy; xy yy). The result is the matrix's
-  // determinant minus k * trace^2. It is stored as an integer, in which maxResult stands for 1.
-  const double k = double{params.k_sqrt} * params.k_sqrt;
-  const double maxResult = isWide ? std::numeric_limits<int32_t>::max() : 32767;
-  const Layout result = GetDestinationLayout(params, isWide ? Element::kInt32 : Element::kInt16);
-  WriteImage(call, 0, result, [&](int64_t x, int64_t y) {
-    const double xx = means.xx.Row(y)[x], xy = means.xy.Row(y)[x], yy = means.yy.Row(y)[x];
-    const double determinant = xx * yy - xy * xy, trace = xx + yy;
-    return (determinant - k * trace * trace) * maxResult;
-  });
+  // For each pixel, get the means of the products of slopes in its block. They tell how steep the
+  // block is, and in which directions.
+  const SlopeProducts means = GetSlopeProducts(image, slopeKernel, element, blockSize);
+  WriteCornerScores(params, call, means);
 }
 
 }  // namespace quiren::host::xrp

@@ -11,20 +11,31 @@
 namespace quiren::host::xrp {
 namespace {
 
-// Computes each pixel of the result as choose(pixels), where `pixels` are all pixels in the window
-// around it.
+// Copies the `size` x `size` pixels around (x, y) to `window`. Near the edges of the image, some of
+// them lie in the margin of `source`.
+void CopyWindow(const Plane& source, int64_t x, int64_t y, int64_t size,
+                std::vector<double>& window) {
+  const int64_t left = x - size / 2, top = y - size / 2;
+  for (int64_t i = 0; i < size; ++i) {
+    std::copy_n(source.Row(top + i) + left, size, &window[i * size]);
+  }
+}
+
+// Computes each pixel of the result as choose(window), where `window` has the pixels around it.
 template <class Params, class F>
 void WriteChosenPixels(const Params& params, const Call& call, Border border, F&& choose) {
   const Kernel kernel = ToKernel(params.kernelType);
   const Element element = GetElementOfSize(params.elemSize);
-  const int64_t size = kernel.size(), radius = kernel.radius();
-  const Plane source = ReadImage(call, 0, GetSourceLayout(params, element), radius, border);
-  std::vector<double> pixels(size * size);
+  // Windows at the edges reach beyond the image. So add a margin with the pixels that `border` asks
+  // for.
+  const Plane source = ReadImage(call, 0, GetSourceLayout(params, element),
+                                 /*margin=*/kernel.radius(), border);
+
+  const int64_t size = kernel.size();
+  std::vector<double> window(size * size);
   WriteImage(call, 0, GetDestinationLayout(params, element), [&](int64_t x, int64_t y) {
-    for (int64_t i = 0; i < size; ++i) {
-      std::copy_n(source.Row(y - radius + i) + x - radius, size, &pixels[i * size]);
-    }
-    return choose(pixels);
+    CopyWindow(source, x, y, size, window);
+    return choose(window);
   });
 }
 
@@ -84,21 +95,28 @@ void Blur(const vpu::GaussianParams& params, const Call& call) {
              [&](int64_t x, int64_t y) { return sums.Row(y)[x] / total; });
 }
 
+// Returns for each pixel the sum of the `size` x `size` pixels around it.
+static Plane SumWindows(const Plane& source, int64_t size) {
+  const std::vector<double> ones(size, 1);  // all pixels have the weight 1
+  return Filter(source, /*alongX=*/ones, /*alongY=*/ones);
+}
+
 // Computes the sum or the mean of the pixels in the window around each pixel. It is a mean if the
-// result has elements of the same size as the image, because they would have no room for sums.
+// result has elements of the same size as the image, and a sum if it has larger ones.
 void BoxFilter(const vpu::BoxFilterParams& params, const Call& call) {
   const Kernel kernel = ToKernel(params.kernelType);
   const bool isMean = params.srcElemSize == params.dstElemSize;
-  const Element from = GetElementOfSize(params.srcElemSize);
-  // Elements of the result mustn't be smaller than those of the image.
+  const Element sourceElement = GetElementOfSize(params.srcElemSize);
+  // Refuse a result with smaller elements than the image. Elements of the same size are allowed:
+  // the result is the mean then.
   Require(isMean || params.srcElemSize < params.dstElemSize, "it has no narrower result");
-  const Element to = isMean ? from : Element::kUInt16;
-  const Plane source =
-      ReadImage(call, 0, GetSourceLayout(params, from), kernel.radius(), {params.borderType});
-  const std::vector<double> ones(kernel.size(), 1);
-  const Plane sums = Filter(source, ones, ones);
+  const Element resultElement = isMean ? sourceElement : Element::kUInt16;
+
+  const Plane source = ReadImage(call, 0, GetSourceLayout(params, sourceElement),
+                                 /*margin=*/kernel.radius(), {params.borderType});
+  const Plane sums = SumWindows(source, kernel.size());
   const double divisor = isMean ? kernel.size() * kernel.size() : 1;
-  WriteImage(call, 0, GetDestinationLayout(params, to),
+  WriteImage(call, 0, GetDestinationLayout(params, resultElement),
              [&](int64_t x, int64_t y) { return sums.Row(y)[x] / divisor; });
 }
 

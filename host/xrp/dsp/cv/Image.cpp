@@ -43,7 +43,8 @@ uint64_t CountElements(const Layout& layout) {
 constexpr int64_t kNoPixel = -1;
 
 // Returns which of the `count` pixels of a row or column gives the value at position `i`, which can
-// lie beyond its ends. `code` is a Border::Code. Returns kNoPixel if it asks for a fixed value.
+// lie beyond its ends. `code` is a Border::Code. Returns kNoPixel if `i` lies beyond the ends and
+// `code` asks for a fixed value there.
 int64_t GetRepeatedPixel(int64_t i, int64_t count, uint8_t code) {
   if (i >= 0 && i < count) return i;
   if (code == Border::kNearest) return i < 0 ? 0 : count - 1;

@@ -80,7 +80,7 @@ Plane ReadImage(const Call& call, size_t slot, const Layout& layout, int64_t mar
 
 // Sets the pixel at (x, y) to `value`, and also all pixels that have the same old value and are
 // connected with it. If `diagonally` is true, pixels that only touch at a corner are connected,
-// too. The region mustn't reach the outermost pixels of the margin.
+// too. `value` must differ from the old value, and `plane` needs a margin without the old value.
 void FloodFill(Plane& plane, int64_t x, int64_t y, double value, bool diagonally);
 
 // Returns the memory of an operation's output. Throws a Failure if the image can't be stored there,

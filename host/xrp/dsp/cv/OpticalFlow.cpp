@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "host/xrp/dsp/cv/CvOperations.h"
 #include "host/xrp/dsp/cv/Image.h"
@@ -28,7 +29,8 @@ class Window {
  public:
   Window(int64_t width, int64_t height) : width_(width), height_(height), pixels_(width * height) {}
 
-  // Copies the pixels around `center`. The margin of `plane` must be wide enough for them.
+  // Copies the pixels around `center`. The margin of `plane` must be wide enough for them, and for
+  // one more row and column, which the interpolation reads.
   void CopyFrom(const Plane& plane, Point center) {
     const double left = center.x - (width_ - 1) / 2.0, top = center.y - (height_ - 1) / 2.0;
     const auto x = static_cast<int64_t>(std::floor(left)),
@@ -63,11 +65,11 @@ class Tracker {
         previousWindow_(width_ + 2, height_ + 2),
         nextWindow_(width_, height_) {}
 
-  // Finds the position in the image `next` that looks like `previous` at `from`. `to` is a first
-  // guess, and gets the result. Returns false, and doesn't change `to`, if the image has too little
-  // contrast around the point, or if the point lies outside one of the images.
-  bool Follow(const Plane& previous, const Plane& next, Point from, Point& to) {
-    if (!Contains(previous, from)) return false;
+  // Returns the position in the image `next` that looks like `previous` at `from`. The search
+  // begins at `guess`. Returns std::nullopt if `from` lies outside `previous`, if there is too
+  // little contrast around it in some direction, or if the search leaves `next`.
+  std::optional<Point> Follow(const Plane& previous, const Plane& next, Point from, Point guess) {
+    if (!Contains(previous, from)) return std::nullopt;
     previousWindow_.CopyFrom(previous, from);
 
     // A matrix of products of the window's slopes. If one of its eigenvalues is small, the window
@@ -79,13 +81,13 @@ class Tracker {
       yy += slope.y * slope.y;
     });
     const double smallerEigenvalue = (xx + yy - std::hypot(xx - yy, 2 * xy)) / 2;
-    if (smallerEigenvalue < minEigenvalue_ * width_ * height_) return false;
+    if (smallerEigenvalue < minEigenvalue_ * width_ * height_) return std::nullopt;
 
     // Move the point step by step. Each step is the solution of the equation matrix * step =
     // mismatch.
-    Point point = to;
+    Point point = guess;
     for (int i = 0; i < maxSteps_; ++i) {
-      if (!Contains(next, point)) return false;
+      if (!Contains(next, point)) return std::nullopt;
       nextWindow_.CopyFrom(next, point);
       Point mismatch = {0, 0};
       ForEachPixel([&](Point slope, double before, double now) {
@@ -97,14 +99,13 @@ class Tracker {
       point = point + step;
       if (std::hypot(step.x, step.y) < precision_) break;
     }
-    if (!Contains(next, point)) return false;
-    to = point;
-    return true;
+    if (!Contains(next, point)) return std::nullopt;
+    return point;
   }
 
  private:
   // Calls f(slope, before, now) for each pixel of the window. `slope` and `before` are the slope
-  // and the value of the previous image there, and `now` is the value of the next image.
+  // and the value there in `previousWindow_`, and `now` is the value in `nextWindow_`.
   template <class F>
   void ForEachPixel(F&& f) const {
     for (int64_t y = 0; y < height_; ++y) {
@@ -146,41 +147,49 @@ Pyramids ReadPyramids(const vpu::OpticalFlowParams& params, const Call& call) {
         ReadImage(call, previousSlot, layout, kMargin, {params.borderType}));
     pyramids.next.push_back(ReadImage(call, nextSlot, layout, kMargin, {params.borderType}));
 
-    // The images of the next level have half the extents, and no gaps between their rows.
+    // The images of the next level have half the extents, rounded up, and no gaps between rows.
     layout.width = layout.pitch = (layout.width + 1) / 2;
     layout.height = (layout.height + 1) / 2;
   }
   return pyramids;
 }
 
-// Finds where the point that lies at `start` in the largest previous image is in the next one, and
-// sets `result` to this position. Returns false if the point wasn't found in the largest image.
-// `result` is only a guess then.
-bool FollowPoint(Tracker& tracker, const Pyramids& pyramids, Point start, Point& result) {
-  // Returns `start` in the coordinates of a smaller image: they halve from one level to the next.
-  const auto scaleStart = [&](size_t level) {
-    return start * std::ldexp(1, -static_cast<int>(level));
-  };
+// Returns the size of the images at a level, compared with those at level 0. Each level has half
+// the size of the one before.
+double GetScale(size_t level) { return std::ldexp(1, -static_cast<int>(level)); }
 
-  // Begin with the smallest images, and with the guess that the point hasn't moved. Each larger
-  // image refines the guess.
+// A position in the next image. It is only a guess if the point wasn't found.
+struct FollowedPoint {
+  Point position;
+  bool isFound;
+};
+
+// Returns where a point of the previous image lies in the next one. `start` and the result are
+// positions in the largest images.
+FollowedPoint FollowPoint(Tracker& tracker, const Pyramids& pyramids, Point start) {
+  // Begin with the smallest images, and with the guess that the point hasn't moved.
   const size_t levels = pyramids.previous.size();
-  Point guess = scaleStart(levels - 1);
-  bool isFollowed = false;
+  Point guess = start * GetScale(levels - 1);
+  bool isFound = false;
   for (size_t level = levels; level-- > 0;) {
-    isFollowed =
-        tracker.Follow(pyramids.previous[level], pyramids.next[level], scaleStart(level), guess);
+    // Improve the guess with the images of this level.
+    const Point from = start * GetScale(level);
+    const std::optional<Point> found =
+        tracker.Follow(pyramids.previous[level], pyramids.next[level], from, guess);
+    isFound = found.has_value();
+    if (isFound) guess = *found;
+
     if (level > 0) guess = guess * 2;  // coordinates are twice as large at level - 1
   }
-  result = guess;
-  return isFollowed;
+  // Only the last search, in the largest images, decides whether the point was found.
+  return {.position = guess, .isFound = isFound};
 }
 
 }  // namespace
 
 // Executes the operation: follows points from one image to the next one. The inputs are the images
-// of both pyramids, each with the largest image first, and the points. The outputs are the new
-// positions, and whether each point was found.
+// of both pyramids, each with the largest image first, the points, and another input, which is
+// ignored here. The outputs are the new positions, and whether each point was found.
 void FollowPoints(const vpu::OpticalFlowParams& params, const Call& call) {
   Require(params.winWidth > 0 && params.winWidth <= kMaxWindow && params.winHeight > 0 &&
               params.winHeight <= kMaxWindow,
@@ -194,16 +203,15 @@ void FollowPoints(const vpu::OpticalFlowParams& params, const Call& call) {
   const uint64_t count = params.numPoints;
   const float* points = call.GetInput<float>(2 * levels, 2 * count);
   float* results = call.GetOutput<float>(0, 2 * count);
-  uint8_t* areFollowed = call.GetOutput(1, count);
+  uint8_t* areFound = call.GetOutput(1, count);
 
   Tracker tracker(params);
   for (uint64_t i = 0; i < count; ++i) {
     const Point start = {points[2 * i], points[2 * i + 1]};
-    Point result;
-    const bool isFollowed = FollowPoint(tracker, pyramids, start, result);
-    results[2 * i] = static_cast<float>(result.x);
-    results[2 * i + 1] = static_cast<float>(result.y);
-    areFollowed[i] = isFollowed;
+    const FollowedPoint followed = FollowPoint(tracker, pyramids, start);
+    results[2 * i] = static_cast<float>(followed.position.x);
+    results[2 * i + 1] = static_cast<float>(followed.position.y);
+    areFound[i] = followed.isFound;
   }
 }
 

@@ -9,8 +9,8 @@
 namespace quiren::host::xrp {
 namespace {
 
-// Computes each pixel of the result as f(difference), where `difference` is the one between the
-// pixels of the two inputs. `a`, `b` and `result` are the types of their elements.
+// Subtracts the second input from the first one, pixel by pixel, and writes f(difference) to the
+// result. `a`, `b` and `result` are the types of their elements.
 template <class Params, class F>
 void WriteDifferences(const Params& params, const Call& call, Element a, Element b, Element result,
                       F&& f) {

@@ -5,27 +5,55 @@
 #include "host/xrp/dsp/cv/Weights.h"
 
 namespace quiren::host::xrp {
-namespace {
-
-// Returns `i` if it is even, or else i + 1.
-int64_t RoundUpToEven(int64_t i) { return i + (i & 1); }
-
-}  // namespace
 
 // Halves the extents of an image: blurs it, and keeps every second row and column.
 void HalveExtents(const vpu::PyramidDownParams& params, const Call& call) {
   Require(params.cn == 1, "it takes one channel");
   const Element element = GetElementOfSize(params.elemSize);
-  const Weights smooth = ToKernel(params.kernelType).smooth;
-  const Plane source =
-      ReadImage(call, 0, {params.srcWidth, params.srcHeight, params.srcPitch, element},
-                smooth.size() / 2, {params.borderType});
-  const Plane sums = Filter(source, smooth, smooth);
-  const double total = Sum(smooth) * Sum(smooth);
-  const Layout half = {(source.width() + 1) / 2, (source.height() + 1) / 2, params.dstPitch,
-                       element};
-  WriteImage(call, 0, half, [&](int64_t x, int64_t y) { return sums.Row(2 * y)[2 * x] / total; });
+  const Kernel kernel = ToKernel(params.kernelType);
+  const Layout from = {.width = params.srcWidth,
+                       .height = params.srcHeight,
+                       .pitch = params.srcPitch,
+                       .element = element};
+  const Layout to = {.width = (from.width + 1) / 2,
+                     .height = (from.height + 1) / 2,
+                     .pitch = params.dstPitch,
+                     .element = element};
+
+  // Blur the image: each pixel becomes a weighted mean of the window around it.
+  const Border border = {.code = params.borderType};
+  const Plane source = ReadImage(call, 0, from, /*margin=*/kernel.radius(), border);
+  const Plane sums = Filter(source, kernel.smooth, kernel.smooth);
+  const double totalWeight = Sum(kernel.smooth) * Sum(kernel.smooth);
+  WriteImage(call, 0, to, [&](int64_t x, int64_t y) {
+    const double sum = sums.Row(2 * y)[2 * x];
+    return sum / totalWeight;
+  });
 }
+
+namespace {
+
+// Returns `i` if it is even, or else i + 1.
+int64_t RoundUpToEven(int64_t i) { return i + (i & 1); }
+
+// Returns the weighted sum of the pixels in the window around (x, y) in the enlarged image of
+// DoubleExtents. There, pixel (2 * i, 2 * j) is pixel (i, j) of `source`, and all others are 0.
+double SumEnlargedWindow(const Plane& source, const Kernel& kernel, int64_t x, int64_t y) {
+  const int64_t left = x - kernel.radius(), right = x + kernel.radius();
+  const int64_t top = y - kernel.radius(), bottom = y + kernel.radius();
+  double sum = 0;
+  // Visit only the even rows and columns, since the odd ones are 0.
+  for (int64_t row = RoundUpToEven(top); row <= bottom; row += 2) {
+    const double* sourceRow = source.Row(row / 2);
+    for (int64_t column = RoundUpToEven(left); column <= right; column += 2) {
+      const double weight = kernel.smooth[row - top] * kernel.smooth[column - left];
+      sum += weight * sourceRow[column / 2];
+    }
+  }
+  return sum;
+}
+
+}  // namespace
 
 // Doubles the extents of an image: puts a row of zeros behind each row and a column of zeros behind
 // each column, and blurs the result.
@@ -33,28 +61,20 @@ void DoubleExtents(const vpu::PyramidUpParams& params, const Call& call) {
   Require(params.cn == 1, "it takes one channel");
   const Element element = GetElementOfSize(params.elemSize);
   const Kernel kernel = ToKernel(params.kernelType);
-  const int64_t size = kernel.size(), radius = kernel.radius();  // of the window that is blurred
-  // Windows reach `radius` pixels beyond the enlarged image, which is about half as many pixels of
-  // the source.
-  const int64_t margin = radius / 2 + 1;
-  const Plane source =
-      ReadImage(call, 0, {params.srcWidth, params.srcHeight, params.srcPitch, element}, margin,
-                {params.borderType});
-  const double totalWeight = Sum(kernel.smooth) * Sum(kernel.smooth);
-  const Layout enlarged = {2 * source.width(), 2 * source.height(), params.dstPitch, element};
+  const Layout from = {.width = params.srcWidth,
+                       .height = params.srcHeight,
+                       .pitch = params.srcPitch,
+                       .element = element};
+  const Layout to = {.width = 2 * from.width,
+                     .height = 2 * from.height,
+                     .pitch = params.dstPitch,
+                     .element = element};
 
-  WriteImage(call, 0, enlarged, [&](int64_t x, int64_t y) {
-    // Add up the window around (x, y). The odd rows and columns of the enlarged image are zeros, so
-    // visit only the even ones. Row 2 * i of the enlarged image is row i of the source.
-    const int64_t left = x - radius, top = y - radius;
-    double sum = 0;
-    for (int64_t row = RoundUpToEven(top); row < top + size; row += 2) {
-      const double* sourceRow = source.Row(row / 2);
-      for (int64_t column = RoundUpToEven(left); column < left + size; column += 2) {
-        const double weight = kernel.smooth[row - top] * kernel.smooth[column - left];
-        sum += weight * sourceRow[column / 2];
-      }
-    }
+  const Border border = {.code = params.borderType};
+  const Plane source = ReadImage(call, 0, from, /*margin=*/kernel.radius(), border);
+  const double totalWeight = Sum(kernel.smooth) * Sum(kernel.smooth);
+  WriteImage(call, 0, to, [&](int64_t x, int64_t y) {
+    const double sum = SumEnlargedWindow(source, kernel, x, y);
     return 4 * sum / totalWeight;  // 4, since three of four pixels are zeros
   });
 }
@@ -86,8 +106,8 @@ void Resize(const vpu::ImageResizeParams& params, const Call& call) {
 namespace {
 
 // Returns where row or column `i` of a resized image lies in the source. `in` and `out` are the
-// extents of source and result. If `alignsCorners`, the last pixel of the result lies on the last
-// pixel of the source.
+// extents of source and result. If `alignsCorners` and `out` > 1, the last pixel of the result
+// lies on the last pixel of the source.
 double GetSourcePosition(int64_t i, int64_t in, int64_t out, bool alignsCorners) {
   if (!alignsCorners) return double(i) * in / out;
   return out > 1 ? double(i) * (in - 1) / (out - 1) : 0;

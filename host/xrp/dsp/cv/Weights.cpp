@@ -25,7 +25,7 @@ Kernel ToKernel(uint8_t code) {
 // filter each row with `alongX`, and then each column of the result with `alongY`.
 //
 // The windows reach into the margin, the further pixels that `plane` has on all sides of the image.
-// The result has a margin, too, but a smaller one.
+// The result has a smaller margin, or none.
 Plane Filter(const Plane& plane, Weights alongX, Weights alongY) {
   const auto radiusX = static_cast<int64_t>(alongX.size() / 2);
   const auto radiusY = static_cast<int64_t>(alongY.size() / 2);

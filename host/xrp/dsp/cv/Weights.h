@@ -11,8 +11,8 @@ using Weights = std::span<const double>;
 
 double Sum(Weights weights);
 
-// The weights of a window along one axis: `smooth` for a Gaussian blur, and `slope` for the slope
-// of the image.
+// The weights of a window along one axis, not normalised: `smooth` for a Gaussian blur, and
+// `slope` for the slope of the image.
 struct Kernel {
   Weights smooth, slope;
   int64_t size() const { return static_cast<int64_t>(smooth.size()); }
