@@ -413,7 +413,6 @@ QuirenResultCode Executor::BindInputs() {
       LogError("Input {} was never set", i);
       return QUIREN_BAD_STATE;
     }
-    input.isNew = false;
 
     // The caller can set an input to have no value, unless the network reads it.
     const bool hasValue = input.address || input.pool;
@@ -424,6 +423,7 @@ QuirenResultCode Executor::BindInputs() {
       LogError("Input {} has no value, and the network reads it", i);
       return QUIREN_BAD_DATA;
     }
+    input.isNew = false;  // only now, so that the next inference tries again if binding has failed
   }
   return QUIREN_NO_ERROR;
 }

@@ -103,7 +103,7 @@ class Executor {
   // true, the caller has set an input to have no value.
   struct Binding {
     bool isSet = false;  // whether the caller has set the input or output at all
-    bool isNew = false;  // of an input: whether no inference has used it yet
+    bool isNew = false;  // of an input: whether it hasn't been bound since the caller set it
     void* address = nullptr;
     size_t length = 0;
     qir::Dimensions dims;  // of an input that has a value; otherwise empty

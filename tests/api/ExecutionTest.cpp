@@ -425,6 +425,26 @@ TEST_F(ExecutionTest, WorksInAHardwareBuffer) {
   EXPECT_EQ(set(MakeMemory(padded), 0), QUIREN_BAD_DATA);
 }
 
+TEST_F(ExecutionTest, ANewStateWaitsUntilItsBufferCanBeRead) {
+  TestDevice::Register<RememberingDevice>(kKind);
+  Load();
+  ASSERT_EQ(SetInput(0, ones) + SetInput(1, tens) + SetOutput(output), 0);
+  ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
+
+  // The caller sets the state again, in a hardware buffer that is still locked at first.
+  const HardwareBufferPtr buffer = MakeHardwareBuffer(AHARDWAREBUFFER_FORMAT_BLOB, kVectorSize);
+  const MemoryPtr memory = MakeMemory(buffer);
+  ASSERT_EQ(
+      QuirenExecution_setInputFromMemory(&*execution, 1, nullptr, memory.get(), 0, kVectorSize), 0);
+  {
+    const HardwareBufferLock lock(buffer);
+    *static_cast<int32_t*>(lock.GetAddress()) = 100;
+    EXPECT_EQ(QuirenExecution_compute(&*execution), QUIREN_OP_FAILED);
+  }
+  ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
+  EXPECT_EQ(output[0], 101);
+}
+
 // ---- Fences -------------------------------------------------------------------------------------
 
 struct FreeEvent {
