@@ -82,6 +82,8 @@ class Executor {
   std::optional<BoundMemory> GetInputMemory(uint32_t index) { return GetMemory(inputs_[index]); }
   std::optional<BoundMemory> GetOutputMemory(uint32_t index) { return GetMemory(outputs_[index]); }
   void ReleaseMemory() { heldMemory_.clear(); }
+  // Returns whether the caller wants the output, that is, has set a buffer for it.
+  bool IsOutputSet(uint32_t index) const { return outputs_[index].isSet; }
 
   // Synchronises the CPU's caches with the caller's memory objects now, and once more when the
   // returned object is destroyed. Call it before an inference, and keep the object until its end.

@@ -206,8 +206,9 @@ void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const Layer
 // Copies the network's outputs from the interpreter into the caller's buffers.
 QuirenResultCode DebugExecutor::CopyOutputs() {
   for (uint32_t i = 0; i < graph_.outputs.size(); ++i) {
+    if (!IsOutputSet(i)) continue;  // the caller doesn't want it
     const std::optional<BoundMemory> memory = GetOutputMemory(i);
-    if (!memory) continue;  // the caller doesn't want it, or it can't be accessed
+    if (!memory) return QUIREN_OP_FAILED;  // the CPU can't access the buffer
     const auto* value = interpreter_.GetValue(*graph_.outputs[i]->GetInput(0));
     if (!value) {
       LogError("Error: No value in output: {}", i);

@@ -15,6 +15,7 @@
 #include "tests/api/Surroundings.h"
 #include "tests/api/mapping/TestModel.h"
 #include "tests/support/CallerNetwork.h"
+#include "tests/support/HardwareBuffer.h"
 
 namespace quiren::test {
 namespace {
@@ -139,6 +140,29 @@ TEST_F(DebugExecutorTest, EveryRunReadsItsInputsAnew) {
             0);
   QuirenEvent_free(event);
   EXPECT_EQ(output[0], 0x3C00);
+}
+
+TEST_F(DebugExecutorTest, FailsIfAnOutputCannotBeWritten) {
+  const ModelPtr model = MakeCastModel();
+  const CompilationPtr compilation = Compile(model.get());
+  const ExecutionPtr execution = Start(compilation);
+  const std::vector<float> input(4, 1);
+  ASSERT_EQ(QuirenExecution_setInput(execution.get(), 0, nullptr, input.data(), 16), 0);
+
+  const HardwareBufferPtr buffer = MakeHardwareBuffer(AHARDWAREBUFFER_FORMAT_BLOB, /*width=*/8);
+  QuirenMemory* memory = nullptr;
+  ASSERT_EQ(QuirenMemory_createFromAHardwareBuffer(buffer.get(), &memory), 0);
+  EXPECT_EQ(QuirenExecution_setOutputFromMemory(execution.get(), 0, nullptr, memory, 0, 8), 0);
+  {
+    const HardwareBufferLock lock(buffer);  // so that the execution can't lock the buffer
+    EXPECT_EQ(QuirenExecution_compute(execution.get()), QUIREN_OP_FAILED);
+  }
+  EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
+  {
+    const HardwareBufferLock lock(buffer);
+    EXPECT_EQ(*static_cast<uint16_t*>(lock.GetAddress()), 0x3C00);  // 1 in half precision
+  }
+  QuirenMemory_free(memory);
 }
 
 TEST_F(DebugExecutorTest, RunsBranches) {
