@@ -414,9 +414,8 @@ QuirenResultCode Executor::BindInputs() {
       return QUIREN_BAD_STATE;
     }
 
-    // The caller can set an input to have no value, unless the network reads it.
-    const bool hasValue = input.address || input.pool;
-    if (hasValue) {
+    // An input may lack a value only if the network doesn't read it.
+    if (input.HasBuffer()) {
       const QuirenResultCode result = BindInput(i);
       if (result != QUIREN_NO_ERROR) return result;
     } else if (runtime_.ReadsInput(i)) {
@@ -472,8 +471,8 @@ QuirenResultCode Executor::BindOutputs() {
 
 // Returns whether two buffers of the caller have bytes in common, or true if that can't be known.
 bool Executor::Binding::Overlaps(const Binding& other) const {
-  const bool areBothSet = isSet && other.isSet;
-  if (!areBothSet) return false;  // the caller has given only one buffer, or none
+  const bool areBothGiven = HasBuffer() && other.HasBuffer();
+  if (!areBothGiven) return false;  // the caller has given only one buffer, or none
 
   // A buffer is either plain memory or a part of a memory object. If there is one of each, it can't
   // be known whether they overlap: the plain memory may be a mapping of the memory object.
@@ -592,8 +591,7 @@ bool Executor::CanWorkInPlace(bool isInput) const {
   const std::vector<Binding>& bindings = isInput ? inputs_ : outputs_;
   for (uint32_t i = 0; i < bindings.size(); ++i) {
     const Binding& binding = bindings[i];
-    const bool hasBuffer = binding.pool || binding.address;
-    if (!hasBuffer) continue;
+    if (!binding.HasBuffer()) continue;
 
     const bool isInMemoryObject = binding.pool.has_value();
     const bool isAligned = binding.descriptor.offset % kAlignment == 0;

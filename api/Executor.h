@@ -112,6 +112,8 @@ class Executor {
     std::optional<RunTimePoolInfo> pool;
     IoBufferDescriptor descriptor;  // where the buffer lies in the file of `pool`
 
+    // Returns false if the caller hasn't set a buffer yet, or has set an input to have no value.
+    bool HasBuffer() const { return pool || address; }
     // Returns whether the two buffers have bytes in common, or true if that can't be known.
     bool Overlaps(const Binding& other) const;
   };

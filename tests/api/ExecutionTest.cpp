@@ -560,6 +560,10 @@ class FenceTest : public ExecutionTest {
     EXPECT_EQ(pwrite(file.Get(), ones.data(), kVectorSize, 0) +
                   pwrite(file.Get(), tens.data(), kVectorSize, 128),
               2 * kVectorSize);
+    SetBuffersInFile();
+  }
+
+  void SetBuffersInFile() {
     for (const uint32_t i : {0, 1}) {
       EXPECT_EQ(QuirenExecution_setInputFromMemory(&*execution, i, nullptr, memory.get(), 128 * i,
                                                    kVectorSize),
@@ -639,6 +643,23 @@ TEST_F(FenceTest, ReturnsWhenAllIsDoneIfTheRuntimeHasToCopyABuffer) {
   SetOutputInFile(kOutputSize);
   ASSERT_EQ(SetInput(1, tens), 0);
   expectNoFence();
+}
+
+TEST_F(FenceTest, RunsInTheBackgroundIfAnInputHasNoValue) {
+  // The model gets a third input, which the network doesn't read.
+  constexpr uint32_t kUnread = 2;
+  model.graph.inputIndexes = {0, 1, 1};
+  execution.emplace(*runtime, model, hints, times);
+  SetBuffersInFile();
+  ASSERT_EQ(QuirenExecution_setInput(&*execution, kUnread, nullptr, nullptr, 0), 0);
+
+  eventfd_write(fence.Get(), 1);
+  const EventPtr done = StartAfter(fence);
+  int32_t fd = -1;
+  EXPECT_EQ(QuirenEvent_getSyncFenceFd(done.get(), &fd), 0);  // there is none if the call waited
+  const FileDescriptor outputFence(fd);
+  EXPECT_EQ(QuirenEvent_wait(done.get()), 0);
+  EXPECT_THAT(ReadOutput(), ElementsAre(11, 22, 33, 44));
 }
 
 // The runtime mustn't keep the output locked until the event signals: a network that reads it next
