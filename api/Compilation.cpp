@@ -77,15 +77,17 @@ const dla::MemoryObject* FindInputOrOutput(const dla::CompiledGraph& graph, bool
   }
 
   // A use normally belongs to a "compiled result", a part of the network that runs on one device.
-  // An input that no layer reads can have a use that belongs to none.
+  // But a part that gets an input and doesn't read it adds a use that belongs to none.
   const std::vector<dla::IOEntry>& uses = usesByIndex[index];
-  if (uses.empty() || uses.front().mCompiledResultIdx >= graph.mCompiledResults.size()) {
+  const auto firstUse = std::ranges::find_if(uses, [&graph](const dla::IOEntry& use) {
+    return use.mCompiledResultIdx < graph.mCompiledResults.size();
+  });
+  if (firstUse == uses.end()) {
     LogError("the network doesn't use {} {}", isInput ? "input" : "output", index);
     return nullptr;
   }
-  const dla::IOEntry& firstUse = uses.front();
-  const dla::CompiledResult& result = *graph.mCompiledResults[firstUse.mCompiledResultIdx];
-  return result.mMemoryMap.FindObject(firstUse.mId);
+  const dla::CompiledResult& result = *graph.mCompiledResults[firstUse->mCompiledResultIdx];
+  return result.mMemoryMap.FindObject(firstUse->mId);
 }
 
 }  // namespace

@@ -4,10 +4,14 @@
 #include "api/Registrations.h"
 #include "compiler/TargetRegistry.h"
 #include "host/platform/LogRecords.h"
+#include "qir/serialization/BlockStreamWriter.h"
 #include "runtime/DeviceFactory.h"
+#include "runtime/Runtime.h"
 #include "tests/api/SmallModels.h"
 #include "tests/api/Surroundings.h"
 #include "tests/api/mapping/TestModel.h"
+#include "tests/support/TestDevice.h"
+#include "tests/support/TestNetwork.h"
 
 namespace quiren::test {
 namespace {
@@ -96,6 +100,25 @@ TEST(Compilation, ChecksItsSettings) {
   EXPECT_EQ(size, 8u);
   EXPECT_EQ(QuirenCompilation_getOutputPaddedSize(c, 1, &size), QUIREN_BAD_DATA);
   EXPECT_EQ(QuirenCompilation_getOutputPaddedSize(c, -1, &size), QUIREN_BAD_DATA);
+}
+
+// Two parts of the network get its input, but the first of them doesn't read it.
+TEST(Compilation, KnowsThePaddedSizeOfAnInputThatOnlyALaterPartReads) {
+  TestDevice::Register(TargetId::KIPU);
+  TestNetwork network;
+  network.Add(TargetId::KIPU, /*inputs=*/{{0}}, /*outputs=*/{{0}}, /*constants=*/{{1, 2, 3, 4}});
+  auto& uses = (*network).GetFirstGraph().mIOMap.mInputMap.mData[0];
+  uses.insert(uses.begin(), {.mAttrs = dla::IOEntry::kUnread});
+  const auto runtime = Runtime::CreateDefault();
+  std::vector<uint8_t> stored;
+  ASSERT_TRUE(runtime->SetCompiledNetwork(network.Take()) && runtime->WriteCompiledNetwork(stored));
+
+  const ModelPtr model = MakeCastModel();
+  const CompilationPtr compilation = Create(model);
+  ASSERT_EQ(compilation->Restore(ToBytes(CompilationSettings()), stored), 0);
+  size_t size = 0;
+  EXPECT_EQ(QuirenCompilation_getInputPaddedSize(compilation.get(), 0, &size), 0);
+  EXPECT_EQ(size, 16u);
 }
 
 TEST(Compilation, BuildsTheCompilersArguments) {
