@@ -105,6 +105,7 @@ class ImageBuilder {
     size_t fields = 0;
     if (auto* vpu = dynamic_cast<platforms::vpu::VPUDeviceBase*>(device)) {
       // The VPU's own driver has prepared a stream with everything that the VPU needs.
+      if (!vpu->IsPrepared(*member)) return std::nullopt;
       const auto requests = vpu->GetPreparedRequests(*member);
       if (requests.empty() || requests.front().empty()) {
         LogError("VPUCommandMeta: Failed to get prepared VPU Commands");

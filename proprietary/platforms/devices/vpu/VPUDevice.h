@@ -39,8 +39,13 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
       std::span<const SectionRecord> sections) override;
   std::optional<kolvex::SubCommands> MakeSubCommands(dla::CompiledResult& result,
                                                      kolvex::KolvexSession& session) override;
+  // Returns whether the driver library still has the command of this result, and logs an error if
+  // not. Another result that was loaded later can have the same command number, and so have
+  // replaced it.
+  bool IsPrepared(const dla::CompiledResult& result) const;
   // Returns what Kolvex's kernel driver needs to run the result's command: a request for each core
-  // that it runs on. Returns an empty list if the VPU's driver library can't provide them.
+  // that it runs on. Returns an empty list if the VPU's driver library can't provide them. Only
+  // call this if IsPrepared returns true.
   virtual std::vector<std::span<const uint8_t>> GetPreparedRequests(
       const dla::CompiledResult& result) = 0;
   // Tells the profiler about the last run, which took `nanoseconds`. ReportOperations divides that
@@ -73,10 +78,6 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
  private:
   util::ScopedTimer TimeCopy(bool isInput) const override;
   std::span<quiren::vpu::CommandRecord> GetCommands(const dla::CompiledResult& result) const;
-  // Returns whether the driver library still has the command of this result, and logs an error if
-  // not. Another result that was loaded later can have the same command number, and so have
-  // replaced it.
-  bool IsPrepared(const dla::CompiledResult& result) const;
   // Prepares the result's inputs and outputs for a run.
   bool SyncOperands(const dla::CompiledResult& result) const;
   // Runs the result's command, and makes its outputs visible to the CPU. `run` says how fast

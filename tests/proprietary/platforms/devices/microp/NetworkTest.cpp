@@ -252,6 +252,21 @@ TEST(MicroPOthersTest, TheVpuComputes) {
   EXPECT_THAT(profile.Read(), testing::HasSubstr(", VPU - subgraph#0\n"));
 }
 
+// Two results of a damaged network have the same command number, so the VPU's driver only keeps the
+// command of the second one. The MicroP mustn't run that command for both.
+TEST(MicroPOthersTest, RefusesResultsWithTheSameVpuCommand) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 1000000},
+                            "devices": {"VPU": {"version": 2000000,
+                                                "attributes": {"microp-support": true}}}})");
+  RegisterAll();
+  VPUNetwork first, second;
+  second.codeId = VPUNetwork::kCode;
+  auto network = first.Make();
+  second.AddTo(network->GetFirstGraph());
+  const auto runtime = Runtime::CreateDefault();
+  EXPECT_FALSE(runtime->SetCompiledNetwork(std::move(network)) && runtime->Prepare());
+}
+
 // Compares random networks on ZUNA with the second generation of Kolvex, which runs them without
 // the MicroP. The results must be the same on one core and on two, with each strategy for placing
 // tensors in L1, and whichever core is faster. QUIREN_RANDOM_NETWORKS sets the number of networks.

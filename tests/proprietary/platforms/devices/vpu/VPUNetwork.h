@@ -87,18 +87,18 @@ struct VPUNetwork {
     add(kY, BufferType::kOutput, yDims);
     dla::MemoryMap map = dla::MemoryMap::Build(objects, buffers);
     const uint32_t codeSize = commands.size() * sizeof(vpu::CommandRecord);
-    map.AddCodeObject(firstId + kCode, codeSize, dla::kNoHandle);
+    const uint64_t code = codeId.value_or(firstId + kCode);
+    map.AddCodeObject(code, codeSize, dla::kNoHandle);
 
     dla::IOOpndToTensorMap operands;
     operands.mInputMap[inputLink.value_or(position)] = {{.mId = firstId + kX}};
     operands.mOutputMap[outputLink.value_or(position)] = {{.mId = firstId + kY}};
-    dla::CodeInfo code = {firstId + kCode, bindings};
-    for (dla::Binding& binding : code.mBindings.mBindings) binding.mObjId += firstId;
+    dla::CodeInfo codeInfo = {code, bindings};
+    for (dla::Binding& binding : codeInfo.mBindings.mBindings) binding.mObjId += firstId;
     auto result = std::make_unique<dla::CompiledResult>(
-        compiler::TargetId::VPU, std::vector(cores, code), std::move(map), operands);
+        compiler::TargetId::VPU, std::vector(cores, codeInfo), std::move(map), operands);
     result->mStaticData[firstId + kC] = constant;
-    result->mStaticData[firstId + kCode] = {reinterpret_cast<const uint8_t*>(commands.data()),
-                                            codeSize};
+    result->mStaticData[code] = {reinterpret_cast<const uint8_t*>(commands.data()), codeSize};
     result->mRawSections = {{vpu::kOptionsSection, ToBytes(options)},
                             {vpu::kOpVersionsSection, ToBytes(operations)}};
     dla::SetIOMapResultIndex(*result, position);
@@ -132,6 +132,8 @@ struct VPUNetwork {
   qir::Dimensions yDims = {1, 32, 32, 1};
   Bytes constant = Bytes(kSize, 100);
   size_t cores = 1;
+  // The id of the code, which is also the number of the command. Normally differs for each result.
+  std::optional<uint64_t> codeId;
   std::optional<uint64_t> inputLink, outputLink;
   vpu::VPUCompiledOptions options = {.flags = vpu::VPUCompiledOptions::kBankContiguous,
                                      .bankFreeSpace = {101040, 104448},
