@@ -202,14 +202,12 @@ kernels::Op GetReLU(bool hasLower, float lower, bool hasUpper, float upper, floa
 }
 
 // Writes the handles of a network's inputs or outputs to `tensors`, which has room for `capacity`
-// of them.
-Error GetTensors(const std::vector<Object::Port>& ports, uint32_t capacity, Handle* tensors,
-                 uint32_t* count) {
-  return Try([&] {
-    Require(ports.size() <= capacity, "there is no room for all tensors");
-    for (uint32_t i = 0; i < ports.size(); ++i) tensors[i] = i + 1;
-    *count = ports.size();
-  });
+// of them. Throws a Failure if that isn't enough.
+void GetTensors(const std::vector<Object::Port>& ports, uint32_t capacity, Handle* tensors,
+                uint32_t* count) {
+  Require(ports.size() <= capacity, "there is no room for all tensors");
+  for (uint32_t i = 0; i < ports.size(); ++i) tensors[i] = i + 1;
+  *count = ports.size();
 }
 
 // Gives a network the caller's memory for its inputs, or for its outputs. Throws a Failure if one
