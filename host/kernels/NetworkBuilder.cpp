@@ -213,8 +213,11 @@ void NetworkBuilder::ChooseTypes() {
 }
 
 // Returns the type in which the node reads and writes 8-bit data: UInt8 or Int8. Returns
-// std::nullopt if nothing decides between them.
+// std::nullopt if nothing decides between them, or if each value must keep its type.
 std::optional<Type> NetworkBuilder::ChooseEightBitType(const Node& node) const {
+  // A cast copies the numbers as they are stored, which differ between the types.
+  if (node.operation.op == Op::kCast) return std::nullopt;
+
   const std::optional<Type> requiredType = GetRequiredEightBitType(node);
   if (requiredType) return requiredType;
 
@@ -246,7 +249,7 @@ std::vector<NetworkBuilder::Node> NetworkBuilder::ChooseInputTypes(Node& node) {
     // which has the same numbers in that type.
     const size_t written = FindWritten(input);
     const Type type = values_[written].tensor.type;
-    const Type neededType = ChooseType(type, node);
+    const Type neededType = ChooseType(values_[input].tensor.type, node);
     input = neededType == type ? written : ConvertInput(written, neededType, node, conversions);
   }
   return conversions;

@@ -100,6 +100,30 @@ TEST(Kernels, CastsFromInt8ToUInt8KeepTheBits) {
   EXPECT_THAT(b, testing::ElementsAre(128, 255, 3));
 }
 
+// A network can keep 8-bit values in the other 8-bit type, with another zero point. Its casts must
+// still copy the bits that the values have in the graph.
+TEST(Kernels, CastsInANetworkKeepTheBits) {
+  const Tensor bytes{Type::kUInt8, {2}}, signedBytes{Type::kInt8, {2}};
+  constexpr size_t kInput = 0, kConverted = 1, kFirst = 2, kSecond = 3;
+  Graph graph;
+  graph.values = {{bytes, Graph::Role::kInput},
+                  {signedBytes},
+                  {signedBytes, Graph::Role::kOutput},
+                  {bytes, Graph::Role::kOutput}};
+  graph.nodes = {{{Op::kCast}, {kInput}, {kFirst}},
+                 {{Op::kConvert}, {kInput}, {kConverted}},
+                 {{Op::kCast}, {kConverted}, {kSecond}}};
+  std::string problem;
+  const auto network = Network::Create(graph, problem);
+  ASSERT_TRUE(network) << problem;
+  uint8_t input[] = {17, 100}, second[2];
+  int8_t first[2];
+  ASSERT_TRUE(network->Bind(kInput, input) && network->Bind(kFirst, first) &&
+              network->Bind(kSecond, second) && network->Run());
+  EXPECT_THAT(first, testing::ElementsAre(17, 100));
+  EXPECT_THAT(second, testing::ElementsAre(17, 100));
+}
+
 TEST(Kernels, MaximumAndMinimumCompareScaledNumbers) {
   int8_t a[] = {-128, -1, 3, 127, 0, 4}, b[] = {-2, 2, 1}, y[6];
   const struct {
