@@ -81,14 +81,14 @@ std::vector<uint8_t> GetBytes(const OperandRecord& constant) {
   return bytes ? std::vector<uint8_t>(bytes, bytes + constant.valueLength) : std::vector<uint8_t>();
 }
 
-// Returns the tensors of the inputs, with a new constant for each constant scalar. Leaves out all
-// other scalars, and inputs that have no tensor.
+// Returns the tensors of the inputs. If a scalar has no tensor yet, this function creates a
+// constant for it. Other inputs without a tensor are left out.
 std::vector<Tensor*> GetInputTensors(OperationMapper& mapper, llvm::ArrayRef<uint32_t> inputs) {
   std::vector<Tensor*> tensors;
   for (const uint32_t input : inputs) {
     const OperandRecord& operand = mapper.operands[input];
     Tensor* tensor = mapper.tensors[input];
-    if (IsScalar(operand)) {
+    if (!tensor && IsScalar(operand)) {
       const DataType type = FindOperandType(operand.type)->dataType;
       tensor = CreateConstant(mapper.builder.context, MakeDefaultTensorType(type), operand);
     }

@@ -129,6 +129,10 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
       {"blur:mydsp1:acme", {kRow, I(7)}, {{1, 4}},
        "BackendCustomLayer x0 opName:blur vendorName:acme targetName:vpu "
        "customData:[7, 0, 0, 0] <1 x 4>"},
+      // The caller sets the first scalar only at execution.
+      {"blur:mydsp1:acme", {X({}, QUIREN_INT32), I(5), kRow}, {{1, 4}},
+       "BackendCustomLayer x0 [5] x1 opName:blur vendorName:acme targetName:vpu "
+       "customData:[] <1 x 4>"},
       {"nothing", {kRow}, {{1, 4}}, "failed"},
       // The parameters are missing.
       {"VYKEXT_ARG_MAX", {kRow}, {{1, 4}}, "failed"},
