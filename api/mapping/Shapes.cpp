@@ -53,9 +53,9 @@ void MapUnpack(Operation& op) {
   op.Create<UnpackLayer>(shapes, {op.Input(kTensor)}, static_cast<uint32_t>(op.ReadInt(kAxis)));
 }
 
-// Checks a slice along one dimension. Marks the operation as invalid if the slice begins outside of
-// the tensor, if it isn't as long as the model states for the result, or if the dimension is
-// dynamic. A `size` of -1 stands for all elements from `begin` on.
+// Checks a slice along one dimension. Marks the operation as invalid if the slice begins or ends
+// outside of the tensor, if it isn't as long as the model states for the result, or if the dimension
+// is dynamic. A `size` of -1 stands for all elements from `begin` on.
 void CheckSlice(Operation& op, uint32_t dimension, int32_t begin, int32_t size, int64_t inputLength,
                 int64_t resultLength) {
   if (begin < 0 || begin >= inputLength) {
@@ -72,6 +72,11 @@ void CheckSlice(Operation& op, uint32_t dimension, int32_t begin, int32_t size, 
   if (!reachesToEnd && resultLength != size) {
     op.MarkInvalid("MapSlice: The size is not equal to output dim! Size = {} output dim = {}", size,
                    resultLength);
+  }
+  if (size > inputLength - begin) {
+    op.MarkInvalid(
+        "MapSlice: dimension {} has {} elements, but the slice has {} from element {} on",
+        dimension, inputLength, size, begin);
   }
 }
 
