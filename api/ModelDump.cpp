@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <ctime>
 #include <fstream>
+#include <new>
 
 #include "api/Extensions.h"
 #include "api/ModelBuilder.h"
@@ -124,7 +125,7 @@ void WriteOperation(GraphDumpWriter& writer, const OperationRecord& operation, s
 
 // Writes a model as a graph that the program Graphviz draws, to a file or to the log. Leaves out
 // other models that this one refers to.
-void DumpModel(const ModelBuilder& model) {
+void DumpModel(const ModelBuilder& model) try {
   GraphDumpWriter writer(tuning::kAdapterGraphDumpPath.Get());
   writer.WriteLine("// ModelBuilder::finish");
   writer.WriteLine("digraph {{");
@@ -137,6 +138,8 @@ void DumpModel(const ModelBuilder& model) {
     WriteOperation(writer, model.graph.operations[i], i);
   }
   writer.WriteLine("}}");
+} catch (const std::bad_alloc&) {
+  // ModelBuilder::Finish must not fail here: it has already changed the model.
 }
 
 }  // namespace quiren

@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <new>
 
+#include "api/InterfaceFrame.h"
+#include "api/ModelBuilder.h"
 #include "api/Registrations.h"
 #include "tests/support/CallerNetwork.h"
 
@@ -84,6 +86,46 @@ TEST_P(MemoryShortageTest, LeavesACompilationThatRuns) {
     ASSERT_EQ(CallerNetwork::Compute(compilation.get()), classes) << allocations;
   }
   EXPECT_GT(failures, 10);
+}
+
+// Makes `value` the value of a new operand of `model`.
+void AddModelOperand(QuirenModel& model, const QuirenModel& value) {
+  const QuirenOperandType type = {QUIREN_SUBGRAPH, 0, nullptr, 0, 0};
+  ASSERT_EQ(QuirenModel_addOperand(&model, &type), QUIREN_NO_ERROR);
+  const auto operand = static_cast<uint32_t>(model.graph.operands.size() - 1);
+  ASSERT_EQ(QuirenModel_setOperandValueFromModel(&model, operand, &value), QUIREN_NO_ERROR);
+}
+
+// If there isn't enough memory to finish a model, the caller can try again. `outer` refers to
+// `inner` only through `body`, so QuirenModel_finish has to add `inner` to its list of models. With
+// kDebugModel, it also writes the model to the log.
+TEST(MemoryShortage, LeavesAModelThatCanBeFinished) {
+#ifndef CAN_REFUSE_MEMORY
+  GTEST_SKIP();
+#endif
+  QuirenModel inner, body;
+  ASSERT_EQ(QuirenModel_finish(&inner), QUIREN_NO_ERROR);
+  AddModelOperand(body, inner);
+  ASSERT_EQ(QuirenModel_finish(&body), QUIREN_NO_ERROR);
+
+  int failures = 0;
+  for (int64_t allocations = 0;; ++allocations) {
+    QuirenModel outer;
+    AddModelOperand(outer, body);
+    AdapterDebugLevel() = kDebugModel;
+    allocationsLeft = allocations;
+    const int result = QuirenModel_finish(&outer);
+    const bool hadEnoughMemory = allocationsLeft.exchange(-1) >= 0;
+    AdapterDebugLevel() = 0;
+
+    if (result != QUIREN_NO_ERROR) {
+      ++failures;
+      ASSERT_EQ(QuirenModel_finish(&outer), QUIREN_NO_ERROR) << allocations;
+    }
+    ASSERT_THAT(outer.referencedModels, testing::ElementsAre(&body, &inner)) << allocations;
+    if (hadEnoughMemory) break;
+  }
+  EXPECT_GT(failures, 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(Machines, MemoryShortageTest,
