@@ -135,10 +135,12 @@ State::Entry& FindOrCreateGroup(State& state, std::string_view name) {
   for (State::Entry& entry : state.entries) {
     if (entry.group->name == name) return entry;
   }
+  // Create the group before its entry: if memory runs out here, no entry may be left without one.
+  auto group = std::make_shared<ProfileGroup>();
+  group->name = name;
+  group->log_path = state.log_path;
   State::Entry& entry = state.entries.emplace_back();
-  entry.group = std::make_shared<ProfileGroup>();
-  entry.group->name = name;
-  entry.group->log_path = state.log_path;
+  entry.group = std::move(group);
   return entry;
 }
 
