@@ -96,13 +96,22 @@ void ReportTimes(const std::map<uint32_t, OperationTime>& operations, uint32_t t
   }
 }
 
+// Returns the context that the KIPU's libraries expect: the number by which the driver knows the
+// session, in place of an address. The pointer keeps the session open. Without a session it is
+// empty.
+std::shared_ptr<void> GetDriverContext(const std::shared_ptr<kolvex::KolvexSession>& session) {
+  if (!session) return nullptr;
+  return {session, reinterpret_cast<void*>(uintptr_t{session->GetHandle()})};
+}
+
 }  // namespace
 
 KIPUDevice::KIPUDevice(const RuntimeSettings* settings,
                        std::shared_ptr<kolvex::KolvexSession> session)
-    : Device(settings, std::make_unique<KIPUMemoryMgr>(settings, KIPUEngineBinding::Open(session))),
+    : Device(settings, std::make_unique<KIPUMemoryMgr>(
+                           settings, KIPUEngineBinding::Open(GetDriverContext(session)))),
       doesDriverRunPatterns_(session != nullptr),
-      player_(KIPUPlayer::Open(session)) {}
+      player_(KIPUPlayer::Open(GetDriverContext(session))) {}
 
 std::optional<std::string> KIPUDevice::CheckCompatibility(const dla::CompiledResult& result) {
   const auto stored =
