@@ -42,7 +42,7 @@ bool ExchangesColumnsAndChannels(const Command& command) {
 Extents GetExtentsToRearrange(const Command& command, uint32_t batches, uint32_t channels,
                               const Extents& output) {
   if (ExchangesColumnsAndChannels(command)) {
-    return {batches, output.rows, /*columns=*/output.channels, channels};
+    return {output.batches, output.rows, /*columns=*/output.channels, /*channels=*/output.columns};
   }
 
   // The input has as many rows and columns as the output, unless a case below changes that.

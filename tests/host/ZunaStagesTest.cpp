@@ -284,6 +284,12 @@ TEST_F(ZunaRearranging, MovesElementsBetweenChannelsColumnsRowsAndBatches) {
     EXPECT_EQ(GetExtentsToRearrange(command, 1, 4, output), x.extents) << record.ToText();
     EXPECT_THAT(Rearrange(command, x, output).values, ElementsAreArray(results)) << record.ToText();
   }
+
+  // A damaged command can exchange 2 columns and 2 channels of 2 batches, and say that the result
+  // has a single batch with 4 columns. That is as many elements, but the batches must stay apart.
+  const zuna1::CommandRecord record = MakeRecord({{swapsColumns, 1}});
+  const Extents input = GetExtentsToRearrange(Command(record, memory), 2, 2, {1, 1, 4, 2});
+  EXPECT_NE(input, (Extents{2, 1, 2, 2}));
 }
 
 }  // namespace
