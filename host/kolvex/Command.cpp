@@ -177,7 +177,7 @@ bool Command::Build() {
   // Merge the packs of sub-commands that belong together. One of the two gets all sub-commands, and
   // the other one stays in the list, but is empty.
   for (const auto& [first, second] : packedPairs_) {
-    const auto [kept, merged] = std::minmax(packOf[first], packOf[second]);
+    const auto [kept, merged] = std::minmax({packOf[first], packOf[second]});  // copies
     if (kept == merged) continue;
     std::ranges::move(packs[merged], std::back_inserter(packs[kept]));
     packs[merged].clear();

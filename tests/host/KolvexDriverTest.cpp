@@ -138,6 +138,20 @@ TEST_F(KolvexDriverTest, PacksRunInTheOrderOfTheirEdges) {
   EXPECT_EQ(kolvexCmd_run(command), -1);
 }
 
+TEST_F(KolvexDriverTest, AWholePackWaitsForAnEdgeToOneOfIt) {
+  const Handle first = Add(DeviceType::kZuna, {});
+  const Handle second = Add(DeviceType::kZuna, {});
+  const Handle third = Add(DeviceType::kZuna, {});
+  const Handle before = Add(DeviceType::kEdma, {});
+  // The second call joins a pack of two to another sub-command.
+  kolvexCmd_setDependencyPack(command, second, third);
+  kolvexCmd_setDependencyPack(command, first, second);
+  kolvexCmd_setDependencyEdge(command, before, third);
+  EXPECT_EQ(BuildAndRun(), 0);
+  ASSERT_EQ(simulator.finished.size(), 4u);
+  EXPECT_EQ(simulator.finished[0], "4.0");
+}
+
 TEST_F(KolvexDriverTest, RefusesAnEdgeToAnythingButASubCommand) {
   const Handle mine = Add(DeviceType::kZuna, {});
   kolvexCmd_setDependencyEdge(command, mine, command);
