@@ -189,7 +189,10 @@ Tensor* AverageWindows(qir::GraphBuilder& builder, Tensor* image, const Shape& t
 bool AveragesWholeImage(const qir::AvgPool2DLayer& layer) {
   const Dimensions &image = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   const bool hasOnePixel = result[Dimensions::H] == 1 && result[Dimensions::W] == 1;
-  return hasOnePixel && layer.filterShape == NNSize{image[Dimensions::W], image[Dimensions::H]};
+  const bool isWindowAsLarge =
+      layer.filterShape == NNSize{image[Dimensions::W], image[Dimensions::H]};
+  // With padding, a part of such a window lies beside the image.
+  return hasOnePixel && isWindowAsLarge && !layer.padding.IsNonZero();
 }
 
 // Returns whether the height or the width of the image is above `maxExtent`.

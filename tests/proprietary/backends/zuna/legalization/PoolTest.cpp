@@ -46,6 +46,17 @@ TEST(PoolLegalization, RandomAveragesKeepTheirNumbers) {
   }
 }
 
+// If there is padding, a window that is as large as the image only sees a part of it. The average
+// of the whole image would be wrong.
+TEST(PoolLegalization, RefusesALargeAverageWithPadding) {
+  ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
+  graph.options.parsed =
+      *GlobalOptions().Parse(std::vector<std::string>{"", "--cascaded-pooling=8"});
+  const ZunaGraph::Window window{20, 20, /*stride=*/{2, 2}, {.top = 1, .left = 1}};
+  graph.AddOutput(graph.Pool<qir::AvgPool2DLayer>(graph.AddInput({1, 20, 20, 4}), window));
+  EXPECT_FALSE(graph.Legalize());
+}
+
 // Minima and sums along any axes, which the result keeps with an extent of 1 or drops.
 TEST(PoolLegalization, RandomReductionsKeepTheirNumbers) {
   test::Picker pick;
