@@ -224,9 +224,8 @@ bool HasOnlyValue(const Constant& constant, float value) {
 }
 
 bool MayBeEqual(const Dimensions& a, const Dimensions& b) {
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](uint32_t first, uint32_t second) {
-    return first == second || first == kDynamic || second == kDynamic;
-  });
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                    [](uint32_t first, uint32_t second) { return MayBeEqual(first, second); });
 }
 
 // Returns the lowest and the highest number that an element of a tensor can stand for. All channels

@@ -82,8 +82,9 @@ bool HasNonZeroData(const Constant& constant);
 // other types. All channels must have the same scale and zero point.
 bool HasOnlyValue(const Constant& constant, float value);
 
-// Returns true if the extents `a` and `b` can be equal when the network runs: a dynamic extent can
-// become equal to any other.
+// Return true if two extents, or all extents of two tensors, can be equal when the network runs: a
+// dynamic extent can become equal to any other.
+inline bool MayBeEqual(uint32_t a, uint32_t b) { return a == b || a == kDynamic || b == kDynamic; }
 bool MayBeEqual(const Dimensions& a, const Dimensions& b);
 
 // Returns the lowest and the highest number that an element of a tensor can stand for. They are

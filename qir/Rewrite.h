@@ -13,6 +13,12 @@ namespace quiren::qir {
 inline Shape WithDims(const Shape& shape, const Dimensions& dims) {
   return {shape.type, dims, shape.quant};
 }
+// Returns the shape of an image with another height and width.
+inline Shape WithPlane(Shape image, NNSize plane) {
+  image[Dimensions::H] = plane.height;
+  image[Dimensions::W] = plane.width;
+  return image;
+}
 
 // Returns a tensor with the elements of `tensor` and the extents `dims`. That is `tensor` itself if
 // it has these extents, a new constant if `tensor` is a constant with data, or else the result of a

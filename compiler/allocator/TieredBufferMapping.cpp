@@ -45,9 +45,7 @@ TieredBufferMapping::TieredBufferMapping(const BufferMappingRequest& request)
       pools_{{dla::MemoryAffinity::kL1, request.options.l1Size, {}},
              {dla::MemoryAffinity::kL2, request.options.l2Size, {}},
              {dla::MemoryAffinity::kDram, std::numeric_limits<uint64_t>::max(), {}}},
-      slots_(GetSlotCount(request.options)) {
-  if (slots_.size() != 0) pools_[0].capacity = 0;  // the slots take all of L1
-}
+      slots_(GetSlotCount(request.options)) {}
 
 // Inputs and constants get buffers of their own. For the other objects, walks through the commands
 // in their order. An object gets its place when a command writes it, and gives it back to later

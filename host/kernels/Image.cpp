@@ -555,16 +555,14 @@ void NormaliseChannels(const Call& call, const Elements<T>& x, int64_t image,
 // mean of 0 and a variance of 1. Then multiplies them by the channel's gamma and adds its beta.
 void InstanceNorm(const Call& call) {
   const Shape& shape = call.input().shape;
-  const int64_t channels = shape[kChannel];
   WithElements<float, Float16>(call.input(), [&](auto x) {
     for (int64_t image = 0; image < shape[kBatch]; ++image) {
-      // Compute 16 neighbouring channels at once, which is faster, and then the rest one by one.
-      constexpr int64_t kAtOnce = 16;
-      int64_t channel = 0;
-      for (; channel + kAtOnce <= channels; channel += kAtOnce) {
-        NormaliseChannels<kAtOnce>(call, x, image, channel);
-      }
-      for (; channel < channels; ++channel) NormaliseChannels<1>(call, x, image, channel);
+      // Compute several neighbouring channels at once, which is faster. ForEachGroup chooses how
+      // many: as many as `group` has elements.
+      ForEachGroup(shape[kChannel], [&](int64_t firstChannel, auto group) {
+        constexpr size_t kCount = group.size();
+        NormaliseChannels<kCount>(call, x, image, firstChannel);
+      });
     }
   });
 }

@@ -12,7 +12,6 @@ using kernels::Shape;
 using quiren::kipu::DataType;
 using quiren::kipu::KernelTiles;
 using quiren::kipu::KipuTensorDesc;
-using quiren::kipu::Role;
 using quiren::kipu::TileBufferDesc;
 
 namespace {
@@ -20,7 +19,6 @@ namespace {
 constexpr int32_t kTableSize = 256;  // one entry for each value of an 8-bit element
 constexpr size_t kImageRank = 4;
 
-bool IsConstant(const KipuTensorDesc& tensor) { return tensor.role == Role::kConstant; }
 bool Is8Bit(const KipuTensorDesc& tensor) {
   return tensor.type == DataType::kUInt8 || tensor.type == DataType::kInt8;
 }
@@ -458,7 +456,7 @@ KernelCommand KernelMaker::MakeWhole() const {
   // Describe each input as a single tile.
   KernelTiles tiles;
   for (size_t i = 0; i < description_.inputs.size(); ++i) {
-    if (!HasTiles(description_, i)) continue;  // for example, the axis of ArgMax
+    if (!tileIndices_[i]) continue;  // for example, the axis of ArgMax
     tiles.inputs.push_back(MakeWholeTile(description_.inputs[i].dimensions));
   }
   if (ReadsPadding()) {

@@ -23,6 +23,10 @@ inline void Require(bool condition, const char* reason) {
 // The dimensions of an image.
 enum Dimension { kN, kH, kW, kC };
 
+inline bool IsConstant(const quiren::kipu::KipuTensorDesc& tensor) {
+  return tensor.role == quiren::kipu::Role::kConstant;
+}
+
 // What is known about the kernel of an operation before there are tiles: its attributes, and which
 // inputs it gets. Kind::readAttributes reads the attributes from the description that the compiler
 // gives.

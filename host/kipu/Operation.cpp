@@ -37,10 +37,6 @@ uint32_t GetNumberForCompiler(Cut cut) {
   }
 }
 
-bool IsConstant(const quiren::kipu::KipuTensorDesc& tensor) {
-  return tensor.role == quiren::kipu::Role::kConstant;
-}
-
 const Kind& FindKind(const KipuOpDesc& description) {
   const auto kind = std::ranges::find_if(GetKinds(), [&](const Kind& candidate) {
     return candidate.type == description.type && candidate.name == description.name;

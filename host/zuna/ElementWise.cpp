@@ -12,22 +12,9 @@ namespace {
 using zuna1::Activation;
 using zuna1::Function;
 
-// The accelerator scales integers by multiplying them, and shifting them to the right. Returns the
-// factor multiplier / 2^shift.
-double GetFactor(int64_t multiplier, int64_t shift) {
-  return std::ldexp(static_cast<double>(multiplier), -static_cast<int>(shift));
-}
-
-// Return by how many bits the accelerator always shifts integers of this type. Commands only say
-// how many more there are. Products of two operands are shifted further than other numbers.
-int GetFixedShift(Type type) { return type.IsWide() ? 19 : 11; }
+// Returns by how many bits the accelerator always shifts products of two operands. That is further
+// than GetFixedShift.
 int GetFixedShiftOfProducts(Type type) { return type.IsWide() ? 31 : 19; }
-
-// Returns the factor for a multiplier and a shift of a command, in which the fixed shift is
-// missing.
-double DecodeFactor(int64_t multiplier, int64_t shift, Type type) {
-  return GetFactor(multiplier, shift + GetFixedShift(type));
-}
 
 // Returns the factor that the fields `multiplier` and `shift` stand for. Numbers in half precision
 // aren't scaled, so their factor is 1.

@@ -2,11 +2,28 @@
 // same way, but their commands differ. So these functions take parameters, not a command.
 #pragma once
 
+#include <cmath>
 #include <optional>
 
 #include "host/zuna/Tensor.h"
 
 namespace quiren::host::zuna {
+
+// The accelerator scales integers by multiplying them, and shifting them to the right. Returns the
+// factor multiplier / 2^shift.
+inline double GetFactor(int64_t multiplier, int64_t shift) {
+  return std::ldexp(static_cast<double>(multiplier), -static_cast<int>(shift));
+}
+
+// Returns by how many bits the accelerator always shifts when it scales integers, except for
+// products. Commands only hold how many more there are.
+inline int GetFixedShift(Type type) { return type.IsWide() ? 19 : 11; }
+
+// Returns the factor for a multiplier and a shift of a command, in which the fixed shift is
+// missing.
+inline double DecodeFactor(int64_t multiplier, int64_t shift, Type type) {
+  return GetFactor(multiplier, shift + GetFixedShift(type));
+}
 
 // An element-wise operation on one operand a, or on two operands a and b.
 struct OperationParameters {

@@ -97,11 +97,6 @@ Extents GetExtentsInMemory(const Packet& packet, const Tensor* buffered) {
       .channels = allChannels};
 }
 
-// Converts a distance in units of 16 bytes to one in elements of the given type.
-int64_t ConvertUnitsToElements(int64_t units, Type type) {
-  return units * kUnitBytes / static_cast<int64_t>(type.GetSize());
-}
-
 // Refuses a convolution that could overwrite its own filter. The engine CBLD can load the next part
 // of a filter while the engine CONV still uses the part before. Then both parts need places of
 // their own on the chip.

@@ -1,29 +1,15 @@
 // The element-wise operation and the activation of ZUNA 3.0. Both read their parameters from a
 // packet, and let zuna/Functions.h compute.
 
-#include <cmath>
-
 #include "host/zuna/Functions.h"
 #include "host/zuna3/Stages.h"
 
 namespace quiren::host::zuna3 {
 namespace {
 
-// Returns the factor by which the accelerator scales an integer. It multiplies by `multiplier`, and
-// shifts the product to the right by `shift` bits.
-double GetFactor(int64_t multiplier, int64_t shift) {
-  return std::ldexp(static_cast<double>(multiplier), -static_cast<int>(shift));
-}
-
-// Returns by how many bits the accelerator always shifts when it scales integers, except for
-// products. Commands only hold how many more there are. `result` is the type of the result.
-int GetFixedShift(Type result) { return result.IsWide() ? 19 : 11; }
-
-// Returns the factor for a multiplier and a shift of a command, in which the fixed shift is
-// missing. `result` is the type of the result.
-double DecodeFactor(int64_t multiplier, int64_t shift, Type result) {
-  return GetFactor(multiplier, shift + GetFixedShift(result));
-}
+using zuna::DecodeFactor;
+using zuna::GetFactor;
+using zuna::GetFixedShift;
 
 // Returns whether the packet has an activation that comes before the element-wise operation. The
 // packet can lack that operation: see ActivatesOperand.

@@ -50,6 +50,11 @@ Type GetType(const Packet& packet, Format format, Sign isSigned) {
 // Most addresses and some pitches in commands count units of 16 bytes.
 constexpr int64_t kUnitBytes = 16;
 
+// Converts a distance in units of 16 bytes to one in elements of the given type.
+inline int64_t ConvertUnitsToElements(int64_t units, Type type) {
+  return units * kUnitBytes / static_cast<int64_t>(type.GetSize());
+}
+
 // The address that a field holds. `value` is the number in the field, and `lowBits` are the lowest
 // bits of the address if another field holds them.
 template <class Field>

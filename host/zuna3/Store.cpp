@@ -20,7 +20,8 @@ class Storer {
 
   // Writes the tensor with its own extents.
   void StorePlainly() const {
-    const int64_t batchPitch = packet_.Get(STE_CFG::act_pitch_h) * kUnitBytes / elementSize_;
+    const int64_t batchPitch =
+        ConvertUnitsToElements(packet_.Get(STE_CFG::act_pitch_h), tensor_.type);
     const zuna::TensorMemory layout = {/*offset=*/0, batchPitch, rowPitch_, columnPitch_,
                                        tensor_.extents};
     layout.Write(address_, tensor_);

@@ -75,6 +75,8 @@ inline bool CheckNotDynamicAt(const Layer& layer, std::string_view name, const D
 }
 
 using validation::GetInt32Values;
+using validation::HasAxis;
+
 // Checks that `values` holds at least `count` elements, and at least one. They are the elements of
 // a constant operand, which the error calls `name`. The array is empty if the operand isn't
 // constant, or if the graph was read from a file, where constants are stored without their data.

@@ -264,9 +264,8 @@ ResultExtents DeriveExtents(const TransposeLayer& layer, InputExtents inputs) {
 // order of elements along some axes.
 ResultExtents DeriveExtents(const ReverseLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
-  const int64_t rank = input.GetRank();
   for (const int32_t axis : GetInt32Values(layer, kAxes)) {
-    const bool isAxis = -rank <= axis && axis < rank;  // a negative one counts from the end
+    const bool isAxis = HasAxis(input.GetRank(), axis);
     if (!Require(isAxis, "axis should be in [-rank, rank).")) return std::nullopt;
   }
   return MakeResults({ToExtents(input)});

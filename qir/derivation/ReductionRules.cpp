@@ -82,9 +82,9 @@ ResultExtents DeriveExtents(const InstanceNormLayer& layer, InputExtents inputs)
 ResultExtents DeriveExtents(const LayerNormLayer& layer, InputExtents inputs) {
   const Dimensions &input = inputs[0], &gamma = inputs[kGamma];
   const int64_t rank = input.GetRank();
-  const auto isAxis = [&](int32_t axis) { return -rank <= axis && axis < rank; };
-  if (!Require(isAxis(layer.beginNormAxis), "beginNormAxis should be in [-rank, rank)") ||
-      !Require(isAxis(layer.beginParamsAxis), "beginParamsAxis should be in [-rank, rank)")) {
+  if (!Require(HasAxis(rank, layer.beginNormAxis), "beginNormAxis should be in [-rank, rank)") ||
+      !Require(HasAxis(rank, layer.beginParamsAxis),
+               "beginParamsAxis should be in [-rank, rank)")) {
     return std::nullopt;
   }
 

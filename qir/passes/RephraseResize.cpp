@@ -84,17 +84,11 @@ std::optional<SidePlan> PlanSide(uint32_t length, uint32_t result) {
   return isEven ? PlanEvenMultiple(length, times) : PlanOddMultiple(length, times);
 }
 
-Shape WithSize(Shape image, uint32_t height, uint32_t width) {
-  image[Dimensions::H] = height;
-  image[Dimensions::W] = width;
-  return image;
-}
-
 // Returns the image with another height and width, by a resize without half-pixel centres. Returns
 // `image` itself if it has this size already.
 Tensor* ResizeWithoutCentres(GraphBuilder& builder, Tensor* image, uint32_t height, uint32_t width,
                              ResizeMode mode) {
-  const Shape resized = WithSize(image->shape, height, width);
+  const Shape resized = WithPlane(image->shape, {.width = width, .height = height});
   if (resized == image->shape) return image;
   return builder
       .Create<ResizeLayer>(resized, image, mode, /*alignCorners=*/false, /*halfPixelCenters=*/false)
@@ -115,7 +109,8 @@ Tensor* RepeatFirstPixels(GraphBuilder& builder, Tensor* image, const SidePlan& 
 // Returns `image` itself if that is all of it.
 Tensor* SliceImage(GraphBuilder& builder, Tensor* image, const SidePlan& height,
                    const SidePlan& width) {
-  const Shape part = WithSize(image->shape, height.sliceLength, width.sliceLength);
+  const Shape part =
+      WithPlane(image->shape, {.width = width.sliceLength, .height = height.sliceLength});
   if (part == image->shape) return image;
   const Shape vector(DataType::Int32, {4});  // a number for each axis
   const int32_t firstRow = height.sliceBegin, firstColumn = width.sliceBegin;

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "qir/GraphBuilder.h"
+#include "qir/Rewrite.h"
 #include "qir/passes/Passes.h"
 
 namespace quiren::qir {
@@ -22,12 +22,6 @@ NNSize BalancePlane(NNSize plane) {
     return {.width = std::max(side, other), .height = std::min(side, other)};
   }
   return plane;
-}
-
-Shape WithPlane(Shape shape, NNSize plane) {
-  shape[Dimensions::H] = plane.height;
-  shape[Dimensions::W] = plane.width;
-  return shape;
 }
 
 // Returns another height and width for the layer's input if it is flat or narrow: with as many

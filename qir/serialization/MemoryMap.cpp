@@ -86,16 +86,9 @@ std::vector<BindingList::BoundBuffer> ListBoundBuffers(const MemoryMap& map,
 // Returns the memory object for an object to which an allocator has given this place. `buffer` is a
 // position in `mBufferMap`.
 MemoryObject MakeObject(uint64_t id, const ObjectEntry& place, uint64_t buffer) {
-  MemoryObject object;
-  object.objId = id;
-  object.objSize = place.objSize;
-  object.bufferIdx = buffer;
-  object.offsetInBuffer = place.offsetInBuffer;
+  MemoryObject object(id, place.objSize, buffer, place.offsetInBuffer, place.dims, place.dataType,
+                      place.rawDataType);
   object.pitch.mStrides = place.pitch;
-  object.objGraphDimensions = place.dims;
-  object.objRuntimeDimensions = place.dims;
-  object.objDataType = place.dataType;
-  object.objRawDataType = place.rawDataType;
   return object;
 }
 

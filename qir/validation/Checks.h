@@ -56,6 +56,9 @@ inline bool IsMultiple(uint64_t value, uint64_t divisor) {
 Dimensions WithoutAxis(const Dimensions& dims, uint32_t axis);
 // Returns true if `values` holds each number from 0 to its size - 1 once.
 bool IsPermutation(llvm::ArrayRef<int32_t> values);
+// Returns true if a tensor with this rank has the axis. A negative axis counts from the end: -1 is
+// the last one.
+inline bool HasAxis(int64_t rank, int32_t axis) { return -rank <= axis && axis < rank; }
 
 // Returns true if the pitch has room for an image with the extents `dims`, of which there must be
 // four or more.

@@ -1,3 +1,4 @@
+#include "qir/LayerQueries.h"
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
@@ -13,9 +14,6 @@ constexpr uint32_t kBoxCoordinates = 4;    // two for each of two opposite corne
 bool IsDynamicOrMultiple(uint32_t extent, uint32_t divisor) {
   return extent == kDynamic || extent % divisor == 0;
 }
-
-// Returns false if the extents are known and differ.
-bool MayBeEqual(uint32_t a, uint32_t b) { return a == kDynamic || b == kDynamic || a == b; }
 
 // Returns true if the number of rows, which is the first extent, is known for all three tensors.
 bool AreRowCountsKnown(const Shape& a, const Shape& b, const Shape& c) {

@@ -189,7 +189,7 @@ bool Check(const ReverseLayer& layer) {
                  "The axis type should be int32.") &&
          CheckHasValues(layer, kAxes, 1) &&
          Require(llvm::all_of(GetInt32Values(layer, kAxes),
-                              [&](int32_t axis) { return -rank <= axis && axis < rank; }),
+                              [&](int32_t axis) { return HasAxis(rank, axis); }),
                  "Axis should be in the range [-rank(input), rank(input)).");
 }
 

@@ -4,10 +4,6 @@
 namespace quiren::qir::validation {
 namespace {
 
-// Returns true if a tensor with this rank has the axis. A negative axis counts from the end: -1 is
-// the last one.
-bool HasAxis(int64_t rank, int32_t axis) { return -rank <= axis && axis < rank; }
-
 // Checks that `gamma` has the extents that `input` has from the negative axis `beginAxis` on. The
 // last ones can be missing: if the axis is -2 and the input 8x6x4, `gamma` can be 6x4 or 6.
 bool CheckGamma(const Dimensions& gamma, const Dimensions& input, int32_t beginAxis) {

@@ -156,7 +156,7 @@ void ReadStridedSlice(Call& call) {
 // Returns the number that a constant with a single element stands for. The element may be
 // quantised.
 float ReadNumber(const quiren::kipu::KipuTensorDesc& tensor) {
-  Require(tensor.role == quiren::kipu::Role::kConstant && tensor.data, "its value isn't constant");
+  Require(IsConstant(tensor) && tensor.data, "its value isn't constant");
 
   // Convert the stored element to a float. The kernel kCast reads every type that ToType returns.
   const kernels::Tensor stored = {ToType(tensor.type), {1}, const_cast<void*>(tensor.data)};

@@ -176,6 +176,21 @@ std::vector<PlainTransfer> SplitIntoPlainTransfers(const ImageCopy& copy) {
   return transfers;
 }
 
+Walk WalkAsOnePlane(const ImageCopy& copy, const ImageCopy::Side& side) {
+  return {.bytes = copy.columns * side.GetPixelStride(),
+          .rows = *copy.CountEvenlySpacedRows(),
+          .rowStride = side.GetRowStride(),
+          .planeStride = copy.images * side.GetImageStride()};
+}
+
+Walk WalkThroughPart(const PlainTransfer& part, const ImageCopy::Side& side) {
+  return {.bytes = part.channels * side.elementSize,
+          .rows = part.columns,
+          .planes = part.rows,
+          .rowStride = side.GetPixelStride(),
+          .planeStride = side.GetRowStride()};
+}
+
 void DeclareOperands(const qir::RelayoutLayer& layer, const ImageCopy& copy,
                      dla::ObjectDeclTable& objects) {
   const auto declare = [&](const qir::Tensor& tensor, const ImageCopy::Side& side) {

@@ -54,6 +54,21 @@ struct PlainTransfer {
   uint32_t sourceOffset = 0, destinationOffset = 0;  // in bytes, from where the objects begin
 };
 
+// The order in which a transfer reads its source, or writes its destination: row by row, and plane
+// by plane.
+struct Walk {
+  uint32_t bytes = 0, rows = 1, planes = 1;  // bytes of a row, rows of a plane
+  uint32_t rowStride = 0, planeStride = 0;   // from one row or plane to the next, in bytes
+};
+
+// Returns in which order a transfer goes through one side of a copy if it takes the rows of all
+// images for a single plane. These rows must be evenly spaced.
+Walk WalkAsOnePlane(const ImageCopy& copy, const ImageCopy::Side& side);
+
+// Returns in which order a transfer goes through its part of one side. There can be padding between
+// pixels, so the engine takes each pixel for a row, and each row of pixels for a plane.
+Walk WalkThroughPart(const PlainTransfer& part, const ImageCopy::Side& side);
+
 // The largest extent that fits into a descriptor, for both generations of the copy engine.
 inline constexpr uint32_t kMaxCount = 0xFFFF;
 

@@ -121,26 +121,6 @@ StridedCopy CopyPart(const Image& part, const TransferSide& source,
   return copy;
 }
 
-// Returns how a transfer that changes the number of channels goes through the source or the
-// destination of a copy. All images together are one plane. They have 8-bit channels, so a pixel
-// takes as many bytes as it has channels in memory.
-Walk WalkAsOnePlane(const ImageCopy& copy, const ImageCopy::Side& side) {
-  return {.bytes = copy.columns * side.pitch.c,
-          .rows = *copy.CountEvenlySpacedRows(),
-          .rowStride = side.GetRowStride(),
-          .planeStride = copy.images * side.GetImageStride()};
-}
-
-// Returns in which order a transfer goes through its part of the source or the destination. It goes
-// pixel by pixel, since there can be padding between pixels.
-Walk WalkThroughPart(const PlainTransfer& part, const ImageCopy::Side& side) {
-  return WalkThroughPixels({.pixelSize = part.channels * side.elementSize,
-                            .columns = part.columns,
-                            .rows = part.rows,
-                            .pixelStride = side.GetPixelStride(),
-                            .rowStride = side.GetRowStride()});
-}
-
 // Returns a transfer that copies a part of the images, and converts floats if the copy asks for it.
 StridedCopy MakePlainTransfer(const ImageCopy& copy, const PlainTransfer& part, Place source,
                               Place destination) {

@@ -19,13 +19,6 @@ struct Place {
   uint32_t offset = 0;  // in bytes from the start of the object
 };
 
-// The order in which a transfer reads its source, or writes its destination: row by row, and plane
-// by plane.
-struct Walk {
-  uint32_t bytes = 0, rows = 1, planes = 1;  // bytes of a row, rows of a plane
-  uint32_t rowStride = 0, planeStride = 0;   // from one row or plane to the next, in bytes
-};
-
 // An image, or a part of one, that a transfer reads or writes pixel by pixel.
 struct PixelGrid {
   uint32_t pixelSize;               // the bytes of each pixel that are read or written

@@ -361,16 +361,13 @@ bool TileCommands::CopyBorder(const PadOp& pad, const MemoryObject& memory, bool
   // earlier ones, which fills the corners.
   for (size_t d = 0; d < pad.padding.size(); ++d) {
     const auto [before, after] = pad.padding[d];
-    for (int32_t i = 0; i < before; ++i) {
-      const BorderRow row = {.dimension = d, .isBefore = true, .index = i};
-      if (!CopyBorderRow(pad, memory, row, usesDMA, /*waits=*/latest, /*done=*/latest)) {
-        return false;
-      }
-    }
-    for (int32_t i = 0; i < after; ++i) {
-      const BorderRow row = {.dimension = d, .isBefore = false, .index = i};
-      if (!CopyBorderRow(pad, memory, row, usesDMA, /*waits=*/latest, /*done=*/latest)) {
-        return false;
+    for (const bool isBefore : {true, false}) {
+      const int32_t rowCount = isBefore ? before : after;
+      for (int32_t i = 0; i < rowCount; ++i) {
+        const BorderRow row = {.dimension = d, .isBefore = isBefore, .index = i};
+        if (!CopyBorderRow(pad, memory, row, usesDMA, /*waits=*/latest, /*done=*/latest)) {
+          return false;
+        }
       }
     }
   }

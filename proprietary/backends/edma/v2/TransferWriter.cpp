@@ -94,17 +94,6 @@ void TransferWriter::WriteChannelChange(const ChannelChange& change, const Image
   if (change.out == Format::kPlanes) AddSecondDestinationPlane(copy);
 }
 
-// Returns in which order the engine reads or writes 8-bit images if it takes the rows of all images
-// for a single plane. ChannelChange::Matches() has checked that these rows are evenly spaced.
-TransferWriter::Walk TransferWriter::WalkAsOnePlane(const ImageCopy& copy,
-                                                    const ImageCopy::Side& side) {
-  return {.rowSize = copy.columns * side.GetPixelStride(),
-          .rows = *copy.CountEvenlySpacedRows(),
-          .planes = 1,
-          .rowStride = side.GetRowStride(),
-          .planeStride = copy.images * side.GetImageStride()};
-}
-
 // Adds a second plane to the descriptor's source. The engine reads the second and the third channel
 // from it. The layer's image has only one channel, so this plane consists of zeros.
 void TransferWriter::AddSecondSourcePlane(const ImageCopy& copy) {
@@ -147,20 +136,9 @@ void TransferWriter::WritePlain(const PlainTransfer& part, const ImageCopy& copy
       AddDescriptor(Format::kFloat32, Format::kFloat16);
       break;
   }
-  SetSource(WalkPixelByPixel(part, copy.source), *relayout.GetInput(0), part.sourceOffset);
-  SetDestination(WalkPixelByPixel(part, copy.destination), *relayout.GetOutput(),
+  SetSource(WalkThroughPart(part, copy.source), *relayout.GetInput(0), part.sourceOffset);
+  SetDestination(WalkThroughPart(part, copy.destination), *relayout.GetOutput(),
                  part.destinationOffset);
-}
-
-// Returns in which order the engine reads or writes a part of a tensor. There can be padding
-// between pixels, so the engine takes each pixel for a row, and each row of pixels for a plane.
-TransferWriter::Walk TransferWriter::WalkPixelByPixel(const PlainTransfer& part,
-                                                      const ImageCopy::Side& side) {
-  return {.rowSize = part.channels * side.elementSize,
-          .rows = part.columns,
-          .planes = part.rows,
-          .rowStride = side.GetPixelStride(),
-          .planeStride = side.GetRowStride()};
 }
 
 // Appends a descriptor, a command of the copy engine, that copies from one format to another. Its
@@ -181,7 +159,7 @@ void TransferWriter::AddDescriptor(Format in, Format out) {
 void TransferWriter::SetSource(const Walk& walk, const qir::Tensor& tensor, uint32_t offset) {
   // The X size counts the bytes of a row, the Y size the rows of a plane, and the Z size the
   // planes. The fields whose names end in M1 hold a number minus 1.
-  Set(Field::DespSrcXSizeM1, walk.rowSize - 1);
+  Set(Field::DespSrcXSizeM1, walk.bytes - 1);
   Set(Field::DespSrcYSizeM1, walk.rows - 1);
   Set(Field::DespSrcZSizeM1, walk.planes - 1);
   Set(Field::DespSrcXStride0, walk.rowStride);
@@ -194,7 +172,7 @@ void TransferWriter::SetDestination(const Walk& walk, const qir::Tensor& tensor,
   // The X size counts the bytes of a row, and the Y size the rows of a plane. The fields whose
   // names end in M1 hold a number minus 1. There is no Z size: the engine writes as many planes as
   // it reads.
-  Set(Field::DespDstXSizeM1, walk.rowSize - 1);
+  Set(Field::DespDstXSizeM1, walk.bytes - 1);
   Set(Field::DespDstYSizeM1, walk.rows - 1);
   Set(Field::DespDstXStride0, walk.rowStride);
   Set(Field::DespDstYStride0, walk.planeStride);

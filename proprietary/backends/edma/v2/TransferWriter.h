@@ -25,13 +25,6 @@ class TransferWriter {
 
  private:
   struct ChannelChange;
-  // The order in which the engine reads or writes data: row by row, and plane by plane.
-  struct Walk {
-    uint32_t rowSize, rows, planes;   // the bytes of a row, and the rows of a plane
-    uint32_t rowStride, planeStride;  // from one row or plane to the next, in bytes
-  };
-  static Walk WalkAsOnePlane(const ImageCopy& copy, const ImageCopy::Side& side);
-  static Walk WalkPixelByPixel(const PlainTransfer& part, const ImageCopy::Side& side);
 
   // Writes a descriptor that changes the number of channels.
   void WriteChannelChange(const ChannelChange& change, const ImageCopy& copy,

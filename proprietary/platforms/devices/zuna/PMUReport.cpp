@@ -8,6 +8,7 @@
 
 #include "common/Log.h"
 #include "common/Profiler.h"
+#include "qir/Layer.h"
 
 namespace quiren::platforms::zuna_linux {
 namespace {
@@ -87,8 +88,6 @@ std::vector<std::span<const OpOrigin>> FindLayers(const OpOriginMap& origins, ui
   return layers;
 }
 
-constexpr uint32_t kNoOperation = 0xFFFFFFFF;  // OpOrigin::id if a layer comes from no operation
-
 // Returns the label of the operations that a command carries out, for example
 // {"location#12#13", ": conv_a+relu_b"}.
 OperationLabel GetOperationLabel(const OpOriginMap& origins, uint32_t core, uint16_t command) {
@@ -96,7 +95,7 @@ OperationLabel GetOperationLabel(const OpOriginMap& origins, uint32_t core, uint
   if (layers.empty()) return {"#N/A", ": Data Conversion/Relayout Opt"};
 
   OperationLabel label = {.ids = "location", .names = ": "};
-  uint32_t previousId = kNoOperation;
+  uint32_t previousId = qir::LayerOrigin::kUnknown;  // the id if a layer comes from no operation
   for (size_t i = 0; i < layers.size(); ++i) {
     const std::string_view separator = i == 0 ? "" : "+";
     for (const OpOrigin& operation : layers[i]) {

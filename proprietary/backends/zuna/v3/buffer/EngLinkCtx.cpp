@@ -378,12 +378,12 @@ OrderSet GetReadableOrders(const EngLinkCtx& connection, uint8_t engine) {
   switch (engine) {
     case kConv:
     case kHsfl:  // the shuffler, which keeps data for later
-      return kOrderCXY | kOrderXCY | kOrderXYC;
+      return kNormalOrders;
     case kEwe:  // the element-wise engine
       // If the engine repeats a single channel for all channels of the other operand, it can only
       // read the order CXY.
       if (IsChannelRepeated(connection.sb)) return kOrderCXY;
-      return kOrderCXY | kOrderXCY | kOrderXYC | kOrderOfFullyConnected;
+      return kNormalOrders | kOrderOfFullyConnected;
     case kPool:
       return GetOrdersOfPool(connection);
     case kSte:  // the store engine, which writes to memory

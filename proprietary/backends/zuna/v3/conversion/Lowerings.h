@@ -70,6 +70,8 @@ Value Reshape(LoweringContext& context, ShapeType result, Value tensor);
 // Returns the type that `shape` has with the extents `dims`.
 ShapeType ReplaceExtents(LoweringContext& context, const qir::Shape& shape,
                          const qir::Dimensions& dims);
+// Returns the type of a single image of a batch with the shape `batch`.
+ShapeType GetTypeOfOneImage(LoweringContext& context, const qir::Shape& batch);
 
 // Returns the padding of a convolution or pool as the engines need it. `from` and `to` are the
 // extents of its input and its result. `window` includes the gaps of a dilated filter. On the right

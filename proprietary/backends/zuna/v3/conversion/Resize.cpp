@@ -297,12 +297,6 @@ bool HasFloatEdges(mlir::qir::CropAndResizeLayerOp layer, uint32_t count) {
          boxes.GetNumElements() == kBoxNumbers * count;
 }
 
-// Returns the type of a single image of a batch. `shape` is that of the batch.
-ShapeType GetTypeOfOneImage(LoweringContext& context, qir::Shape shape) {
-  shape[kBatch] = 1;
-  return context.GetType(shape);
-}
-
 // Returns what all boxes of the layer have in common. Each box is cut out of one image, and becomes
 // one image of the result.
 Crop DescribeCrop(mlir::qir::CropAndResizeLayerOp layer, LoweringContext& context) {

@@ -162,8 +162,7 @@ Value Concatenate(LoweringContext& context, ShapeType result, ValueRange parts,
   return context.Create<TensorMergeOp>(result, views);
 }
 
-// Returns the type of a single image of a batch with the shape `batch`.
-static ShapeType GetTypeOfOneImage(LoweringContext& context, const qir::Shape& batch) {
+ShapeType GetTypeOfOneImage(LoweringContext& context, const qir::Shape& batch) {
   qir::Shape image = batch;
   image[kBatch] = 1;
   return context.GetType(image);
