@@ -337,14 +337,14 @@ void Resize(const Call& call) {
 
 namespace {
 
-// Returns whether kRoiAlign can take `samples` samples along the width or height of a cell. 0
-// stands for about one a pixel.
-bool IsPossibleSampleCount(int32_t samples) {
-  // EstimateIterations multiplies the samples in a cell's width, those in its height and the number
-  // of results. If neither number of samples is 0, this limit keeps the product within 64 bits.
-  constexpr int32_t kTooManySamples = 1 << 15;
-  return samples >= 0 && samples < kTooManySamples;
-}
+// The highest number of samples that kRoiAlign takes along the width or height of a cell.
+// EstimateIterations multiplies both numbers of samples by the number of results, and this limit
+// keeps the product within 64 bits.
+constexpr int32_t kMaxSamples = (1 << 15) - 1;
+
+// Returns whether an operation can ask kRoiAlign for `samples` samples along the width or height of
+// a cell. 0 stands for about one sample a pixel.
+bool IsPossibleSampleCount(int32_t samples) { return samples >= 0 && samples <= kMaxSamples; }
 
 }  // namespace
 
@@ -380,7 +380,8 @@ Size MaxSamplesInCell(const Attributes& attributes, const Shape& image, const Sh
   // If the attributes don't give the number of samples, a cell has about one for each pixel of its
   // width and height. The maximum is the number for a box that is as large as the image.
   const auto getSamples = [&](int32_t given, size_t dimension) {
-    return given > 0 ? given : (image[dimension] - 1) / result[dimension] + 1;
+    if (given > 0) return given;
+    return std::min(kMaxSamples, (image[dimension] - 1) / result[dimension] + 1);
   };
   return {getSamples(attributes.window.width, kWidth),
           getSamples(attributes.window.height, kHeight)};

@@ -478,7 +478,7 @@ const Tensor* NetworkBuilder::CopyConstant(const Tensor& constant, Type type) {
 // Creates the network's operations from the nodes, and decides whether they use several threads.
 void NetworkBuilder::PrepareOperations() {
   // Find out how much work the whole network is. Several threads only save time if it is large.
-  int64_t iterations = 0;
+  double iterations = 0;  // of all operations together, they can exceed 64 bits in a damaged file
   for (Node& node : nodes_) {
     const Network::PreparedOperation& made =
         network_->operations_.emplace_back(MakeOperation(node));

@@ -511,5 +511,16 @@ TEST(Kernels, EstimatesOneIterationForEachPixelAndWeightOfATransposedConvolution
             int64_t{135} * 240 * filter.Count());
 }
 
+// An operation can give the number of samples for the width of its cells, and leave the number for
+// their height to the kernel. Here the kernel chooses as many as the image has rows.
+TEST(Kernels, EstimatesTheIterationsOfAHugeRoiAlignWithoutOverflow) {
+  constexpr int32_t kRows = 1 << 30;
+  const Tensor image{Type::kUInt8, {1, kRows, 1, 1}}, boxes{Type::kFloat32, {kRows, 4}},
+      imageIndexes{Type::kInt32, {kRows}}, result{Type::kUInt8, {kRows, 1, 1, 1}};
+  const Tensor *const inputs[] = {&image, &boxes, &imageIndexes}, *const outputs[] = {&result};
+  const Operation operation = {Op::kRoiAlign, {.window = {.width = 32767, .height = 0}}};
+  EXPECT_GT(EstimateIterations(operation, inputs, outputs), int64_t{1} << 59);
+}
+
 }  // namespace
 }  // namespace quiren::kernels
