@@ -67,6 +67,11 @@ Type ToKernelType(NeonDataType type) {
   }
 }
 
+// Returns whether there is a kernels::Type that corresponds to `type`.
+bool HasKernelType(NeonDataType type) {
+  return ToKernelType(type) != Type::kFloat32 || ToTensorType(type) == NeonDataType::TENSOR_FLOAT32;
+}
+
 // ReadTensor casts a tensor's lifetime to a role, so both must have the same numbers.
 static_assert(
     static_cast<uint32_t>(Graph::Role::kInput) == static_cast<uint32_t>(NeonLifetime::INPUT) &&
@@ -471,7 +476,9 @@ bool GraphReader::ReadTensor(const NeonTensorDesc& record, std::string& problem)
     tensor.data = reinterpret_cast<void*>(address);
     if (tensor.data == nullptr) return refuse("its data are missing");
     const bool isAligned = record.memoryId % kernels::SizeOf(tensor.type) == 0;
-    if (!isAligned) {  // the kernels need an aligned copy
+    // The kernels need an aligned copy. If they don't have the type, no operation can use the
+    // tensor, and the size of its data is unknown.
+    if (!isAligned && HasKernelType(record.dataType)) {
       std::vector<int32_t> aligned(tensor.Bytes() / sizeof(int32_t) + 1);
       std::memcpy(aligned.data(), tensor.data, tensor.Bytes());
       tensor.data = KeepConstant(std::move(aligned));

@@ -442,6 +442,22 @@ TEST_F(NeonNetwork, ReadsMemoryAtTheEndOfAPageAndUnalignedMemory) {
   munmap(pages, 2 * kPage);
 }
 
+// A model can have constants that no operation uses, of types that the kernels don't have. This one
+// has three elements of two bytes, at an odd address just before memory that can't be read.
+TEST_F(NeonNetwork, DoesNotReadAConstantOfAnUnknownType) {
+  const size_t kPage = getpagesize();
+  auto* pages = static_cast<std::byte*>(
+      mmap(nullptr, 2 * kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+  ASSERT_NE(pages, MAP_FAILED);
+  ASSERT_EQ(mprotect(pages + kPage, kPage, PROT_NONE), 0);
+  const uint64_t unused = model_.Constant(Int32({3}));
+  model_.tensor(unused).dataType = NeonDataType::TENSOR_QUANT16_ASYMM;
+  model_.tensor(unused).memoryId = reinterpret_cast<uintptr_t>(pages + kPage - 7);
+  Convolve(model_.Input(Image()), model_.Output(Image()));
+  EXPECT_TRUE(model_.Prepare());
+  munmap(pages, 2 * kPage);
+}
+
 // The runtime may run independent models at the same time. Large ones then share the threads that
 // QUIREN_HOST_THREADS allows.
 TEST(NeonDriver, RunsTwoModelsAtTheSameTime) {
