@@ -76,8 +76,8 @@ const dla::MemoryObject* FindInputOrOutput(const dla::CompiledGraph& graph, bool
     return nullptr;
   }
 
-  // A use normally belongs to a "compiled result", a part of the network that runs on one device.
-  // But a part that gets an input and doesn't read it adds a use that belongs to none.
+  // `uses` lists the parts of the network ("compiled results") that have this input or output. Skip
+  // a part that has the input but doesn't read it. Its entry has the index IOEntry::kNoResult.
   const std::vector<dla::IOEntry>& uses = usesByIndex[index];
   const auto firstUse = std::ranges::find_if(uses, [&graph](const dla::IOEntry& use) {
     return use.mCompiledResultIdx < graph.mCompiledResults.size();
@@ -290,8 +290,8 @@ QuirenResultCode Compilation::Compile() {
 bool Compilation::EnsureNetworkIsLoaded() {
   const std::lock_guard lock(prepareMutex_);  // several threads can create executions
 
-  // If an earlier call couldn't load the network, the runtime has dropped it. Compile the model
-  // again then, since there may only have been too little memory.
+  // If an earlier call couldn't load the network onto the devices, the runtime has dropped it. Then
+  // compile the model again and retry: for instance, more memory may be free now.
   if (!runtime_->GetCompiledNetwork()) {
     const bool isCompiled = CompileModel(model_, GetCompilerOptions(), *runtime_);
     if (!isCompiled) return false;
@@ -303,7 +303,7 @@ bool Compilation::EnsureNetworkIsLoaded() {
 // if the network can't be loaded onto the devices.
 std::unique_ptr<QuirenExecution> Compilation::CreateExecution() {
   if (!EnsureNetworkIsLoaded()) {
-    // This text means that the network isn't loaded. There are no functions of these names.
+    // The log text names two functions that don't exist. It means that the network isn't loaded.
     if (IsForDebug()) LogError("!IsExecutionReady or !NotifyExecutionStart");
     return nullptr;
   }
@@ -437,8 +437,8 @@ QuirenResultCode Compilation::GetCompiledNetworkSize(size_t& size) {
   return QUIREN_NO_ERROR;
 }
 
-// Copies the bytes that GetCompiledNetworkSize has written into the caller's buffer, which must
-// have exactly their size.
+// Copies `storedNetwork_` into the caller's buffer. Call GetCompiledNetworkSize before: it fills
+// `storedNetwork_` and returns the size that the buffer must have.
 QuirenResultCode Compilation::StoreCompiledNetwork(std::span<uint8_t> buffer) {
   constexpr char kFunction[] = "QuirenCompilation_getCompiledNetwork";
   if (const auto code = CheckStorable(kFunction); code != QUIREN_NO_ERROR) return code;

@@ -45,9 +45,11 @@ struct CompilationSettings {
 class Compilation {
  public:
   // Creates a compilation of `model`, which must outlive it. Returns nullptr, and logs an error, if
-  // the model isn't finished. `forDebug` makes a compilation whose executions write reports, and
-  // normally run layer by layer. The tuning key EnableDebugger does the same for the other
-  // compilations, but ignores the folder for reports that the caller has chosen.
+  // the model isn't finished.
+  //
+  // If `forDebug` or the tuning key EnableDebugger is true, executions write reports, and normally
+  // run layer by layer. The reports go to the folder `model.reportPath` if `forDebug` is true and
+  // the caller has set this path, and otherwise to a default folder.
   static std::unique_ptr<QuirenCompilation> Create(const ModelBuilder& model,
                                                    DeviceSelection devices = {},
                                                    bool forDebug = false);
@@ -70,8 +72,8 @@ class Compilation {
   QuirenResultCode Finish();
   bool IsFinished() const { return finished_; }
 
-  // Returns for each operation of the model whether it can run on the chosen devices. This replaces
-  // the runtime, so call it only on a compilation that is made for this question.
+  // Returns for each operation of the model whether it can run on the chosen devices. Don't call
+  // this after Finish: it replaces `runtime_`, and the compiled network would be lost.
   std::vector<bool> GetSupportedOperations();
 
   // Creates an execution of a finished compilation, or returns nullptr if its network can't be
@@ -89,7 +91,8 @@ class Compilation {
   QuirenResultCode GetPaddedShape(bool isInput, int32_t index, PaddedShape& shape);
 
   // GetCompiledNetworkSize writes the model, the settings and the compiled network into
-  // `storedNetwork_` and tells its size. StoreCompiledNetwork copies it into the caller's buffer.
+  // `storedNetwork_`, and gets the size of `storedNetwork_` in bytes. StoreCompiledNetwork copies
+  // these bytes into the caller's buffer.
   QuirenResultCode GetCompiledNetworkSize(size_t& size);
   QuirenResultCode StoreCompiledNetwork(std::span<uint8_t> buffer);
   // Finishes the compilation with stored settings and a stored network, as ReadStoredNetwork

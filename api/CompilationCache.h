@@ -33,8 +33,9 @@ class CompilationCache {
   std::optional<Settings> Load(
       const std::function<bool(std::span<const uint8_t> network)>& restore) const;
 
-  // Writes both files. `write` has to append the network to `out`, and return false if it can't.
-  // After a failure, which is logged, neither file is left, unless one of them couldn't be opened.
+  // Writes the network to one file and `settings` to another. `write` has to append the network to
+  // `out`, and return false if it can't. If one of the two files can't be opened, logs an error and
+  // writes nothing. If a later step fails, logs an error and removes both files.
   void Store(const Settings& settings,
              const std::function<bool(std::vector<uint8_t>& out)>& write) const;
 

@@ -11,7 +11,8 @@ namespace {
 
 constinit PlatformLibrary library("libdmabufheap.so");
 
-// An object that the platform creates, and that its functions for synchronising caches take.
+// An object that the platform creates. It must be passed to the platform's functions for
+// synchronising caches.
 struct Allocator;
 using Sync = int(Allocator*, unsigned fd, int access, void* legacyCallback, void* data);
 
@@ -82,8 +83,8 @@ CpuAccess::CpuAccess(std::span<const int> files) {
 }
 
 CpuAccess::~CpuAccess() {
-  // End the access to each file, and then synchronise the caches once more. After an error, the
-  // access to the other files ends, too, but without the second step.
+  // For each file, end the access and then call Flush. After an error, still end the access to the
+  // remaining files, but don't call Flush any more.
   bool isWorking = true;
   for (const int fd : files_) isWorking = SyncCaches(endAccess, fd) && isWorking && Flush(fd);
 }

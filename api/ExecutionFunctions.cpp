@@ -128,7 +128,8 @@ int QuirenExecution_setLoopTimeout(QuirenExecution* execution, uint64_t duration
 }
 
 // Sets how far accelerators may raise their clocks, in percent, for all executions of the
-// compilation. QoSHints.h says with which preferences that counts.
+// compilation. Has no effect with the preferences QUIREN_PREFER_FAST_SINGLE_ANSWER and
+// QUIREN_PREFER_TOP_SPEED, which always ask for 100 %.
 int QuirenExecution_setBoostHint(QuirenExecution* execution, uint8_t boostValue) {
   return CallExported(__func__, [&] {
     if (!execution) return RefuseNull("QuirenExecution_setBoostHint passed a nullptr.");
@@ -170,8 +171,9 @@ int QuirenExecution_getOutputOperandDimensions(QuirenExecution* execution, int32
   });
 }
 
-// Creates a memory object for `size` bytes of a file, from `offset` on. Accelerators may work there
-// without a copy. `protect` has PROT_ bits, as for mmap.
+// Creates a memory object for `size` bytes of a file, from `offset` on. Where possible,
+// accelerators read and write these bytes directly, without a copy. `protect` has PROT_ bits, as
+// for mmap.
 int QuirenMemory_createFromFd(size_t size, int32_t protect, int32_t fd, size_t offset,
                               QuirenMemory** memory) {
   return CallExported(__func__, [&] {

@@ -133,7 +133,7 @@ QuirenResultCode Executor::SetOutput(uint32_t index, void* buffer, size_t length
 }
 
 // Remembers a part of a memory object (a file or a hardware buffer) as the buffer for an input.
-// Accelerators may work there without a copy.
+// Where possible, accelerators read the input directly from this buffer, without a copy.
 QuirenResultCode Executor::SetInputFromMemory(uint32_t index, const QuirenOperandType* type,
                                               const QuirenMemory& memory, size_t offset,
                                               size_t length) {
@@ -196,7 +196,8 @@ std::optional<Executor::Binding> Executor::CreateMemoryBinding(const QuirenMemor
     if (isNewFile) LogInfo("[Set{}FromMemory] Add into map, fd: {}", kind, pool->fd);
   }
 
-  // Devices find the part by its descriptor: a file, and an offset that counts from its beginning.
+  // `descriptor` tells devices where the buffer lies: in which file, and how many bytes after the
+  // beginning of this file.
   Binding binding;
   binding.length = length;
   binding.descriptor.length = static_cast<uint32_t>(length);
@@ -252,8 +253,8 @@ void Executor::SetBinding(std::vector<Binding>& bindings, uint32_t index, Bindin
   binding.isSet = binding.isNew = true;
   bindings[index] = std::move(binding);
 
-  // List the files of all memory objects in use, each once. Compute synchronises the CPU's caches
-  // with them.
+  // List the files of all memory objects in use, each once. FlushDmaBuffers synchronises the CPU's
+  // caches with these files.
   memoryFds_.clear();
   for (const auto* allBindings : {&inputs_, &outputs_}) {
     for (const Binding& other : *allBindings) {
@@ -360,7 +361,7 @@ std::shared_ptr<void> Executor::KeepFilesMapped() const {
 // Starts the inference that `event` stands for, on the buffers that are bound. If possible, sets
 // `outputFence`, which signals when the devices are done.
 QuirenResultCode Executor::StartInference(FenceEvent& event, util::FileDescriptor& outputFence) {
-  // RunInference returns early if it gets a record of fences.
+  // With a record of fences, RunInference can return while the devices are still working.
   FenceRecord& fences = event.record;
   const QuirenResultCode result = RunInference(&fences);
   if (fences.outputFd > 0) outputFence = util::FileDescriptor(fences.outputFd);
@@ -405,8 +406,9 @@ uint32_t Executor::GetLoopTimeoutMs() const {
 QuirenResultCode Executor::BindInputs() {
   for (uint32_t i = 0; i < inputs_.size(); ++i) {
     Binding& input = inputs_[i];
-    // A network can update an input itself, to keep a state from one inference to the next. Such an
-    // input is bound only if the caller has set it since this execution bound it last.
+    // A network can update an input itself, to keep a state from one inference to the next. Binding
+    // the caller's buffer would replace this state. So skip an input that has a state, unless
+    // the caller has set a new buffer for it.
     const bool keepsState = !input.isNew && runtime_.HoldsState(i);
     if (keepsState) continue;
     if (!input.isSet) {

@@ -105,7 +105,7 @@ class Executor {
   // true, the caller has set an input to have no value.
   struct Binding {
     bool isSet = false;  // whether the caller has set the input or output at all
-    bool isNew = false;  // of an input: whether it hasn't been bound since the caller set it
+    bool isNew = false;  // of an input: true until BindInputs has handled this buffer
     void* address = nullptr;
     size_t length = 0;
     qir::Dimensions dims;  // of an input that has a value; otherwise empty
@@ -138,8 +138,9 @@ class Executor {
   std::optional<Binding> CreateMemoryBinding(const QuirenMemory& memory, size_t offset,
                                              size_t length, bool isOutput) const;
 
-  // Starts an inference and returns while it is still running; see ComputeFenced. Returns
-  // std::nullopt, and starts nothing, if the runtime would copy a buffer too early or too late.
+  // Starts an inference and returns while it is still running; see ComputeFenced. Starts nothing
+  // and returns std::nullopt in two cases: if the runtime has to copy an output, or if there is an
+  // `inputFence` and the runtime has to copy an input.
   std::optional<QuirenResultCode> TryToStartFenced(int inputFence,
                                                    util::FileDescriptor& outputFence,
                                                    std::shared_ptr<FenceEvent>& inference);
@@ -165,8 +166,8 @@ class Executor {
   // before this function returns.
   QuirenResultCode RunInference(FenceRecord* fence);
 
-  // Returns whether an output may overlap this input, so that the network may write results there
-  // before it has read all of the input.
+  // Returns whether the buffer of an output overlaps this input, or true if that can't be known.
+  // The network could then overwrite the input before it has read all of it.
   bool IsOverwritten(const Binding& input) const;
   // Returns where the CPU finds the buffer, or nullptr if there is none or it can't be accessed.
   // Memory of a pool stays accessible until `heldMemory_` is cleared.

@@ -53,8 +53,8 @@ void SumUpDevices(QoSInfo& qos) {
 }
 
 // Sums up for the whole network what its devices have measured: the sum of their times, the average
-// of their boost values, weighted by time, and their largest bandwidth, which the record of each
-// device gets, too.
+// of their boost values, weighted by time, and their largest bandwidth. Also sets the bandwidth in
+// the record of each device to this largest one.
 void SumUpNetwork(QoSInfo& qos) {
   constexpr uint64_t kNsPerUs = 1000;
   uint64_t time = 0;  // microseconds
@@ -109,7 +109,7 @@ HmpTimeInfo::~HmpTimeInfo() {
   try {
     ReportTimes(owner_, bestTimes_);
   } catch (const std::bad_alloc&) {
-    // There isn't enough memory to report the times. The library does without them.
+    // There isn't enough memory to report the times. Ignore that: a destructor must not throw.
   }
 }
 

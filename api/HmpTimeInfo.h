@@ -32,9 +32,9 @@ class HmpTimeInfo {
   HmpTimeInfo(const HmpTimeInfo&) = delete;
   HmpTimeInfo& operator=(const HmpTimeInfo&) = delete;
 
-  // Call this after a successful inference. `qos` has what the devices have measured for each of
-  // their commands. Sums this up for each device and for the network, also in `qos`, and remembers
-  // the devices' times. Does nothing if `isEnabled` was false.
+  // Call this after a successful inference, when `qos` has what the devices have measured for each
+  // of their commands. Writes a summary for each device and for the whole network into `qos`, and
+  // updates `bestTimes_`. Does nothing if the constructor's argument `isEnabled` was false.
   void CollectQoSData(QoSInfo& qos);
 
   const std::map<uint32_t, double>& GetBestTimes() const { return bestTimes_; }

@@ -57,7 +57,8 @@ TraceSection::TraceSection(const char* name) {
   if (tracer.isEnabled && tracer.isEnabled()) tracer.beginSection(name);
 }
 
-// Ends the section, even if the constructor hasn't begun it because nothing was traced then.
+// Ends the section. Calls `endSection` even if tracing was off when the constructor ran, although
+// no section has begun then.
 TraceSection::~TraceSection() {
   if (const auto endSection = Tracer::Get().endSection) endSection();
 }

@@ -48,8 +48,9 @@ struct HardwareBufferFunctions {
 // Returns where in the file the mapping of a memory object has to begin: at the memory object, or
 // in front of it.
 size_t GetMappingOffset(const QuirenMemory& memory, bool isRegularFile) {
-  // A file that isn't regular, such as a device, is mapped from its beginning. Some devices create
-  // only as many bytes as are mapped, and these must reach to the end of the memory object.
+  // A file that isn't regular, such as a device, is mapped from offset 0. Some devices create only
+  // as much memory as the mapping is long. So for a memory object of 50 bytes at offset 100, the
+  // mapping must be 150 bytes long.
   if (!isRegularFile) return 0;
 
   // A mapping has to begin at a page.
@@ -81,8 +82,8 @@ std::optional<RunTimePoolInfo> RunTimePoolInfo::MapFile(const QuirenMemory& memo
     return std::nullopt;
   }
 
-  // A regular file is mapped from the beginning of a page, and anything else from its own
-  // beginning. So the mapping can have `bytesBefore` additional bytes in front of the memory.
+  // The mapping can begin in front of the memory object: at the start of a page in a regular file,
+  // and at offset 0 in any other file. `bytesBefore` is the number of these additional bytes.
   const size_t mappingOffset = GetMappingOffset(memory, isRegular);
   const size_t bytesBefore = memory.offset - mappingOffset;
   const size_t length = bytesBefore + memory.size;

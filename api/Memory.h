@@ -18,8 +18,9 @@ struct QuirenMemory {
 
 namespace quiren {
 
-// A memory object that an execution uses. The CPU can access it after a call of Lock. If it is a
-// part of a file, that stays mapped at least as long as a copy of this exists.
+// A memory object that an execution uses: a part of a file, or a hardware buffer. The CPU can
+// access it after a call of Lock. A part of a file stays mapped at least until all copies of its
+// RunTimePoolInfo are destroyed.
 class RunTimePoolInfo {
  public:
   // Returns std::nullopt, and logs why, if the memory can't be used. `isWritten` is true for the

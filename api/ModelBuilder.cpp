@@ -59,8 +59,9 @@ void LogFailedCheck(fmt::format_string<Args...> text, Args&&... args) {
       << "Check failed: " << fmt::format(text, std::forward<Args>(args)...);
 }
 
-// Lets an operand refer to the model with this index in the list of subgraphs. `location` has the
-// index, too: it is stored with the model, and `subgraphIndex` isn't.
+// Lets an operand refer to the model with this index in ModelBuilder::subgraphs. Also writes the
+// index to `operand.location`, which is stored with a compiled network. `subgraphIndex` isn't
+// stored.
 void SetSubgraphIndex(OperandRecord& operand, int32_t index) {
   operand.subgraphIndex = index;
   operand.location.offset = static_cast<uint32_t>(index);
@@ -115,18 +116,20 @@ bool CheckChannelScales(const OperandRecord& operand,
   return true;
 }
 
-// Appends to `models` the models that the listed models refer to, directly or through others. Each
-// is appended once, even if `models` had it already. `graphs[i]` is a copy of the graph of
-// `models[i]`.
+// `graphs[i]` is a copy of the graph of `models[i]`, for instance of a loop's body. An operand in
+// this graph can refer to a further model, such as the body of an inner loop. This function appends
+// all further models to `models`, and copies of their graphs to `graphs`. It appends no model
+// twice, but doesn't check whether `models` had the model before the call.
 //
-// An operand can refer to a model by an index in `referencedModels`, a list that each model has.
-// This function changes the operands in `graphs` to indexes in `models`. For example, `models` has
-// only the body of a loop, which refers to an inner loop's body by index 0. The inner body is
-// appended to `models` at index 1, so the operand gets the index 1.
+// An operand refers to a model by its `subgraphIndex`. Before the call, the `subgraphIndex` of an
+// operand in `graphs[i]` is an index in `models[i]->referencedModels`. This function replaces it by
+// an index in `models`. For example, `models` has only the body of a loop, and an operand of this
+// body refers to an inner loop's body by index 0. The inner body is appended as `models[1]`, so the
+// operand's `subgraphIndex` becomes 1.
 void AppendNestedModels(std::vector<SubgraphRecord>& graphs,
                         std::vector<const ModelBuilder*>& models) {
-  // Until the loop below changes them, the operands of `graphs[i]` refer to models by their indexes
-  // in `listOwners[i]->referencedModels`.
+  // At first, the `subgraphIndex` of an operand in `graphs[i]` is an index in
+  // `listOwners[i]->referencedModels`. The loop below replaces it by an index in `models`.
   std::vector<const ModelBuilder*> listOwners = models;
   std::map<const ModelBuilder*, int32_t> newIndexes;  // of the appended models
 
@@ -141,9 +144,9 @@ void AppendNestedModels(std::vector<SubgraphRecord>& graphs,
       const ModelBuilder* model = listOwner->referencedModels[oldIndex];
       if (!newIndexes.contains(model)) {
         newIndexes[model] = static_cast<int32_t>(graphs.size());
-        // Append the copy of the model's graph that `listOwner` has. The operands of this copy also
-        // refer to models by their indexes in `listOwner->referencedModels`: this function set
-        // these indexes when `listOwner` was finished.
+        // Append `model`, and the copy of its graph that is in `listOwner->subgraphs`. There,
+        // `listOwner->Finish` has set each `subgraphIndex` to an index in
+        // `listOwner->referencedModels`.
         graphs.push_back(listOwner->subgraphs[oldIndex]);
         listOwners.push_back(listOwner);
         models.push_back(model);
@@ -301,7 +304,7 @@ QuirenResultCode ModelBuilder::SetOperandExtensionData(uint32_t index, const voi
     return QUIREN_BAD_DATA;
   }
 
-  // Only types of extensions can have such data.
+  // An operand can have extension data only if its type belongs to an extension.
   OperandRecord& operand = graph.operands[index];
   if (!IsExtensionType(operand.type)) {
     LogError(
@@ -338,8 +341,8 @@ QuirenResultCode ModelBuilder::IdentifyInputsAndOutputs(std::vector<uint32_t> in
     }
   }
 
-  // Operands that an earlier call has made inputs or outputs become what they were before it, such
-  // as constants.
+  // An earlier call may have turned operands into inputs or outputs. Turn these operands back into
+  // what they were before, such as constants.
   for (OperandRecord& operand : graph.operands) {
     if (operand.IsInputOrOutput()) RestoreFormerValue(operand);
   }
@@ -355,10 +358,10 @@ QuirenResultCode ModelBuilder::IdentifyInputsAndOutputs(std::vector<uint32_t> in
   return QUIREN_NO_ERROR;
 }
 
-// Gets the code by which this model knows a type of an extension, a set of types that quiren.h
-// doesn't list. The code has the extension's prefix in its upper 16 bits, and `typeWithinExtension`
-// in its lower ones: type 5 of the extension with prefix 1 has the code 0x10005. Doesn't check that
-// the extension has such a type.
+// Gets the code that a type of an extension has in this model. An extension is a set of types that
+// quiren.h doesn't list. The code has the extension's prefix in its upper 16 bits, and
+// `typeWithinExtension` in its lower ones: type 5 of the extension with prefix 1 has the code
+// 0x10005. Doesn't check that the extension has such a type.
 QuirenResultCode ModelBuilder::GetExtensionType(const char* extensionName,
                                                 uint16_t typeWithinExtension, int32_t& type) {
   if (!FindExtension(extensionName)) {
@@ -396,8 +399,10 @@ QuirenResultCode ModelBuilder::Finish() {
     return QUIREN_BAD_STATE;
   }
 
-  // Complete the lists of models that this one refers to: add those that it refers to through
-  // others. Work on copies, so that this model stays as it was if there isn't enough memory.
+  // So far, `subgraphs` and `referencedModels` only have the models that this model's own operands
+  // refer to, such as the body of a loop. Add the models that those models refer to, such as the
+  // body of an inner loop. Work on copies, so that this model stays as it was if there isn't enough
+  // memory.
   std::vector<SubgraphRecord> allSubgraphs = subgraphs;
   std::vector<const ModelBuilder*> allModels = referencedModels;
   AppendNestedModels(allSubgraphs, allModels);

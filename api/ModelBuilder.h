@@ -99,10 +99,12 @@ struct SubgraphRecord {
 struct ModelBuilder {
   SubgraphRecord graph;
 
-  // An operand can be another model, which an operation such as QUIREN_IF runs. `subgraphs` has
-  // copies of the graphs of these models. `referencedModels` has, at the same index, the model that
-  // each copy was made from. Finish adds the models that these refer to in turn, and changes each
-  // subgraphIndex in the copies to an index in these lists.
+  // An operand can be another model, which an operation such as QUIREN_IF runs. This other model is
+  // `referencedModels[i]`, and `subgraphs[i]` is a copy of its graph, where i is the operand's
+  // `subgraphIndex`.
+  //
+  // Operands in `subgraphs` can be models, too. Finish appends these models to both lists, and sets
+  // the `subgraphIndex` of these operands to the new indexes.
   std::vector<SubgraphRecord> subgraphs;
   std::vector<const ModelBuilder*> referencedModels;
 
@@ -112,8 +114,8 @@ struct ModelBuilder {
   bool relaxFloat32toFloat16 = false;
   bool suppressInputConversion = false;
   bool suppressOutputConversion = false;
-  // The names of the extensions that this model uses. An extension's prefix is its position here,
-  // counted from 1. The codes of its types have it in their upper 16 bits.
+  // The names of the extensions that this model uses. The position of a name, counted from 1, is
+  // the extension's prefix. The code of each of its types has this prefix in the upper 16 bits.
   std::vector<std::string> extensionPrefixes;
   std::string reportPath;  // the folder for debug reports; empty for the default one
 

@@ -144,8 +144,9 @@ bool IsIncomplete(const qir::Layer& layer, const std::set<const qir::Graph*>& in
 // Call this before the compiler's passes run. They remove unknown layers whose results aren't used,
 // and the operations of these layers would then wrongly count as converted.
 std::vector<bool> FindConvertedOperations(const qir::Module& module, size_t count) {
-  // Find the incomplete graphs among those that If and While layers run. Each comes after the
-  // graphs that it runs itself, so these have been checked before it.
+  // Find the incomplete graphs: those with an UnknownLayer, and those with an If or While layer
+  // that runs an incomplete graph. `module.graphs` begins with the main graph, which is checked
+  // last. Among the others, a graph that a layer runs comes before the graph with this layer.
   std::set<const qir::Graph*> incompleteGraphs;
   const auto graphsWithoutMain = llvm::drop_begin(module.graphs);  // the main graph is the first
   for (const auto& graph : graphsWithoutMain) {
@@ -229,8 +230,8 @@ bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Run
   CompileStatus status = TryLevel(model, options, runtime, report);
 
   // If layers couldn't be compiled, try other optimisation levels, which may remove them. Level 2
-  // removes more layers than level 1. But it also replaces layers by constants, and fewer targets
-  // can run some of the other layers if an input is a constant.
+  // removes more layers than level 1. But it also replaces layers by constants, and some targets
+  // can't run certain layers that read a constant. In that case, level 1 may succeed.
   constexpr int kSimplify = 1, kSimplifyAndFold = 2;
   for (const uint8_t level : {kSimplifyAndFold, kSimplify}) {
     if (!MayTryOtherLevel(status)) break;
@@ -246,9 +247,9 @@ bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Run
   return false;
 }
 
-// Returns for each operation of the model whether a target can run it. None can if ConvertModel
-// refuses the model even with `allowUnknown`. If there are layers that no target can run, logs a
-// report on them.
+// Returns for each operation of the model whether a target can run it. If the model can't be
+// converted or prepared, returns false for every operation. If some operations can't run, logs
+// which layers no target supports, and why.
 std::vector<bool> QuerySupportedOperations(const ModelBuilder& model,
                                            const CompilerOptions& options) {
   SupportedOperations result = FindSupportedOperations(model, options);

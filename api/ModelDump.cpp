@@ -139,7 +139,8 @@ void DumpModel(const ModelBuilder& model) try {
   }
   writer.WriteLine("}}");
 } catch (const std::bad_alloc&) {
-  // ModelBuilder::Finish must not fail here: it has already changed the model.
+  // There isn't enough memory for the dump. Ignore that: the caller, ModelBuilder::Finish, has
+  // already changed the model and must not fail any more.
 }
 
 }  // namespace quiren

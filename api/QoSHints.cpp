@@ -47,22 +47,23 @@ void QoSHints::Apply(QoSInfo& qos) const {
   qos.Preference = mode.preference;
   qos.PowerPolicy = mode.powerPolicy;
 
-  // At full speed, `boostHint` doesn't count.
+  // At full speed, `boostHint` doesn't count, and the deadline stays as it is.
   if (mode.atFullSpeed) {
     qos.SetBoostValue(kFullBoost);
     return;
   }
 
-  // Otherwise the caller can choose the boost value, where 0 leaves it as it was.
+  // `boostHint` is the new boost value. But 0 stands for no hint: then `qos` keeps its boost value.
   if (boostHint != 0) qos.SetBoostValue(boostHint);
 
-  // High priority also resets the deadline, but not at full speed: that case has returned above.
+  // High priority also sets the deadline to 0. This line isn't reached at full speed.
   if (priorityLevel == kHighPriority) qos.Deadline = 0;
 }
 
 // Logs how fast accelerators were asked to run the last inference, and what they have measured so
-// far for each piece of work ("sub-command"). The sums for each device and for the whole network
-// are older: HmpTimeInfo::CollectQoSData updates them only after this call, if at all.
+// far for each piece of work ("sub-command"). Also logs sums for each device and for the whole
+// network, such as `qos.ExecTime`. These aren't the sums of the last inference yet, because
+// HmpTimeInfo::CollectQoSData updates them only after this call, if at all.
 void QoSHints::PrintQoSInfo(const QoSInfo& qos) const try {
   if (!showReport) return;
   using compiler::TargetId;
@@ -101,7 +102,7 @@ void QoSHints::PrintQoSInfo(const QoSInfo& qos) const try {
   }
   LogInfo("{}", text);
 } catch (const std::bad_alloc&) {
-  // A missing report doesn't change the result of the inference.
+  // There isn't enough memory to write the text. Ignore that: the inference doesn't need it.
 }
 
 }  // namespace quiren

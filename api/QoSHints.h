@@ -11,9 +11,10 @@ struct QoSInfo;
 
 // How fast and how urgent a compilation's inferences should be. QoS stands for quality of service.
 struct QoSHints {
-  // Takes a QuirenPreference. Any but QUIREN_PREFER_LOW_POWER asks for the full clock rate. With
-  // QUIREN_PREFER_LOW_POWER and QUIREN_PREFER_SUSTAINED_SPEED, QuirenExecution_setBoostHint can ask
-  // for another one.
+  // Takes a QuirenPreference. QUIREN_PREFER_LOW_POWER sets `boostHint` to 0, which stands for no
+  // hint. The other preferences set it to 100 %. QuirenExecution_setBoostHint can change
+  // `boostHint` later, but QUIREN_PREFER_FAST_SINGLE_ANSWER and QUIREN_PREFER_TOP_SPEED always ask
+  // for 100 %.
   void SetPreference(int32_t value) {
     preference = value;
     boostHint = value != QUIREN_PREFER_LOW_POWER ? kFullBoost : 0;
@@ -40,8 +41,9 @@ struct QoSHints {
 
   int32_t preference = QUIREN_PREFER_FAST_SINGLE_ANSWER;
   int32_t priorityLevel = kMediumPriority;
-  // How far accelerators should raise their clocks, in percent. 0 leaves QoSInfo::BoostValue as it
-  // is, which begins with 100. Atomic, because executions on several threads may set the hint.
+  // How far accelerators should raise their clocks, in percent. 0 stands for no hint: then
+  // QoSInfo::BoostValue keeps its value, which is 100 at first. Atomic, because executions on
+  // several threads may set the hint.
   std::atomic<uint8_t> boostHint = 0;
   bool showReport = false;
 };

@@ -20,8 +20,8 @@ bool IsChosen(const DeviceTarget& target, const std::vector<const QuirenDevice*>
   return std::ranges::count(devices, target.device, &QuirenDevice::name) != 0;
 }
 
-// EDMA and the QVM move and convert data for the other targets, and the QVM also runs If and While
-// layers. So they belong to every selection, and can't be chosen.
+// Returns whether the target is EDMA or the QVM. These two belong to every selection of devices,
+// because they move and convert data for the other targets. The QVM also runs If and While layers.
 bool ServesAllDevices(const DeviceTarget& target) {
   return IsEdma(target.kind) || target.kind == TargetId::QVM;
 }
@@ -73,7 +73,7 @@ TargetSet ParseTargetNames(const std::string& names) {
     // These names also stand for EDMA, the copy engine, even if this machine has no ZUNA or VPU.
     if (name.starts_with("ZUNA") || name.starts_with("VPU")) AddEdma(targets);
 
-    // After each name, log all targets so far.
+    // Log all targets that were found so far: those for `name` and for the names before it.
     LogInfo("Override target by debug property: ");
     for (const TargetId::Kind kind : targets) LogInfo("{}", TargetId::KindName(kind));
   }

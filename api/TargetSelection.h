@@ -38,13 +38,13 @@ TargetSet ResolveTargets(const DeviceSelection& selection, const std::string& de
 // selection.
 bool ServesSelection(const TargetSet& targets, const DeviceSelection& selection);
 
-// Adds the targets to those in `options`. Logs an error for a target that isn't registered, see
-// RegisterAll, or that `options` has already.
+// Adds the targets to those in `options`. Skips a target, and logs an error, if `options` has it
+// already or if it isn't registered. RegisterAll registers the targets.
 void AddTargets(const TargetSet& targets, CompilerOptions& options);
 
-// Replaces the targets in `options` by those that `debugTargets` names. If it is empty, takes the
-// targets that the tuning key AdapterConfigTarget names, or all targets of this machine if the key
-// is empty, too.
+// Replaces the targets in `options` by those that `debugTargets` names. If `debugTargets` is empty,
+// takes the targets that the tuning key AdapterConfigTarget names, or all targets of this machine
+// if the key is empty, too.
 void SetTargets(CompilerOptions& options, const std::string& debugTargets);
 
 }  // namespace quiren

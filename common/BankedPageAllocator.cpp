@@ -16,12 +16,12 @@ bool IsBetter(const SlotBitmap& bank, const BankedPageAllocator::Probe& probe,
   // A run that fits into one bank goes where the fewest pages are free.
   if (probe.banks == 1) return bank.free() < best_bank.free();
 
-  // A longer run uses up all free pages of the bank where it begins. If the best bank is a partly
-  // used one, keep it: the run fills it up.
+  // If the run has to span several banks, `bank` never replaces a `best_bank` that is partly used.
   const bool is_best_partly_used = best_bank.free() < best_bank.size();
   if (is_best_partly_used) return false;
 
-  // Otherwise, the run should leave as few free pages as possible in its last bank.
+  // All pages of `best_bank` are free here. Prefer `bank` if the run would leave fewer free pages
+  // in the last bank that it spans.
   return probe.left < best_probe.left;
 }
 
@@ -35,13 +35,13 @@ BankedPageAllocator::BankedPageAllocator(uint32_t page_size, std::span<const uin
   }
 }
 
-// Allocates a run of pages for `bytes` bytes and returns its id. Returns std::nullopt if there is
-// no room, or if the free pages aren't consecutive where it would begin. The run begins in the
-// current bank, where the previous allocation ended, if that is possible, and otherwise in the bank
-// that suits it best.
+// Allocates a run of pages for `bytes` bytes and returns its id. The run begins in `current_bank`,
+// where the previous allocation ended, if there is room from there on. Otherwise it begins in the
+// bank that ChooseBank returns. Returns std::nullopt if there is no room, or if the pages that the
+// run would take in its first bank aren't consecutive.
 std::optional<int32_t> BankedPageAllocator::Allocate(uint32_t bytes) {
-  // For 0 bytes, the subtraction wraps around. No pool has as many pages as that gives, so the
-  // request is refused.
+  // For 0 bytes, `bytes - 1` wraps around to the largest number. `pages` then is more than any pool
+  // has, so the request is refused.
   const uint32_t pages = (bytes - 1) / page_size_ + 1;
 
   const bool can_begin_in_current_bank = ProbeRun(pages, current_bank).banks != 0;
@@ -66,7 +66,7 @@ BankedPageAllocator::Probe BankedPageAllocator::ProbeRun(uint32_t pages, int32_t
   const auto count = static_cast<int32_t>(banks.size());
   if (bank < 0 || bank >= count || banks[bank].free() == 0) return {0, 0};
   for (int32_t i = 0; i < count; ++i) {
-    const SlotBitmap& next = banks[(bank + i) % count];  // the first bank follows the last one
+    const SlotBitmap& next = banks[(bank + i) % count];  // after the last bank comes the first
     // A run may continue only into a bank that is completely free.
     if (i > 0 && next.free() != next.size()) break;
     if (pages <= next.free()) return {static_cast<uint32_t>(i + 1), next.free() - pages};
@@ -95,11 +95,11 @@ std::optional<int32_t> BankedPageAllocator::ChooseBank(uint32_t pages) const {
 }
 
 // Returns the pages that a run of `pages` pages takes if it begins in `bank`, as one span for each
-// bank. ProbeRun must have found room for the run there. Returns an empty list if the pages that it
-// would take in one of its banks aren't consecutive.
+// bank. Call ProbeRun first, to make sure that there is room. Returns an empty list if the run
+// would take pages of `bank` that aren't consecutive.
 std::vector<PageSpan> BankedPageAllocator::FindSpans(uint32_t pages, int32_t bank) const {
   std::vector<PageSpan> spans;
-  // Take the free pages of one bank after the other. The first bank follows the last one.
+  // Take the free pages of one bank after the other. After the last bank, go on with the first one.
   for (; pages > 0; bank = (bank + 1) % static_cast<int32_t>(banks.size())) {
     const uint32_t taken = std::min(pages, banks[bank].free());
     if (taken == 0) continue;

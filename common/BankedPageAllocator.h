@@ -10,7 +10,8 @@
 
 namespace quiren::util {
 
-// The pages from `begin` up to but not including `end`. Pages are numbered through all banks.
+// The pages from `begin` up to but not including `end`. Their numbers go on from bank to bank: if
+// the first bank has pages 0 to 7, the second one begins with page 8.
 struct PageSpan {
   uint32_t begin;
   uint32_t end;
@@ -21,14 +22,15 @@ struct PageSpan {
 // that keeps its commands in such a pool. So far, only tests use it.
 //
 // An allocation begins in the bank where the previous one ended, if there is room from there on. It
-// may continue into the next banks if these are completely free. The first bank follows the last
-// one. The pages that an allocation takes in one bank are consecutive.
+// may continue into the next banks if these are completely free. After the last bank comes the
+// first. The pages that an allocation takes in one bank are consecutive.
 class BankedPageAllocator {
  public:
   BankedPageAllocator(uint32_t page_size, std::span<const uint32_t> bank_sizes);
 
-  // Returns the id of the new allocation. Returns std::nullopt if there is no room, or if the free
-  // pages aren't consecutive where it would begin, even if there is room elsewhere.
+  // Returns the id of the new allocation, or std::nullopt if there is no room. To choose the bank
+  // in which the allocation begins, this function only counts free pages. If the pages to take in
+  // this bank aren't consecutive, it also returns std::nullopt, and tries no other bank.
   std::optional<int32_t> Allocate(uint32_t bytes);
 
   struct Probe {
@@ -61,12 +63,12 @@ class BankedPageAllocator {
   int32_t current_bank = -1;  // the bank where the last allocation ended, -1 before the first one
 
  private:
-  // Returns the bank where a run of `pages` pages should begin to span as few banks as possible, or
-  // std::nullopt if it fits nowhere.
+  // Returns the bank in which a run of `pages` pages should begin, or std::nullopt if it fits
+  // nowhere. Chooses a bank from which the run spans as few banks as possible.
   std::optional<int32_t> ChooseBank(uint32_t pages) const;
-  // Returns the spans that a run of `pages` pages takes if it begins in `bank`, where ProbeRun must
-  // have found room for it. Returns an empty list if the pages that it would take in one of its
-  // banks aren't consecutive.
+  // Returns the pages that a run of `pages` pages takes if it begins in `bank`, as one span for
+  // each bank. Call ProbeRun first, to make sure that there is room. Returns an empty list if the
+  // run would take pages of `bank` that aren't consecutive.
   std::vector<PageSpan> FindSpans(uint32_t pages, int32_t bank) const;
 
   uint32_t page_size_;

@@ -49,10 +49,9 @@ int32_t GetInt(const json& document, HwConfig::Path path) {
   return value && value->is_number() ? SaturatingCast<int32_t>(value->get<double>()) : 0;
 }
 
-// Returns the version that this library should treat a device of the chip as, or 0 if there is
-// none. That is the version that the device configuration states, if this library knows it.
-// Otherwise it is the lowest known version in the range that the device is compatible with, if the
-// configuration states such a range.
+// Returns the version that the device configuration `document` states for the device, if TargetId.h
+// has this version. Otherwise returns the lowest version in TargetId.h from the device's
+// "min_version" to its "max_version", or 0 if there is none.
 int32_t FindVersion(const json& document, std::string_view device) {
   const int32_t stated = GetInt(document, {"devices", device, "version"});
   const int32_t min = GetInt(document, {"devices", device, "compatibility", "min_version"});

@@ -32,8 +32,9 @@ class HwConfig {
   static bool IsKolvexV2() { return GetKolvexVersion() == 2; }
 
   static bool IsDeviceListed(std::string_view device) { return Has({"devices", device}); }
-  // Whether the device has this version. A device that reports a version that isn't in TargetId.h
-  // counts as the lowest known one between its "min_version" and its "max_version".
+  // Returns whether the device has this version. If TargetId.h doesn't have the version that the
+  // device configuration states, the device counts as having another one: the lowest version in
+  // TargetId.h from the device's "min_version" to its "max_version".
   static bool HasDeviceVersion(std::string_view device, uint32_t major, uint32_t minor);
   // Returns the generation, 1 or 2, of Kolvex, the accelerators' driver system, or 0 if there is
   // none.

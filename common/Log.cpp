@@ -11,8 +11,8 @@ namespace quiren {
 namespace {
 
 constexpr const char* kTag = "quiren";
-// For each value of Severity, the priority by which Android's log knows it. No Severity has the
-// value 5.
+// The priorities of Android's log: `kAndroidPriority[i]` is for the Severity with the value i. The
+// entry at index 5 isn't used, because no Severity has this value.
 constexpr int kAndroidPriority[] = {2, 3, 4, 5, 6, 7, 7};
 
 // Returns the text with which WriteLog begins a record of this severity.
@@ -47,8 +47,8 @@ LogMessage::~LogMessage() {
   try {
     text = text_.str();
   } catch (const std::bad_alloc&) {
-    // There isn't enough memory for the text. Write an empty record, since a fatal one must end the
-    // process in any case.
+    // There isn't enough memory for the text. Still call WriteRecord, with an empty text: if
+    // `severity_` is kFatal, it must end the process.
   }
   WriteRecord(severity_, text.c_str());
 }

@@ -73,8 +73,9 @@ class ParsedOptions {
     return it != options_->end() && it->second.given;
   }
 
-  // Returns the value that was given. If the option wasn't given, returns its fallback in
-  // OptionTable.h, or std::nullopt if it has none. A flag that wasn't given is false.
+  // Returns the value that was given, or else the option's fallback in OptionTable.h, or else false
+  // for a flag. Returns std::nullopt for any other option, and for all options if this object is
+  // default-constructed.
   template <typename T>
   std::optional<T> Get(OptionName<T> name) const {
     const auto it = options_->find(name.text);

@@ -68,8 +68,8 @@ void ParallelFor(size_t count, llvm::function_ref<void(size_t)> function) {
   RunOnThreads(count, /*threads=*/count, function);
 }
 
-// Calls `function` once for each number below the size of `bytes`. Call number `i` works on
-// `bytes[i]` bytes. Calls on more bytes are taken to last longer.
+// Calls `function(i)` once for each position `i` in `bytes`. `bytes[i]` tells how many bytes
+// `function(i)` works on. Calls on more bytes are taken to last longer.
 void ParallelFor(llvm::ArrayRef<uint64_t> bytes, llvm::function_ref<void(size_t)> function) {
   // Each thread should have at least this much work, so that it is worthwhile to start it.
   constexpr uint64_t kBytesPerThread = 2 << 20;

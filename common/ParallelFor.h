@@ -16,10 +16,10 @@ namespace quiren {
 // all threads have ended.
 void ParallelFor(size_t count, llvm::function_ref<void(size_t)> function);
 
-// Calls `function` once for each number below the size of `bytes`, as the function above does. This
-// one is for calls that differ in how long they take: `bytes` has how many bytes each of them works
-// on. Starts fewer threads when there is little to do, and begins with the largest parts, so that
-// none of these is left over for a single thread at the end.
+// Calls `function(i)` once for each position `i` in `bytes`, on several threads, as the function
+// above does. `bytes[i]` tells how many bytes `function(i)` works on. Calls on more bytes are taken
+// to last longer, and begin first. If a long call came last, a single thread would still work on it
+// when the other threads have ended. If there is little to do, fewer threads are started.
 void ParallelFor(llvm::ArrayRef<uint64_t> bytes, llvm::function_ref<void(size_t)> function);
 
 }  // namespace quiren

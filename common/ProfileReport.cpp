@@ -21,8 +21,8 @@ void AppendTitle(std::vector<std::string>& lines, const std::string& title, size
   lines.emplace_back(width, '-');
 }
 
-// Appends a table of the runs of one stage, such as "Execute On Device". GraphIdx is the part of
-// the network that the run was for, and ExeIdx the inference.
+// Appends a table with a row for each run of one stage, such as "Execute On Device". The column
+// GraphIdx says for which part of the network the run was, and ExeIdx in which inference.
 void AppendBreakdown(std::vector<std::string>& lines, const ProfileSummaryRow& row,
                      int32_t inferences) {
   lines.push_back(fmt::format("  {}: avg Time/inf.: {} ms over {} times inference.", row.label,

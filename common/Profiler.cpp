@@ -54,9 +54,9 @@ struct ProfileGroup {
 
 }  // namespace
 
-// Adds up the runs of one stage, such as "Set Inference Input". When the timer is destroyed, it
-// adds the stage to its group. The profiler and each ScopedTimer that times a run own a timer
-// together. Timers are only used and destroyed while State::mutex is locked.
+// Adds up the times of all runs of one stage, such as "Set Inference Input". A timer is destroyed
+// when the profiler and all ScopedTimers have released it, and then adds the stage to its group.
+// Timers are only used and destroyed while State::mutex is locked.
 class Timer {
  public:
   Timer(std::shared_ptr<ProfileGroup> group, const ProfileRecord& record)
@@ -123,7 +123,8 @@ struct LoadAndExit {
   ~LoadAndExit() {
     State& state = GetState();
     std::lock_guard lock(state.mutex);
-    // Destroying the timers one by one, last first, sets the order of the stages in the reports.
+    // A timer adds its stage to the report when it is destroyed. Destroy the timers from the last
+    // to the first, so that the report lists the stages in this order.
     for (auto& entries = state.entries; !entries.empty(); entries.pop_back()) {
       for (auto& timers = entries.back().timers; !timers.empty();) timers.pop_back();
     }
@@ -135,7 +136,8 @@ State::Entry& FindOrCreateGroup(State& state, std::string_view name) {
   for (State::Entry& entry : state.entries) {
     if (entry.group->name == name) return entry;
   }
-  // Create the group before its entry: if memory runs out here, no entry may be left without one.
+  // Create the group before its entry. So `state.entries` never has an entry without a group, even
+  // if memory runs out here.
   auto group = std::make_shared<ProfileGroup>();
   group->name = name;
   group->log_path = state.log_path;

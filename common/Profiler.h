@@ -21,8 +21,8 @@ inline bool IsPerOpProfileEnabled() { return tuning::kPerOpProfile.Get(); }
 
 namespace util {
 
-// Describes a stage to time, that is a piece of work such as "Set Inference Input". The functions
-// of Profiler copy the texts, so they need to exist only during the call.
+// Describes a stage: a piece of work whose time is measured, such as "Set Inference Input". The
+// functions of Profiler copy the texts, so the texts need to exist only during the call.
 struct ProfileRecord {
   std::string_view function;    // identifies the stage in its group
   std::string_view label;       // the stage's name in the report

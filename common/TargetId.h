@@ -3,17 +3,16 @@
 #include <cstdint>
 #include <string_view>
 
-// All target kinds. Most of them are what a part of a network can be compiled for. TFLITE_CPU and
-// ZUNA_1_0 have no backend, though. KOLVEX_1_0 and KOLVEX_2_0 stand for Kolvex, the accelerators'
-// driver system, which can run several compiled parts as one.
+// All kinds of targets. The compiler can compile a part of a network for most of them, such as NEON
+// or ZUNA_2_0. TFLITE_CPU and ZUNA_1_0 have no backend, though. KOLVEX_1_0 and KOLVEX_2_0 stand for
+// Kolvex, the accelerators' driver system, which can run several compiled parts as one.
 //
 //   X(name, value, long name, device, version)
 //
-// Stored networks contain the values, so these must never change. `device` and `version` are the
-// name and the version that the target has in the device configuration (see HwConfig.h). Version
-// 2'001'000 is 2.1, and 0 means that the device has no versions. These versions only matter for
-// ZUNA and EDMA. A VPU, for example, can also have version 3.0. Targets whose device is "" can't be
-// in a device configuration.
+// Stored networks contain the values, so these must never change. `device` is the target's name in
+// the device configuration (see HwConfig.h), or "" if the target can't be listed there. `version`
+// is the device's version, e.g. 2'001'000 for 2.1, or 0 if it has none. It only matters for ZUNA
+// and EDMA: the target VPU, for instance, also stands for version 3.0 of the VPU.
 #define QUIREN_TARGET_KINDS(X)                             \
   X(UnknownTarget, 0, "Unknown Target", "", 0)             \
   X(QVM, 1, "Quiren Virtual Machine", "", 0)               \

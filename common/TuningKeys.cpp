@@ -37,8 +37,9 @@ bool GetBoolProperty(const char* property, const char* environment, bool fallbac
 }
 
 // Returns the value of a tuning key as a number, which is decimal, or hexadecimal if it begins with
-// 0x. Returns `fallback` if the value is empty or doesn't fit into an int64_t. Negative numbers,
-// also as the fallback, and text that doesn't begin with a number count as 0.
+// 0x. Returns `fallback` if the value is empty or doesn't fit into an int64_t, and 0 if the value
+// doesn't begin with a number. Never returns a negative number, but 0 instead, even if `fallback`
+// is negative.
 int64_t GetIntProperty(const char* property, const char* environment, int64_t fallback) {
   const std::string text = GetStringProperty(property, environment, "");
   int64_t value = fallback;

@@ -10,8 +10,9 @@ using StaticString = std::string_view;
 // Returns the qualified name of a type, for instance "quiren::platforms::qvm::QVMDevice".
 //
 // The name is a part of __PRETTY_FUNCTION__, the compiler's description of this function, which
-// ends with "[with Typename = <name>; ...]" or "[Typename = <name>]". The library contains the
-// whole description, which is shorter with the return type `auto`.
+// ends with "[with Typename = <name>; ...]" or "[Typename = <name>]". The whole description takes
+// room in the compiled library. The return type is `auto` because that makes the description
+// shorter.
 template <typename Typename>
 constexpr auto GetTypeName() {
   constexpr std::string_view kBefore = "Typename = ";

@@ -28,7 +28,9 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
 // Memory that is to be bound to an input or output.
 struct CallerMemory {
   bool isInput;
-  uint32_t index;  // of the input or output; the low half if the caller passed a whole qir::IOLink
+  // The position among the graph's inputs or outputs. If the caller passed the 64-bit key of a
+  // qir::IOLink, this is its lower half.
+  uint32_t index;
   void* address;
   uint64_t length;                       // bytes
   const IoBufferDescriptor* descriptor;  // nullptr if the memory isn't from a file
@@ -53,10 +55,13 @@ bool RunsOnAccelerator(const PreparedGraph::Result& result) {
 // Whether an output could get lost if its device wrote it directly to the caller's memory, while
 // other devices are still running.
 //
-// If the memory is from a file, accelerators may work in the same file. The CPU's caches are then
-// invalidated, which can discard what the CPU has just written there, even next to an accelerator's
-// data. So in a graph that uses accelerators, compiled results on other devices, such as the CPU,
-// write to buffers of their own, and the runtime copies these when all results are done.
+// If the memory is from a file, accelerators may write other outputs to the same file. The CPU's
+// cache for this file is then invalidated, so that the CPU sees these outputs. That can discard
+// data that the CPU has just written to another part of the file, and that is still only in its
+// cache.
+//
+// So in a graph that uses accelerators, compiled results on other devices, such as the CPU, write
+// such an output to a buffer of their own. The runtime copies it when all results are done.
 bool CouldLoseOutput(const PreparedGraph& graph, const dla::IOEntry& entry,
                      const CallerMemory& memory) {
   const bool isOutputInFile = !memory.isInput && memory.descriptor;
@@ -97,7 +102,8 @@ bool CanUseCallerMemory(const PreparedGraph& graph, const dla::IOEntry& entry,
       graph.sharedBuffers.contains({entry.mCompiledResultIdx, object.bufferIdx});
   if (holdsOtherData) return false;
 
-  // What the CPU writes to the caller's file can get lost while accelerators work in it.
+  // If the CPU writes an output directly to memory that is mapped from a file, the output can get
+  // lost when accelerators write to the same file. See CouldLoseOutput.
   return !CouldLoseOutput(graph, entry, memory);
 }
 
@@ -128,8 +134,9 @@ bool UseOwnMemory(MemoryManager& manager, const dla::BufferRecord& buffer) {
 // Returns false if neither is possible.
 bool BindBuffer(PreparedGraph& graph, MemoryManager& manager, const dla::BufferRecord& buffer,
                 const dla::IOEntry& entry, const CallerMemory& memory) {
-  // If compiled results also pass the tensor to each other, it must stay in the device's buffer.
-  // The runtime can copy it only if the CPU has an address for that buffer.
+  // A tensor that one compiled result passes to another must stay in the device's buffer. The
+  // runtime then copies the data between this buffer and the caller's memory. It can do that only
+  // if the CPU has an address for the buffer.
   const bool isPassedOn = graph.transit.Contains(entry.mId);
   if (isPassedOn) return manager.GetHostPtr(buffer.handle) != nullptr;
 
@@ -147,14 +154,15 @@ std::optional<IOBinding> BindObject(PreparedGraph& graph, const dla::IOEntry& en
   dla::BufferRecord& buffer = result->mMemoryMap.mBufferMap[object.bufferIdx];
   MemoryManager& manager = device->GetMemoryManager();
 
-  // The device needs a buffer of its own, even if it can work in the caller's memory.
+  // Allocate the device's buffer, unless that has been done. BindBuffer needs the buffer's handle,
+  // even if the device will work in the caller's memory.
   if (!AllocateFrom(manager, buffer, result)) {
     LogError("{} handle allocation failed.", memory.isInput ? "Input" : "Output");
     return std::nullopt;
   }
 
-  // Let the device work in the caller's memory if it can. The error names the function of the
-  // memory manager by which BindBuffer does that, even if BindBuffer fails without calling it.
+  // Let the device work in the caller's memory if it can. BindBuffer normally calls
+  // HintFrontendBuffer for that. The error names this function even if it wasn't called.
   if (!BindBuffer(graph, manager, buffer, entry, memory)) {
     LogError("HintFrontendBuffer() failed on {} #{}, buffer addr = {:x} on DMM = {}",
              memory.isInput ? "input" : "output", memory.index,
@@ -191,7 +199,7 @@ bool BindInputForRun(Frame& frame, const std::vector<dla::IOEntry>& entries,
     const std::optional<IOBinding> input = BindObject(*frame.graph, entry, memory);
     if (!input) return false;
 
-    // How large an input with a dynamic shape is may not be known yet.
+    // Check only inputs with a fixed shape. The size of the others may not be known yet.
     const bool isTooSmall = !input->IsDynamic() && !input->HasWholeInput(settings);
     if (isTooSmall) return false;
     frame.inputs[entry.mCompiledResultIdx].push_back(*input);
@@ -228,7 +236,8 @@ bool Runtime::SetInferenceInput(uint64_t index, const void* address, uint64_t le
   const auto* entries = FindEntries(*frame->graph, /*isInput=*/true, memory.index);
   if (!entries) return false;
 
-  // Remember whether the input keeps its value, so that it needn't be bound again.
+  // An `immediate` input keeps its value for later runs, so the caller needn't bind memory to it
+  // again. Record that for HoldsState.
   frame->graph->holdsState[memory.index] = immediate;
   return immediate ? CopyInputNow(*frame->graph, *entries, memory, settings_)
                    : BindInputForRun(*frame, *entries, memory, settings_);
@@ -249,7 +258,8 @@ bool Runtime::SetInferenceOutput(uint64_t index, void* address, uint64_t length,
   Frame* frame = EnsureFrame();
   if (!frame) return false;
 
-  // An entry names a memory object that a device writes the output to. Normally there is only one.
+  // Each entry names a memory object that a device writes the output to. Normally, an output has
+  // only one entry.
   const auto* entries = FindEntries(*frame->graph, /*isInput=*/false, memory.index);
   if (!entries) return false;
   for (const dla::IOEntry& entry : *entries) {
@@ -266,15 +276,15 @@ bool Runtime::ReadsInput(uint64_t index) const {
   return entries && !std::ranges::all_of(*entries, &dla::IOEntry::IsUnread);
 }
 
-// Whether all devices that use this input or output should be able to work in `length` bytes of the
-// caller's memory, so that the runtime needn't copy the data. An accelerator can still decline,
-// for example if the memory isn't from a file.
+// Returns whether all devices that use this input or output may work directly in the caller's
+// memory, so that the runtime needn't copy the data. `length` is the size of this memory in bytes.
+// An accelerator can still decline the memory, for example because it isn't mapped from a file.
 bool Runtime::WorksInPlace(bool isInput, uint64_t index, uint64_t length) const {
   // There is an entry for each part of the network that reads the input or writes the output.
   const auto* entries = prepared_ ? FindEntries(graphs_.front(), isInput, index) : nullptr;
   if (!entries) return false;
 
-  // The address isn't known yet. It is taken to be aligned, as nullptr is.
+  // The address isn't known yet. Use nullptr in its place, which counts as aligned.
   const CallerMemory memory{.isInput = isInput,
                             .index = static_cast<uint32_t>(index),
                             .address = nullptr,
@@ -315,7 +325,8 @@ bool Runtime::SetInferenceInputShape(uint64_t index, const qir::Dimensions& dims
   for (const dla::IOEntry& entry : *entries) {
     if (entry.IsUnread()) continue;
     const auto [result, device] = frame->graph->results[entry.mCompiledResultIdx];
-    // Buffers are never enlarged for objects with a fixed shape, so these keep their dimensions.
+    // An input with a fixed shape can't get other dimensions, since buffers are only enlarged for
+    // objects with a dynamic shape.
     if (!result->mMemoryMap.GetObject(entry.mId).objGraphDimensions.IsDynamic()) {
       LogError("Input #{} of the network has a fixed shape", index);
       return false;

@@ -36,7 +36,8 @@ bool AllocateCompiledResultBuffers(dla::CompiledResult& result, MemoryManager& m
 }
 
 // Allocates the buffers of constants and code that have no memory yet. If `shared` isn't nullptr,
-// `manager` uses the constants that `shared` has already, and fails if it can't.
+// it is the memory manager of another runtime that has already loaded the same constants. `manager`
+// then uses the constants of the other runtime. Returns false if one of these steps fails.
 bool AllocateStaticBuffers(dla::MemoryMap& map, MemoryManager& manager, MemoryManager* shared) {
   std::vector<uint64_t> constants;
   for (dla::BufferRecord& buffer : map.mBufferMap) {

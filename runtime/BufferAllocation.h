@@ -27,12 +27,12 @@ bool AllocateFrom(MemoryManager& manager, dla::BufferRecord& buffer,
                   const dla::CompiledResult* owner);
 
 // Allocates the buffers of the result that have no memory yet, except those of its inputs and
-// outputs. These get theirs when a transit connects them with another result, when the caller binds
-// memory to them, or at the latest before the first run.
+// outputs. Inputs and outputs get their buffers when a transit connects them with another result,
+// when the caller binds memory to them, or at the latest before the first run.
 //
-// `shared` is nullptr, or the manager of another runtime that has loaded the same constants.
-// `manager` then uses them there instead of allocating its own. It must be able to do so; see
-// MemoryManager::CanShareStaticBuffers.
+// `shared` can be the manager of another runtime that has loaded the same constants. Then `manager`
+// uses these constants instead of allocating memory for its own. Only a `manager` whose
+// CanShareStaticBuffers returns true can do that. For all others, `shared` must be nullptr.
 bool AllocateCompiledResultBuffers(dla::CompiledResult& result, MemoryManager& manager,
                                    MemoryManager* shared = nullptr);
 

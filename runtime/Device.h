@@ -83,14 +83,14 @@ class Device {
   // Returns why the device can't run the result, or std::nullopt if it can.
   virtual std::optional<std::string> CheckCompatibility(const dla::CompiledResult& result) = 0;
 
-  // Runs the result. `qos` says how fast that should be, and takes the times that the device
-  // measures. It can be nullptr.
+  // Runs the result. `qos` tells the device how fast to run, and the device can write into `qos`
+  // how long the run took. `qos` can be nullptr.
   virtual bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                        SubgraphQoSInfo* qos) = 0;
 
-  // Copy `length` bytes to or from the beginning of a buffer of the device, or as many as the
-  // buffer has if that is less. They needn't convert the data: where the device needs another
-  // layout than the caller, the compiler has inserted layers that convert it.
+  // Copy `length` bytes to or from the beginning of a buffer of the device, or the whole buffer if
+  // it is smaller. These functions needn't convert the data: where the device needs another layout
+  // than the caller, the compiler has inserted layers that convert it.
   virtual bool CopyToDevice(const DeviceBufferRef& buffer, const void* source, uint64_t length);
   virtual bool CopyFromDevice(void* destination, uint64_t length, const DeviceBufferRef& buffer);
   // Do the same as CopyToDevice and CopyFromDevice, and time the copy with TimeCopy.
@@ -103,11 +103,13 @@ class Device {
     return CopyFromDevice(destination, length, buffer);
   }
 
-  // Fetches the objects, such as tensors, that earlier compiled results have written for this one;
-  // see Transit.h. The runtime calls it before Execute with `afterInputs` as true, when the
-  // caller's inputs are on the device, to move the data. For a result with dynamic shapes, the
-  // runtime also calls it before FitDynamicShape, with `afterInputs` as false, to pass on only the
-  // shapes.
+  // Fetches the tensors and other objects that earlier compiled results have written for `result`;
+  // see Transit.h. In spite of the function's name, these aren't constants.
+  //
+  // The runtime calls this function before Execute, with `afterInputs` as true, to move the data of
+  // these objects. The caller's inputs are on the device by then. If `result` has dynamic shapes,
+  // the runtime also calls the function before FitDynamicShape, with `afterInputs` as false, to
+  // pass on only the shapes.
   virtual bool FillConstantData(dla::CompiledResult& result, const TransitRecord& transit,
                                 bool afterInputs);
 
@@ -125,8 +127,8 @@ class Device {
   // fence record. The runtime then passes the bindings of the network's outputs to ExecuteFenced,
   // and FenceRecord::wait copies the outputs to the caller's memory.
   virtual bool SupportsFencedExecution() const { return false; }
-  // Tells the device where to copy the outputs of the run that Execute has started. Starts nothing
-  // itself.
+  // Called after Execute has started a run with a fence. Tells the device where to copy the outputs
+  // of this run. In spite of its name, this function doesn't start a run.
   virtual void ExecuteFenced(std::vector<IOBinding> outputs);
 
   // Returns the target kinds of the result's sub-commands, or std::nullopt if it has none. A device
@@ -142,8 +144,9 @@ class Device {
   virtual const qir::Dimensions& GetObjectRuntimeDims(const dla::CompiledResult& result,
                                                       uint64_t objId) const;
 
-  // Reads the data that the device's backend has stored with a result. By default, leaves out what
-  // can't be read. If this function returns nullptr, the network can't be loaded.
+  // Reads the data that the device's backend has stored with a result. By default, leaves out
+  // sections that can't be read. An override can return nullptr instead, and then the network can't
+  // be loaded.
   virtual std::unique_ptr<platforms::LoadedSections> DeserializeTargetData(
       std::span<const SectionRecord> sections);
 

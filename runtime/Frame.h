@@ -25,9 +25,12 @@ struct IOBinding {
   // Copies the input from the caller's memory to the device.
   bool CopyInputToDevice(const RuntimeSettings& settings) const;
 
-  // Whether the caller's memory is large enough for the output. Logs an error if it isn't.
+  // Whether the caller's memory is large enough for the output without padding. Logs an error if it
+  // isn't.
   bool HasRoomForOutput() const;
-  // Copies the output from the device to the caller's memory, which must have room for it.
+  // Copies the output from the device to the caller's memory. Call this only if HasRoomForOutput()
+  // returns true. If `settings.suppressOutputConversion` is set, the device's padding is copied,
+  // too, as far as the caller's memory has room for it.
   bool FetchOutput(const RuntimeSettings& settings) const;
 
   // Return how many bytes the object takes in this inference: in the caller's layout, and in the
@@ -48,9 +51,9 @@ struct IOBinding {
   uint64_t GetInputSize(const RuntimeSettings& settings) const;
 };
 
-// One run of a graph, with the memory that is bound to its inputs and outputs. If this graph has an
-// If or While layer, that runs another graph, in a frame of its own. The runtime uses frames again,
-// so that later runs needn't allocate memory.
+// One run of a graph, with the memory that is bound to its inputs and outputs. An If or While layer
+// of the graph runs another graph, which gets a frame of its own. The runtime uses frames again, so
+// that later runs needn't allocate memory.
 struct Frame {
   PreparedGraph* graph = nullptr;
   std::vector<std::vector<IOBinding>> inputs;  // by compiled result, the inputs bound for this run

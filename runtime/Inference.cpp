@@ -31,8 +31,8 @@ void PassQoSToSubCommand(const DeviceQoSInfo& device, SubCmdQoSInfo& command) {
   const bool hasSuggestedTime = device.executionTime != 0 && device.suggestedTime != 0;
 
   if (device.boostValue == kKeepSubCommandValues) {
-    // Only divide up the device's suggested time. If the sub-command took a third of the device's
-    // time, it gets a third.
+    // Change only the suggested time. If the sub-command took a third of the device's execution
+    // time, it gets a third of the device's suggested time.
     if (hasSuggestedTime) {
       command.suggestedTime = command.executionTime * device.suggestedTime / device.executionTime;
     }
@@ -43,13 +43,15 @@ void PassQoSToSubCommand(const DeviceQoSInfo& device, SubCmdQoSInfo& command) {
   command.maxBoostValue = device.maxBoostValue;
   command.minBoostValue = device.minBoostValue;
   command.bandwidth = device.bandwidth;
-  // A time of 0 stands for none.
+  // Clear the time that the last run took. The device can measure it again in the new run.
   command.executionTime = 0;
+  // The sub-command gets a part of the device's suggested time, in proportion to its own
+  // `executionTime`. That is 0 now, so this part is 0, too.
   if (hasSuggestedTime) command.suggestedTime = 0;
 }
 
-// Passes what the caller asks of each device on to all its sub-commands. Devices read the records
-// of these when they run.
+// Updates the records of all sub-commands with what the caller asks of their device, such as a
+// boost value. A device reads these records when it runs the sub-commands.
 void PassQoSToSubCommands(QoSInfo& qos) {
   for (SubgraphQoSInfo& subgraph : qos.subgraphs) {
     for (SubCmdQoSInfo& command : subgraph.subCommands) {
@@ -83,16 +85,17 @@ bool PrepareBuffers(PreparedGraph& graph) {
   return MapFrameDeviceMemory(graph);
 }
 
-// Whether the caller's memory is large enough for the outputs. How large an output with a dynamic
-// shape is turns out during the run, so it is checked afterwards.
+// Returns whether the caller's memory is large enough for all outputs with a fixed shape. Outputs
+// with a dynamic shape aren't checked here, since their size may be known only after the run.
 bool HasRoomForOutputs(const Frame& frame) {
   return std::ranges::all_of(frame.outputs, [](const IOBinding& output) {
     return output.IsDynamic() || output.HasRoomForOutput();
   });
 }
 
-// Get the tensors that other compiled results have written for this one: FetchShapes only their
-// shapes, and FetchTensors their data. In spite of its name, FillConstantData does both.
+// Fetch the tensors that other compiled results have written for `result`. FetchShapes gets only
+// their shapes, and FetchTensors gets their data. `afterInputs` tells FillConstantData which of the
+// two to fetch.
 bool FetchShapes(Device& device, dla::CompiledResult& result, const TransitRecord& transit) {
   return device.FillConstantData(result, transit, /*afterInputs=*/false);
 }
@@ -121,8 +124,8 @@ void Runtime::PushFrame(size_t graph, const ExecutionOptions& options) {
   Frame& frame = *frames_[frameCount_++];
   frame.graph = &graphs_[graph];
   frame.options = options;
-  // The frame has an input list for each compiled result of a graph. If it ran a larger graph
-  // before, the surplus lists stay, since removing them would free their memory.
+  // The frame needs a list of inputs for each compiled result of the graph. If it has more lists
+  // from an earlier, larger graph, keep them, so that later runs can use their memory again.
   frame.inputs.resize(std::max(frame.inputs.size(), frame.graph->results.size()));
   // A device can give an input a new value for later runs, which is kept in `updates`.
   frame.updates.resize(frame.graph->compiled->mIOMap.mInputMap.mData.size());
@@ -134,14 +137,14 @@ void Runtime::DiscardFrame() {
   for (auto& inputs : frame.inputs) inputs.clear();
   frame.outputs.clear();
   for (auto& value : frame.updates) value.clear();
-  // The caller has lent memory only for this frame. With `isCurrent` as false, the next run of the
-  // graph stops using it, even if this frame hasn't run.
+  // The caller has lent memory only for this frame, so the next run of the graph mustn't use it.
+  // When that run begins, it ends all loans whose `isCurrent` is false.
   for (PreparedGraph::Loan& loan : frame.graph->loans) loan.isCurrent = false;
 }
 
-// Runs the network once, or only starts it if there is a `fence`, with the memory that is bound to
-// its inputs and outputs. Then ends these bindings. If that fails, returns false, and sets the bit
-// of ExecutionStatus in `status` that tells why, if there is one for the reason.
+// Runs the network once with the memory that is bound to its inputs and outputs, and then ends
+// these bindings. With a `fence`, may return before the run is done. Returns false if the run
+// fails. For some failures, also sets a bit of ExecutionStatus in `status` that tells the reason.
 bool Runtime::Inference(uint32_t timeoutMs, uint32_t loopTimeoutMs, uint32_t* status,
                         FenceRecord* fence) {
   if (status) *status = 0;
@@ -211,12 +214,13 @@ bool Runtime::ApplyUpdates(const Frame& frame) {
   return true;
 }
 
-// Copies the outputs of a run to the memory that the caller has bound to them, or with a fence,
-// leaves that to the device. Nothing is copied where the device has worked in that memory.
+// Copies the outputs of a run to the memory that the caller has bound to them, unless the device
+// has written them there directly. With a fence, copies nothing, but tells the device where to copy
+// the outputs later.
 bool Runtime::FetchOutputs(Frame& frame) {
-  // With a fence, the device may still be at work. In spite of its name, ExecuteFenced starts
-  // nothing: it tells the device where the outputs go, and FenceRecord::wait later copies them
-  // there. A network that runs with a fence has only one compiled result.
+  // With a fence, the device may still be computing the outputs, so FenceRecord::wait copies them
+  // later. ExecuteFenced only tells the device where to copy the outputs. In spite of its name, it
+  // doesn't start a run. A network that runs with a fence has only one compiled result.
   if (frame.options.fence) {
     if (frame.outputs.empty()) return true;
     frame.graph->results.front().device->ExecuteFenced(std::move(frame.outputs));
@@ -315,8 +319,9 @@ bool Runtime::RunInParallel(Frame& frame) {
   return true;
 }
 
-// Prepares a compiled result for its run: brings the caller's inputs and the tensors that other
-// results have written to its device. Nothing is copied where the device works in the same memory.
+// Prepares a compiled result for its run: copies the caller's inputs, and the tensors that other
+// compiled results have written for it, to its device. Data that already lies in memory where the
+// device works isn't copied.
 bool Runtime::RunCompiledResultPrologue(Frame& frame, size_t index) {
   Profiler::graph_index = frame.graph->profileNumbers[index];
   const auto timer = Profiler::StartTimer(

@@ -62,9 +62,10 @@ bool LoadTargetData(dla::CompiledResult& result, Device& device) {
   return false;
 }
 
-// A tensor that one compiled result writes and others read. Each entry names a compiled result, and
-// the memory object in which it has the tensor. There is no such object if the entry's IsUnread()
-// returns true.
+// A tensor that one compiled result writes, and that others have as an input. `writer` and
+// `readers` name these compiled results, and the memory object that holds the tensor there.
+// `readers` also names results that have the tensor as an input, but in which no layer reads it.
+// For these, IsUnread() returns true, and there is no memory object.
 struct PassedTensor {
   const dla::IOEntry* writer;
   std::vector<const dla::IOEntry*> readers;
@@ -106,8 +107,8 @@ TransitEnd MakeTransitEnd(const PreparedGraph& graph, const dla::IOEntry& entry)
 }
 
 // Allocates the buffers of a compiled result, except those of its inputs and outputs. `parent` is a
-// runtime that has already loaded the same constants, or nullptr. If `manager` can share these
-// constants, it needs no memory for its own.
+// runtime that has already loaded the same constants, or nullptr. If `manager` can share constants,
+// the result uses those of `parent` instead of a copy of its own.
 bool AllocateBuffers(dla::CompiledResult& result, MemoryManager& manager, const Runtime* parent) {
   const auto timer = StartTimer("LoadCompiledNetwork_MapDMM", "Map Device Memory");
   MemoryManager* shared = nullptr;
@@ -183,8 +184,9 @@ bool BuildTransit(Runtime& runtime, PreparedGraph& graph, const dla::IOEntry& wr
   return false;
 }
 
-// Decides for each tensor that compiled results pass to each other how it gets to each of its
-// readers. Returns false if that fails for one of them.
+// Compiled results pass tensors to each other. For each such tensor, this function decides how it
+// gets from the result that writes it to the results that read it. Returns false if there is no way
+// for one of them.
 bool BuildTransits(Runtime& runtime, PreparedGraph& graph) {
   const auto timer = util::Profiler::StartTimer(
       {"BuildTransitMap", "Build Transit Map", "Transit Status (LEVEL 2)"});
@@ -285,8 +287,8 @@ std::optional<std::vector<PreparedGraph>> LoadCompiledNetwork(Runtime& runtime,
     return std::nullopt;
   }
 
-  // Run the passes only now: they need all compiled results to be loaded, and the transits that
-  // bring tensors from one result to another.
+  // Run the passes only now. Before that, all compiled results must be loaded, and BuildTransits
+  // must have decided how they pass tensors to each other.
   for (size_t i = 0; i < graphs.size(); ++i) {
     if (!RunGraphPasses(runtime, *network.mGraphs[i], graphs[i])) return std::nullopt;
     FindSharedBuffers(graphs[i]);  // buffers that can't lie in the caller's memory

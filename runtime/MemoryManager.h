@@ -58,17 +58,18 @@ class MemoryManager {
                             const dla::CompiledResult* owner) = 0;
   virtual uint64_t Allocate(const dla::BufferRecord& buffer, const dla::CompiledResult* owner);
 
-  // Called when the buffers of a compiled result have been allocated, except those of its inputs
-  // and outputs, which can follow later. A manager can leave it to this function to give the
-  // buffers their memory, for instance to place all of them in one pool.
+  // Called after Allocate has returned the handles of a compiled result's buffers. Some managers
+  // give these buffers their memory only now, for instance to place all of them in one pool.
+  // Buffers of inputs and outputs can be allocated later, without another call of this function.
   virtual bool FinalizeAllocation() = 0;
 
-  // Lets the device work in the caller's memory at `address` instead of the buffer's own. If it
-  // can't work there, the buffer uses its own memory, and the runtime copies the data. If `address`
-  // and `descriptor` are nullptr, the buffer stops using the caller's memory.
+  // Makes the buffer use the caller's memory at `address`, so that the device works there directly.
+  // If the device can't do that, the buffer uses its own memory, and the runtime copies the data.
+  // If `address` and `descriptor` are nullptr, the buffer stops using the caller's memory.
   //
-  // A buffer that has moved to another accelerator's memory (see KolvexTransit) can stay there for
-  // good. The runtime never binds the caller's memory to such a buffer.
+  // If `descriptor` is a KolvexTransit, the buffer instead uses memory that has another owner, such
+  // as another accelerator's buffer, and can keep it for good. The runtime never binds the caller's
+  // memory to such a buffer.
   //
   // `size` is the size of `descriptor`, or of the buffer if `descriptor` is nullptr.
   virtual bool HintFrontendBuffer(uint64_t handle, void* address,

@@ -17,8 +17,8 @@ void PreparedGraph::AddLoan(MemoryManager& manager, uint64_t handle, uint64_t si
   }
 }
 
-// Called once for each run, when it begins. Ends the loans of earlier runs: buffers that lie in
-// memory of the caller, which he may have freed since, use the memory of their device again.
+// Called once for each run, when it begins. Some buffers may still use memory that the caller lent
+// only for earlier runs, and that he may have freed since. These buffers stop using it.
 void PreparedGraph::EndOldLoans() {
   std::erase_if(loans, [](Loan& loan) {
     if (std::exchange(loan.isCurrent, false)) return false;

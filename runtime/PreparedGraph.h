@@ -38,8 +38,8 @@ struct PreparedGraph {
 
   // Records that a buffer may lie in the caller's memory for the next run.
   void AddLoan(MemoryManager& manager, uint64_t handle, uint64_t size);
-  // Called once for each run, when it begins. Lets buffers no longer use memory that the caller has
-  // lent only for earlier runs, since he may have freed it.
+  // Called once for each run, when it begins. Some buffers may still use memory that the caller
+  // lent only for earlier runs, and that he may have freed since. These buffers stop using it.
   void EndOldLoans();
 
   const dla::CompiledGraph* compiled = nullptr;
@@ -49,8 +49,8 @@ struct PreparedGraph {
   TransitRecord transit;                // how tensors get from one result to another
   std::vector<Loan> loans;
   // The buffers that contain several inputs or outputs, as {position of the result in the graph,
-  // position of the buffer in the result}. They can't use the memory that a caller binds to one of
-  // these, since that doesn't contain the others.
+  // position of the buffer in the result}. If the caller binds memory to one of these inputs or
+  // outputs, the buffer can't lie in this memory, which has no room for the others.
   std::set<std::pair<uint32_t, uint64_t>> sharedBuffers;
   std::vector<uint8_t> holdsState;  // for each input, whether it keeps its value for later runs
   // Whether all buffers have memory. Those of inputs and outputs that the caller hasn't bound get

@@ -7,11 +7,13 @@
 
 namespace quiren {
 
-// How fast a device should run, or a single sub-command on it, and how long that took. A boost
+// Tells how fast a device should run, and how long it ran. Each sub-command on the device has such
+// a record, too. Drivers get the values of the sub-commands, not those of the device, so the
+// runtime normally copies the device's values to the sub-commands before an inference. A boost
 // value, normally from 0 to 100, says how far the device may raise its clock.
 struct DeviceQoSInfo {
   uint64_t executionTime = 0;  // microseconds
-  uint32_t suggestedTime = 0;  // drivers get that of a sub-command, not that of a device
+  uint32_t suggestedTime = 0;
   uint32_t bandwidth = 0;
   uint8_t boostValue = 100;
   uint8_t maxBoostValue = 100;
@@ -21,17 +23,19 @@ struct DeviceQoSInfo {
 
 using SubCmdQoSInfo = DeviceQoSInfo;
 
-// Tells a device how fast to run one compiled result, and takes what the device may measure in that
-// run. Most compiled results have a single sub-command. If a device runs several as one, there is a
-// sub-command for each of them, except in the graphs of If and While layers, where there is only
-// one.
+// Tells a device how fast to run one compiled result. The device can also write into it what it has
+// measured in that run, such as the time.
+//
+// Normally, `subCommands` has one record, for the whole result. For a folded result, which consists
+// of several compiled results, it has a record for each of them. But in the graphs of If and While
+// layers, there is always only one record.
 struct SubgraphQoSInfo {
   std::vector<SubCmdQoSInfo> subCommands;
 };
 
-// The values of QoSInfo::Preference, by which devices decide what to ask of their drivers. The
-// values of QuirenPreference in the C interface are different. Behind each value here stand the
-// names of those that it is used for.
+// The values of QoSInfo::Preference, by which devices decide what to ask of their drivers. Each
+// stands for one or two values of QuirenPreference in the C interface, which are named behind it.
+// The numbers in QuirenPreference are different.
 enum DriverPreference : uint8_t {
   kFastAnswer = 0,  // QUIREN_PREFER_FAST_SINGLE_ANSWER
   kSavePower = 1,   // QUIREN_PREFER_LOW_POWER and QUIREN_PREFER_SUSTAINED_SPEED

@@ -76,9 +76,9 @@ bool Runtime::Prepare() {
   // Unless this succeeds, remove the network, since one that is half loaded can't be loaded again.
   auto unload = llvm::make_scope_exit([this] { Unload(); });
 
-  // Load the network, unless that has happened before. Settings that the network was compiled with
-  // apply to its inferences, too. Conversions that it suppresses stay suppressed for later
-  // networks.
+  // Load the network, unless that has happened before. Its flags contain settings that it was
+  // compiled with, and that also apply to its inferences. If a network suppresses the conversion of
+  // inputs or outputs, this conversion stays suppressed for networks that are loaded later.
   if (!prepared_ && network_ && !network_->mGraphs.empty()) {
     const dla::NetworkFlags flags = network_->mHeader.GetFlags();
     settings_.suppressInputConversion |= flags.suppressInputConversion;

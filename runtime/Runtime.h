@@ -45,8 +45,8 @@ using DeviceTable = std::map<uint8_t, std::unique_ptr<Device>>;
 //
 // First set a network and prepare it, by SetCompiledNetwork and Prepare or by
 // RestoreCompiledNetwork. Then, for each inference, bind memory to the inputs and outputs and call
-// Inference, which ends these bindings again. If several executions use one runtime, each must hold
-// the lock of LockForInference meanwhile.
+// Inference, which ends these bindings again. If several executions use one runtime, each must call
+// LockForInference before it binds memory, and hold the lock until Inference has returned.
 class Runtime {
  public:
   // Creates a runtime with the options in `arguments`, which begins with the program's name.
@@ -63,9 +63,9 @@ class Runtime {
 
   // Locks the runtime for one inference: from binding memory until Inference has returned.
   //
-  // There are two mutexes so that a waiting thread gets the lock before the thread that has just
-  // released it. With a single one, the same thread could get it again and again, while others
-  // wait.
+  // A thread that waits for `inferenceMutex_` holds `nextInferenceMutex_` meanwhile. So the thread
+  // that has just released the lock can't get it again before the waiting one. With a single mutex,
+  // the same thread could get the lock again and again, while others wait.
   std::unique_lock<std::mutex> LockForInference() {
     const std::lock_guard next(nextInferenceMutex_);
     return std::unique_lock(inferenceMutex_);
@@ -95,10 +95,11 @@ class Runtime {
 
   // Bind memory to an input or output of the graph that runs next. That is the network's own graph,
   // unless a device has called PushFrame for another one. Both functions return false, and log an
-  // error, if that fails, for example because there is no such input or output, or because the
-  // memory for an input with a fixed shape is too small. Call DiscardFrame then to end the other
-  // bindings. If the memory for an output, or for an input with a dynamic shape, is too small, only
-  // the run itself fails.
+  // error, if that fails, for example because there is no such input or output. Then call
+  // DiscardFrame, which ends all bindings that were made for this run.
+  //
+  // If the memory is too small for an input with a fixed shape, SetInferenceInput fails. If it is
+  // too small for an output, or for an input with a dynamic shape, normally only the run fails.
   //
   // An `immediate` input is copied to the device at once, and keeps its value for later inferences.
   bool SetInferenceInput(uint64_t index, const void* address, uint64_t length,
@@ -107,10 +108,13 @@ class Runtime {
                           const IoBufferDescriptor* descriptor = nullptr);
   // Whether the network reads this input, so that it needs a value.
   bool ReadsInput(uint64_t index) const;
-  // Whether the device can normally work directly in `length` bytes of the caller's memory for this
-  // input or output, if the memory is aligned and, for an accelerator, from a file. Otherwise the
-  // runtime copies the data. With fences that would go wrong: it would copy inputs before the
-  // caller has written them, and outputs after the fence has signalled that they are complete.
+  // Returns whether devices may work directly in the caller's memory for this input or output, so
+  // that the runtime needn't copy the data. `length` is the size of this memory in bytes. Doesn't
+  // check that the memory is aligned and, for accelerators, mapped from a file.
+  //
+  // An inference with fences must work without copies. Otherwise, the runtime would copy inputs
+  // before the caller has written them, and outputs after the fence has signalled that they are
+  // complete.
   bool WorksInPlace(bool isInput, uint64_t index, uint64_t length) const;
   // Return whether the runtime will copy any input, or any output, in the next inference, because
   // an accelerator doesn't work in the memory that the caller has bound to it.
@@ -169,7 +173,7 @@ class Runtime {
   MemoryManager& GetHostDevice() const;
 
   // Adds a handler that moves objects, such as tensors, between devices; see Transit.h. The runtime
-  // asks the handler that was added last first.
+  // asks the newest handler first, and an older one only if no newer one can move the object.
   void AddTransitHandler(std::unique_ptr<TransitHandler> handler);
   const TransitHandlers& GetTransitHandlers() const { return transitHandlers_; }
 
@@ -207,8 +211,9 @@ class Runtime {
   bool FetchOutputs(Frame& frame);
   // Gives inputs the new values that UpdateInput has kept for them.
   bool ApplyUpdates(const Frame& frame);
-  // Returns the record in which a device finds how fast it should run the compiled result number
-  // `index`, and writes how long that took. Returns nullptr if there is none.
+  // Returns the record that tells a device how fast to run the compiled result with the position
+  // `index` in the graph. The device can write into this record how long the run took. Returns
+  // nullptr if there is no record.
   SubgraphQoSInfo* GetSubgraphQoS(Frame& frame, size_t index);
   bool IsPastDeadline() const { return deadline_ && Clock::now() > *deadline_; }
 

@@ -83,8 +83,9 @@ class HostTransit {
   uint64_t size_ = 0;  // of the block, in bytes
 };
 
-// Allocates the buffer in which this device has the object, unless it has memory already. Returns
-// false, and logs an error, if that fails or if the host can't reach the buffer.
+// Allocates `end.buffer`, which holds the object at one end of the transit, unless this buffer has
+// memory already. Returns false, and logs an error, if the allocation fails or if the host can't
+// reach the buffer.
 bool AllocateReachableBuffer(const TransitEnd& end) {
   if (!AllocateFrom(end.memoryManager, end.buffer, &end.result)) return false;
   if (end.memoryManager.GetHostPtr(end.buffer.handle)) return true;
@@ -117,7 +118,7 @@ std::optional<TransitActions> DefaultTransitHandler::MakeTransit(const TransitEn
   }
 
   // The size is known, so allocate the block now, and let the devices use it in place of their
-  // buffers. Those that can work there normally copy nothing.
+  // buffers. A device that works directly in the block needn't copy the object.
   if (!transit->OfferBlockToDevices()) return std::nullopt;
   actions.afterInputs = [transit] { return transit->Move(); };
   return actions;

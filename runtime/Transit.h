@@ -41,9 +41,9 @@ struct TransitActions {
   // Moves the object's data to the device that reads the object. The runtime calls this after it
   // has copied the caller's inputs.
   std::function<bool()> afterInputs;
-  // Tells the compiled result that reads the object which shape the object has in this inference.
-  // The runtime calls this only if that compiled result has dynamic shapes, and before
-  // Device::FitDynamicShape adapts it to them.
+  // Passes on the object's current shape to the compiled result that reads the object. The runtime
+  // calls this only if that compiled result has dynamic shapes. Afterwards, the runtime calls
+  // Device::FitDynamicShape, which adapts the compiled result to the current shapes.
   std::function<bool()> beforeFit;
 };
 
@@ -52,8 +52,8 @@ struct TransitActions {
 class TransitHandler {
  public:
   virtual ~TransitHandler() = default;
-  // Returns the functions that move an object between these two results, which may run on the same
-  // device. Returns std::nullopt if this handler isn't for them, or fails. The runtime then asks
+  // Returns the functions that move an object from `source` to `destination`, which can be on the
+  // same device. Returns std::nullopt if this handler can't move the object. The runtime then asks
   // the next handler.
   virtual std::optional<TransitActions> MakeTransit(const TransitEnd& source,
                                                     const TransitEnd& destination,
@@ -72,21 +72,22 @@ class DefaultTransitHandler : public TransitHandler {
 // writes it to those that read it.
 class TransitRecord {
  public:
-  // Records the actions for the object that `destination` reads, unless it already has some.
+  // Records the `actions` that bring an object from `source` to `destination`. If `destination`
+  // already has actions for this object, keeps them and drops the new ones.
   void Add(const TransitEnd& source, const TransitEnd& destination, TransitActions actions);
 
-  // Brings an object to `reader` from the compiled result that has written it: the object's data if
-  // `afterInputs` is true, and otherwise only its shape. Returns false if that fails. Does nothing
-  // and returns true if the object's TransitActions have no function for that, or if Add has
-  // recorded none for this object and `reader`.
+  // Fetches the data or the shape of an object that another compiled result has written for
+  // `reader`. If `afterInputs` is true, calls TransitActions::afterInputs, which moves the data.
+  // Otherwise calls TransitActions::beforeFit, which only tells `reader` the shape. Returns false
+  // if the called function fails, and true if there is no such function.
   bool FetchObject(const dla::CompiledResult& reader, uint64_t objId, bool afterInputs) const;
-  // Whether a compiled result writes the object for another one, or reads it from another one. The
-  // object can't lie in the caller's memory then.
+  // Whether the object passes from one compiled result to another. Such an object can't lie in the
+  // caller's memory.
   bool Contains(uint64_t objId) const { return objects_.contains(objId); }
 
  private:
-  // The functions that fetch an object, by the compiled result that reads it and the object's id
-  // there.
+  // The functions that fetch an object. The key is the compiled result that reads the object, and
+  // the object's id in this compiled result.
   std::map<std::pair<const dla::CompiledResult*, uint64_t>, TransitActions> actions_;
   std::set<uint64_t> objects_;  // the ids of the objects on both ends of all transits
 };

@@ -43,33 +43,28 @@ std::optional<WorkGraph> WorkGraph::Build(size_t itemCount,
   return graph;
 }
 
-// Finds the items that never run at the same time as another item. The caller's thread runs these
-// itself ("inline"), so that they needn't be handed to a worker thread.
-//
-// If item 5 is the first one that waits for item 2, items 3 and 4 can run beside item 2. In the
-// same way, if item 2 is the last one that item 5 waits for, items 3 and 4 can run beside item 5.
-// An item that lies in no such gap is inline. If no item waits for item 2, its gap reaches to the
-// end of the list, and if item 5 waits for none, its gap begins at the front.
+// Sets `isInline` to false for each item that can run at the same time as another one. Worker
+// threads run these items. All other items stay inline: the caller's thread runs them itself.
 void WorkGraph::FindInlineItems() {
   const int count = items_.size();
 
-  // An item can run at the same time as those between it and the first one that waits for it. So
-  // the items in this gap aren't inline.
-  int gapEnd = 0;  // the latest end of the gaps so far
+  // Find the items that can run at the same time as an earlier item. For example, if item 5 is the
+  // first one that waits for item 2, items 3 and 4 can run at the same time as item 2.
+  int maxSuccessor = 0;  // the largest `firstSuccessor` so far
   for (int i = 0; i < count; ++i) {
-    if (i < gapEnd) items_[i].isInline = false;
+    if (i < maxSuccessor) items_[i].isInline = false;
     const auto& successors = items_[i].successors;  // in ascending order
     const int firstSuccessor = successors.empty() ? count : successors.front();
-    gapEnd = std::max(gapEnd, firstSuccessor);
+    maxSuccessor = std::max(maxSuccessor, firstSuccessor);
   }
 
-  // An item can also run at the same time as those between it and the last one that it waits for.
-  // So the items in this gap aren't inline either. Find these gaps from the last item back.
+  // Find the items that can run at the same time as a later item. For example, if item 2 is the
+  // last one that item 5 waits for, items 3 and 4 can run at the same time as item 5.
   const std::vector<int> lastPredecessors = FindLastPredecessors(items_);
-  int gapBegin = count;  // the earliest begin of the gaps so far
+  int minPredecessor = count;  // the smallest of `lastPredecessors` so far
   for (int i = count - 1; i >= 0; --i) {
-    if (i > gapBegin) items_[i].isInline = false;
-    gapBegin = std::min(gapBegin, lastPredecessors[i]);
+    if (i > minPredecessor) items_[i].isInline = false;
+    minPredecessor = std::min(minPredecessor, lastPredecessors[i]);
   }
 
   hasParallelItems_ = !std::ranges::all_of(items_, &WorkItem::isInline);

@@ -35,8 +35,8 @@ struct WorkRequest {
 // requests.
 class Worker {
  public:
-  // Throws std::system_error if the thread can't be started. Memory is reserved for `capacity`
-  // requests, so Enqueue allocates none while no more than that are waiting.
+  // Throws std::system_error if the thread can't be started. Reserves memory for `capacity`
+  // requests. Enqueue allocates more memory only if more requests than that are waiting.
   Worker(Device& device, size_t capacity);
   // The destructor runs the requests that are still waiting, and then ends the thread.
   ~Worker();

@@ -6,16 +6,17 @@
 
 namespace quiren {
 
-// The settings of a debug execution. A developer gives them by a file "config.json" in the report
-// directory. Every run writes such a file into its report. If a developer copies that file to the
-// report directory, executions that are created later normally use the same targets for the layers.
+// The settings of a debug execution. A developer writes them into the file "config.json" in the
+// report directory. Every run creates a subfolder there for its report, with a config.json of its
+// own. To run the layers on the same targets again, a developer can normally copy this config.json
+// from the subfolder to the report directory, and then create a new execution.
 struct DebugConfig {
-  // Reads the file. A setting keeps its default if the file, or this part of it, is missing or
-  // wrong.
+  // Reads "config.json" in `reportDirectory`. A setting keeps its default if the file, or this part
+  // of it, is missing or wrong.
   static DebugConfig Load(const std::string& reportDirectory);
 
   struct LayerConfig {
-    uint32_t position;  // in the list of the file
+    uint32_t position;  // the index of this entry in the list "Layers" of config.json
     std::string layerName;
     std::string target;  // where to run the layer: names as ResolveTargets takes them
   };

@@ -32,8 +32,8 @@ CompilerOptions PrepareOptions(CompilerOptions options) {
 //     ├ ReLULayer<3>{RELU}
 std::string FindTargetName(std::string_view plan) {
   constexpr std::string_view kBegin = "Target: ";
-  // The plan can also list conversions for the layer, maybe on other targets. They have no number
-  // such as "<3>", so the layer's own target is the last one before this number.
+  // The plan can also list conversions, with targets of their own. But only the layer itself has a
+  // number, such as "<3>". So find this number, and then the last target that is listed before it.
   const size_t layerNumber = plan.find('<');
   const size_t found = plan.rfind(kBegin, layerNumber);
   if (found == plan.npos) return {};
@@ -110,7 +110,7 @@ QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
     const LayerRun run = RunLayer(layer, position);
     if (run.status != CompileStatus::kSuccess) {
       const std::string reason = fmt::to_string(fmt::streamed(run.status));
-      // RunLayer has got this status from the interpreter.
+      // `reason` is what `interpreter_.Exec` returned in RunLayer. The log text means this call.
       LogInfo("mInterpreter->Exec() with error code: {}", reason);
       LogError("Layer {} failed: {}", position, qir::GetLayerLabel(layer));
       report.AddFailure(GetLabel(position), layer.GetKindName(), reason);
@@ -184,7 +184,7 @@ DebugExecutor::LayerRun DebugExecutor::RunLayer(const Layer& layer, size_t posit
   return {.status = status, .plan = plan.str(), .usedFallback = isUnsupported};
 }
 
-// Adds a row for a layer that has run to the report, and writes the layer's results to files.
+// Adds a row to the report for a layer that has run, and writes the layer's results to files.
 void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const LayerRun& run,
                                 DebugReport& report) {
   if (IsDebugging(kDebugExecution)) LogInfo("{}", run.plan);

@@ -14,9 +14,9 @@ namespace quiren {
 // An execution that shows what every layer computes. It runs the model layer by layer, if possible
 // each on the target that the DebugConfig names, and writes a DebugReport of each run.
 //
-// The DebugConfig can also ask for a normal run, of the compiled network as a whole. That happens,
-// too, if the inputs or outputs aren't converted: they then have a layout that only the compiled
-// network knows.
+// If DebugConfig::runsNormally is true, the compiled network runs as a whole instead. It also does
+// if the caller has suppressed the conversion of inputs or outputs: these then have a layout that
+// only the compiled network knows.
 class DebugExecutor : public QuirenExecution {
  public:
   // `context` has the model's graphs, and `options` are the compiler's options; their targets

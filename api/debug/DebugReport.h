@@ -33,8 +33,8 @@ class DebugReport {
     std::string label;  // the layer's number, with leading zeros
     std::string layerName;
     std::string target;  // where the layer ran
-    // Whether the layer ran on `target` because the one that it should have run on can't run it.
-    // The table then has `target` in red.
+    // Whether `target` is only a substitute, because the targets that were chosen first can't run
+    // the layer. The table shows a substitute in red.
     bool isFallbackTarget = false;
   };
   void BeginRow(const Row& row);

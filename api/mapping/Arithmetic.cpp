@@ -124,8 +124,8 @@ void MapInstanceNorm(Operation& op) {
 constexpr int32_t kNone = Mapping::kNoCode;
 
 // A row for each operation: its code, its name in the general-operation extension, its name in the
-// log, the numbers of inputs that it may have if it is added by its code, and the function that
-// creates its layers.
+// log, the accepted numbers of inputs, and the function that creates its layers. The number of
+// inputs isn't checked if the caller has added the operation by its name.
 constexpr Mapping kMappings[] = {
     {QUIREN_ADD, "", "MapElementWiseOp", Inputs(3), MapElementWise<ElementWiseAddLayer>},
     {QUIREN_SUB, "", "MapElementWiseOp", Inputs(3), MapElementWise<ElementWiseSubLayer>},

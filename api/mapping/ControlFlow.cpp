@@ -1,7 +1,7 @@
 #include "api/mapping/Mapping.h"
 
-// The functions that convert a model's operations If and While, which run other graphs, into
-// layers. They name the inputs of their operation by an enum.
+// MapIf and MapWhile convert a model's operations If and While into layers that run other graphs.
+// Each of these two functions begins with an enum, which names the inputs of its operation.
 
 namespace quiren {
 namespace {
@@ -18,8 +18,8 @@ Graph* GetSubgraph(Operation& op, uint32_t i) {
   return graph;
 }
 
-// Creates an IfLayer or a WhileLayer for two graphs. They are the models that the operation has as
-// input `firstModel` and as the next one.
+// Creates an IfLayer or a WhileLayer, which runs two graphs. The operation's inputs `firstModel`
+// and `firstModel + 1` are the models that these graphs were made from.
 template <typename Layer>
 void CreateControlFlow(Operation& op, uint32_t firstModel, llvm::ArrayRef<Tensor*> inputs) {
   Graph* first = GetSubgraph(op, firstModel);

@@ -28,11 +28,13 @@ using namespace qir;
 // begin with the first three of these.
 enum ConvolutionInput : uint32_t { kImage, kFilter, kBias, kPadding };
 
-// The dimensions of an image. Those of a filter are at the same positions: O, H, W, I. For a
-// depthwise convolution they are 1, H, W, O.
+// The positions of an image's dimensions. A filter has the dimensions O, H, W, I, or 1, H, W, O for
+// a depthwise convolution. So kHeight and kWidth are also the positions of its height and width.
 enum ImageAxis { kBatch, kHeight, kWidth, kChannels };
 
-// The dimensions of a volume. Those of its filter are at the same positions: O, D, H, W, I.
+// The positions of a volume's dimensions. A filter for volumes has the dimensions O, D, H, W, I. So
+// kVolumeDepth, kVolumeHeight and kVolumeWidth are also the positions of its depth, height and
+// width.
 enum VolumeAxis { kVolumeBatch, kVolumeDepth, kVolumeHeight, kVolumeWidth, kVolumeChannels };
 
 // Returns dimension `axis`, or 0 if there are fewer dimensions.
@@ -49,7 +51,7 @@ Padding1D GetImplicitPadding(Operation& op, int32_t scheme, int64_t input, int64
   return padding.value_or(Padding1D());
 }
 
-// The sizes that the padding by a scheme depends on.
+// The sizes from which ReadPadding computes the padding if the operation has a QuirenPaddingScheme.
 struct WindowSizes {
   llvm::ArrayRef<uint32_t> image;  // N, H, W, C
   NNSize stride, filter, dilation = {1, 1};
@@ -151,9 +153,10 @@ Tensor* GetBiasTensor(Operation& op) {
                                    constant->data);
 }
 
-// Checks input `i` of a depthwise or grouped convolution. It says how many result channels there
-// are for each channel of the image, or how many groups. That also follows from the dimensions of
-// the image and the filter. If these contradict the input, the operation is invalid.
+// Marks the operation as invalid if input `i` contradicts the channels of the image and the filter.
+// For a depthwise convolution, the input is the number of result channels for each channel of the
+// image. For a grouped one, it is the number of groups: 2 if the image has 8 channels and the
+// filter has 4.
 void CheckGroups(Operation& op, uint32_t i, bool isDepthwise) {
   const int64_t number = op.ReadInt(i);
   const uint32_t imageChannels = GetDimension(op.InputRecord(kImage).dimensions, kChannels);
@@ -166,33 +169,34 @@ void CheckGroups(Operation& op, uint32_t i, bool isDepthwise) {
   }
 }
 
-// Returns whether a convolution has an explicit padding, that is, four inputs with the padding at
-// each side. Otherwise it has a single input for it, a scheme. So its inputs are one of these
-// lists, where `groups` is the multiplier of a depthwise convolution, plain convolutions have no
-// `groups`, and `nchw` can be left out:
+// Returns whether a convolution has explicit padding, that is, an input for each of the four sides.
+// Otherwise, a single input names a QuirenPaddingScheme. So there are two possible lists of inputs:
 //
 //   image, filter, bias, scheme, strideW, strideH, [groups], fuseCode, [nchw], ...
 //   image, filter, bias, left, right, top, bottom, strideW, strideH, [groups], fuseCode, ...
 //
-// If there are enough inputs for the second list, the type of one input decides. It is nchw, a
-// Boolean, in the first list, and a stride, an integer, in the second.
+// Plain convolutions have no `groups`. For depthwise convolutions, `groups` is the multiplier.
+//
+// If there are enough inputs for the second list, the type of the input `nchwOrStride` decides. In
+// the first list, this input is `nchw`, a Boolean. In the second list, it is a stride, an integer.
 bool HasExplicitPadding(const Operation& op, bool hasGroups) {
   const uint32_t nchwOrStride = hasGroups ? 8 : 7;
   const uint32_t minExplicitInputs = hasGroups ? 11 : 10;
   return op.NumInputs() >= minExplicitInputs && op.InputRecord(nchwOrStride).type == QUIREN_INT32;
 }
 
-// The positions of the inputs that follow the padding of a convolution.
+// The positions of those inputs of a convolution that come after its padding. For example, the
+// position `stride` = 4 means that input 4 is the width of the stride, and input 5 is its height.
 struct Conv2DInputs {
-  uint32_t stride;  // the width; the height follows
+  uint32_t stride;  // the stride's width; its height is the next input
   uint32_t groups;  // the number of groups, or the multiplier of a depthwise convolution
   uint32_t fuseCode;
   uint32_t nchw;
-  uint32_t dilation;  // the width; the height follows
+  uint32_t dilation;  // the dilation's width; its height is the next input
 };
 
-// Returns where these inputs are. If a convolution has no input for `groups` or `nchw`, the next
-// input has that position.
+// Returns the positions of a convolution's inputs. The returned `groups` only has a meaning if
+// `hasGroups` is true, and `nchw` only if `hasNchw` is true.
 constexpr Conv2DInputs LocateConv2DInputs(bool isPaddingExplicit, bool hasGroups, bool hasNchw) {
   Conv2DInputs inputs = {};
   inputs.stride = kPadding + (isPaddingExplicit ? 4 : 1);  // the padding is four inputs, or one
@@ -270,8 +274,8 @@ void MapConv2D(Operation& op) {
 struct TransposeConv2DInputs {
   uint32_t image, filter;
   bool isPaddingExplicit;
-  uint32_t padding;  // the scheme, or the first of four numbers
-  uint32_t stride;   // the width; the height follows
+  uint32_t padding;  // the position of the scheme, or of the first of the four explicit numbers
+  uint32_t stride;   // the stride's width; its height is the next input
   uint32_t fuseCode;
 };
 
@@ -399,7 +403,7 @@ void MapPool2D(Operation& op) {
 
   // The positions of the operation's inputs. They depend on whether the padding is given as a
   // scheme or explicitly, as four numbers.
-  constexpr uint32_t kPoolPadding = 1;  // the scheme, or the first of four numbers
+  constexpr uint32_t kPoolPadding = 1;  // where the scheme is, or the first of four numbers
   const uint32_t strideInput = isPaddingExplicit ? 5 : 2;
   const uint32_t windowInput = isPaddingExplicit ? 7 : 4;
   const uint32_t fuseCodeInput = isPaddingExplicit ? 9 : 6;
@@ -421,7 +425,8 @@ void MapPool2D(Operation& op) {
 
 constexpr uint32_t kVolume = 0;  // the first input of all these operations
 
-// Returns the size that three inputs give, of which `position` is the first.
+// Returns the size that three inputs give: the height, the depth and the width. The height is the
+// input at `position`, and the other two follow.
 NNSize3D ReadSize3D(Operation& op, uint32_t position) {
   enum { kSizeHeight, kSizeDepth, kSizeWidth };
   return {.depth = op.ReadCount(position + kSizeDepth),
@@ -429,7 +434,8 @@ NNSize3D ReadSize3D(Operation& op, uint32_t position) {
           .width = op.ReadCount(position + kSizeWidth)};
 }
 
-// Returns the padding by the QuirenPaddingScheme at the input `schemeInput`.
+// Returns the padding of an operation on volumes. The operation's input `schemeInput` is a
+// QuirenPaddingScheme, from which this function computes the padding.
 NNPadding3D ReadPadding3D(Operation& op, uint32_t schemeInput, const NNSize3D& stride,
                           const NNSize3D& filter, const NNSize3D& dilation = {1, 1, 1}) {
   const std::vector<uint32_t>& volume = op.InputRecord(kVolume).dimensions;
@@ -485,8 +491,8 @@ void MapConv3D(Operation& op) {
 constexpr int32_t kNone = Mapping::kNoCode;
 
 // A row for each operation: its code, its name in the general-operation extension, its name in the
-// log, the numbers of inputs that it may have if it is added by its code, and the function that
-// creates its layers.
+// log, the accepted numbers of inputs, and the function that creates its layers. The number of
+// inputs isn't checked if the caller has added the operation by its name.
 constexpr Mapping kMappings[] = {
     {QUIREN_CONV_2D, "", "MapConv2D", Inputs(7, 8, 10, 11, 13),
      MapConv2D<Conv2DLayer, /*kIsExtension=*/false>},

@@ -2,8 +2,8 @@
 #include "api/mapping/Mapping.h"
 
 // The functions that convert a model's operations for boxes, key points and regions of images into
-// layers, and also those for TOPK_V2 and QUANTIZED_16BIT_LSTM. Most of them name the inputs of
-// their operation by an enum.
+// layers, and also those for TOPK_V2 and QUANTIZED_16BIT_LSTM. Most of these functions begin with
+// an enum, which names the inputs of the operation.
 
 namespace quiren {
 namespace {
@@ -76,15 +76,15 @@ void MapRoiAlign(Operation& op) {
   };
   op.MarkUnsupportedIfNchw(kNchw);
 
-  // For an operation that is marked as unsupported, Emit creates no layer.
+  // Emit creates no layer if the operation was marked as unsupported above.
   op.Emit<RoiAlignLayer>({op.Input(kImage), op.Input(kBoxes), op.Input(kBatchIndexes)},
                          op.ReadFloat(kHeightRatio), op.ReadFloat(kWidthRatio),
                          op.ReadInt(kSamplesAlongHeight), op.ReadInt(kSamplesAlongWidth));
 }
 
-// Creates a layer that cuts regions out of a feature map and scales them to one size, for an
-// operation that was added by name, through an extension. The input kSize, which gives this size,
-// isn't read: the model states it for the result, too.
+// Converts VYKEXT_ROI_ALIGN, an operation of the general-operation extension. The created layer
+// cuts regions out of a feature map and scales them to one size. The input kSize isn't read: the
+// layer takes the size from the dimensions that the model states for the result.
 void MapRoiAlignOem(Operation& op) {
   enum {
     kImage,
@@ -102,7 +102,7 @@ void MapRoiAlignOem(Operation& op) {
 }
 
 // Creates a layer that cuts boxes out of images and scales them to one size. The input kSize isn't
-// read: the model states the size for the result, too.
+// read: the layer takes the size from the dimensions that the model states for the result.
 void MapCropAndResize(Operation& op) {
   enum { kImage, kBoxes, kBatchIndexes, kSize, kExtrapolationValue, kMode };
   enum Method : uint8_t { kBilinear = 1, kNearest = 2 };
@@ -113,7 +113,7 @@ void MapCropAndResize(Operation& op) {
     op.MarkUnsupportedWithError("No vaild crop and resize mode!");
   }
 
-  // For an operation that is marked as unsupported, Emit creates no layer.
+  // Emit creates no layer if the operation was marked as unsupported above.
   op.Emit<CropAndResizeLayer>({op.Input(kImage), op.Input(kBoxes), op.Input(kBatchIndexes)},
                               op.ReadFloat(kExtrapolationValue),
                               method == kNearest ? ResizeMode::kNearest : ResizeMode::kBilinear);
@@ -122,7 +122,8 @@ void MapCropAndResize(Operation& op) {
 constexpr int32_t kNone = Mapping::kNoCode;
 
 // A row for each operation: its code, its name in the general-operation extension, its name in the
-// log, the numbers of inputs that it may have, and the function that creates its layers.
+// log, the accepted numbers of inputs, and the function that creates its layers. The number of
+// inputs isn't checked if the caller has added the operation by its name.
 constexpr Mapping kMappings[] = {
     {QUIREN_AXIS_ALIGNED_BBOX_TRANSFORM, "", "MapBboxTransform", Inputs(4),
      MapToLayer<BboxTransformLayer>},

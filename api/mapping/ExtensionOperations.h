@@ -13,9 +13,9 @@ struct OperationName {
   std::string_view name, vendor, deviceName;
 };
 
-// Converts an operation that a vendor defines into a custom layer, for a backend that knows the
-// operation. But VYK_REQUANTIZE and requantizevyk each become a RequantizeLayer if no device is
-// named.
+// Converts an operation that a vendor defines. Normally creates a custom layer, which needs a
+// backend that knows the operation. But if `operation.deviceName` is empty, VYK_REQUANTIZE and
+// requantizevyk each become a RequantizeLayer.
 MapResult MapNamedOperation(OperationMapper& mapper, llvm::ArrayRef<uint32_t> inputs,
                             llvm::ArrayRef<uint32_t> outputs, const OperationName& operation);
 

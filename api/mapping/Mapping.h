@@ -67,8 +67,9 @@ void MapToLayer(Operation& op) {
   op.Emit<Layer>(op.Inputs(0, Layer::kNumInputs));
 }
 
-// Calls `kMap`, another function for Mapping::map, but refuses operations on volumes (5 dimensions
-// or more) that have a dynamic dimension.
+// Calls `kMap` to create the layers for an operation. But if the operation works on volumes (5
+// dimensions or more) and has a dynamic dimension, marks it as unsupported first. Then `kMap`
+// creates no layers.
 template <void (*kMap)(Operation&)>
 void MapUnlessDynamicVolume(Operation& op) {
   op.MarkUnsupportedIfDynamicVolume();
@@ -84,8 +85,9 @@ struct Padding1D {
 };
 
 // Returns the padding that a QuirenPaddingScheme gives to one axis. `input` and `filter` are
-// lengths along this axis, that of a dilated filter with its gaps. Returns std::nullopt if the
-// stride is below 1 or the filter is too long for a layer.
+// lengths along this axis. For a dilated filter, `filter` includes the gaps: 3 elements with a
+// dilation of 2 have the length 5. Returns std::nullopt if `stride` is below 1 or `filter` is
+// larger than an int32_t can be.
 std::optional<Padding1D> ComputeImplicitPadding(int64_t input, int64_t stride, int64_t filter,
                                                 int32_t scheme);
 

@@ -35,8 +35,8 @@ class GraphConverter {
   }
 
  private:
-  // Adds an input to the graph for each input of the model. Returns false, and logs an error, if an
-  // operand can't be one.
+  // Adds an input to the graph for each input of the model. Returns false, and logs an error, if
+  // the model names an unsuitable operand as an input, such as a constant.
   bool AddInputs() {
     for (uint32_t i = 0; i < record_.inputIndexes.size(); ++i) {
       const uint32_t index = record_.inputIndexes[i];
@@ -82,13 +82,14 @@ class GraphConverter {
     return isKnown;
   }
 
-  // Sets `tensor` if the operand is a constant tensor. A scalar gets no tensor here, because its
-  // value normally becomes a parameter of a layer. Returns false if the operand can't be converted,
-  // even if it is no constant.
+  // Checks an operand, and sets `tensor` if the operand is a constant tensor. A scalar gets no
+  // tensor here, because its value normally becomes a parameter of a layer. Returns false if the
+  // operand, constant or not, can't be converted.
   bool AddConstant(const OperandRecord& operand, qir::Tensor*& tensor) {
     if (HasKnownExtensionType(operand)) return true;  // such operands get no tensor
 
-    // Only scalars and models may be without dimensions.
+    // Only two kinds of operands may have no dimensions: scalars, and models that an If or While
+    // operation runs.
     if (operand.dimensions.empty()) {
       const OperandTypeInfo* info = FindOperandType(operand.type);
       if (info && (!info->isTensor || operand.type == QUIREN_SUBGRAPH)) return true;
@@ -193,7 +194,8 @@ std::optional<size_t> FindNextSubgraph(const ModelBuilder& model,
 qir::Graph* ConvertSubgraph(const ModelBuilder& model, size_t index,
                             const std::vector<qir::Graph*>& graphs, bool allowUnknown,
                             qir::Module& module) {
-  // `subgraph` is a copy of the graph of `owner`, which also knows the extensions that it uses.
+  // `subgraph` is a copy of the graph of the model `owner`. Only `owner` knows which extensions the
+  // types in this graph belong to.
   const SubgraphRecord& subgraph = model.subgraphs[index];
   const ModelBuilder& owner = *model.referencedModels[index];
   qir::Graph& graph = *module.AddGraph();

@@ -27,7 +27,7 @@ namespace quiren {
 // for nullptr only if it looks into a tensor or layer itself.
 class Operation {
  public:
-  // `name` is that of the mapping, for log lines.
+  // `name` is the name of the mapping function in log lines, such as "MapConv2D".
   Operation(OperationMapper& operationMapper, std::string_view name,
             llvm::ArrayRef<uint32_t> inputs, llvm::ArrayRef<uint32_t> outputs)
       : mapper(operationMapper),
@@ -146,8 +146,8 @@ class Operation {
   // is QUIREN_FUSED_NONE.
   void AppendActivation(QuirenFuseCode fuseCode);
 
-  // Makes the results of the last layer those of the operation. Call this after the function that
-  // creates the layers.
+  // Sets the results of the operation to the tensors that its last layer computes, so that layers
+  // of other operations can read them. Call this after the function that creates the layers.
   MapResult Finish();
 
   OperationMapper& mapper;

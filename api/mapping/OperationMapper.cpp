@@ -103,9 +103,9 @@ bool HasOperands(const OperationMapper& mapper, const std::vector<uint32_t>& ind
                              [&](uint32_t index) { return index < mapper.operands.size(); });
 }
 
-// Returns the tensors that the placeholders for an unknown operation read. The rule is: those
-// inputs of the operation that are inputs or temporary tensors of the model. If there are none, the
-// first input of the operation, even if it is a constant, unless it has no tensor.
+// Returns the tensors that the placeholders for an unknown operation read. These are the tensors of
+// all its inputs with the lifetime kTemporary or kInput. If there are none, returns the tensor of
+// the first input, for instance a constant. If that input has no tensor, returns an empty list.
 std::vector<qir::Tensor*> GetPlaceholderInputs(const OperationMapper& mapper,
                                                const std::vector<uint32_t>& inputs) {
   std::vector<qir::Tensor*> tensors;
@@ -148,7 +148,7 @@ MapResult MapOperation(OperationMapper& mapper, const OperationRecord& operation
     return MapResult::kFailed;
   }
 
-  // An operation that a vendor defines, and that its name describes.
+  // An operation that a vendor defines. Its name, vendor and device name say which one it is.
   if (operation.type == kNamedOperationType) {
     return MapNamedOperation(mapper, operation.inputs, operation.outputs,
                              {operation.name, operation.vendor, operation.deviceName});

@@ -19,8 +19,8 @@ struct OperationMapper {
   std::vector<qir::Tensor*> tensors;
   qir::GraphBuilder builder;
 
-  // Sets the tensor of an operand that an operation computes. Returns false, and logs an error, if
-  // the operand has one already.
+  // Sets `tensors[operand]`, where `operand` is a result of an operation. Returns false, and logs
+  // an error, if the operand has a tensor already.
   bool SetResult(uint32_t operand, qir::Tensor* tensor);
 };
 

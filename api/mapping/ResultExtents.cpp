@@ -9,9 +9,10 @@ namespace {
 
 using namespace qir;
 
-// Returns whether the layer works on images or volumes, and computes the size of its result, unlike
-// a resize. Each dimension of an image has a meaning, such as the height. So a model must state all
-// of them, even those of 1.
+// Returns whether the layer works on images or volumes, and the size of its result follows from its
+// inputs and parameters. For these layers, a model must state all dimensions of the result, even
+// those of 1, because each has a meaning, such as the height. A ResizeLayer isn't among them: its
+// result gets the size that the model states.
 bool IsForImages(const Layer& layer) {
   return layer.Is<Conv2DBase, Conv3DLayer, Pool2DBase, Pool3DBase, BatchToSpaceLayer,
                   SpaceToBatchLayer, DepthToSpaceLayer, SpaceToDepthLayer, InstanceNormLayer>();
@@ -66,9 +67,9 @@ bool AreEquivalent(const Layer& layer, const Dimensions& computed, const Dimensi
   return WithoutOnes(computed) == WithoutOnes(stated);
 }
 
-// Returns whether the dimensions that the layer computes for its results must be compared with
-// those that the model states. For most layers that aren't listed here, they are checked when the
-// graph is verified, or taken from the model.
+// Returns whether HasStatedExtents has to compare the dimensions that the layer computes for its
+// results with those that the model states. Returns false, for instance, for a ResizeLayer, which
+// takes its result's dimensions from the model.
 bool MustCompareDimensions(const Layer& layer) {
   return IsForImages(layer) || layer.Is<ReduceBase, TwoOperandLayer, ArgMinMaxBase, GatherLayer,
                                         SplitLayer, TopKLayer, L2NormLayer, FullyConnectedLayer>();
@@ -106,7 +107,8 @@ bool HasStatedExtents(std::string_view name, const Layer& layer) {
   const auto results = ComputeResultDimensions(layer);
   if (!results) return false;
 
-  // The dimensions needn't be equal: for most layers, a model may leave out those of 1.
+  // `computed` and `stated` needn't be equal. For most layers, a model may leave out dimensions of
+  // extent 1, and state 5x3 instead of 1x5x3, for instance.
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
     const Dimensions& computed = (*results)[i];
     const Dimensions& stated = layer.GetOutput(i)->shape;

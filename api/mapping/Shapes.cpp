@@ -54,8 +54,8 @@ void MapUnpack(Operation& op) {
 }
 
 // Checks a slice along one dimension. Marks the operation as invalid if the slice begins or ends
-// outside of the tensor, if it isn't as long as the model states for the result, or if the dimension
-// is dynamic. A `size` of -1 stands for all elements from `begin` on.
+// outside of the tensor, if it isn't as long as the model states for the result, or if the
+// dimension is dynamic. A `size` of -1 stands for all elements from `begin` on.
 void CheckSlice(Operation& op, uint32_t dimension, int32_t begin, int32_t size, int64_t inputLength,
                 int64_t resultLength) {
   if (begin < 0 || begin >= inputLength) {
@@ -131,9 +131,9 @@ StridedSliceArguments ReadStridedSliceArguments(Operation& op, uint32_t rank) {
   return arguments;
 }
 
-// Creates the layer for a strided slice. It keeps all dimensions, so if the caller wants to drop
-// some that have one element left, creates a second layer for that. `begin` is where the slice
-// begins in each dimension, and `result` is the shape that remains in the end.
+// Creates a StridedSliceLayer, which keeps all dimensions of the tensor. If `arguments.shrinkMask`
+// names dimensions to drop, also creates a ReshapeLayer that drops them. `begin` is where the slice
+// begins in each dimension. `result` is the shape without the dropped dimensions.
 void CreateStridedSlice(Operation& op, StridedSliceArguments arguments,
                         llvm::ArrayRef<int32_t> begin, const Shape& result) {
   const auto rank = static_cast<uint32_t>(begin.size());
@@ -212,7 +212,7 @@ Tensor* CreatePaddingValue(Context& context, const OperandRecord& tensor,
   Shape scalar = ConvertOperandType(context, tensor);
   scalar.SetDimensions(Dimensions());
 
-  // If one of them is a float, both must have the same type.
+  // If the tensor or the value consists of floats, both must have the same type.
   const DataType givenType = ConvertOperandType(context, value).type;
   const bool hasFloat = IsFloat(givenType) || IsFloat(scalar.type);
   if (hasFloat && givenType != scalar.type) return nullptr;
@@ -267,13 +267,14 @@ void MapBatchToSpace(Operation& op) {
   enum { kImage, kBlockShape, kNchw };
   op.MarkUnsupportedIfNchw(kNchw);
   op.RequireConstants({kBlockShape}, "Weight as inputs not supported");
-  // The layer also crops its result at the four sides. This operation crops nothing.
+  // A BatchToSpaceLayer can also crop its result. Its last input says by how much at each of the
+  // four sides. The model's operation crops nothing, so these four numbers are 0.
   op.Emit<BatchToSpaceLayer>(
       {op.Input(kImage), op.Input(kBlockShape), op.CreateInt32Constant({2, 2}, {0, 0, 0, 0})});
 }
 
-// Creates a layer that scales images to the size that the model states for the result. So the
-// inputs kWidth and kHeight aren't read. The last inputs are optional.
+// Creates a layer that scales images. The inputs kWidth and kHeight aren't read: the layer takes
+// the size from the dimensions that the model states for the result.
 template <ResizeMode kMode>
 void MapResize(Operation& op) {
   enum { kImage, kWidth, kHeight, kNchw, kAlignCorners, kHalfPixelCenters };
@@ -344,7 +345,8 @@ void CheckFillShape(Operation& op, const Tensor* shape, const Shape& result) {
 void MapFill(Operation& op) {
   enum { kShape, kValue };
 
-  // If the value is a constant, create a tensor for it: scalars have none yet.
+  // If the value is a constant, create a tensor for it. ModelConverter.cpp creates none for a
+  // constant scalar.
   const OperandRecord& operand = op.InputRecord(kValue);
   Tensor* value = operand.IsConstant()
                       ? CreateConstant(op.context, ConvertOperandType(op.context, operand), operand)
@@ -369,7 +371,8 @@ void MapChannelShuffle(Operation& op) {
 constexpr int32_t kNone = Mapping::kNoCode;
 
 // A row for each operation: its code, its name in the general-operation extension, its name in the
-// log, the numbers of inputs that it may have, and the function that creates its layers.
+// log, the accepted numbers of inputs, and the function that creates its layers. The number of
+// inputs isn't checked if the caller has added the operation by its name.
 constexpr Mapping kMappings[] = {
     {QUIREN_RESHAPE, "", "MapReshapeOps", Inputs(2), MapReshape},
     {QUIREN_EXPAND_DIMS, "", "MapReshapeOps", Inputs(2), MapReshape},

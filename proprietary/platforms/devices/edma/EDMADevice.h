@@ -25,7 +25,8 @@ class EDMADeviceBase : public KolvexEngineDevice {
  private:
   std::string_view GetHardwareName() const override { return "EDMA"; }
   virtual DescriptorLayout GetDescriptorLayout() const = 0;
-  // Makes a descriptor copy `rows` rows, counted over all images of the batch.
+  // Writes into `descriptor` how many rows it must copy. `rows` counts the rows of all images of
+  // the batch together.
   virtual void SetRows(uint8_t* descriptor, uint32_t rows) const = 0;
   // Returns the number of descriptors in the result's code, which has `size` bytes.
   virtual uint64_t CountDescriptors(const dla::CompiledResult& result, size_t size) const = 0;
@@ -57,7 +58,8 @@ class EDMADevice : public EDMADeviceBase {
   util::StaticString GetTypeName() const override { return util::GetTypeName<EDMADevice>(); }
 
  private:
-  // The descriptors of EDMA 3.0 have different sizes, so the compiler has counted them.
+  // The descriptors of EDMA 3.0 have different sizes, so the size of the code doesn't tell how many
+  // there are. The compiler has stored their number in `mTargetAttrs`.
   uint64_t CountDescriptors(const dla::CompiledResult& result, size_t) const override {
     return result.mTargetAttrs;
   }

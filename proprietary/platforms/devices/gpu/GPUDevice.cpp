@@ -57,8 +57,8 @@ GPUDevice::GPUDevice(const RuntimeSettings* settings, const ParsedOptions& optio
       clFinish_(options.Given("clfinish")) {}
 
 std::optional<std::string> GPUDevice::CheckCompatibility(const dla::CompiledResult& result) {
-  // A network that was compiled just now can lack its code in `mStaticData`. It needs no check
-  // then: the same library has recorded its commands.
+  // If the network was compiled just now, `mStaticData` can lack its code. The code needs no check
+  // then: the GPU library that will run the commands has also recorded them.
   const auto code = result.mStaticData.find(result.GetCodeObjectId(0));
   if (code == result.mStaticData.end()) return std::nullopt;
   const std::optional<CommandBuffer> commands = CommandBuffer::Parse(code->second);
@@ -121,9 +121,9 @@ bool GPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   return Initialize(program);
 }
 
-// Returns the position in the commands' list of addresses that a binding writes to. A binding is a
-// place where the runtime writes the address of a tensor. Returns std::nullopt if this one doesn't
-// write a tensor's address as one whole entry. The position can lie behind the end of the list.
+// The commands contain a list with the addresses of all outputs and inputs. Returns the index of
+// the entry that the runtime writes for `binding`. The index can lie behind the end of the list.
+// Returns std::nullopt if `binding` doesn't fill one whole entry with the address of a tensor.
 static std::optional<uint64_t> FindAddressIndex(const dla::Binding& binding) {
   // The list follows the header. If the binding writes into the header, this subtraction wraps
   // around, and the position lies far behind the end of the list.
@@ -135,8 +135,9 @@ static std::optional<uint64_t> FindAddressIndex(const dla::Binding& binding) {
   return offset / sizeof(uint64_t);
 }
 
-// Returns how many bytes the GPU reads or writes at an address in the commands' list. Returns 0 if
-// the library can't tell. The list has the addresses of all outputs, and then those of all inputs.
+// The commands contain a list of addresses: first those of all outputs, then those of all inputs.
+// Returns how many bytes the GPU reads or writes at the address with the number `index` in this
+// list. Returns 0 if the library can't tell.
 static uint64_t GetAccessedSize(const CommandBuffer& commands, VexlProgram* program,
                                 uint64_t index) {
   const VexlLibManager& library = *VexlLibManager::GetInstance();
@@ -151,8 +152,9 @@ static uint64_t GetAccessedSize(const CommandBuffer& commands, VexlProgram* prog
   return size;
 }
 
-// Returns whether the runtime will write all addresses in the commands' list, and nothing else.
-// Each binding makes it write the address of one tensor.
+// Returns whether the runtime will write an address into every entry of the commands' list of
+// addresses, and won't write anywhere else in the commands. For each binding, the runtime writes
+// the address of one tensor.
 static bool AreAllAddressesWritten(const CommandBuffer& commands,
                                    std::span<const dla::Binding> bindings) {
   std::vector<bool> isWritten(commands.numOutputs + commands.numInputs);  // by position in the list

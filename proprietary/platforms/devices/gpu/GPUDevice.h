@@ -30,7 +30,8 @@ class GPUDevice : public Device {
   GPUDevice(const RuntimeSettings* settings, const ParsedOptions& options);
 
   std::optional<std::string> CheckCompatibility(const dla::CompiledResult& result) override;
-  // Loads the recorded commands. A result for which this is called again keeps its first program.
+  // Loads the recorded commands of `result` into the command-list library, as a program. If
+  // `result` already has a program from an earlier call, it keeps that program.
   bool PreprocessCompiledResult(dla::CompiledResult& result) override;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;

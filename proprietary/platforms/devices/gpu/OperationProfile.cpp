@@ -75,9 +75,9 @@ uint64_t ParsePosition(std::string_view name) {
   return position;
 }
 
-// Returns the operation of the model that an operation of the GPU was made for, or nullptr if it
-// isn't known, for example because the compiler has added the operation. `origins` has the model's
-// operations by the position of each layer.
+// `name` is the name of an operation of the GPU, such as "12_conv". It begins with the position of
+// a layer. Returns the operation of the model that this layer was made for. Returns nullptr if
+// `origins` has none for the layer, for example because the compiler has added the layer.
 const OpOrigin* FindOrigin(const OpOriginMap& origins, std::string_view name) {
   const auto layer = origins.commands.find(ParsePosition(name));
   if (layer == origins.commands.end() || layer->second.origins.empty()) return nullptr;

@@ -26,9 +26,9 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
   return util::Profiler::StartTimer({function, label, "IMG Device Status", /*per_inference=*/true});
 }
 
-// Returns the index of the record whose address a binding writes. A binding is a place in the code
-// where the runtime writes the address of a tensor. Returns std::nullopt if this one doesn't write
-// a tensor's address to the place for it in a record. The index can lie behind the last record.
+// Returns the index of the record into which the runtime writes a tensor's address, as `binding`
+// asks it to. Returns std::nullopt if `binding` names another place in the code, or asks for
+// anything but the whole address. The caller must check that a record with this index exists.
 std::optional<size_t> FindRecordIndex(const dla::Binding& binding) {
   // If the binding writes to a place before the address in the first record, this subtraction wraps
   // around, and `i` gets too large.

@@ -137,9 +137,9 @@ std::unique_ptr<LoadedSections> KIPUDevice::DeserializeTargetData(
   return loaded;
 }
 
-// Returns the names of the result's inputs and outputs, by the ids of their buffers. Leaves out the
-// other buffers of `bufferNames`, because PatternWrapper only allocates buffers whose names it
-// doesn't get.
+// Returns the names of the result's input and output buffers, by the ids of the buffers.
+// `bufferNames` can also have names of temporary buffers. These are left out, so that
+// PatternWrapper allocates memory for them.
 static std::map<uint32_t, std::string> GetOperandNames(
     const dla::MemoryMap& map, const std::map<uint32_t, std::string>& bufferNames) {
   std::map<uint32_t, std::string> names = bufferNames;
@@ -217,7 +217,8 @@ std::unique_ptr<PatternWrapper> KIPUDevice::LoadPattern(const dla::CompiledResul
                                 operandNames);
 }
 
-// Loads the pattern of a result, a program for the KIPU, so that it can run in each inference.
+// Prepares a compiled result, so that it can run in each inference. Loads its code, which is a
+// program for the KIPU, called a pattern.
 bool KIPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   KIPULoadedSections& sections = GetSections(result);
   sections.mPattern = LoadPattern(result);
@@ -225,11 +226,13 @@ bool KIPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   if (IsPerOpProfileEnabled()) EnableCounters(sections);
 
   if (doesDriverRunPatterns_) {
-    // The kernel driver's commands contain the addresses of inputs and outputs, so these need
-    // memory now.
+    // The kernel driver runs the pattern by commands that contain the addresses of inputs and
+    // outputs. Allocate the inputs and outputs now, so that they have addresses.
     return AllocateOperands(result) && BindBuffers(result);
   }
-  return true;  // Execute tells the pattern before each run where the inputs and outputs are
+  // Otherwise, Execute runs the pattern. Before each run, it tells the pattern the addresses of the
+  // inputs and outputs.
+  return true;
 }
 
 bool KIPUDevice::BindBuffers(const dla::CompiledResult& result) {
@@ -289,8 +292,8 @@ static quiren::kolvex::DeviceType GetDeviceType(const std::vector<PatternCommand
   return hasCopies ? DeviceType::kEdma : DeviceType::kKipu;
 }
 
-// Adds a buffer to those of a command, in which each run stores the speed of the KIPU's clock.
-// Returns false if there isn't enough memory.
+// Adds a buffer to `buffers`, the buffers of a command. Each run of the command stores the speed of
+// the KIPU's clock in the new buffer. Returns false if there isn't enough memory.
 static bool AddClockBuffer(kolvex::KolvexSession& session, KIPULoadedSections& sections,
                            std::vector<kolvex::SubCommands::Buffer>& buffers) {
   const kolvex::DriverMemory summary = session.MakeZeroed(sizeof(CounterSummary));

@@ -18,11 +18,15 @@ struct KIPULoadedSections : CoupledSections {
 
 // Runs compiled results on the KIPU, the chip's vector processor. The code of such a result is a
 // pattern: a program for the KIPU with all its commands and constants. Normally, a library that is
-// called the player runs the pattern. On a machine with the second generation of Kolvex, its kernel
-// driver runs the pattern, in one command with results for other accelerators.
+// called the player runs the pattern.
+//
+// Kolvex is the driver system for several accelerators. On a machine with its second generation,
+// the kernel driver of Kolvex runs the pattern, and can run programs for other accelerators in the
+// same command.
 class KIPUDevice : public Device, public kolvex::SubCommandSource {
  public:
-  // `session` is that of Kolvex, or nullptr on a machine without its second generation.
+  // `session` is the session with Kolvex's kernel driver. It is nullptr on a machine that doesn't
+  // have the second generation of Kolvex.
   KIPUDevice(const RuntimeSettings* settings, std::shared_ptr<kolvex::KolvexSession> session);
 
   bool IsValid() const override { return player_ != nullptr; }
@@ -43,7 +47,8 @@ class KIPUDevice : public Device, public kolvex::SubCommandSource {
   KIPUMemoryMgr& GetManager() const { return static_cast<KIPUMemoryMgr&>(GetMemoryManager()); }
   // Creates the pattern from the result's code. Returns nullptr and logs an error if that fails.
   std::unique_ptr<PatternWrapper> LoadPattern(const dla::CompiledResult& result) const;
-  // Allocates the result's inputs and outputs, for commands of the kernel driver.
+  // Allocates the result's inputs and outputs. The kernel driver runs the result by commands that
+  // contain the addresses of these buffers.
   bool AllocateOperands(dla::CompiledResult& result);
   // From now on, whenever `buffer` gets other memory, writes its new address into the commands by
   // which the kernel driver runs `pattern`.

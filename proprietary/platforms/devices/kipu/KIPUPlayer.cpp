@@ -20,8 +20,9 @@ constexpr uint32_t kCounterBufferType = 0;  // of the profile buffer that has th
 // If `actualSize` isn't nullptr, it gets the size of the list. Returns 0 for success.
 using ReadFunction = llvm::function_ref<int32_t(uint32_t size, void* values, uint32_t* actualSize)>;
 
-// Returns the list that `read` copies. The first call only asks for its size. If a call fails, logs
-// the text for it, and returns std::nullopt.
+// Returns the list that `read` copies. Calls `read` twice: first to get the size of the list, and
+// then to get the list itself. If the first call fails, logs `sizeFailedText` and returns
+// std::nullopt. If the second one fails, logs `readFailedText` instead.
 template <class Value>
 std::optional<std::vector<Value>> Query(const std::string& sizeFailedText,
                                         const std::string& readFailedText, ReadFunction read) {

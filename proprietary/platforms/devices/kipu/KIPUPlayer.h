@@ -35,14 +35,14 @@ class KIPUPlayer : public kipu::PlayerFunctions {
   bool IsVersionSupported(const std::string& version) const {
     return kipu_player_is_version_support(instance_, version.c_str()) != 0;
   }
-  // Creates a pattern from the code of a compiled result. Returns nullptr if the library can't load
-  // these `size` bytes, which aren't needed later.
+  // Creates a pattern from `bytes`, the code of a compiled result. Returns nullptr if the library
+  // can't load this code. The caller may free `bytes` afterwards.
   kipu::PlayerPattern* CreatePattern(const void* bytes, uint32_t size) const;
 
-  // Returns an item of information about a pattern that is a single number, such as
-  // kipu::kArgumentCount.
+  // Returns a single number about a pattern. For example, if `item` is kipu::kArgumentCount, this
+  // is the number of the pattern's arguments.
   std::optional<uint32_t> GetCount(kipu::PlayerPattern* pattern, kipu::PatternInfo item) const;
-  // Returns an item of information that has a value for each of the pattern's arguments.
+  // Returns a list with a value for each of the pattern's arguments, such as kipu::kArgumentSizes.
   std::optional<std::vector<uint32_t>> GetPatternIOInfo(kipu::PlayerPattern* pattern,
                                                         kipu::PatternInfo item) const;
   // Returns the names of all arguments, separated by ";".
@@ -50,8 +50,9 @@ class KIPUPlayer : public kipu::PlayerFunctions {
   // Tells the pattern where an argument's memory is. `argument` is from kipu::kArgumentIndices.
   bool SetPatternIOInfo(kipu::PlayerPattern* pattern, uint32_t argument,
                         const kipu::KIPUMemory& memory) const;
-  // Returns a list about the commands by which the kernel driver runs the pattern, such as
-  // kipu::kBufferCounts. `Value` is uint8_t* for kipu::kBufferAddresses, and otherwise uint32_t.
+  // The kernel driver runs a pattern as a list of commands. Returns a list of values about these
+  // commands. For example, if `item` is kipu::kBufferCounts, the list tells how many buffers each
+  // command has. `Value` is uint8_t* for kipu::kBufferAddresses, and otherwise uint32_t.
   template <class Value>
   std::optional<std::vector<Value>> GetPatternCmdData(kipu::PlayerPattern* pattern,
                                                       kipu::PatternCommandInfo item) const;

@@ -37,7 +37,7 @@ PatternWrapper::~PatternWrapper() {
   if (pattern_) player_.kipu_player_closePatternBinary(pattern_);
 }
 
-// An argument of a pattern, a program for the KIPU, that stands for a buffer.
+// A buffer that a pattern has as an argument. A pattern is a program for the KIPU.
 struct BufferArgument {
   std::string name;
   uint32_t index, size;
@@ -74,8 +74,9 @@ static std::optional<uint32_t> FindId(const std::map<uint32_t, std::string>& buf
   return std::nullopt;
 }
 
-// Finds the inputs and outputs of the compiled result among the pattern's arguments, by the names
-// of their buffers. Temporary buffers get their memory here.
+// Finds the pattern's arguments whose names are in `bufferNames`: the inputs and outputs of the
+// compiled result. Stores their numbers in `arguments_`. The other arguments that stand for buffers
+// get temporary memory. Returns false if that fails.
 bool PatternWrapper::SetUpArguments(const std::shared_ptr<const KIPUEngineBinding>& engine,
                                     const std::map<uint32_t, std::string>& bufferNames) {
   const auto arguments = ReadArguments(player_, pattern_);
@@ -157,8 +158,8 @@ static std::optional<std::vector<PatternCommand::Buffer>> ReadBuffers(const KIPU
   return buffers;
 }
 
-// Returns the commands by which Kolvex's kernel driver can run a pattern, a program for the KIPU,
-// or std::nullopt if they can't be read.
+// Returns the commands by which Kolvex's kernel driver can run a pattern. Returns std::nullopt if
+// the commands can't be read. A pattern is a program for the KIPU.
 static std::optional<std::vector<PatternCommand>> ReadCommands(const KIPUPlayer& player,
                                                                PlayerPattern* pattern) {
   const auto count = CountCommands(player, pattern);

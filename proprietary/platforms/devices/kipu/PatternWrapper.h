@@ -6,8 +6,8 @@
 
 namespace quiren::platforms::kipu_dev {
 
-// A part of a pattern, that is, of a program for the KIPU, that Kolvex's kernel driver runs as one
-// sub-command.
+// One command of a pattern, which is a program for the KIPU. Kolvex's kernel driver runs each of
+// the pattern's commands as a sub-command.
 struct PatternCommand {
   struct Buffer {
     uint8_t* address;    // the player owns the memory
@@ -72,8 +72,9 @@ class PatternWrapper {
   // driver. `function` is the caller's name in log messages.
   bool UpdateDriverCommands(const char* function);
   explicit PatternWrapper(const KIPUPlayer& player) : player_(player) {}
-  // Finds the arguments that stand for buffers in `bufferNames`, and allocates the temporary
-  // buffers.
+  // Finds the pattern's arguments whose names are in `bufferNames`: the inputs and outputs of the
+  // compiled result. Stores their numbers in `arguments_`. The other arguments that stand for
+  // buffers get temporary memory. Returns false if that fails.
   bool SetUpArguments(const std::shared_ptr<const kipu::KIPUEngineBinding>& engine,
                       const std::map<uint32_t, std::string>& bufferNames);
 

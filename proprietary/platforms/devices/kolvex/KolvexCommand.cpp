@@ -117,9 +117,9 @@ bool KolvexCommand::SendSettings(Handle subCommand, const std::vector<Setting>& 
   return true;
 }
 
-// Attaches its buffers to a sub-command. The command keeps their memory as long as it exists,
-// except memory that is only borrowed (see Borrow). Returns false if the driver refuses one, or if
-// there are none: the sub-command would do nothing.
+// Attaches `buffers` to a sub-command. This KolvexCommand keeps the memory of the buffers as long
+// as it exists, except memory that is only borrowed (see Borrow). Returns false if the driver
+// refuses a buffer, or if `buffers` is empty.
 bool KolvexCommand::AttachBuffers(Handle subCommand,
                                   const std::vector<SubCommands::Buffer>& buffers) {
   for (const auto& [memory, direction] : buffers) {

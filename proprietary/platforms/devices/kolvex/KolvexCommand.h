@@ -23,7 +23,7 @@ class KolvexCommand {
   KolvexCommand(const KolvexCommand&) = delete;
   KolvexCommand& operator=(const KolvexCommand&) = delete;
 
-  // How a member uses L1, the memory on the chip.
+  // How a member of the command, that is, one compiled result, uses L1, the memory on the chip.
   struct L1Use {
     uint64_t size;     // bytes
     uint64_t context;  // see SubCommandParameter::kL1Context
@@ -43,10 +43,10 @@ class KolvexCommand {
 
   // Sets the parameters of the following runs. Does nothing if the driver already has them.
   //
-  // `commandValues`: priority, abort time, deadline, single answer, power policy, delayed power-off
-  // time, application type.
-  // `subCommandValues`: six values for each sub-command: sustained speed, boost value, highest and
-  // lowest boost value, execution time, suggested time.
+  // `commandValues` has the priority, the abort time, the deadline, whether to save power (0 or 1),
+  // the power policy, the delayed power-off time and the application type.
+  // `subCommandValues` has six values for each sub-command: whether to run at top speed (0 or 1),
+  // the boost value, its upper and lower limit, the execution time and the suggested time.
   void SetParameters(const std::vector<uint64_t>& commandValues,
                      const std::vector<uint64_t>& subCommandValues);
 
@@ -73,7 +73,7 @@ class KolvexCommand {
   };
   static std::vector<Setting> GetSettings(const SubCommands& work, const L1Use& l1);
   bool SendSettings(Handle subCommand, const std::vector<Setting>& settings) const;
-  // Attaches its buffers to a sub-command. Returns false if that fails, or if there are none.
+  // Attaches `buffers` to a sub-command. Returns false if that fails, or if `buffers` is empty.
   bool AttachBuffers(Handle subCommand, const std::vector<SubCommands::Buffer>& buffers);
 
   const std::shared_ptr<KolvexSession> session_;

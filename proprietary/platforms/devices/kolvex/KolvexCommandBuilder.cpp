@@ -31,7 +31,8 @@ class CommandBuilder {
  private:
   static constexpr uint32_t kNoPack = 0;  // the pack number of a member that is in no pack
 
-  // Adds the sub-commands of member `i`, and remembers the number of its pack.
+  // Adds the sub-commands of member `i` to the command. Appends the number of the member's
+  // pack, or kNoPack, to `packs_`. Members of the same pack run at the same time.
   bool AddMember(size_t i) {
     const auto& [result, device] = folded_.members[i];
     const uint8_t kind = result->GetTargetKind();
@@ -67,13 +68,14 @@ class CommandBuilder {
     std::map<uint32_t, Handle> previousInPack;  // by the pack's number
     for (size_t i = 0; i < subCommands.size(); ++i) {
       const std::vector<Handle>& handles = subCommands[i];
-      // Connect the member to the previous one of its pack.
+      // Make the member run at the same time as the previous member of its pack, if there is one.
+      // `previousInPack` has the first sub-command of that previous member.
       if (packs_[i] != kNoPack) {
         const auto [previous, isFirst] = previousInPack.try_emplace(packs_[i], handles.front());
         if (!isFirst && !command_.AddPack(previous->second, handles.front())) return false;
         previous->second = handles.front();
       }
-      // Connect the member's own sub-commands.
+      // Make all sub-commands of the member run at the same time.
       for (size_t k = 1; k < handles.size(); ++k) {
         if (!command_.AddPack(handles[k - 1], handles[k])) return false;
       }
@@ -116,7 +118,7 @@ std::unique_ptr<dla::CompiledResult> BuildKolvexResult(Runtime& runtime,
   // Move the compiled results of the segment out of `results` into `folded`.
   if (!FoldSegment(runtime, results, segment, analysis, *folded)) return nullptr;
 
-  // Create the driver's command, and add the work of these compiled results to it.
+  // Create the driver's command, and add sub-commands for all compiled results in `folded`.
   folded->command = KolvexCommand::Create(engine.GetSession());
   const bool isBuilt =
       folded->command && CommandBuilder(segment, analysis, *folded, *folded->command).Build();

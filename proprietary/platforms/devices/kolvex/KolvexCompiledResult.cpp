@@ -14,8 +14,8 @@ namespace {
 
 using dla::CompiledResult;
 
-// Connects the memory of several compiled results, so that they can run as one, the folded result.
-// They are its members.
+// Connects the memory of several compiled results, so that they can run as one. Together they are
+// called the folded result, and each of them is a member of the folded result.
 class SegmentFolder {
  public:
   SegmentFolder(Runtime& runtime, const ResultSegment& segment, const SegmentAnalysis& analysis,
@@ -32,8 +32,8 @@ class SegmentFolder {
         return false;
       }
       if (member.HasDynamicShape()) folded_.mHeader |= CompiledResult::kDynamicShape;
-      // The runtime only allocates buffers of results that it knows, and in future it only knows
-      // the folded result. So buffers that the member still lacks have to be allocated here.
+      // Allocate the member's buffers that have no memory yet. The runtime won't do that later,
+      // because the folded result replaces the member in the runtime's list of compiled results.
       for (dla::BufferRecord& buffer : member.mMemoryMap.mBufferMap) {
         if (!AllocateFrom(GetManager(member), buffer, &member)) return false;
       }
@@ -97,10 +97,12 @@ class SegmentFolder {
     folded_.mMemoryMap.mBufferMap.push_back(std::move(record));
   }
 
-  // Makes the member at `position` read its inputs from the memory where other members write them.
-  // Nothing else brings tensors from one member to another, so this returns false if the member
-  // can't use that memory. For tensors with dynamic dimensions, ShareDynamicTensors does this
-  // later. Inputs that results outside the segment write are listed in `externalInputs`.
+  // Makes a member, the compiled result at `position`, read its inputs from the memory where other
+  // members write them. Returns false if the member can't use that memory.
+  //
+  // Inputs with dynamic dimensions can't be connected yet. ShareDynamicTensors does that in each
+  // inference, for all inputs that this function adds to `dynamicInputs`. Inputs that are written
+  // by compiled results outside the segment are added to `externalInputs`.
   bool ConnectInputs(uint32_t position) {
     CompiledResult& member = analysis_.GetResult(position);
     auto& dynamicInputs = folded_.dynamicInputs.emplace_back();
@@ -138,7 +140,8 @@ class SegmentFolder {
   const ResultSegment& segment_;
   const SegmentAnalysis& analysis_;
   KolvexCompiledResult& folded_;
-  // From a member and the position of one of its buffers to the buffer's position in `folded_`.
+  // The members' buffers that ExposeBuffer has added to `folded_`. The key is the member and
+  // the buffer's position in the member. The value is the buffer's position in `folded_`.
   std::map<std::pair<const CompiledResult*, uint64_t>, uint64_t> exposedBuffers_;
 };
 
@@ -161,9 +164,10 @@ KolvexCompiledResult::~KolvexCompiledResult() {
   releaseBuffers(*this, engine);
 }
 
-// Makes the buffer where a tensor is written at least as large as its reader needs it. Returns
-// false if that fails. Leaves out writers outside the folded result: they have already run, and a
-// buffer that grows loses its contents.
+// One compiled result writes the tensor `input`, and another one reads it. Makes the writer's
+// buffer at least as large as the reader's, so that both results can use the same memory. Returns
+// false if that fails. If `input.isInside` is false, an earlier driver command has already run the
+// writer. Then this function does nothing, because a buffer that grows loses its contents.
 static bool EnlargeWrittenBuffer(const KolvexCompiledResult::TransitLink& input) {
   dla::BufferRecord& written = input.written.GetBuffer();
   const uint64_t neededSize = input.read.GetBuffer().targetSize;
@@ -173,11 +177,13 @@ static bool EnlargeWrittenBuffer(const KolvexCompiledResult::TransitLink& input)
   return true;
 }
 
-// Lets results that read a tensor with dynamic dimensions use the memory of the result that writes
-// it. This is necessary in each inference, because buffers can grow, and then they move.
+// Each tensor in `dynamicInputs` is written by one compiled result and read by another one. Makes
+// the reader use the writer's memory for the tensor. This is necessary in each inference, because a
+// buffer that grows moves to another address. Returns false if that fails.
 bool KolvexCompiledResult::ShareDynamicTensors() {
   const auto allInputs = std::views::join(dynamicInputs);  // as one list
-  // Enlarge all buffers that are too small before any is shared, because this moves them.
+  // First enlarge all buffers that are too small. A buffer that grows moves to another address, so
+  // its memory can be shared only afterwards.
   for (const TransitLink& input : allInputs) {
     if (!EnlargeWrittenBuffer(input)) return false;
   }

@@ -25,9 +25,10 @@ struct KolvexCompiledResult : dla::CompiledResult {
     std::unique_ptr<dla::CompiledResult> result;
     Device* device;
   };
-  // A tensor with dynamic dimensions that a member of this folded result reads, and that another
-  // compiled result writes. Kolvex runs both, so they can use the same memory for the tensor, but
-  // only once the dimensions of an inference are known. See ShareDynamicTensors.
+  // A tensor with dynamic dimensions that one compiled result writes and another one reads. The
+  // reader is a member of this folded result. Kolvex runs the writer, too, so writer and reader can
+  // use the same memory for the tensor. ShareDynamicTensors arranges that in each inference, when
+  // the dimensions are known.
   struct TransitLink {
     bool isInside;      // whether the compiled result that writes the tensor is a member, too
     TensorRef written;  // the tensor in the compiled result that writes it
@@ -46,9 +47,9 @@ struct KolvexCompiledResult : dla::CompiledResult {
   // Returns the member that an input or output of the folded result belongs to.
   dla::CompiledResult& GetMember(uint64_t objectId) const { return *memberOfObject.at(objectId); }
 
-  // Makes the members of this folded result read each tensor of `dynamicInputs` from the memory
-  // where another compiled result writes it. Must be called in each inference with dynamic shapes,
-  // after the members have been adapted to its dimensions.
+  // Each tensor in `dynamicInputs` is written by one compiled result and read by another one. Makes
+  // the reader use the writer's memory for the tensor. Must be called in each inference with
+  // dynamic shapes, after Device::FitDynamicShape has adapted the members to the dimensions.
   bool ShareDynamicTensors();
   // Copies sizes and dimensions from the members' memory maps to that of the folded result. Must be
   // called after ShareDynamicTensors, which can change sizes.
@@ -67,10 +68,11 @@ struct KolvexCompiledResult : dla::CompiledResult {
 bool FoldSegment(Runtime& runtime, SegmentAnalysis::Results& results, const ResultSegment& segment,
                  const SegmentAnalysis& analysis, KolvexCompiledResult& folded);
 
-// Returns how much of L1, the memory on the chip, a member of a folded result uses, and the number
-// of its context. Members with the same context see the same contents in L1. All members with a
-// buffer in L1 that the whole network shares have one context in common. Any other member shares
-// its context only with members for which the caller passes the same `contextIndex`.
+// Returns how many bytes of L1, the memory on the chip, a member of a folded result uses, and the
+// number of its context. Members see the same contents in L1 only if they have the same context.
+//
+// The whole network can share buffers in L1. Each member with such a buffer gets the context 1. Any
+// other member gets the context `contextIndex` + 2.
 KolvexCommand::L1Use GetL1Use(const dla::CompiledResult& member, uint64_t contextIndex);
 
 }  // namespace quiren::platforms::kolvex::V2_0

@@ -53,8 +53,8 @@ void KolvexDevice::MapDeviceMemory(dla::CompiledResult& result) {
   for (const auto& [member, device] : AsFolded(result).members) device->MapDeviceMemory(*member);
 }
 
-// Returns whether the result has anything to compute. If all of its inputs are empty in this
-// inference, which is possible with dynamic dimensions, it hasn't.
+// Returns false if all inputs of `result` are empty in this inference. Then there is nothing to
+// run. Always returns true for a result without dynamic dimensions.
 bool KolvexDevice::HasWork(const KolvexCompiledResult& result) const {
   if (!result.HasDynamicShape()) return true;
   for (const auto& [link, entries] : result.mIOOpndToTensorMap.mInputMap) {
@@ -117,7 +117,7 @@ void KolvexDevice::SendParameters(KolvexCompiledResult& result, const SubgraphQo
   const auto commandValues = GetCommandValues(network);
   commandValues_.assign(commandValues.begin(), commandValues.end());
 
-  // Collect the values for the sub-commands. A member can have several, which get the same values.
+  // Collect the values for the sub-commands. All sub-commands of a member get the same values.
   subCommandValues_.clear();
   for (size_t i = 0; i < result.members.size(); ++i) {
     const auto memberValues = GetSubCommandValues(network, /*member=*/qos.subCommands[i]);
@@ -262,8 +262,8 @@ bool KolvexDevice::FillConstantData(dla::CompiledResult& result, const TransitRe
   return true;
 }
 
-// Tells the result that reads a tensor which dimensions the tensor has in this inference. The
-// result that writes the tensor already knows them.
+// One compiled result writes the tensor `input`, and another one reads it. Copies the dimensions
+// that the tensor has in this inference from the writer to the reader.
 static void PassDimensionsToReader(const KolvexCompiledResult::TransitLink& input) {
   const qir::Dimensions& dims = input.written.result.GetObjectRuntimeDims(input.written.id);
   input.read.result.SetObjectRuntimeDims(input.read.id, dims);
@@ -309,13 +309,14 @@ std::optional<std::vector<uint8_t>> KolvexDevice::GetSubCommandKinds(
   return kinds;
 }
 
-// Returns how the report numbers sub-command `k` of member `i`: by the subgraph, the member and the
-// sub-command, as in "0-2-1". Leaves out a number if there is only one member, or sub-command.
+// Returns the number that sub-command `k` of member `i` has in the report. It consists of the
+// numbers of the subgraph, the member and the sub-command, as in "0-2-1". The member's number is
+// left out if there is only one member, and the sub-command's if its member has only one.
 static std::string GetReportNumber(const KolvexCommand& command, size_t i, size_t k) {
-  const auto& subCommands = command.GetSubCommands();
+  const auto& subCommandsByMember = command.GetSubCommands();
   std::string number = std::to_string(util::Profiler::graph_index);
-  if (subCommands.size() != 1) number += fmt::format("-{}", i);
-  if (subCommands[i].size() != 1) number += fmt::format("-{}", k);
+  if (subCommandsByMember.size() != 1) number += fmt::format("-{}", i);
+  if (subCommandsByMember[i].size() != 1) number += fmt::format("-{}", k);
   return number;
 }
 
@@ -331,8 +332,9 @@ static void ReportSubCommand(const KolvexCommand& command, KolvexCommand::Handle
       driverTime / kMicrosecondsPerMillisecond, acceleratorTime / kMicrosecondsPerMillisecond);
 }
 
-// Tells the profiler how long each sub-command of the last run took. Each member of the result, a
-// part of the network for one accelerator, has one or more of them.
+// Tells the profiler how long each sub-command of the last run took. Each member of the result is a
+// part of the network for one accelerator. GetSubCommands() has a list of sub-commands for each
+// member.
 static void ReportSubCommands(const KolvexCompiledResult& result) {
   const KolvexCommand& command = *result.command;
   for (size_t i = 0; i < command.GetSubCommands().size(); ++i) {
@@ -345,8 +347,9 @@ static void ReportSubCommands(const KolvexCompiledResult& result) {
   }
 }
 
-// Tells the profiler how long each sub-command of the last run took. If the caller wants to know
-// that for single operations, too, the devices of the members report it if they can.
+// Tells the profiler how long each sub-command of the last run took. `compiled` is a folded result,
+// and its members are the compiled results that were folded into it. If the caller also wants the
+// times of single operations, the device of each member reports them if it can.
 void KolvexDevice::GeneratePerformanceReport(dla::CompiledResult& compiled, std::string_view name) {
   const KolvexCompiledResult& result = AsFolded(compiled);
   if (util::Profiler::IsEnabled()) ReportSubCommands(result);

@@ -60,14 +60,16 @@ class KolvexDevice : public Device {
                          std::string_view logName = "KolvexDevice");
 
  private:
-  // Tells the driver how fast and how urgent the caller wants the next run to be. Like ReadTimes,
-  // does nothing unless `qos` has a record for each member of the result.
+  // Tells the driver how fast and how urgent the caller wants the next run to be. Does nothing
+  // unless `qos` has a record for each member of `result`, that is, for each compiled result that
+  // was folded into it.
   void SendParameters(KolvexCompiledResult& result, const SubgraphQoSInfo& qos);
   // Runs the result's command, and returns when the CPU can read the outputs. Returns false if that
   // fails, and tells the caller why through `options.status`.
   bool RunToEnd(KolvexCompiledResult& result, const ExecutionOptions& options,
                 SubgraphQoSInfo* qos);
-  // Reads the time and the bandwidth of each member in the last run.
+  // Writes into `qos` the time and the bandwidth of each member of `result` in the last run. Does
+  // nothing unless `qos` has a record for each member.
   void ReadTimes(const KolvexCompiledResult& result, SubgraphQoSInfo& qos);
   // Starts a run and fills in `options.fence`, by which the caller waits for its end.
   bool StartFenced(KolvexCompiledResult& result, const ExecutionOptions& options);
@@ -75,8 +77,8 @@ class KolvexDevice : public Device {
   // status in `record`.
   void FinishFenced(KolvexCompiledResult& result, FenceRecord& record);
 
-  // StartFenced and ExecuteFenced set these two members for FinishFenced. Whoever starts the next
-  // inference waits for FinishFenced first; see Runtime::GetFencedInference.
+  // StartFenced sets `runFence_`, and ExecuteFenced sets `fencedOutputs_`. FinishFenced uses both.
+  // The next inference only starts after FinishFenced; see Runtime::GetFencedInference.
   util::FileDescriptor runFence_;                           // signals when the run is done
   std::vector<IOBinding> fencedOutputs_;                    // outputs that FinishFenced fetches
   std::vector<uint64_t> commandValues_, subCommandValues_;  // kept to save allocations in each run

@@ -19,8 +19,9 @@ using quiren::kolvex::MemoryInfo;
 constexpr uint32_t kAlignment = 256;  // of buffers that are allocated here, in bytes
 constexpr uint32_t kPage = 4096;
 
-// Accelerators can work in a caller's memory if its device address is a multiple of so many bytes:
-// the first number for inputs, the second one for all other buffers. Otherwise the runtime copies.
+// Accelerators can only work in a caller's memory if its device address is a multiple of
+// `kImportedInputAlignment` for an input, or of `kImportedAlignment` for any other buffer.
+// Otherwise the runtime copies the data.
 constexpr uint32_t kImportedInputAlignment = 128, kImportedAlignment = 16;
 
 // Logs that a buffer doesn't support `operation`. For instance, memory on the chip can't be
@@ -112,8 +113,8 @@ const KolvexEngine::L1& KolvexEngine::GetL1() {
   return l1_;
 }
 
-// Returns how many bytes of L1 lie before the end of the last buffer that `owner` has there. A
-// buffer that takes the whole of L1 doesn't count, because it may overlap others.
+// Returns the offset in L1 at which the last buffer of `owner` ends, or 0 if `owner` has no buffer
+// there. A buffer that takes the whole of L1 doesn't count, because it may overlap others.
 uint64_t KolvexEngine::GetUsedL1(const dla::CompiledResult& owner) {
   uint64_t end = 0;
   for (const dla::BufferRecord& record : owner.mMemoryMap.mBufferMap) {
@@ -132,8 +133,7 @@ std::optional<KolvexBuffer> KolvexEngine::AllocateL1Piece(uint64_t size,
                                                           const dla::CompiledResult* owner) {
   const L1& l1 = GetL1();
   if (!owner || l1.size == 0 || size > l1.size) return std::nullopt;
-  // A buffer as large as L1 may overlap the owner's other buffers, because the compiler has chosen
-  // where in L1 each of its tensors lies.
+  // A buffer as large as L1 only fits at the start of L1. It may overlap the owner's other buffers.
   if (size == l1.size) return KolvexBuffer{.deviceAddress = l1.deviceAddress, .size = size};
 
   // Put any other buffer behind those that the owner already has in L1.
@@ -143,8 +143,9 @@ std::optional<KolvexBuffer> KolvexEngine::AllocateL1Piece(uint64_t size,
   return KolvexBuffer{.deviceAddress = l1.deviceAddress + offset, .size = size};
 }
 
-// Allocates a buffer, and returns its handle, or dla::kNoHandle if that fails. Only a buffer in L1
-// that all compiled results share is allocated here.
+// Allocates a buffer, and returns its handle, or dla::kNoHandle if that fails. This function only
+// places tensors' buffers that lie in L1 and that all compiled results share. For any other buffer,
+// MemoryManager::Allocate calls the overload that takes a size and a type.
 uint64_t KolvexEngine::Allocate(const dla::BufferRecord& buffer, const dla::CompiledResult* owner) {
   if (!buffer.IsSharedOnChip() || buffer.HoldsStaticData()) {
     return MemoryManager::Allocate(buffer, owner);
@@ -266,7 +267,8 @@ std::optional<KolvexBuffer> KolvexEngine::Import(const IoBufferDescriptor& descr
       type == dla::BufferType::kInput ? kImportedInputAlignment : kImportedAlignment;
   if (deviceAddress % alignment != 0) return std::nullopt;
 
-  // This pointer leads to the range, and keeps the whole file mapped.
+  // `range` points to the caller's memory. It also shares the ownership of `file`, so the whole
+  // file stays mapped while the buffer is in use.
   DriverMemory range(file, file.get() + descriptor.offset);
   return KolvexBuffer{.host = std::move(range),
                       .deviceAddress = deviceAddress,
@@ -285,10 +287,10 @@ static KolvexBuffer BorrowMemory(const KolvexTransit& transit, void* address) {
           .flushAddress = host};
 }
 
-// Lets a buffer use the memory that `descriptor` describes: borrowed memory, such as that of
-// another accelerator, or a file of the caller if accelerators can work in it. Without a
-// descriptor, the buffer stops using the caller's file. Returns whether the CPU can reach the
-// buffer now.
+// Changes which memory a buffer uses. If `descriptor` describes memory with another owner, such as
+// another accelerator's, the buffer borrows this memory. If `descriptor` describes a file of the
+// caller, the buffer uses the file's memory, unless accelerators can't work there. If `descriptor`
+// is nullptr, the buffer stops using the file. Returns whether the CPU can reach the buffer now.
 bool KolvexEngine::HintFrontendBuffer(uint64_t handle, void* address,
                                       const IoBufferDescriptor* descriptor, uint64_t size) {
   Entry entry = GetEntry(handle);

@@ -16,16 +16,16 @@ struct KolvexBuffer {
   DriverMemory host = {};  // where the CPU finds the buffer; null in L1, and before there is memory
   uint64_t deviceAddress = 0;  // normally 0 for command buffers; 0 before there is memory
   uint64_t size = 0;
-  // The address that KolvexSession::Flush and Invalidate take: that of the buffer, or for memory of
-  // the caller, that of the mapped file. Null for L1, and normally for command buffers, because
-  // these aren't flushed.
+  // The address to pass to KolvexSession::Flush and Invalidate. This is the start of the buffer, or
+  // the start of the mapped file if the buffer lies in a file of the caller. It is nullptr before
+  // there is memory, for buffers in L1, and normally for command buffers.
   uint8_t* flushAddress = nullptr;
   bool isImported = false;  // whether this is memory of the caller
 };
 
-// The session with Kolvex's kernel driver, and the buffers of accelerators that get their commands
-// through it, except the VPU and the KIPU, which have memory managers of their own. A buffer can
-// lie in ordinary memory, on the chip (L1), or in a caller's file.
+// Holds the session with Kolvex's kernel driver, and manages the buffers of accelerators that get
+// their commands from this driver. Only the VPU and the KIPU have memory managers of their own. A
+// buffer can lie in ordinary memory, in L1 on the chip, or in a caller's file.
 //
 // Several threads may use the buffers of different compiled results at once: the caller's thread
 // prepares one result while a worker runs another.
@@ -39,11 +39,11 @@ class KolvexEngine : public IonMemoryManager {
   uint64_t Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity affinity,
                     const dla::CompiledResult* owner) override;
   uint64_t Allocate(const dla::BufferRecord& buffer, const dla::CompiledResult* owner) override;
-  // Returns a handle of this engine for a buffer of another manager, which must exist as long as
-  // the handle is used. So all buffers of a folded result can have handles of this engine.
+  // Returns a new handle, by which this engine knows a buffer that belongs to `manager`, such as a
+  // buffer of the VPU. `manager` must exist as long as the new handle is used.
   uint64_t AddForeignBuffer(IonMemoryManager& manager, uint64_t handle);
-  // Frees the memory of a buffer, unless another buffer or another manager uses it. `handle` must
-  // not be used any more, and no other buffer gets it.
+  // Frees the memory of a buffer, unless another buffer or another manager uses this memory.
+  // `handle` must not be used afterwards. New buffers get other handles.
   void Release(uint64_t handle);
 
   // Allocates one pool for all static buffers (the constants of networks) that were requested since
@@ -89,10 +89,11 @@ class KolvexEngine : public IonMemoryManager {
   std::optional<KolvexBuffer> Import(const IoBufferDescriptor& descriptor, dla::BufferType type);
   // Returns a piece of L1, the memory on the chip, for a buffer of the compiled result `owner`.
   // Returns std::nullopt if that isn't possible, for example because there is no room. Buffers of
-  // different results may overlap, because results usually see different contents in L1.
+  // different results may overlap, because the driver can keep separate contents of L1 for each
+  // result (see SubCommandParameter::kL1Context).
   std::optional<KolvexBuffer> AllocateL1Piece(uint64_t size, const dla::CompiledResult* owner);
-  // Returns how many bytes of L1 lie before the end of the last buffer that `owner` has there, not
-  // counting a buffer that takes the whole of L1.
+  // Returns the offset in L1 at which the last buffer of `owner` ends, or 0 if `owner` has no
+  // buffer there. A buffer that takes the whole of L1 doesn't count, because it may overlap others.
   uint64_t GetUsedL1(const dla::CompiledResult& owner);
   // Returns where L1 is. The first call asks the driver, by SetUpL1.
   const L1& GetL1();

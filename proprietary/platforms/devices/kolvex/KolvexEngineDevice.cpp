@@ -60,8 +60,9 @@ static std::optional<uint64_t> GetMemorySize(const dla::MemoryObject& object, qi
   return std::in_range<uint32_t>(size) ? std::optional(size) : std::nullopt;
 }
 
-// Adapts a result to the dimensions that its inputs have in this inference: computes those of all
-// tensors, and enlarges buffers that are too small for them. Returns false if that fails.
+// Adapts a compiled result to the dimensions that its inputs have in this inference. Computes the
+// dimensions of all other tensors from them, and enlarges buffers that are too small for their
+// tensors. Returns false if that fails.
 bool KolvexEngineDevice::ResizeTensors(dla::CompiledResult& result, uint32_t paddingRows) {
   if (!result.mTargetData || !result.mTargetData->mGraph) {
     LogError("Missing required section for dynamic shape model.");
@@ -76,8 +77,9 @@ bool KolvexEngineDevice::ResizeTensors(dla::CompiledResult& result, uint32_t pad
 
 bool HasKolvexFor(compiler::TargetId::Kind kind) {
   using compiler::TargetId;
-  // ZUNA 3.0 and version 3 of the VPU only work with the second generation of Kolvex. Version 2 of
-  // the VPU is never checked here.
+  // ZUNA 3.0 and version 3 of the VPU only work with the second generation of Kolvex. VPU and
+  // VPU_FPU are the target kinds of version 3, and also those of version 2. But this function isn't
+  // called for version 2, which works without Kolvex.
   const bool needsKolvexV2 =
       kind == TargetId::ZUNA_3_0 || kind == TargetId::VPU || kind == TargetId::VPU_FPU;
   if (HwConfig::IsKolvexV2() || (HwConfig::IsKolvexV1() && !needsKolvexV2)) return true;

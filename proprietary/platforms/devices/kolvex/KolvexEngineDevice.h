@@ -50,8 +50,8 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
   // Reads one section of a compiled result into `loaded`. Ignores sections that only a single kind
   // of accelerator has.
   static void LoadSection(CoupledSections& loaded, const SectionRecord& section);
-  // Returns SubCommands whose member `buffers` is still empty. The device then adds a list of
-  // buffers to it for each sub-command. `couple` is already set, from the result's sections.
+  // Returns a SubCommands object whose list `buffers` is still empty. The caller must add an
+  // element to this list for each sub-command. The other members are already set.
   static kolvex::SubCommands MakeEmptySubCommands(const dla::CompiledResult& result,
                                                   quiren::kolvex::DeviceType type);
 

@@ -15,9 +15,9 @@ std::vector<uint32_t> GetNewPositions(const std::vector<ResultSegment>& segments
   return newPositions;
 }
 
-// An entry tells which compiled result reads an input of the graph, or writes an output. Replaces
-// the result's old position by the new one. Returns false and logs an error if the new result
-// doesn't have the tensor.
+// `entry` has the old position of the compiled result that reads an input of the graph, or writes
+// an output. Replaces this position by the new one, which `newPositions` has. Returns false and
+// logs an error if the result at the new position doesn't have the tensor.
 bool UpdatePosition(dla::IOEntry& entry, const std::vector<uint32_t>& newPositions,
                     const SegmentAnalysis::Results& newResults) {
   uint32_t& position = entry.mCompiledResultIdx;
@@ -30,8 +30,9 @@ bool UpdatePosition(dla::IOEntry& entry, const std::vector<uint32_t>& newPositio
   return hasTensor;
 }
 
-// Updates the positions of compiled results in all inputs and outputs of a graph, `operands`.
-// Returns false and logs an error if that fails.
+// `operands` has the inputs and outputs of a graph. Each of their entries has the old position of
+// the compiled result that reads or writes the tensor. Replaces all these positions by the new
+// ones. Returns false and logs an error if that fails.
 bool UpdatePositions(dla::IOMap& operands, const std::vector<uint32_t>& newPositions,
                      const SegmentAnalysis::Results& newResults) {
   for (dla::IOMapData* tensors : {&operands.mInputMap, &operands.mOutputMap}) {
@@ -53,7 +54,8 @@ bool KolvexRewritePass::Run(dla::CompiledGraph& graph) {
   SegmentAnalysis::Results& oldResults = graph.mCompiledResults;
   const SegmentAnalysis analysis(oldResults);
 
-  // Replace each segment by one result. `fold_` moves a whole group out of `oldResults`.
+  // Replace each segment by one result. If Kolvex runs the segment, `fold_` makes this result from
+  // all results of the segment. Any other segment has only one result, which stays as it is.
   SegmentAnalysis::Results newResults;
   for (const ResultSegment& segment : analysis.GetSegments()) {
     std::unique_ptr<dla::CompiledResult> result =

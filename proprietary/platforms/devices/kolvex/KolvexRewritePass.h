@@ -9,8 +9,9 @@ class Runtime;
 
 namespace quiren::platforms::kolvex {
 
-// A pass that runs when a network is loaded. Compiled results that Kolvex can run with one driver
-// command are replaced by a single one, the folded result. This is also done if there is only one.
+// A pass that runs when a network is loaded. Kolvex can run several compiled results with one
+// driver command. The pass replaces them by a single new result, the folded result. Even a compiled
+// result that is alone in its command is replaced by a folded result.
 class KolvexRewritePass : public GraphPass {
  public:
   // A function that moves the results of `segment` out of `results`, and returns the folded result

@@ -48,7 +48,8 @@ class KolvexSession : public std::enable_shared_from_this<KolvexSession> {
   DriverMemory AllocateData(uint64_t size, uint32_t alignment, bool isCacheable);
   // Allocates memory for the buffers of sub-commands, such as code and records about it.
   DriverMemory AllocateCommandBuffer(uint64_t size);
-  // Maps the first `size` bytes of a file, by which a caller shares memory with accelerators.
+  // Maps the first `size` bytes of a file. The file stands for memory that the caller shares with
+  // accelerators.
   DriverMemory Import(int fd, uint64_t size);
   // Allocates a command buffer of zeros.
   DriverMemory MakeZeroed(uint64_t size) {

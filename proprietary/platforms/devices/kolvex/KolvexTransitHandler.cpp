@@ -23,7 +23,7 @@ struct MemoryRange {
 
 // Makes the buffer of a tensor use `memory` in place of its own. Returns false if that fails.
 static bool ReplaceMemory(const TensorRef& tensor, const MemoryRange& memory) {
-  // The tensor must be alone in its buffer, because any others would move, too. An input buffer
+  // The whole buffer gets other memory, so it must not hold any other tensors. An input buffer
   // always holds a single tensor.
   const dla::BufferRecord& buffer = tensor.GetBuffer();
   const bool isAlone = buffer.bufferType == dla::BufferType::kInput;
@@ -45,9 +45,9 @@ static bool AreSharedOnChip(const dla::BufferRecord& a, const dla::BufferRecord&
   return a.IsSharedOnChip() && b.IsSharedOnChip();
 }
 
-// Makes the compiled result that reads a tensor use the memory where another one writes it, so that
-// nothing needs to be copied. `written` and `read` are the tensor in these two results. Returns
-// false if they can't use the same memory.
+// `written` is a tensor in the compiled result that writes it, and `read` is the same tensor in a
+// compiled result that reads it. Makes the reader use the writer's memory for the tensor, so that
+// nothing needs to be copied. Returns false if that isn't possible.
 bool ShareMemory(const TensorRef& written, const TensorRef& read) {
   const uint64_t address = GetDeviceAddress(written);
   const bool hasMemory = address != 0;
@@ -79,8 +79,8 @@ static TransitActions PassDimensions(const TransitEnd& source, const TransitEnd&
     reader.SetObjectRuntimeDims(read, writer.GetObjectRuntimeDims(written));
     return true;
   };
-  // The runtime calls `beforeFit` before it adapts the compiled result that reads the tensor to the
-  // tensor's dimensions. `afterInputs` would copy the tensor's data, but no copy is needed here.
+  // The runtime calls `beforeFit` before Device::FitDynamicShape, which needs the tensor's
+  // dimensions. `afterInputs` would copy the tensor's data, but no copy is needed here.
   return {.afterInputs = nullptr, .beforeFit = passDimensions};
 }
 
@@ -97,7 +97,8 @@ std::optional<TransitActions> KolvexTransitHandler::MakeTransit(const TransitEnd
   const bool canKolvexRunBoth =
       IsMicroPSupported(source.result) && IsMicroPSupported(destination.result);
   if (!canKolvexRunBoth) return std::nullopt;
-  // A buffer can only use the memory of another one when both have been allocated.
+  // Allocate both buffers if that hasn't been done. Only then can the buffer of `destination` use
+  // the memory of `source` in place of its own.
   for (const TransitEnd& end : {source, destination}) {
     if (!AllocateFrom(end.memoryManager, end.buffer, &end.result)) return std::nullopt;
   }

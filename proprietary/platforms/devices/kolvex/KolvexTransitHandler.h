@@ -24,9 +24,9 @@ struct TensorRef {
   uint64_t id;  // of the memory object
 };
 
-// Makes the compiled result that reads a tensor use the memory where another one writes it, unless
-// it already does. `written` and `read` are the tensor in these two results. Returns false if they
-// can't use the same memory.
+// `written` is a tensor in the compiled result that writes it, and `read` is the same tensor in a
+// compiled result that reads it. Makes the reader use the writer's memory for the tensor, so that
+// nothing needs to be copied. Returns false if that isn't possible.
 bool ShareMemory(const TensorRef& written, const TensorRef& read);
 
 // Returns whether a tensor that one compiled result writes and another one reads has dynamic

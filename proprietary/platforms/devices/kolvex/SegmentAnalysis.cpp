@@ -17,8 +17,9 @@ SegmentAnalysis::SegmentAnalysis(const Results& results)
   FindSegments();
 }
 
-// Adds a compiled result to the last segment if one driver command can run both, else to a new one.
-// Only results of the same device group can be in one command.
+// Adds the compiled result at `position` to a segment. `isFolded` tells whether Kolvex runs the
+// result. The result joins the last segment if Kolvex runs both, and if both have the same device
+// group. Otherwise, the result begins a new segment.
 void SegmentAnalysis::AddToSegments(uint32_t position, bool isFolded) {
   const bool joinsLastSegment = isFolded && !segments_.empty() && segments_.back().isFolded &&
                                 results_[segments_.back().results.back()]->GetDeviceGroup() ==
@@ -48,8 +49,9 @@ class ReadyResults {
     for (uint32_t i = 0; i < results.size(); ++i) AddIfReady(i);
   }
 
-  // Removes a compiled result that is done from the sets below, and adds the results that can come
-  // next now, because this was the last one that they waited for.
+  // Must be called when the compiled result at `position` has been added to a segment. Removes it
+  // from `forKolvex` or `forOthers`. Then adds the results that read from it, except those that
+  // must still wait for another result.
   void Finish(uint32_t position) {
     forKolvex.erase(position);
     forOthers.erase(position);
@@ -59,7 +61,8 @@ class ReadyResults {
     }
   }
 
-  // The positions of the results, by whether Kolvex or another device runs them.
+  // The compiled results that can come next, by their positions in the graph's list of results.
+  // Kolvex runs those in `forKolvex`, and other devices run those in `forOthers`.
   std::set<uint32_t> forKolvex, forOthers;
 
  private:
@@ -70,19 +73,22 @@ class ReadyResults {
 
   const std::vector<dla::CompiledResult*>& results_;
   const std::vector<std::set<uint32_t>>& readers_;
-  // For each compiled result: how many of the results that it reads from aren't done yet.
+  // For each compiled result: how many other compiled results must still be added to a segment
+  // before it, because it reads their outputs.
   std::vector<size_t> missingInputs_;
 };
 
 }  // namespace
 
-// Divides the compiled results of a graph into segments, in an order in which they can run. Kolvex
-// runs the results of a folded segment with one command.
+// Divides the compiled results of a graph into segments, in an order in which they can run. A
+// segment has either compiled results that Kolvex runs with one command, or a single compiled
+// result that another device runs.
 void SegmentAnalysis::FindSegments() {
   ReadyResults ready(results_, readers_);
   while (!ready.forOthers.empty() || !ready.forKolvex.empty()) {
-    // Take as many results for other devices as possible, and then as many for Kolvex as possible.
-    // Kolvex can run results that follow each other with one command, so it needs few commands.
+    // Add compiled results for other devices until none is ready, and then results for Kolvex until
+    // none is ready. In this order, many results for Kolvex follow each other, and Kolvex can run
+    // these with one command.
     while (!ready.forOthers.empty()) {
       const uint32_t position = *ready.forOthers.begin();
       AddToSegments(position, /*isFolded=*/false);
@@ -111,7 +117,8 @@ static bool IsWrittenByMember(const SegmentAnalysis& analysis, uint64_t tensorKe
   return writer != writers.end() && IsOfMember(writer->second, members);
 }
 
-// Returns whether compiled results have this tensor as an input, and all that do are in `members`.
+// Returns true if at least one compiled result has this tensor as an input, and if all compiled
+// results with this input are in `members`.
 static bool IsReadByMembersAlone(const SegmentAnalysis& analysis, uint64_t tensorKey,
                                  Members members) {
   const auto& readersByTensor = analysis.GetLinks().consumers;
@@ -127,7 +134,8 @@ static bool IsReadByMembersAlone(const SegmentAnalysis& analysis, uint64_t tenso
 dla::IOOpndToTensorMap MergeOperands(const SegmentAnalysis& analysis, Members members) {
   dla::IOOpndToTensorMap merged;
   for (const uint32_t member : members) {
-    // Results that exchange a tensor use the same key for it.
+    // If one compiled result writes a tensor and another one reads it, both have the same
+    // `tensorKey` for it.
     const auto& [inputs, outputs] = analysis.GetResult(member).mIOOpndToTensorMap;
     for (const auto& [tensorKey, entries] : inputs) {
       const bool isInternal = IsWrittenByMember(analysis, tensorKey, members);

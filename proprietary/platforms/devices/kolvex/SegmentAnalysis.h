@@ -19,8 +19,9 @@ struct ResultSegment {
 
 // Divides the compiled results of a graph into segments, and knows which results read from each
 // other. The constructor remembers the address of each result. So the list of results may change
-// afterwards, as long as no result is destroyed. SetIOMapResultIndex may only give the results new
-// positions when all segments have been folded.
+// afterwards, as long as no result is destroyed. Fold all segments before you call
+// SetIOMapResultIndex. This function changes the positions that are stored in the results, and
+// folding needs the old positions.
 class SegmentAnalysis {
  public:
   using Results = std::vector<std::unique_ptr<dla::CompiledResult>>;
@@ -36,7 +37,9 @@ class SegmentAnalysis {
 
  private:
   void FindSegments();
-  // Adds a result to the last segment if one driver command can run both, else to a new one.
+  // Adds the compiled result at `position` to the last segment if one driver command can run it
+  // together with the results there, else to a new segment. `isFolded` tells whether Kolvex runs
+  // the result.
   void AddToSegments(uint32_t position, bool isFolded);
 
   std::vector<dla::CompiledResult*> results_;

@@ -27,9 +27,9 @@ std::unique_ptr<Device> MicroPDevice::Create(Runtime& runtime) {
   return std::make_unique<MicroPDevice>(settings, engine, std::move(instance));
 }
 
-// Writes the addresses of buffers that have moved into the code of the result's members. If the
-// code of a member was divided between two ZUNA cores, this second form of it needs the addresses,
-// too.
+// Updates the addresses in the code of the result's members, because buffers may have moved. The
+// code of a ZUNA member can exist twice: for one core, and divided between two cores. Then both
+// forms get the new addresses.
 void MicroPDevice::MapDeviceMemory(dla::CompiledResult& compiled) {
   KolvexDevice::MapDeviceMemory(compiled);
   MicroPResult& result = AsFolded(compiled);
@@ -136,12 +136,13 @@ bool MicroPDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions
   MicroPResult& result = AsFolded(compiled);
   if (!HasWork(result)) return true;
 
-  // Prepare the image, unless something has written over it by mistake.
+  // Check that nothing has overwritten the start of the image, and then prepare it for this run.
   if (!IsImageIntact(result, /*hasRun=*/false)) return false;
   ResetTimesAndFlags(result);
   if (qos) WriteParameters(result, *qos);
 
-  // Run the image: as a whole, or in small pieces to measure single operations.
+  // Run the commands in the image, the memory that the MicroP reads. They run all at once, or in
+  // small pieces to measure single operations.
   const bool measuresOperations = IsPerOpProfileEnabled();
   bool hasSucceeded = measuresOperations ? RunInPieces(result) : RunWhole(result);
   if (!IsImageIntact(result, /*hasRun=*/true)) return false;

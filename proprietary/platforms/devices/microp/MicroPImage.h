@@ -113,8 +113,8 @@ class ImageWriter {
   void Write(uint32_t offset, const T& value) {
     std::memcpy(&bytes[offset], &value, sizeof(value));
   }
-  // Writes the device address of the part at offset `part` to `offset`. The address is complete
-  // after MoveTo.
+  // Makes the 4 bytes at `offset` refer to another part of the image, which begins at the offset
+  // `part`. At first, these bytes contain `part`. MoveTo later adds the image's device address.
   void WriteAddress(uint32_t offset, uint32_t part) {
     Write(offset, part);
     addresses_.push_back(offset);

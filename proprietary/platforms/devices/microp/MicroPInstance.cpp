@@ -30,7 +30,7 @@ ImageMemory AllocateImage(const MicroPInstance& instance, uint64_t size) {
   if (buffer) {
     return ImageMemory(buffer, [instance](auto* allocated) { instance->Free(allocated); });
   }
-  // The log tells what the driver couldn't do, and then what the memory was for.
+  // The first message says what the driver couldn't do, and the second one what the buffer was for.
   LogError("Kolvex failed to allocate buffer!");
   LogError("Fail to allocate command buffer!");
   return nullptr;

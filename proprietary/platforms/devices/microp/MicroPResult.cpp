@@ -25,8 +25,8 @@ constexpr uint32_t kMaxCores = 2;  // how many ZUNA cores the MicroP can let wor
 constexpr uint32_t kRecordAlignment = 8, kEdmaCodeAlignment = 16, kZunaCodeAlignment = 64;
 constexpr uint32_t kVpuStreamAlignment = 4096;
 
-// Returns how many ZUNA cores should work together, 1 or 2. The caller's options can ask for more,
-// but the MicroP supports only two.
+// Returns how many ZUNA cores should work together, 1 or 2. The caller's options can ask for other
+// numbers, but the MicroP supports at most two cores.
 uint32_t GetRequestedCores(Runtime& runtime) {
   const ParsedOptions& options = runtime.GetOptions();
   const uint32_t cores = options.Given("num-zuna") ? *options.Get<uint8_t>("num-zuna")
@@ -86,8 +86,8 @@ class ImageBuilder {
   }
 
  private:
-  // What the image, a block of memory that the MicroP reads, has for one member of the folded
-  // result.
+  // Describes what this class writes into the image for one member of the folded result. The image
+  // is a block of memory that the MicroP reads.
   struct Work {
     uint32_t header = 0;  // the offset of its SubCommandHeader
     DeviceType type = {};
@@ -104,7 +104,8 @@ class ImageBuilder {
     Work work;
     size_t fields = 0;
     if (auto* vpu = dynamic_cast<platforms::vpu::VPUDeviceBase*>(device)) {
-      // The VPU's own driver has prepared a stream with everything that the VPU needs.
+      // Get the commands that the VPU's driver library has prepared for this member. IsPrepared
+      // returns false if the library no longer has them.
       if (!vpu->IsPrepared(*member)) return std::nullopt;
       const auto requests = vpu->GetPreparedRequests(*member);
       if (requests.empty() || requests.front().empty()) {
@@ -124,7 +125,8 @@ class ImageBuilder {
       }
       const std::optional<SubCommands> commands =
           source->MakeSubCommands(*member, *folded_.engine.GetSession());
-      // Code that the compiler has split for several cores needs the second generation of Kolvex.
+      // `commands->buffers` has an element for each core that the compiler has made code for. If
+      // there are several, only the second generation of Kolvex can run the code.
       if (!commands || commands->buffers.size() != 1) return std::nullopt;
 
       work.type = commands->type;
@@ -161,8 +163,8 @@ class ImageBuilder {
     auto split = multicore::Remap(code, member.mCodeInfoTable[0].mBindings, member.mMemoryMap,
                                   hasSchedule ? &*sections->mSchedule : nullptr);
     if (!split) return std::nullopt;
-    // The memory map for two cores begins with the member's own buffers, which already have memory.
-    // Allocate memory for the further buffers behind them.
+    // `buffers` begins with the buffers of `member`, which already have memory. The buffers behind
+    // them are only for the code that runs on two cores. Allocate these.
     std::vector<dla::BufferRecord>& buffers = split->memoryMap.mBufferMap;
     for (size_t i = member.mMemoryMap.mBufferMap.size(); i < buffers.size(); ++i) {
       if (AllocateFrom(manager, buffers[i], &member)) continue;
@@ -172,7 +174,8 @@ class ImageBuilder {
     return split;
   }
 
-  // Adds the code of member `i`, and fills in the fields that follow its header.
+  // Adds the code of member `i` to the image. The image already has a SubCommandHeader for this
+  // member, and behind it room for fields that describe the code. Fills in these fields.
   void AddCode(size_t i, Work& work) {
     const uint32_t fields = work.header + sizeof(SubCommandHeader);
     switch (work.type) {
@@ -205,7 +208,8 @@ class ImageBuilder {
           .commandCount = static_cast<uint32_t>(code.size() / sizeof(zuna1::CommandRecord))};
       fields.records[k] = image_.AddRecord(metadata, kRecordAlignment);
       fields.codes[k] = image_.Add(code, kZunaCodeAlignment);
-      // The record begins with the offset of its code, and later has the code's device address.
+      // The record begins with the code's offset in the image. At kCodeAddressOffset, it has the
+      // code's device address.
       image_.Write(fields.records[k], fields.codes[k]);
       image_.WriteAddress(fields.records[k] + kCodeAddressOffset, fields.codes[k]);
     };
@@ -278,9 +282,11 @@ class ImageBuilder {
     return true;
   }
 
-  // Makes the code buffer of member `i` refer to the code in the image. Its device writes the
-  // addresses of tensors into this buffer, and this way they reach the MicroP. A VPU member keeps
-  // its buffer, because the stream in the image refers to it.
+  // The image is the block of memory from which the MicroP reads its commands. Makes the code
+  // buffer of member `i` use the part of the image that has the member's code. So when the
+  // member's device later writes addresses of tensors into the code buffer, the MicroP finds these
+  // addresses in the image. Does nothing for a VPU member, because the command stream in the image
+  // refers to the member's code buffer.
   bool UseCodeInImage(size_t i, const Work& work) {
     if (work.type == DeviceType::kVpu) return true;
     const auto& [member, device] = folded_.members[i];
@@ -312,8 +318,8 @@ MicroPResult::MicroPResult(V2_0::KolvexEngine& memory, MicroPInstance driver)
     : KolvexCompiledResult(compiler::TargetId::KOLVEX_1_0, memory), instance(std::move(driver)) {}
 
 MicroPResult::~MicroPResult() {
-  // Free the buffers that only the code for two cores uses. In the list of `split`, they come
-  // behind the buffers of the compiled result `split.member`, which the base class frees.
+  // Free the buffers that only the code for two cores uses. They come last in `buffers`. The first
+  // buffers in this list belong to `split.member`, and the base class frees them.
   for (const SplitCode& split : splitCodes) {
     const std::vector<dla::BufferRecord>& buffers = split.memoryMap.mBufferMap;
     for (size_t i = split.member->mMemoryMap.mBufferMap.size(); i < buffers.size(); ++i) {

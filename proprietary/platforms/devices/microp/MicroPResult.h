@@ -11,16 +11,16 @@
 namespace quiren::platforms::kolvex::V1_0 {
 
 // Several compiled results, the members, that the MicroP runs from one image (see MicroPImage.h).
-// The code of ZUNA and of the copy engine exists only in the image. The members' own code buffers
-// refer to it, so that their devices can still write the addresses of tensors into the code.
+// The code buffer of a member for ZUNA or the copy engine is a part of the image. So when the
+// member's device writes the address of a tensor into this buffer, it writes into the image.
 struct MicroPResult : V2_0::KolvexCompiledResult {
   // The code with which two cores of ZUNA share the work of `member`, one of the compiled results
   // in this MicroPResult.
   struct SplitCode {
     dla::CompiledResult* member;
     V2_0::KolvexEngine* memory;
-    // Where the tensors of `member` lie if two cores work together. Some tensors then need other
-    // buffers than for one core. These come last in the map, behind the buffers of `member` itself.
+    // Where the tensors of `member` lie if two cores work together. The map's list of buffers
+    // begins with the buffers of `member`. Behind them come the buffers that only two cores need.
     dla::MemoryMap memoryMap;
     std::array<dla::BindingList, 2> bindings;  // by core: where its code has addresses of tensors
     std::array<uint32_t, 2> offsets = {};      // by core: where its code is in the image

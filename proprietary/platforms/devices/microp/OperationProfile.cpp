@@ -16,8 +16,8 @@ using quiren::kolvex::DeviceType;
 using quiren::kolvex::Zuna1Metadata;
 using zuna1::CommandRecord;
 
-// The report has this text in place of an operation's name for commands that an OpOriginMap leaves
-// out, and for copies without such a map.
+// The report has this text in place of an operation's name if the OpOriginMap of a compiled result
+// has no entry for a command. A copy by EDMA also gets this text if its result has no OpOriginMap.
 constexpr char kNoOperation[] = "Data Conversion/Relayout Opt";
 
 // Returns an accelerator's name in the report, or nullptr if the report has no times for it.
@@ -66,9 +66,10 @@ void AppendName(std::string& names, std::string_view name) {
   names += name;
 }
 
-// Returns a text that names the operations of the model that `count` commands compute, from number
-// `first` on. Examples are "location#12#13: conv_a + relu_b", and for a command without an entry in
-// `origins`, "#N/A: Data Conversion/Relayout Opt". Returns "" if `origins` is nullptr.
+// Returns a text that names operations of the model, such as "location#12#13: conv_a + relu_b". It
+// names the operations that `count` commands compute, beginning with command number `first`. If
+// `origins` has no entry for a command, the text has "#N/A" and "Data Conversion/Relayout Opt" for
+// this command. Returns "" if `origins` is nullptr.
 std::string GetLocation(const OpOriginMap* origins, uint32_t first, uint32_t count) {
   if (!origins) return "";
   std::string numbers, names;
@@ -83,13 +84,13 @@ std::string GetLocation(const OpOriginMap* origins, uint32_t first, uint32_t cou
       AppendName(names, kNoOperation);
     }
   }
-  // In the report, "location" is left out if the first command has no entry.
+  // The text begins with "location" only if `origins` has an entry for the first command.
   const bool beginsWithOperation = !FindOperations(*origins, first).empty();
   return fmt::format("{}{}: {}", beginsWithOperation ? "location" : "", numbers, names);
 }
 
-// Returns the operations of the model that each command of a member was made for, or nullptr if the
-// network was compiled without this information.
+// Returns a map that tells which operations of the model each command of `member`, a compiled
+// result, was made for. Returns nullptr if the network was compiled without this information.
 const OpOriginMap* GetOrigins(const dla::CompiledResult& member) {
   return member.mTargetData && member.mTargetData->mOpOrigins ? &*member.mTargetData->mOpOrigins
                                                               : nullptr;
@@ -119,8 +120,9 @@ class SubCommandProfiler {
     const uint32_t total = metadata.commandCount;
     if (total == 0) return RunCommands(/*first=*/0, /*count=*/0);
 
-    // Run one command after the other. A command that doesn't end its group only works together
-    // with the next one, so these two run together. `stops` makes ZUNA stop after a group.
+    // Run each command by itself. But if `endsGroup` of a command is 0, run it together with the
+    // next command, which reads its result directly. The field `stops` makes ZUNA stop after these
+    // commands.
     uint32_t first = 0;
     while (first < total) {
       const bool runsAlone = commands[first].Get(zuna1::Field::endsGroup) || first + 1 == total;
@@ -136,7 +138,7 @@ class SubCommandProfiler {
     return true;
   }
 
-  // Returns how long all pieces took together.
+  // Returns how long the sub-command took: the sum of the times of all pieces that it was run in.
   const SubCommandTimes& GetTimes() const { return times_; }
 
  private:
@@ -192,20 +194,23 @@ void ReportSubCommands(const MicroPResult& result) {
   }
 }
 
-// Makes the first sub-command of the image wait for no other, and no other wait for it.
+// Removes the dependencies between the first sub-command in the MicroP's image and the other ones.
 static void ClearDependencies(const MicroPResult& result) {
-  // The header tells where two tables are. Both begin with a number for the first sub-command: how
-  // many others wait for it, and for how many others it waits.
+  // At the offset `successors`, the image has the number of sub-commands that wait for the first
+  // one. At `predecessorCounts`, it has the number of sub-commands that the first one waits for.
   const ImageHeader& header = result.GetHeader();
   result.GetImage()[header.successors] = 0;
   result.GetImage()[header.predecessorCounts] = 0;
 }
 
-// Lets a sub-command that runs in several pieces find in L1, the memory on the chip, what earlier
-// pieces have left there.
+// A sub-command can run in several pieces. Makes sure that L1, the memory on the chip, keeps the
+// sub-command's data from one piece to the next.
 static void KeepL1BetweenRuns(SubCommandHeader& subCommand) {
-  // From one run to the next, L1 keeps the data of context 0, and of the context that the whole
-  // network shares. So a sub-command with any other context gets context 0.
+  // Each piece of the sub-command is a run of its own. The context is a number that selects the
+  // sub-command's data in L1. After a run, L1 only keeps the data of context 0 and of
+  // kSharedContext, which the whole network shares. So a sub-command with any other context gets
+  // context 0. The next sub-command can use context 0 again, since it only begins when all pieces
+  // of this one have run.
   constexpr uint32_t kSharedContext = 1;
   if (subCommand.l1Context != kSharedContext) subCommand.l1Context = 0;
 }
@@ -216,15 +221,17 @@ static void SelectSubCommand(const MicroPResult& result, size_t i) {
   header.subCommandCount = 1;
   header.cores = ImageHeader::kOneCore;
 
-  // Behind the header, the image lists the offsets of its sub-commands. Put `i` first.
+  // Behind its header, the image has a list with the offset of each sub-command. Overwrite the
+  // first offset by that of sub-command `i`, since a run only reads the first one now.
   uint8_t* const offsets = result.GetImage() + sizeof(ImageHeader);
   std::memcpy(offsets, &result.subCommands[i], sizeof(uint32_t));
   ClearDependencies(result);
   KeepL1BetweenRuns(result.GetSubCommand(i));
 }
 
-// Restores the image as it was before it was run in pieces, except for two fields that the caller
-// of MeasureOperations still needs: they tell how the last run has ended.
+// Undoes the changes that MeasureOperations has made to the image, the memory from which the MicroP
+// reads its commands. Only `magic` and `flags` in the header stay as they are after the last run,
+// because the caller of MeasureOperations checks them.
 static void RestoreImage(const MicroPResult& result, const std::vector<uint8_t>& originalImage) {
   ImageHeader& header = result.GetHeader();
   const uint64_t magic = header.magic;  // is wrong if something has written over the image
@@ -245,7 +252,8 @@ static void WriteTimes(const MicroPResult& result, const std::vector<SubCommandT
 
 // Runs the sub-commands in the result's image one after the other, each of them in as many pieces
 // as possible, and tells the profiler how long each piece took. A sub-command is a part of the
-// network that one accelerator computes. `run` runs whatever the image contains at that moment.
+// network that one accelerator computes. This function changes the image for each piece, and then
+// calls `run`, which must run the changed image.
 bool MeasureOperations(const MicroPResult& result, llvm::function_ref<bool()> run) {
   // Remember the image, which is changed for each sub-command.
   uint8_t* const image = result.GetImage();

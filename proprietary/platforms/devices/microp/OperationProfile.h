@@ -14,10 +14,11 @@ void ReportSubCommands(const MicroPResult& result);
 
 // Runs a folded result in small pieces, and reports how long each piece took and which operations
 // of the model it has computed. For ZUNA, a piece is a single command, or two commands that only
-// work together. For other accelerators, it is a whole member of the result.
+// work together. For other accelerators, a piece is a whole member of the result.
 //
-// `run` has to run the result's image as it is at that moment. Returns false if a run fails.
-// Afterwards the image is as before, but with the new times, and with the flags of the last run.
+// For each piece, this function changes the result's image and then calls `run`, which must run the
+// changed image. Returns false if a run fails. At the end, the function undoes its changes. The
+// headers in the image then tell how long each member took, and how the last run ended.
 bool MeasureOperations(const MicroPResult& result, llvm::function_ref<bool()> run);
 
 }  // namespace quiren::platforms::kolvex::V1_0

@@ -25,7 +25,7 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
 // Returns the tensor's size in bytes, or std::nullopt if its type is unknown, or if the size has
 // more than 64 bits.
 std::optional<uint64_t> GetByteSize(const NeonTensor& tensor) {
-  // By NeonDataType, in bytes.
+  // The size of one element in bytes, by NeonDataType.
   constexpr uint8_t kElementSizes[] = {4, 4, 4, 4, 4, 1, 1, 2, 2, 1, 2, 1, 2, 1, 1};
   const auto type = static_cast<uint32_t>(tensor.dataType);
   if (type >= std::size(kElementSizes)) return std::nullopt;
@@ -66,8 +66,8 @@ NEONDevice::NEONDevice(const RuntimeSettings* settings, const NeonDriverLibrary&
       library_(library),
       driver_(library.DriverCreate()) {}
 
-// Returns the bit width that is part of a version of the NEON driver library: the fifth byte, from
-// the low end. 64-bit libraries have 32 there, too.
+// Returns the bit width that a version number of the NEON driver library contains. Even 64-bit
+// libraries have the number 32 there.
 static uint64_t GetBitWidth(uint64_t version) { return version >> 32 & 0xFF; }
 
 // Returns a text for the log that says which version of the NEON driver library a result needs.
@@ -165,7 +165,8 @@ bool NEONDevice::CheckOperands(const DecodedCommands& commands,
       const uint64_t address = tensor.memoryId;  // for constants, this is their address
       isInBuffer = memory.Contains(address, *size);
     } else {
-      // BindTensors finds inputs and outputs by their ids.
+      // Before each run, BindTensors tells the driver library where the memory object with the
+      // tensor's id lies. Check that this object exists and has enough room.
       const bool isWritten = tensor.lifetime != NeonLifetime::INPUT;
       isInBuffer = result.mMemoryMap.FindOperand(tensor.id, *size, isWritten) != nullptr;
     }

@@ -6,8 +6,8 @@
 
 namespace quiren::platforms::neon {
 
-// Returns how long each operation in `origins` took. `times` has the milliseconds of each command,
-// and `origins` the operations that it was made for.
+// Returns an entry for each operation in `origins`, with its name and its time. `times` has the
+// milliseconds that each command took, and `origins` tells which operations each command computes.
 std::vector<OperationTime> CollectOperationTimes(const OpOriginMap& origins,
                                                  std::span<const double> times) {
   std::vector<OperationTime> entries;

@@ -14,9 +14,10 @@ struct OperationTime {
   std::string_view name;
 };
 
-// Returns how long each operation in `origins` took. `times` has the milliseconds of each command,
-// and `origins` the operations that it was made for. The first of these gets the command's time. A
-// command that belongs to no operation of the model gets an entry of its own.
+// Returns an entry for each operation in `origins`, with its name and its time. `times` has the
+// milliseconds that each command took, and `origins` tells which operations each command computes.
+// If a command computes several operations, the first one gets all of the command's time. A command
+// that belongs to no operation of the model gets an entry of its own.
 std::vector<OperationTime> CollectOperationTimes(const OpOriginMap& origins,
                                                  std::span<const double> times);
 

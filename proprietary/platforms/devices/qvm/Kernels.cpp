@@ -30,7 +30,9 @@ static uint64_t GetExtent(const qir::Dimensions& dims, uint32_t axis) {
   return dims[dims.GetRank() - 1 - axis];
 }
 
-// The innermost axes of a tensor, as many as have no padding between their elements.
+// A part of a tensor whose elements lie side by side in memory. It spans the innermost `axes` axes.
+// For example, if a tensor of 2 x 3 x 8 elements only has padding between its two blocks of 3 x 8,
+// `length` is 24 and `axes` is 2.
 struct Run {
   uint64_t length = 1;  // elements
   uint32_t axes = 1;
@@ -51,7 +53,7 @@ static Run FindRun(const qir::Dimensions& dims, const uint32_t (&sourceStrides)[
 
 namespace {
 
-// Copies a tensor to memory with another padding, one axis inside the other. The strides are
+// Copies a tensor to memory with another padding, by nested loops over its axes. The strides are
 // distances in elements, from the innermost axis to the outermost one.
 struct AxisCopier {
   // Copies the part of the tensor that the innermost `axes` axes span.

@@ -46,7 +46,8 @@ std::optional<ElementCounts> CountCastElements(const Node& cast, const Operand& 
 }
 
 // A Relayout node copies the tensor `in` to memory with another padding. Returns how many elements
-// the tensor spans before and after that, or std::nullopt if the node can't copy such a tensor.
+// the tensor takes up in the old memory and in the new memory, with the padding between its
+// elements. Returns std::nullopt if the node can't copy such a tensor.
 std::optional<ElementCounts> CountRelayoutElements(const RelayoutNode& relayout,
                                                    const Operand& in) {
   const qir::Dimensions& dims = in.object->objRuntimeDimensions;
@@ -121,7 +122,8 @@ bool HaveRoom(const Node& node, const Operands& operands) {
     case NodeKind::kUpdateInput:
       return IsStateType(in[0].object->objDataType) && hasRoomForTensor(in[0]);
     case NodeKind::kInitOnce: {
-      // The inputs are the value of a state and its initial value. The output gets one of them.
+      // In the first run, the output gets the initial value of a state, which is `in[1]`. In later
+      // runs, it gets the state's current value, which is `in[0]`.
       const uint64_t size = in[0].GetByteSize();
       return IsStateType(in[0].object->objDataType) && hasBytes(in[0], size) &&
              hasBytes(in[1], size) && hasBytes(out[0], size);

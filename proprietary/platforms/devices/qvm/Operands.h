@@ -10,7 +10,8 @@ namespace quiren::platforms::qvm {
 // An input or output tensor of a node in a QVM program. Its address is looked up each time the node
 // runs. The address in the program isn't used: in a damaged file, it could lead anywhere.
 struct Operand {
-  // Returns the tensor's size in bytes in the current inference, without padding.
+  // Returns the tensor's size in bytes in the current inference, without padding. Returns ~0 if the
+  // size isn't known or doesn't fit into 64 bits.
   uint64_t GetByteSize() const;
   // Returns the tensor's dimensions in the current inference. If there are fewer than four, others
   // with the extent 1 are added, so that they are N, H, W, C.

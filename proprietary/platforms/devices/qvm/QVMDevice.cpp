@@ -32,7 +32,7 @@ std::vector<bool> FindAddresses(std::span<uint8_t> program) {
   while (Node* node = TakeNode(rest)) {  // removes the node from `rest`
     for (const auto& slots : {GetOutputs(*node), GetInputs(*node)}) {
       for (const OperandSlot& slot : slots) {
-        // The slots are part of the program.
+        // `slot` lies in `program`, so the difference of the pointers is an offset in `program`.
         const auto* address = reinterpret_cast<const uint8_t*>(&slot.address);
         const size_t offsetInProgram = address - program.data();
         beginsAddress[offsetInProgram] = true;
@@ -115,8 +115,8 @@ util::ScopedTimer QVMDevice::TimeCopy(bool isInput) const {
 
 std::span<uint8_t> QVMDevice::GetProgram(const dla::CompiledResult& result) const {
   const uint64_t id = result.GetCodeObjectId(0);
-  // For a network from a file, the code is here even before the result is loaded, when its buffer
-  // doesn't have it yet.
+  // If the network comes from a file, `mStaticData` has the program. The result's code buffer only
+  // has it once the result is loaded.
   if (const auto data = result.mStaticData.find(id); data != result.mStaticData.end()) {
     return {const_cast<uint8_t*>(data->second.data()), data->second.size()};
   }
@@ -124,7 +124,8 @@ std::span<uint8_t> QVMDevice::GetProgram(const dla::CompiledResult& result) cons
 }
 
 // Returns the tensors that a node, a command of the program, reads and writes. Returns std::nullopt
-// if one of them doesn't exist, or if the node may not use it.
+// if one of these tensors doesn't exist, or if the node may not use it. For example, a node may not
+// write to an input of the compiled result.
 std::optional<Operands> QVMDevice::GetOperands(Node& node,
                                                const dla::CompiledResult& result) const {
   Operands operands;
@@ -203,14 +204,15 @@ std::vector<uint32_t> QVMDevice::ListInnerGraphs(uint32_t graph) const {
 
 // The If and While layers of a graph run other graphs, which can have such layers, too. Returns how
 // many levels of graphs there are: 1 if `graph` runs no others, 2 if it runs graphs that run no
-// others, and so on. Returns std::nullopt if there are more than `maxLevels`, as always if a graph
-// runs itself, or if one of the graphs doesn't exist.
+// others, and so on. Returns std::nullopt if there are more than `maxLevels`, or if one of the
+// graphs doesn't exist. A graph that runs itself has endlessly many levels.
 std::optional<uint32_t> QVMDevice::CountLevels(uint32_t graph, uint32_t maxLevels,
                                                KnownLevels& knownLevels) const {
   const bool exists = graph < runtime_.GetCompiledNetwork()->mGraphs.size();
   if (!exists || maxLevels == 0) return std::nullopt;
 
-  // Many graphs can run the same one. Count its levels only once.
+  // Several If and While layers can run the same `graph`. If an earlier call has counted its
+  // levels, `knownLevels` has their number.
   const auto known = knownLevels.find(graph);
   if (known != knownLevels.end()) {
     return known->second <= maxLevels ? std::optional(known->second) : std::nullopt;
@@ -357,8 +359,10 @@ QVMDevice::LoopInputs QVMDevice::MakeLoopInputs(const Operands& operands, size_t
     const Value input = {operands.inputs[i].data, operands.inputs[i].object->objSize};
     Value current = input, next = input;
 
-    // An input that changes needs two other buffers, because the layer's own input must stay as it
-    // is. One of them can be the layer's output that gets the last value, if there is one.
+    // In each round, the body reads this input from `current` and writes its new value to `next`.
+    // Then the two are swapped. The body mustn't write to the buffer of `input`, so `current` and
+    // `next` get buffers of their own. If the layer has an output for the last value of this input,
+    // `current` uses the buffer of that output.
     if (i < changedInputs) {
       const bool hasOutput = i < operands.outputs.size();
       current.data = hasOutput ? operands.outputs[i].data : loop.Allocate(input.size);
@@ -371,8 +375,8 @@ QVMDevice::LoopInputs QVMDevice::MakeLoopInputs(const Operands& operands, size_t
   return loop;
 }
 
-// Returns whether a While layer that began at `start` has run for too long. If so, also logs an
-// error and tells the caller.
+// Returns whether a While layer that began at `start` has run for longer than `loopTimeoutMs`
+// allows. If so, also logs an error and sets kStatusTimeout in the status of the inference.
 static bool HasTimedOut(std::chrono::steady_clock::time_point start,
                         const ExecutionOptions& options) {
   const auto limit = std::chrono::milliseconds(options.loopTimeoutMs);
@@ -407,7 +411,8 @@ bool QVMDevice::ExecuteWhile(const ControlFlowNode& node, const Operands& operan
     if (HasTimedOut(start, options)) return false;
   }
 
-  // Copy the last values to the layer's outputs, unless they are there already.
+  // `loop.current` has the last values of the inputs. Copy them to the layer's outputs. `Copy` does
+  // nothing for a value that already lies in the output's buffer.
   for (size_t i = 0; i < operands.outputs.size(); ++i) {
     Copy(operands.outputs[i].data, loop.current[i].data, loop.current[i].size);
   }

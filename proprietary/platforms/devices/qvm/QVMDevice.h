@@ -54,8 +54,9 @@ class QVMDevice : public Device {
   // Returns the buffers for a While layer whose body changes the first `changedInputs` inputs.
   static LoopInputs MakeLoopInputs(const Operands& operands, size_t changedInputs);
 
-  // Returns the tensors that a node of the program reads and writes. Returns std::nullopt if the
-  // compiled result, `result`, lacks one of them, or if the node may not use it.
+  // Returns the tensors that a node of the program reads and writes. Returns std::nullopt if one of
+  // these tensors doesn't exist in `result`, or if the node may not use it. For example, a node may
+  // not write to an input of `result`.
   std::optional<Operands> GetOperands(Node& node, const dla::CompiledResult& result) const;
 
   bool ExecuteNode(Node& node, const Operands& operands, const ExecutionOptions& options);

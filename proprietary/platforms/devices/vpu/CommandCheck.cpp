@@ -13,8 +13,8 @@ using namespace quiren::vpu;
 
 namespace {
 
-// A command record names the buffers that its command reads and writes by 16-bit numbers. These lie
-// at the end of the record: first those of the inputs, then those of the outputs.
+// Command records refer to buffers by 16-bit numbers. These numbers lie at the end of each record:
+// first those of the command's inputs, then those of its outputs.
 constexpr size_t kInputsOffset = offsetof(CommandRecord, inputIndexes);
 constexpr size_t kOutputsOffset = offsetof(CommandRecord, outputIndexes);
 static_assert(kOutputsOffset + kSlots * sizeof(uint16_t) == sizeof(CommandRecord));
@@ -28,7 +28,8 @@ bool HasExpectedSizes(const CommandRecord& record) {
          record.numInputSlots == kSlots && record.numOutputSlots == kSlots;
 }
 
-// Returns whether a binding writes a whole 16-bit number, as command records have for buffers.
+// Returns whether a binding writes a whole 16-bit number. Command records refer to each buffer by
+// such a number.
 bool WritesBufferNumber(const dla::Binding& binding) {
   return binding.mAttrs.SizeCode() == dla::Binding::k16Bits && !binding.mAttrs.IsBitField() &&
          binding.mOffsetInObject == 0;
@@ -84,8 +85,9 @@ bool CheckCommands(const dla::CompiledResult& result, const dla::CodeInfo& code,
   const uint64_t size = buffer.targetSize;
   if (size == 0 || size % sizeof(CommandRecord) != 0) return Refuse(kWrongSize);
 
-  // Before a run, the runtime writes the numbers of buffers into the records, where the bindings
-  // say. Check the bindings, and remove these numbers from a copy of the records.
+  // Each binding names a place in the records where the runtime writes the number of a buffer
+  // before a run. Check the bindings, and write kUnsetIndex to these places in a copy of the
+  // records.
   std::vector<CommandRecord> records(size / sizeof(CommandRecord));
   auto* const copy = reinterpret_cast<uint8_t*>(records.data());
   std::memcpy(copy, hostAddress(buffer.handle), size);
@@ -94,8 +96,9 @@ bool CheckCommands(const dla::CompiledResult& result, const dla::CodeInfo& code,
     binding.Apply(copy, /*address=*/kUnsetIndex);
   }
 
-  // Only bindings may write numbers of buffers into the records, and these numbers are removed from
-  // the copy. So the records in the copy mustn't name any buffer now.
+  // All places for buffer numbers in `records` should contain kUnsetIndex now. CheckRecord refuses
+  // a record with any other number there, because nothing has checked whether the command may use
+  // that buffer.
   return std::ranges::all_of(records, CheckRecord);
 }
 

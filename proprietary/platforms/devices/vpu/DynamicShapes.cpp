@@ -83,8 +83,8 @@ std::optional<qir::Dimensions> GetRuntimeDims(const dla::CompiledResult& result,
 }
 
 // Returns how many boxes a GenerateProposalsLayer without a limit of its own can return. The
-// compiler limits them to one less than an image has scores. For example, `scores` {1, 10, 10, 9}
-// gives 899.
+// compiler's limit is the number of scores for one image, minus 1. For example, `scores`
+// {1, 10, 10, 9} gives 10 * 10 * 9 - 1 = 899.
 std::optional<uint64_t> GetMaxProposals(const qir::Dimensions& scores) {
   using qir::Dimensions;
   const std::optional<Dimensions> dims = qir::TryNormalizeTo4D(scores);

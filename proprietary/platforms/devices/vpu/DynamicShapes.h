@@ -33,12 +33,13 @@ bool HasMutableLayer(const dla::CompiledResult& result);
 // Only call ShapeEstimator, CodePatcher and ShapeObtainer if the result's graph has been loaded.
 // They return false and log an error if they fail.
 
-// Before a run: gives the outputs of a mutable layer the largest shape that they can have.
+// A mutable layer decides by its data how large its outputs are. Before a run, ShapeEstimator gives
+// these outputs the largest shapes that they can have.
 bool ShapeEstimator(dla::CompiledResult& result, std::span<quiren::vpu::CommandRecord> commands);
 // Before a run: adapts the commands of all layers with dynamic shapes.
 bool CodePatcher(dla::CompiledResult& result, std::span<quiren::vpu::CommandRecord> commands,
                  const quiren::vpu::VPUCompiledOptions& options, const LayerPatcher& patcher);
-// After a run: gives the outputs of a mutable layer the shape that the DSP has reported.
+// After a run: gives the outputs of the mutable layer the shapes that the DSP has reported.
 bool ShapeObtainer(dla::CompiledResult& result, std::span<quiren::vpu::CommandRecord> commands);
 
 }  // namespace quiren::platforms::vpu

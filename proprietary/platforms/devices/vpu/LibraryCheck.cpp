@@ -234,7 +234,8 @@ static bool IsNetworkOperation(uint16_t type) {
   return type < kFirstQuestion || type == kCvOperation || type == kCustomOperation;
 }
 
-// Returns whether the DSP's library can run an operation that the network has in this version.
+// Returns whether the DSP's library can run an operation of the network. `type` is the operation's
+// OpType, and `version` is the version of the operation that the network was compiled for.
 static bool CheckOperation(uint16_t type, uint16_t version, const VPUOpInfo& library) {
   if (!IsNetworkOperation(type)) {
     LogError("DLA has invalid op enum = {}", type);
@@ -243,7 +244,7 @@ static bool CheckOperation(uint16_t type, uint16_t version, const VPUOpInfo& lib
   // The caller's own operations come from a plug-in, and not from the library.
   if (type == kCustomOperation) return true;
 
-  // The DSP answers with such a high version if it doesn't have the operation.
+  // If the DSP doesn't have an operation, it answers with a version of `kFirstMissing` or more.
   constexpr uint16_t kFirstMissing = 0xFF00;
   const std::string name = GetOperationName(type);
   const auto found = library.versions.find(type);

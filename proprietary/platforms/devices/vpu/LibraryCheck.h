@@ -29,12 +29,13 @@ std::string GetOperationName(uint16_t type);
 // own way to do that.
 struct DspConnection {
   std::string_view source;  // begins the log message if a question fails
-  // The text that follows an error code of the DSP in the log, for example " xrpStatus = 0". It
-  // says that the driver library itself has succeeded.
+  // The end of the log line about an error of the DSP, for example " xrpStatus = 0" in the line
+  // "Result = 5 xrpStatus = 0". Here, the DSP has answered with the error code 5, but the driver
+  // library has succeeded in asking it.
   std::string_view driverStatusText;
-  // Runs `records` as one command. The DSP writes to `answer`, and also into the records if they
-  // ask for the versions of operations. `name` is the name of the command in log messages. Returns
-  // false if the command can't run.
+  // Runs `records`, which ask the DSP a question, as one command. The DSP writes to `answer`. If a
+  // record asks which version of an operation the DSP has, the DSP writes the version into that
+  // record. `name` is the command's name in the log. Returns false if the command can't run.
   llvm::function_ref<bool(std::string_view name, std::span<quiren::vpu::CommandRecord> records,
                           std::span<uint8_t> answer)>
       ask;

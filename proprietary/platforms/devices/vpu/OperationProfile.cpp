@@ -28,8 +28,9 @@ void ReportTime(double milliseconds, uint64_t operation, uint64_t command,
                                  /*per_inference=*/true, /*keep_intervals=*/true});
 }
 
-// Returns how many cycles each of the `count` operations took, as the DSP has written it into
-// `status`. Returns std::nullopt if `status` says that the cycles are outside of itself.
+// Returns how many cycles each of the `count` operations took. The DSP has written these numbers
+// into `status`, which begins with a header that tells their offsets. Returns std::nullopt if an
+// offset leads beyond the end of `status`.
 std::optional<std::vector<uint32_t>> ReadCycles(std::span<const uint8_t> status, size_t count) {
   Outcome header;
   std::memcpy(&header, status.data(), sizeof(header));
@@ -42,8 +43,8 @@ std::optional<std::vector<uint32_t>> ReadCycles(std::span<const uint8_t> status,
   return cycles;
 }
 
-// Returns a text like " location#12#13: conv_a + relu_b", which names the operations of the model
-// that the command record number `operation` was made for.
+// Returns a text like " location#12#13: conv_a + relu_b". It names the operations of the model that
+// one command record was made for. `operation` is the position of this record.
 std::string GetLocation(const OpOriginMap& origins, size_t operation) {
   std::string ids, names;
   const auto found = origins.commands.find(operation);
@@ -56,7 +57,8 @@ std::string GetLocation(const OpOriginMap& origins, size_t operation) {
   return fmt::format(" location{}: {}", ids, names);
 }
 
-// Returns how the report names command record number `operation`. `origins` can be nullptr.
+// Returns the text that stands for a command record in the report, such as " location#12: conv_a",
+// or ", cmdIdx#3: RELU" if `origins` is nullptr. `operation` is the position of the record.
 std::string GetName(const quiren::vpu::CommandRecord& command, size_t operation,
                     const OpOriginMap* origins) {
   if (origins) return GetLocation(*origins, operation);

@@ -41,7 +41,8 @@ std::unique_ptr<Device> CreateVPUDevice(Runtime& runtime, LayerPatcher patcher) 
   if (HwConfig::IsKolvexV1()) runtime.GetOrCreateDevice(TargetId::KOLVEX_1_0);
   if (IsVpuVersionInHwConfig("VPU", 2)) return CreateVersion2(runtime, std::move(patcher));
 
-  // Version 3 of the VPU needs the second generation of Kolvex.
+  // If this machine has the second generation of Kolvex, create the device for Kolvex first. The
+  // device for version 3 of the VPU needs it.
   if (HwConfig::IsKolvexV2()) runtime.GetOrCreateDevice(TargetId::KOLVEX_2_0);
   if (IsVpuVersionInHwConfig("VPU", 3)) return CreateVersion3(runtime, std::move(patcher));
 

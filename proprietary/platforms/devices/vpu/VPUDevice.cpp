@@ -102,8 +102,9 @@ bool VPUDeviceBase::PreprocessCompiledResult(dla::CompiledResult& result) {
   // The code can come from a damaged file. Check that it only refers to buffers of the result.
   if (!CheckCode(result, manager)) return false;
 
-  // This replaces the command of an earlier result that has the same command number. So note whose
-  // code the command runs. IsPrepared then refuses the earlier result.
+  // An earlier result can have the same command number. PrepareCommand then replaces the command of
+  // the earlier result. Store which code the new command runs, so that IsPrepared can refuse the
+  // earlier result.
   const uint64_t command = GetCommandId(result);
   preparedCode_.erase(command);
   if (!PrepareCommand(result)) return false;
@@ -119,9 +120,9 @@ static void ResetBoxCount(CommandRecord& command, uint32_t boxes) {
   command.Set(params);
 }
 
-// A binding is a place in the commands where the reference to a buffer is written. Returns the
-// BOXWITHNMS command to whose first output, a score for each box, `binding` belongs. Returns
-// nullptr if it belongs to anything else.
+// A binding is a place in the commands where the number of a buffer is written. If `binding` is the
+// place for the first output of a BOXWITHNMS command, returns this command. Otherwise returns
+// nullptr. The first output of such a command has a score for each box.
 static CommandRecord* FindCommandWithScores(std::span<CommandRecord> commands,
                                             const dla::Binding& binding) {
   const bool isFirstOutput =
@@ -131,8 +132,9 @@ static CommandRecord* FindCommandWithScores(std::span<CommandRecord> commands,
   return command.opType == OpType::BOXWITHNMS ? &command : nullptr;
 }
 
-// Prepares the result's commands for the next run: writes the numbers of their buffers into them,
-// and tells BOXWITHNMS commands with fixed dimensions for how many boxes there is room.
+// Prepares the result's commands for the next run: writes the numbers of their buffers into them. A
+// BOXWITHNMS command with fixed dimensions also gets the number of boxes that its outputs have room
+// for.
 void VPUDeviceBase::MapDeviceMemory(dla::CompiledResult& result) {
   Device::MapDeviceMemory(result);
   const std::span<CommandRecord> commands = GetCommands(result);
@@ -268,8 +270,8 @@ static bool PatchCommands(dla::CompiledResult& result, std::span<CommandRecord> 
   return false;
 }
 
-// Adapts a result to the dimensions that its inputs have in this inference: its commands, and
-// buffers that are too small.
+// Adapts a result to the dimensions that its inputs have in this inference: changes the result's
+// commands, and enlarges buffers that are too small.
 bool VPUDeviceBase::FitDynamicShape(dla::CompiledResult& result) {
   if (!result.mTargetData || !result.mTargetData->mGraph) {
     LogError("Missing required section for dynamic shape model.");

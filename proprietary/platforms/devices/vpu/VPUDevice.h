@@ -64,7 +64,8 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
                 const Texts& texts, LayerPatcher patcher)
       : Device(settings, std::move(manager)), texts_(texts), patcher_(std::move(patcher)) {}
 
-  // Returns whether the DSP supports everything that a result needs. See CheckVpuLibrary.
+  // Returns whether the DSP can run a compiled result that was made with `options` and uses
+  // `operations`. See CheckVpuLibrary.
   virtual bool CheckLibrary(const quiren::vpu::VPUCompiledOptions* options,
                             const quiren::vpu::VPUOpInfo* operations) = 0;
   // Makes the driver library prepare a command for the result, whose buffers all have memory.

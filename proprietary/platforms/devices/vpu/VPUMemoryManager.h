@@ -30,7 +30,8 @@ class VPUBuffer {
 
   // Returns the number by which command records refer to the buffer.
   virtual uint64_t GetReference() const = 0;
-  // Returns the number by which the driver library knows the buffer's own memory, if it has any.
+  // Returns the driver library's number for the memory that the library has allocated for this
+  // buffer alone, or ~0 if there is none. Every code buffer has such memory.
   virtual uint64_t GetLibraryId() const = 0;
   virtual uint64_t GetDeviceAddress() const = 0;
 
@@ -84,7 +85,8 @@ class VPUMemoryManagerBase : public IonMemoryManager {
   bool InvalidateBuffer(uint64_t handle) override;
   bool ReallocateBuffer(uint64_t handle, uint64_t size) override;
   bool IsION(uint64_t handle) override;
-  // Returns the number by which the driver library knows the buffer's own memory, if it has any.
+  // Returns the driver library's number for the memory that the library has allocated for this
+  // buffer alone, or ~0 if there is none. Every code buffer has such memory.
   uint64_t GetLibraryId(uint64_t handle);
 
  protected:

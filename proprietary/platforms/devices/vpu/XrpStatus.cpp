@@ -32,7 +32,7 @@ constexpr std::string_view kErrors[] = {
     "No suitable variant of the function is available",
     "Cv op version is mismatched"};
 
-// The texts for soft errors, by code - kFirstSoftError.
+// The texts for soft errors, which have the codes kFirstSoftError, kFirstSoftError + 1, and so on.
 constexpr uint32_t kFirstSoftError = 1024;
 constexpr std::string_view kSoftErrors[] = {
     "Computed transform decomposition can produce visual artifacts",

@@ -61,7 +61,8 @@ std::map<uint16_t, CommandTime> ReadCommandTimes(const PMURecords& core) {
   uint32_t startCycles = 0;  // when the command before has ended
   for (size_t offset = 0; offset + recordSize <= core.output.size(); offset += recordSize) {
     const RecordHead head = ReadRecordHead(core.output, offset);
-    // Behind the first record, the number 0 marks the end of the records.
+    // The first record can belong to command 0. A later record with the command number 0 marks the
+    // end of the records.
     const bool isEnd = offset > 0 && head.command == 0;
     if (isEnd) break;
 
@@ -77,11 +78,12 @@ struct OperationLabel {
   std::string names;  // ": conv_a+relu_b"
 };
 
-// Returns the layers that a command computes. Each of them is a list of the operations of the model
-// that the layer was made for.
+// Returns a list for each layer that a command computes. The list holds the operations of the
+// caller's model from which this layer was made.
 std::vector<std::span<const OpOrigin>> FindLayers(const OpOriginMap& origins, uint32_t core,
                                                   uint16_t command) {
-  // The first layer of the command has this key in `origins`, and the others have the next ones.
+  // The first layer of the command has this key in `origins`, and each further layer has the next
+  // higher key.
   uint64_t key = uint64_t{core & 0xFF} << 32 | uint64_t{command} << 16;
   std::vector<std::span<const OpOrigin>> layers;
   for (; origins.commands.contains(key); ++key) layers.push_back(origins.commands.at(key).origins);

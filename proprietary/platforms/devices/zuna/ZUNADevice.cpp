@@ -68,13 +68,14 @@ void SetTileCount(zuna1::CommandRecord& command, uint32_t count) {
   command.SetLowBits(zuna1::Field::tiles, (oldValue & kUpperBits) | count);
 }
 
-// Makes a command for ZUNA 1.5 to 2.1 work on `batch` images. Returns false if these are too many.
+// Changes a command for ZUNA 1.5 to 2.1 so that it computes `batch` images. Returns false if
+// `batch` is too large.
 bool SetBatch(zuna1::CommandRecord& command, uint32_t batch) {
   using zuna1::Field;
   // ZUNA cuts each image into tiles.
   const uint64_t tiles =
       batch * command.Get(Field::tilesX) * command.Get(Field::tilesY) * command.Get(Field::tilesC);
-  // `tilesN` holds the batch in 8 bits, and SetTileCount sets the lower 24 bits of `tiles`.
+  // The command has 8 bits for `batch`, in Field::tilesN, and 24 bits for `tiles`, in Field::tiles.
   constexpr uint32_t kMaxBatch = 0xFF, kMaxTiles = 0xFFFFFF;
   if (batch > kMaxBatch || tiles > kMaxTiles) return false;
 
@@ -85,7 +86,8 @@ bool SetBatch(zuna1::CommandRecord& command, uint32_t batch) {
   return true;
 }
 
-// Makes all commands in `code` work on `batch` images, a number that the compiler couldn't know.
+// Changes all commands in `code` so that they compute `batch` images, a number that the compiler
+// couldn't know. Returns false and logs an error if `batch` is too large.
 bool SetBatch(std::span<uint8_t> code, uint32_t batch) {
   constexpr size_t kCommandSize = sizeof(zuna1::CommandRecord);
   for (size_t offset = 0; offset + kCommandSize <= code.size(); offset += kCommandSize) {

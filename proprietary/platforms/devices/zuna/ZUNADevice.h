@@ -4,8 +4,8 @@
 
 namespace quiren::platforms::zuna_linux {
 
-// What a device for ZUNA keeps for each loaded result: what the backend has stored with the result
-// for the device, and the memory of the performance counters.
+// The data that a device for ZUNA keeps for each compiled result that it has loaded: what the
+// backend has stored with the result for the device, and the memory of the performance counters.
 struct ZUNALoadedSections : CoupledSections {
   std::optional<zuna::BandwidthHint> mBandwidth;
   std::optional<zuna::MultiCoreSchedule> mSchedule;

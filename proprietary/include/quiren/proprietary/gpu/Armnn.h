@@ -1,6 +1,6 @@
 // The interface of the ArmNN wrapper, a library of the platform that computes networks on the GPU:
 // the records that describe tensors and operations, and the library's functions. The records are
-// only passed in calls. No file contains them.
+// only arguments of these functions. They are never stored with a compiled network.
 #pragma once
 
 #include <cstdint>
@@ -150,8 +150,9 @@ struct ArmnnUnaryParams {
 struct ArmnnStridedSliceParams {
   const int32_t* begin;
   uint32_t beginCount;
-  // A negative `end` can be wrong. The shape of the output always tells how many elements the slice
-  // has.
+  // The end of the slice in each dimension. A negative `end` can be wrong, since it is computed
+  // without the extent of the input. The shape of the output always tells how many elements the
+  // slice has.
   const int32_t* end;
   uint32_t endCount;
   const int32_t* stride;
@@ -172,9 +173,11 @@ struct ArmnnNetwork;  // a handle of the library, which alone knows its content
 //   armnn_verify_<family>(operands...)         returns 0 if the wrapper can't run the operation
 //   armnn_add_<family>(network, operands...)   adds the operation, returns 0 on failure
 //
-// The families are in the order in which their functions are looked up in the library. Those with
-// operands of type `const void*` are looked up, too, but never called. Operands without a comment
-// are inputs and then the output: `addition`, for instance, takes two inputs and an output.
+// The families are in the order in which their functions are looked up in the library. Functions
+// with operands of type `const void*` are looked up, too, but never called.
+//
+// Inputs come before the output: `addition`, for instance, takes two inputs and then the output. If
+// a family takes other tensors, too, the list below names them in comments, such as /*weights*/.
 #define QUIREN_ARMNN_FAMILIES(X)                                                                   \
   X(activation, ArmnnOperand, ArmnnOperand, const ArmnnActivationParams*)                          \
   X(addition, ArmnnOperand, ArmnnOperand, ArmnnOperand)                                            \

@@ -28,7 +28,8 @@ struct CommandBuffer {
     return sizeof(CommandHeader) + sizeof(uint64_t) * (numInputs + numOutputs);
   }
 
-  // Finds the parts in `code`. Returns std::nullopt if it has another form, or ends too early.
+  // Splits `code`, a compiled network, into the addresses and the stream of GPU commands. Returns
+  // std::nullopt if `code` ends too early, or if the size in its header is wrong.
   static std::optional<CommandBuffer> Parse(std::span<const uint8_t> code) {
     CommandHeader header;
     uint32_t streamSize;

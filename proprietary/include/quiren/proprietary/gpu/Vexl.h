@@ -3,8 +3,8 @@
 //
 //   stream ─► program kRoot ─► programs kInit, kExecute, kEnd
 //
-// A program is a recorded list of commands. A stream is the form in which programs are stored.
-// Loading a stream adds its root program to the tree of a handle.
+// A program is a recorded list of commands. A stream is the form in which programs are stored. Each
+// VexlHandle has a tree of loaded programs. Loading a stream adds its root program to this tree.
 #pragma once
 
 #include <cstdint>

@@ -43,7 +43,8 @@ constexpr uint32_t GetAddressOffset(uint32_t i) {
 
 // Returns the size of a blob in bytes, or std::nullopt if 32 bits can't hold it.
 constexpr std::optional<uint32_t> GetBlobSize(uint64_t ioCount, uint64_t binarySize) {
-  // Add the four bytes of the binary size, and round up to a multiple of 4.
+  // Behind the records come a field of 4 bytes, which holds `binarySize`, and the binary. The size
+  // of both is rounded up to a multiple of 4. The 7 is 4 for the field, and 3 for rounding up.
   const uint64_t size = GetRecordsEnd(ioCount) + ((binarySize + 7) & ~uint64_t{3});
   return std::in_range<uint32_t>(size) ? std::optional<uint32_t>(size) : std::nullopt;
 }

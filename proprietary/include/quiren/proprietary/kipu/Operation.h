@@ -385,10 +385,11 @@ struct MemoryObject {
 // How an operation gets memory from the compiler.
 class MemoryController {
  public:
-  // Requests `size` bytes that nobody else uses while the layers `first` to `last` run. If one of
-  // them is -1, it becomes the first or last layer that computes or reads a result of the layer
-  // `owner`. Returns the id of the request. The buffer itself exists once all requests have been
-  // placed.
+  // Requests `size` bytes that nobody else uses while the layers `first` to `last` run. Returns the
+  // id of the request. The buffer itself exists once all requests have been placed.
+  //
+  // If `first` is -1, it stands for the first layer that computes or reads a result of the layer
+  // `owner`. If `last` is -1, it stands for the last such layer.
   //
   //   type          1: in L1, else in L2, else in DRAM
   //                 2: in L2, else in DRAM
@@ -419,21 +420,23 @@ class MemoryController {
 struct OperationContext {
   MemoryController* memory = nullptr;
   uint32_t index = 0;  // of the layer in the network
-  // The layers, by index, that run together, tile by tile, this one among them. Set after
-  // GetTileInfo and before GetInputPitches. If the layers can't be cut together, only this one
-  // remains.
+  // The indices of the layers that should run together, tile by tile. The list includes `index`.
+  // The compiler sets the list after GetTileInfo and before GetInputPitches. If the layers can't be
+  // cut into tiles together, only `index` remains in the list.
   std::vector<uint32_t> group;
 };
 
 // How an operation can run together with its neighbours.
 struct OpInfo {
-  // 1: element by element; 2: a sliding window; 0: always runs alone. There are other classes, too.
+  // The class of the operation: 1 if it works element by element, 2 if it has a sliding window, and
+  // 0 if it always runs alone. There are other classes, too.
   uint32_t fusionClass = 0;
   KipuOpDesc description;
-  // Whether the compiler may copy whole inputs and outputs of the operation to memory on the chip
-  // even if their layout doesn't require a copy, and if so, whether it may also copy inputs that
-  // are constants of the network.
+  // Whether the compiler may copy whole inputs and outputs of the operation to memory on the chip.
+  // Even if this is `false`, the compiler copies a tensor that the operation needs in another
+  // layout, such as with gaps between the rows.
   bool keepsIOInL1 = true;
+  // Whether `keepsIOInL1` also holds for inputs that are constants of the network.
   bool preloadsConstants = true;
 };
 
@@ -466,9 +469,13 @@ struct OpTilingInfo {
   Borders pads;            // the border around the first input
   uint32_t padMode = kPadWithValue;
   int32_t padValue = 0;  // the bits of one element, in the low bytes
-  // How many bytes should stay free in front of each result, in addition to as many as are free in
-  // front of the first input. The compiler rounds the number down to a multiple of 16, takes the
-  // sum modulo 256, and only heeds it for some buffers. 256 or more stands for "not specified".
+  // Operations can ask for free bytes in front of their results. Each result should get as many as
+  // the first input, plus `extraBytes`. For example, 16 bytes for the input and 32 extra bytes make
+  // 48 bytes for each result. The sum is taken modulo 256, so 128 + 128 bytes give 0.
+  //
+  // The compiler rounds `extraBytes` down to a multiple of 16. If `extraBytes` is 256 or more, the
+  // compiler chooses the number itself. A result only gets free bytes in a buffer for one tile, or
+  // in a buffer from which the whole result is copied elsewhere.
   uint16_t extraBytes = 256;
   bool skipSearch = false;  // whether tiles stay small: the compiler doesn't look for a better size
 };
@@ -480,7 +487,9 @@ struct TileRegion {
 
 // Tells a kernel where a tile of one input or output lies.
 //
-// In each dimension, the element at `position` of the tensor lies at
+// In each dimension, the kernel's data begins at `dataOffset` in the buffer. The data of an input
+// can begin with a border of `padding.first` elements. Behind the border comes element number
+// `offset` of the tensor. So the element at `position` of the tensor lies at
 //   dataOffset + padding.first + position - offset   in the buffer of an input,
 //   dataOffset + position - offset                   in the buffer of an output.
 struct TileBufferDesc {
@@ -495,8 +504,8 @@ struct TileBufferDesc {
   int32_t padValue = 0;
   bool padEnable = false;
   Shape fullShape;  // of the tensor, without unused columns
-  // The buffer that holds the whole tensor if the tile is streamed, which means copied to or from a
-  // buffer that only has room for a tile. Otherwise kNoId.
+  // If the tile is streamed, the buffer that holds the whole tensor, otherwise kNoId. A streamed
+  // tile is copied between this buffer and the buffer `handle`, which only has room for a tile.
   Id tensorHandle = kNoId;
   Shape offset;  // where the data, without the border, begins in the tensor
 };
@@ -536,7 +545,8 @@ class Operation {
  public:
   virtual void Release() = 0;
   virtual void Unused() {}
-  // Computes what the operation needs in advance. Only here may it add proprietary constants.
+  // Computes in advance what the operation needs. Only here may the operation add constants of its
+  // own, such as rearranged weights, by MemoryController::AddProprietaryConstTensor.
   virtual void Prepare() = 0;
   virtual const OpInfo* GetOpInfo() = 0;
   virtual const OpTilingInfo* GetTileInfo() = 0;
@@ -560,8 +570,9 @@ class Operation {
   ~Operation() = default;
 };
 
-// Owns an object that the compiler has created for an operation library, or the other way round.
-// Knows the function that releases the object.
+// Owns an object that one library creates for another, and knows the function that releases it. The
+// compiler creates an OperationContext for each operation, and the operation library creates the
+// Operation for the compiler.
 template <class T>
 using Handle = std::unique_ptr<T, void (*)(T*)>;
 

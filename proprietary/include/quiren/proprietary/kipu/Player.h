@@ -44,8 +44,8 @@ enum PatternProperty : uint32_t {
   kCounterKind = 2,
 };
 
-// How much was measured in a run. If the kernel driver runs the pattern, it writes this to an
-// additional 8-byte buffer of its command.
+// Describes the CounterRecords of a run. If the kernel driver runs the pattern, the driver writes
+// this summary to an additional 8-byte buffer of its command.
 struct CounterSummary {
   uint32_t bytes = 0;  // size of all CounterRecords that were written
   uint32_t clock = 0;  // ticks per second

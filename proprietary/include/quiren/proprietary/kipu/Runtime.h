@@ -59,7 +59,8 @@ enum BufferInfo : uint32_t {
 };
 enum BatchInfo : uint32_t {
   // The sizes of the two parts of L1 that the runtime reserves for itself, and how much of L1 the
-  // runtime uses. Each is a uint64_t, in bytes.
+  // runtime uses. Each is a uint64_t, in bytes. If the runtime uses more than 1/16 of L1, the
+  // compiler can record the commands again, with buffers that leave room in L1 for both parts.
   kBatchReservedFirst = 0x210A,
   kBatchReservedSecond = 0x210B,
   kBatchReservedUse = 0x210C,
@@ -78,19 +79,20 @@ inline constexpr uint64_t kOutOfOrder = 1;
 
 // The flags that buffers are created with.
 enum BufferFlags : uint64_t {
-  // A buffer that isn't a part of another one is created with one of these values, which already
-  // contain all flags that it needs.
+  // Values for whole buffers, which aren't a part of another buffer. Each value combines all flags
+  // that such a buffer needs.
   kConstantBuffer = 1,      // its content becomes a part of the pattern
   kOperandBuffer = 0x801,   // an input or output of the network
   kScratchBuffer = 0x1001,  // temporary data in DRAM
   kL2Buffer = 0x101001,
   kL1Buffer = 0x200001,
-  // Single flags, for parts of other buffers.
-  kNamedBuffer = 0x800,        // makes a carved buffer an argument of the pattern
+  // Flags that can be added for a buffer that is a part of another one.
+  kNamedBuffer = 0x800,        // makes the part an argument of the pattern
   kCarvedBuffer = 0x40000000,  // set for parts that MemoryController::GetMemoryObject makes
 };
 
-// The only `kind` of clCreateSubBufferVYK: the part of the parent that a BufferRegion names.
+// The `kind` argument of clCreateSubBufferVYK. The new buffer is the part of its parent buffer that
+// a BufferRegion describes.
 inline constexpr uint32_t kCreateByRegion = 0x1220;
 struct BufferRegion {
   uint32_t origin = 0, size = 0;  // in bytes
@@ -111,8 +113,8 @@ struct SemaphoreList {
 // Buffers have up to four dimensions: bytes form rows, rows form slices, and slices form blocks.
 // Origins and regions begin with the innermost dimension: [0] counts bytes, [1] rows, [2] slices
 // and [3] blocks. The row pitch, the slice pitch and the third pitch are the sizes in bytes of a
-// whole row, slice and block of the buffer. If a dimension doesn't exist, its pitch is 0 in a copy,
-// and in a fill the same as that of the dimension before.
+// whole row, slice and block of the buffer. A buffer can lack outer dimensions. If it only has
+// bytes and rows, its third pitch is 0 in a copy, and the same as its slice pitch in a fill.
 enum BatchCommand : uint32_t { kCopyRect = 0x214E, kFill = 0x214F, kCopyArgb = 0x2150 };
 
 struct CopyRectCommand {
@@ -145,10 +147,12 @@ struct CopyArgbCommand {
   uint32_t constants1[5] = {1, 2, 3, 0, 2};
   uint16_t constant2 = 0;
   uint32_t constant3 = 2;
-  Side source;                // of [W * 3 * elementBytes, H, N, 1]
+  // If the command copies W columns and H rows of N images, `source.region` has the values
+  // W * 3 * elementBytes, H, N and 1. In `target.region`, the first value is W * 4 * elementBytes.
+  Side source;
   uint32_t elementBytes = 0;  // 1, 2 or 4
   uint32_t unused[11] = {};
-  Side target;  // of [W * 4 * elementBytes, H, N, 1]
+  Side target;
 };
 
 // Fills a part of a buffer by repeating `pattern`, which begins anew with each row.

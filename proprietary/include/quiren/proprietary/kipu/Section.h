@@ -1,4 +1,5 @@
-// What a compiled network for the KIPU stores beside its pattern, the commands that the KIPU runs.
+// What is stored with a compiled network for the KIPU, in addition to its pattern. The pattern is a
+// program: it has the commands that the KIPU runs.
 #pragma once
 
 #include <cstdint>

@@ -26,10 +26,12 @@ static_assert(sizeof(InstanceBuffer) == 24);
 class Instance {
  public:
   virtual ~Instance() = default;
-  // Runs the commands of an image, and returns when the MicroP has finished. Returns 0 on failure.
+  // Makes the MicroP run the accelerators' commands in `image`, a block of memory, and returns when
+  // the MicroP has finished. Returns 0 on failure.
   virtual uint32_t Run(InstanceBuffer* image) = 0;
   virtual void Unused3() = 0;
-  // Returns a new buffer for an image, or null on failure.
+  // Returns a new buffer of `size` bytes for an image, that is, for commands that Run() can pass to
+  // the MicroP. Returns nullptr on failure.
   virtual InstanceBuffer* Alloc(uint32_t size, uint32_t alignment) = 0;
   virtual void Unused5() = 0;
   virtual void Unused6() = 0;

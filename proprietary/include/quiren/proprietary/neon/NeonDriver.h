@@ -250,7 +250,7 @@ struct NeonDriver;  // A handle of the library, which alone knows its content.
 #define QUIREN_NEON_ENTRY extern "C" __attribute__((visibility("default")))
 
 QUIREN_NEON_ENTRY quiren::neon::NeonDriver* NeonDriverCreate();
-// Also frees the models that were prepared with the handle.
+// Deletes `driver`, and all models that were prepared with it.
 QUIREN_NEON_ENTRY void NeonDriverDelete(quiren::neon::NeonDriver* driver);
 
 // Returns 1 if the library has a kernel for the operation on operands of these data types, and 0 if
@@ -261,8 +261,8 @@ QUIREN_NEON_ENTRY int NeonIsSupport(quiren::neon::NeonDriver* driver, uint32_t i
                                     const quiren::neon::NeonTensorDesc* outputs,
                                     quiren::neon::NeonOpParams params);
 
-// Prepares a network and sets `modelId`, by which the functions below know it. The caller may free
-// the records afterwards.
+// Prepares a network, and sets `modelId` to a number by which the functions below know the network.
+// The caller may free `operations` and `tensors` afterwards.
 QUIREN_NEON_ENTRY int NeonPrepareModel(quiren::neon::NeonDriver* driver, uint32_t operationCount,
                                        const quiren::neon::NeonOperation* operations,
                                        uint32_t tensorCount,

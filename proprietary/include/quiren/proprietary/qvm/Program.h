@@ -60,9 +60,10 @@ struct InitOnceNode : Node {
 
 inline constexpr uint32_t kMaxRelayoutRank = 7;
 
-// Copies a tensor from one padded layout to another. The strides are counted in elements, from the
-// innermost dimension on. Behind those of all dimensions comes the size of the whole tensor with
-// its padding, where a dynamic batch counts as 1.
+// Copies a tensor from one padded layout to another. Both arrays begin with the strides of all
+// dimensions, in elements, from the innermost dimension on. The next entry is the size of the whole
+// tensor with its padding. For example, a tensor of 5 x 2 x 3 x 4 elements without padding has the
+// entries 1, 4, 12, 24 and 120. A dynamic batch counts as 1.
 struct RelayoutNode : Node {
   uint32_t inputStrides[kMaxRelayoutRank + 1];
   uint32_t outputStrides[kMaxRelayoutRank + 1];

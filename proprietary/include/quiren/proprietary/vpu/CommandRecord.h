@@ -62,8 +62,8 @@ enum DataCode : int32_t {
   kDataOther = 6,
 };
 
-// Stands in Operations.def and CvOperations.def for the parameter record of operations that the
-// compiler never emits.
+// An empty parameter record. Operations.def and CvOperations.def name it for each operation that
+// the compiler never emits.
 struct NoParams {};
 
 // Defines a packed struct for each parameter record.

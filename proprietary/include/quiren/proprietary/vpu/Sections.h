@@ -1,5 +1,5 @@
-// The two sections that a network compiled for the vision DSP has besides those of all
-// accelerators.
+// A network that is compiled for the VPU, the vision DSP, has two sections of its own. They tell
+// the device which version and features of the DSP the network needs.
 #pragma once
 
 #include <cstdint>

@@ -54,8 +54,8 @@ struct alignas(8) RunInfo {
 };
 static_assert(sizeof(RunInfo) == 32);
 
-// A prepared command in the form in which it is sent to the DSP. Another driver can start it from a
-// copy of these bytes.
+// A prepared command in the form in which it is sent to the DSP. Kolvex, the driver system for
+// several accelerators, can also run the command: it gets a copy of these bytes.
 struct PreparedRequest {
   uint32_t index = 0;
   uint32_t size = 0;
@@ -127,11 +127,13 @@ struct BufferDesc {
   uint64_t id = ~uint64_t{0};  // all ones asks for a new buffer
   uint32_t size = 0;
   uint32_t size2 = 0;  // for kShared and kMapped: `size` again
-  // For a buffer of BufferKind::kShared, the file descriptor of its memory. In an answer of
-  // GetBuffer(), this is the buffer's address on the device.
+  // In a request for kShared: the file descriptor of the memory. Other requests don't set `region`.
+  // In an answer of GetBuffer(): the buffer's address on the device.
   uint32_t region = ~0u;
-  uint32_t region2 = 0;      // for kShared: the offset in the file
-  uint32_t regionAgain = 0;  // for kShared: the file descriptor; for kMapped: the device address
+  uint32_t region2 = 0;  // in a request for kShared: the offset in the file
+  // In a request for kShared: the same file descriptor as in `region`. In a request for kMapped,
+  // which doesn't set `region`: the address of the memory on the device.
+  uint32_t regionAgain = 0;
   void* hostAddress = nullptr;
 };
 

@@ -25,7 +25,8 @@ struct BandwidthHint {
   QUIREN_STORED(mValue)
 };
 
-// Parameters of a network, by keys. What a key means depends on the section.
+// Parameters of a network, by keys. kDirectCoupleSection and kTargetParametersSection both hold
+// such a struct, but each of these sections has its own keys.
 struct DirectCoupleInfo {
   // Keys of mWords in kDirectCoupleSection. Networks with the same pack group run side by side. 0
   // is no group.

@@ -182,12 +182,13 @@ enum class ElementWiseFunction : uint8_t {
   kNegate,
   kSquare
 };
-// Which part of the second tensor is used for the whole first tensor.
+// What the second tensor of an element-wise operation consists of, if the engine has to repeat it
+// to match the first tensor.
 enum class Broadcast : uint8_t {
   kNone,
-  kPixel,   // it has one pixel
-  kTable,   // it is a table, loaded by CFLD_BN, with a value for each channel, or one for all
-  kChannel  // it has one channel
+  kPixel,   // a single pixel
+  kTable,   // a table, loaded by CFLD_BN, with a value for each channel, or one value for all
+  kChannel  // a single channel
 };
 enum class ActivationFunction : uint8_t {
   kNone,
@@ -273,8 +274,8 @@ struct Packet {
   }
 };
 
-// Reads a stream packet by packet. A field of the last batch marks the end of the stream, so other
-// words may follow.
+// Reads a stream packet by packet. In the last batch, a field such as STE_CFG::flow_end_int_en is
+// 1. The reader stops after this batch, even if other words follow.
 class StreamReader {
  public:
   explicit StreamReader(std::span<const uint32_t> words) : words_(words) {}

@@ -9,8 +9,8 @@
 
 namespace quiren::platforms::vpu::V2_0 {
 
-// When the driver library can't run a command that asks the DSP about its library of operations,
-// the error in the log names this file as the place where that happened.
+// CheckStatus logs an error together with the name of a source file. For errors in VPUDevice.cpp,
+// the log has this name, although there is no such file.
 constexpr char kFileInLog[] = "VPUAllocator";
 
 VPUDevice::VPUDevice(const RuntimeSettings* settings, XrpInstance instance, LayerPatcher patcher)

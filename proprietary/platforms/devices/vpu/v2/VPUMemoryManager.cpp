@@ -70,7 +70,8 @@ class Buffer : public VPUBuffer {
     return true;
   }
 
-  // Makes the buffer use memory of the caller, a range of a file, which the CPU finds at `host`.
+  // Makes the buffer use memory of the caller, which is a range of a file. The CPU finds this
+  // memory at `host`.
   bool Import(uint8_t* host, const IoBufferDescriptor& file) override {
     if (size_ != 0 && file.length != size_) {
       LogWarning("frontendBufSize {} != requiredBufSize {}, buffer[{}].", file.length, size_,

@@ -9,8 +9,8 @@ namespace quiren::platforms::vpu::V3_0 {
 namespace {
 
 // Returns a list of the result's buffers for the driver library. Command records refer to a buffer
-// by its position in this list. They contain the buffer's handle, so each buffer is at the position
-// of its handle.
+// by its handle, and the library uses the handle as an index in this list. So the buffer with the
+// handle 3, for example, is `buffers[3]`.
 std::vector<xrp::BufferDesc> DescribeBuffers(const dla::MemoryMap& map, MemoryManager& manager) {
   std::vector<xrp::BufferDesc> buffers;
   for (const dla::BufferRecord& buffer : map.mBufferMap) {
@@ -158,8 +158,8 @@ std::vector<std::span<const uint8_t>> VPUDevice::GetPreparedRequests(
   std::vector<std::span<const uint8_t>> spans;
   for (uint32_t core = 0; core < cores; ++core) {
     const xrp::PreparedRequest& request = requests[core];
-    // The library sets the index of each request that it has. So a wrong one means that it has no
-    // request for this core.
+    // The library sets `index` in each request that it has. If `request.index` is wrong, the
+    // library has no request for this core.
     if (request.index != core) {
       LogError("Invalid VpuRequest[{}] with index = {}", core, request.index);
       LogError("Requests number {} is not equal to SubCmd size {}", core, cores);

@@ -11,8 +11,9 @@ namespace quiren::platforms::vpu::V3_0 {
 // Gets the addresses of the driver library's functions. Logs an error for each function that is
 // missing, also for those that are never called.
 static void LookUpFunctions(const util::DynamicLibrary& library, XrpLibrary& functions) {
-  // XrpEntryPoints.def lists the functions: CALLED(XRP_Create, ...), for example, for the member
-  // `functions.XRP_Create`. UNUSED functions have no member.
+  // XrpEntryPoints.def lists the functions. For example, CALLED(XRP_Create, ...) sets the member
+  // `functions.XRP_Create`. A function that is listed as UNUSED has no member. It is only looked up
+  // to log an error if it is missing.
 #define CALLED(name, ...)   \
   functions.name.function = \
       reinterpret_cast<decltype(functions.name.function)>(library.GetRequiredSymbol(#name));
@@ -91,7 +92,8 @@ bool XrpDevice::HintMultiCore(uint64_t command) const {
 }
 
 // Runs `records` as a command by which the DSP tells what its library of operations can do. The DSP
-// writes to `answer`, and also into the records if they ask for versions.
+// writes to `answer`. If a record asks for the version of an operation, the DSP writes the version
+// into that record.
 bool XrpDevice::Ask(std::span<quiren::vpu::CommandRecord> records,
                     std::span<uint8_t> answer) const {
   constexpr uint64_t kCommand = 0;  // a number that no result's command has

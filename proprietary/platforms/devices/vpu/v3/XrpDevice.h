@@ -58,8 +58,8 @@ class XrpDevice {
     return instance_ == 0 ? kNotSupported : (library_.*function)(instance_, args...);
   }
 
-  // Allocates memory, or returns nullptr if that fails. `handle` is only for the log: normally that
-  // of the buffer that the memory is for.
+  // Allocates memory, or returns nullptr if that fails. `handle` is only a number by which log
+  // messages identify the memory, such as the handle of a buffer.
   XrpMemory Allocate(uint32_t size, uint64_t handle) const;
 
   // Prepares the command with this number, so that it can run any number of times. `input` is the
@@ -74,7 +74,8 @@ class XrpDevice {
   bool Ask(std::span<quiren::vpu::CommandRecord> records, std::span<uint8_t> answer) const;
 
  private:
-  const std::shared_ptr<kolvex::KolvexSession> session_;  // the instance uses it
+  // The session with Kolvex's kernel driver in which `instance_` allocates its memory.
+  const std::shared_ptr<kolvex::KolvexSession> session_;
   const XrpLibrary library_;
   xrp::Instance instance_ = 0;
 };
