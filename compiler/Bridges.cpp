@@ -46,10 +46,11 @@ StepView MakeStepView(dla::CompiledResult& step) {
           }};
 }
 
-// One side of a link: the object in which a step reads or writes the tensor that the link names.
+// A step that reads or writes the tensor of a link, and the object in which this step stores the
+// tensor.
 struct Endpoint {
   uint32_t step;
-  uint64_t id;
+  uint64_t id;  // of the object
   PassedObject object;
 };
 using EndpointsByLink = std::map<uint64_t, std::vector<Endpoint>>;
@@ -112,7 +113,8 @@ class BridgeBuilder {
     return true;
   }
 
-  // Converts outputs of the network that steps write in another layout than the caller's.
+  // Converts an output of the network if the step that writes it uses another layout than the
+  // caller.
   bool BridgeOutputs() {
     for (const auto& [link, writers] : writers_) {
       // Skip tensors that one step passes to another: these are no outputs of the network.
@@ -172,9 +174,9 @@ class BridgeBuilder {
     return true;
   }
 
-  // Returns the link by which a step passes the object `id` to the bridge that converts it.
-  // `outputs` are the outputs of the step. The link is made from `id`, or from a new id if another
-  // object in `outputs` has that link already.
+  // Returns a link by which a step can pass the object `id` to a bridge. `outputs` are the outputs
+  // of the step. Normally, the link is MakeTransitLink(id). If a different object in `outputs`
+  // already uses MakeTransitLink(id), returns a new link.
   static uint64_t ChooseTransitLink(const dla::IOOpndMap& outputs, uint64_t id) {
     const uint64_t ownLink = MakeTransitLink(id);
     const auto existing = outputs.find(ownLink);
@@ -208,10 +210,10 @@ class BridgeBuilder {
   std::map<std::tuple<Bridge::Kind, uint32_t, uint64_t>, qir::Graph*> graphs_;  // see GetGraph
 };
 
-// Builds a bridge, a graph that converts tensors, wherever one side of a link stores a tensor in
-// another layout than the other side. Inputs and outputs of the network are left out without
-// `bridgeInputs` and `bridgeOutputs`. Returns std::nullopt if that fails, for instance because a
-// tensor can't be converted.
+// Builds a bridge, a graph that converts tensors, wherever a step writes a tensor in another layout
+// than a later step needs. If `bridgeInputs` is true, also builds bridges for inputs of the network
+// that a step needs in another layout than the caller's. If `bridgeOutputs` is true, does the same
+// for outputs. Returns std::nullopt after an error, for instance if a tensor can't be converted.
 std::optional<std::vector<Bridge>> Build(BridgeBuilder builder, bool bridgeInputs,
                                          bool bridgeOutputs) {
   if (!builder.CollectEndpoints()) return std::nullopt;
@@ -251,8 +253,9 @@ std::optional<std::vector<Bridge>> BuildBridges(
 }
 
 // Returns the target that runs a bridge, a graph that converts tensors. Normally this is EDMA, the
-// copy engine, if the compilation may use it. But EDMA can't take a tensor of 2 GiB or more. A
-// bridge with such a tensor runs on the QVM, the interpreter that every machine has.
+// copy engine. The bridge runs on the QVM, the interpreter that every machine has, if the
+// compilation may not use EDMA, or if a tensor is known to take 2 GiB or more, which is too large
+// for EDMA.
 //
 // A bridge has a RelayoutLayer for each tensor, which changes its layout. If the element type
 // changes as well, a CastLayer before it does that.
@@ -261,8 +264,8 @@ TargetId::Kind ChooseBridgeTarget(const CompilerOptions& options, const qir::Gra
     const auto* relayout = layer.As<qir::RelayoutLayer>();
     if (!relayout) continue;
 
-    // Find the input of the bridge, which is stored with the padding `inputPitch`. The relayout
-    // reads it either directly or through a CastLayer.
+    // Find the tensor that the bridge converts. The RelayoutLayer reads this tensor itself, or the
+    // result of a CastLayer that reads it.
     const qir::Tensor* input = relayout->GetInput(0);
     if (const qir::Layer* cast = input->GetProducer()) input = cast->GetInput(0);
 

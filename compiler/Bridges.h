@@ -24,7 +24,8 @@ struct Bridge {
   };
 
   Kind kind;
-  // Position of the step that writes the tensors, or for kInput of the step that reads them.
+  // For kInput, the position of the step that reads the converted tensors. For the other kinds, the
+  // position of the step that writes the tensors which the bridge converts.
   uint32_t step;
   qir::Graph* graph;
 };
@@ -44,9 +45,9 @@ std::optional<std::vector<Bridge>> BuildBridges(
     qir::Module& module, std::span<const std::unique_ptr<dla::CompiledResult>> steps,
     bool bridgeInputs, bool bridgeOutputs);
 
-// Returns the target that runs a bridge: normally CompilerOptions::GetBridgingDevice, which is
-// EDMA, the copy engine, if the compilation may use it. A bridge with a tensor of 2 GiB or more,
-// which is too large for EDMA, runs on the QVM.
+// Returns the target that runs a bridge. Normally this is EDMA, the copy engine. The bridge runs on
+// the QVM if the compilation may not use EDMA, or if a tensor is known to take 2 GiB or more, which
+// is too large for EDMA.
 TargetId::Kind ChooseBridgeTarget(const CompilerOptions& options, const qir::Graph& bridge);
 
 // Inserts compiled bridges into the list of steps, in the order in which everything has to run:

@@ -30,9 +30,9 @@ struct MemoryHint {
   }
   bool operator==(const MemoryHint&) const = default;
 
-  // Which L1 buffer has the object, if `affinity` is kL1. AddressGroup::kNone stands for the buffer
-  // that the compiled steps of a network share, so that a step finds there the objects that an
-  // earlier step has written.
+  // Tells in which L1 buffer the object lies, if `affinity` is kL1. All compiled steps of a network
+  // share one L1 buffer, so that a step can leave a tensor there for a later step.
+  // AddressGroup::kNone stands for this shared buffer.
   std::optional<uint8_t> addressGroup;
   std::optional<dla::MemoryAffinity> affinity;
   std::optional<uint64_t> offset;  // in that buffer, in bytes

@@ -57,8 +57,9 @@ void PrintBufferSummary(std::ostream& os, const CompilerOptions& options, Target
   }
 }
 
-// Declares inputs and outputs of 16-bit floats as 32-bit floats, which the caller uses. In memory
-// they stay 16-bit floats.
+// Declares inputs and outputs of 16-bit floats as 32-bit floats, since the caller uses these. Only
+// changes `objDataType`, and not `objRawDataType`, which is the type in memory. InsertConversions
+// compares both types to find out where the caller's tensors must be converted.
 void RestoreFloat32IO(dla::MemoryMap& map) {
   for (dla::MemoryObject& object : map.mObjectMap) {
     const dla::BufferType type = map.mBufferMap[object.bufferIdx].bufferType;
@@ -130,9 +131,9 @@ CompileJob::CompileJob(const StepContext& context, const ExecutionStep& step)
 void CompileJob::Resume() {
   task_.Resume();
 
-  // If the network's inputs and outputs have become 16-bit floats, declare them as the 32-bit
-  // floats that the caller uses. RunGlobalPasses compares the declared types with those in memory,
-  // and adds conversions where they differ.
+  // If passes have changed the network's inputs or outputs to 16-bit floats, the caller still uses
+  // 32-bit floats. So declare these inputs and outputs as 32-bit floats, while they stay 16-bit
+  // floats in memory. From this difference, RunGlobalPasses knows where conversions are needed.
   EmissionProgress* progress = task_.GetProgress();
   if (context_.restoreFloat32IO && progress && progress->state == EmissionProgress::kObjectsReady) {
     progress->objects.PromoteFloat16();
@@ -165,8 +166,8 @@ CompileStatus CompileJob::Finish() {
     PrintBufferSummary(context_.report, context_.options, step_.target, result->mMemoryMap);
   }
 
-  // Declare the types in which the caller has inputs and outputs. InsertConversions compares them
-  // with the types in memory.
+  // Declare inputs and outputs as 32-bit floats if the caller uses these, while the backend stores
+  // 16-bit floats. From this difference, InsertConversions knows where conversions are needed.
   if (context_.restoreFloat32IO) RestoreFloat32IO(result->mMemoryMap);
 
   // If shapes are dynamic, the device needs the graph to derive them.

@@ -18,7 +18,7 @@ namespace quiren::compiler {
 struct StepContext {
   const CompilerOptions& options;
   Runtime& runtime;      // has the devices
-  std::ostream& report;  // takes what the options ask to be shown
+  std::ostream& report;  // where options such as `showMemorySummary` print their tables
   // Whether inputs or outputs of the graph have become 16-bit floats, while they stay 32-bit floats
   // for the caller.
   bool restoreFloat32IO = false;
@@ -33,7 +33,8 @@ class CompileJob {
 
   const ExecutionStep& GetStep() const { return step_; }
 
-  // Returns what the backend has published, or nullptr if it isn't waiting to be resumed.
+  // While the backend waits for Resume(), returns what the backend has published about its step,
+  // such as the memory objects. Otherwise returns nullptr.
   EmissionProgress* GetProgress() const { return task_.GetProgress(); }
   // Lets a waiting backend go on until it yields again or ends.
   void Resume();

@@ -16,7 +16,7 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
 }
 
 // Inserts conversions where two compiled steps of a graph, or a step and the caller, store a tensor
-// in different layouts. Logs and profiles call that a pass.
+// in different layouts.
 bool RunConversionPass(qir::Module& module, dla::CompiledGraph& graph,
                        const CompilerOptions& options, Runtime& runtime) {
   constexpr const char* kName = "GraphCoordinatingPass";
@@ -34,8 +34,9 @@ ExecutionPlan MakeExecutionPlan(qir::Module& module, const CompilerOptions& opti
   return FindExecutionPlan(module, targets, hints ? hints->planInfo : qir::ExecutionHintMap());
 }
 
-// If no compiled step reads the last inputs of the graph, adds entries for these inputs. The caller
-// may still give memory for them, which must not be an error.
+// Adds entries for inputs at the end of `graph.inputs` that have none, since no compiled step reads
+// them. E.g. if the steps only read inputs 0 and 1 of 4, adds entries for inputs 2 and 3. The
+// caller may still give memory for these inputs, which must not be an error.
 void AddUnreadInputs(dla::CompiledGraph& compiled, const qir::Graph& graph) {
   std::vector<std::vector<dla::IOEntry>>& inputs = compiled.mIOMap.mInputMap.mData;
   for (const qir::Input* input : graph.inputs) {
@@ -62,8 +63,8 @@ CompileStatus CompileSteps(const StepContext& context, qir::Module& module,
     const CompileStatus status = job->Finish();
     if (status != CompileStatus::kSuccess) return status;
 
-    // The entries for the result's inputs and outputs name the result by its position in
-    // `compiled`.
+    // Append the result to `compiled`. Before that, store the position that the result will have
+    // there in the entries for its inputs and outputs.
     std::unique_ptr<dla::CompiledResult> result = job->TakeResult();
     dla::SetIOMapResultIndex(*result, compiled.mCompiledResults.size());
     compiled.AddCompiledResult(std::move(result));
@@ -95,8 +96,9 @@ CompileStatus CompileGraph(const StepContext& context, qir::Module& module, cons
 // its If and While layers run.
 CompileStatus CompileGraphs(const StepContext& mainContext, qir::Module& module,
                             const ExecutionPlan& plan, dla::CompiledNetwork& network) {
-  // The QVM calls the graphs of If and While layers, and always passes tensors in the ordinary
-  // layout. So the options can only suppress conversions for the main graph.
+  // The options can suppress the conversion of inputs and outputs, but only for the main graph. The
+  // inner graphs belong to If and While layers. The QVM runs these layers, and always passes
+  // tensors to the inner graphs in the ordinary layout.
   CompilerOptions innerOptions = mainContext.options;
   innerOptions.suppressInput = false;
   innerOptions.suppressOutput = false;

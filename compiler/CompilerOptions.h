@@ -19,10 +19,10 @@ struct CompilerOptions {
   // target, or if it was added before.
   bool AddTarget(compiler::TargetId::Kind kind);
 
-  // Returns the target that normally converts a tensor if two other targets store it differently.
-  // Among `targets`, this is the one with the highest priority in TargetPriority.h. If none of
-  // `targets` can convert, returns the QVM, which every machine has, or ends the process if
-  // `graphBridging` is false.
+  // Returns the target that normally converts tensors for the other targets: the one in `targets`
+  // with the highest priority in TargetPriority.h. If no target in `targets` can convert tensors,
+  // the result depends on `graphBridging`: with `true`, returns the QVM, which every machine has.
+  // With `false`, ends the process.
   compiler::TargetId::Kind GetBridgingDevice() const;
   // Returns whether networks of 32-bit floats may be computed in half precision, with conversions
   // at their inputs and outputs.
@@ -39,9 +39,10 @@ struct CompilerOptions {
   uint32_t zunaBandwidth = 10240;  // MB/s, between ZUNA and DRAM
   uint32_t l1Bandwidth = 22016;    // MB/s, between ZUNA and L1
 
-  // If L1 is too small for all objects, an exhaustive search (see compiler::L1Request) takes out
-  // one object after the other. Each time it compares this share of the objects that it could take
-  // out, or all if there are fewer than 100. With 1 it always compares all, which takes longest.
+  // If L1 is too small for all objects, an exhaustive search (see compiler::L1Request) takes one
+  // object after the other out of L1. Each time, it compares the objects that it could take out. If
+  // there are 100 or more, `intervalColoringCoverage` is the share that it compares: e.g. 0.25 for
+  // the 50 largest of 200 objects, or 1 for all objects, which takes longest.
   float intervalColoringCoverage = 1;
 
   uint8_t zunaCores = 1;
@@ -57,8 +58,10 @@ struct CompilerOptions {
 
   // These options are for ZUNA 1.5 to 2.1. `softwareDilatedConv` and `softwareDeconv` replace
   // dilated and transposed convolutions by plain ones where that is possible.
-  // `perChannelRequantConv` allows convolutions with a scale for each channel whose results another
-  // layer has to rescale.
+  //
+  // `perChannelRequantConv` is for convolutions whose filter has a scale for each channel. Some of
+  // these convolutions can't convert their result to the right scale themselves. With this option,
+  // ZUNA may run them anyway, and another layer converts the result.
   bool softwareDilatedConv = false;
   bool softwareDeconv = false;
   bool perChannelRequantConv = false;

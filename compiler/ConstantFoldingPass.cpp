@@ -22,8 +22,8 @@ CompilerOptions MakeInterpreterOptions() {
   return options;
 }
 
-// Returns the layers that the interpreter can run as they are. On a machine without a CPU backend
-// these are only a few, and it would take time to try and compile the others.
+// Returns the layers that the QVM or a CPU backend in `options` supports. ConstantFoldingPass only
+// lets the interpreter run these layers, since it would take time to try and compile the others.
 std::unordered_set<const Layer*> FindSupported(const qir::Graph& graph,
                                                const CompilerOptions& options) {
   std::unordered_set<const Layer*> layers;

@@ -24,14 +24,17 @@ struct TensorLayout {
 TensorLayout GetLayout(qir::DataType type, const qir::Dimensions& dims,
                        const qir::Dimensions& strides = {0, 0, 0});
 
-// Returns the link for a tensor that passes from one step to others: a number under which the
-// tensor is an output of the graph that writes it and an input of those that read it.
+// Returns the link for a tensor that passes from one step to others. A link is a number that
+// identifies an input or output of a graph. The tensor is an output of one step's graph and an
+// input of the other steps' graphs, and has the same link in all of them.
 uint64_t MakeTransitLink(uint64_t tensorId);
 
 // Adds a conversion to `graph`: an input with the link `inputLink` and the layout `from`, layers
 // that change the layout to `to`, and an output. The output has the link `outputLink`, by default a
-// new one. Returns the output's link, or std::nullopt, and logs an error, if the tensor can't be
-// seen as NHWC or another extent than the batch is dynamic.
+// new one. Returns the output's link.
+//
+// The tensor must be one that can be seen as a batch of images (NHWC), and only the batch may be
+// dynamic. Otherwise, logs an error and returns std::nullopt.
 //
 // If the element types differ, the graph has a CastLayer and behind it a RelayoutLayer. A CastLayer
 // doesn't say how its operand is padded, only the RelayoutLayer does. So a target that runs

@@ -10,11 +10,14 @@
 
 namespace quiren::compiler {
 
-// What a backend has published about its step while it compiles, so that the compiler can place the
-// memory objects of all steps of a graph together. Such a backend is a coroutine (see Task). It
-// yields when it has published its objects. Unless it places them itself, it yields again when it
-// has published its schedule. While the backend waits, the compiler may change `ioMaps` and
-// `objects`, and set `memoryHints`. The backend then finishes its code with what it finds here.
+// What a backend and the compiler tell each other while the backend compiles a step. Only backends
+// that are coroutines (see Task) use this. They pause up to two times:
+//
+// 1. When the backend has published its memory objects. The compiler may now change `ioMaps` and
+//    `objects`, to add conversions.
+// 2. When the backend has published its schedule. The compiler may now place the objects of all
+//    steps together, and set `memoryHints`. A backend that places its objects alone doesn't pause
+//    here.
 struct EmissionProgress {
   enum State : uint8_t {
     kStarted,

@@ -27,7 +27,7 @@ bool ResumeAllUntil(EmissionProgress::State state, const Jobs& jobs) {
 }
 
 // Returns the EmissionProgress of each job: what its backend has published about the step that it
-// compiles, such as the memory objects. All backends must be pausing.
+// compiles, such as the memory objects. Only call this while all backends wait for the others.
 std::vector<EmissionProgress*> GetProgressOfAll(const Jobs& jobs) {
   std::vector<EmissionProgress*> progress;
   for (const auto& job : jobs) progress.push_back(job->GetProgress());
@@ -44,7 +44,8 @@ bool AreInOneGroup(const Jobs& jobs) {
 // Starts to compile each bridge, a small graph that converts tensors. Returns the jobs.
 Jobs StartBridgeJobs(const StepContext& context, std::span<const Bridge> bridges,
                      uint8_t deviceGroup) {
-  // The 16-bit floats that a bridge reads or writes stay declared as 16-bit floats.
+  // With `restoreFloat32IO`, 16-bit inputs and outputs of a step are declared as 32-bit floats.
+  // Turn that off for bridges, whose 16-bit inputs and outputs are declared as 16-bit floats.
   const StepContext bridgeContext{context.options, context.runtime, context.report,
                                   /*restoreFloat32IO=*/false};
   Jobs jobs;
@@ -62,25 +63,27 @@ Jobs StartBridgeJobs(const StepContext& context, std::span<const Bridge> bridges
 // a tensor differently. All backends must have published their objects. Returns false after an
 // error, for instance if a tensor can't be converted.
 bool AddConversionJobs(const StepContext& context, qir::Module& module, Jobs& jobs) {
-  // Build the graphs that convert tensors.
+  // Build the bridges: graphs that convert tensors.
   const std::optional<std::vector<Bridge>> bridges =
       BuildBridges(module, GetProgressOfAll(jobs), !context.options.suppressInput,
                    !context.options.suppressOutput);
   if (!bridges) return false;
 
-  // Start to compile these graphs, and put their jobs among the others, in the order in which
-  // everything has to run.
+  // Start to compile the bridges. Insert their jobs among the jobs of the steps, in the order in
+  // which everything has to run.
   const uint8_t deviceGroup = jobs.front()->GetStep().deviceGroup;
   Jobs bridgeJobs = StartBridgeJobs(context, *bridges, deviceGroup);
   InsertBridges(jobs, std::span(*bridges), std::move(bridgeJobs));
   return true;
 }
 
-// Places the memory objects of all steps together, if that is allowed and all backends wait for it.
-// Otherwise each backend will place its own objects. Returns false after an error.
+// Places the memory objects of all steps together. This needs backends that pause until their
+// objects have been placed. If a backend doesn't pause, or if objects may not be placed together,
+// each backend will place its own objects. Returns false after an error.
 bool PlaceObjectsTogether(const CompilerOptions& options, const Jobs& jobs) {
-  // With the first version of Kolvex, the driver system of the accelerators, the runtime chooses
-  // the places in L1, separately for each device.
+  // The option "disable-gba" forbids placing the objects of all steps together. The first version
+  // of Kolvex, the driver system of the accelerators, doesn't allow it either: there, the runtime
+  // chooses the places in L1, separately for each device.
   const bool isAllowed = !options.parsed.Given("disable-gba") && !HwConfig::IsKolvexV1();
   if (!isAllowed) return true;
 
@@ -100,7 +103,9 @@ bool RunGlobalPasses(const StepContext& context, qir::Module& module, Jobs& jobs
   const CompilerOptions& options = context.options;
   if (!options.graphBridging || !AreInOneGroup(jobs)) return true;
 
-  // Once all backends have told how they store tensors, add conversions.
+  // Let each backend run until it pauses to tell how it stores tensors. Some backends never pause.
+  // If `jobs` has such a backend, do nothing here: the compiler adds conversions later, when all
+  // backends have finished.
   const bool doAllWait = ResumeAllUntil(EmissionProgress::kObjectsReady, jobs);
   if (!doAllWait) return true;
   if (!AddConversionJobs(context, module, jobs)) return false;

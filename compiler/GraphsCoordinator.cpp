@@ -28,8 +28,8 @@ std::unique_ptr<dla::CompiledResult> CompileBridge(qir::Graph& graph,
   return nullptr;
 }
 
-// Removes the entries of compiled results from a graph's inputs and outputs. Entries that are
-// marked as unread stay there.
+// Removes all entries that name a compiled result from a graph's inputs and outputs. An entry that
+// is marked as unread names no result, and stays.
 void RemoveEntriesOfResults(dla::IOMap& graphEntries) {
   const auto belongsToResult = [](const dla::IOEntry& entry) { return !entry.IsUnread(); };
   for (auto& entries : graphEntries.mInputMap.mData) std::erase_if(entries, belongsToResult);
@@ -51,8 +51,9 @@ void UpdateResultPositions(dla::CompiledGraph& graph) {
   }
 }
 
-// Declares each memory object of a graph with the element type that it has in memory. Called after
-// bridges have been inserted, which change element types where that is necessary.
+// Sets the declared element type of each memory object, `objDataType`, to the type that the object
+// has in memory, `objRawDataType`. Call this after bridges have been inserted, which convert
+// between the two types where that is necessary.
 void DeclareStoredTypes(dla::CompiledGraph& graph) {
   for (const auto& result : graph.mCompiledResults) {
     for (dla::MemoryObject& object : result->mMemoryMap.mObjectMap) {
@@ -72,12 +73,13 @@ bool NeedsNoConversions(qir::Module& module, dla::CompiledGraph& graph,
   return false;
 }
 
-// Compares how the compiled results of a graph, and the caller, store the tensors that they pass
-// on. Where both sides differ, inserts a bridge: a result that converts the tensor. The options can
-// forbid that for the caller's tensors.
+// Inserts a bridge wherever two compiled results of a graph store the same tensor in different
+// layouts. A bridge is a compiled result that converts tensors. Also inserts bridges where a result
+// and the caller store a tensor in different layouts, unless the options forbid that.
 bool InsertConversions(qir::Module& module, dla::CompiledGraph& graph,
                        const CompilerOptions& options, Runtime& runtime) {
-  // Find out which bridges are needed. Each is a small graph at first.
+  // Build the bridges that are needed. Each is a small graph that converts tensors, and must still
+  // be compiled.
   const auto bridges =
       BuildBridges(module, graph.mCompiledResults, !options.suppressInput, !options.suppressOutput);
   if (!bridges) return false;
@@ -90,9 +92,11 @@ bool InsertConversions(qir::Module& module, dla::CompiledGraph& graph,
   }
   InsertBridges(graph.mCompiledResults, std::span(*bridges), std::move(compiledBridges));
 
-  // The results have new positions now. And since bridges change element types where necessary,
-  // each tensor can be declared with the type that it has in memory.
+  // Inputs and outputs name a compiled result by its position in `graph`. The inserted bridges may
+  // have changed these positions.
   UpdateResultPositions(graph);
+  // The bridges convert element types where that is necessary. So each memory object can now be
+  // declared with the type that it has in memory.
   DeclareStoredTypes(graph);
   return true;
 }

@@ -55,7 +55,9 @@ bool FixResultShapes(Layer& layer) {
 // operand has no value.
 Layer* CopyIntoGraph(const Interpreter& interpreter, const Layer& layer, qir::Graph& graph,
                      std::vector<const Interpreter::Value*>& inputs) {
-  // LayerCopier calls this for operands that aren't constant. The copy reads the new input.
+  // Adds an input to `graph` for an operand of `layer`. Returns the input, or nullptr if the
+  // operand has no value. LayerCopier calls this for each operand that isn't constant, and lets the
+  // copied layer read the input instead.
   const auto addInput = [&](const Tensor& operand) -> Tensor* {
     const Interpreter::Value* value = interpreter.GetValue(operand);
     if (!value) return nullptr;
@@ -141,7 +143,7 @@ CompileStatus Interpreter::Run(const Layer& layer, std::ostream& report) {
                                        this->options, *runtime, report);
   if (status != CompileStatus::kSuccess) return status;
 
-  // Run it, and keep the results.
+  // Run the compiled network, and keep the values of its outputs.
   if (!runtime->Prepare()) return CompileStatus::kInternal;
   const bool hasRun =
       RunInference(*runtime, inputs, outputs, this->loopTimeoutMs, this->executionStatus);

@@ -31,8 +31,9 @@ Tensor* CopyConstant(qir::Context& context, const qir::Constant& constant) {
 
 }  // namespace
 
-// Copies a layer into `graph`, which belongs to another module, so that the copy may use nothing of
-// the original's module but the bytes of constants. Returns nullptr if that isn't possible.
+// Copies a layer into `graph`, which belongs to another module. The copy reads tensors of that
+// module: copies of constants, and what `mapOperand` returns for other operands. Returns nullptr if
+// the layer can't be copied, or if `mapOperand` returns nullptr.
 Layer* LayerCopier::Copy(const Layer& layer, Graph& graph,
                          llvm::function_ref<Tensor*(const Tensor&)> mapOperand) {
   if (layer.Is<qir::CompositeLayer, qir::UnknownLayer, qir::OutputLayer>()) return nullptr;
@@ -55,7 +56,8 @@ Layer* LayerCopier::Copy(const Layer& layer, Graph& graph,
     if (!operand) return nullptr;
   }
 
-  // An If or While layer also refers to two graphs of the other module.
+  // The copy of an If or While layer still refers to the two graphs of the original layer. Let it
+  // refer to copies of these graphs.
   if (auto* controlFlow = copy->As<qir::ControlFlowBase>()) {
     for (qir::GraphLink* link : {&controlFlow->subgraphs.first, &controlFlow->subgraphs.second}) {
       link->Set(CopyGraph(*link->Get()));
@@ -79,7 +81,8 @@ Graph* LayerCopier::CopyGraph(const Graph& graph) {
     tensors[input] = copy->AddInput(input->shape, input->link);
   }
 
-  // Copy the layers, and let them read copies. Their results are then copies of the old results.
+  // Copy the layers. Where a layer reads an input of the graph or a result of an earlier layer, its
+  // copy must read the copy of that tensor. findCopy looks it up in `tensors`.
   const auto findCopy = [&](const Tensor& tensor) {
     const auto found = tensors.find(&tensor);
     return found == tensors.end() ? nullptr : found->second;

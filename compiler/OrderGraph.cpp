@@ -25,8 +25,9 @@ OrderGraph::Command& OrderGraph::AppendInSequence(uint32_t sequence) {
 // Demands that the command `before` runs before the command `after`. Ends the process if `after`
 // already has to run before `before`.
 void OrderGraph::Order(Key before, Key after) {
-  // Each command has a node. It stores the command's direct successors, and a set of all commands
-  // that have to run before it. A new node for `after` begins with the set of its predecessor.
+  // Find the node of each command, or add one. A node has a set `commandsUpTo`: its own command,
+  // and all commands that have to run before it. If the node of `after` is new, its set begins as a
+  // copy of the set of `before`.
   const uint32_t earlier = FindOrAddNode(before);
   if (before == after) return;
   const uint32_t later = FindOrAddNode(after, /*predecessor=*/earlier);
@@ -38,30 +39,33 @@ void OrderGraph::Order(Key before, Key after) {
   const bool isKnown = std::find(successors.begin(), successors.end(), later) != successors.end();
   if (!isKnown) successors.push_back(later);
 
-  // The set of a node, `commandsUpTo`, has its own command and all that have to run before it. If
-  // `earlier` isn't in the set of `later` yet, update this set, and those of all nodes after
-  // `later`.
+  // `commandsUpTo` of `later` must contain the command of `earlier`. If it doesn't yet, update
+  // `commandsUpTo` of `later`, and of all nodes that have to run after `later`.
   const bool isUpToDate = IsSameOrAfter(nodes_[later], nodes_[earlier]);
   if (!isUpToDate) UpdateCommandsUpTo(earlier, later);
 }
 
-// Each node has a set, `commandsUpTo`, of its own command and all that have to run before it. Now
-// that `earlier` has to run before `later`, adds the set of `earlier` to the set of `later`, and to
-// the sets of all nodes that have to run after `later`.
+// Each node has a set, `commandsUpTo`: its own command, and all commands that have to run before
+// it. Order() calls this function when `earlier` has to run before `later`. Adds the set of
+// `earlier` to the set of `later`, and to the sets of all nodes that have to run after `later`.
 void OrderGraph::UpdateCommandsUpTo(uint32_t earlier, uint32_t later) {
-  // Find the commands that are in the set of `earlier`, but not in that of `later`. Nodes after
-  // `later` have the whole set of `later` in theirs, so they need no other commands. `lastMissing`
-  // only has the last of these commands in each chain: AddUpTo also adds those before it.
+  // Find the commands of `earlierSet` that `laterSet` lacks. E.g. if `earlierSet` has commands 1 to
+  // 5 of a chain, and `laterSet` has 1 to 3, then 4 and 5 are missing. `lastMissing` only has
+  // command 5, since AddUpTo also adds the commands before it.
   const CommandSet& earlierSet = nodes_[earlier].commandsUpTo;
   const CommandSet& laterSet = nodes_[later].commandsUpTo;
   const std::vector<ChainPosition> lastMissing = earlierSet.FindMissingIn(laterSet);
 
+  // Add the commands that `laterSet` lacks to `commandsUpTo` of `later`, and of all nodes that have
+  // to run after `later`. These nodes already have the other commands of `earlierSet`, since their
+  // `commandsUpTo` includes `laterSet`.
   std::vector<uint32_t> pending = {later};
   while (!pending.empty()) {
     Node& node = nodes_[pending.back()];
     pending.pop_back();
-    // If `earlier` is in the node's set, so are all commands that have to run before `earlier`.
-    // So skip this node, and don't go on to those after it.
+    // If `node.commandsUpTo` contains `earlier`, it also contains all commands that have to run
+    // before `earlier`. So skip `node`. The successors of `node` are up to date as well, or already
+    // in `pending`.
     const bool isUpToDate = IsSameOrAfter(node, nodes_[earlier]);
     if (isUpToDate) continue;
 
@@ -128,11 +132,11 @@ OrderGraph::Node OrderGraph::MakeNode(Key key, const Node* previous) {
   return node;
 }
 
-// Puts a new command into a chain, a list in which each command runs after the one before. Returns
-// its position there.
+// Appends a new command to the chain of `previous`, or begins a new chain. In a chain, each command
+// has to run after the one before it. Returns the command's chain, and its rank there.
 ChainPosition OrderGraph::AppendToChain(const Node* previous) {
-  // The command runs after `previous`, so it can follow it if `previous` is the last of its chain.
-  // The rank of a command counts from 1, so the last one has the length of the chain.
+  // If `previous` is the last command of its chain, append the new command there. Ranks count from
+  // 1, so the rank of the last command equals the length of the chain.
   if (previous) {
     const auto [chain, rank] = previous->position;
     const bool isLast = rank == chainLengths_[chain];

@@ -45,7 +45,7 @@ class OrderGraph {
   Command& AppendInSequence(uint32_t sequence = 0);
 
   // Demands that `before` runs before `after`. Ends the process if `after` already has to run
-  // before `before`: where that is possible, ask Reaches(after, before) first.
+  // before `before`. If you can't exclude that, check Reaches(after, before) first.
   void Order(Key before, Key after);
 
   // Returns whether `from` has to run before `to`, or both are the same command. Returns false if
@@ -54,8 +54,9 @@ class OrderGraph {
 
   const std::vector<Sequence>& sequences() const { return sequences_; }
 
-  // Returns the command that follows `key` in its sequence, and those that Order() has put after
-  // `key`, all in the order in which they became successors.
+  // Returns the direct successors of the command `key`: the next command of its sequence, and each
+  // other command `after` for which Order(key, after) was called. They are in the order in which
+  // they were added.
   std::vector<Key> Successors(Key key) const;
 
   // Returns where a command is in its chain: see CommandSet.h.
@@ -68,7 +69,8 @@ class OrderGraph {
   // has to run before another, its time is lower.
   uint64_t GetTime(Key key) const { return GetCommandsUpTo(key).Count(); }
 
-  // Returns a list for each chain, with the times of its commands in their order.
+  // Returns a list for each chain, with GetTime() of its commands in the order of the chain. So the
+  // times in a list rise.
   std::vector<std::vector<uint64_t>> GetTimesByChain() const;
 
  private:
@@ -91,8 +93,8 @@ class OrderGraph {
   // Appends a new command to the chain of `previous` if `previous` is the last command there.
   // Otherwise, or if `previous` is nullptr, begins a new chain. Returns the command's position.
   ChainPosition AppendToChain(const Node* previous);
-  // Updates `commandsUpTo` where it changes because `earlier` now has to run before `later`. Both
-  // are positions in nodes_.
+  // Adds `earlier`, and all commands that have to run before it, to Node::commandsUpTo of `later`,
+  // and of all nodes that have to run after `later`. `earlier` and `later` are positions in nodes_.
   void UpdateCommandsUpTo(uint32_t earlier, uint32_t later);
   // Returns whether `node` is the same command as `earlier` or has to run after it.
   static bool IsSameOrAfter(const Node& node, const Node& earlier);

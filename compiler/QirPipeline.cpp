@@ -29,17 +29,18 @@ bool CanRunAll(const TargetList& targets, const qir::Graph& graph) {
 // layers can't run anywhere.
 bool IsGoodReplacement(const TargetList& targets, const qir::Graph& oldLayers,
                        const qir::Graph& newLayers) {
-  // Work would move to a worse target if some target runs an old layer, but neither this target nor
-  // a better one runs all new layers.
+  // Go through the targets, the best one first. If a target can run all new layers, allow the
+  // replacement. If it can't, but can run at least one old layer, the replacement counts as a move
+  // to a worse target.
   bool movesToWorseTarget = false;
   for (const auto& target : targets) {
     const bool runsAllNewLayers = AreAllTrue(target->GetSupportedOperations(newLayers));
-    if (runsAllNewLayers) return true;  // no better target runs an old layer
+    if (runsAllNewLayers) return true;
     movesToWorseTarget = llvm::is_contained(target->GetSupportedOperations(oldLayers), true);
     if (movesToWorseTarget) break;
   }
 
-  // Refuse that if all old layers can run as they are.
+  // Refuse to move work to a worse target if all old layers can run as they are.
   if (movesToWorseTarget && CanRunAll(targets, oldLayers)) return false;
   return CanRunAll(targets, newLayers);
 }
@@ -57,13 +58,14 @@ TargetList CreateTargetsBestFirst(const CompilerOptions& options) {
 // layer must run on some target, and normally no work may move to a worse target, such as from an
 // accelerator to the CPU.
 qir::SupportQuery MakeSupportQuery(const CompilerOptions& options) {
-  // All copies of the function share these targets, which are made for the first question.
+  // All copies of the returned function share the list `targets`. It is empty until one of them is
+  // called for the first time.
   const auto targets = std::make_shared<TargetList>();
   return [&options, targets](llvm::ArrayRef<const qir::Layer*> replaced,
                              const qir::Graph& replacement) {
     if (targets->empty()) *targets = CreateTargetsBestFirst(options);
 
-    // Targets can only be asked about graphs, so make one of the replaced layers.
+    // Targets can only be asked about whole graphs, so copy the replaced layers into a new graph.
     qir::Graph replacedGraph(replacement.module);
     for (const qir::Layer* layer : replaced) {
       replacedGraph.PushBack(replacedGraph.GetContext().Clone(*layer));
@@ -92,12 +94,14 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   if (full) pipeline.Add<qir::ConstantReductionPass>();
   if (isRelaxed) pipeline.Add<qir::ConvertFloat32ToFloat16Pass>();
 
-  // `isSupported` normally refuses new layers that would move work from an accelerator to the CPU.
-  // If 32-bit floats become 16-bit floats, ask it only from here on: an accelerator may not support
-  // the old layers with 32-bit floats, and then their work would count as the CPU's already.
+  // The passes below ask `isSupported` whether they may replace layers. If `isRelaxed` is true,
+  // passes must only ask after ConvertFloat32ToFloat16Pass, since accelerators support some layers
+  // only with 16-bit floats. While such a layer still has 32-bit floats, `isSupported` takes it for
+  // work of the CPU, and could let a pass replace it by layers that accelerators never support.
   if (basic && isRelaxed) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
-  // If 32-bit floats stay as they are, MergePadIntoUsersPass has run already. It is needed again,
-  // since accelerators want constant filters, and ConstantFoldingPass may have made some constant.
+  // MergePadIntoUsersPass may have run above already. Run it here, too, since ConstantFoldingPass
+  // may have turned computed filters into constants in the meantime. Accelerators can run some
+  // layers only if their filter is a constant.
   if (basic) pipeline.Add<qir::MergePadIntoUsersPass>(isSupported);
   if (full) pipeline.Add<qir::RewritePatternPass>(isSupported);
   if (basic) pipeline.Add<qir::SinkMemoryOpPass>(isSupported);

@@ -65,9 +65,10 @@ class Target {
   // and for debugging.
   virtual SupportOverview GetSupportOverview() const { return {.target = kind_}; }
 
-  // Compiles a graph that has only OutputLayers and layers that this target supports, or a bridge
-  // (see Bridges.h) if this is a target that converts. `device` is of this target's kind, and the
-  // result gets its memory from it. This target, the graph and the device must outlive the task.
+  // Compiles a graph that has only OutputLayers and layers that this target supports. EDMA and the
+  // QVM also compile bridges, which convert tensors (see Bridges.h). `device` is of this target's
+  // kind, and the result gets its memory from `device`. This target, the graph and the device must
+  // outlive the task.
   virtual Task Compile(qir::Graph& graph, Device& device) = 0;
 
   // Returns the passes with which Compile begins. By default there are none.
@@ -95,9 +96,9 @@ class Target {
     uint32_t size;              // in bytes
     dla::BindingList bindings;  // where the addresses of memory objects go in the commands
   };
-  // Allocates a buffer for a program, which has no bindings yet. Returns std::nullopt and logs
-  // `error` if there is no memory, or if `size` is std::nullopt, which stands for one that is too
-  // large.
+  // Allocates a buffer for a program, which has no bindings yet. `size` is std::nullopt if the
+  // program is too large for a size of 32 bits. Returns std::nullopt and logs `error` in that case,
+  // and if there is no memory.
   static std::optional<Program> AllocateProgram(MemoryManager& manager,
                                                 std::optional<uint32_t> size,
                                                 std::string_view error);
@@ -110,14 +111,15 @@ class Target {
   }
 
   // Puts together what Compile returns: writes the constants among `objects` to their places in
-  // `map`, and adds the programs, whose bindings it moves away. Returns nullptr if it can't
-  // allocate memory for the constants.
+  // `map`, and adds the programs. Moves `bindings` out of each element of `programs` into the
+  // result. Returns nullptr if it can't allocate memory for the constants.
   std::unique_ptr<dla::CompiledResult> MakeResult(qir::Context& context, MemoryManager& manager,
                                                   const dla::ObjectDeclTable& objects,
                                                   dla::MemoryMap map,
                                                   llvm::MutableArrayRef<Program> programs,
                                                   dla::IOOpndToTensorMap operands) const;
-  // Puts together a result with a single program, and with each object in a buffer of its own.
+  // Returns a compiled result that has only one program. Each memory object in `objects` gets a
+  // buffer of its own.
   std::unique_ptr<dla::CompiledResult> MakeResult(qir::Graph& graph, MemoryManager& manager,
                                                   const dla::ObjectDeclTable& objects,
                                                   Program program) const;

@@ -14,9 +14,9 @@ struct TargetPriority {
   int32_t priority;
 };
 
-// Adds a target to the list of those that can convert. To be called while the library is loaded, if
-// the machine has the target. The QVM, the interpreter that every machine has, is in the list from
-// the beginning, with priority 0.
+// Adds a target to the list of targets that can convert tensors. When the library is loaded, it
+// calls this for each such target that it can use on this machine. The QVM, the interpreter that
+// every machine has, is in the list from the beginning, with priority 0.
 void RegisterTargetPriority(TargetId::Kind kind, int32_t priority);
 
 // Returns the targets that can convert tensors, by ascending priority.

@@ -73,8 +73,9 @@ bool FillElements(DataType type, void* data, uint32_t bytes, int32_t value) {
       kind, layer.Is<OutputLayer>() ? "Invalid operation for OutputLayer" : kind);
 }
 
-// Returns the tensors that the layer reads. If it combines two tensors, the first operand comes
-// first, even if a pass has exchanged the operands (see TwoOperandLayer).
+// Returns the tensors that the layer reads. For a layer that combines two tensors, they are in the
+// order in which it combines them: {a, b} for a - b. The layer's own list of inputs can have them
+// in the opposite order (see TwoOperandLayer).
 llvm::SmallVector<Tensor*, 4> GetOperandsInOrder(const Layer& layer) {
   if (const auto* binary = layer.As<TwoOperandLayer>()) {
     return {binary->GetFirstInput(), binary->GetSecondInput()};
@@ -247,7 +248,8 @@ LayerPtr<> Context::Clone(const Layer& source) {
   const bool canClone = !source.Is<CustomBase, CompositeLayer, UnknownLayer, OutputLayer>();
   if (!canClone) FailToClone(source);
 
-  // Dispatch calls the lambda with the layer as the class of its kind, which has the parameters.
+  // Dispatch casts `source` to the class of its kind, e.g. Conv2DLayer, and passes it to the
+  // lambda. CopyWithParameters needs this class, since `Layer` itself doesn't have the parameters.
   const auto operands = GetOperandsInOrder(source);
   LayerPtr<> copy = Dispatch(
       source, [&](const auto& layer) { return CopyWithParameters(*this, layer, operands); });

@@ -66,7 +66,8 @@ uint32_t GetDataTypeSize(DataType type) { return GetTypeInfo(type).size; }
 std::string_view GetBaseTypeName(DataType type) { return GetTypeInfo(type).name; }
 
 DataType ParseDataType(std::string_view name) {
-  // Some of these values aren't types, and their name is empty. An empty `name` mustn't match them.
+  // Some numbers, such as 3, don't stand for any type. GetBaseTypeName returns an empty name for
+  // them, so the loop mustn't look for an empty `name`.
   for (uint8_t value = 0; value < kBaseTypesEnd && !name.empty(); ++value) {
     const auto type = static_cast<DataType>(value);
     if (GetBaseTypeName(type) == name) return type;

@@ -87,7 +87,8 @@ std::string_view GetBaseTypeName(DataType type);
 // which operator<< prints, can't be parsed.
 DataType ParseDataType(std::string_view name);
 
-// Prints "UInt8" or, for a quantised type, "UInt8-Asymmetric".
+// Prints the name of the type, for example "Float32". For a quantised type, also prints the kind of
+// quantisation, for example "UInt8-Asymmetric".
 std::ostream& operator<<(std::ostream& os, DataType type);
 
 }  // namespace quiren::qir

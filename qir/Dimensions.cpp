@@ -115,13 +115,15 @@ std::optional<Dimensions> GetBroadcastMultiples(const Dimensions& target,
   const uint32_t missingAxes = target.GetRank() - source.GetRank();
   Dimensions multiples;
 
-  // Along the axes that `source` lacks, it is repeated as a whole. How often isn't known yet for a
-  // dynamic axis, and 1 stands for that.
+  // `source` can lack the first axes of `target`. Along such an axis, the whole `source` is
+  // repeated `target[i]` times. If `target[i]` is dynamic, this number isn't known yet, and the
+  // multiple is 1.
   for (uint32_t i = 0; i < missingAxes; ++i) {
     multiples.push_back(target[i] == kDynamic ? 1 : target[i]);
   }
 
-  // Along an axis that both have, GetAxisMultiple tells whether `source` can be repeated.
+  // Along the axes that `source` and `target` both have, GetAxisMultiple tells how often `source`
+  // must be repeated, or that this isn't possible.
   for (uint32_t i = missingAxes; i < target.GetRank(); ++i) {
     const auto multiple = GetAxisMultiple(target[i], source[i - missingAxes]);
     if (!multiple) return std::nullopt;

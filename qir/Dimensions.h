@@ -18,8 +18,9 @@ inline constexpr uint32_t kDynamic = 0xFFFFFFFF;
 
 // The extents of a tensor along its axes, outermost first. Their number is the tensor's rank.
 //
-// `dims[2]` is the third extent. `dims[Dimensions::W]` and `dims.Get(2)` skip the depth D of a
-// tensor with five axes (N, D, H, W, C), so that code for images works on volumes as well.
+// `dims[2]` is always the third extent. `dims[Dimensions::W]` is the third extent of a tensor with
+// the axes N, H, W and C, but the fourth one of a tensor with N, D, H, W and C. So code for images
+// works on volumes as well. `dims.Get(2)` does the same as `dims[Dimensions::W]`.
 class Dimensions {
  public:
   enum Index : uint32_t { N = 0, H = 1, W = 2, C = 3 };
@@ -66,7 +67,8 @@ class Dimensions {
   }
 
  private:
-  // Returns where the extent of the axis `i` of N, H, W and C lies in `extents_`.
+  // Returns the position in `extents_` of the axis `i`, which is N, H, W or C. If there are five
+  // extents, the second one is the depth D, so H, W and C come one position later.
   uint32_t Position(uint32_t i) const {
     return i >= H && i <= C && extents_.size() == 5 ? i + 1 : i;
   }
@@ -102,8 +104,9 @@ std::optional<Dimensions> TryNormalizeTo4DDynamicBatch(const Dimensions& dims);
 // std::nullopt if `source` can't be broadcast to `target`. The last axes of both correspond: the
 // multiples for <2 x 3 x 4> and <3 x 1> are <2 x 1 x 4>.
 //
-// Where an extent of `target` is dynamic, `source` must have the same extent, or lack the axis. The
-// multiple is 1 there.
+// Where an extent of `target` is dynamic, the extent of `source` must be dynamic too, or `source`
+// must lack the axis. The multiple is 1 in both cases. If `source` lacks the axis, this 1 is only a
+// placeholder: the actual multiple is known only when the network runs.
 std::optional<Dimensions> GetBroadcastMultiples(const Dimensions& target, const Dimensions& source);
 
 // Returns how many elements lie in memory between the first element of a tensor and the one with

@@ -23,30 +23,33 @@ constexpr uint32_t kLeadingOne = 0x00800000;  // of a float's mantissa, which do
 constexpr int kInfiniteHalf = 0x7C00;
 constexpr int kExtraBits = 23 - 10;  // of a float's mantissa, which a half doesn't have
 
-// How floats with a certain exponent become halves: the lowest `numCutBits` bits are cut off from
-// their mantissa, with its leading 1, and `exponentBits` is added to the rest.
+// How floats with a certain exponent become halves. FromFloat puts the leading 1 in front of the
+// mantissa, cuts off the lowest `numCutBits` bits, and adds `exponentBits` to the remaining number.
 struct HalfRule {
   int exponentBits;
   int numCutBits;
 };
 
-// Returns how floats with this exponent become halves. It is 0 for numbers from 1 up to 2.
+// Returns how floats with this exponent become halves. For example, the exponent of 1.5 is 0,
+// and that of 2 is 1.
 constexpr HalfRule GetHalfRule(int exponent) {
-  // With the leading 1, a mantissa has 24 bits. If one more is cut off, even rounding gives 0.
+  // A mantissa has 24 bits with its leading 1. If 25 bits are cut off, the result is always 0. If
+  // only 24 were cut off, it could still be rounded up to 1.
   constexpr int kMoreThanAllBits = 25;
 
   // The largest exponent of a half is 15. Larger numbers become infinity.
   if (exponent > 15) return {.exponentBits = kInfiniteHalf, .numCutBits = kMoreThanAllBits};
 
-  // The smallest exponent is -14. Smaller numbers get it too, and a smaller mantissa instead: for a
-  // float with the exponent -16, two more bits are cut off.
+  // The smallest exponent of a half is -14. A float with a smaller exponent gets the exponent
+  // -14, too, but loses more bits of its mantissa: two more if its exponent is -16.
   const int halfExponent = std::max(exponent, -14);
   const int numMoreBits = halfExponent - exponent;
   const int numCutBits = std::min(kExtraBits + numMoreBits, kMoreThanAllBits);
 
-  // A half stores its exponent plus 15, from bit 10 on. Only 14 is added here: the mantissa, which
-  // FromFloat adds later, still has its leading 1. If no more bits than usual are cut off, this is
-  // bit 10, and adds the missing 1.
+  // A half stores its exponent plus 15, from bit 10 on. FromFloat adds `exponentBits` and the
+  // mantissa. The leading 1 of the mantissa is at bit 10, too, so it increases the stored exponent
+  // by 1. That is why `exponentBits` only has the exponent plus 14. In a subnormal half, the
+  // leading 1 is at a lower bit, and the stored exponent stays 0.
   return {.exponentBits = (halfExponent + 14) << 10, .numCutBits = numCutBits};
 }
 
@@ -58,13 +61,15 @@ constexpr std::array<HalfRule, 255> kHalfRules = [] {
   return rules;
 }();
 
-// Returns `number` without its lowest `numBits` bits, rounded to the nearest integer. Halfway
-// between two integers, that is the even one.
+// Cuts off the lowest `numBits` bits of `number`: divides it by 2^numBits, and rounds the quotient
+// to the nearest integer. If two integers are equally near, returns the even one: 2.5 becomes 2,
+// and 3.5 becomes 4.
 uint32_t CutOffBits(uint32_t number, int numBits) {
   const uint32_t roundedDown = number >> numBits;
   const uint32_t cutOff = number & ((1u << numBits) - 1);
 
-  // Round up an odd number from halfway on, and an even one only beyond that.
+  // Round up if the bits that were cut off stand for more than 1/2. If they stand for exactly 1/2,
+  // round up only if `roundedDown` is odd, so that the result is even.
   const uint32_t halfway = 1u << (numBits - 1);
   const uint32_t isOdd = roundedDown & 1;
   const bool roundsUp = cutOff + isOdd > halfway;
@@ -82,18 +87,19 @@ struct ToFloatTables {
 constexpr ToFloatTables MakeToFloatTables() {
   ToFloatTables tables{};
   for (uint32_t mantissa = 0; mantissa < 1024; ++mantissa) {
-    // A subnormal half, whose exponent is 0, stands for `mantissa * 2^-24`. This entry already has
-    // the exponent of the float, too.
+    // A subnormal half stands for the number `mantissa * 2^-24`. Its entry is the complete float
+    // for this number, with the exponent.
     const float subnormal = static_cast<float>(mantissa) * 0x1p-24f;
     tables.mantissa[mantissa] = std::bit_cast<uint32_t>(subnormal);
-    // A normal half keeps its mantissa. That of a float has more bits at its end, which are 0.
+    // The entry of a normal half is only the mantissa of the float: the mantissa of the half, and
+    // behind it kExtraBits zeros.
     tables.mantissa[1024 + mantissa] = mantissa << kExtraBits;
   }
 
   for (uint32_t exponent = 0; exponent < 32; ++exponent) {
     // A half stores its exponent plus 15, and a float plus 127.
     uint32_t floatExponent = exponent + 127 - 15;
-    if (exponent == 0) floatExponent = 0;     // subnormal: `tables.mantissa` has its exponent
+    if (exponent == 0) floatExponent = 0;     // subnormal: `tables.mantissa` has the whole float
     if (exponent == 31) floatExponent = 255;  // infinity and NaN
     const uint32_t positive = floatExponent << 23;
     tables.signAndExponent[exponent] = positive;
@@ -149,7 +155,8 @@ __attribute__((target("avx,f16c"))) size_t FromFloatsByF16C(const float* floats,
       _mm_storeu_si128(reinterpret_cast<__m128i*>(halves + i),
                        _mm256_cvtps_ph(values, _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC));
     }
-    // Convert a block with a NaN again, since the CPU may have made other bits than FromFloat.
+    // If the block has a NaN, convert it again by table. The CPU can convert a NaN to other bits
+    // than FromFloat does.
     if (_mm256_movemask_ps(nan)) FromFloatsByTable(floats + done, halves + done, kBlock);
   }
   return done;
@@ -170,7 +177,8 @@ __attribute__((target("avx,f16c"))) size_t ToFloatsByF16C(const uint16_t* halves
       nan = _mm256_or_ps(nan, _mm256_cmp_ps(values, values, _CMP_UNORD_Q));
       _mm256_storeu_ps(floats + i, values);
     }
-    // Convert a block with a NaN again, since the CPU may have made another NaN than ToFloat.
+    // If the block has a NaN, convert it again by table. The CPU can convert a NaN to other bits
+    // than ToFloat does.
     if (_mm256_movemask_ps(nan)) ToFloatsByTable(halves + done, floats + done, kBlock);
   }
   return done;

@@ -14,8 +14,9 @@ Input* Graph::AddInput(const Shape& shape, IOLink link) {
   return inputs.back();
 }
 
-// Makes `tensor` an output of the graph, with an OutputLayer before `position`. In the main graph,
-// the links must number the outputs in order. If not, logs an error and returns nullptr.
+// Makes `tensor` an output of the graph, and inserts an OutputLayer for it before `position`. In
+// the main graph, `link.index` must number the outputs from 0 on, and `link.linkId` must be 0.
+// Otherwise logs an ERROR and returns nullptr.
 OutputLayer* Graph::AddOutput(Tensor* tensor, IOLink link, iterator position) {
   if (IsMain() && (link.index != outputs.size() || link.linkId != 0)) {
     LogError("Frontend outputs should be created in order");
@@ -42,7 +43,8 @@ Layer* Graph::FindLayer(uint32_t serial) {
 }
 
 Module::~Module() {
-  // If and While layers refer to other graphs, so all layers go before any graph is destroyed.
+  // If and While layers refer to other graphs. So destroy the layers of all graphs first, and then
+  // the graphs.
   for (auto& graph : graphs) graph->Clear();
 }
 

@@ -19,9 +19,11 @@ class Graph : public LayerList {
   // Returns true if this is the main graph of its module, not, say, a graph that an IfLayer runs.
   bool IsMain() const;
 
-  // Add an input, or an output with its OutputLayer before `position`. In the main graph, the
-  // `index` of the link must be the number of inputs, or of outputs, that were added before, and
-  // its `linkId` must be 0. If not, these functions log an ERROR and return nullptr.
+  // AddInput adds an input to the graph. AddOutput makes `tensor` an output, and inserts an
+  // OutputLayer for it before `position`, or at the end. `link` identifies the input or output.
+  //
+  // In the main graph, `link.index` must number the inputs from 0 on, and the outputs likewise.
+  // `link.linkId` must be 0 there. Otherwise both functions log an ERROR and return nullptr.
   Input* AddInput(const Shape& shape, IOLink link);
   OutputLayer* AddOutput(Tensor* tensor, IOLink link) { return AddOutput(tensor, link, end()); }
   OutputLayer* AddOutput(Tensor* tensor, IOLink link, iterator position);

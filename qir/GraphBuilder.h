@@ -77,10 +77,12 @@ class GraphBuilder {
   Tensor* placeholder_ = nullptr;
 };
 
-// Returns the `count` channels from `first` on; the channels are the last axis. The result is a new
-// constant if `input` is one with data, else the result of a new SliceLayer. It has the scales and
-// zero points of the whole `input`: if these differ along the last axis, the caller must set those
-// of the slice.
+// Returns a tensor with `count` channels of `input`, from the channel `first` on. The channels are
+// the last axis. If `input` is a constant with data, the tensor is a new constant, and otherwise
+// the result of a new SliceLayer.
+//
+// The tensor has the scales and zero points of the whole `input`. If these differ along the last
+// axis, the caller must set those of the chosen channels.
 Tensor* SliceChannels(GraphBuilder& builder, Tensor* input, uint32_t first, uint32_t count);
 
 }  // namespace quiren::qir

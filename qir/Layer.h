@@ -89,8 +89,8 @@ class Layer : public LayerNode {
   // Returns true if the weights are quantised but the input is of a floating-point type.
   bool UseHybridQuant() const;
 
-  // Returns the tensor whose axes the layer's parameter `axis` counts: the result of a ConcatLayer
-  // or PackLayer, and the first operand of any other layer.
+  // The layer's parameter `axis` is the number of an axis of one tensor. Returns this tensor: the
+  // result of a ConcatLayer or PackLayer, and the first operand of any other layer.
   const Tensor* GetTensorOfAxis() const;
 
   // Returns true if the extents of any result are known only when the network runs.
@@ -197,8 +197,9 @@ class LayerList {
   LayerPtr<> Remove(Layer* layer);
   void Clear();
 
-  // Move layers of `source`, which may be this list, before `position`: those from `first` up to
-  // but not including `last`, one layer, or all.
+  // Move layers from the list `source` to the place before `position`. TransferLayers moves the
+  // layers from `first` up to but not including `last`, MoveBefore moves one layer, and SpliceAll
+  // moves all. `source` may be this list, but then SpliceAll does nothing.
   void TransferLayers(iterator position, LayerList& source, iterator first, iterator last);
   void MoveBefore(iterator position, LayerList& source, Layer* layer);
   void SpliceAll(iterator position, LayerList& source);

@@ -123,11 +123,11 @@ bool IsChannelwise(const Dimensions& a, const Dimensions& b) {
 Constant* MakeAxesConstant4D(Context& context, const Constant& axes, uint32_t rank) {
   llvm::SmallVector<int32_t, 4> result;
   for (int32_t axis : axes.GetValues<int32_t>()) {
-    // New axes are put in front of the others, so the position from the end doesn't change. It is
-    // -1 for the last axis. For example, axis 0 of a matrix is -2 from the end, and becomes axis 2.
+    // Count the axis from the end, where -1 is the last axis. This number stays the same when axes
+    // are added in front. For example, axis 0 of a matrix is -2, and becomes axis -2 + 4 = 2.
     const int32_t fromEnd = axis >= 0 ? axis - static_cast<int32_t>(rank) : axis;
-    // If `axis` is `rank` or more, which is invalid, `fromEnd` is 0 or more. The new axis is then
-    // `fromEnd` itself.
+    // This function doesn't refuse an invalid `axis` of `rank` or more. It becomes `axis - rank`:
+    // axis 2 of a matrix, which has only the axes 0 and 1, becomes axis 0.
     const int32_t axis4D = fromEnd < 0 ? fromEnd + 4 : fromEnd;
     const bool isListed = llvm::is_contained(result, axis4D);
     if (!isListed) result.push_back(axis4D);
@@ -304,7 +304,8 @@ bool IsBiasScaleClose(const Layer& layer) {
 // Returns true if a backend can compute with the scales and zero points of the layer's tensors.
 // They come from the caller of the library, so they can be anything.
 bool HasSoundQuantisation(const Layer& layer) {
-  // Other layers would compute all channels with the scale of the first one.
+  // Only convolutions, fully connected layers and DequantizeLayers support a scale for each
+  // channel. Any other layer would compute all channels with the scale of the first one.
   const bool supportsPerChannel = layer.Is<ConvolutionBase, DequantizeLayer>();
   const auto isSound = [=](const Tensor* tensor) {
     // Only 8-bit and 16-bit tensors are checked. A bias has 32 bits, and its scale follows from
@@ -336,7 +337,8 @@ bool HasScaledIntegers(const Layer& layer) {
            tensor->shape.GetScale() != 1;
   };
 
-  // If the first operand isn't Int32, a 32-bit operand with a scale is a bias, which is allowed.
+  // The scales of operands are only checked if operand 0 has 32-bit integers. If operand 0 has
+  // 8-bit integers, for example, a 32-bit operand is the layer's bias, which may have any scale.
   const auto inputs = layer.GetInputTensors();
   const bool hasInt32Input =
       !inputs.empty() && inputs[0] && BaseType(inputs[0]->shape.type) == DataType::Int32;
@@ -356,10 +358,10 @@ NNPadding GetComplementPadding(const Conv2DBase& layer) {
           width - 1 - padding.left};
 }
 
-// Returns true if a 2-D convolution computes the second operand of the layer, and comes later in
-// the graph than the layer that computes the first operand, if any. The operands must have the same
-// extents. ZUNA 3.0 can take the first operand straight from a convolution, so exchanging the
-// operands helps then.
+// Returns true if a 2-D convolution computes the second operand of the layer, and the first operand
+// exists before this convolution runs: an earlier layer computes it, or it is an input or a
+// constant. Returns false if the operands have different extents. ZUNA 3.0 can take the first
+// operand straight from a convolution, so exchanging the operands helps if the result is true.
 bool IsSecondOperandFromLaterConv(const ElementWiseBase& layer) {
   const Tensor *first = layer.GetFirstInput(), *second = layer.GetSecondInput();
   const Layer *firstProducer = first->GetProducer(), *convolution = second->GetProducer();
@@ -367,12 +369,14 @@ bool IsSecondOperandFromLaterConv(const ElementWiseBase& layer) {
   if (first->shape.dims() != second->shape.dims()) return false;
   if (!firstProducer) return true;  // an input or a constant exists before any layer runs
 
-  // The order is known only if all three layers are in the same graph.
+  // The search below can find `firstProducer` and `convolution` only if they are in the same list
+  // as `layer`.
   const LayerList* list = layer.GetOwner();
   if (!list || firstProducer->GetOwner() != list || convolution->GetOwner() != list) return false;
 
-  // Search backwards from `layer`, since a graph can have thousands of layers before it. The
-  // producer that is found first is the later one.
+  // Search backwards from `layer`. Of `convolution` and `firstProducer`, the search first meets the
+  // one that runs later, and ends there. So it needn't go through the whole graph, which can have
+  // thousands of layers.
   for (auto position = LayerList::const_iterator(&layer); position != list->begin();) {
     --position;
     if (&*position == firstProducer) return false;

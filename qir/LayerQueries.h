@@ -56,11 +56,13 @@ std::vector<Tensor*> CollectNonResultInputs(const LayerList& layers);
 // false if the number of channels of `a` or an extent of `b` is dynamic.
 bool IsChannelwise(const Dimensions& a, const Dimensions& b);
 
-// Returns the numbers that some axes of a tensor get when NormalizeTo4D gives it four extents: the
-// axes 0 and 1 of a matrix become 2 and 3, which are W and C. `axes` holds their present numbers,
-// and `rank` is the present number of extents, at most 4. If it is less, the first extent mustn't
-// be dynamic, since NormalizeTo4D would make N of it. No axis is listed twice. Returns nullptr if
-// `axes` has no elements or no data.
+// When NormalizeTo4D gives a tensor the four extents N, H, W and C, its axes get other numbers: the
+// axes 0 and 1 of a matrix become 2 and 3. Returns the new numbers of the axes in `axes`, each of
+// them once. Returns nullptr if `axes` has no elements or no data.
+//
+// `rank` is the number of extents that the tensor has before, at most 4. If `rank` is less than 4,
+// the first extent mustn't be dynamic: NormalizeTo4D keeps a dynamic first extent at axis 0, but
+// this function would return another number for it.
 Constant* MakeAxesConstant4D(Context& context, const Constant& axes, uint32_t rank);
 
 // Returns the axes along which a layer such as ReduceMaxLayer reduces its input, all counted from
@@ -91,10 +93,14 @@ bool MayBeEqual(const Dimensions& a, const Dimensions& b);
 // infinite for all float types but Float16. All channels must have the same scale and zero point.
 std::pair<double, double> GetRange(const Shape& shape);
 
-// Returns true if the range of `outer` includes that of `inner`, up to half a step of the finer
-// scale. The scale of `outer` can be coarser. A conversion to `outer` then cuts off no number that
-// lies in the range of `inner`, so a pass may leave it out in front of a conversion to `inner`.
-// Returns false if channels have different scales.
+// Returns true if the range of `outer` includes the range of `inner`, for example if they are -10
+// to 10 and 0 to 6. At each end, the range of `inner` may reach beyond that of `outer` by half of
+// the smaller scale. `outer` may have a larger scale than `inner`, and so hold fewer numbers within
+// the same range. Returns false if channels have different scales.
+//
+// For example, passes use this where a tensor is converted to `outer` and then to `inner`. If the
+// result is true, the first conversion clamps no number that `inner` can hold, so a pass may remove
+// that conversion.
 bool IsWithinRange(const Shape& inner, const Shape& outer);
 
 // Returns true if `predicate` holds for the scale of `a` and that of `b` in each channel. A shape
@@ -116,20 +122,22 @@ bool IsBiasScaleClose(const Layer& layer);
 bool HasSoundQuantisation(const Layer& layer);
 
 // Returns true if the layer reads or computes 32-bit integers with a scale other than 1. The GPU
-// and the KIPU ignore such a scale, and would compute something else. Operands only count if
-// operand 0 has 32-bit integers: otherwise they are a bias, whose scale is allowed.
+// and the KIPU ignore such a scale, and would compute something else. The scale of a bias is
+// allowed. If operand 0 doesn't have 32-bit integers, an operand that has them is taken for a bias.
 bool HasScaledIntegers(const Layer& layer);
 
 // Returns how many output channels a depthwise convolution computes from each input channel.
 uint32_t GetDepthMultiplier(const Layer& layer);
 
-// A transposed convolution without dilation can be computed as a convolution of a larger image,
-// which has zeros between the pixels. Returns the padding of that convolution if `layer` is the
-// transposed one, and the padding of the transposed one if `layer` is that convolution.
+// A transposed convolution without dilation can be computed as a plain convolution of a larger
+// image, which has zeros between the pixels. `layer` is one of these two convolutions. Returns the
+// padding of the other one. For example, if the filter has 3 x 3 elements and `layer` has the
+// padding 0 on a side, the other one has the padding 2 there.
 NNPadding GetComplementPadding(const Conv2DBase& layer);
 
-// Returns true if both operands have the same extents, and the second one is the result of a 2-D
-// convolution that comes later in the graph than the layer that computes the first one, if any.
+// Returns true if a 2-D convolution computes the second operand of the layer, and the first operand
+// exists before this convolution runs: an earlier layer computes it, or it is an input or a
+// constant. Returns false if the operands have different extents.
 bool IsSecondOperandFromLaterConv(const ElementWiseBase& layer);
 
 // The name of an annotation of ResizeLayers that compute only a part of the resized image. Its

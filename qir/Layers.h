@@ -117,9 +117,10 @@ using CopyConst = std::conditional_t<std::is_const_v<From>, const To, To>;
 
 }  // namespace layers_internal
 
-// Returns a tuple of references to the parameters that LayerKinds.def lists as PARAM. It begins
-// with the parameters of the family. Context::CreateLayer takes the parameters in this order, and
-// files have the same, except for TransposeConv2DVariant: see VisitStoredParameters.
+// Returns a tuple of references to the parameters that LayerKinds.def lists as PARAM: first those
+// of the layer's family, such as Conv2DBase, and then those of its own class. Context::CreateLayer
+// takes the parameters in this order. Files store them in this order, too, except those of a
+// TransposeConv2DVariant: see VisitStoredParameters.
 template <typename T>
 auto GetParameters(T& layer) {
   using Class = std::remove_const_t<T>;

@@ -54,9 +54,9 @@ std::vector<float> ConvertElementsToNumbers(const Constant& constant) {
   for (size_t i = 0; i < elements.size(); ++i) numbers[i] = static_cast<float>(elements[i]);
   if (!constant.shape.IsQuantized()) return numbers;
 
-  // There is one scale for all elements, or one for each channel. Channels must be the last axis,
-  // unlike in the filters of a Conv2DLayer, so that their scales take turns. The same is true for
-  // zero points.
+  // There is one scale for all elements, or one for each channel. The channels must be the last
+  // axis: with 3 channels, for example, elements 0, 3 and 6 use the first scale. The same is true
+  // for zero points.
   const auto scales = constant.shape.quant.GetScales();
   const auto zeroPoints = constant.shape.quant.GetZeroPoints();
   for (size_t i = 0; i < numbers.size(); ++i) {
@@ -71,8 +71,9 @@ std::vector<float> ConvertElementsToNumbers(const Constant& constant) {
 template <typename T>
 const void* ConvertNumbersToElements(Context& context, const Shape& shape,
                                      llvm::ArrayRef<float> numbers) {
-  // A shape always has at least one scale and one zero point. If there are more, each channel has
-  // its own. Channels must be the last axis, so that their scales and zero points take turns.
+  // There is one scale for all elements, or one for each channel. The channels must be the last
+  // axis: with 3 channels, for example, elements 0, 3 and 6 use the first scale. The same is true
+  // for zero points.
   const auto scales = shape.quant.GetScales();
   const auto zeroPoints = shape.quant.GetZeroPoints();
   auto elements = context.AllocateArray<T>(shape.GetNumElements());
@@ -91,8 +92,8 @@ const void* ConvertNumbersToElements(Context& context, const Shape& shape,
 
 }  // namespace
 
-// Returns the numbers that the constant's elements stand for, so that passes can compute with them.
-// Returns std::nullopt if the constant has no data, or elements of a type that isn't supported.
+// Returns the numbers that the constant's elements stand for. Channels with scales of their own
+// must be the last axis. Returns std::nullopt if data is missing or the type isn't supported.
 std::optional<std::vector<float>> ReadNumbers(const Constant& constant) {
   std::vector<float> numbers = CallWithElementType(
       constant.shape.type, [&]<typename T>(T) { return ConvertElementsToNumbers<T>(constant); });

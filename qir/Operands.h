@@ -40,12 +40,14 @@ inline constexpr uint32_t kPermutation = 1;
 // TileLayer: the operand that tells how often to repeat the input along each axis
 inline constexpr uint32_t kMultiples = 1;
 
-// SliceLayer and StridedSliceLayer: the operand with the first element along each axis, and the one
-// that tells how many elements to take (-1 for all that follow) or how far apart they are
+// SliceLayer and StridedSliceLayer: `kBegin` is the operand with the position of the first element
+// along each axis. In a SliceLayer, `kSliceSize` tells how many elements to take, and -1 means all
+// up to the end. In a StridedSliceLayer, `kSliceStride` is the distance between the elements.
 inline constexpr uint32_t kBegin = 1, kSliceSize = 2, kSliceStride = 2;
 
-// PadBase: the operand that tells how many elements to add before and behind the input along each
-// axis, and the one with their value, which only a PadLayer can have
+// PadBase: `kPaddings` is the operand that tells how many elements to add before and behind the
+// input along each axis. `kPadValue` is the operand with the value of the added elements, which
+// only a PadLayer can have.
 inline constexpr uint32_t kPaddings = 1, kPadValue = 2;
 
 // QLSTMV2Layer. Most weights and biases have an operand for each gate: the first one is at the
@@ -54,7 +56,8 @@ namespace qlstm {
 enum Gate : uint32_t { kInputGate, kForgetGate, kCellGate, kOutputGate };
 inline constexpr uint32_t kNumGates = 4;
 inline constexpr uint32_t kInput = 0, kInputWeights = 1, kRecurrentWeights = 5;
-// From the cell state to three of the gates
+// The weights by which three of the gates multiply the cell state. The cell gate has no such
+// weights.
 inline constexpr uint32_t kCell2InputWeight = 9, kCell2ForgetWeight = 10, kCell2OutputWeight = 11;
 inline constexpr uint32_t kBiases = 12;
 inline constexpr uint32_t kProjectionWeights = 16, kProjectionBias = 17;

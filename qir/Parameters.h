@@ -36,11 +36,11 @@ struct NNTesseract {
   bool operator==(const NNTesseract&) const = default;
 };
 
-// The steps in which a LoadLayer reads a tensor, or a StoreLayer writes one. Each multiplies a
-// distance in memory and has its name: the width pitch is the distance between rows, the height
-// pitch the one between the images of a batch, and the channel pitch the one between pixels. So if
-// `width` is 2, only every second row is read or written. A LoadLayer can also have negative steps:
-// if `width` is -1, the rows are read in reverse order.
+// The steps in which a LoadLayer reads a tensor, or a StoreLayer writes one. The names are
+// misleading: `width` is the step from row to row, `height` the step from image to image in a
+// batch, and `channel` the step from pixel to pixel in a row. For example, if `width` is 2, only
+// every second row is read or written. A LoadLayer can also have negative steps: if `width` is -1,
+// the rows are read in reverse order.
 struct NNMultiplier {
   int32_t width = 1, height = 1, channel = 1;
   bool operator==(const NNMultiplier&) const = default;
@@ -66,7 +66,8 @@ struct IOLink {
   static constexpr uint32_t kSeparator = 0x80000000;
 
   IOLink() = default;
-  // `linkId` must be less than kSeparator: the constructor sets that bit unless `frontend` is true.
+  // `linkId` mustn't contain the bit kSeparator. The constructor adds this bit if `frontend` is
+  // false.
   IOLink(uint32_t position, uint32_t linkId, bool frontend);
 
   // A key holds both numbers of a link, for tables and files.
@@ -92,8 +93,9 @@ enum class AfbcDecompressMode : uint32_t { kRGB, kRGBA };
 enum class BayerToRGBMode : uint32_t { kBayer10, kBayer12 };
 enum class RGBToBayerMode : uint32_t { kBayer10, kBayer12 };
 
-// Prints the distances, normally in elements, from one image, row and pixel to the next, in this
-// order: (H:32, W:8, C:2). Prints "<invalid>" if `w`, `h` and `c` are all 0.
+// Prints three distances, normally in elements, such as "(H:32, W:8, C:2)". H is the distance from
+// one image to the next, W from one row to the next, and C from one pixel to the next. Prints
+// "<invalid>" if `w`, `h` and `c` are all 0.
 std::ostream& operator<<(std::ostream& os, const Pitch& pitch);
 // Prints the number that IOLink::GetKey returns.
 std::ostream& operator<<(std::ostream& os, const IOLink& link);

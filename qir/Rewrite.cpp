@@ -32,7 +32,8 @@ static Expansion GetReplacement(LayerRewriter& rewriter, const Layer& layer) {
   rewriter.expansion = &replacement;  // the visit adds the new layers there
   rewriter.Visit(layer);
 
-  // A visit needn't name the result if there is only one, and the last new layer computes it.
+  // If `layer` has a single result, the visit may leave `replacement.results` empty. The result of
+  // the last new layer then replaces that of `layer`.
   const bool isReplaced = !replacement.layers.empty();
   if (isReplaced && replacement.results.empty() && layer.HasSingleOutput()) {
     replacement.results.push_back(replacement.layers.back().GetOutput(0));
@@ -40,13 +41,13 @@ static Expansion GetReplacement(LayerRewriter& rewriter, const Layer& layer) {
   return replacement;
 }
 
-// For each tensor that has been replaced, the tensor that replaces it. This is a map because a
-// layer can have very many results.
+// Maps each result of an erased layer to the tensor that replaces it. This is a map because a layer
+// can have very many results.
 using TensorSubstitutes = llvm::DenseMap<const Tensor*, Tensor*>;
 
-// `newLayers` are layers that the rewriter has made to replace another one. Some of them may have
-// replacements themselves: puts these into the list in their place. Returns the tensors that
-// replace the results of the layers that were taken out.
+// The rewriter has made `newLayers` to replace another layer. If it can also replace one of
+// `newLayers`, this function erases that layer from the list, and inserts the layers that replace
+// it at the same position. Returns the tensors that replace the results of the erased layers.
 static TensorSubstitutes ReplaceLayersInList(LayerRewriter& rewriter, LayerList& newLayers) {
   TensorSubstitutes substitutes;
   for (auto position = newLayers.begin(); position != newLayers.end();) {
@@ -72,8 +73,8 @@ Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer) {
 
   Expansion expansion = GetReplacement(rewriter, layer);
 
-  // Change the list of new layers: those that have replacements themselves make way for them. This
-  // calls ExpandLayerRecursively for each layer in the list.
+  // The rewriter may be able to replace some of the new layers, too. Put the replacements of these
+  // layers into the list instead. This calls ExpandLayerRecursively for each layer in the list.
   const TensorSubstitutes substitutes = ReplaceLayersInList(rewriter, expansion.layers);
 
   // ReplaceLayersInList has erased some layers with their results. Where `expansion.results` has
@@ -110,9 +111,9 @@ void CopyTensorAnnotations(const Tensor& source, Tensor& destination) {
   destination.annotations.Merge(source.annotations);
 }
 
-// Moves `first` and the layers behind it in a chain, `count` in all, from their list to the end of
-// a composite. Each layer behind `first` must be the only one that reads the result of the layer
-// before it. Returns the position behind the last layer, in the list that it leaves.
+// Moves a chain of `count` layers from their list, `source`, to the end of a composite. The chain
+// begins with `first`. Each further layer must be the only one that reads the result of the layer
+// before it. Returns the position in `source` that followed the last layer of the chain.
 LayerList::iterator SpliceLayers(CompositeLayer& composite, Layer& first, uint32_t count) {
   LayerList& source = *first.GetOwner();
   LayerList::iterator following = source.end();

@@ -61,16 +61,18 @@ bool ReplaceLayerWith(Layer& old, LayerList& layers, llvm::ArrayRef<Tensor*> res
 void CopyLayerAnnotations(const Layer& source, Layer& destination);
 void CopyTensorAnnotations(const Tensor& source, Tensor& destination);
 
-// Moves a chain of `count` layers from their list into a composite. The chain begins with `first`,
-// and each further layer is the only one that reads the result of the layer before it. Returns the
-// position behind the last layer of the chain, in the list that it leaves. Call SetBackPointers
-// afterwards.
+// Moves a chain of `count` layers from their list to the end of a composite. The chain begins with
+// `first`. Each further layer must be the only one that reads the result of the layer before it.
+// Returns the position in the old list that followed the last layer of the chain. Call
+// SetBackPointers afterwards.
 LayerList::iterator SpliceLayers(CompositeLayer& composite, Layer& first, uint32_t count);
 
-// Makes the composite, instead of the layers in it, the user of its operands and the producer of
-// its results. So a pass that goes through the graph from tensor to layer finds the composite. But
-// the later layers in it stay the users of what they read themselves, such as the second operand of
-// an addition behind a convolution.
+// Sets the `user` of the first layer's operands and the `producer` of the last layer's results to
+// the composite that holds these layers. So a pass that goes from a tensor to its users or to its
+// producer finds the composite.
+//
+// Operands of later layers keep their `user`. For example, if an addition follows a convolution,
+// the addition stays the user of its second operand.
 void SetBackPointers(CompositeLayer& composite);
 
 }  // namespace quiren::qir

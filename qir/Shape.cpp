@@ -29,7 +29,8 @@ QuantInfo::QuantInfo(llvm::ArrayRef<float> scales, llvm::ArrayRef<int32_t> zeroP
 }
 
 void QuantInfo::CopyWithInlineFirstValues(const QuantInfo& other) {
-  // `other` may be this object, so its first values are read before anything is written.
+  // `other` may be this object. So read its first scale and its first zero point before any member
+  // changes.
   const float scale = other.GetScale();
   const int32_t zeroPoint = other.GetZeroPoint();
   manyScales_ = other.HasVaryingScales() ? other.manyScales_ : llvm::ArrayRef<float>();

@@ -9,9 +9,9 @@ namespace quiren::qir {
 // There is one scale for the whole tensor or one for each channel, and likewise for zero points.
 // For weights, these are the output channels.
 //
-// Arrays of two or more values aren't copied: whoever makes a QuantInfo keeps them alive, mostly in
-// the context's arena. If all values of such an array are equal, a copy of the QuantInfo has a
-// single value in its place.
+// A QuantInfo doesn't own its arrays of two or more values, but refers to them. Whoever makes a
+// QuantInfo keeps these arrays alive, mostly in the context's arena. A copy of the QuantInfo refers
+// to the same arrays. But if all values of an array are equal, the copy only stores this one value.
 class QuantInfo {
  public:
   QuantInfo() = default;
@@ -66,7 +66,7 @@ class BasicShape : public Dimensions {
   // the type Raw, whose elements have no fixed size.
   uint32_t GetByteSize() const { return GetNumElements() * GetDataTypeSize(type); }
   // Returns the size in bytes, or std::nullopt if an extent is dynamic or the size doesn't fit into
-  // 64 bits. It is 0 for the type Raw, too.
+  // 64 bits. The size is 0 for the type Raw, whose elements have no fixed size.
   std::optional<uint64_t> GetByteSize64() const;
 
   bool IsQuantized() const { return qir::IsQuantized(type); }
@@ -103,8 +103,9 @@ using TensorType = Shape;
 // Returns the shape of a scalar, with the scale 1 and the zero point 0.
 inline Shape MakeDefaultTensorType(DataType type) { return Shape(type, Dimensions()); }
 
-// Returns false if both tensors are quantised and their types, first scales or first zero points
-// differ. Channels after the first aren't compared.
+// Returns true if `a` and `b` have the same type, scale and zero point. Of several channels, only
+// the first is compared. Also returns true if `a` or `b` isn't quantised, even if their types
+// differ.
 bool HasSameQuantization(const Shape& a, const Shape& b);
 
 // Returns the shape with its extents converted by NormalizeTo4D.

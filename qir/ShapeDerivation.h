@@ -19,8 +19,9 @@ namespace quiren::qir {
 // extent stays dynamic.
 std::optional<llvm::SmallVector<Dimensions, 4>> DeriveOutputShapes(
     const Layer& layer, llvm::ArrayRef<Dimensions> inputs);
-// Uses the extents that the operands of the layer have. The result can differ from the extents that
-// the caller of the library has given for the layer's results.
+// Computes the extents of a layer's results from the extents that its operands have in the graph.
+// The computed extents can differ from those that the caller of the library has given for the
+// results.
 std::optional<llvm::SmallVector<Dimensions, 4>> DeriveOutputShapes(const Layer& layer);
 
 }  // namespace quiren::qir

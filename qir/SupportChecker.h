@@ -63,13 +63,14 @@ class SupportChecker : public qir::GraphVisitor {
   // supports it must override this function.
   void Visit(const qir::Layer& layer) override;
 
-  // Rejects the layer: a kind is unsupported unless a backend overrides its visit, that of its
-  // family, or this function.
+  // Rejects the layer as unsupported. A layer gets here if the backend overrides neither the
+  // function for its kind, such as VisitReLULayer, nor the one for its family, such as
+  // VisitActivationBase. A backend can override VisitLayer, too.
   void VisitLayer(const qir::Layer& layer) override;
 
  protected:
-  // Accepts the visited layer. A backend calls this in the visit of a kind of layer that it can run
-  // with any operands and parameters.
+  // Accepts the visited layer: the constructor of Report marks it as supported. A backend calls
+  // this function for kinds of layers that it can run with any operands and parameters.
   void MarkSupported() { Report report(*this); }
 
   const CompilerOptions& options;

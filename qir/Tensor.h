@@ -51,8 +51,8 @@ class Use {
 template <typename Target>
 class UseList {
  public:
-  // Knows the next use in advance. So a loop over the uses may set the current one to another
-  // target, which takes it out of the list.
+  // Goes through the uses in this list. The iterator stores the next use in advance. So a loop may
+  // call Set on the current use, although Set removes the use from this list.
   class iterator {
    public:
     using iterator_category = std::input_iterator_tag;
@@ -117,8 +117,8 @@ void Use<Target>::Set(Target* target) {
 
 using InputLink = Use<Tensor>;
 
-// Returns a new tensor id. A backend can use it for something that isn't a tensor, but is listed
-// together with tensors.
+// Returns a new tensor id. A backend can also take such an id for memory that holds no tensor, to
+// list this memory in the same table as tensors.
 uint64_t TakeTensorId();
 
 // Normally a value of the graph: an input, a constant or the result of a layer. Results are made
@@ -159,8 +159,9 @@ class Tensor {
   // Returns true if an OutputLayer reads this tensor.
   bool IsGraphOutput() const;
 
-  // Make layers read `replacement`, which must be another tensor, instead of this one: all layers,
-  // the uses that satisfy `predicate`, or all but `layers`.
+  // Make layers read `replacement`, which must be another tensor, instead of this one.
+  // ReplaceAllUsesWith changes all layers that read this tensor, ReplaceUsesIf only the uses for
+  // which `predicate` returns true, and ReplaceUsesExcept all layers but those in `layers`.
   void ReplaceAllUsesWith(Tensor* replacement);
   void ReplaceUsesIf(Tensor* replacement, llvm::function_ref<bool(const InputLink&)> predicate);
   void ReplaceUsesExcept(Tensor* replacement, llvm::ArrayRef<const Layer*> layers);

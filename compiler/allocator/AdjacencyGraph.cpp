@@ -13,10 +13,12 @@ AdjacencyGraph::AdjacencyGraph(const std::vector<std::vector<uint32_t>>& neighbo
   PairArcs();
 }
 
-// Finds for each arc the one that leads back, from its head to its tail.
+// Finds the reverse of each arc: for an arc from node a to node b, the arc from b to a.
 //
-// Arcs are stored in the order of their tails. So the first arc that leads to a node comes from its
-// first neighbour, and is the reverse of the first arc that leaves the node, and so on.
+// E.g. node 5 has the neighbours 2 and 7. The loop first comes to the arc from 2 to 5, later to the
+// arc from 7 to 5. The arcs that leave node 5 are stored in the same order: first the arc to 2,
+// then the arc to 7. So the first arc that leads to node 5 belongs to the first arc that leaves it,
+// the second to the second, and so on.
 void AdjacencyGraph::PairArcs() {
   reverse_.resize(ArcCount());
   std::vector<uint32_t> nextArc(firstArc_.begin(), firstArc_.end() - 1);  // by node

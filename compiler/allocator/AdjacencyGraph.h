@@ -41,12 +41,14 @@ class AdjacencyGraph {
 
  private:
   AdjacencyGraph() = default;
-  // Fills `reverse_`: finds for each arc the one that leads back.
+  // Fills `reverse_`: for each arc from node a to node b, finds the arc from b to a.
   void PairArcs();
 
-  std::vector<uint32_t> firstArc_;  // by node, and the number of all arcs at the end
-  std::vector<uint32_t> heads_;     // by arc
-  std::vector<uint32_t> reverse_;   // by arc: the other arc of the same edge
+  // The arcs that leave a node begin with the arc firstArc_[node], and end before the arc
+  // firstArc_[node + 1]. So there is one element more than there are nodes.
+  std::vector<uint32_t> firstArc_;
+  std::vector<uint32_t> heads_;    // by arc: the node that it leads to
+  std::vector<uint32_t> reverse_;  // by arc: the other arc of the same edge
 };
 
 }  // namespace quiren::compiler

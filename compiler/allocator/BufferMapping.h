@@ -52,21 +52,24 @@ struct BufferMappingRequest {
   const CompilerOptions& options;
   const dla::ObjectDeclTable& objects;
   const OrderGraph& schedule;  // the commands that read and write the objects
-  // Decisions and wishes about places; may be null. Only interval colouring heeds exact offsets.
+  // Hints for some objects: in which memory an object should lie, or at which offset in L1 it must
+  // lie. May be nullptr. Only interval colouring heeds offsets.
   const MemoryHints* hints = nullptr;
   // Only for interval colouring: rates a choice of objects for L1, see CostFunction. By default,
   // the cost is the time that it takes to move each object once.
   CostFunction cost = nullptr;
   uint32_t alignment = 256;  // in bytes, of objects that share a buffer; used by interval colouring
-  // What the backend asks for. Ignored unless options.bufferMapping is kAutomatic.
+  // The strategy that the backend prefers, or kAutomatic if it prefers none. If
+  // `options.bufferMapping` names a strategy, that strategy is used instead.
   BufferMappingMode mode = BufferMappingMode::kAutomatic;
 
-  // The first byte of L1 that is free. It isn't rounded up to `alignment`. Only interval colouring
-  // can leave out the bytes before it, so any value but 0 chooses that strategy, whatever the mode.
+  // The first free byte of L1. It isn't rounded up to `alignment`. If `base` isn't 0, interval
+  // colouring is used even if `mode` or the options name another strategy, since no other strategy
+  // heeds `base`.
   uint64_t base = 0;
-  // Whether temporary objects of fixed size that don't go to L1 are placed in ordinary memory. With
-  // `false`, interval colouring leaves them out of its result. Other strategies ignore this
-  // setting.
+  // Only for interval colouring: what happens to temporary objects of fixed size that get no place
+  // in L1. With `true`, they get a place in ordinary memory. With `false`, they get no place, and
+  // are missing in the result.
   bool placeRestInDram = true;
 };
 
@@ -77,8 +80,8 @@ std::unique_ptr<BufferMapping> CreateBufferMapping(const BufferMappingRequest& r
 // that a dla::CompiledResult stores.
 dla::MemoryMap BuildMemoryObjectTable(BufferMapping& mapping);
 
-// Gives each object whose id `filter` accepts a buffer of its own in ordinary memory, unless it has
-// a place already.
+// Calls `filter` with the id of each object. If `filter` returns true, gives the object a buffer of
+// its own in ordinary memory, unless the object has a place already.
 void AddPerObjectBuffers(const dla::ObjectDeclTable& objects,
                          const std::function<bool(uint64_t id)>& filter, AllocationResult& result);
 

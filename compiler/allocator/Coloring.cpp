@@ -5,8 +5,9 @@
 namespace quiren::compiler {
 namespace {
 
-// What SinkWithout stores as the end of an object that it has taken out of a layout. GetStart
-// relies on it being 0.
+// When SinkWithout takes an object out of a layout, it sets the object's end offset to this value.
+// An object starts where the highest of its neighbours below it ends, so a neighbour that ends at 0
+// has no influence.
 constexpr uint64_t kTakenOut = 0;
 
 // Calls `visit` for each neighbour that lies above the object in memory.
@@ -34,7 +35,8 @@ void MarkNeighborsAbove(uint32_t object, const AdjacencyGraph& graph, const Orie
 }
 
 // Returns the offset where an object starts: where the highest of the neighbours below it ends, or
-// `base` if there is none. Neighbours that were taken out end at 0, so they don't count.
+// `base` if there is none. When an object is taken out of the layout, its end is set to 0, so it
+// doesn't count here.
 uint64_t GetStart(uint32_t object, const AdjacencyGraph& graph, const Orientation& above,
                   std::span<const uint64_t> ends, uint64_t base) {
   uint64_t start = base;
@@ -54,9 +56,10 @@ std::vector<uint32_t> CountNeighborsBelow(const AdjacencyGraph& graph, const Ori
   return counts;
 }
 
-// Gives each object its place in memory, from the bottom up: where the highest of the neighbours
-// below it ends. Neighbours in `graph` are in use at the same time, so they may not overlap.
-// `above` tells which of two neighbours lies above the other.
+// Places the objects in memory, from the bottom up. Each object starts where the highest of the
+// neighbours below it ends, or at `base` if no neighbour lies below it. Neighbours in `graph` are
+// in use at the same time, so they may not overlap. `above` tells which of two neighbours lies
+// above the other.
 Coloring LayOut(const AdjacencyGraph& graph, std::span<const uint64_t> sizes, uint64_t base,
                 Orientation above) {
   // Begin with the objects that have no neighbour below them. Any other object is ready when all
@@ -80,7 +83,7 @@ Coloring LayOut(const AdjacencyGraph& graph, std::span<const uint64_t> sizes, ui
     coloring.bottomUp.push_back(object);
     coloring.peak = std::max(coloring.peak, end);
 
-    // No neighbour above this object may start before it ends.
+    // The neighbours above `object` must start at `end` or at a higher offset.
     ForEachNeighborAbove(object, graph, coloring.above, [&](uint32_t higher) {
       starts[higher] = std::max(starts[higher], end);
       if (--unplacedBelow[higher] == 0) ready.push_back(higher);
@@ -92,10 +95,11 @@ Coloring LayOut(const AdjacencyGraph& graph, std::span<const uint64_t> sizes, ui
 }  // namespace
 
 // Lays the objects out in one region of memory that begins at `base`, and looks for the layout that
-// takes the least memory. Neighbours in `graph` are in use at the same time and may not overlap.
+// takes the least memory. Neighbours in `graph` are in use at the same time and must not overlap.
 Coloring ColorBuffers(const AdjacencyGraph& graph, std::span<const uint64_t> sizes, uint64_t base) {
-  // An orientation tells for any two neighbours which one lies above the other. If a transitive one
-  // is found, no layout is lower than the one that follows from it.
+  // Neighbours in `graph` must not overlap, so one of them must lie above the other, at higher
+  // addresses. An orientation tells which one, and LayOut places the objects accordingly. With a
+  // transitive orientation, they take as little memory as possible.
   if (auto orientation = OrientTransitively(graph)) {
     return LayOut(graph, sizes, base, std::move(*orientation));
   }
@@ -110,9 +114,10 @@ Coloring ColorBuffers(const AdjacencyGraph& graph, std::span<const uint64_t> siz
   return best;
 }
 
-// Returns the highest object of a memory layout, and all objects on which its place can depend: its
-// neighbours below it, their neighbours below them, and so on. Neighbours are in use at the same
-// time, so they can't overlap. To lower the layout, one of these objects must be taken out.
+// Returns the object that ends at the highest offset, and all objects on which its place can
+// depend: its neighbours below it, their neighbours below them, and so on. Neighbours are in use at
+// the same time, so they can't overlap. The layout only takes less memory if one of the returned
+// objects is taken out.
 std::vector<uint32_t> FindPeakAndSupport(const AdjacencyGraph& graph, const Coloring& coloring) {
   const auto top =
       std::find_if(coloring.bottomUp.begin(), coloring.bottomUp.end(),
@@ -134,20 +139,23 @@ std::vector<uint32_t> FindPeakAndSupport(const AdjacencyGraph& graph, const Colo
   return found;
 }
 
-// Returns where each object of a layout would end if `object` were taken out and the objects above
-// it sank into the gap. The end is kTakenOut for `object`, and for objects that have it in
-// `coloring.ends` already. This is faster than a new layout, but not always as low.
+// Returns the offset where each object ends if `object` is taken out of a layout and the objects
+// above it sink into the gap. Returns kTakenOut for `object`, and for objects that were taken out
+// before. A new layout by ColorBuffers might take less memory, but is slower to make.
 std::vector<uint64_t> SinkWithout(uint32_t object, const AdjacencyGraph& graph,
                                   std::span<const uint64_t> sizes, uint64_t base,
                                   const Coloring& coloring) {
   std::vector<uint64_t> ends = coloring.ends;
   ends[object] = kTakenOut;
 
-  // An object can only sink if one of the neighbours below it has sunk or was taken out.
+  // An object starts where the highest of its neighbours below it ends. So it can only sink to a
+  // lower offset if one of these neighbours has sunk, or is `object`, which was taken out.
+  // `canSink` marks the objects for which this is true.
   std::vector<bool> canSink(graph.size());
   MarkNeighborsAbove(object, graph, coloring.above, canSink);
 
-  // Go from the bottom up, so that the neighbours below an object have their new places already.
+  // Go from the lowest objects up, so that the neighbours below an object have their new places
+  // already.
   for (uint32_t next : coloring.bottomUp) {
     const bool wasTakenOut = ends[next] == kTakenOut;
     if (wasTakenOut || !canSink[next]) continue;

@@ -20,20 +20,22 @@ struct Coloring {
   uint64_t peak = 0;               // the highest end, or the base when there is no object
 };
 
-// Lays out objects of these sizes from the offset `base` on, and looks for the layout with the
-// lowest peak. If OrientTransitively finds an orientation, no layout is lower than the result: it
-// only takes the largest sum of sizes that are in use at one time.
+// Places objects of these sizes in memory, from the offset `base` on, so that neighbours in `graph`
+// don't overlap. Looks for the layout that takes the least memory. For some graphs, it certainly
+// finds the best layout: see OrientTransitively. For others, heuristics choose a layout, and a
+// better one may exist.
 Coloring ColorBuffers(const AdjacencyGraph& graph, std::span<const uint64_t> sizes, uint64_t base);
 
-// Returns the highest object of a layout, then all objects that hold it up: its neighbours below
-// it, their neighbours below them, and so on. The layout's peak can only sink when one of these is
-// taken out. If several objects end at the peak, the first one in `coloring.bottomUp` is chosen.
-// The result is empty if the layout has no object.
+// Returns the object that ends at the highest offset, then all objects on which its place can
+// depend: its neighbours below it, their neighbours below them, and so on. The layout only takes
+// less memory if one of the returned objects is taken out. If several objects end at the highest
+// offset, the first one in `coloring.bottomUp` is chosen. The result is empty if the layout has no
+// object.
 std::vector<uint32_t> FindPeakAndSupport(const AdjacencyGraph& graph, const Coloring& coloring);
 
-// Returns where each object of a layout would end if `object` were taken out and the objects above
-// it sank into the gap. For `object`, this is 0. To take out further objects, store the result in
-// `coloring.ends` before the next call.
+// Returns the offset where each object ends if `object` is taken out of a layout and the objects
+// above it sink into the gap. The end of `object` is 0. Doesn't change `coloring`: to take out a
+// second object, too, first store the result in `coloring.ends`, then call this function again.
 std::vector<uint64_t> SinkWithout(uint32_t object, const AdjacencyGraph& graph,
                                   std::span<const uint64_t> sizes, uint64_t base,
                                   const Coloring& coloring);

@@ -15,14 +15,16 @@ namespace {
 // An object of one emission: the emission's position in `emissions_`, and the object's id.
 using Member = std::pair<uint32_t, uint64_t>;
 
-// Places the objects of all emissions; see PlaceGlobally.
+// Places the memory objects of all emissions; see PlaceGlobally. An emission is the work of a
+// backend on one step of the network.
 //
-// The objects of a tensor that passes from one emission to others form a group, so that they get
-// the same place. Any other object forms a group by itself, but for constants, which aren't placed
-// here. IntervalColoringAllocator then places each group as if it were a single object.
+// If one step writes a tensor and others read it, each of these steps has an object of its own for
+// the tensor. These objects form a group, and get the same place. Any other object forms a group by
+// itself, except for constants, which aren't placed here. IntervalColoringAllocator places each
+// group as if it were a single object.
 //
-// Emissions name a tensor that passes between them by a number, its link. A tensor can have several
-// links. The inputs and outputs of the network have links, too.
+// The steps name such a tensor by a number, its link. A tensor can have several links. The inputs
+// and outputs of the network have links, too.
 class GlobalPlacement {
  public:
   GlobalPlacement(const CompilerOptions& options, std::span<EmissionProgress* const> emissions)
@@ -43,16 +45,17 @@ class GlobalPlacement {
     return emissions_[member.first]->objects.Find(member.second);
   }
 
-  // Lists the objects that hold the tensor of each link, and the links of each object. A link is a
-  // number by which emissions name a tensor that passes between them.
+  // A link is a number that stands for a tensor that passes from one step of the network to others.
+  // Each of these steps has a memory object of its own for the tensor. A tensor can have several
+  // links.
   struct Links {
     void Add(uint64_t link, const Member& member) {
       membersOf[link].push_back(member);
       linksOf[member].push_back(link);
     }
 
-    std::map<uint64_t, std::vector<Member>> membersOf;
-    std::map<Member, std::vector<uint64_t>> linksOf;
+    std::map<uint64_t, std::vector<Member>> membersOf;  // by link: the objects of its tensor
+    std::map<Member, std::vector<uint64_t>> linksOf;    // by object: the links of its tensor
   };
 
   // Finds the memory objects that emissions pass on to others. An emission is the work of a backend
@@ -77,10 +80,9 @@ class GlobalPlacement {
     return links;
   }
 
-  // Makes a group for each tensor that passes from one emission to others. A tensor can have
-  // several links, for instance one for the emissions that read it as it is, and one for an
-  // emission that converts it. Returns false if an emission reads or writes a linked object that it
-  // hasn't declared.
+  // Makes a group for each tensor that passes from one step of the network to others. Each of these
+  // steps has a memory object of its own for the tensor. The group consists of these objects, so
+  // that they get the same place. Returns false if a step hasn't declared its object.
   bool GroupSharedObjects() {
     const Links links = CollectLinks();
 
@@ -103,8 +105,9 @@ class GlobalPlacement {
     return true;
   }
 
-  // Makes a group of all objects that hold the same tensor as `first`, in whatever emission. These
-  // are the objects that links connect with it, directly or through others.
+  // Makes a group of `first` and all other objects that hold the same tensor. Objects with a common
+  // link hold the same tensor. E.g. if objects A and B have one link in common, and B and C another
+  // one, all three form a group.
   void AddGroup(const Member& first, const Links& links) {
     const uint64_t newGroup = groups_.size();
     groupOf_[first] = newGroup;
@@ -120,8 +123,8 @@ class GlobalPlacement {
     groups_.push_back(std::move(members));
   }
 
-  // Makes a group for each object that its emission doesn't share with others. Constants get no
-  // group: their backends place them.
+  // Puts each object that has no group yet into a group of its own, since the allocator places
+  // whole groups. Leaves out constants: their backends place them.
   void GroupOtherObjects() {
     for (uint32_t i = 0; i < emissions_.size(); ++i) {
       for (const auto& [id, object] : emissions_[i]->objects) {
@@ -156,8 +159,9 @@ class GlobalPlacement {
     }
   }
 
-  // `map` has the inputs of an emission, or its outputs. Finds those that are inputs or outputs of
-  // the whole network, and adds their groups to `groups`.
+  // `map` lists the memory objects for the inputs of one step of the network, or for its outputs.
+  // Finds the inputs or outputs that belong to the whole network, and adds the groups of their
+  // objects to `groups`.
   void AddNetworkGroups(uint32_t emission, const dla::IOOpndMap& map,
                         std::set<uint64_t>& groups) const {
     for (const auto& [link, entries] : map) {
@@ -176,8 +180,9 @@ class GlobalPlacement {
     return it == sizes->end() ? 0 : it->second;
   }
 
-  // Copies the commands of all emissions into `order_`, as sequences that run side by side. Objects
-  // that get the same place form a group, and the copies name the groups that they read and write.
+  // Copies the commands of all emissions into `order_`. A command lists the objects that it reads
+  // and writes. Its copy lists the groups of these objects instead, since the allocator places
+  // whole groups.
   void MergeSchedules() {
     for (uint32_t i = 0; i < emissions_.size(); ++i) {
       firstSequence_.push_back(order_.sequences().size());
@@ -187,8 +192,8 @@ class GlobalPlacement {
     firstSequence_.push_back(order_.sequences().size());
   }
 
-  // Appends the sequences of an emission to `order_`. A sequence is a list of commands that run one
-  // after the other.
+  // Copies the commands of an emission to `order_`. An emission is the work of a backend on one
+  // step of the network. Its commands form sequences: those of a sequence run one after the other.
   void CopySequences(uint32_t emission) {
     for (const OrderGraph::Sequence& sequence : emissions_[emission]->schedule.order.sequences()) {
       const uint32_t index = order_.AddSequence();
@@ -210,8 +215,8 @@ class GlobalPlacement {
     return groups;
   }
 
-  // Lets the copied commands of an emission wait for commands of its other sequences, as they did
-  // in the emission's own schedule.
+  // `order_` has copies of the emission's commands. If a command has to run before a command of
+  // another sequence, this function demands the same of their copies.
   void CopyConstraints(uint32_t emission) {
     const OrderGraph& schedule = emissions_[emission]->schedule.order;
     const uint32_t firstSequence = firstSequence_[emission];  // in `order_`
@@ -227,7 +232,9 @@ class GlobalPlacement {
     }
   }
 
-  // Lets emissions wait for others whose results they read, normally until these have ended.
+  // Adds to `order_` that a tensor is written before another emission reads it. With the option
+  // `sequenceOrdering`, the emission that reads the tensor only starts when the emission that
+  // writes it has ended.
   void OrderEmissions() {
     if (options_.sequenceOrdering) {
       for (const auto& [link, writer] : writers_) {
@@ -292,8 +299,9 @@ class GlobalPlacement {
     return SetHints(result);
   }
 
-  // Returns where backends want the groups of objects to lie. A backend can have set `memoryHints`,
-  // which say that for single objects. If several objects of a group have hints, the first counts.
+  // Returns hints that tell the allocator where backends want some groups to lie. A backend can set
+  // `memoryHints` for single objects. The hint for an object becomes the hint for its group. If
+  // several objects of a group have hints, the first hint counts.
   MemoryHints CollectWishes() const {
     MemoryHints wishes;
     for (uint32_t i = 0; i < emissions_.size(); ++i) {
@@ -306,8 +314,10 @@ class GlobalPlacement {
     return wishes;
   }
 
-  // Tells each emission where its objects lie. All members of a group get the same hint. Returns
-  // false, and changes nothing, if an emission has no object to place.
+  // Tells the backends where the allocator has placed their memory objects. `result` has a place
+  // for each group of objects. Each object of the group gets a hint with this place, in the
+  // `memoryHints` of the emission that it belongs to. Returns false, and sets no hints, if an
+  // emission has no object in any group of `result`.
   bool SetHints(const AllocationResult& result) {
     std::vector<MemoryHints> hints(emissions_.size());
     for (const auto& [group, entry] : result.objects) {
@@ -341,7 +351,8 @@ class GlobalPlacement {
   std::map<uint64_t, uint32_t> writers_;  // by link: the emission that writes the tensor
   std::map<uint64_t, std::vector<uint32_t>> readers_;  // by link: the emissions that read it
 
-  // What the allocator gets. A group's position in `groups_` is the id of its object.
+  // The input for the allocator. `objects_` has one object for each group. The object's id is the
+  // group's position in `groups_`.
   dla::ObjectDeclTable objects_;
   std::vector<uint64_t> traffic_;  // by group: how many bytes commands move from and to it
   OrderGraph order_;               // the commands of all emissions

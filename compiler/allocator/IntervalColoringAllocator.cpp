@@ -11,7 +11,8 @@ namespace {
 
 constexpr uint8_t kDefaultL1Group = 254;  // L1 that no other compiled piece looks into
 
-// Adds a buffer that stands for L1, and returns its id. Hints name such buffers by address groups.
+// Adds a buffer that stands for L1, and returns its id. `addressGroup` is the number by which a
+// MemoryHint can name this buffer.
 uint32_t AddL1Buffer(uint8_t addressGroup, const CompilerOptions& options,
                      AllocationResult& result) {
   return result.AddBuffer(options.l1Size, dla::BufferType::kTemporary, dla::MemoryAffinity::kL1,
@@ -35,9 +36,11 @@ double GetCostOfMovingAll(std::span<const ProposedObject> proposal, uint32_t wei
 
 }  // namespace
 
-// Finds places for the objects. Those that can't share memory get buffers of their own. Of the
-// others, those that SelectL1 chooses go to L1, and the rest into one buffer of ordinary memory, if
-// the request wants that. In both, objects that are never in use at the same time may overlap.
+// Finds places for the objects. Hints can fix places in L1. Other objects that can't share memory
+// get buffers of their own. SelectL1 chooses which of the remaining non-empty objects go to L1.
+// Those that it doesn't choose go to one buffer of ordinary memory, or get no place if
+// `request_.placeRestInDram` is false. In L1 and in this buffer, objects that are never in use at
+// the same time may overlap.
 AllocationResult IntervalColoringAllocator::Allocate() {
   // Begin with the objects that have a fixed place in L1 by a hint, and with those that can't share
   // memory.
@@ -98,9 +101,9 @@ IntervalColoringAllocator::L1Area IntervalColoringAllocator::GetOrAddFreeL1(
     AllocationResult& result) const {
   if (result.buffers.empty()) AddL1Buffer(kDefaultL1Group, request_.options, result);
 
-  // Use the first L1 buffer, but only the bytes behind all objects with a fixed place there. Other
-  // compiled pieces may use the bytes of these objects, too. It isn't known here when they do, so
-  // nothing else can be placed there.
+  // Use the first L1 buffer, from the end of the last object that has a fixed place in it. Objects
+  // with a fixed place can't share their bytes with objects that are placed later: other compiled
+  // pieces may use these bytes, too, and it isn't known here when.
   L1Area freeArea = {.buffer = result.buffers.front().id, .base = request_.base};
   for (const auto& [id, placed] : result.objects) {
     const uint64_t end = placed.offsetInBuffer + placed.objSize;
@@ -109,7 +112,8 @@ IntervalColoringAllocator::L1Area IntervalColoringAllocator::GetOrAddFreeL1(
   return freeArea;
 }
 
-// Returns the objects that can share memory with others and have no place yet, but for empty ones.
+// Returns the objects that can share memory with others and have no place yet. Leaves out empty
+// objects.
 IntervalColoringAllocator::Candidates IntervalColoringAllocator::FindCandidates(
     const AllocationResult& result) const {
   Candidates candidates;
@@ -133,8 +137,8 @@ std::vector<std::optional<uint64_t>> IntervalColoringAllocator::SelectForL1(
     const bool wantsL1 = hint && hint->affinity == dla::MemoryAffinity::kL1;
     const bool wantsDram = hint && hint->affinity == dla::MemoryAffinity::kDram;
     preferred.push_back(wantsL1);
-    // A long-lived object is used only twice, with many commands between. It would take up L1 all
-    // that time.
+    // IsLongLived returns true if only two commands use the object, with many other commands
+    // between these two. In L1, the object would take up room all that time.
     excluded.push_back(wantsDram || lifetimes.IsLongLived(id));
   }
 

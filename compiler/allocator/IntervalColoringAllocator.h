@@ -33,7 +33,8 @@ class IntervalColoringAllocator : public BufferMapping {
 
   // Places the objects whose hints fix their place in L1, each in the buffer of its address group.
   void PlaceHinted(AllocationResult& result) const;
-  // Returns the part of L1 that is left for other objects. Adds an L1 buffer if there is none yet.
+  // Returns the part of L1 where objects without a fixed place can go. Adds an L1 buffer if
+  // `result` has none yet.
   L1Area GetOrAddFreeL1(AllocationResult& result) const;
   // Returns the objects that can share memory and have no place yet.
   Candidates FindCandidates(const AllocationResult& result) const;
@@ -42,7 +43,8 @@ class IntervalColoringAllocator : public BufferMapping {
                                                    const Lifetimes& lifetimes,
                                                    const AdjacencyGraph& interference,
                                                    uint64_t base) const;
-  // Places the candidates with these numbers in one new buffer of ordinary memory.
+  // Places some of the candidates in one new buffer of ordinary memory. `rest` has their indices in
+  // `candidates`.
   void PlaceInDram(const Candidates& candidates, std::span<const uint32_t> rest,
                    const AdjacencyGraph& interference, AllocationResult& result) const;
   // Returns nullptr if the caller gave no hint for this object.

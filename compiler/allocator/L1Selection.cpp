@@ -19,9 +19,9 @@ std::vector<T> Pick(const std::vector<T>& values, std::span<const uint32_t> node
   return picked;
 }
 
-// Chooses the objects for L1 among the nodes of one component: a part of the graph of all
-// candidates for L1 that no edge joins to the rest. Here the nodes of the component are numbered
-// from 0.
+// Chooses which objects of one component lie in L1. Objects of different components are never in
+// use at the same time, so each component is searched by itself. `nodes` are the objects of the
+// component, as nodes of `request.graph`. This class numbers them from 0.
 class ComponentSearch {
  public:
   ComponentSearch(const L1Request& request, std::span<const uint32_t> nodes)
@@ -86,7 +86,8 @@ class ComponentSearch {
     std::stable_sort(cheapestFirst.begin(), cheapestFirst.end(),
                      [&](uint32_t a, uint32_t b) { return costs[a] < costs[b]; });
 
-    // Try all of them first. If they don't fit, a binary search finds how many do.
+    // Try to put all objects into L1. If they don't fit, a binary search finds out how many of the
+    // cheapest objects do.
     if (PlaceOnly(cheapestFirst)) return;
     size_t fitting = 0;
     size_t tooMany = cheapestFirst.size();
@@ -100,8 +101,8 @@ class ComponentSearch {
     }
   }
 
-  // Makes a layout of these objects the result of the search, and leaves out all others. Returns
-  // false, and changes nothing, if they don't fit into L1 together.
+  // Lays out the objects `nodes` in L1, without any other object. If they fit, stores this layout
+  // in `ends_` and returns true. Otherwise returns false, and leaves `ends_` unchanged.
   bool PlaceOnly(std::vector<uint32_t> nodes) {
     std::sort(nodes.begin(), nodes.end());
     const Coloring coloring =
@@ -123,8 +124,9 @@ class ComponentSearch {
       const AdjacencyGraph graph = graph_.Subgraph(nodes);
       const std::vector<uint64_t> sizes = Pick(sizes_, nodes);
       Coloring coloring = ColorBuffers(graph, sizes, request_.base);
-      // When an object is taken out, the others sink into the gap. A new layout might be lower, but
-      // takes more time. So there is a new one only after each hundredth of the objects.
+      // When an object is taken out, objects above it can sink into the gap. ColorBuffers might
+      // find a lower layout, but takes more time. So ColorBuffers is only called again after
+      // `evictionsLeft` objects have been taken out, e.g. after 4 of 300.
       size_t evictionsLeft = 1 + nodes.size() / 100;
       for (; evictionsLeft > 0 && coloring.peak > request_.limit; --evictionsLeft) {
         const uint32_t evicted = ChooseEviction(nodes, graph, sizes, coloring);
@@ -137,10 +139,10 @@ class ComponentSearch {
     }
   }
 
-  // Returns the node of `graph` that should leave L1: among those of FindEvictions, the one whose
-  // loss costs least. If there are some without which the rest fits into L1, only these count.
-  // `graph` has the objects that `coloring` was made for, even if they have left L1 since. Node i
-  // of `graph` is the object `proposal_[nodes[i]]`.
+  // Chooses the next object to take out of L1, and returns its node in `graph`. Node i of `graph`
+  // is the object `proposal_[nodes[i]]`. FindEvictions returns the objects to choose from. Prefers
+  // an object whose removal is enough to make the rest fit into L1. If there are several such
+  // objects, or none, chooses the one whose removal costs least.
   uint32_t ChooseEviction(std::span<const uint32_t> nodes, const AdjacencyGraph& graph,
                           std::span<const uint64_t> sizes, const Coloring& coloring) {
     const std::vector<uint32_t> evictions = FindEvictions(nodes, graph, sizes, coloring);
@@ -150,9 +152,10 @@ class ComponentSearch {
     }
     const bool anyFits = std::ranges::min(peaks) <= request_.limit;
 
-    // Choose the object whose loss costs least. If the others don't fit into L1 whichever object is
-    // taken out, `weight` multiplies each cost by the size of the layout that remains. So lower
-    // layouts cost less.
+    // Choose the object whose removal costs least. If `anyFits` is true, skip each object whose
+    // removal isn't enough to make the rest fit into L1. If `anyFits` is false, multiply each cost
+    // by the number of bytes that the rest would take in L1. This favours removals that leave a
+    // small layout.
     std::optional<uint32_t> best;
     double bestCost = 0;
     for (size_t i = 0; i < evictions.size(); ++i) {
@@ -167,19 +170,20 @@ class ComponentSearch {
     return *best;
   }
 
-  // Returns the nodes of `graph` that ChooseEviction chooses from, the largest objects first. There
-  // is always at least one. The parameters are those of ChooseEviction.
+  // Returns the objects among which ChooseEviction chooses the next one to take out of L1, as nodes
+  // of `graph`. The largest objects come first. There is always at least one. The parameters are
+  // those of ChooseEviction.
   std::vector<uint32_t> FindEvictions(std::span<const uint32_t> nodes, const AdjacencyGraph& graph,
                                       std::span<const uint64_t> sizes,
                                       const Coloring& coloring) const {
-    // The layout only gets lower if its highest object is taken out, or one that holds this object
-    // up.
+    // Find the object that ends at the highest offset, and the objects below it on which its place
+    // can depend. The layout only takes less memory if one of these objects is taken out.
     std::vector<uint32_t> evictions = FindPeakAndSupport(graph, coloring);
 
-    // Preferred objects stay in L1, so remove them from `evictions`. That always leaves at least
-    // one object. Any object fits into L1 alone, so the highest one can only end beyond L1 if it
-    // lies on a neighbour, which is in `evictions`, too. SelectL1 has made sure that no two
-    // neighbours are preferred.
+    // Preferred objects stay in L1, so remove them from `evictions`. At least one object is left.
+    // Each object fits into L1 alone, so the highest object only ends beyond L1 if it lies above a
+    // neighbour: an object that is in use at the same time. SelectL1 has made sure that two
+    // neighbours are never both preferred.
     std::erase_if(evictions, [&](uint32_t node) { return preferred_[nodes[node]]; });
 
     // If many objects are left, `request_.coverage` can limit the choice to the largest ones, to
@@ -190,7 +194,8 @@ class ComponentSearch {
     return evictions;
   }
 
-  // Gives objects that were left out a place above their highest neighbour, if there is room.
+  // Adds objects to L1 that the search hasn't chosen. Each one is placed above all objects in L1
+  // that are in use at the same time, if there is room above them.
   void FillGaps() {
     for (uint32_t node = 0; node < graph_.size(); ++node) {
       if (ends_[node] != 0) continue;
@@ -245,7 +250,7 @@ std::vector<std::vector<uint32_t>> FindComponents(const AdjacencyGraph& graph,
 // or std::nullopt for those that lie in ordinary memory. Objects are the nodes of `request.graph`,
 // and edges join those that are in use at the same time.
 std::vector<std::optional<uint64_t>> SelectL1(L1Request request) {
-  // Only objects that fit into L1 alone are candidates.
+  // `room` is the size of the free part of L1. Objects larger than `room` can't be candidates.
   const uint64_t room = request.limit > request.base ? request.limit - request.base : 0;
   std::vector<uint32_t> candidates;
   for (uint32_t object = 0; object < request.graph.size(); ++object) {

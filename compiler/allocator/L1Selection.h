@@ -18,9 +18,12 @@ struct ProposedObject {
   bool inL1;      // false: in ordinary memory
 };
 
-// Returns what a proposal costs, times `weight`. An exhaustive search prefers cheap proposals. A
-// fast search asks for the cost of each object alone in L1, and prefers cheap objects. `weight` is
-// 1 if the proposal fits into L1, else the number of bytes that it would take there.
+// Returns the cost of a proposal, multiplied by `weight`. SelectL1 prefers low costs. `weight` is 1
+// if the objects that the proposal puts into L1 fit there. Otherwise `weight` is the number of
+// bytes that these objects would take in L1. So a proposal that needs more of L1 costs more.
+//
+// The fast search calls this function once for each object. The proposal then has only this object,
+// with `inL1` set to true, and `weight` is 1.
 using CostFunction = std::function<double(std::span<const ProposedObject>, uint32_t weight)>;
 
 // The objects to divide between L1 and ordinary memory. They are the nodes of `graph`, and every
@@ -30,14 +33,20 @@ struct L1Request {
   std::span<const uint64_t> ids;
   std::span<const uint64_t> sizes;  // in bytes, rounded up to the alignment
   std::vector<bool> excluded;       // objects that must not go to L1
-  std::vector<bool> preferred;      // objects that should stay in L1
-  uint64_t base;                    // the first byte of L1 that is free
-  uint64_t limit;                   // the end of L1
+  // Objects that should stay in L1. Objects that can't go there, e.g. because they are too large,
+  // don't count. If two preferred objects are in use at the same time, they may not fit into L1
+  // together, so SelectL1 ignores all preferences.
+  std::vector<bool> preferred;
+  uint64_t base;   // the first byte of L1 that is free
+  uint64_t limit;  // the end of L1
 
-  // Whether to search exhaustively: to begin with all objects in L1, and take out one after the
-  // other, each time the one whose loss costs least. Otherwise a fast search takes the objects that
-  // cost least in L1, as many as fit together. Only an exhaustive search heeds `preferred`, and
-  // only if no two preferred objects are in use at the same time.
+  // Whether to use the exhaustive search, not the fast one.
+  //
+  // The exhaustive search begins with all objects in L1 that may go there. Then it takes out one
+  // after the other until the rest fits, each time the object whose removal costs least.
+  //
+  // The fast search calculates the cost of each object by itself, and puts the cheapest ones into
+  // L1, as many as fit together. It ignores `preferred`.
   bool exhaustive;
   // If an exhaustive search has many candidates to take out of L1, it compares only this share of
   // them: from 0 for a single one to 1 for all. See CountTriedEvictions.
@@ -49,9 +58,9 @@ struct L1Request {
 // std::nullopt if it lies in ordinary memory.
 std::vector<std::optional<uint64_t>> SelectL1(L1Request request);
 
-// Returns how many objects an exhaustive search compares before it takes one of them out of L1. If
-// it could take out any of `count` objects, it compares all of them if there are fewer than 100,
-// else the share `coverage` of them, but at least one.
+// Returns how many of `count` objects an exhaustive search compares when it chooses the next one to
+// take out of L1. Fewer than 100 objects are all compared. Of 100 or more, the search compares the
+// share `coverage`, but at least one object: e.g. 50 of 200 if `coverage` is 0.25.
 size_t CountTriedEvictions(size_t count, float coverage);
 
 }  // namespace quiren::compiler

@@ -24,7 +24,8 @@ uint64_t GetLowestTimeOutside(const CommandSet& commands,
                               const std::vector<std::vector<uint64_t>>& timesByChain) {
   uint64_t lowest = ~uint64_t{0};
   for (uint32_t chain = 0; chain < timesByChain.size(); ++chain) {
-    // The set has the first commands of the chain, so the next one is the first that it lacks.
+    // If `commands` has three commands of a chain, these are the numbers 0, 1 and 2. So number 3 is
+    // the first one that isn't in `commands`.
     const uint32_t next = commands.CountInChain(chain);
     const std::vector<uint64_t>& times = timesByChain[chain];
     if (next < times.size()) lowest = std::min(lowest, times[next]);
@@ -42,7 +43,7 @@ Lifetimes::Lifetimes(const OrderGraph& schedule) {
       // Find out when the command runs, and which commands have to run before it.
       const Use use = MakeUse(schedule, command.key);
 
-      // Add that to the lifetime of each object that the command reads or writes.
+      // Add the command to the lifetime of each object that it reads or writes.
       for (uint64_t id : command.inputs) AddUse(lifetimes_[id], use);
       for (uint64_t id : command.outputs) {
         AddUse(lifetimes_[id], use);
@@ -78,7 +79,8 @@ void Lifetimes::AddUse(Lifetime& lifetime, const Use& use) {
   lifetime.end = std::max(lifetime.end, use.time);
   AddLastUse(lifetime.lastUses, use.position);  // at most one for each chain of commands
 
-  // Predecessors of an object have to run before all of its uses, so before this one, too.
+  // `lifetime.predecessors` has the commands that have to run before all uses of the object. So
+  // keep only those that have to run before this use, too.
   if (isFirst) {
     lifetime.predecessors = use.predecessors;
   } else {
@@ -86,8 +88,9 @@ void Lifetimes::AddUse(Lifetime& lifetime, const Use& use) {
   }
 }
 
-// Sets `noConflictBefore` for each object: the lowest time of all commands that don't have to run
-// before the object's uses. An object whose last use has a lower time can share its memory.
+// Sets `noConflictBefore` for each object. E.g. if it is 7, all commands with times below 7 have to
+// run before the first use of the object. So the object can share memory with any object whose last
+// use has a time below 7.
 void Lifetimes::FindConflictTimes(const OrderGraph& schedule) {
   const std::vector<std::vector<uint64_t>> timesByChain = schedule.GetTimesByChain();
   for (auto& [id, lifetime] : lifetimes_) {
@@ -108,7 +111,7 @@ bool Lifetimes::IsLongLived(uint64_t id) const {
   return first.sequence == second.sequence && second.position - first.position >= kFarApart;
 }
 
-// Returns a graph with an edge between any two objects that may not share memory. Two objects may
+// Returns a graph with an edge between any two objects that must not share memory. Two objects can
 // share memory if all uses of one have to run before all uses of the other.
 AdjacencyGraph Lifetimes::BuildInterference(std::span<const uint64_t> ids) const {
   std::vector<std::vector<uint32_t>> neighbors(ids.size());
@@ -138,15 +141,17 @@ std::vector<Lifetimes::Object> Lifetimes::SortByFirstUse(std::span<const uint64_
   return objects;
 }
 
-// Returns the indices of those `objects` that may not share memory with a later object, which has
-// the lifetime `lifetime`. An earlier object may share it if all of its uses have to run before all
-// uses of the later one. `objects` must be sorted by the times of their last uses.
+// Compares `objects` with a new object, whose lifetime is `lifetime`. Returns the indices of the
+// objects that must not share memory with the new one. An object can share memory with it if all
+// uses of the object have to run before all uses of the new one. `objects` must be sorted by the
+// times of their last uses.
 std::vector<uint32_t> Lifetimes::FindStillInUse(std::span<const Object> objects,
                                                 const Lifetime& lifetime) {
   std::vector<uint32_t> found;
   for (const Object& other : llvm::reverse(objects)) {  // begin with the one that is used last
-    // `other` is last used before the later object is first used, so the two may share memory. So
-    // may the remaining objects, since none of them is used longer than `other`.
+    // If the last use of `other` has a lower time than `noConflictBefore`, `other` can share memory
+    // with the new object. The last uses of all remaining `objects` aren't later than that of
+    // `other`, so these objects can share memory with the new one, too.
     if (other.lifetime->end < lifetime.noConflictBefore) break;
     if (!Precedes(*other.lifetime, lifetime)) found.push_back(other.index);
   }

@@ -16,12 +16,12 @@ class Lifetimes {
  public:
   explicit Lifetimes(const OrderGraph& schedule);
 
-  // Returns whether only two commands use an object, far apart in one sequence, and one of them
-  // writes it. In L1 such an object would mostly wait, and keep many others out.
+  // Returns whether only two commands use an object, one of them writes it, and many other commands
+  // run between them in the same sequence. In L1, such an object would take up room all that time.
   bool IsLongLived(uint64_t id) const;
 
   // Returns a graph in which node i stands for the object ids[i], with an edge between any two
-  // objects that may not share memory. Objects may share memory if all uses of one have to run
+  // objects that must not share memory. Two objects can share memory if all uses of one have to run
   // before all uses of the other.
   AdjacencyGraph BuildInterference(std::span<const uint64_t> ids) const;
 
@@ -36,8 +36,9 @@ class Lifetimes {
     // Times of commands: see OrderGraph::GetTime.
     uint64_t begin = ~uint64_t{0};  // time of the first use
     uint64_t end = 0;               // time of the last use
-    // The schedule ensures that any command with a lower time than this runs before all commands
-    // that use the object.
+    // All commands whose time is lower than `noConflictBefore` have to run before all uses of this
+    // object. So this object can share memory with any object whose `end` is lower than
+    // `noConflictBefore`.
     uint64_t noConflictBefore = 0;
   };
   // A command that uses objects.
@@ -64,8 +65,9 @@ class Lifetimes {
   static bool Precedes(const Lifetime& a, const Lifetime& b);
   // Returns the objects in `ids` that any command uses, sorted by the times of their first uses.
   std::vector<Object> SortByFirstUse(std::span<const uint64_t> ids) const;
-  // Returns the indices of those `objects` that may not share memory with a later object, which has
-  // the lifetime `lifetime`. `objects` must be sorted by the times of their last uses.
+  // Compares `objects` with a new object, whose lifetime is `lifetime`. Returns the indices of the
+  // objects that must not share memory with the new one. `objects` must be sorted by the times of
+  // their last uses. The first use of the new object must not be earlier than theirs.
   static std::vector<uint32_t> FindStillInUse(std::span<const Object> objects,
                                               const Lifetime& lifetime);
   // Inserts an object into a list that is sorted by the times of last uses.

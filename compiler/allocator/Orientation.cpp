@@ -8,15 +8,16 @@
 namespace quiren::compiler {
 namespace {
 
-// Orients the edges of a graph one after the other. An edge that has been oriented is called
-// decided.
+// Decides for each edge of a graph which of its two objects lies above the other in memory. This is
+// the direction of the edge. An edge that has a direction is called decided.
 //
-// The direction of an edge depends on its forks. The edges A-B and B-C make a fork if A and C
-// aren't neighbours. In a transitive orientation, A and C then lie both above B, or both below it,
-// so that one edge of a fork decides the direction of the other.
+// The edges A-B and B-C make a fork if A and C aren't neighbours. In a transitive orientation, A
+// and C then lie both above B, or both below it. So the direction of one edge of a fork decides the
+// direction of the other.
 //
-// Each object has a row of bits, one for each number from its lowest to its highest neighbour, so
-// that 64 edges are tested for forks at once. Rows are short where neighbours have close numbers.
+// Each object has a row of bits that tells which objects are its neighbours: there is a bit for the
+// number of each object. So 64 objects can be tested at once. To save memory, the row leaves out
+// most numbers below the lowest neighbour and above the highest one.
 class Orienter {
  public:
   // Makes a row of bits for each object, long enough for all of its neighbours, and marks all edges
@@ -53,9 +54,9 @@ class Orienter {
     return true;
   }
 
-  // Gives every edge a direction. When an edge has got one, the edges that make a fork with it come
-  // next: A-B and B-C make a fork if A and C aren't neighbours. Returns false if that takes too
-  // long.
+  // Decides for every edge which of its two objects lies above the other in memory. After an edge
+  // between objects A and B, continues with the edges from A or B to each object that is a
+  // neighbour of only one of the two. Returns false if the search takes too long.
   bool OrientGreedily() {
     for (uint32_t object = 0; object < graph_.size(); ++object) {
       for (uint32_t neighbor : graph_.Neighbors(object)) {
@@ -90,18 +91,19 @@ class Orienter {
     uint32_t low;
     uint32_t high;
   };
-  // The edges from one object to 64 others with consecutive numbers, a bit for each. An edge is
-  // undecided at first, and decided when it has a direction. Both bits are cleared when it is taken
-  // out of the graph.
+  // Tells about the edges from one object to 64 others, whose numbers follow each other. Each
+  // member has a bit for each of the 64 edges. If an edge's bit is 0 in both `undecided` and
+  // `decided`, there is no such edge, or it was taken out of the graph.
   struct Word {
-    uint64_t undecided = 0;
-    uint64_t decided = 0;
-    // The edges to neighbours that lie above the object in memory. These bits stay set when the
-    // edges are taken out of the graph, since GetResult reads them.
+    uint64_t undecided = 0;  // edges without a direction yet
+    uint64_t decided = 0;    // edges with a direction
+    // The edges to neighbours that lie above the object in memory. RemoveDecidedEdges doesn't clear
+    // these bits, since GetResult reads them.
     uint64_t above = 0;
   };
-  // Where the words of one object are in `words_`. Their bits stand for its edges to the objects
-  // with the numbers from 64 * begin to 64 * end - 1.
+  // Tells which elements of `words_` have the edges of one object. E.g. if `begin` is 2 and `end`
+  // is 4, these are two words: one for edges to the objects 128 to 191, and one for edges to the
+  // objects 192 to 255.
   struct Row {
     uint32_t begin = 0;
     uint32_t end = 0;
@@ -132,9 +134,12 @@ class Orienter {
     decided_.push_back(edge);
   }
 
-  // Finds the edges of `object` that make a fork with its edge to `neighbor`: they lead to objects
-  // that aren't neighbours of `neighbor`. Calls visit(first, word, forks) for each Word with such
-  // edges. `forks` has a bit for each of them: bit i is the edge to the object number `first` + i.
+  // Finds the neighbours of `object`, except for `neighbor` and the neighbours of `neighbor`.
+  // Objects don't count as neighbours if the edge between them was taken out of the graph.
+  //
+  // Looks at 64 objects at a time, whose numbers begin with `first`. If some of them are found,
+  // calls visit(first, word, forks). If bit i of `forks` is set, the object `first` + i was found.
+  // `word` tells about the edges from `object` to the 64 objects: see Word.
   template <typename Visit>
   void VisitForks(uint32_t object, uint32_t neighbor, Visit visit) {
     const Row row = rows_[object];
@@ -142,8 +147,8 @@ class Orienter {
     work_ += row.end - row.begin;
     for (uint32_t i = row.begin; i < row.end; ++i) {
       const Word& word = words_[row.offset + i - row.begin];
-      // Take the edges of `object`, but leave out those that lead to neighbours of `neighbor`, and
-      // the edge to `neighbor` itself.
+      // Begin with all neighbours of `object`. Then remove the neighbours of `neighbor`, and
+      // `neighbor` itself.
       uint64_t forks = word.undecided | word.decided;
       if (i >= neighborRow.begin && i < neighborRow.end) {
         const Word& neighborWord = words_[neighborRow.offset + i - neighborRow.begin];
@@ -167,8 +172,9 @@ class Orienter {
     return true;
   }
 
-  // Takes the decided edges out of the graph, by clearing their bits in Word::decided. Their bits
-  // in Word::undecided are clear already, and an edge without either bit is no longer in the graph.
+  // Takes all decided edges out of the graph. An edge is in the graph as long as it has a bit in
+  // Word::undecided or Word::decided. Decided edges only have the one in Word::decided, so clear
+  // it.
   void RemoveDecidedEdges() {
     for (const Edge& edge : decided_) {
       WordOf(edge.low, edge.high).decided &= ~Bit(edge.high);
@@ -177,9 +183,11 @@ class Orienter {
     decided_.clear();
   }
 
-  // `neighbor` has been put above `object`, or below it if `isAbove` is false. Puts every other
-  // neighbour of `object` on the same side if its edge makes a fork with this one. Returns false if
-  // one of them already lies on the other side, or if the attempt takes too long.
+  // Finds the neighbours of `object` that aren't neighbours of `neighbor`. If `isAbove` is true,
+  // `neighbor` lies above `object` in memory, and this function puts the found objects above
+  // `object`, too. Otherwise it puts them below `object`. A transitive orientation demands that.
+  // Returns false if a found object already lies on the other side of `object`, or if the search
+  // takes too long.
   bool ForceForks(uint32_t object, uint32_t neighbor, bool isAbove) {
     bool isPossible = work_ <= kMaxWork;
     VisitForks(object, neighbor, [&](uint32_t first, const Word& word, uint64_t forks) {
@@ -192,7 +200,8 @@ class Orienter {
     return isPossible;
   }
 
-  // Orients all undecided edges of `object` that make a fork with its edge to `neighbor`.
+  // Finds the neighbours of `object` in the graph that aren't neighbours of `neighbor`. Decides for
+  // each of them whether it lies above or below `object` in memory, unless this is decided already.
   void ChooseForks(uint32_t object, uint32_t neighbor) {
     std::vector<uint32_t> neighbors;
     VisitForks(object, neighbor, [&](uint32_t first, const Word& word, uint64_t forks) {
@@ -203,9 +212,10 @@ class Orienter {
     for (uint32_t other : neighbors) Choose(object, other);
   }
 
-  // Orients an edge if it is undecided. A path that only leads upwards must never come back to
-  // where it started. So if a path already leads from one end up to the other, the edge leads up in
-  // the same direction. Otherwise it gets the direction that more of its forks ask for.
+  // Decides which of two neighbours lies above the other in memory, unless this is decided already.
+  // Earlier decisions can leave no choice: if `neighbor` lies above an object A, and A lies above
+  // `object`, then `neighbor` must lie above `object`. Otherwise the one with the higher
+  // GetForkBalance becomes the lower one.
   void Choose(uint32_t object, uint32_t neighbor) {
     if (!IsUndecided(object, neighbor)) return;
     if (LeadsUp(object, neighbor)) return Decide(object, neighbor, /*isAbove=*/true);
@@ -213,8 +223,9 @@ class Orienter {
     Decide(object, neighbor, GetForkBalance(object, neighbor) > GetForkBalance(neighbor, object));
   }
 
-  // Returns how many more neighbours lie above `object` in memory than below it. Only counts those
-  // that aren't neighbours of `neighbor`, and whose edge to `object` is decided.
+  // Returns how many neighbours of `object` lie above it in memory, minus how many lie below it.
+  // Doesn't count `neighbor`, the neighbours of `neighbor`, and objects for which this isn't
+  // decided yet.
   int GetForkBalance(uint32_t object, uint32_t neighbor) {
     int balance = 0;
     VisitForks(object, neighbor, [&](uint32_t, const Word& word, uint64_t forks) {
@@ -224,8 +235,8 @@ class Orienter {
     return balance;
   }
 
-  // Returns whether a path of decided edges leads up from `low` to `high`. The search is short
-  // where the orientation is transitive, since all objects above `low` are its neighbours there.
+  // Returns whether earlier decisions already put `high` above `low` in memory. E.g. `high` lies
+  // above an object A, and A lies above `low`.
   bool LeadsUp(uint32_t low, uint32_t high) {
     reached_.assign(graph_.size() / kWordBits + 1, 0);
     pending_.assign(1, low);
@@ -253,7 +264,8 @@ class Orienter {
   std::vector<Edge> decided_;  // newly decided edges, whose forks come next
   uint64_t work_ = 0;          // how many elements of `words_` the search has looked at
 
-  // For LeadsUp, which would otherwise allocate them in every call.
+  // Only LeadsUp uses these two lists. They are members so that LeadsUp needn't allocate them in
+  // every call.
   std::vector<uint64_t> reached_;  // a bit for each object
   std::vector<uint32_t> pending_;  // reached objects whose edges haven't been followed yet
 };
@@ -287,7 +299,8 @@ uint64_t FindLowestGap(const AdjacencyGraph& graph, uint32_t object,
   std::sort(placedNeighbors.begin(), placedNeighbors.end(),
             [&](uint32_t a, uint32_t b) { return starts[a] < starts[b]; });
 
-  // Go up from neighbour to neighbour, until the object fits below the next one.
+  // Begin at offset 0. Move the object behind one neighbour after the other, until it fits in front
+  // of the next one.
   uint64_t start = 0;
   for (uint32_t neighbor : placedNeighbors) {
     const bool fitsBelow = start + sizes[object] <= starts[neighbor];
@@ -317,8 +330,8 @@ std::vector<uint64_t> PlaceLargestFirst(const AdjacencyGraph& graph,
 // addresses. Neighbours are objects that are in use at the same time, so they must not overlap.
 // Returns 1 for each arc that leads from an object up to a higher one, else -1.
 Orientation OrientBySize(const AdjacencyGraph& graph, std::span<const uint64_t> sizes) {
-  // Place the objects on trial, only to see which ones come to lie above others. ColorBuffers
-  // makes a layout from this orientation.
+  // Place the objects, but only to find out which neighbours lie above others. ColorBuffers
+  // calculates the final places from `above`.
   const std::vector<uint64_t> starts = PlaceLargestFirst(graph, sizes);
 
   Orientation above(graph.ArcCount());
@@ -326,8 +339,8 @@ Orientation OrientBySize(const AdjacencyGraph& graph, std::span<const uint64_t> 
     const uint32_t from = graph.Tail(arc);
     const uint32_t to = graph.Head(arc);
     bool leadsUp = starts[to] > starts[from];
-    // Neighbours only start at the same offset if one has size 0. Then the one with the higher
-    // number lies above the other.
+    // Two neighbours can only start at the same offset if one of them has size 0. Then the node
+    // with the higher number counts as the upper one.
     if (starts[to] == starts[from]) leadsUp = to > from;
     above[arc] = leadsUp ? 1 : -1;
   }

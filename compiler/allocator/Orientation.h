@@ -14,18 +14,21 @@ namespace quiren::compiler {
 // back to where it started, since an object can't lie above itself.
 using Orientation = std::vector<int8_t>;
 
-// Returns a transitive orientation: if object A lies above object B in memory, and B above C, then
-// A and C are neighbours, too, and A lies above C. Objects that are placed by it take as little
-// memory as possible. Returns std::nullopt for the many graphs that have no such orientation, and
-// if the search takes too long, as in large dense graphs.
+// Decides which of two neighbours lies above the other in memory. Neighbours are objects that can
+// be in use at the same time. The result is transitive: if A lies above B, and B above C, then A
+// and C are neighbours, too, and A lies above C. A layout that follows it takes as little memory as
+// possible. Returns std::nullopt if the graph has no transitive orientation, as is often the case,
+// or if the search takes too long, as in large dense graphs.
 std::optional<Orientation> OrientTransitively(const AdjacencyGraph& graph);
 
-// Returns an orientation that need not be transitive, or std::nullopt if that takes too long. Gives
-// one edge after the other a direction: the one that fits best to the edges before.
+// Decides which of two neighbours lies above the other in memory, for one pair after the other.
+// Each decision agrees as well as possible with the decisions for earlier pairs. The result may not
+// be transitive, so the layout can take more memory than necessary. Returns std::nullopt if the
+// search takes too long.
 std::optional<Orientation> OrientGreedily(const AdjacencyGraph& graph);
 
-// Returns the orientation of a layout that takes the largest objects first and puts each into the
-// lowest gap.
+// Makes a simple layout, in which the largest objects are placed first, each at the lowest offset
+// where it fits. Returns which of two neighbours lies above the other in this layout.
 Orientation OrientBySize(const AdjacencyGraph& graph, std::span<const uint64_t> sizes);
 
 }  // namespace quiren::compiler

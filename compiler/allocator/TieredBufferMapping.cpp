@@ -25,7 +25,8 @@ dla::MemoryAffinity GetFastestAllowed(uint64_t id, const dla::ObjectDecl& object
                                       const MemoryHints* hints) {
   // Outputs of the compiled piece must lie in ordinary memory.
   if (object.kind == dla::ObjectKind::kOutput) return dla::MemoryAffinity::kDram;
-  // If a hint names a memory for the object, the object may use no faster one.
+  // If a hint names a memory for the object, this memory is the fastest one that the object may
+  // use. Without such a hint, the object may use L1, the fastest of all.
   if (hints && hints->count(id)) {
     return hints->at(id).affinity.value_or(dla::MemoryAffinity::kL1);
   }
@@ -78,8 +79,8 @@ AllocationResult TieredBufferMapping::Allocate() {
   return std::move(result_);
 }
 
-// Places an object that the current command writes in the fastest memory that has room and that the
-// object may use.
+// Finds a place for an object that the current command writes. Chooses the fastest memory that has
+// room and that the object may use. An object without a fixed size gets a buffer of its own.
 void TieredBufferMapping::PlaceOutput(uint64_t id) {
   const dla::ObjectDecl* object = objects_.Find(id);
   QUIREN_CHECK(object) << "object " << id << " was not declared";
@@ -105,7 +106,8 @@ bool TieredBufferMapping::PlaceInPool(uint64_t id, const dla::ObjectDecl& object
   const std::optional<uint32_t> buffer = TakeBuffer(pool, object);
   if (!buffer) return false;
   result_.Place(id, object, *buffer);
-  // Later objects can have the buffer when this one is no longer needed. Outputs keep theirs.
+  // Note the buffer for Release, which frees it after the last command that reads the object.
+  // Outputs of the compiled piece keep their buffers.
   const bool keepsBuffer = object.kind == dla::ObjectKind::kOutput;
   if (!keepsBuffer) reusable_[id] = {&pool, *buffer, /*slotCount=*/0};
   return true;
@@ -142,8 +144,8 @@ std::optional<uint32_t> TieredBufferMapping::MakeBuffer(Pool& pool, const dla::O
   const bool isOutput = object.kind == dla::ObjectKind::kOutput;
   const auto type = isOutput ? dla::BufferType::kOutput : dla::BufferType::kTemporary;
 
-  // The address group tells in which on-chip memory a buffer lies: here, in one that no other
-  // compiled piece reads.
+  // On-chip buffers get the address group kOnChipGroup. It says that no other compiled piece reads
+  // them.
   const bool isOnChip = pool.affinity != dla::MemoryAffinity::kDram;
   const uint8_t addressGroup = isOnChip ? kOnChipGroup : dla::AddressGroup::kNone;
   return result_.AddBuffer(object.size, type, pool.affinity, addressGroup);

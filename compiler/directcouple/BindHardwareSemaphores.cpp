@@ -30,7 +30,8 @@ struct Ends {
   auto operator<=>(const Ends&) const = default;
 };
 
-// Returns which command buffers each semaphore connects, by the id that the bindings give it.
+// Returns for each semaphore which command buffers it connects. The key is the semaphore's id in
+// the bindings.
 std::map<uint64_t, Ends> FindSemaphores(const dla::CompiledResult& result) {
   std::map<uint64_t, Ends> semaphores;
   for (size_t i = 0; i < result.mCodeInfoTable.size(); ++i) {
@@ -45,10 +46,10 @@ std::map<uint64_t, Ends> FindSemaphores(const dla::CompiledResult& result) {
   return semaphores;
 }
 
-// Chooses a number for each semaphore, and returns the numbers by the id that the bindings give the
-// semaphore. Two semaphores share a number if the same command buffer signals both, and the same
-// command buffer waits for both. Returns std::nullopt and logs an error if nothing signals a
-// semaphore, or nothing waits for it.
+// Chooses a number for each semaphore, and returns the numbers. The key is the semaphore's id in
+// the bindings. Semaphores share a number if they connect the same command buffers in the same
+// direction: for instance, buffer 0 signals two semaphores, and buffer 1 waits for both. Returns
+// std::nullopt and logs an error if nothing signals a semaphore, or nothing waits for it.
 std::optional<std::map<uint64_t, uint32_t>> NumberSemaphores(const dla::CompiledResult& result) {
   std::map<uint64_t, uint32_t> numbers;
   std::map<Ends, uint32_t> numbersByEnds;
@@ -59,7 +60,8 @@ std::optional<std::map<uint64_t, uint32_t>> NumberSemaphores(const dla::Compiled
       return std::nullopt;
     }
     const uint32_t nextNumber = numbersByEnds.size();
-    // If an earlier semaphore has the same ends, this one gets the same number.
+    // `ends` tells which command buffer signals the semaphore, and which one waits for it.
+    // Semaphores with equal `ends` get the same number.
     const auto entry = numbersByEnds.try_emplace(ends, nextNumber).first;
     numbers[id] = entry->second;
   }
@@ -85,8 +87,9 @@ bool BindHardwareSemaphores(dla::CompiledResult& result, MemoryManager& manager)
       if (IsSemaphore(binding)) binding.Apply(commands, numbers->at(binding.mObjId));
     }
 
-    // These bindings are done, so remove them. The runtime will apply the others. The list has a
-    // count of such pending bindings, which MakeAllPending sets to the number that is left.
+    // The bindings of semaphores have been applied, so remove them. The runtime will apply the
+    // remaining bindings. MakeAllPending updates the list's count of bindings that still have to be
+    // applied.
     std::erase_if(list.mBindings, IsSemaphore);
     list.MakeAllPending();
   }

@@ -61,7 +61,8 @@ struct DirectCouple {
   explicit DirectCouple(qir::Graph& coupledGraph)
       : graph(coupledGraph), context(graph.GetContext()), begin(graph.end()) {}
 
-  // Returns the layers that take part in direct couple: all from `begin` on.
+  // Returns the layers of the part that exchanges tiles with the camera's image processor: all
+  // layers from `begin` on.
   auto GetInterval() const { return llvm::make_range(begin, graph.end()); }
 
   qir::Graph& graph;

@@ -31,8 +31,9 @@ bool HSETable::AssignSemaphore(uint8_t first, uint8_t second) {
   return true;
 }
 
-// Gives semaphores to the first of `groups` and each of the others, so that they can wait for each
-// other: one for each direction.
+// Chooses semaphores by which the first of `groups` can wake each other group, and each other group
+// can wake the first one. For instance, the groups 1, 2 and 3 get four semaphores: 1 wakes 2, 1
+// wakes 3, 2 wakes 1, and 3 wakes 1.
 bool HSETable::RegisterGroupPairs(std::span<const uint8_t> groups) {
   for (size_t i = 1; i < groups.size(); ++i) {
     if (!AssignSemaphore(groups[0], groups[i])) return false;

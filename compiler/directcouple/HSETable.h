@@ -18,12 +18,13 @@ class HSETable {
   // Keeps the semaphore `id`, which must still be free, from being handed out.
   void Reserve(uint32_t id);
 
-  // Lets the first of `groups` and each of the others wait for each other: every such pair gets two
-  // semaphores, one for each direction. Returns false and logs an error if there aren't enough
-  // left.
+  // Chooses semaphores by which the first of `groups` can wake each other group, and each other
+  // group can wake the first one. For instance, the groups 1, 2 and 3 get four semaphores: 1 wakes
+  // 2, 1 wakes 3, 2 wakes 1, and 3 wakes 1. Returns false and logs an error if there aren't enough
+  // semaphores left.
   bool RegisterGroupPairs(std::span<const uint8_t> groups);
   // Gives two semaphores, one for each direction, to each pair of an EDMA group and a ZUNA group.
-  // Returns false and logs an error if there aren't enough left.
+  // Returns false and logs an error if there aren't enough semaphores left.
   bool AllocateBetween(std::span<const uint8_t> edmaGroups, std::span<const uint8_t> zunaGroups);
 
   // Returns the id of the semaphore by which the group `first` wakes the group `second`. Returns

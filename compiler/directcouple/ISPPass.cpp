@@ -20,8 +20,8 @@ namespace {
 // ZUNA's results away.
 constexpr uint32_t kEdmaGroups = 2;
 
-// The highest number of cores that gets past ReadCoreNum: each core is an execution group, and
-// groups have the numbers 1 to 255. With more than five cores, ISPPass still fails later, since
+// The highest number of cores that ReadCoreNum accepts. Each core is an execution group, and groups
+// have the numbers 1 to 255. But with more than five cores, ISPPass fails later, since
 // InsertHSESMPPass has too few semaphores.
 constexpr long kMaxCores = 255 - kEdmaGroups;
 
@@ -57,8 +57,9 @@ std::optional<uint32_t> ReadCoreNum(const CompilerOptions& options) {
   return cores;
 }
 
-// Returns the numbers of the execution groups of ZUNA 3.0 and of EDMA 3.0, the copy engine. Leaves
-// out a target that the compilation may not use.
+// Returns the ids of the execution groups of ZUNA 3.0 and of EDMA 3.0, the copy engine. For
+// instance, two cores of ZUNA are the groups 1 and 2, and EDMA has the groups 3 and 4. Leaves out a
+// target that the compilation may not use.
 std::map<TargetId::Kind, std::vector<uint8_t>> MakeGroups(const CompilerOptions& options,
                                                           uint32_t coreNum) {
   std::map<TargetId::Kind, std::vector<uint8_t>> groups;
@@ -80,10 +81,10 @@ bool ComputesOutput(const Layer& layer) {
          });
 }
 
-// Returns the first layer of the part that exchanges tiles with the image processor.
-// compiler/graphite/ can cut several parts of a graph into tiles, and lists the first and the last
-// layer of each in the annotation "SupernodeIntervals". The part that computes the graph's output
-// is chosen. Returns nullptr if there is none.
+// compiler/graphite/ can cut several parts of a graph into tiles. It lists the first and the last
+// layer of each part in the annotation "SupernodeIntervals". Only the part that computes the
+// graph's output exchanges tiles with the image processor. Returns the first layer of this part, or
+// nullptr if the annotation doesn't list such a part.
 Layer* FindIntervalBegin(qir::Graph& graph) {
   const auto* intervals = graph.annotations.Find("SupernodeIntervals");
   if (!intervals) return nullptr;
@@ -106,8 +107,9 @@ uint8_t ChooseEdmaGroup(const DirectCouple& couple, const Layer& layer) {
   // Layers that convert raw sensor data run in the group that brings tiles to ZUNA.
   if (layer.Is<qir::BayerToRGBLayer>()) return inGroup;
 
-  // Layers that read a result of ZUNA run in the group that takes ZUNA's results away. Any other
-  // layer runs in the same group as the EDMA layer whose result it reads.
+  // If the layer reads a result of ZUNA, it runs in `outGroup`, the execution group that takes
+  // ZUNA's results away. Otherwise, if it reads a result of another EDMA layer, it runs in the same
+  // group as that layer.
   uint8_t producerGroup = 0;
   for (const qir::InputLink& input : layer.GetInputs()) {
     const Layer* producer = input.Get() ? input.Get()->GetProducer() : nullptr;
@@ -130,9 +132,9 @@ uint8_t ChooseGroup(const DirectCouple& couple, TargetId::Kind target, const Lay
   return couple.groups.at(target)[tile->row % couple.coreNum];
 }
 
-// If earlier passes have chosen a target for a layer, gives the layer a hint with this target and
-// the execution group 0, which stands for none. Later, ValidateHints rejects the graph if a layer
-// still has the group 0.
+// ISPPass rejects a graph if an earlier pass has already chosen a target for a layer in `couple`.
+// This function gives each such layer a hint with its target and the execution group 0, which
+// stands for no group. Later hints don't replace this one, and ValidateHints fails for the group 0.
 void KeepChosenTargets(DirectCouple& couple) {
   for (const Layer& layer : couple.GetInterval()) {
     const qir::LayerPlanInfo info = GetLayerPlanInfo(layer);
@@ -264,11 +266,12 @@ bool ISPPass::Run(qir::Graph& graph) {
   return true;
 }
 
-// Chooses where each layer that takes part in direct couple runs: a target, and one of its
-// execution groups, such as a core of ZUNA. `couple.hints` gets the choice.
+// Chooses a target for each layer that takes part in direct couple, and one of the target's
+// execution groups, such as a core of ZUNA. Stores the choice in `couple.hints`. Returns false and
+// logs an error if there is no execution group for a layer.
 bool ISPPass::AssignTargets(DirectCouple& couple) const {
-  // If an earlier pass has chosen a target for a layer, the layer keeps it, but gets no execution
-  // group. ValidateHints then rejects the graph.
+  // If an earlier pass has already chosen a target for a layer, the layer keeps it, but gets the
+  // execution group 0. ValidateHints will then reject the graph.
   KeepChosenTargets(couple);
 
   // ZUNA gets all layers that it can run. EDMA, the copy engine, gets those of the rest that it can
@@ -284,7 +287,7 @@ bool ISPPass::AssignTargets(DirectCouple& couple) const {
     }
   }
 
-  // An output runs where the layer runs that computes it.
+  // Give each output the target and the execution group of the layer that computes it.
   AssignOutputs(couple);
   return true;
 }

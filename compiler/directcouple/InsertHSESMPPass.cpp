@@ -26,10 +26,10 @@ struct Dependency {
   uint32_t reader;
 };
 
-// Merges dependencies where it can. The returned ones ensure the given ones, too, if the producers
-// run in order and the readers do. For instance, if layer 9 needs layer 3, and layer 7 needs layer
-// 5, it is enough that layer 7 waits for layer 5: layer 3 runs before layer 5, and layer 9 after
-// layer 7.
+// Merges dependencies where a single wait is enough for several of them. For instance, layer 9
+// needs layer 3, and layer 7 needs layer 5. Then it is enough that layer 7 waits for layer 5: layer
+// 3 runs before layer 5, and layer 9 runs after layer 7. This is only right if all producers run in
+// the order of the graph, one after the other, and all readers do so, too.
 std::vector<Dependency> MergeDependencies(const std::vector<Dependency>& dependencies) {
   // By position in the graph: true for producers, false for readers.
   std::map<uint32_t, bool> layers;
@@ -53,8 +53,8 @@ std::vector<Dependency> MergeDependencies(const std::vector<Dependency>& depende
   return merged;
 }
 
-// Where results pass from one target to another: among the layers of which tile, and in which
-// direction. The targets are ZUNA and EDMA, the copy engine.
+// A tile, and one of the two directions in which its layers pass results between ZUNA and EDMA, the
+// copy engine: from `producerTarget` to `readerTarget`.
 struct TileAndDirection {
   uint32_t tile;  // the number in the annotation "BranchId"
   TargetId::Kind producerTarget;
@@ -104,8 +104,9 @@ std::optional<DependenciesByDirection> FindDependencies(const DirectCouple& coup
   return dependencies;
 }
 
-// Returns the SliceLayers that begin tiles, in the order of the graph: only the first one of each
-// tile. Returns std::nullopt if such a layer belongs to no tile.
+// Returns the SliceLayer that begins each tile, in the order of the graph. If a tile begins with
+// several SliceLayers, only the first one is returned. Returns std::nullopt if one of these
+// SliceLayers doesn't have the annotation "TileIndex", which tells its tile.
 std::optional<std::vector<Layer*>> FindFirstLayersOfTiles(const DirectCouple& couple) {
   std::vector<Layer*> firstLayers;
   std::set<std::array<int32_t, 4>> seenTiles;
@@ -147,8 +148,8 @@ std::optional<ConcurrentLayers> FindConcurrentLayers(const std::vector<Layer*>& 
 }
 
 // Layers whose tiles are computed at the same time: the layer that the first core runs, and those
-// that the other cores run. If one execution group runs all layers, `firstCore` is the first layer,
-// and `otherCores` is empty.
+// that the other cores run. If all of them run on a single core, or in a single group of EDMA, no
+// core has to wait for another one. Then `otherCores` is empty, and `firstCore` isn't used.
 struct LayersOfCores {
   Layer* firstCore;
   std::vector<Layer*> otherCores;
@@ -162,9 +163,10 @@ std::optional<LayersOfCores> SplitByCore(const DirectCouple& couple,
   std::map<uint8_t, Layer*> layersByGroup;
   for (Layer* layer : layers) layersByGroup[couple.hints.GetHintGroup(*layer)] = layer;
 
-  // If a single group runs all layers, no core waits for another one here. For instance, EDMA may
-  // copy the finished tiles of all cores. Or there is only one layer, because only the first core
-  // has a tile left to compute.
+  // `layers` has a layer of each of the tiles that are computed at the same time. If a single group
+  // runs all of these layers, no core has to wait for another one, and `otherCores` stays empty.
+  // There can even be only one layer: if two cores share a column of three tiles, the first core
+  // computes the third tile, and the other core has nothing to do then.
   const bool isSingleGroup = layersByGroup.size() == 1;
   if (isSingleGroup) return LayersOfCores{.firstCore = layers.front(), .otherCores = {}};
 
@@ -213,10 +215,11 @@ bool InsertHSESMPPass::InitializeHSE() {
   const std::vector<uint8_t>& cores = zuna->second;
   const std::vector<uint8_t>& copyDirections = edma->second;
 
-  // Choose semaphores within one list: between the first core and each other core.
+  // Choose semaphores by which the first core and each other core can wait for each other.
   if (!table_.RegisterGroupPairs(cores)) return Fail("Allocate HSE between ZUNA groups failed");
 
-  // Choose semaphores between two lists: between each direction of EDMA and each core.
+  // Choose semaphores by which EDMA and the cores can wait for each other. Each pair of a core and
+  // a direction of EDMA gets two: the core wakes EDMA by one, and EDMA wakes the core by the other.
   if (!table_.AllocateBetween(copyDirections, cores)) {
     return Fail("Allocate HSE between EDMA and ZUNA groups failed");
   }
@@ -253,13 +256,14 @@ bool InsertHSESMPPass::FindPairsInsideTiles() {
 
 bool InsertHSESMPPass::FindPairsBetweenTiles() { return FindHeads() && FindTails(); }
 
-// Finds out where cores have to wait before they begin a tile: the first core for the image
-// processor, which delivers the tiles, and the other cores for the first one.
+// Finds out where cores have to wait before they begin a tile. The first core waits for the image
+// processor, which delivers the tiles. Each other core waits for the first core.
 bool InsertHSESMPPass::FindHeads() {
   const std::optional<std::vector<Layer*>> heads = FindFirstLayersOfTiles(couple_);
   if (!heads) return false;
 
-  // The cores take turns with the rows of tiles: of two, the first computes every even row.
+  // The cores take turns with the rows of tiles. For instance, the first of two cores computes the
+  // rows 0, 2, 4 and so on.
   for (Layer* head : *heads) {
     const bool isTileOfFirstCore = GetTileIndex(*head)->row % couple_.coreNum == 0;
     if (isTileOfFirstCore) ispHeads_.push_back(head);
@@ -267,10 +271,12 @@ bool InsertHSESMPPass::FindHeads() {
   return LetOthersWaitForFirstCore(*heads);
 }
 
-// Finds out what must happen where tiles are finished: after which tiles to wake the image
-// processor, which takes them, and where the first core has to wait for the other cores.
+// Finds out after which tiles the image processor must be woken, so that it takes the finished
+// tiles. Also finds out after which tiles the first core must wait until the other cores have
+// finished theirs.
 bool InsertHSESMPPass::FindTails() {
-  // Each tile has an output of its own. Its tail is the last layer, which computes the output.
+  // Each tile has an output of its own. The tail of a tile is its last layer, which computes this
+  // output.
   std::vector<Layer*> tails;
   for (const qir::OutputLayer* output : couple_.graph.outputs) {
     tails.push_back(output->GetInput(0)->GetProducer());
@@ -284,18 +290,19 @@ bool InsertHSESMPPass::FindTails() {
   return LetFirstCoreWaitForOthers(tails);
 }
 
-// Returns whether the image processor must be woken after `tail`, the last layer of a tile. It is
-// woken once for all tiles that the cores compute at the same time: with two cores, once for two
-// neighbouring rows of a column. `isLastInColumn` tells whether the column ends with this tile.
+// Returns whether the image processor must be woken after `tail`, the last layer of a tile. The
+// cores compute neighbouring tiles of a column at the same time, and the image processor is woken
+// once for all of these. `isLastInColumn` tells whether the tile is the last one of its column.
 bool InsertHSESMPPass::MustWakeIsp(const Layer& tail, bool isLastInColumn) const {
-  // If ZUNA finishes the tiles, its first core wakes the image processor, and the others don't.
+  // If ZUNA runs the last layers of the tiles, its first core wakes the image processor, and the
+  // other cores don't.
   const uint8_t firstCore = couple_.groups.at(TargetId::ZUNA_3_0).front();
   if (GetGroup(tail) == firstCore) return true;
   if (couple_.hints.GetHintTarget(tail) != TargetId::EDMA_3_0) return false;
 
-  // If EDMA, the copy engine, finishes the tiles, it wakes the image processor after the last of
-  // the tiles that the cores compute at the same time. That is the tile of the last core, or an
-  // earlier one if the column ends there.
+  // If EDMA, the copy engine, finishes the tiles, it wakes the image processor after each tile of
+  // the last core, and at the end of each column of tiles. For instance, if three cores share a
+  // column of four tiles, it does so after the third tile and after the fourth.
   const std::optional<TileIndex> tile = GetTileIndex(tail);
   if (!tile) return false;
   const uint32_t core = tile->row % couple_.coreNum;
@@ -303,8 +310,9 @@ bool InsertHSESMPPass::MustWakeIsp(const Layer& tail, bool isLastInColumn) const
   return isTileOfLastCore || isLastInColumn;
 }
 
-// Lets the other cores wait for the first one before they begin the tiles that they compute at the
-// same time. `heads` has the first layer of each tile.
+// Lets the other cores wait for a signal from the first core before they begin their tiles. The
+// first core sends the signal before it begins its own tile, so all cores can work at the same
+// time. `heads` has the first layer of each tile.
 bool InsertHSESMPPass::LetOthersWaitForFirstCore(const std::vector<Layer*>& heads) {
   const auto concurrentHeads = FindConcurrentLayers(heads, couple_.coreNum);
   if (!concurrentHeads) return false;
@@ -318,15 +326,18 @@ bool InsertHSESMPPass::LetOthersWaitForFirstCore(const std::vector<Layer*>& head
   return true;
 }
 
-// Lets the first core wait until the other cores have finished the tiles that they compute at the
-// same time. `tails` has the last layer of each tile. If EDMA, the copy engine, runs these layers,
-// it copies the tiles of all cores, and the first core doesn't wait.
+// The cores compute neighbouring tiles at the same time. Lets the first core wait after its tile
+// until the other cores have finished their tiles. If EDMA, the copy engine, runs the last layers
+// of the tiles, the first core doesn't wait: each core wakes EDMA instead. `tails` has the last
+// layer of each tile.
 bool InsertHSESMPPass::LetFirstCoreWaitForOthers(const std::vector<Layer*>& tails) {
   const auto concurrentTails = FindConcurrentLayers(tails, couple_.coreNum);
   if (!concurrentTails) return false;
   for (const auto& [position, layers] : *concurrentTails) {
     const std::optional<LayersOfCores> cores = SplitByCore(couple_, layers);
     if (!cores) return false;
+    // `layers` has the last layers of tiles that are computed at the same time. If one group of
+    // EDMA runs all of these layers, `otherCores` is empty, and the first core doesn't wait.
     for (Layer* otherTail : cores->otherCores) {
       if (!AddPair(pairsAtTails_, /*wake=*/otherTail, /*wait=*/cores->firstCore)) return false;
     }
@@ -366,8 +377,9 @@ bool InsertHSESMPPass::InsertPairsBetweenTiles() {
   return InsertPairsAtHeads() && InsertPairsAtTails();
 }
 
-// Inserts the layers by which the first core wakes the other cores before it begins a tile, and by
-// which they wait for that before they begin theirs. The head of a tile is its first layer.
+// Inserts a WakeLayer and a WaitLayer for each pair in `pairsAtHeads_`. The WakeLayer comes before
+// the head, the first layer, of the first core's tile. The WaitLayer comes before the head of
+// another core's tile. So the other core only begins its tile when the first core has woken it.
 bool InsertHSESMPPass::InsertPairsAtHeads() {
   constexpr SyncKind kKind = SyncKind::kBetweenTiles;
   for (const auto& [firstCoreHead, otherHead, id] : pairsAtHeads_) {
@@ -376,17 +388,18 @@ bool InsertHSESMPPass::InsertPairsAtHeads() {
     if (!wake) return false;
     if (!InsertSyncLayer<WaitLayer>(PositionOf(otherHead), id, kKind, *otherHead)) return false;
 
-    // With three cores, the first core now wakes the second one, then the third one, and then
-    // begins the tile. Note the first WakeLayer: InsertIspSync will let the core wait for the image
-    // processor before it.
+    // There is a WakeLayer for each other core before the first core's tile. `headWakes_` keeps the
+    // first of these WakeLayers. InsertIspSync will insert a WaitLayer before this WakeLayer, so
+    // that the first core waits for the image processor before it wakes other cores.
     const bool isFirstWake = !headWakes_.contains(firstCoreHead);
     if (isFirstWake) headWakes_[firstCoreHead] = wake;
   }
   return true;
 }
 
-// Inserts the layers by which the other cores wake the first core when they have finished a tile,
-// and by which it waits for them behind its own tile. The tail of a tile is its last layer.
+// Inserts a WakeLayer and a WaitLayer for each pair in `pairsAtTails_`. The WakeLayer comes after
+// the tail, the last layer, of another core's tile. The WaitLayer comes after the tail of the first
+// core's tile. So the first core only goes on when both tiles are finished.
 bool InsertHSESMPPass::InsertPairsAtTails() {
   constexpr SyncKind kKind = SyncKind::kBetweenTiles;
   for (const auto& [otherTail, firstCoreTail, id] : pairsAtTails_) {
@@ -395,9 +408,9 @@ bool InsertHSESMPPass::InsertPairsAtTails() {
         InsertSyncLayer<WaitLayer>(++PositionOf(firstCoreTail), id, kKind, *firstCoreTail);
     if (!wait) return false;
 
-    // Each WaitLayer is inserted directly behind the tail, and pushes earlier ones back. So the one
-    // that was inserted first is the last to run. Note it: InsertIspSync will wake the image
-    // processor behind it.
+    // `tailWaits_` keeps the last of the WaitLayers behind the tail. InsertIspSync will insert a
+    // WakeLayer for the image processor behind this WaitLayer. The last WaitLayer is the one that
+    // was inserted first: each new WaitLayer comes directly behind the tail, before the older ones.
     const bool wasInsertedFirst = !tailWaits_.contains(firstCoreTail);
     if (wasInsertedFirst) tailWaits_[firstCoreTail] = wait;
   }
@@ -407,9 +420,10 @@ bool InsertHSESMPPass::InsertPairsAtTails() {
 // Inserts the layers by which the network waits until the image processor has delivered tiles, and
 // those by which it wakes the image processor when tiles of the result are finished.
 bool InsertHSESMPPass::InsertIspSync() {
-  // How a column of tiles exchanges data with the image processor.
+  // Counts how often the tiles of a column wait for the image processor, and how often they wake
+  // the image processor.
   struct Column {
-    Layer* firstWait = nullptr;  // before the column's first row
+    Layer* firstWait = nullptr;  // the WaitLayer before the column's first tile
     uint32_t waits = 0, wakes = 0;
   };
   std::map<int32_t, Column> columns;
@@ -419,8 +433,8 @@ bool InsertHSESMPPass::InsertIspSync() {
     return found == map.end() ? layer : found->second;
   };
 
-  // Wait for the image processor before each tile of the first core, and before other cores are
-  // woken there.
+  // Before each tile of the first core, insert a WaitLayer that waits for the image processor. If
+  // the first core wakes other cores before the tile, the WaitLayer comes before these WakeLayers.
   for (Layer* head : ispHeads_) {
     Layer* first = findOrSelf(headWakes_, head);
     Layer* wait =
@@ -432,8 +446,9 @@ bool InsertHSESMPPass::InsertIspSync() {
     if (tile.row == 0 && !column.firstWait) column.firstWait = wait;
   }
 
-  // Insert a WaitLayer where each column begins. The first of these becomes the first layer that
-  // takes part in direct couple.
+  // A column consists of the tiles that lie below each other in the image. Insert a WaitLayer
+  // before the first tile of each column. The WaitLayer of the first column becomes
+  // `couple_.begin`, the first layer that takes part in direct couple.
   bool hasColumn = false;
   for (const auto& [index, column] : columns) {
     if (!column.firstWait) continue;
@@ -444,8 +459,9 @@ bool InsertHSESMPPass::InsertIspSync() {
   }
   if (!hasColumn) return Fail("The map recording head layers of ISP tile is empty.");
 
-  // Wake the image processor after each tail in `ispTails_`, once the other cores have finished
-  // their tiles, too.
+  // Insert a WakeLayer for the image processor behind each layer in `ispTails_`, which are the last
+  // layers of tiles. If there are WaitLayers behind the tail, by which the first core waits for
+  // other cores, the WakeLayer comes behind these.
   for (Layer* tail : ispTails_) {
     Layer* last = findOrSelf(tailWaits_, tail);
     Layer* wake =

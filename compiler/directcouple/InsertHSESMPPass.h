@@ -17,9 +17,10 @@ namespace quiren::compiler {
 // take part the same annotation "packId", by which backends know that they belong together.
 //
 // SMP means that the cores work on neighbouring tile rows at the same time, each core in a group of
-// its own. Only the first core waits for the image processor and wakes it, on behalf of all cores.
-// The other cores wait for the first core and wake it. Where EDMA, the copy engine, takes the tiles
-// out, all cores wake EDMA instead, and EDMA wakes the image processor.
+// its own. Before the cores begin their tiles, the first core waits for the image processor, and
+// then wakes the other cores. When the other cores have finished their tiles, they wake the first
+// core, which then wakes the image processor. If EDMA, the copy engine, takes the tiles out, each
+// core wakes EDMA instead, and EDMA wakes the image processor.
 class InsertHSESMPPass {
  public:
   explicit InsertHSESMPPass(DirectCouple& couple) : couple_(couple), context_(couple.context) {}
@@ -73,13 +74,13 @@ class InsertHSESMPPass {
   std::vector<qir::Layer*> ispHeads_;   // before them, the image processor has to deliver tiles
   std::vector<qir::Layer*> ispTails_;   // after them, the image processor can take tiles
 
-  // The key is the head of a tile of the first core, that is, the tile's first layer. Before it,
-  // WakeLayers wake the other cores, and the value is the first of these WakeLayers. Heads without
-  // WakeLayers have no entry.
+  // Before the first core begins a tile, WakeLayers wake the other cores. This map leads from the
+  // head of the tile, its first layer, to the first of these WakeLayers. Heads without WakeLayers
+  // have no entry.
   std::unordered_map<const qir::Layer*, qir::Layer*> headWakes_;
-  // The key is the tail of a tile of the first core, that is, the tile's last layer. Behind it,
-  // WaitLayers wait for the other cores, and the value is the last of these WaitLayers. Tails
-  // without WaitLayers have no entry.
+  // When the first core has finished a tile, WaitLayers let it wait for the other cores. This map
+  // leads from the tail of the tile, its last layer, to the last of these WaitLayers. Tails without
+  // WaitLayers have no entry.
   std::unordered_map<const qir::Layer*, qir::Layer*> tailWaits_;
 };
 

@@ -15,14 +15,15 @@ namespace {
 // The axes of a tile's shape.
 enum Axis : uint32_t { kBatch, kHeight, kWidth, kChannels };
 
-// Raw sensor data (Bayer) has a square of 2 x 2 samples for each pixel of the network, and each
-// sample has a quarter of the pixel's channels.
+// When a tile is converted to raw sensor data (Bayer), each pixel becomes 2 x 2 samples, and each
+// sample has a quarter of the pixel's channels. For instance, 8 x 8 pixels with 4 channels become
+// 16 x 16 samples with 1 channel.
 constexpr uint32_t kSamplesPerSide = 2;
 constexpr uint32_t kSamplesPerPixel = kSamplesPerSide * kSamplesPerSide;
 
-// Returns the size of a row of samples in bytes, rounded down. `width` counts pixels, and each
-// pixel has two samples in a row. For instance, 8 pixels have 16 samples: 20 bytes with 10 bits a
-// sample.
+// Returns how many bytes a row of samples takes, rounded down. `width` is the row's width in
+// pixels. A pixel becomes 2 x 2 samples, so a row of samples has 2 * `width` samples. For instance,
+// 8 pixels give 16 samples, which take 20 bytes if a sample has 10 bits.
 uint32_t GetBayerRowBytes(qir::RGBToBayerMode mode, uint32_t width) {
   switch (mode) {
     case qir::RGBToBayerMode::kBayer10:  // 10 bits a sample
@@ -55,8 +56,9 @@ bool FitsFirstTile(uint32_t extent, uint32_t firstExtent, bool isAtEdge) {
   return isAtEdge ? extent <= firstExtent : extent == firstExtent;
 }
 
-// Returns how a tile that has a wrong size should compare with the first tile. Only tiles in the
-// last column may be narrower, and only those in the last row may be lower.
+// Returns a part of the error message for a tile of a wrong size, such as "the same width as". It
+// tells how the tile's size should compare with that of the first tile. Only tiles in the last
+// column may be narrower than the first tile, and only tiles in the last row may be less high.
 const char* DescribeExpectation(bool widthFits, bool isLastColumn, bool isLastRow) {
   if (!isLastColumn && !isLastRow) return "the same shape as";
 
@@ -82,7 +84,7 @@ bool RewriteOutputPass::Run() {
   }
   if (numTails == 1) return true;  // a single tile can keep the output
 
-  // Sort all layers by tile. Each tile must have one of the tails.
+  // Sort all layers by tile. Each tile must have exactly one tail: the layer that finishes it.
   if (!SortIntoTiles()) return Fail("SliceEffectiveLayerListOut failed in RewriteOutputPass");
   if (!AssignTailsToTiles(numTails) || !CheckResultsOfTiles()) {
     return Fail("ProcessOutputs failed in RewriteOutputPass");
@@ -95,11 +97,13 @@ bool RewriteOutputPass::Run() {
   return true;
 }
 
-// Annotates the tails, the layers that finish a tile, and returns how many there are. Returns 0 if
-// there are none, or if a converted image isn't joined from tiles. To find the tails, it goes back
-// from the graph's output:
+// Annotates the tails, and returns how many there are. A tail is the last layer that computes a
+// tile, before tiles are joined. To find the tails, this function goes back from the graph's
+// output:
 //
 //   tails -> layers that join tiles -> conversion to raw sensor data (Bayer), if any -> output
+//
+// Returns 0 if there are no tails, or if the layer before the conversion doesn't join tiles.
 uint32_t RewriteOutputPass::MarkTails() {
   // The queue has the layers to look at. It grows while the loop goes through it.
   std::vector<Layer*> queue{graph_.outputs[0]->GetInput(0)->GetProducer()};
@@ -108,7 +112,8 @@ uint32_t RewriteOutputPass::MarkTails() {
     Layer* layer = queue[i];
     if (!layer) continue;
     if (const auto* bayer = layer->As<RGBToBayerLayer>()) {
-      // The converted image must be joined from tiles. Go on to the layer that joins them.
+      // `producer` computes the image that is converted, and must be a layer that joins tiles. Put
+      // `producer` into the queue, to find the layers that compute these tiles.
       Layer* producer = bayer->GetInput(0)->GetProducer();
       if (!producer || !IsBranchJointLayer(*producer)) {
         LogError(
@@ -123,7 +128,8 @@ uint32_t RewriteOutputPass::MarkTails() {
         queue.push_back(input.Get()->GetProducer());
       }
     } else {
-      // The layer finishes a single tile, so it is a tail.
+      // This layer doesn't join tiles, so its result is a single finished tile. Mark the layer as
+      // the tail, the last layer, of this tile.
       SetAnnotation(context_, *layer, "IsDCBranchTailLayer", context_.CreateBoolAnnotation());
       ++tails;
     }
@@ -135,9 +141,10 @@ bool RewriteOutputPass::WorksOnWholeImage(const Layer& layer) {
   return layer.Is<RGBToBayerLayer>() || IsBranchJointLayer(layer);
 }
 
-// Sorts the layers by the tile that they compute. Layers that work on the whole image are listed
-// separately: SeparateTiles will remove them, since the graph will deliver single tiles in place of
-// a whole image.
+// Sorts the layers by the tile that they compute. Layers that work on the whole image go into
+// `wholeImageLayers_`. SeparateTiles will remove these, and give each tile an output of its own.
+// Returns false and logs an error if a layer belongs to no tile, or if a layer of a tile reads the
+// whole image.
 bool RewriteOutputPass::SortIntoTiles() {
   for (Layer& layer : couple_.GetInterval()) {
     if (layer.Is<qir::OutputLayer>()) continue;
@@ -161,9 +168,10 @@ bool RewriteOutputPass::SortIntoTiles() {
   return true;
 }
 
-// Sets the tail of each tile: the layer that finishes it, and that MarkTails has annotated.
-// MarkTails has also found that the image is joined from `numJoinedTiles` tiles. Returns false and
-// logs an error if the tails don't fit that, or if a finished tile doesn't have a single use.
+// Finds the tail of each tile: the layer that finishes the tile, and that MarkTails has annotated.
+// `numJoinedTiles` is the number of tails that MarkTails has counted. Returns false and logs an
+// error if this function finds more or fewer tails, if there are fewer tiles than tails, or if the
+// result of a tail doesn't have exactly one use.
 bool RewriteOutputPass::AssignTailsToTiles(uint32_t numJoinedTiles) {
   uint32_t numFinishedTiles = 0;
   for (auto& [position, tile] : tiles_) {
@@ -189,7 +197,9 @@ bool RewriteOutputPass::AssignTailsToTiles(uint32_t numJoinedTiles) {
         "({})",
         numFinishedTiles, numJoinedTiles);
   }
-  // Two finished tiles can't have the same position in the image.
+  // There are `numJoinedTiles` tails, which are the last layers of tiles. `tiles_` has one entry
+  // for each position in the image. If it has fewer entries than there are tails, several tails
+  // have the same position, which isn't allowed.
   if (tiles_.size() < numJoinedTiles) {
     return Fail("Encounter invalid iterator of coordToLayerList");
   }
@@ -210,8 +220,9 @@ bool RewriteOutputPass::CheckResultsOfTiles() const {
       return Fail("Output tensor at branch {} has no fixed extents: {}", number, shape.dims());
     }
 
-    // If the tile will be converted to raw sensor data (Bayer), the new layer for that takes over
-    // the tail's annotation "BranchId".
+    // If `bayer_` is set, ConvertToBayer will add a layer that converts the tile to raw sensor data
+    // (Bayer). The new layer gets the annotation "BranchId" of `tile.tail`, so `tile.tail` must
+    // have one.
     const bool willBeConverted = bayer_ != nullptr;
     if (willBeConverted && !tile.tail->annotations.Find("BranchId")) {
       return Fail("PropagateBranchId for RGB2Bayer failed");
@@ -224,8 +235,8 @@ bool RewriteOutputPass::CheckResultsOfTiles() const {
   return true;
 }
 
-// Checks that all tiles are as wide and as high as the first one, in column 0 and row 0. Only those
-// in the last column may be narrower, and those in the last row of a column may be lower.
+// Checks that all tiles are as wide and as high as the first one, in column 0 and row 0. Only tiles
+// in the last column may be narrower, and only the last tile of each column may be less high.
 bool RewriteOutputPass::CheckSizesOfTiles() const {
   const Shape& first = tiles_.begin()->second.tail->GetOutput()->shape;
   const int32_t lastColumn = tiles_.rbegin()->first.column;  // `tiles_` is sorted by column

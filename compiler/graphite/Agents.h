@@ -54,9 +54,11 @@ struct NDFAgent : Agent {
   void Run() override;
 
  protected:
-  // Goes through the graph, and makes a supernode of each run of layers that takes less time in
-  // tiles. Tiles that are shorter than `minSizeToCut` along an axis aren't cut again there. With
-  // `skipsOutputs`, a run can go on behind an OutputLayer. Does nothing without a cost model.
+  // Looks for runs of at most `longestRun` successive layers that take less time when they are cut
+  // into tiles, and makes a supernode of each. Tiles are only cut further along an axis if they
+  // have at least `minSizeToCut` positions there. For instance, if that is 60, 100 rows can be cut
+  // into two tiles of 50 rows, but these can't be cut again. If `skipsOutputs` is true, a run can
+  // go on behind an OutputLayer. Does nothing without a cost model.
   void PlanGreedily(const Grid& minSizeToCut, uint32_t longestRun, bool skipsOutputs);
 
  private:
@@ -77,8 +79,8 @@ struct DCAgent : NDFAgent {
   bool PlanCouple(const DirectCoupleOrder::Couple& couple);
 };
 
-// Shares runs of layers among the cores of an accelerator: each core computes at most one tile of a
-// run.
+// Lets the cores of an accelerator share the work on layers. One or more successive layers become a
+// supernode, which is cut into at most one tile for each core.
 struct SMPAgent : Agent {
   using Agent::Agent;
   void Run() override;

@@ -11,12 +11,14 @@ using qir::Dimensions;
 using qir::Layer;
 
 // Plans to compute each image of a batch by itself, which options and log texts call BMP. The whole
-// graph becomes one supernode: a run of layers that each tile, here an image, goes through alone.
+// graph becomes one supernode: all layers are computed together, tile by tile. Each image is a
+// tile.
 void BMPAgent::Run() {
   if (graph.empty() || !graph.back().Is<qir::OutputLayer>()) {
     return LogWarning("The last layer should be OutputLayer when using BMP.");
   }
-  // All layers must be able to work on a single image, and all inputs must have several.
+  // Each layer must be able to compute a single image of the batch. Each input of the graph must
+  // have more than one image.
   for (const Layer& layer : graph) {
     if (layer.Is<qir::OutputLayer>() || tiler.CanTile(layer, Dimensions::N)) continue;
     return LogWarning("BMP failed: {} is not batch-tileable.", layer.GetKindName());

@@ -38,7 +38,8 @@ std::vector<LayerWork> MakeLayerWorks(const SuperNode& node) {
     works[i].operands.resize(works[i].layer->GetNumInputs());
   }
 
-  // Where one member reads the result of another, note their distance for both.
+  // Where one member reads the result of another, note for both members how many positions later
+  // the reader comes.
   for (uint32_t producer = 0; producer < works.size(); ++producer) {
     for (const SuperNode::Reader& reader : node.members[producer].readers) {
       const uint32_t distance = reader.member - producer;  // 1 if the reader is the next member
@@ -77,10 +78,11 @@ std::optional<std::vector<LayerWork>> CostSurvey::Describe(const Grid& countsOrS
     sumsByAxis[axis] = &*sums;
   }
 
-  // Let the cost model find out from these sums how much work each layer has.
+  // Let the cost model find out how much work each layer has. For each tensor of the layer, it gets
+  // the summed sizes of the tiles, not the single tiles.
   std::vector<LayerWork> works = MakeLayerWorks(node_);
   for (size_t i = 0; i < works.size(); ++i) {
-    // The first element is for the result of the layer, the others are for its operands.
+    // The first element of `tensorSums` is for the layer's result, the others are for its operands.
     const llvm::SmallVector<TileSums, 4> tensorSums = GetSumsOfLayer(i, sumsByAxis);
     if (tensorSums.empty()) continue;  // no output of the supernode depends on the layer
 
@@ -93,8 +95,9 @@ std::optional<std::vector<LayerWork>> CostSurvey::Describe(const Grid& countsOrS
   return works;
 }
 
-// Returns the sums of the tile sizes along all four axes for each tensor of a layer: first for its
-// result, then for each operand. `sumsByAxis` has these sums for all layers, axis by axis.
+// Returns the summed sizes of the tiles for each tensor of a layer: first for the layer's result,
+// then for each operand. Each tensor has four separate sums, one for each axis: for instance, the
+// rows of all tiles. `sumsByAxis` has the sums for all layers.
 llvm::SmallVector<TileSums, 4> CostSurvey::GetSumsOfLayer(
     size_t layer, const std::array<const SumsByLayer*, 4>& sumsByAxis) {
   llvm::SmallVector<TileSums, 4> tensorSums;
@@ -106,8 +109,10 @@ llvm::SmallVector<TileSums, 4> CostSurvey::GetSumsOfLayer(
   return tensorSums;
 }
 
-// Cuts all layers along one axis, and returns the sums over their tiles: see ComputeSums. Computes
-// them only once for each axis and `countOrSize`, since many grids cut an axis in the same way.
+// Cuts all layers along one axis, and returns the summed sizes of the tiles for each layer.
+// `countOrSize` is the number of tiles or the size of a tile, whichever `split_` expects. The sums
+// are computed only once for each axis and `countOrSize`, since many grids cut an axis in the same
+// way.
 const std::optional<CostSurvey::SumsByLayer>& CostSurvey::GetSums(Axis axis, uint32_t countOrSize) {
   auto [entry, isNew] = sums_[axis].try_emplace(countOrSize);
   if (isNew) {
@@ -125,8 +130,8 @@ const std::optional<CostSurvey::SumsByLayer>& CostSurvey::GetSums(Axis axis, uin
 std::optional<CostSurvey::SumsByLayer> CostSurvey::ComputeSums(Axis axis,
                                                                WantedRanges cutOutput) const {
   // An output is a layer whose result is read outside the supernode. TileAxis calls `cutOutput` to
-  // get the tiles of each output. Those of the other layers follow from what is read of their
-  // results.
+  // get the tiles of each output. From these tiles, it finds out which tiles the other layers must
+  // compute.
   const std::optional<AxisTiles> tilesByLayer = TileAxis(tiler_, node_, axis, cutOutput);
   if (!tilesByLayer) return std::nullopt;
 

@@ -7,9 +7,10 @@
 
 namespace quiren::compiler::graphite {
 
-// Sums over all tiles of a tensor along one axis. Costs are computed from them, without a look at
-// each tile. For instance, the number of elements in all tiles is the product of `total` along the
-// four axes.
+// The number of tiles along one axis of a tensor, and the sums of their sizes. For instance, two
+// tiles of 51 rows have a `total` of 102 rows. Cost models compute costs from these sums, without a
+// look at each tile: the number of elements in all tiles is the product of `total` along the four
+// axes.
 struct AxisSums {
   explicit AxisSums(const Ranges& tiles);
   AxisSums() = default;
@@ -30,9 +31,9 @@ struct TiledLayer {
   std::span<const TileSums> operands;
 };
 
-// What an accelerator has to do for a layer of a supernode, in all tiles together. This doesn't
-// depend on the layers before it. Only CostModel::GetLatency takes into account which data are on
-// the chip already.
+// What an accelerator has to do for a layer of a supernode, in all tiles together. The bytes of an
+// operand count even if an earlier layer has left the operand on the chip. Only
+// CostModel::GetLatency takes into account which data are on the chip already.
 struct LayerWork {
   struct Operand {
     uint64_t bytes = 0;
@@ -69,9 +70,9 @@ class CostModel {
   // layers of a supernode, or only the last ones.
   virtual uint64_t GetLatency(std::span<const LayerWork> layers) = 0;
 
-  // Returns how many layers, from `first` on, the accelerator computes in one go. Only the result
-  // of the last one is stored in memory, and results that layers outside this group read as well.
-  // Returns 0 or 1 for a layer that runs alone.
+  // Returns how many layers, from `first` on, the accelerator computes in one go. The result of the
+  // last one is stored in memory. The result of an earlier one is only stored if a layer outside
+  // this group reads it. Returns 0 or 1 if `first` runs alone.
   virtual uint32_t GetFusionLength(const qir::Layer& first) const = 0;
 };
 
@@ -86,20 +87,27 @@ class CostSurvey {
   CostSurvey(const Tiler& tiler, const CostModel& model, const SuperNode& node, Splitter split)
       : tiler_(tiler), model_(model), node_(node), split_(split) {}
 
-  // Cuts all outputs of the supernode into tiles, and returns the work for each member. Along each
-  // axis, the Splitter gets countsOrSizes[axis]. All members must allow these cuts: see
-  // Tiler::CanTile. Returns std::nullopt if, for instance, the cost model refuses the tiles.
+  // Returns the work for each member if the supernode is cut into tiles. `countsOrSizes` has a
+  // number for each axis: the number of tiles, or the size of a tile, whichever the Splitter of
+  // this CostSurvey expects. All members must allow these cuts: see Tiler::CanTile. Returns
+  // std::nullopt if, for instance, the cost model refuses the tiles.
   std::optional<std::vector<LayerWork>> Describe(const Grid& countsOrSizes);
 
  private:
-  // The sizes of tiles along one axis, summed up for each layer of the supernode: first for its
-  // result, and then for each operand. The list of a layer is empty if no output depends on it.
+  // For each layer of the supernode, the AxisSums of its tensors along one axis: first for the
+  // layer's result, then for each operand. A layer has an empty list if no output of the supernode
+  // depends on it.
   using SumsByLayer = std::vector<llvm::SmallVector<AxisSums, 3>>;
-  // Return the sums of the tile sizes along an axis. Return std::nullopt if the outputs get
-  // different numbers of tiles, or no tiles. GetSums lets the Splitter cut the outputs, calls
-  // ComputeSums, and remembers the result for the next call.
+  // Cuts the supernode into tiles along `axis`, and returns the summed sizes of the tiles for each
+  // layer. `countOrSize` is the number of tiles or the size of a tile, whichever `split_` expects.
+  // Remembers the sums for the next call. Returns std::nullopt if the outputs get different numbers
+  // of tiles, or no tiles.
   const std::optional<SumsByLayer>& GetSums(Axis axis, uint32_t countOrSize);
+  // Computes what GetSums returns: the summed sizes of the tiles along `axis`, for each layer.
+  // `cutOutput` returns the tiles of an output of the supernode.
   std::optional<SumsByLayer> ComputeSums(Axis axis, WantedRanges cutOutput) const;
+  // Returns the summed sizes of the tiles for each tensor of one layer: first for the layer's
+  // result, then for each operand. Each tensor has a sum for each axis.
   static llvm::SmallVector<TileSums, 4> GetSumsOfLayer(
       size_t layer, const std::array<const SumsByLayer*, 4>& sumsByAxis);
 

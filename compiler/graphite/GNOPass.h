@@ -7,9 +7,10 @@
 
 namespace quiren::compiler::graphite {
 
-// Returns the names of the agents that a compilation uses: those that the option --gno lists.
-// Without that option, there is one agent if the options have `optimizeForBandwidth`, or several
-// cores of ZUNA and the highest optimisation level. Otherwise there is none.
+// Returns the names of the agents that a compilation uses: those that the option --gno lists. If it
+// lists none, `optimizeForBandwidth` chooses the agent NDF. Without `optimizeForBandwidth`, the
+// agent SMP is used if ZUNA has several cores and the optimisation level is 3. Otherwise there is
+// no agent.
 std::vector<std::string> GetAgentNames(const CompilerOptions& options);
 
 // Lets agents cut a graph into tiles. They work one after the other: each plans on the graph that

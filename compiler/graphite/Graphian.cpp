@@ -37,8 +37,9 @@ void CopyAnnotations(const Layer& source, Layer& destination) {
   CopyTensorAnnotations(*source.GetOutput(), *destination.GetOutput());
 }
 
-// Annotates the tensors of a layer that trims tiles or joins them: they lie where branches end. A
-// branch consists of the layers that compute one tile.
+// Sets the "MemoryPreference" of a layer's operands and of its result to kAtBorder. The layer trims
+// tiles or joins them, so these tensors are where branches end. A branch consists of the layers
+// that compute one tile.
 void SetBorderPreferences(Context& context, const Layer& layer) {
   for (Tensor* input : layer.GetInputTensors()) SetMemoryPreference(context, *input, kAtBorder);
   SetMemoryPreference(context, *layer.GetOutput(), kAtBorder);
@@ -71,7 +72,8 @@ class Replacement {
 
   // Fills `layers` and `outputs`. Branches are numbered from `firstBranch` on.
   void Build(int64_t firstBranch) {
-    // Compute one tile after the other. Each goes through all members of the supernode, its layers.
+    // Make the new layers for one tile after the other. For each tile, go through the members of
+    // the supernode, which are its old layers.
     std::vector<std::vector<Tensor*>> results(plan_.node.members.size());  // by member, then tile
     for (size_t tile = 0; tile < places_.size(); ++tile) {
       builder_.BeginTile(places_[tile]);
@@ -93,8 +95,9 @@ class Replacement {
   std::vector<std::pair<size_t, Tensor*>> outputs;  // positions of members, and their new results
 
  private:
-  // Makes the layers that compute a member for one tile, and annotates them. Returns the one that
-  // stands for the member, or nullptr if no output depends on it.
+  // Makes the layers that compute one tile of a member's result: a copy of the member's layer, and
+  // before it layers that cut its operands. Annotates all of them. Returns the copy, or nullptr if
+  // no output of the supernode depends on the member.
   const Layer* BuildMember(size_t member, const Grid& place, int64_t branch) {
     const Layer& old = *plan_.node.members[member].layer;
     const Layer* previous = layers.empty() ? nullptr : &layers.back();
@@ -105,7 +108,9 @@ class Replacement {
       if (&layer == previous) break;
       CopyLayerAnnotations(old, layer);
 
-      // A layer that cuts an operand passes on the operand's annotations.
+      // `built` computes a tile of what `old` computes, so its result gets the annotations of the
+      // result of `old`. Every other new layer cuts a part out of `source`, so its result gets the
+      // annotations of `source`.
       const Tensor& source = *layer.GetInput(0);
       CopyTensorAnnotations(&layer == built ? *old.GetOutput() : source, *layer.GetOutput());
 
@@ -128,11 +133,12 @@ class Replacement {
   Tensor* Join(size_t member, const std::vector<Tensor*>& results) {
     const Layer& old = *plan_.node.members[member].layer;
 
-    // Cut off the surplus of each tile, normally what it has in common with the next one.
+    // Take from each tile only the part that belongs into the joined result. For instance, if two
+    // tiles overlap by a row, the first one loses that row.
     std::vector<Tensor*> parts;
     for (size_t tile = 0; tile < results.size(); ++tile) {
       Tensor* part = builder_.Trim(member, places_[tile], results[tile]);
-      if (!part) continue;  // the next tile has all of it
+      if (!part) continue;  // the joined result needs nothing of this tile
       parts.push_back(part);
       if (part == results[tile]) continue;  // nothing was cut off
       Layer& trimming = *part->GetProducer();
@@ -143,8 +149,9 @@ class Replacement {
       SetBorderPreferences(context_, trimming);
     }
 
-    // Join neighbours along C, then the results along W, and so on. `parts` is in the order of
-    // GetPlaces, so those to join always follow each other.
+    // Join the tiles along C, then along W, H and N. For instance, 2 x 2 tiles along H and W become
+    // an upper and a lower half, and then the whole result. `parts` is sorted by N, then by H, W
+    // and C, so the next `count` parts always belong together.
     for (const size_t axis : {Dimensions::C, Dimensions::W, Dimensions::H, Dimensions::N}) {
       const size_t count = llvm::count_if(plan_.delivered[axis][member],
                                           [](Range range) { return range.size != 0; });
@@ -178,8 +185,9 @@ class Replacement {
   const std::vector<Grid> places_;
 };
 
-// Annotates the tensors that the new layers of a supernode read from outside: the branches begin
-// there.
+// Finds the tensors that `newLayers` read, but don't compute. Gives these tensors the annotation
+// "MemoryPreference" with the value kAtBorder, except for constants. Branches begin at these
+// tensors. A branch consists of the layers that compute one tile.
 void AnnotateInputsOfBranches(Context& context, qir::Graph& newLayers) {
   for (Layer& layer : newLayers) {
     for (Tensor* input : layer.GetInputTensors()) {
@@ -190,7 +198,7 @@ void AnnotateInputsOfBranches(Context& context, qir::Graph& newLayers) {
   }
 }
 
-// Moves the OutputLayers that stand between the layers `first` and `last` behind `last`.
+// Finds the OutputLayers between the layers `first` and `last`, and moves them behind `last`.
 void MoveOutputsBehind(qir::Graph& graph, Layer& first, Layer& last) {
   const auto behind = std::next(PositionOf(&last));
   for (auto layer = PositionOf(&first); &*layer != &last;) {
@@ -207,8 +215,8 @@ void ReplaceMembers(qir::Graph& graph, llvm::ArrayRef<SuperNode::Member> members
     members[member].layer->GetOutput()->ReplaceAllUsesWith(result);
   }
 
-  // An OutputLayer between the members may read a new result by now, so it has to stand behind the
-  // new layers.
+  // An OutputLayer can stand between the members. If it has read the result of a member, it now
+  // reads a new result, so it must stand behind the new layers.
   Layer& last = *members.back().layer;
   MoveOutputsBehind(graph, *members.front().layer, last);
 
@@ -220,9 +228,10 @@ void ReplaceMembers(qir::Graph& graph, llvm::ArrayRef<SuperNode::Member> members
 
 }  // namespace
 
-// Changes the graph so that it computes its supernodes, which are runs of layers, tile by tile.
-// Each plan has the tiles of one supernode. For later passes, an annotation of the graph then has
-// the first and the last new layer of each supernode that this call has replaced.
+// Changes the graph so that it computes its supernodes tile by tile. A supernode is a run of
+// layers, and each plan tells how to cut one into tiles. The annotation "SupernodeIntervals" of the
+// graph then tells later passes which supernodes this call has replaced: it has the first and the
+// last new layer of each.
 void Graphian::Run(llvm::ArrayRef<TiledSuperNode> plans) {
   Context& context = graph_.GetContext();
   std::vector<const qir::AnnotationValue*> intervals;
@@ -268,7 +277,8 @@ std::pair<Layer*, Layer*> Graphian::Rebuild(const TiledSuperNode& plan) {
   // outside that they read get one as well, since the branches begin there.
   AnnotateInputsOfBranches(graph_.GetContext(), newLayers);
 
-  // Replace the old layers, which leaves `newLayers` empty.
+  // Replace the old layers. ReplaceMembers moves the new ones from `newLayers` to `graph_`, so get
+  // the first and the last one before.
   const std::pair firstAndLast(&newLayers.front(), &newLayers.back());
   ReplaceMembers(graph_, plan.node.members, replacement);
   return firstAndLast;

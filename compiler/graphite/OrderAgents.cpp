@@ -42,8 +42,8 @@ void LogMissingOrder(const char* agent) {
 }
 
 // Returns whether the annotation "groupId" has the same value for all layers of the supernode, or
-// is missing on all. Layers that must run in different groups can't be computed together. Logs an
-// error if there are any.
+// is missing on all. Otherwise logs an error, since layers of different groups can't be computed
+// together.
 bool CheckSameGroupId(const SuperNode& node, const char* agent) {
   if (HasSingleGroup(node)) return true;
   LogError("GNO {} Abort: 2+ H2O group id in one Supernode is not allowed.", agent);
@@ -112,8 +112,9 @@ llvm::SmallVector<Axis, 4> GetCutAxes(const SliceOrder::Slice& slice, const Laye
   return cutAxes;
 }
 
-// Returns whether the first output has a slice, and all layers can be cut as it needs. Logs the
-// first layer that can't.
+// Returns whether `order` has a slice for the first output, and all layers can be cut in the same
+// way as this slice. For instance, if the slice has only 50 of 100 rows, all layers must allow cuts
+// along H. Logs the first layer that doesn't.
 bool CheckFirstSlice(const Tiler& tiler, const SuperNode& node, const SliceOrder& order) {
   const Layer* output = FindFirstOutput(node);
   if (!output) return false;
@@ -141,9 +142,10 @@ bool AddDefaultTilings(const qir::Graph& graph, const Grid& parts,
   return true;
 }
 
-// Returns how to cut the outputs of the graph. First come the tilings that the order has for single
-// outputs, then its default for every output. If an output has two tilings, the first one counts.
-// Returns none if an output is too small for the default.
+// Returns the tilings that `order`, the caller's instructions, has for the outputs of the graph.
+// The list begins with the tilings for single outputs. The default tiling of every output comes
+// behind them, and is only used for outputs without a tiling of their own. Returns an empty list if
+// the default can't be used, for instance because an output is too small for it.
 std::vector<OutputTiling> ListTilings(const qir::Graph& graph, const SplitOrder& order) {
   std::vector<OutputTiling> tilings = order.outputs;
   if (order.defaultSplit && !AddDefaultTilings(graph, *order.defaultSplit, tilings)) return {};
@@ -180,17 +182,18 @@ void ConfigAgent::Run() {
   }
 }
 
-// Plans to compute a run of layers tile by tile, as a supernode. The caller has ordered that:
-// `spec` has the first and the last layer, and the sizes of the tiles of each output. Returns
-// false, and mostly logs why, if the order can't be carried out.
+// Plans to compute a run of layers tile by tile, as a supernode. `spec` has the caller's
+// instructions: the first and the last layer, and the sizes of the tiles of each output. Returns
+// false, and mostly logs why, if these instructions can't be carried out.
 bool ConfigAgent::PlanSupernode(const ConfigOrder::Supernode& spec) {
   if (spec.outputs.empty()) return false;  // the order must say how to cut the outputs
   // All outputs must have the same number of tiles, so look at the first one. If it has a single
   // tile, nothing is to be cut, and the layers stay as they are.
   if (!HasSeveralTiles(spec.outputs[0])) return true;
 
-  // The caller names operations of the model, and an operation can have become several layers. So
-  // begin with the first layer of one operation, and end with the last layer of the other.
+  // `frontId` and `backId` name operations of the caller's model. Each operation can have become
+  // several layers. So begin with the first layer of `frontId`, and end with the last layer of
+  // `backId`.
   Layer* front = FindLayer(spec.frontId);
   if (!front) {
     LogError("GNO ConfigAgent Abort: Cannot find front id {}", spec.frontId);
@@ -231,7 +234,8 @@ bool SliceAgent::PlanSlices(const SliceOrder& order) {
   // Only layers with the same annotation "groupId" may run together.
   if (!CheckSameGroupId(node, "SliceAgent")) return false;
 
-  // If a layer can't be cut as the first output's slice needs, log that. Plan checks the slices of
+  // Check the slice of the first output. If it has, for instance, only 50 of 100 rows, all layers
+  // must allow cuts along H. CheckFirstSlice logs a layer that doesn't. Plan checks the slices of
   // all outputs, but logs nothing.
   if (!CheckFirstSlice(tiler, node, order)) return false;
 

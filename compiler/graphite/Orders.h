@@ -43,9 +43,10 @@ struct DirectCoupleOrder {
   std::vector<Couple> couples;
 };
 
-// For NDFAgent, which looks for runs of layers that take less time in tiles: how it searches.
+// For NDFAgent: how to search for runs of layers that take less time in tiles.
 struct NDFConfig {
-  // Extents as N:H:W:C. Where a tile is shorter than that along an axis, it isn't cut again there.
+  // The smallest extents that may still be cut, as N:H:W:C. With 8 for H, a tile of 8 rows can be
+  // cut into shorter ones, but a tile of 7 rows can't.
   std::string minTile = "1:8:8:1";
   uint32_t maxFusionLength = 1000;  // how many layers a supernode may have
 };

@@ -52,9 +52,9 @@ std::vector<uint32_t> GetPrimeFactors(uint32_t number) {
 }
 
 // Returns how many tiles to make along each axis, so that there are `maxTiles` in all, or fewer.
-// Cuts the axis along which tiles are longest, again and again, by the prime factors of `maxTiles`:
-// the largest factor first. For 12 tiles, it cuts the longest axis into 3 parts, and then twice the
-// one that is longest by then into 2.
+// Goes through the prime factors of `maxTiles`, the largest first. For each factor, cuts the axis
+// along which tiles are longest into that many parts. For instance, 12 has the factors 3, 2 and 2.
+// Then 100 rows and 60 columns are cut into 3 parts along H, 2 along W, and 2 along H again.
 Grid ChooseGrid(const qir::Dimensions& dims, const std::array<bool, 4>& canCut,
                 const Grid& minSizeToCut, uint32_t maxTiles) {
   Grid grid = {1, 1, 1, 1};

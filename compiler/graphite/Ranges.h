@@ -37,14 +37,16 @@ Ranges MakeRanges(llvm::ArrayRef<uint32_t> sizes);
 
 // These functions divide an axis of `total` positions into `count` parts and return their sizes.
 
-// Sizes differ by at most 1, and larger parts come first: 10 in 4 parts gives 3, 3, 2, 2. With
-// fewer than `count` positions there are fewer parts.
+// Divides an axis into parts whose sizes differ by at most 1. Larger parts come first: 10 positions
+// in 4 parts gives 3, 3, 2, 2. If `total` is less than `count`, there are only `total` parts.
 std::vector<uint32_t> SplitLargerFirst(uint32_t total, uint32_t count);
-// Like SplitLargerFirst, but all sizes except the last are multiples of `granule`: 100 in 3 parts
-// with granule 16 gives 32, 32, 36.
+// Divides an axis into parts that begin at multiples of `granule`, and whose sizes differ by at
+// most `granule`. With granule 16, 80 positions in 3 parts gives 32, 32, 16. If `total` isn't a
+// multiple of `granule`, the last part also gets the remainder: 100 positions in 3 parts gives 32,
+// 32, 36. Parts that would be empty are left out.
 std::vector<uint32_t> SplitWithGranule(uint32_t total, uint32_t granule, uint32_t count);
-// All parts have the same size, and the last one also gets the remainder: 10 in 3 parts gives 3,
-// 3, 4. `count` must be from 1 to `total`.
+// Divides an axis into parts of the same size. The last part also gets the remainder: 10 positions
+// in 3 parts gives 3, 3, 4. `count` must be from 1 to `total`.
 std::vector<uint32_t> SplitEvenly(uint32_t total, uint32_t count);
 
 // Returns the prime factors in ascending order: 2, 2, 3 for 12.
@@ -55,11 +57,12 @@ std::vector<uint32_t> GetPrimeFactors(uint32_t number);
 using Grid = std::array<uint32_t, 4>;
 inline uint32_t CountTiles(const Grid& grid) { return grid[0] * grid[1] * grid[2] * grid[3]; }
 
-// Returns how to cut a tensor into `maxTiles` tiles, or fewer: how many there are along each axis.
-// It cuts the axis along which tiles are longest, again and again, by the prime factors of
-// `maxTiles`. It doesn't cut an axis if `canCut` is false for it, or if tiles are already shorter
-// there than `minSizeToCut` says. The last cut can make them shorter than that, or ask for more
-// tiles than the axis has positions.
+// Returns how many tiles to make along each axis of a tensor, so that there are `maxTiles` in all,
+// or fewer. Goes through the prime factors of `maxTiles`, the largest first. For each factor, cuts
+// the axis along which tiles are longest into that many parts. An axis is only cut if `canCut` is
+// true for it, and if its tiles have at least `minSizeToCut` positions before the cut. After the
+// cut, they can have fewer: if `minSizeToCut` is 8, 9 rows can be cut into 3 tiles of 3 rows. An
+// axis can even get more tiles than it has positions.
 Grid ChooseGrid(const qir::Dimensions& dims, const std::array<bool, 4>& canCut,
                 const Grid& minSizeToCut, uint32_t maxTiles);
 

@@ -71,8 +71,8 @@ struct LayerRun {
   size_t GetLength() const { return end - begin; }
 };
 
-// Returns the axes along which a run can still be cut if it also gets the layer behind it, or
-// std::nullopt if that layer can't join the run.
+// Finds out whether the next layer of the graph can join `run`, a run of successive layers. Returns
+// the axes along which all of these layers can be cut, or std::nullopt if the layer can't join.
 std::optional<AxisFlags> FindAxesWithNextLayer(const LayerTable& layers, const LayerRun& run) {
   const Layer& next = layers[run.end];
   const bool isFirst = run.GetLength() == 0;
@@ -80,8 +80,8 @@ std::optional<AxisFlags> FindAxesWithNextLayer(const LayerTable& layers, const L
   // An OutputLayer computes nothing. It can stand within a run, but not at its beginning.
   if (!isFirst && next.Is<qir::OutputLayer>()) return run.axes;
 
-  // Unlike depthwise convolutions, these read all channels of their input. So the run can't be cut
-  // along the channels, unless the convolution is its first layer.
+  // A Conv2DLayer or a TransposeConv2DLayer reads all channels of its input for each tile. So if
+  // there are layers before it in the run, the run can't be cut along the channels.
   AxisFlags axes = run.axes;
   if (!isFirst && next.Is<qir::Conv2DLayer, qir::TransposeConv2DLayer>()) {
     axes[Dimensions::C] = false;
@@ -96,12 +96,12 @@ Ranges SplitAxis(uint32_t extent, uint32_t count) {
   return MakeRanges(SplitLargerFirst(extent, count));
 }
 
-// Finds out what a run of layers costs in each grid, that is, with each number of tiles along the
-// axes. The run has the layers from `begin` to `end` - 1.
+// Finds out how long a run of layers takes in each grid, that is, with each number of tiles along
+// the axes. The run has the layers from `begin` to `end` - 1.
 //
-// In a given grid, the work for a layer only depends on the layers behind it. So when a search
-// begins again at a later layer, but ends at the same one, it can use the work that is already
-// known.
+// The same object also tells how long the last layers of the run take without the first ones. For
+// instance, if it was made for the layers 2 to 9, it can be used for the layers 3 to 9, too. This
+// works because the tiles of a layer only depend on the layers behind it, which read its result.
 class RunCosts {
  public:
   RunCosts(const Tiler& tiler, CostModel& model, const LayerTable& layers, size_t begin, size_t end)
@@ -141,8 +141,8 @@ class RunCosts {
 
 // Returns the grid, that is, the number of tiles along each axis, in which the layers from `first`
 // on take the least time. Tries grids with more and more tiles, usually multiples of `cores`. Stops
-// when no axis can be cut, when a grid isn't possible, when it has tried a number above
-// kEnoughTiles, or when kPatience grids in a row were no better than the best one so far.
+// when no axis can be cut, when a grid isn't possible, after it has tried to make more than
+// kEnoughTiles tiles, or when kPatience grids in a row were no better than the best one so far.
 Grid FindGrid(RunCosts& costs, size_t first, const AxisFlags& axes, const Grid& minSizeToCut,
               uint32_t cores) {
   constexpr int kPatience = 10;  // how many grids in a row may be no better
@@ -205,10 +205,11 @@ void NDFAgent::Run() {
 void NDFAgent::PlanGreedily(const Grid& minSizeToCut, uint32_t longestRun, bool skipsOutputs) {
   if (!model) return;
   LayerTable layers(tiler, graph, minSizeToCut);
-  // A layer can't be in two plans, and DCAgent has made some before it calls this function.
+  // Leave out layers that are in a plan already, since a layer can't be in two plans. DCAgent makes
+  // plans before it calls this function.
   layers.Exclude([this](const Layer& layer) { return IsPlanned(layer); });
 
-  std::optional<RunCosts> costs;  // of the previous run
+  std::optional<RunCosts> costs;  // of an earlier run
   size_t begin = 0;
   while (begin < layers.size()) {
     const LayerRun run = FindTileableRun(layers, begin, longestRun, skipsOutputs);
@@ -217,8 +218,8 @@ void NDFAgent::PlanGreedily(const Grid& minSizeToCut, uint32_t longestRun, bool 
       continue;
     }
 
-    // Find the number of tiles with which the run takes the least time. If the previous run ended
-    // at the same layer, its costs include those of this shorter run.
+    // Find the grid in which these layers take the least time. `costs` can be used again if the
+    // previous run ended at the same layer: that run began earlier, so it had all of these layers.
     const bool hasCosts = costs && costs->end == run.end;
     if (!hasCosts) costs.emplace(tiler, *model, layers, begin, run.end);
     const Grid grid = FindGrid(*costs, begin, run.axes, minSizeToCut, GetNumCores());
@@ -232,9 +233,9 @@ void NDFAgent::PlanGreedily(const Grid& minSizeToCut, uint32_t longestRun, bool 
       continue;
     }
 
-    // Otherwise, try a run that begins one layer later. But if this one was as long as a run may
-    // be, go on a hundredth of its length later, to save time: long runs hardly differ if they
-    // begin close to each other.
+    // Otherwise, begin the next run one layer later than `run`. If `run` has `longestRun` layers,
+    // begin the next run even later to save time, e.g. 10 layers later if `longestRun` is 1000:
+    // long runs hardly differ if they begin close to each other.
     const bool isLongest = run.GetLength() == longestRun;
     begin += isLongest ? std::max(longestRun / 100, 1u) : 1;
   }
@@ -257,10 +258,11 @@ void DCAgent::Run() {
     return LogError(
         "DCAgent Abort: DCAgent can only enabled if and only if direct couple is enabled.");
   }
-  // `orders.directCouple` has the caller's list of couples, which the log calls USO.
+  // `orders.directCouple` has the caller's list of couples: runs of layers that exchange tiles with
+  // the image processor. The log calls this list USO.
   if (!orders.directCouple) return LogError("DCAgent Abort: No found USO.");
 
-  // Plan a supernode for each couple. If one of them isn't possible, give up all plans.
+  // Plan a supernode for each couple. If one of these supernodes isn't possible, give up all plans.
   const DirectCoupleOrder& order = *orders.directCouple;
   bool isPossible = CheckCouples(order);
   for (const DirectCoupleOrder::Couple& couple : order.couples) {
@@ -297,8 +299,9 @@ bool DCAgent::CheckCouples(const DirectCoupleOrder& order) const {
   return true;
 }
 
-// Returns the tiles into which the caller's order for a couple cuts the result of `output` along an
-// axis. Returns no tiles if the order doesn't mention this layer.
+// Returns the tiles into which the caller wants to cut the result of the layer `output` along an
+// axis. The layer belongs to `couple`, a run of layers that exchanges tiles with the camera's image
+// processor. Returns no tiles if `couple.tilings` has no sizes for the layer.
 static Ranges GetOrderedTiles(const DirectCoupleOrder::Couple& couple, const Layer& output,
                               Axis axis) {
   for (const DirectCoupleOrder::Tiling& tiling : couple.tilings) {
@@ -310,9 +313,10 @@ static Ranges GetOrderedTiles(const DirectCoupleOrder::Couple& couple, const Lay
   return {};
 }
 
-// Plans a supernode that exchanges tiles with the image processor. `couple` is the caller's order
-// for it, and must have the sizes of the tiles along H and W for each layer whose result leaves the
-// supernode.
+// Plans a supernode that exchanges tiles with the camera's image processor. `couple` has the
+// caller's instructions: the first and the last layer, and the sizes of each output's tiles along H
+// and W. An output is a layer whose result is read outside the supernode. Returns false if, for
+// instance, `couple` has no tile sizes for an output.
 bool DCAgent::PlanCouple(const DirectCoupleOrder::Couple& couple) {
   SuperNode node(GetLayersBetween(*FindLayer(couple.frontId), *FindLayer(couple.backId)));
   // Plan calls this lambda to find out into which tiles an output of the supernode is cut along an
@@ -336,9 +340,10 @@ uint64_t CountWeightsPerPosition(const Layer& layer) {
   return uint64_t{filter[Dimensions::N]} * filter[Dimensions::C];
 }
 
-// Counts the weights of the convolutions in a run, for each position of their windows. If there are
-// several convolutions, they may have at most kMaxWeights together. For instance, 3 x 3
-// convolutions from 16 to 32 channels and back have 2 * 16 * 32 = 1024, which is too many.
+// Limits the weights of the convolutions in a run: two or more convolutions may have at most
+// kMaxWeights together. A single convolution may have any number, and 1 x 1 convolutions don't
+// count at all. The size of a window doesn't matter: a 3 x 3 convolution from 16 to 32 channels
+// counts as 16 * 32 = 512 weights.
 class RunWeights {
  public:
   void Add(const Layer& layer) {
@@ -353,8 +358,9 @@ class RunWeights {
   uint64_t convolutions_ = 0, weights_ = 0;
 };
 
-// Returns the longest run of layers from `begin` on that several cores can share: each core
-// computes a part of all results.
+// Returns the longest run of successive layers, from `begin` on, that several cores can share. For
+// instance, one core computes the upper rows of each layer's result, and another core the lower
+// rows. The run has at most `longestRun` layers.
 LayerRun FindSharedRun(const LayerTable& layers, size_t begin, uint32_t longestRun) {
   constexpr AxisFlags kAllButBatch = {false, true, true, true};
   LayerRun run = {.begin = begin, .end = begin, .axes = kAllButBatch};
@@ -392,7 +398,8 @@ bool SMPAgent::PlanForCores(SuperNode node, const AxisFlags& canCut, const Grid&
   const Grid grid = ChooseGrid(result, canCut, minSizeToCut, GetNumCores());
   if (CountTiles(grid) == 1) return false;
 
-  // Plan calls this lambda to find out into which tiles an output of the run is cut along an axis.
+  // Plan calls this lambda to find out into which tiles an output of the supernode is cut along an
+  // axis.
   return Plan(std::move(node), [&](const Layer& layer, Axis axis) {
     const uint32_t granule = axis == Dimensions::C ? channelGranule : 1;
     return MakeRanges(SplitWithGranule(layer.GetOutput()->shape[axis], granule, grid[axis]));
@@ -408,7 +415,8 @@ void SMPAgent::Run() {
   const SMPConfig config = orders.smp.value_or(SMPConfig());
   const std::optional<Grid> minSizeToCut = ParseTileString(config.minTile);
   if (!minSizeToCut) return LogError("GNO SMPAgent Abort: Invalid USI.");
-  // The cores share runs of layers. Without `fusion`, each run has only one layer.
+  // Each run of layers is cut into tiles, at most one for each core. Without `fusion`, a run has
+  // only one layer.
   const uint32_t longestRun = config.fusion ? config.maxFusionLength : 1;
   // If channels are cut, each tile but the last has a multiple of this number.
   const uint32_t channelGranule = config.unalignedChannels ? 1 : config.channelGranule;

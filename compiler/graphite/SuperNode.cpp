@@ -45,9 +45,9 @@ bool IsAnyOutputCut(const SuperNode& node, Axis axis, WantedRanges wanted) {
   });
 }
 
-// Extends `ranges`, which a layer must compute of its result for each tile, by what one of its
-// readers needs. If `ranges` is empty, it gets just what the reader needs. `readerTiles` has the
-// ranges that the reader computes for the same tiles.
+// Finds out which range of the result of `layer` is read by `reader` for each tile, and adds it to
+// `ranges`. If the tile has a range there already, that range grows: [0, 4) becomes [0, 6) if the
+// reader needs [2, 6). `readerTiles` has the ranges that the reader computes.
 void AddNeededRanges(const Tiler& tiler, const Layer& layer, const Layer& reader, Axis axis,
                      const Ranges& readerTiles, Ranges& ranges) {
   for (size_t tile = 0; tile < readerTiles.size(); ++tile) {
@@ -107,10 +107,11 @@ std::vector<Layer*> GetLayersBetween(Layer& first, Layer& last) {
   return {};
 }
 
-// Returns which range of its result each member of a supernode must compute for each tile, along
-// one axis. That follows from what other members read of the result. For an output, whose result is
-// read outside, it also depends on `wanted`. Returns std::nullopt if the outputs don't have the
-// same number of tiles, or have none.
+// Returns, for each member of a supernode and each tile, which range of the member's result must be
+// computed along one axis. A member must compute what other members read of its result. If layers
+// outside the supernode read the result, the member is an output, and must also compute the ranges
+// that `wanted` returns for it. Returns std::nullopt if `wanted` returns no ranges for an output,
+// or different numbers of ranges for two outputs.
 std::optional<AxisTiles> TileAxis(const Tiler& tiler, const SuperNode& node, Axis axis,
                                   WantedRanges wanted) {
   AxisTiles tiles(node.members.size());
@@ -120,8 +121,8 @@ std::optional<AxisTiles> TileAxis(const Tiler& tiler, const SuperNode& node, Axi
     const SuperNode::Member& member = node.members[i];
     const Layer& layer = *member.layer;
 
-    // Collect what is needed of the member's result, a range for each tile. First comes what layers
-    // outside the supernode want, if they read the result.
+    // Collect which range of the member's result is needed for each tile. If layers outside the
+    // supernode read the result, begin with the ranges that `wanted` returns for it.
     Ranges needed;
     if (member.isOutput) {
       needed = wanted(layer, axis);
@@ -129,7 +130,8 @@ std::optional<AxisTiles> TileAxis(const Tiler& tiler, const SuperNode& node, Axi
       if (needed.empty() || needed.size() != count) return std::nullopt;
     }
 
-    // Then add what other members read of this member's result for the same tiles.
+    // Then look at each member that reads this member's result. For each of its tiles, the reader
+    // needs a range of the result: add that range to `needed`.
     for (const SuperNode::Reader& reader : member.readers) {
       const Layer& readingLayer = *node.members[reader.member].layer;
       AddNeededRanges(tiler, layer, readingLayer, axis, tiles[reader.member], needed);

@@ -32,16 +32,17 @@ struct SuperNode {
 // before `first`.
 std::vector<qir::Layer*> GetLayersBetween(qir::Layer& first, qir::Layer& last);
 
-// How the results of a supernode's members are cut along one axis: each member has a range for each
-// tile, or no ranges at all, for instance if no output depends on it.
+// How a supernode is cut along one axis: for each member, the range of its result that belongs to
+// each tile. A member can have no ranges, for instance if no output depends on it.
 using AxisTiles = std::vector<Ranges>;
-// Returns how to cut the result of an output along an axis. An output is a member with `isOutput`.
+// A function that returns into which ranges to cut a layer's result along an axis. It is only
+// called for the outputs of a supernode: members whose results are read by layers outside of it.
 using WantedRanges = llvm::function_ref<Ranges(const qir::Layer&, Axis)>;
 
-// Returns which ranges of its result each member must compute along an axis, so that the outputs
-// have at least the `wanted` ranges. The ranges of neighbouring tiles can overlap, for instance
-// where the windows of a later layer do. Returns std::nullopt if outputs would have different
-// numbers of tiles, or no tiles.
+// Returns, for each member and each tile, which range of the member's result must be computed along
+// an axis. The outputs then have at least the `wanted` ranges. The ranges of neighbouring tiles can
+// overlap, for instance if a later convolution has windows that overlap. Returns std::nullopt if
+// outputs would have different numbers of tiles, or no tiles.
 std::optional<AxisTiles> TileAxis(const Tiler& tiler, const SuperNode& node, Axis axis,
                                   WantedRanges wanted);
 
@@ -55,9 +56,10 @@ struct TiledSuperNode {
   Grid GetGrid() const;
 };
 
-// Plans to compute the `wanted` ranges of each output, one in each tile. Together these must make
-// up the whole result, unless `wantsOnlyPart` is true: then only a part of the result is computed.
-// Returns std::nullopt if that isn't possible, for instance because tiles leave a gap.
+// Plans how to compute a supernode in tiles. `wanted` returns the ranges into which an output is
+// cut along an axis, one for each tile. The tiles of an output must make up its whole result,
+// unless `wantsOnlyPart` is true: then only a part of the result is computed. Returns std::nullopt
+// if the layers can't be computed like this, for instance because tiles leave a gap.
 std::optional<TiledSuperNode> MakeTiles(const Tiler& tiler, SuperNode node, WantedRanges wanted,
                                         bool wantsOnlyPart = false);
 

@@ -24,7 +24,8 @@ Constant* MakeInts(qir::Context& context, const std::array<int32_t, 4>& values) 
   return context.CreateConstant<int32_t>({qir::DataType::Int32, {4}}, values);
 }
 
-// Returns the part of a member's result that `tiles` has for the tile at `place`.
+// Returns the part of a member's result that belongs to one tile. `place` has the tile's number
+// along each axis, and `tiles` has the ranges of all members and tiles.
 Box GetBox(const std::array<AxisTiles, 4>& tiles, size_t member, const Grid& place) {
   Box box;
   for (size_t axis = 0; axis < 4; ++axis) box[axis] = tiles[axis][member][place[axis]];
@@ -64,8 +65,9 @@ void AdjustPadding(const Tiler& tiler, const Layer& layer, Layer& copy, const Bo
   if (auto* convolution = copy.As<qir::Conv2DBase>()) {
     convolution->padding = GetPaddingOfTile(tiler, layer, tile);
 
-    // One kind of convolution is transposed, but stores the padding of a plain convolution that
-    // does the same. GetComplementPadding converts the padding that has just been set.
+    // A TransposeConv2DVariant computes a transposed convolution as a plain one, over an image with
+    // zeros between the pixels. GetPaddingOfTile has returned the padding of the transposed one, so
+    // convert it to that of the plain one.
     if (copy.Is<qir::TransposeConv2DVariant>()) {
       convolution->padding = GetComplementPadding(*convolution);
     }
@@ -82,8 +84,9 @@ void AdjustSlice(qir::Context& context, const Layer& slice, Layer& copy, const B
   for (const Axis axis : kAxes) {
     sizes[axis] = tile[axis].size;
 
-    // Along an axis that isn't cut, the copy has the whole operand, and begins where the slice
-    // does.
+    // If the result is cut along this axis, the layer `copy` reads an operand that has been cut,
+    // too. This operand has only the positions for the tile, so `copy` begins at 0. Otherwise the
+    // operand is whole along this axis, and `copy` begins at the same position as `slice`.
     const bool isCut = tile[axis].size != slice.GetOutput()->shape[axis];
     begins[axis] = isCut ? 0 : oldBegins[axis];
   }
@@ -149,11 +152,11 @@ void TileBuilder::BeginTile(const Grid& place) {
 
 // Makes the layers that compute a member's part of the current tile: a copy of the member's layer,
 // and before it layers that cut its operands. Returns the copy, or nullptr if no output of the
-// supernode depends on it.
+// supernode depends on the member.
 Layer* TileBuilder::Build(size_t member) {
   const Layer& layer = *plan_.node.members[member].layer;
-  // The plan has no tiles of a member that no output depends on. This is the same along all axes,
-  // so look at any of them.
+  // If no output of the supernode depends on the member, the plan has no ranges for it along any
+  // axis. So it is enough to look at one axis, such as N.
   const bool isNeeded = !plan_.computed[Dimensions::N][member].empty();
   if (!isNeeded) return nullptr;
 
@@ -174,8 +177,8 @@ Layer* TileBuilder::Build(size_t member) {
   return built;
 }
 
-// Gives `part`, a copy of `whole`, only those parts of its operands that it needs to compute
-// `result`.
+// Cuts the operands of the layer `part` to what this layer reads to compute the tile `result`, for
+// instance to some rows of an image. `part` is a copy of the layer `whole`.
 void TileBuilder::CutOperands(const Layer& whole, Layer& part, const Box& result) {
   for (uint32_t i = 0; i < part.GetNumInputs(); ++i) {
     Tensor* operand = part.GetInput(i);
@@ -211,14 +214,15 @@ Tensor* TileBuilder::GetPart(const Layer& layer, Tensor* operand, const Box& res
     needed[axis] = tiler_.GetReading(layer, *operand, axis, result[axis]);
   }
 
-  // If the operand comes from outside the supernode, cut that part out of the whole operand.
+  // If the operand comes from outside the supernode, cut the part `needed` out of the whole
+  // operand.
   const auto producer = members_.find(operand);
   if (producer == members_.end()) {
     return Cut(operand, /*available=*/GetWholeBox(*operand), needed);
   }
 
-  // Otherwise a member of the supernode has computed a part of the operand for this tile. That can
-  // be more than the layer reads, so cut the needed part out of it.
+  // Otherwise the operand is the result of another member, which has computed the part `computed`
+  // for this tile. This part can be larger than `needed`, so cut `needed` out of it.
   const size_t member = producer->second;
   const Box computed = GetBox(plan_.computed, member, place_);
   return Cut(results_[member], /*available=*/computed, needed);
@@ -245,8 +249,8 @@ Tensor* TileBuilder::CropToChannels(const Layer& layer, Constant& constant, Rang
   return CropConstant(builder_.context, constant, *axis, channels);
 }
 
-// Adjusts those parameters of `part`, a copy of `whole`, that depend on where `result` lies, the
-// part of the result that it computes.
+// Adjusts the parameters of `part` that depend on the position of its tile, such as the padding of
+// a convolution. `part` is a copy of the layer `whole`, but computes only the tile `result`.
 void TileBuilder::AdjustToPosition(const Layer& whole, Layer& part, const Box& result) {
   AdjustPadding(tiler_, whole, part, result);
   if (const auto* resize = whole.As<qir::ResizeLayer>()) {

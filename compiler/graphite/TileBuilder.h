@@ -16,8 +16,9 @@ qir::Constant* CropConstant(qir::Context& context, const qir::Constant& constant
                             Range range);
 
 // Makes the layers that compute a supernode in tiles. For each tile, call BeginTile, then Build for
-// each member in order. Trim then cuts off what layers outside the supernode don't get, such as
-// rows that the next tile has as well.
+// each member in order. For the outputs of the supernode, Trim then returns the part of a tile that
+// layers outside the supernode get. For instance, if two tiles of an output overlap by a row, Trim
+// cuts that row off the first tile.
 class TileBuilder {
  public:
   // A function that makes a layer which copies a part of a tensor, and returns the layer's result.
@@ -48,7 +49,8 @@ class TileBuilder {
   // In the following functions, `result` is the part of a layer's result that belongs to the
   // current tile.
 
-  // Gives `part`, a copy of `whole`, only those parts of its operands that it needs for `result`.
+  // Cuts the operands of the layer `part` to what this layer reads to compute `result`, for
+  // instance to some rows of an image. `part` is a copy of the layer `whole`.
   void CutOperands(const qir::Layer& whole, qir::Layer& part, const Box& result);
   // Returns the part of a data operand that `layer` reads for `result`.
   qir::Tensor* GetPart(const qir::Layer& layer, qir::Tensor* operand, const Box& result);
@@ -57,8 +59,8 @@ class TileBuilder {
   qir::Tensor* Cut(qir::Tensor* source, const Box& available, const Box& needed);
   // Returns the part of a constant that belongs to these channels of the layer's result.
   qir::Tensor* CropToChannels(const qir::Layer& layer, qir::Constant& constant, Range channels);
-  // Adjusts those parameters of `part`, a copy of `whole` that computes only `result`, that depend
-  // on where `result` lies: the padding of a window, for instance, or the begin of a slice.
+  // Adjusts the parameters of `part` that depend on the position of its tile, such as the padding
+  // of a convolution. `part` is a copy of the layer `whole`, but computes only the tile `result`.
   void AdjustToPosition(const qir::Layer& whole, qir::Layer& part, const Box& result);
 
   const Tiler& tiler_;

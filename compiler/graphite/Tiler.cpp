@@ -60,7 +60,8 @@ bool CanDivideAmongChannels(const Layer& layer, uint32_t operand, const qir::Con
   const uint32_t channels = layer.GetOutput()->shape[Dimensions::C];
   if (constant.shape[*channelAxis] != channels) return false;
 
-  // A filter has many weights for each channel. Other parameters, such as a bias, have one value.
+  // A filter can have many weights for each channel. Any other constant, such as a bias, must have
+  // exactly one value for each channel.
   const bool isFilter = layer.Is<qir::ConvolutionBase>() && operand == kFilter;
   return isFilter || constant.shape.GetNumElements64() == channels;
 }
@@ -78,8 +79,8 @@ bool HasInts(const qir::Constant& constant) {
          !constant.GetValues<int32_t>().empty();
 }
 
-// Returns whether tiles that are cut along `axis` can get what they need of the layer's operand at
-// the position `operand`.
+// Returns whether each tile of a layer's result can get what it needs of one operand, such as some
+// rows of an image. The tiles are cut along `axis`, and `operand` is the operand's position.
 bool CanCutOperand(const Layer& layer, uint32_t operand, Axis axis) {
   const Tensor* tensor = layer.GetInput(operand);
   if (!tensor || tensor->IsInvalid() || tensor->shape.IsDynamic()) return false;
@@ -92,11 +93,12 @@ bool CanCutOperand(const Layer& layer, uint32_t operand, Axis axis) {
       // Each tile reads its part, for instance of an image.
       return CanReadInTiles(layer, tensor->shape);
     case OperandRole::kChannels:
-      // Each tile gets the values of its channels, for instance of a bias.
+      // Each tile gets the values for its own channels. For instance, a tile with the channels 0 to
+      // 7 gets the first 8 biases.
       return hasValues && CanDivideAmongChannels(layer, operand, *constant);
     case OperandRole::kWhole:
-      // Every tile needs the whole constant. In a layer that can be cut, this is a list of
-      // integers, such as the order of a transposition.
+      // Every tile needs the whole constant. It must be a list of integers, such as the order of a
+      // transposition.
       return hasValues && HasInts(*constant);
   }
   return false;  // there are no other roles
@@ -136,11 +138,12 @@ Range FindPixels(const Window& window, uint32_t extent, int64_t begin, int64_t e
   return {uint32_t(first), uint32_t(last - first + 1)};
 }
 
-// Returns the part of an image from which a transposed convolution computes `result`, a part of its
-// result, and the padding that this takes. The image has `extent` rows or columns.
+// Returns the part of an image from which a transposed convolution computes the tile `result`, and
+// the padding that it needs for this tile. The image has `extent` rows or columns.
 Reading ReadTransposedWindows(const Window& window, uint32_t extent, Range result) {
-  // Count positions from where the window of the image's first pixel begins. The layer's result
-  // begins `window.before` positions later, since that many are cut off as padding.
+  // The padding of a transposed convolution tells how much of the result it cuts off: here the
+  // first `window.before` rows (or columns). `result` doesn't count these rows, but FindPixels
+  // does, so add them.
   const int64_t begin = int64_t{result.begin} + window.before;
   const int64_t end = begin + result.size;
   const Range pixels = FindPixels(window, extent, begin, end);
@@ -158,17 +161,19 @@ Reading ReadTransposedWindows(const Window& window, uint32_t extent, Range resul
 // Returns whether the layer reads all positions of an operand along `axis` for each part of its
 // result. The operand has `extent` positions there.
 bool ReadsAllPositions(const Layer& layer, uint32_t extent, Axis axis) {
-  // Element-wise layers repeat an operand that has a single position.
+  // If an operand has only one row, for instance, an element-wise layer reads it for every tile.
   if (extent == 1 && layer.Is<qir::ElementWiseBase, qir::PowLayer>()) return true;
 
-  // Of the convolutions that can be cut, all but depthwise ones add up all channels.
+  // A convolution reads all channels of its input for every tile, unless it is depthwise. Grouped
+  // convolutions are never cut.
   return axis == Dimensions::C && layer.Is<qir::ConvolutionBase>() &&
          !layer.Is<qir::DepthwiseConv2DLayer>();
 }
 
-// Returns the range of an operand that lies at the same place as the range `result` of the result.
-// These two only differ for layers that move blocks of pixels into channels, or back: such a layer
-// has fewer or more rows and columns in its result.
+// Returns the range of an operand from which a layer computes the range `result` of its result.
+// GetReading has already dealt with windows, slices and resizes. For most other layers, the two
+// ranges are the same. But a DepthToSpaceLayer with blocks of 2 x 2 pixels, for instance, computes
+// the rows 4 to 7 of its result from the rows 2 and 3 of its operand.
 Range GetSamePlace(const Layer& layer, Axis axis, Range result) {
   if (axis == Dimensions::N) return result;
   if (const auto* toSpace = layer.As<qir::DepthToSpaceLayer>()) {
@@ -190,7 +195,8 @@ Range ReadSlice(const Layer& layer, Axis axis, Range result) {
   return {begin, step * (result.size - 1) + 1};
 }
 
-// ZUNA 3.0 finds the pixels that a resize reads in steps of 2^-23 rows or columns.
+// A resize can read its operand between two pixels, for instance at row 1.5. ZUNA 3.0 counts such
+// positions in steps of 2^-23 rows or columns.
 constexpr int kStepBits = 23;
 // Converts a number of rows or columns to steps of 2^-23 rows or columns, and rounds away from
 // zero.
@@ -215,15 +221,16 @@ struct PixelSteps {
   // Returns where the operand is read for `pixel`, in steps of 2^-23 rows or columns.
   int64_t GetPosition(uint32_t pixel) const { return pixel * ToSteps(scale) + ToSteps(offset); }
 
-  // Returns how far the position of `pixel` lies behind the start of the row or column `start` of
-  // the operand, in rows or columns: 0.5 for the position 1.5 and the row 1.
+  // Returns where the operand is read for `pixel`, counted in rows (or columns) from the row
+  // `start` on. For instance, if the operand is read at 1.5 and `start` is 1, returns 0.5.
   double GetDistance(uint32_t pixel, uint32_t start) const {
     const int64_t startSteps = int64_t{start} << kStepBits;
     return double(GetPosition(pixel) - startSteps) / (1 << kStepBits);
   }
 
-  // The distance from one pixel to the next, and the position of the first one, in rows or columns
-  // of the operand.
+  // For the first pixel of the result, the operand is read at the position `offset`. For each
+  // further pixel, it is read `scale` further on. Both numbers count rows (or columns) of the
+  // operand.
   double scale = 0, offset = 0;
 };
 
@@ -355,9 +362,10 @@ Window MakeWindow(Axis axis, uint32_t reach, NNSize stride, const NNPadding& pad
           .after = isHeight ? padding.bottom : padding.right};
 }
 
-// Returns the window of a transposed convolution that is computed as a plain one, over an image
-// with `zeros` zeros between two pixels. `plain` is the window of the plain convolution. For
-// instance, if that has reach 3 and padding 2, a single zero gives stride 2 and no padding.
+// A transposed convolution can be computed as a plain one, over an image with `zeros` zeros between
+// two pixels. `plain` is the window of the plain convolution. Returns the window of the transposed
+// convolution, which reads the image without these zeros. For instance, if `zeros` is 1, and
+// `plain` has reach 3 and padding 2, the returned window has stride 2 and padding 3 - 1 - 2 = 0.
 Window ConvertToTransposed(const Window& plain, uint32_t zeros) {
   return {.stride = zeros + 1,
           .reach = plain.reach,
@@ -373,8 +381,8 @@ Window GetConvolutionWindow(const qir::Conv2DBase& layer, Axis axis) {
   const uint32_t reach = GetSizeAlong(axis, layer.dilationRate) * (filterSize - 1) + 1;
   Window window = MakeWindow(axis, reach, layer.stride, layer.padding);
 
-  // A TransposeConv2DVariant is a transposed convolution, but has the stride and padding of a plain
-  // one that does the same, over an image with `deconvRate` zeros between two pixels.
+  // A TransposeConv2DVariant computes a transposed convolution as a plain one, over an image with
+  // `deconvRate` zeros between two pixels. So far, `window` is that of the plain convolution.
   if (const auto* variant = layer.As<qir::TransposeConv2DVariant>()) {
     return ConvertToTransposed(window, /*zeros=*/GetSizeAlong(axis, variant->deconvRate));
   }
@@ -401,8 +409,9 @@ std::optional<Window> GetWindow(const Layer& layer, Axis axis) {
   return std::nullopt;
 }
 
-// Returns which part of an operand the layer reads along an axis to compute the part `result` of
-// its result. For a layer with a window, also returns the padding that this part needs.
+// Returns which range of an operand the layer reads along `axis` to compute one tile. `result` is
+// the tile's range in the layer's result, along the same axis. If the layer has a window, also
+// returns the padding that it needs for this tile.
 Reading Tiler::GetReading(const Layer& layer, const Tensor& operand, Axis axis,
                           Range result) const {
   if (operand.shape.GetRank() != 4) return {{0, 1}};  // a single number
@@ -419,10 +428,12 @@ Reading Tiler::GetReading(const Layer& layer, const Tensor& operand, Axis axis,
                                 : ReadWindows(*window, extent, result);
   }
 
-  // In all other cases, no padding is needed.
+  // If the result isn't cut along this axis, the layer reads the whole operand. Some layers also do
+  // so for every tile: a convolution, for instance, reads all channels.
   if (isWholeResult || ReadsAllPositions(layer, extent, axis)) return {whole};
 
-  // A slice or a resize reads other positions than it computes.
+  // In a slice or a resize, a row of the result can come from another row of the operand. For
+  // instance, if a slice begins at row 10, its result's row 0 is the operand's row 10.
   if (layer.Is<qir::SliceFamilyBase>()) return {ReadSlice(layer, axis, result)};
   const auto* resize = layer.As<qir::ResizeLayer>();
   const bool isResized = resize && (axis == Dimensions::H || axis == Dimensions::W);
@@ -447,25 +458,28 @@ Range Tiler::ReadResize(const qir::ResizeLayer& layer, Axis axis, Range result) 
   return {begin, uint32_t(std::clamp<int64_t>(last, 0, extent - 1)) - begin + 1};
 }
 
-// Returns how far the first row (or column) of a tile lies behind the start of what the tile reads.
-// If it lies at 1.5 in the operand, and the tile reads the operand from row 1 on, that is 0.5.
+// A tile of a resized image reads a part of the operand. Returns where in this part the tile's
+// first row (or column) lies. For instance, if the part begins at row 1 of the operand, and the
+// tile's first row lies at 1.5 in the operand, returns 0.5.
 static double GetFirstPixelOffset(const Tiler& tiler, const qir::ResizeLayer& resize, Axis axis,
                                   Range tile) {
   const Reading reading = tiler.GetReading(resize, *resize.GetInput(0), axis, tile);
   return PixelSteps(resize, axis).GetDistance(/*pixel=*/tile.begin, /*start=*/reading.begin);
 }
 
-// Annotates `part`, a layer that computes the part `result` of a resized image. The annotation
-// tells where its first pixel lies in the operand of `part`, and how far the next one is, since a
-// tile can begin between two pixels of the operand. If `part` has all rows and columns, it needs no
-// annotation.
+// Annotates `part`, a layer that computes only the tile `result` of a resized image. The tile's
+// first pixel can lie between two pixels of the operand of `part`. The annotation tells where it
+// lies, e.g. 0.5 rows behind the first row, and how far apart the tile's pixels are in the operand.
+// A tile with all rows and columns needs no annotation.
 void Tiler::SetResizeParameter(const qir::ResizeLayer& whole, Layer& part,
                                const std::array<Range, 4>& result) const {
   const Dimensions& dims = whole.GetOutput()->shape;
   const Range rows = result[Dimensions::H], columns = result[Dimensions::W];
   if (rows.size == dims[Dimensions::H] && columns.size == dims[Dimensions::W]) return;
 
-  // The annotation has the offsets of the first pixel, and then the distances to the next one.
+  // The annotation qir::kResizeParameter has four numbers. The first two say at which column and
+  // row the operand of `part` is read for the tile's first pixel. The other two say how many
+  // columns and rows lie between the positions for two neighbouring pixels.
   const double columnOffset = GetFirstPixelOffset(*this, whole, Dimensions::W, columns);
   const double rowOffset = GetFirstPixelOffset(*this, whole, Dimensions::H, rows);
   const double columnDistance = PixelSteps(whole, Dimensions::W).scale;

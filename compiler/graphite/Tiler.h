@@ -26,8 +26,9 @@ struct Window {
 // N and C.
 std::optional<Window> GetWindow(const qir::Layer& layer, Axis axis);
 
-// The part of an operand that a layer reads to compute a part of its result. If the layer has a
-// window, `before` and `after` are the padding with which it computes just this part: see Window.
+// The part of an operand that a layer reads to compute one tile of its result. `before` and `after`
+// are the padding that a convolution or a pooling layer needs for this tile. It can differ from the
+// padding for the whole result. See Window.
 struct Reading : Range {
   uint32_t before = 0, after = 0;
 };
@@ -41,20 +42,23 @@ class Tiler {
   // GetReading, cost models and TileBuilder be asked about such tiles.
   bool CanTile(const qir::Layer& layer, Axis axis) const;
 
-  // Returns which part of `operand` the layer reads to compute the part `result` of its result. The
-  // operand must have the role OperandRole::kData, and `result` must be a range that GetComputed
-  // returns, such as whole blocks.
+  // Returns which range of `operand` the layer reads along `axis` to compute one tile. `result` is
+  // the tile's range in the layer's result, along the same axis. `result` must be a range that
+  // GetComputed returns. For instance, if a DepthToSpaceLayer makes blocks of 2 rows, the range
+  // must consist of whole blocks. The operand must have the role OperandRole::kData.
   Reading GetReading(const qir::Layer& layer, const qir::Tensor& operand, Axis axis,
                      Range result) const;
 
-  // Returns which part of its result a layer computes when `result` is asked for. That can be more:
-  // a DepthToSpaceLayer, for instance, computes whole blocks.
+  // Returns the range that a layer computes if only the range `result` of its result is needed. A
+  // layer can compute more than is needed. For instance, a DepthToSpaceLayer with blocks of 2 rows
+  // computes the rows 0 to 3 if the rows 1 and 2 are needed.
   virtual Range GetComputed(const qir::Layer& layer, Axis axis, Range result) const;
 
-  // Annotates `part`, a new layer that computes the part `result` of what `whole` computes, unless
-  // that part has all rows and columns. The annotation qir::kResizeParameter tells where its first
-  // pixel lies in the operand of `part`, and how far the next one is. ZUNA 3.0 needs it, since a
-  // tile can begin between two pixels of the operand.
+  // Annotates `part`, a new layer that computes only one tile of a resized image. `whole` computes
+  // the whole image, and `result` is the tile's place in it. The annotation qir::kResizeParameter
+  // tells where the tile's first pixel lies in the operand of `part`, and how far it is from there
+  // to the tile's next pixel. ZUNA 3.0 needs the annotation, since a tile can begin between two
+  // pixels of the operand. A tile with all rows and columns gets no annotation.
   virtual void SetResizeParameter(const qir::ResizeLayer& whole, qir::Layer& part,
                                   const std::array<Range, 4>& result) const;
 
@@ -75,7 +79,7 @@ enum class OperandRole : uint8_t {
   kChannels,  // a constant with parameters of the result's channels, such as filters or a bias
   kWhole,     // a constant that all tiles need as it is, such as the order of a transposition
 };
-// Returns what the tiles of the layer's result need of the operand at the position `operand`.
+// Returns the role of the layer's operand at the position `operand`.
 OperandRole GetOperandRole(const qir::Layer& layer, uint32_t operand);
 
 // Returns the axis along which a constant of role kChannels has a value or a filter for each

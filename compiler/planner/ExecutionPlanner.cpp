@@ -10,8 +10,8 @@ namespace {
 // By graph: the target of the first If or While layer that refers to it.
 using CallerTargets = std::unordered_map<const qir::Graph*, TargetId::Kind>;
 
-// Returns the targets that may run the layers of `graph`. If `callers` has a target for the graph
-// that isn't the QVM, only that target may. Otherwise, all `targets` may.
+// Returns the targets that may run the layers of `graph`. Normally, these are all `targets`. But if
+// `callers` has a target for the graph, and it isn't the QVM, only that target may run the layers.
 std::vector<const Target*> GetAllowedTargets(const TargetList& targets, const qir::Graph& graph,
                                              const CallerTargets& callers) {
   const auto caller = callers.find(&graph);
@@ -23,7 +23,8 @@ std::vector<const Target*> GetAllowedTargets(const TargetList& targets, const qi
   return allowed;
 }
 
-// Remembers the targets of the If and While layers in a step, for the graphs that they refer to.
+// Stores the step's target in `callers` for each graph that an If or While layer of the step refers
+// to, such as the body of a loop. A graph that has a target there already keeps it.
 void AddCallers(const ExecutionStep& step, CallerTargets& callers) {
   for (const qir::Layer& layer : *step.subgraph) {
     const auto* control = layer.As<qir::ControlFlowBase>();
@@ -40,10 +41,11 @@ void AddCallers(const ExecutionStep& step, CallerTargets& callers) {
 ExecutionPlan FindExecutionPlan(qir::Module& module, const TargetList& targets,
                                 const qir::ExecutionHintMap& hints) {
   ExecutionPlan plan;
-  // PartitionGraph adds further graphs to the module, one for each step. They need no plan.
+  // PartitionGraph cuts a graph into steps, and adds a new graph to the module for each step. Only
+  // the graphs that are there before must be planned, so count them now.
   const size_t numGraphs = module.graphs.size();
 
-  // The targets chosen for If and While layers, by the graphs that these refer to.
+  // For each graph that an If or While layer refers to: the layer's target.
   CallerTargets callers;
   for (size_t i = 0; i < numGraphs; ++i) {
     qir::Graph& graph = *module.graphs[i];
@@ -60,7 +62,8 @@ ExecutionPlan FindExecutionPlan(qir::Module& module, const TargetList& targets,
       return plan;
     }
 
-    // Remember the targets of this graph's If and While layers, for the graphs they refer to.
+    // An If or While layer of this graph runs other graphs, such as the body of a loop. For each of
+    // these graphs, store the layer's target in `callers`, where GetAllowedTargets looks it up.
     for (const ExecutionStep& step : plan.steps.back()) AddCallers(step, callers);
   }
   return plan;

@@ -9,9 +9,9 @@ namespace quiren::compiler {
 // Decides which target runs which layers of a network, and cuts its graphs accordingly. `hints` has
 // the targets on which the caller, or an earlier pass, wants layers to run.
 //
-// If the QVM runs an If or While layer, any targets can run the graphs that the layer refers to.
-// Another target must run these graphs itself. That isn't enforced for graphs that come before the
-// layer's own in the module.
+// An If or While layer refers to other graphs. If the QVM runs the layer, any targets can run these
+// graphs. If a different target runs the layer, only that target may run these graphs. This rule
+// is only enforced for graphs that come after the layer's graph in `module`.
 //
 // Returns a plan without steps if the network can't be planned, for instance because there is a
 // layer that none of its allowed targets can run, or an output that no layer computes.

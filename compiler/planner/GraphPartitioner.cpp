@@ -23,8 +23,8 @@ void MoveLayers(Graph& graph, llvm::ArrayRef<Graph*> subgraphOf) {
   graph.outputs.clear();
 }
 
-// Adds to `graph` a tensor that stands for `tensor`, which other graphs may use, too: a constant if
-// `tensor` is constant, else an input.
+// Returns a new tensor that `graph` can read instead of `tensor`. The new tensor is a constant if
+// `tensor` is constant. Otherwise it is a new input of `graph`.
 Tensor* AddCopy(Graph& graph, const Tensor& tensor) {
   Tensor* copy;
   if (const qir::Constant* constant = AsConstant(&tensor)) {
@@ -40,8 +40,9 @@ Tensor* AddCopy(Graph& graph, const Tensor& tensor) {
   return copy;
 }
 
-// Returns the operands in the graph of a step that other graphs may use, too: results of their
-// layers, inputs of the original graph, and constants with several uses.
+// Returns the links by which layers of `graph` read these tensors: results of layers in other
+// graphs, inputs of the original graph, and constants with several uses. Other graphs may use the
+// same tensors.
 std::vector<qir::InputLink*> FindSharedOperands(Graph& graph) {
   std::vector<qir::InputLink*> links;
   for (qir::Layer& layer : graph) {
@@ -57,9 +58,9 @@ std::vector<qir::InputLink*> FindSharedOperands(Graph& graph) {
   return links;
 }
 
-// Lets the graph of a step read no tensors of other graphs, so that a backend can compile it alone.
-// Each operand that other graphs may use, too, is replaced by an input or a constant of its own.
-// Adds to `transits` the replaced tensors that layers of other graphs compute.
+// Gives `graph` an input or a constant of its own for each tensor that FindSharedOperands() finds.
+// A backend can then compile `graph` alone. If a layer of another graph computes the original
+// tensor, the original tensor is added to `transits`.
 void DetachInputs(Graph& graph, std::vector<Tensor*>& transits) {
   std::vector<qir::InputLink*> links = FindSharedOperands(graph);
 
@@ -80,8 +81,9 @@ void DetachInputs(Graph& graph, std::vector<Tensor*>& transits) {
   }
 }
 
-// Makes each of the tensors an output of the graph that computes it. The output has the same link
-// as the inputs that AddCopy made for the tensor.
+// Makes each of the tensors an output of the graph that computes it. AddCopy has made the inputs
+// through which other graphs read the tensor. The output gets the same `IOLink` as these inputs. By
+// this identifier, the runtime knows which inputs get the output's value.
 void AddTransitOutputs(std::vector<Tensor*> transits) {
   std::ranges::sort(transits, {}, &Tensor::GetId);
   transits.erase(std::unique(transits.begin(), transits.end()), transits.end());

@@ -12,15 +12,16 @@
 namespace quiren::compiler {
 namespace {
 
-// Each partition has an order: a number that is higher than those of the partitions that it reads
-// from. A layer may join a partition of its Group (see below) whose order is at least as high as
-// those of all partitions that the layer reads from. In the search for such a partition, kClosed
-// stands in place of the order if a partition takes no more layers, and kOpenToAll if it takes any.
-constexpr int32_t kClosed = -1;
-constexpr int32_t kOpenToAll = std::numeric_limits<int32_t>::max();
+// Each partition has a number, its order, and partitions run by ascending order. A layer can't join
+// a partition with a lower order than one that the layer reads from. For example, a layer that
+// reads from a partition of order 3 can join one of order 3 or 4, but not one of order 2.
+//
+// An OrderList can have these values instead of a partition's order:
+constexpr int32_t kClosed = -1;                                      // no layer can join
+constexpr int32_t kOpenToAll = std::numeric_limits<int32_t>::max();  // the order doesn't matter
 
-// A list with the order of each partition, a number that is higher than those of the partitions
-// that it reads from. FindFirst() takes logarithmic time.
+// A list with a number for each partition of a group: the partition's order, kClosed or kOpenToAll.
+// FindFirst() finds the first number that is high enough, in logarithmic time.
 class OrderList {
  public:
   // Returns the index of the new element.
@@ -41,7 +42,8 @@ class OrderList {
     while (node /= 2) tree_[node] = std::max(tree_[2 * node], tree_[2 * node + 1]);
   }
 
-  // Returns the index of the first order that is `minOrder` or higher.
+  // Returns the index of the first element that is `minOrder` or higher, or std::nullopt if there
+  // is none.
   std::optional<size_t> FindFirst(int32_t minOrder) const {
     if (tree_[1] < minOrder) return std::nullopt;
     size_t node = 1;
@@ -74,8 +76,8 @@ class PartitionBuilder {
   }
 
  private:
-  // Partitions that the same layers may join: they have the same target and the same hint group,
-  // and either only If and While layers or none. OutputLayers don't count: each joins the partition
+  // Partitions with the same target and the same hint group. Either all of them are for If and
+  // While layers, or none of them. An OutputLayer can be in any partition: it joins the partition
   // of the layer that it reads from.
   struct Group {
     std::vector<uint32_t> partitions;
@@ -103,7 +105,8 @@ class PartitionBuilder {
     const uint32_t joined = ChoosePartition(layer, predecessors);
     partitionOf_[layer] = joined;
 
-    // The partition now has to run after those that the layer reads from.
+    // The layer can also read from other partitions than `joined`. They must run before `joined`,
+    // so its order must be higher than theirs.
     int32_t order = nodes_[joined].partition.order;
     for (uint32_t predecessor : predecessors) {
       if (predecessor == joined) continue;
@@ -140,8 +143,9 @@ class PartitionBuilder {
     Group& group = groups_[{assignment_[layer]->GetKind(), hints_.GetHintGroup(qirLayer),
                             qirLayer.Is<qir::ControlFlowBase>()}];
 
-    // Partitions run by ascending order. A partition with a lower order than one of `predecessors`
-    // might have to run before it, so the layer can't join that partition.
+    // The layer normally can't join a partition with a lower order than one of `predecessors`. The
+    // predecessor might depend on that partition, and then each of the two would have to run before
+    // the other.
     int32_t minOrder = 0;
     for (uint32_t predecessor : predecessors) {
       minOrder = std::max(minOrder, nodes_[predecessor].partition.order);
@@ -167,21 +171,25 @@ class PartitionBuilder {
     return partition;
   }
 
-  // Returns the number that decides which layers may join the partition: its order, kClosed if it
-  // takes no more layers, or kOpenToAll if it takes any.
+  // Returns the number that Group::orders stores for a partition. By this number, ChoosePartition()
+  // knows whether a layer can join the partition. The number is kClosed if no layer can join, or
+  // kOpenToAll if any layer can. Otherwise it is the partition's order.
   int32_t GetOrderToJoin(const Node& node) const {
     if (node.isClosed) return kClosed;
-    // Nothing reads from WaitLayers and WakeLayers, so no other partition has to run after them.
+    // A partition with only WaitLayers and WakeLayers has no results that another partition reads.
+    // So any layer can join it: if necessary, RaiseOrder() lets the partition run later. This is
+    // only allowed if there are execution hints.
     return node.onlySynchronizes && !hints_.empty() ? kOpenToAll : node.partition.order;
   }
 
-  // Raises the partition's order to `order`, and then the orders of those successors that are no
-  // longer higher. Must be called even if `order` is the old one, because it also updates
-  // Group::orders, which tells whether the partition takes more layers.
+  // Sets the order of a partition to `order`, which isn't lower than before. Partitions run by
+  // ascending order, so this function also raises the orders of the partitions that read from this
+  // one, where necessary. Call it whenever a layer has joined the partition, even if the order
+  // stays the same, because it also updates Group::orders.
   void RaiseOrder(uint32_t partition, int32_t order) {
-    // Partitions whose order must be raised, with the new order. They are sorted by their old order
-    // and their index. The partition with the lowest old order comes next: none of the others can
-    // raise it again, so each partition is visited once.
+    // The partitions whose order must still be raised. The key is the old order and the partition,
+    // the value is the new order. The loop visits the partition with the lowest old order first,
+    // and then only adds partitions with a higher old order. So it visits no partition twice.
     std::map<std::pair<int32_t, uint32_t>, int32_t> pending = {
         {{nodes_[partition].partition.order, partition}, order}};
     while (!pending.empty()) {

@@ -23,10 +23,11 @@ struct Partitioning {
 
 // Groups the layers into partitions. `assignment` has the target of each layer.
 //
-// Walks through the graph level by level (see PlannerGraphInfo::order), and lets each layer join a
-// partition of its target if possible. It isn't, for instance, if two partitions would then depend
-// on each other. That gives few partitions, though not always the fewest. If there are hints, all
-// layers of a partition, except OutputLayers, have the same hint group.
+// Walks through the graph level by level (see PlannerGraphInfo::order). Each layer joins a
+// partition of its target, or begins a new partition if it can't join one. For instance, a layer
+// can't join a partition if two partitions would then depend on each other. This method gives few
+// partitions, though not always the fewest. If there are hints, all layers of a partition, except
+// OutputLayers, have the same hint group.
 Partitioning BuildPartitions(const PlannerGraphInfo& graph,
                              llvm::ArrayRef<const Target*> assignment,
                              const qir::ExecutionHintMap& hints);

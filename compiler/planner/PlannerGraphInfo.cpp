@@ -37,7 +37,7 @@ std::vector<uint32_t> OrderByLevel(llvm::ArrayRef<llvm::SmallVector<uint32_t, 2>
   std::vector<size_t> missingProducers(producers.size());  // how many aren't visited yet
   std::vector<uint32_t> order;
 
-  // Find the users of each layer, and begin with the first level.
+  // Find the users of each layer. The layers without producers come first in `order`.
   for (uint32_t i = 0; i < producers.size(); ++i) {
     for (uint32_t producer : producers[i]) users[producer].push_back(i);
     missingProducers[i] = producers[i].size();

@@ -102,11 +102,12 @@ int64_t GetNeededExtent(int64_t count, int64_t offset, int64_t step) {
 }
 
 // Returns how large a tensor must be so that a StoreLayer can write `input` into it, from `offset`
-// on. The multiplier tells how far its images, rows and pixels lie apart there.
+// on. `multiplier` holds the steps in which the layer writes images, rows and pixels. If the step
+// for rows is 2, for example, the layer writes only every second row of the tensor.
 Extents GetNeededExtents(const Dimensions& input, const NNTesseract& offset,
                          const NNMultiplier& multiplier) {
-  // The members of a multiplier have the names of the pitches that they multiply. The height pitch
-  // is the distance between images, and the width pitch is the distance between rows.
+  // The names in NNMultiplier are misleading: `height` is the step from image to image, `width` the
+  // step from row to row, and `channel` the step from pixel to pixel.
   const uint32_t imageStep = multiplier.height;
   const uint32_t rowStep = multiplier.width;
   const uint32_t pixelStep = multiplier.channel;

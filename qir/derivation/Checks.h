@@ -22,10 +22,11 @@ inline ResultExtents MakeResults(std::initializer_list<Extents> results) {
   return ResultExtents(std::in_place, results);
 }
 
-// Return the product of `a` and `b`, and the number of a tensor's elements. If that is more than
-// 2^60, they return 2^60, which is too large for an extent. CountElements does the same if an
-// extent is dynamic, but Multiply doesn't recognise dynamic extents.
+// Returns the product of `a` and `b`, but at most 2^60, which is too large for an extent. Treats
+// kDynamic like any other number.
 int64_t Multiply(int64_t a, int64_t b);
+// Returns the number of a tensor's elements, but at most 2^60. Also returns 2^60 if an extent is
+// dynamic.
 int64_t CountElements(const Dimensions& dims);
 
 // Logs an ERROR and returns false.
@@ -54,8 +55,8 @@ bool CheckSmaller(const Layer& layer, std::string_view name, int64_t value, int6
                   std::string_view otherName = {});
 bool AtLeast(const Layer& layer, std::string_view name, int64_t value, int64_t other,
              std::string_view otherName = {});
-// Check that none of `values` is negative, or that all are greater than 0. In the error, `name`
-// tells what the values are.
+// CheckNoneNegative checks that none of `values` is negative, and CheckAllPositive that all of them
+// are greater than 0. In the error, `name` tells what the values are.
 bool CheckNoneNegative(const Layer& layer, std::string_view name, llvm::ArrayRef<int32_t> values);
 bool CheckAllPositive(const Layer& layer, std::string_view name, llvm::ArrayRef<int32_t> values);
 // `value` must be a multiple of `divisor`. `name` describes both: "input channel % weight channel".

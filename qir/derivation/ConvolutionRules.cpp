@@ -58,8 +58,8 @@ std::array<AxisWindow, 3> GetWindow(const NNSize3D& size, const NNSize3D& stride
 
 // Returns how many positions a window has on an axis with `length` elements, padding included.
 int64_t CountPositions(int64_t length, int64_t window, int64_t stride) {
-  // C++ rounds -1 / 2 to 0. So with the stride 2, a window that is one element too large still has
-  // one position.
+  // A window that is too large by less than `stride` still counts as having one position, since C++
+  // rounds towards 0. For example, (4 - 5) / 2 + 1 = 1.
   return (length - window) / stride + 1;
 }
 
@@ -85,7 +85,8 @@ ResultExtents ConvolveExtents(const Layer& layer, const Extents& input,
 }
 
 // Returns the extents of the result of a transposed convolution. There, the window moves over the
-// result, and the input has an element for each of its positions.
+// result, and not over the input. The window has as many positions along an axis as the input has
+// elements.
 ResultExtents TransposeConvolveExtents(const Layer& layer, const Extents& input,
                                        llvm::ArrayRef<AxisWindow> window, int64_t channels) {
   Extents result = input;
@@ -284,9 +285,9 @@ ResultExtents DeriveExtents(const Pool3DBase& layer, InputExtents inputs) {
 }
 
 // Returns the extents of the result of a fully connected layer, which multiplies two matrices. The
-// input can have any number of axes. Its elements are taken in order, as rows that are as long as a
-// row of the weights. The result has a row for each of them, and a column for each row of the
-// weights.
+// input can have any number of axes. Its elements are cut into pieces that are as long as a row
+// of the weights. The result has a row for each piece, and a column for each row of the weights.
+// For example, <2 x 3 x 4> and the weights <10 x 12> give <2 x 10>.
 ResultExtents DeriveExtents(const FullyConnectedLayer& layer, InputExtents inputs) {
   if (!CheckOperands(layer, inputs)) return std::nullopt;
   const Dimensions &input = inputs[0], &weight = inputs[kWeights];

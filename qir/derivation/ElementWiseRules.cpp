@@ -12,7 +12,8 @@ ResultExtents DeriveExtents(const TwoOperandLayer& layer, InputExtents inputs) {
   const Dimensions& other = inputs[firstHasMoreAxes ? 1 : 0];
   const size_t missingAxes = out.size() - other.size();
 
-  // Along each axis that both have, the extents must be equal, or one of them must be 1.
+  // Along each axis that both operands have, their extents must be equal, or one of the two extents
+  // must be 1.
   for (size_t i = 0; i < other.size(); ++i) {
     const uint32_t otherExtent = other[i];
     int64_t& extent = out[missingAxes + i];
@@ -39,8 +40,9 @@ ResultExtents DeriveExtents(const ChannelWiseBase& layer, InputExtents inputs) {
   return MakeResults({ToExtents(a)});
 }
 
-// Checks the third operand, which must have a single number, or one for each channel. Otherwise the
-// layer is like other channel-wise layers: its result has the extents of the first operand.
+// Returns the extents of the result, which are those of the first operand, as for all channel-wise
+// layers. Returns std::nullopt if an operand doesn't fit: the third one, for example, must have a
+// single number, or one for each channel.
 ResultExtents DeriveExtents(const ChannelWiseMulAddLayer& layer, InputExtents inputs) {
   const Dimensions &a = inputs[0], &c = inputs[2];
   const bool fits = (IsChannelwise(a, c) || CheckRank(layer, c, 1, "3rd input rank")) &&

@@ -215,7 +215,8 @@ ResultExtents DeriveExtents(const SplitLayer& layer, InputExtents inputs) {
                     CheckResultsAreKnown(layer) && CheckResultsCoverInput(layer, input[axis]);
   if (!fits) return std::nullopt;
 
-  // Along all other axes, each result has the extents of the input.
+  // Along `axis`, each result keeps the extent that is stored in it. Along all other axes, it has
+  // the extents of the input.
   llvm::SmallVector<Extents, 4> results;
   for (const OpResult& result : layer.GetOutputs()) {
     Extents extents = ToExtents(input);
@@ -325,7 +326,8 @@ ResultExtents DeriveExtents(const StridedSliceLayer& layer, InputExtents inputs)
                     CheckBeginsBeforeEnd(layer, input, begin);
   if (!fits) return std::nullopt;
 
-  // There is one element at `begin[i]`, and another one after each whole stride that follows.
+  // Count the elements that the layer takes along each axis. For example, if `begin[i]` is 1 and
+  // `stride[i]` is 4, it takes the elements 1, 5 and 9 of 10.
   Extents out;
   for (size_t i = 0; i < input.size(); ++i) {
     const int64_t lastPosition = int64_t{input[i]} - 1;

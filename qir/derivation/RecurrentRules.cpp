@@ -28,8 +28,8 @@ std::optional<InputSizes> GetSizes(const Layer& layer, InputExtents inputs) {
   return InputSizes{/*batch=*/input[0], /*units=*/weight[0]};
 }
 
-// Checks the weights by which the previous output goes into the output gate. Their second extent is
-// the size of the output.
+// Checks that the weights by which the previous output goes into the output gate are a matrix with
+// known extents. The callers take the size of the output from the second extent.
 bool CheckOutputWeight(const Layer& layer, const Dimensions& weight) {
   return CheckRank(layer, weight, 2, "Recurrent2OutputWeight rank") &&
          CheckNotDynamic(layer, "Recurrent2OutputWeight shape", weight);

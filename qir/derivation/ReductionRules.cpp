@@ -88,13 +88,13 @@ ResultExtents DeriveExtents(const LayerNormLayer& layer, InputExtents inputs) {
     return std::nullopt;
   }
 
-  // The axes of `gamma` belong to those of the input from `first` up to `end`. The input must have
-  // so many axes: rank >= end.
+  // The axes of `gamma` correspond to the input's axes from `first` up to but not including `end`.
+  // So the input must have at least `end` axes.
   const int64_t first = layer.beginParamsAxis + (layer.beginParamsAxis < 0 ? rank : 0);
   const int64_t end = first + gamma.GetRank();
   if (!AtLeast(layer, "input rank", rank, end, "beginParamsAxis + gamma rank")) return std::nullopt;
 
-  // Along each of these axes, both must have the same extent.
+  // Each extent of `gamma` must equal that of the corresponding axis of the input.
   for (uint32_t i = 0; i < gamma.GetRank(); ++i) {
     const uint32_t inputExtent = input[first + i];
     if (!CheckEqual(layer, "gamma dimensions[i]", gamma[i], inputExtent,

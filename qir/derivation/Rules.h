@@ -2,10 +2,9 @@
 
 #include "qir/derivation/Checks.h"
 
-// The rules by which DeriveOutputShapes computes the extents of a layer's results: a function
-// `DeriveExtents` for each kind of layer, or one for a family whose kinds have the same rules.
-// `inputs` holds the extents of the layer's operands. This project doesn't build if there is
-// neither for a kind.
+// The rules by which DeriveOutputShapes computes the extents of a layer's results. Each rule is a
+// function `DeriveExtents`, for a kind of layer or for a family of kinds. Its parameter `inputs`
+// holds the extents of the layer's operands. This project doesn't build if a kind has no rule.
 
 namespace quiren::qir::derivation {
 

@@ -16,7 +16,8 @@ ResultExtents DeriveExtents(const CompositeLayer& layer, InputExtents inputs) {
   std::map<const Tensor*, Dimensions> known;
   for (uint32_t i = 0; i < inputs.size(); ++i) known[layer.GetInput(i)] = inputs[i];
 
-  // The rules return `Extents`, which have 64 bits, and not the 32 bits of `Dimensions`.
+  // The extents of the current layer's results. DeriveOutputShapes returns them as `Dimensions`,
+  // but this function must return `Extents`.
   llvm::SmallVector<Extents, 4> results;
   for (const Layer& part : layer.layers) {
     llvm::SmallVector<Dimensions, 4> operands;
@@ -26,7 +27,7 @@ ResultExtents DeriveExtents(const CompositeLayer& layer, InputExtents inputs) {
         operands.push_back(found->second);
         continue;
       }
-      // Any other tensor, such as a constant, has the extents that are stored in it.
+      // A tensor that isn't in `known`, such as a constant, has the extents that are stored in it.
       operands.push_back(tensor ? tensor->shape.dims() : Dimensions());
       if (!CheckNotDynamic(layer, "operand shape", operands.back())) return std::nullopt;
     }
@@ -60,8 +61,8 @@ std::optional<llvm::SmallVector<Dimensions, 4>> DeriveOutputShapes(
       layer, [&](const auto& concrete) { return derivation::DeriveExtents(concrete, inputs); });
   if (!results) return std::nullopt;
 
-  // The rules compute with 64 bits. Extents have 32, and the highest number stands for a dynamic
-  // one.
+  // Convert the extents from the 64 bits of `Extents` to the 32 bits of `Dimensions`. The highest
+  // number with 32 bits is kDynamic, which stands for a dynamic extent.
   llvm::SmallVector<Dimensions, 4> shapes;
   for (const derivation::Extents& extents : *results) {
     Dimensions& dims = shapes.emplace_back();

@@ -13,7 +13,8 @@ namespace detail {
 struct DataStorage : AttributeStorage {
   explicit DataStorage(ArrayRef<uint8_t> data) : bytes(data) {}
 
-  // If the attribute owns its bytes, their address is nullptr until getBytes has created them.
+  // The bytes of the constant. A DataAttr or DataCopyAttr has no memory for them until getBytes is
+  // called. Until then, `bytes` has the right size, but its address is nullptr.
   ArrayRef<uint8_t> bytes;
   quiren::HostMemory memory;            // of the bytes, if the attribute owns them
   std::function<void(uint8_t*)> write;  // see DataAttr::get
@@ -32,12 +33,13 @@ struct DataRefStorage : DataStorage {
   }
 };
 
-// Storage for attributes that are never equal.
+// The storage of a DataAttr or a DataCopyAttr. Each such attribute has a number of its own, so that
+// no two of them are equal, even if their bytes are.
 struct OwnedDataStorage : DataStorage {
   struct KeyTy {
     size_t size;
-    // Each attribute has another number, and so normally another hash. MLIR then compares a new
-    // attribute with few others, so it takes little time to add one.
+    // The hash is made from this number, so two attributes normally have different hashes. When
+    // MLIR adds an attribute, it therefore has to compare it with few others, which is fast.
     uint64_t number = NextNumber();
 
     static uint64_t NextNumber() {

@@ -98,14 +98,16 @@ class DataAttr : public Attribute::AttrBase<DataAttr, BytesAttr, detail::OwnedDa
   // Returns an attribute whose bytes are 0 until the caller writes them to getBuffer(), which is
   // aligned to 8 bytes.
   static DataAttr get(MLIRContext* context, size_t size);
-  // Returns an attribute whose bytes are written by `write`, to the address that it gets. `write`
-  // is called when the bytes are needed, and maybe several times: each copyTo calls it, so that the
-  // attribute needs no memory for them, until getBytes has called it and keeps the bytes.
+  // Returns an attribute whose bytes are written by `write`, to the address that is passed to it.
+  // The first call of getBytes calls `write`, and the attribute then keeps the bytes in memory.
+  // Until then, each call of copyTo calls `write` for its destination, and the attribute takes no
+  // memory for the bytes.
   static DataAttr get(MLIRContext* context, size_t size, std::function<void(uint8_t*)> write);
   MutableArrayRef<uint8_t> getBuffer() const;
 };
 
-// Owns a copy of the bytes from which it is created. Never equals another attribute.
+// Owns a copy of the bytes from which it is created. Two calls of `get` return attributes that
+// aren't equal, even if the bytes are the same.
 class DataCopyAttr : public Attribute::AttrBase<DataCopyAttr, BytesAttr, detail::OwnedDataStorage> {
  public:
   using Base::Base;

@@ -46,7 +46,7 @@ class AttributeMaker {
     return builder_.getArrayAttr(llvm::to_vector(llvm::map_range(values, std::ref(*this))));
   }
 
-  // Returns no attribute for an annotation without a value, or for one that names a target.
+  // Returns no attribute if `value` is nullptr, or if it is a target, such as NEON.
   mlir::Attribute operator()(const AnnotationValue* value) {
     using enum AnnotationKind;
     if (!value) return {};
@@ -57,7 +57,8 @@ class AttributeMaker {
       case Int16:
       case Int32:
       case Int64:
-        // The kinds follow each other, each twice as wide as the one before.
+        // The first argument is the number of bits: 8 for Int8, 16 for Int16, and so on. These
+        // kinds follow each other in AnnotationKind.
         return MakeInteger(8 << (int(value->kind) - int(Int8)), /*isSigned=*/true, value->integer);
       case UInt8:
       case UInt16:
@@ -126,8 +127,9 @@ class ModuleImporter {
     return mlir::qir::ShapeType::get(&context_, tensor.shape);
   }
 
-  // Adds an attribute for each annotation that doesn't name a target. The attribute's name is
-  // `prefix` and the name of the annotation.
+  // Adds an attribute for each annotation. The attribute's name is `prefix` and the name of the
+  // annotation. Skips annotations whose value is a target, such as NEON: `makeAttribute_` returns
+  // no attribute for them.
   void AddAnnotations(const Twine& prefix, const AnnotationList& annotations,
                       mlir::NamedAttrList& attributes) {
     for (const auto& [key, value] : annotations) {
@@ -209,7 +211,7 @@ class ModuleImporter {
         (Twine("qir.") + layer.GetKindName()).str(), &context_);
     if (!name) return true;
 
-    // The operation reads the values that the layer's operands have become.
+    // Get the MLIR value for each operand of the layer. The new operation reads these values.
     mlir::OperationState state(GetLocation(layer.origin), *name);
     for (const InputLink& input : layer.GetInputs()) {
       const mlir::Value operand = GetOperand(input.Get());
@@ -242,7 +244,8 @@ class ModuleImporter {
       });
     });
 
-    // The operation has no attribute for `deconvRate`, the number of zeros between two elements.
+    // `deconvRate` is the number of zeros between two pixels of the input. The operation has no
+    // attribute for it. Instead, its `stride` is `deconvRate` + 1, and not the layer's own stride.
     if (const auto* variant = layer.As<TransposeConv2DVariant>()) {
       const NNSize rate = variant->deconvRate;
       attributes.set("stride", makeAttribute_(NNSize{rate.width + 1, rate.height + 1}));

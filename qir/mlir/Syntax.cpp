@@ -160,7 +160,8 @@ Type ParseElementType(AsmParser& parser, SMLoc location, StringRef name) {
   return DataTypeType::get(parser.getContext(), type);
 }
 
-// A field of a record attribute: its name in the text, and the number that it holds.
+// A record attribute is a list of named numbers, such as "#qir.size<height : 3, width : 3>". A
+// Field is one of them: its name in this text, and a pointer to its number.
 template <typename T>
 struct Field {
   StringRef name;
@@ -256,8 +257,8 @@ constexpr RecordKind kRecordKinds[] = {
     MakeRecordKind<NNPadding3DAttr>("padding3d"), MakeRecordKind<NNMultiplierAttr>("multiplier"),
 };
 
-// The bit of an IOLink's key that is set for links between two graphs of a network. The text has
-// the word "internal" for it.
+// The bit of an IOLink's key that is set for links between two graphs of a network. MLIR's text
+// shows this bit as the word "internal", for example in "#qir.iolink<internal : 2>".
 constexpr uint64_t kInternalLink = uint64_t{core::IOLink::kSeparator} << 32;
 
 // Parses what follows "#qir.iolink", such as "<frontend : 2>" or "<internal : 2>": an IOLink, which

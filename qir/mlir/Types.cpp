@@ -40,8 +40,9 @@ struct ListStorage : TypeStorage {
 namespace detail {
 
 struct ShapeTypeStorage : TypeStorage {
-  // This must be a copy. Copying a shape whose channels all have the same scale leaves a single
-  // one, so that it is the same key as a shape with one scale.
+  // A key must be a copy of a shape, and not a reference to it. When a shape is copied, several
+  // equal scales become a single one. So a shape with the scales {0.5, 0.5} has the same key as one
+  // with the single scale 0.5.
   using KeyTy = quiren::qir::Shape;
 
   explicit ShapeTypeStorage(const KeyTy& key) : shape(key) {}

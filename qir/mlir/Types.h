@@ -21,8 +21,9 @@ class ShapeType : public Type::TypeBase<ShapeType, Type, detail::ShapeTypeStorag
   using Base::Base;
   static constexpr auto name = quiren::util::GetTypeName<ShapeType>();
 
-  // Returns the type for a shape, with a copy of its scales and zero points. Shapes whose scales
-  // differ only in the last bit are equal, but have different types.
+  // Returns the type for a shape, with a copy of its scales and zero points. Two shapes have the
+  // same type only if their scales are exactly equal. The operator == of shapes is less strict: it
+  // ignores rounding errors of scales.
   static ShapeType get(MLIRContext* context, const quiren::qir::Shape& shape);
 
   // The reference stays valid as long as the context.
@@ -35,7 +36,8 @@ class ShapeType : public Type::TypeBase<ShapeType, Type, detail::ShapeTypeStorag
   ShapeType ToFullyConnected4D() const;
 };
 
-// An element type alone. Used in attributes, and for the text of a ShapeType.
+// The type of a tensor's elements, without the tensor's extents, scales and zero points. Attributes
+// can hold it. It is also a part of the text of a ShapeType: `!qir.shape<[1x2x!qir.Float32]>`.
 class DataTypeType : public Type::TypeBase<DataTypeType, Type, detail::DataTypeTypeStorage> {
  public:
   using Base::Base;
@@ -44,8 +46,9 @@ class DataTypeType : public Type::TypeBase<DataTypeType, Type, detail::DataTypeT
   quiren::qir::DataType getDataType() const;
 };
 
-// The scales and the zero points of a ShapeType. No value has one of these two types. They exist
-// only so that MLIR can print and parse the text of a ShapeType.
+// A QuantScalesType holds the scales of a ShapeType, and a QuantOffsetsType its zero points. No
+// value has one of these two types. They exist only so that MLIR can print and parse the text of a
+// ShapeType.
 class QuantScalesType
     : public Type::TypeBase<QuantScalesType, Type, detail::QuantScalesTypeStorage> {
  public:

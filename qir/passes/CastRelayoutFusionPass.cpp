@@ -24,7 +24,7 @@ CastLayer* FindCastBehind(const RelayoutLayer& relayout) {
 // Removes at most one cast next to each relayout. A RelayoutLayer copies an image to memory with
 // another pitch, and can convert the element type on the way, which saves a second copy.
 bool CastRelayoutFusionPass::Run(Graph& graph) {
-  // The loop always stands at a relayout when a cast next to it is erased, so it can go on.
+  // The loop only erases casts next to `layer`, never `layer` itself. So its iterator stays valid.
   for (Layer& layer : graph) {
     auto* relayout = layer.As<RelayoutLayer>();
     if (!relayout) continue;

@@ -24,8 +24,9 @@ bool ReplaceWithScalar(Context& context, Layer& layer, uint32_t operand, const T
     return false;
   }
 
-  // With a scalar, the result has the extents of `other`. So the constant must stay if it makes the
-  // result larger: with <4 x 8> for the constant and <1 x 8> for `other`, the result is <4 x 8>.
+  // If a scalar replaces the constant, the result gets the extents of `other`. So the constant must
+  // stay if it makes the result larger than `other`. For example, if the constant is <4 x 8> and
+  // `other` is <1 x 8>, the result is <4 x 8>, but with a scalar it would be <1 x 8>.
   const bool canBroadcastToOther =
       GetBroadcastMultiples(/*target=*/other.shape, /*source=*/constant->shape).has_value();
   if (!canBroadcastToOther) return false;

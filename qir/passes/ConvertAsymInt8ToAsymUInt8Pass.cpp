@@ -21,10 +21,12 @@ class Converter {
     }
   }
 
-  // Adds a RequantizeLayer wherever a layer that will compute with UInt8 reads an input or a result
-  // that stays Int8, or the other way round. Its operand and its result are both Int8 at first. The
-  // functions below then change one of them. Also makes some symmetric Int8 tensors asymmetric, see
-  // AlignTypes.
+  // Adds a RequantizeLayer wherever an input or a result will have another type than a layer that
+  // reads it needs. For example, an input of the main graph stays Int8, but a ReLULayer that reads
+  // it will compute with UInt8. At first, the operand and the result of the new RequantizeLayer are
+  // both Int8. ConvertInputs or ConvertResults later changes one of them to UInt8.
+  //
+  // Also makes some symmetric Int8 tensors asymmetric, see AlignTypes.
   void AddConversions() {
     if (keepsInterface_) {
       for (Input* input : graph_.inputs) AddConversionBehind(*input, graph_.begin());
@@ -100,8 +102,9 @@ class Converter {
     tensor.shape.quant = ShiftZeroPoints(tensor.shape.quant, context_, kUInt8Offset);
   }
 
-  // For a tensor that keeps its type: if it is Int8 and layers that will compute with UInt8 read
-  // it, adds a conversion at `position`, whose result these layers then read.
+  // The type of `tensor` won't change. If it is Int8, some layers that read `tensor` may still
+  // compute with UInt8 later. For these layers, adds a RequantizeLayer at `position`, and lets them
+  // read its result instead of `tensor`.
   void AddConversionBehind(Tensor& tensor, LayerList::iterator position) {
     const auto wantsUInt8 = [&](const InputLink& use) { return !KeepsInt8(*use.user); };
     if (!IsInt8(tensor) || llvm::none_of(tensor.uses, wantsUInt8)) return;
@@ -112,7 +115,8 @@ class Converter {
     graph_.InsertBefore(position, std::move(conversion));
   }
 
-  // Adds a conversion in front of a layer that keeps Int8, if its operand will be UInt8.
+  // `link` is an operand of a layer that keeps Int8. If the operand's tensor is Int8 now, but will
+  // become UInt8 later, adds a RequantizeLayer in front of the layer, which then reads its result.
   void AddConversionBefore(InputLink& link) {
     Tensor* tensor = link.Get();
     if (!tensor || !IsInt8(*tensor) || StaysInt8(*tensor)) return;
@@ -120,9 +124,10 @@ class Converter {
     link.Set(builder.Create<RequantizeLayer>(tensor->shape, tensor)->GetOutput());
   }
 
-  // Makes most symmetric Int8 operands and results of a layer asymmetric if it has asymmetric ones
-  // as well, so that they become UInt8, too. Most layers take symmetric Int8 next to asymmetric
-  // Int8, but not next to UInt8.
+  // This pass changes asymmetric Int8 to UInt8, but not symmetric Int8, and most layers can't mix
+  // UInt8 with symmetric Int8. So if the layer has an asymmetric Int8 operand or result, this
+  // function makes its symmetric ones asymmetric, too. AlignOperand tells which operands stay
+  // symmetric.
   //
   // If and While layers stay as they are, and so do RequantizeLayers, which convert between any two
   // quantised types.
@@ -182,17 +187,18 @@ bool ConvertAsymInt8ToAsymUInt8Pass::Run(Graph& graph) {
   const auto* info = FindCompletedPass<ModuleInfoPass>(completedPasses);
   if (info && info->hasDynamicShape) return true;
 
-  // The caller of the library exchanges data with the main graph, and other accelerators do so with
-  // a piece of a network. They expect Int8, so the inputs and outputs of these graphs don't change.
-  // Any other graph belongs to an If or While layer, whose operands and results become UInt8 too.
+  // The inputs and outputs of the main graph stay Int8, because the caller of the library expects
+  // that. If `isPiece` is true, the graph is the part of a network that one accelerator runs. Its
+  // inputs and outputs stay Int8, too, because other accelerators read and write them. Any other
+  // graph belongs to an If or While layer, whose operands and results become UInt8.
   const bool keepsInterface = graph.IsMain() || isPiece;
   Converter converter(graph, keepsInterface);
 
   // Add a RequantizeLayer wherever Int8 and UInt8 will meet.
   converter.AddConversions();
 
-  // Change the types. `convertsConstant` is a function by which a backend can keep more constants
-  // Int8.
+  // Change the types. A backend can set `convertsConstant`, a member of this pass. Constants for
+  // which this function returns false stay Int8.
   if (!keepsInterface) converter.ConvertInputs();
   converter.ConvertConstants(/*filter=*/convertsConstant);
   converter.ConvertResults();

@@ -11,7 +11,8 @@
 namespace quiren::qir {
 namespace {
 
-// Operands of a CropAndResizeLayer, a convolution and a division.
+// Positions of operands: the boxes of a CropAndResizeLayer, the filter of a convolution, and the
+// divisor of a division.
 constexpr uint32_t kBoxes = 1, kFilter = 1, kDivisor = 1;
 
 // Returns true if the operand holds the boxes of a CropAndResizeLayer. Such boxes normally stay
@@ -94,18 +95,20 @@ void ReplaceZeros(const void* floats, llvm::MutableArrayRef<uint16_t> halves) {
   }
 }
 
-// `halves` are the elements of a constant in half precision, made from `floats`. Normally corrects
-// those that have become infinite or 0 although their floats are neither. The network could compute
-// NaN with them: many networks multiply a -1e9 by the zeros of a mask, or add 1e-12 to a divisor so
-// that it isn't 0. `uses` are the operands that read the constant.
+// `halves` are the elements of a constant in half precision, made from `floats`. Some may have
+// become infinite or 0 although their floats are neither. The network could compute NaN with them:
+// many networks multiply a -1e9 by the zeros of a mask, or add 1e-12 to a divisor so that it isn't
+// 0. So this function replaces most of them by large or small finite numbers. `uses` are the
+// operands that read the constant: divisors may stay infinite, and factors may stay 0.
 void CorrectExtremeHalves(const void* floats, llvm::MutableArrayRef<uint16_t> halves,
                           const UseList<Tensor>& uses) {
   if (HasInfiniteNumber(halves)) {
     ReplaceInfiniteNumbers(floats, halves, GetSubstituteForLarge(uses));
   }
 
-  // Factors may become 0: they hardly matter in a sum of products, and filters compress better with
-  // more zeros.
+  // Numbers that have become 0 because they are too small for half precision are replaced, unless
+  // the constant holds factors. Such small factors hardly matter in a sum of products, and filters
+  // compress better with more zeros.
   const bool areFactors = llvm::all_of(uses, IsFactor);
   if (!areFactors) ReplaceZeros(floats, halves);
 }
@@ -148,8 +151,8 @@ class ConstantConversions {
   std::vector<Constant*> halves_;  // the new constants
 };
 
-// Changes the Float32 inputs of the graph to Float16, except those that aren't read, or only as
-// boxes.
+// Changes the Float32 inputs of the graph to Float16. An input stays Float32 if no layer reads it,
+// or if it is only used as the boxes of CropAndResizeLayers.
 void ConvertInputs(Graph& graph) {
   for (Layer& layer : graph) {
     for (const InputLink& operand : layer.GetInputs()) {
@@ -196,9 +199,9 @@ bool ConvertFloat32ToFloat16Pass::Run(Graph& graph) {
   const bool hasFloat32IO = info && info->hasFloat32IO;
   const bool hasFloat16IO = info && info->hasFloat16IO;
 
-  // If the inputs and outputs have both types, the network stays as it is. `ioRelaxed`, see below,
-  // applies to all of them, so the compiler would also convert those that the caller passes as
-  // Float16.
+  // If the network has both Float32 and Float16 among its inputs and outputs, it stays as it is.
+  // To change it, this pass would have to set `ioRelaxed`. The compiler would then declare all
+  // Float16 inputs and outputs as Float32, even those that the caller passes as Float16.
   if (hasFloat32IO && hasFloat16IO) {
     LogInfo("Disable --relax-fp32 since there are fp16 inputs or outputs");
     return true;

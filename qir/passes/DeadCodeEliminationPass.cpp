@@ -30,7 +30,8 @@ bool DeadCodeEliminationPass::Run(Graph& graph) {
 bool DeadCodeEliminationPass::RunOnModule(Module& module) {
   const auto isDead = [](const auto& graph) { return !graph->IsMain() && graph->uses.empty(); };
   if (!Pass::RunOnModule(module)) return false;
-  // The layers of a dead graph may run further graphs, which are dead only once it is gone.
+  // The layers of a dead graph may run further graphs. These become dead when the first graph is
+  // erased, so repeat until no dead graph is left.
   while (std::erase_if(module.graphs, isDead) != 0) continue;
   return true;
 }

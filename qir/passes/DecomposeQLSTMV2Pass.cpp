@@ -46,8 +46,8 @@ bool CanDecompose(const QLSTMV2Layer& layer) {
     return false;
   }
 
-  // If the layer updates its states itself, Decomposer::Store writes the new ones into the inputs
-  // of the graph from which the old ones came.
+  // If `selfUpdate` is true, Decomposer::Store overwrites the old states with the new states, for
+  // the next inference. That is only possible if the old states are inputs of the graph.
   return !layer.selfUpdate || (isGraphInput(kOutputState) && isGraphInput(kCellState));
 }
 
@@ -64,8 +64,9 @@ Constant* ConvertToFloat16(Context& context, const Tensor* tensor) {
                       *ReadNumbers(*AsConstant(tensor)));
 }
 
-// Inserts layers in front of one QLSTMV2Layer, and lets its users read their results. The new
-// layers compute the same, except that they ignore weights from the cell state to the gates.
+// Inserts new layers in front of one QLSTMV2Layer. Layers that read the results of the QLSTMV2Layer
+// then read those of the new layers instead. The new layers compute the same as the QLSTMV2Layer,
+// except that they ignore weights from the cell state to the gates.
 class Decomposer {
  public:
   Decomposer(Graph& graph, QLSTMV2Layer& layer)
@@ -144,8 +145,8 @@ class Decomposer {
     return tensor;
   }
 
-  // Lets the layers that read result `i` of the old layer read `replacement`, in a shape that they
-  // accept.
+  // Replaces result `i` of the old layer by `replacement` in all layers that read this result.
+  // Layers that need the result's old shape get a reshaped copy of `replacement`.
   void ReplaceResult(uint32_t i, Tensor* replacement) {
     OpResult* result = layer_.GetOutput(i);
     result->ReplaceUsesIf(replacement, AcceptsAnyRank);
@@ -203,7 +204,7 @@ class Decomposer {
   Tensor* Project(Tensor* outputGate, Tensor* cell) {
     const DataType type = outputState_->shape.type;
 
-    // Both factors lie within ±1.
+    // `outputGate` and `cell` lie within ±1. So the scale 1/128 suits their 8-bit type.
     const Shape factorType(type, units_, 0x1p-7f, IsUnsignedInteger(type) ? kUInt8Offset : 0);
     const Shape hiddenType(type, units_, layer_.scaleHiddenState, layer_.zeroPointHiddenState);
     Tensor* hidden = Add<ElementWiseMulLayer>(
@@ -221,14 +222,16 @@ class Decomposer {
                              {hidden, weights, context_.CreateConstant(biasType, bias->data)});
   }
 
-  // Return the largest magnitude that the cell state, or the output of the projection, may have, or
-  // 0 if there is no limit. A limit that is smaller than the scale of the cell state, or of the
-  // projection's weights, is ignored.
+  // Returns the largest magnitude that the cell state may have. A result of 0 or less means that
+  // there is no limit. There is also none if `cellClip` is smaller than the scale of the cell
+  // state: for example, std::trunc turns the quotient 0.5 into 0.
   float GetCellLimit() const {
     constexpr float kMaxInt16 = 32767;
     const float scale = cellState_->shape.GetScale();
     return std::trunc(std::min(layer_.cellClip / scale, kMaxInt16)) * scale;
   }
+  // Returns the largest magnitude that the output of the projection may have, or 0 if there is no
+  // limit. `projectionClip` is ignored if it is smaller than the scale of the projection's weights.
   float GetProjectionLimit() const {
     const float scale = layer_.GetInput(kProjectionWeights)->shape.GetScale();
     return layer_.projectionClip >= scale ? layer_.projectionClip : 0;

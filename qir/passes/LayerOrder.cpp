@@ -69,7 +69,8 @@ class LayerSorter {
         for (const InputLink& use : result.uses) {
           Node* user = FindNode(*use.user);
           if (!user || --user->pendingOperands != 0) continue;
-          // A user in a later segment becomes ready when that segment is sorted.
+          // All layers whose results `user` reads are in `order_` now, so `user` can run. If it is
+          // behind the present segment, Sort() adds it later.
           const bool isInSegment = user < nodes_.data() + end;
           if (isInSegment) AddReady(use.user);
         }
@@ -84,9 +85,11 @@ class LayerSorter {
     return node.layer == &layer ? &node : nullptr;
   }
 
-  // Inserts the layer into `ready_`, from which the last layer is taken first. Its place is the
-  // end, or, if it should run later than the layers there, in front of these. Sorting the whole
-  // list wouldn't work, because `runsLater_` needn't order all layers.
+  // Inserts `layer` into `ready_`, a stack: the layer at its end runs first. Normally, `layer` is
+  // added at the end. But if `runsLater_` wants it to run after the layers at the end, it is
+  // inserted in front of these. For example, {a, b} becomes {a, c, b} if c should run after b.
+  // Sorting all of `ready_` wouldn't work, because `runsLater_` may have no preference between two
+  // layers.
   void AddReady(Layer* layer) {
     auto position = ready_.end();
     while (runsLater_ && position != ready_.begin() && runsLater_(*layer, **(position - 1))) {

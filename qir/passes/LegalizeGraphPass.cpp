@@ -3,8 +3,8 @@
 
 namespace quiren::qir {
 
-// Inserts a layer that copies the tensor before each output of the graph that is an input or a
-// constant. Backends expect that a layer computes each output.
+// Backends expect that a layer computes each output of the graph. So if an output is just an input
+// of the graph or a constant, this pass inserts a layer that copies it.
 template <typename Copy>
 bool LegalizeGraphPass<Copy>::Run(Graph& graph) {
   for (OutputLayer* output : graph.outputs) {

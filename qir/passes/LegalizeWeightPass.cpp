@@ -13,8 +13,8 @@ bool IsUInt8Convolution(const Layer& layer) {
 
 }  // namespace
 
-// Changes the constant, symmetric Int8 weights of convolutions and fully connected layers that read
-// UInt8 data to UInt8, so that both have the same type.
+// Some convolutions and fully connected layers read UInt8 data, but have constant weights of the
+// type Int8Symmetric. Converts these weights to UInt8, so that data and weights have the same type.
 bool LegalizeWeightPass::Run(Graph& graph) {
   for (Layer& layer : graph) {
     if (!IsUInt8Convolution(layer)) continue;

@@ -39,9 +39,10 @@ std::optional<SpatialPadding> GetSpatialPadding(const PadLayer& layer) {
                         .width = {.before = before(W), .after = after(W), .imageExtent = image[W]}};
 }
 
-// Returns how many pixels the last window of a layer reaches beyond the end of the image, along one
-// axis. There are `numWindows` windows, one for each pixel of the result. Returns the padding of
-// the PadLayer if an extent is dynamic.
+// A convolution or pool reads an image to which a PadLayer has added padding. Returns how many
+// pixels its last window reaches beyond the end of the unpadded image, along one axis. There are
+// `numWindows` windows, one for each pixel of the result. If an extent is dynamic, returns
+// `axis.after`, the number of pixels that the PadLayer adds behind the image.
 uint32_t GetReachBeyondEnd(const AxisPadding& axis, uint32_t numWindows, int64_t stride,
                            int64_t window) {
   if (axis.imageExtent == kDynamic || numWindows == kDynamic) return axis.after;
@@ -83,8 +84,9 @@ std::optional<Window> GetWindow(const Layer& layer) {
     return Window{.size = pool->filterShape, .stride = pool->stride};
   }
 
-  // This pass needs no windows of other layers, since they can't take over the padding of a
-  // PadLayer. Average pools, for example, don't count their own padding as elements.
+  // Besides max pools, this pass lets only these convolutions add the padding of a PadLayer. An
+  // average pool, for example, would then compute something else: it counts the zeros of a PadLayer
+  // as elements, but not its own padding.
   if (!layer.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer>()) return std::nullopt;
 
   const Shape& filter = layer.GetInput(kFilter)->shape;
@@ -98,9 +100,10 @@ std::optional<Window> GetWindow(const Layer& layer) {
   return Window{.size = size, .stride = convolution.stride};
 }
 
-// Returns the padding that a layer with this window must add itself, so that its result keeps the
-// shape `result` without the PadLayer. That can be less than the PadLayer adds: with a stride, the
-// last window may end before that padding does.
+// Returns the padding that a convolution or pool must add itself if it reads an image directly,
+// without the PadLayer in between. Its result keeps the shape `result`. The returned padding can be
+// smaller than `padding`, which the PadLayer adds. With a stride of 2, for example, the last window
+// may end before the last row of `padding`.
 NNPadding GetPaddingForWindow(const SpatialPadding& padding, const Shape& result,
                               const Window& window) {
   const auto& [height, width] = padding;
@@ -118,8 +121,9 @@ std::optional<NNPadding> GetEquivalentPadding(Layer& layer, const Tensor& image,
   const auto window = GetWindow(layer);
   if (!window) return std::nullopt;
 
-  // A max pool ignores its own padding, but not the zeros of a PadLayer: these are the maximum
-  // where all other numbers of a window are negative. So the image must have no negative numbers.
+  // If a window has only negative numbers and zeros of a PadLayer, a max pool returns 0. Without
+  // the PadLayer, it would return a negative number, since it ignores padding that it adds itself.
+  // So the image must have no negative numbers.
   if (layer.Is<MaxPool2DLayer>() && !IsNeverNegative(image)) return std::nullopt;
 
   // A layer that already adds padding itself stays as it is: the two paddings aren't combined.
@@ -144,7 +148,7 @@ void MergePadIntoUser(Graph& graph, const PadLayer& pad, const SpatialPadding& p
   const auto ownPadding = GetEquivalentPadding(user, *image, padding);
   if (!ownPadding) return;
 
-  // Ask with a copy of the layer whether targets support it with the padding.
+  // Make a copy of `user` that adds the padding itself, and ask whether targets support this copy.
   if (isSupported) {
     Graph candidate(graph.module);
     Layer* copy = candidate.PushBack(graph.GetContext().Clone(user));

@@ -25,13 +25,12 @@ bool CanWriteType(const OutputStage& outputStage, const Layer& convolution, cons
 }  // namespace
 
 // Removes conversions behind convolutions and fully connected layers, if the accelerator can
-// convert the result while it computes the layer. The layer then writes its result in the type that
-// the conversion made of it.
+// convert the result while it computes the layer. The layer then writes its result in the type of
+// the conversion's result.
 bool MergeQuantizationRelatedOpsIntoConvPass::Run(Graph& graph) {
   for (Layer& layer : graph) {
-    // CanConvertResult tells whether the accelerator converts results of this kind of layer at all.
-    // CanWriteType below tells whether it can write the type that the conversion behind the layer
-    // makes.
+    // CanConvertResult tells whether the accelerator can convert results of this kind of layer at
+    // all. CanWriteType, which is called below, then checks the type that the result would get.
     if (!CanConvertResult(layer, target) || !layer.GetOutput()->HasSingleUse()) continue;
     Tensor& result = *layer.GetOutput();
     Layer& reader = *result.uses.begin()->user;

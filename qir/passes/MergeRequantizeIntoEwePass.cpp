@@ -13,12 +13,14 @@ bool MayClampInBetween(const Layer& layer, const Shape& finalType) {
   const bool holdsFinalRange = IsWithinRange(/*inner=*/finalType, /*outer=*/typeInBetween);
   if (holdsFinalRange) return false;
 
-  // If the operand's numbers lie between -10 and 2, these layers can return 10. So a type that
-  // holds all numbers of the operand may still clamp their results.
+  // The result of an AbsLayer or NegLayer can lie outside the range of the operand: if this range
+  // is -10 to 2, the result can be 10. So return true: `typeInBetween` may clamp the result even if
+  // it can hold all numbers of the operand.
   if (layer.Is<AbsLayer, NegLayer>()) return true;
 
-  // The other layers that this pass handles, such as a maximum or a ReLU6, only return numbers of
-  // their operands, or numbers nearer to 0. A type that holds all operands doesn't clamp those.
+  // Except for AbsLayer and NegLayer, the results of all layers that this pass handles stay within
+  // the range of the operands: a maximum returns a number from an operand, and a ReLU6 turns 8 into
+  // 6. So if `typeInBetween` can hold all numbers of each operand, it can also hold all results.
   for (const InputLink& operand : layer.GetInputs()) {
     const bool holdsOperand =
         IsWithinRange(/*inner=*/operand.Get()->shape, /*outer=*/typeInBetween);
@@ -46,8 +48,9 @@ bool MergeRequantizeIntoEwePass::Run(Graph& graph) {
     const Shape& finalType = requantize->GetOutput()->shape;
     if (GetDataTypeSize(finalType.type) != GetDataTypeSize(result.shape.type)) continue;
 
-    // The RequantizeLayer also stays if the present type of `result` may clamp numbers, as a ReLU6
-    // does. Without that type, the network might compute something else.
+    // The RequantizeLayer also stays if the present type of `result` may clamp numbers, since the
+    // network may rely on that. For example, a type for numbers from 0 to 6 turns 8 into 6. If the
+    // layer wrote `finalType` directly, its result could be 8.
     if (MayClampInBetween(layer, finalType)) continue;
     AbsorbConversion(result, *requantize);
   }

@@ -44,7 +44,8 @@ Axes MapAxes(const Dimensions& dims) {
   Axes axes(rank);
 
   if (rank < kRank) {
-    // The first axes of the view are missing here: the two axes of a matrix become W and C.
+    // A tensor with fewer than four axes has only the last axes of the NHWC view. For example, the
+    // two axes of a matrix become W and C.
     const uint32_t numMissing = kRank - rank;
     for (uint32_t i = 0; i < rank; ++i) axes[i] = numMissing + i;
 
@@ -69,8 +70,9 @@ Axes MapAxes(const Dimensions& dims) {
   return axes;
 }
 
-// Returns which axis of the NHWC view the axis `axis` of a tensor becomes. A negative number counts
-// from the end. Returns std::nullopt if the axis isn't in the view, or doesn't exist.
+// Returns the axis of the NHWC view that corresponds to `axis`, an axis of a tensor with the
+// extents `dims`. A negative `axis` counts from the end. Returns std::nullopt if the tensor has no
+// such axis, or if no axis of the view corresponds to it.
 std::optional<uint32_t> MapAxis(const Dimensions& dims, int32_t axis) {
   const int32_t rank = dims.GetRank();
   if (axis < 0) axis += rank;
@@ -102,14 +104,15 @@ bool HasTensorWith(const Layer& layer, F&& predicate) {
                       [&](const OpResult& result) { return predicate(result.shape); });
 }
 
-// An element-wise layer repeats a smaller operand until it has the extents of the result, `result`.
-// Returns true if that surely works in the NHWC view, too, where the outer axes are multiplied into
-// one.
+// An element-wise layer repeats a smaller operand until it has the extents of `result`. Returns
+// true if this surely works with the NHWC views of operand and result, too. It doesn't work for an
+// operand of <1 x 3 x 5 x 7 x 8> and a result of <2 x 3 x 5 x 7 x 8>, for example. Their views are
+// <3 x 5 x 7 x 8> and <6 x 5 x 7 x 8>, but only an axis with the extent 1 can be repeated.
 bool CanRepeatInView(const Dimensions& operand, const Dimensions& result) {
   if (operand == result) return true;  // isn't repeated
-  // An operand with the extent 1 along all outer axes can be repeated along N, into which the view
-  // merges them. Any other operand may be repeated along only some outer axes, which the view can't
-  // express.
+  // The NHWC view merges the outer axes, all but the last three, into N. If an operand has the
+  // extent 1 along all outer axes, it can be repeated along N. Any other operand may be repeated
+  // along only some of the outer axes, which the view can't express.
   const uint32_t productOfOuterExtents = NormalizeTo4D(operand)[Dimensions::N];
   return productOfOuterExtents == 1;
 }
@@ -144,8 +147,8 @@ class ShapeNormalizer {
       for (const InputLink& input : layer.GetInputs()) {
         Tensor* tensor = input.Get();
         if (!tensor || tensor->IsOpResult() || !IsData(input) || !HasOtherView(*tensor)) continue;
-        // A constant may also be the weights or a parameter of some layer, which needs the old
-        // shape. Layers that read it as data then get a constant of their own.
+        // If some layers read a constant as weights or as a parameter, it must keep its shape for
+        // them. Layers that read it as data then get a copy, and only the copy gets four axes.
         const Constant* constant = AsConstant(tensor);
         if (constant && constant->data && !llvm::all_of(tensor->uses, IsData)) {
           tensor->ReplaceUsesIf(context_.CreateConstant(constant->shape, constant->data), IsData);
@@ -168,7 +171,7 @@ class ShapeNormalizer {
     const bool hasViewAlready = !hasMoreAxes && GetInputDims(layer).GetRank() == kRank;
     if (hasViewAlready && !layer.Is<PackLayer>()) return true;
 
-    // A tensor with more than four axes has no view if one of its extents is dynamic.
+    // A tensor with more than four axes has no NHWC view if one of its extents is dynamic.
     if (HasTensorWith(layer, [](const Dimensions& dims) { return !TryNormalizeTo4D(dims); })) {
       return false;
     }
@@ -199,20 +202,22 @@ class ShapeNormalizer {
              SetOperand(layer, kBegin, begin);
     }
 
-    // All other layers name no axis. But with more than four axes, the view merges the outer ones,
-    // and not every layer can work on that.
+    // This kind of layer has no parameter to adjust. But if a tensor has more than four axes, the
+    // NHWC view merges the outer ones into N, and not every layer computes the same then.
     return !hasMoreAxes || IgnoresOuterAxes(layer);
   }
 
-  // Lets `axis`, a parameter of the layer, name the corresponding axis of the NHWC view. Returns
-  // false, without a change, if that isn't possible.
+  // Changes `axis`, a parameter of the layer, to the number of the same axis in the NHWC view. For
+  // example, the last axis of a matrix has the number 1, and becomes 3. Returns false, without a
+  // change, if that isn't possible.
   bool AdjustAxis(Layer& layer, uint32_t& axis) {
     const Dimensions& dims = layer.GetTensorOfAxis()->shape;
     const auto mapped = MapAxis(dims, axis);
     if (!mapped) return false;
 
-    // With fewer than four axes, the first becomes N only if its extent is dynamic. If that differs
-    // among the tensors of a concatenation, their axes no longer correspond.
+    // If the tensors of a ConcatLayer have fewer than four axes, all of them must have a dynamic
+    // first extent, or none. Otherwise their NHWC views don't fit together: <? x 8> becomes
+    // <? x 1 x 1 x 8>, but <4 x 8> becomes <1 x 1 x 4 x 8>.
     if (layer.Is<ConcatLayer>() && dims.GetRank() < kRank &&
         HasTensorWith(layer, [&](const Dimensions& other) {
           return HasDynamicBatch(other) != HasDynamicBatch(dims);
@@ -223,8 +228,8 @@ class ShapeNormalizer {
     return true;
   }
 
-  // Lets the two parameters of a LayerNormLayer that name an axis name the corresponding axes of
-  // the NHWC view. Returns false, without a change, if one of them has no such axis.
+  // Changes `beginNormAxis` and `beginParamsAxis`, two axes of the layer's input, to the
+  // corresponding axes of the NHWC view. Returns false, without a change, if the view lacks one.
   static bool AdjustLayerNorm(LayerNormLayer& layer) {
     const Dimensions& dims = GetInputDims(layer);
     int32_t beginAxes[] = {layer.beginNormAxis, layer.beginParamsAxis};
@@ -250,8 +255,10 @@ class ShapeNormalizer {
     return SetOperand(layer, kAxes, axes);
   }
 
-  // Adjusts the permutation of a transpose: axis i of the result is the axis `permutation[i]` of
-  // the input.
+  // Replaces the permutation of a transpose with one for the four axes of the NHWC view. For a
+  // matrix of <7 x 8>, for example, {1, 0} becomes {0, 1, 3, 2}. Axis i of the result is the axis
+  // `permutation[i]` of the input. Returns false, without a change, if there is no such
+  // permutation.
   bool AdjustPermutation(Layer& layer) {
     const auto permutation = GetConstantValues<int32_t>(layer.GetInput(kPermutation));
     const Dimensions& result = GetOutputDims(layer);
@@ -261,7 +268,9 @@ class ShapeNormalizer {
     constexpr int32_t kUnknown = -1;
     Values mapped(kRank, kUnknown);
     for (size_t i = 0; i < resultAxes.size(); ++i) {
-      // With more than four axes, those of extent 1 may have no axis in the view, and need none.
+      // If the result has more than four axes, skip each axis with the extent 1. The NHWC view may
+      // lack this axis: <2 x 1 x 5 x 7 x 8> becomes <2 x 5 x 7 x 8>. The order of the elements
+      // doesn't depend on where such an axis is.
       if (resultAxes.size() > kRank && result[i] == 1) continue;
       const auto source = MapAxis(GetInputDims(layer), permutation[i]);
       if (!resultAxes[i] || !source) return false;
@@ -278,11 +287,13 @@ class ShapeNormalizer {
     return SetOperand(layer, kPermutation, mapped);
   }
 
-  // A constant operand, such as the paddings of a PadLayer, has `valuesPerAxis` values for each
-  // axis of the input. Returns the values for the axes N, H, W and C of the view. Axes that only
-  // the view has get `neutral`, a value that changes nothing. Returns an empty list if the view
-  // can't replace the input, for example because the values change an axis that the view doesn't
-  // have.
+  // Converts a constant operand that has `valuesPerAxis` values for each axis of the input. Returns
+  // the values for the four axes of the input's NHWC view. An axis that the input lacks gets
+  // `neutral`, a value that changes nothing. For example, <7 x 8> becomes <1 x 1 x 7 x 8>, so the
+  // paddings {1, 2, 3, 4} of a PadLayer become {0, 0, 0, 0, 1, 2, 3, 4}.
+  //
+  // Returns an empty list if that isn't possible. For example, the view of <2 x 3 x 5 x 7 x 8>
+  // merges the first two axes into N, so the list has no place for paddings of only one of them.
   static Values MapValues(const Layer& layer, uint32_t operand, size_t valuesPerAxis,
                           int32_t neutral) {
     const auto values = GetConstantValues<int32_t>(layer.GetInput(operand));
@@ -293,8 +304,9 @@ class ShapeNormalizer {
       return {};
     }
 
-    // An outer axis becomes N only if all other outer axes have the extent 1, in the input and in
-    // the result. So ask for the larger extent of both.
+    // MapAxes lets an outer axis become N only if all other outer axes have the extent 1. Here,
+    // their extents must be 1 in the input and also in the result. So for each axis, give MapAxes
+    // the larger one of the two extents: it is more than 1 if either extent is.
     Dimensions larger = input;
     for (uint32_t i = 0; i < rank; ++i) larger[i] = std::max(input[i], result[i]);
     const Axes axes = MapAxes(larger);
@@ -327,17 +339,17 @@ class ShapeNormalizer {
     return true;
   }
 
-  // Puts reshapes before and behind the layer, so that its operands and results keep their shapes.
-  // At first, these reshapes change nothing. But Run() then gives the tensors on their other side
-  // four axes.
+  // Lets the operands and results of the layer keep their shapes, although Run() gives other
+  // tensors four axes. Where the shapes differ, a ReshapeLayer converts between them: before the
+  // layer for an operand that isn't constant, and behind it for a result.
   void KeepShapes(Layer& layer) {
     GraphBuilder before = GraphBuilder::Before(context_, layer);
     for (InputLink& input : layer.GetInputs()) {
       Tensor* tensor = input.Get();
       if (!tensor || !HasOtherView(*tensor)) continue;
 
-      // A constant needs no reshape. The layer gets a copy that keeps its shape, since the constant
-      // itself gets four axes if other layers read it as data.
+      // A constant needs no reshape: the layer reads a copy of it, which keeps the old shape. The
+      // constant itself may get four axes in Run(), for other layers that read it.
       if (const Constant* constant = AsConstant(tensor)) {
         if (constant->data) input.Set(context_.CreateConstant(constant->shape, constant->data));
       } else {
@@ -362,7 +374,8 @@ class ShapeNormalizer {
            &input == &layer.GetInputs()[0];
   }
 
-  // Returns true if the tensor has an NHWC view, and it isn't the present shape.
+  // Returns true if the tensor has an NHWC view that differs from its present shape. A tensor with
+  // four axes is its own view.
   static bool HasOtherView(const Tensor& tensor) {
     return !tensor.IsInvalid() && tensor.shape.GetRank() != kRank && TryNormalizeTo4D(tensor.shape);
   }

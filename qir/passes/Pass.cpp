@@ -8,8 +8,8 @@ namespace quiren::qir {
 namespace {
 
 // Runs the passes of a pipeline one after another, by calling `run` for each, and stops at the
-// first one that fails. Passes that later ones may ask for a result are kept. The others are
-// destroyed once they have succeeded.
+// first one that fails. A pass is normally destroyed once it has succeeded. But if later passes may
+// read its result, its ProvidesResult() returns true, and the pass is kept in `result.completed`.
 template <typename F>
 PassRunResult RunPipeline(PassPipeline& pipeline, F&& run) {
   PassRunResult result;

@@ -39,9 +39,10 @@ struct LinearizeGraphPass : Pass {
   LayerPreference runsLater;
 };
 
-// Rescales a constant, quantised bias whose scale isn't exactly input scale times filter scale, if
-// the difference is at most 2 % of the output's scale. The sums of input times filter, to which the
-// bias is added, have exactly that product as their scale.
+// Gives the bias of a convolution or a fully connected layer the scale "input scale times filter
+// scale". The sums of input times filter have this scale, and the bias is added to them. Only a
+// constant, quantised bias is changed, and only if its scale is nearly right already: it may be
+// wrong by up to 2 % of the output's scale.
 struct RelaxBiasScalePass : Pass {
   bool Run(Graph& graph) override;
 };
@@ -75,8 +76,10 @@ struct DeadCodeEliminationPass : Pass {
   bool RunOnModule(Module& module) override;
 };
 
-// Lets convolutions and max pools that have no padding of their own add the padding of a PadLayer
-// in front of them, if they can. Removes the PadLayer when no layer reads its result any more.
+// Convolutions and max pools can add padding to their input themselves. If such a layer reads the
+// result of a PadLayer, lets it read the PadLayer's input instead and add the padding itself, if it
+// can. A layer that already has padding of its own stays as it is. Removes the PadLayer when no
+// layer reads its result any more.
 struct MergePadIntoUsersPass : Pass {
   // `supportQuery`, if there is one, is asked before a layer takes over the padding.
   explicit MergePadIntoUsersPass(SupportQuery supportQuery = {})
@@ -140,8 +143,8 @@ struct ConvertAsymInt8ToAsymUInt8Pass : Pass {
   // Set if the graph is the part of a network that one accelerator runs. Its inputs and outputs
   // then stay Int8, since other accelerators read and write them.
   bool isPiece = false;
-  // If set, returns false for constants that should stay Int8, in addition to those that the pass
-  // keeps anyway.
+  // A backend can set this function to keep more constants as Int8. The pass calls the function
+  // before it changes a constant to UInt8. If the function returns false, the constant stays Int8.
   std::function<bool(const Constant&)> convertsConstant;
 };
 
@@ -208,9 +211,12 @@ struct DequantizationPass : Pass {
 };
 
 // Removes a RequantizeLayer behind some kinds of element-wise layers ("ewe"), such as a maximum or
-// a ReLU. These then write their result in the quantisation that the RequantizeLayer would have
-// converted it to. The RequantizeLayer stays if another layer reads its operand, too, if it changes
-// the element size, or if the type in between may cut off numbers.
+// a ReLU. The element-wise layer then writes its result in the type of the RequantizeLayer's
+// result.
+//
+// The RequantizeLayer stays if it changes the element size, or if another layer reads its operand,
+// too. It also stays if the type of its operand may clamp numbers that the new type could hold,
+// since the network may rely on this limit.
 struct MergeRequantizeIntoEwePass : Pass {
   bool Run(Graph& graph) override;
 };
@@ -221,16 +227,18 @@ struct OutputStage {
   using Query = std::function<bool(const Shape& input, const Shape& filter, const Shape& result)>;
   // Whether the output stage can convert sums of input times filter to the result's quantisation.
   Query canRequantize;
-  // Whether sums within the result's range can need more bits than the accumulator has.
+  // Whether the accumulator has too few bits for the sum that gives the largest possible result.
+  // Small scales make this sum large: if input and filter have the scale 0.01, the result 100 comes
+  // from the sum 1000000.
   Query exceedsAccumulator;
 };
 
-// Removes a conversion behind a convolution or a fully connected layer if the output stage can do
-// its work. The layer then writes its result in the type that the conversion made of it.
+// Removes a conversion behind a convolution or a fully connected layer if the accelerator's output
+// stage can do the same. The layer then writes its result in the type of the conversion's result.
 //
-// The conversion also stays if another layer reads its operand, too, or if the type in between
-// can't hold all numbers of the final type. Quantised networks often have such a type in place of
-// an activation: a range from 0 to 6 acts as a ReLU6.
+// The conversion stays if another layer reads its operand, too. It also stays if the type of its
+// operand can't hold all numbers of the new type, since the network may rely on this limit. For
+// example, a type for numbers from 0 to 6 acts as a ReLU6.
 struct MergeQuantizationRelatedOpsIntoConvPass : Pass {
   MergeQuantizationRelatedOpsIntoConvPass(compiler::TargetId::Kind targetKind, OutputStage stage)
       : target(targetKind), outputStage(std::move(stage)) {}
@@ -251,8 +259,9 @@ struct NormalizeShapePass : Pass {
 // because the ZUNA accelerators prefer images that are neither flat nor long. It does so for layers
 // that compute the same either way: 1 x 1 convolutions and global pools.
 struct ReshapeHeightAndWidthPass : Pass {
-  // Returns true if a pool, or a layer of the backend's own, is global and may be reshaped. Global
-  // means that its window is the whole image.
+  // Returns true if the layer is a global pool whose input may be reshaped. The window of a global
+  // pool is the whole image. The pass asks about pools and about each BackendCustomLayer, since
+  // this can be a pool, too.
   using Query = std::function<bool(const Layer&)>;
   explicit ReshapeHeightAndWidthPass(Query query) : isGlobalPooling(std::move(query)) {}
   bool Run(Graph& graph) override;
@@ -260,16 +269,18 @@ struct ReshapeHeightAndWidthPass : Pass {
   Query isGlobalPooling;
 };
 
-// Changes the constant, symmetric Int8 weights of a convolution or a fully connected layer to UInt8
-// if the layer reads UInt8 data, so that both have one type.
+// Some convolutions and fully connected layers read UInt8 data, but have constant weights of the
+// type Int8Symmetric. Converts these weights to UInt8, so that data and weights have the same type.
 struct LegalizeWeightPass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// Moves conversions to just before the first layer that reads their result, unless that is another
-// conversion, or no other layer reads the operand. No conversion moves across a WaitLayer or
-// WakeLayer. Where many layers read a tensor, each in a quantisation of its own, all converted
-// copies would otherwise take up memory at once.
+// Moves conversions to just before the first layer that reads their result. Where many layers read
+// a tensor, each in a quantisation of its own, all converted copies would otherwise take up memory
+// at once.
+//
+// A conversion stays in its place if the first layer that reads its result is also a conversion, if
+// no other layer reads its operand, or if it would have to cross a WaitLayer or WakeLayer.
 struct PostponeConversionsPass : Pass {
   bool Run(Graph& graph) override;
 };

@@ -50,9 +50,10 @@ Layer* FindReaderToMoveTo(const Layer& conversion, const LayerNumbers& numbers, 
   const bool isBehindBarrier = numbers.lookup(reader) > barrier;
   if (!isInSameGraph || isBehindBarrier) return nullptr;
 
-  // Don't move the conversion to a reader that is a conversion itself. All conversions that have
-  // moved to just before the same layer have the same number in `numbers`, which then doesn't tell
-  // which of them runs first.
+  // Don't move `conversion` if `reader` is a conversion, too: another layer that reads the result
+  // of `conversion` may run before `reader`. The `numbers` of the layers can't rule that out, since
+  // conversions that have moved can have the same number. For example, if two of them have moved to
+  // just before layer 6, both have the number 5.
   return IsConversion(*reader) ? nullptr : reader;
 }
 

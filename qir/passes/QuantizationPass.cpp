@@ -15,7 +15,7 @@ bool QuantizationPass::Run(Graph& graph) {
     // computes the layer.
     if (layer.Is<QuantizeLayer>() || ConvertsResult(layer, target)) continue;
 
-    // The layer then writes floats of the same type as its input.
+    // Let the layer write floats of the same type as its input, and add a QuantizeLayer behind it.
     const Shape floatResult(input.type, /*dims=*/result);
     SplitOffConversion<QuantizeLayer>(graph.GetContext(), layer, /*computedType=*/floatResult);
   }

@@ -5,13 +5,14 @@
 namespace quiren::qir {
 namespace {
 
-// The place of an axis is its position in the result of a transpose, where VisitTransposeLayer may
-// leave out axes with the extent 1. A block holds the places of axes that the transpose moves
-// together.
+// A group of neighbouring axes that a transpose moves together. A block has a number for each of
+// its axes: the place of this axis in the final result. For example, if <2 x 3 x 5> should become
+// <5 x 2 x 3>, the axes have the places 1, 2 and 0. If a tensor has more than four axes, those with
+// the extent 1 are left out and not counted.
 using Block = llvm::SmallVector<int32_t, 4>;
 
-// Splits `places`, which has the place of each axis of the input, into blocks. Places that follow
-// each other form a block: {2, 3, 4, 0, 1} gives {2, 3, 4} and {0, 1}.
+// Splits a list of places into blocks of consecutive numbers. For example, {2, 3, 4, 0, 1} gives
+// the blocks {2, 3, 4} and {0, 1}.
 llvm::SmallVector<Block, 4> GroupConsecutivePlaces(llvm::ArrayRef<int32_t> places) {
   llvm::SmallVector<Block, 4> blocks;
   for (const int32_t place : places) {
@@ -22,25 +23,28 @@ llvm::SmallVector<Block, 4> GroupConsecutivePlaces(llvm::ArrayRef<int32_t> place
   return blocks;
 }
 
-// Returns a block for each of `places`, the positions that the axes of a tensor get in the result
-// of a transpose. This is for tensors with fewer than four axes: these needn't be grouped, since a
-// transpose can move four blocks.
+// Makes a block of each place: {1, 2, 0} gives the blocks {1}, {2} and {0}. This is for tensors
+// with up to three axes. Their axes needn't be grouped, since a transpose can move four blocks.
 llvm::SmallVector<Block, 4> SeparatePlaces(llvm::ArrayRef<int32_t> places) {
   llvm::SmallVector<Block, 4> blocks;
   for (const int32_t place : places) blocks.push_back({place});
   return blocks;
 }
 
-// Changes the number of blocks to four, because many targets can only transpose four axes.
+// Joins blocks, or adds empty ones, until there are four. A transpose then moves each block as if
+// it were a single axis, and many targets can only transpose four axes.
 void MakeFourBlocks(llvm::SmallVector<Block, 4>& blocks) {
-  // If there are more, join the first ones. The transpose then moves all of their axes together,
-  // and the caller needs at least one more transpose to bring these axes into their order.
+  // If there are more than four blocks, join the first ones: {4} and {1} become {4, 1}, for
+  // example. The next transpose then moves these two axes together. But they must end in the places
+  // 4 and 1, which aren't next to each other. So the caller needs at least one more transpose to
+  // separate them.
   while (blocks.size() > 4) {
     blocks[0].append(blocks[1]);
     blocks.erase(blocks.begin() + 1);
   }
 
-  // If there are fewer, put empty blocks in front. They stand for axes with the extent 1.
+  // If there are fewer than four blocks, put empty ones in front. An empty block stands for an axis
+  // with the extent 1.
   while (blocks.size() < 4) blocks.insert(blocks.begin(), Block());
 }
 
@@ -51,19 +55,21 @@ struct AxisSlice {
   int32_t begin, step;
 };
 
-// Returns true if a slice along two neighbouring axes is still a slice if these are merged into
-// one: all elements that it takes must then have the same distance. Some slices of a single row or
-// column aren't recognised, although they could be merged, too.
+// Returns true if two neighbouring axes of a slice can be merged into one. The slice must then take
+// elements at equal distances along the merged axis, also from one row to the next.
 //
 // For example, a slice takes the elements 0, 2 and 4 of each row of 6 elements. One more step would
-// lead to element 6, and that is element 0 of the next row.
+// lead to element 6, and that is element 0 of the next row. So these axes can be merged.
+//
+// Returns false for some slices of a single row or column, although their axes could be merged.
 bool CanMergeAxes(const AxisSlice& outer, const AxisSlice& inner) {
   const uint32_t distanceOfNextRow = outer.step * inner.inputExtent;
   const uint32_t distanceOfNextStep = inner.step * inner.resultExtent;
   return distanceOfNextRow == distanceOfNextStep;
 }
 
-// Returns the slice along the axis that two neighbouring axes become when they are merged.
+// Merges two neighbouring axes into one. `outer` and `inner` tell what a slice takes along these
+// axes. Returns what the slice takes along the merged axis. CanMergeAxes must have returned true.
 AxisSlice MergeAxes(const AxisSlice& outer, const AxisSlice& inner) {
   const uint32_t firstRow = outer.begin * inner.inputExtent;
   return {.inputExtent = outer.inputExtent * inner.inputExtent,
@@ -152,15 +158,17 @@ void Rephraser::VisitSplitLayer(const SplitLayer& layer) { SlicePieces(layer, la
 void Rephraser::VisitUnpackLayer(const UnpackLayer& layer) { SlicePieces(layer, layer.axis); }
 
 // Replaces a transpose with one or more transposes of four axes, which more targets support. Each
-// moves four blocks of axes, see MakeFourBlocks, until all axes are in their places.
+// new transpose moves four blocks of neighbouring axes, see MakeFourBlocks. If some axes are still
+// in the wrong place after that, this function adds another transpose.
 void Rephraser::VisitTransposeLayer(const TransposeLayer& layer) {
   const Shape& input = layer.GetInput(0)->shape;
   if (input.GetRank() == kMaxRank) return;
   const bool merges = input.GetRank() > kMaxRank;
 
-  // `order` has the input's axis for each axis of the result. `places` has the position in `order`
-  // for each axis of the input. If there are more than four axes, those with the extent 1 are left
-  // out.
+  // `order` lists the axes of the input in the order in which the result has them. `places` lists
+  // for each axis of the input where it is in the result. For example, if `order` is {2, 0, 1},
+  // axis 0 of the input becomes axis 1 of the result, and `places` is {1, 2, 0}. If there are more
+  // than four axes, both lists leave out axes with the extent 1.
   Ints order(GetConstantValues<int32_t>(layer.GetInput(1))), places;
   if (merges) llvm::erase_if(order, [&](int32_t axis) { return input[axis] == 1; });
   for (size_t axis = 0; axis < input.size(); ++axis) {
@@ -173,25 +181,24 @@ void Rephraser::VisitTransposeLayer(const TransposeLayer& layer) {
     auto blocks = merges ? GroupConsecutivePlaces(places) : SeparatePlaces(places);
     MakeFourBlocks(blocks);
 
-    // Sort the blocks by their first axes. Some transposes of six or more axes come to a point
-    // where these are sorted, although not all axes are in their places. Sorting by the last axes
-    // normally helps then.
+    // Each block is a list of axes, and each number in it is the place where an axis must be in the
+    // end. The new transpose sorts the blocks by their first numbers. If they are sorted like this
+    // already, such as {0, 2, 4} {1} {3} {5}, it sorts them by their last numbers instead.
     bool usesLastAxis = false;
     const auto comesFirst = [&](const Ints& a, const Ints& b) {
       if (a.empty() || b.empty()) return a.size() < b.size();
       return usesLastAxis ? a.back() < b.back() : a.front() < b.front();
     };
     usesLastAxis = llvm::is_sorted(blocks, comesFirst);
-    // Give up if the blocks are sorted both by their first and by their last axes, although not all
-    // axes are where the result needs them. Another transpose would leave all blocks where they
-    // are. That happens only with seven axes or more.
+    // If the blocks are sorted by their last numbers, too, the transpose would move none of them.
+    // Give up then if some axes are still in the wrong place. For example, in {1, 3, 5, 0} {2} {4}
+    // {6}, the first numbers 1, 2, 4, 6 are sorted, and so are the last numbers 0, 2, 4, 6.
     if (llvm::is_sorted(blocks, comesFirst) && !llvm::is_sorted(places)) return;
     Ints permutation{0, 1, 2, 3};
     llvm::stable_sort(permutation,
                       [&](int32_t a, int32_t b) { return comesFirst(blocks[a], blocks[b]); });
 
-    // The tensor has an axis for each block, whose extent is the product of the extents in the
-    // block.
+    // Merge the axes of each block into a single axis. Its extent is the product of their extents.
     Dimensions blockDims, transposedDims;
     for (const Ints& block : blocks) {
       blockDims.push_back(1);
@@ -210,7 +217,8 @@ void Rephraser::VisitTransposeLayer(const TransposeLayer& layer) {
   results.push_back(tensor);
 }
 
-// The layer cuts its input along `axis`. Replaces it with a slice for each result.
+// Replaces a SplitLayer or UnpackLayer, which cuts its input into pieces along `axis`, with a slice
+// for each piece.
 void Rephraser::SlicePieces(const Layer& layer, uint32_t axis) {
   Dimensions piece = layer.GetInput(0)->shape;
   Ints begin(piece.GetRank());
@@ -235,9 +243,9 @@ void Rephraser::Slice(const Layer& layer, llvm::ArrayRef<int32_t> begin,
                     .step = steps[i]});
   }
 
-  // If no target supports the new slice, this function is called once more, with `isSecondTry_` as
-  // true. Many targets support only kMaxRank axes. So if there are more, merge neighbouring ones
-  // where possible, until three are left, as many as an image without a batch has.
+  // In the first try, the new slice has as many axes as the layer's input. If no target supports
+  // this slice, a second try follows. If there are more than kMaxRank axes, which many targets
+  // don't support, the second try merges neighbouring axes where possible.
   if (isSecondTry_ && axes.size() > kMaxRank) axes = MergeUntilThreeAreLeft(axes);
 
   // A StridedSliceLayer gets the parameters of all axes as lists.

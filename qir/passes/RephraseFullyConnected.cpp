@@ -102,15 +102,20 @@ Tensor* Rephraser::PadWeights(const FullyConnectedLayer& layer) {
   return SliceChannels(builder_, larger->GetOutput(), /*first=*/0, /*count=*/numOutputs);
 }
 
-// Computes a fully connected layer by simple layers, if the network computes its weights: an
+// Computes a fully connected layer by simple layers, if the network computes its weights. An
 // element-wise multiplication computes all products, and another layer adds them up. Returns the
 // result, or nullptr if the bias can't be read or there are too many products.
 //
-// For a network of floats, that is a fully connected layer whose weights are ones. For a quantised
-// one, the planner would move this layer to a GPU, if there is one, and all products would be
-// copied there. So a mean adds them up, and is multiplied by their number. But if an accelerator
-// computes the products and doesn't support the mean, the fully connected layer is used after all,
-// so that the sums aren't left to the CPU.
+// If the result consists of floats, a new fully connected layer, whose weights are ones, adds up
+// the products.
+//
+// If the result is quantised, a MeanLayer computes the mean of the products, and a multiplication
+// by their number gives the sum. This avoids the new fully connected layer: the planner would move
+// that layer to a GPU, if there is one, and all products would be copied there.
+//
+// If an accelerator computes the products, but doesn't support the MeanLayer, the new fully
+// connected layer adds up the products even for a quantised result. Otherwise, the CPU would have
+// to compute the means.
 Tensor* Rephraser::AddUpProducts(const FullyConnectedLayer& layer) {
   constexpr uint64_t kMostProducts = 1 << 28;  // a gigabyte of floats
   const Shape& result = layer.GetOutput()->shape;
@@ -134,8 +139,8 @@ Tensor* Rephraser::AddUpProducts(const FullyConnectedLayer& layer) {
   Layer* last = builder_.Create<ElementWiseMulLayer>(
       products, {rows, readAsFloats(layer.GetInput(kWeights))});
 
-  // Add up the products of each pair of rows. For a quantised result, compute their mean if
-  // possible, and multiply it by their number.
+  // Each pair of rows gives `productsPerSum` products. Add these up. For a quantised result, do so
+  // with a MeanLayer if possible, and multiply the mean by `productsPerSum` to get the sum.
   Layer* const multiplication = last;
   if (result.IsQuantized()) {
     const Shape means(type, {products[0], products[1]});

@@ -41,12 +41,12 @@ llvm::DenseSet<const Layer*> FindComputedWeights(const Graph& graph) {
 // if the Rephraser knows any. Also replaces some concatenations and transposes that a target does
 // support, if their replacement can run on a better target.
 bool RephraseLayersPass::Run(Graph& graph) {
-  // Returns true if the layer can stay as it is, because a target supports it.
+  // Returns true if `layer` can stay as it is, because a target supports it. `alternative` is the
+  // last of the new layers that could replace it.
   //
-  // Concatenations and transposes are special. The CPU supports concatenations of five axes, and
-  // the GPU such transposes, but ZUNA and the VPU support only four axes. So a layer of these kinds
-  // stays only if `alternative`, the last of the layers that could replace it, wouldn't run on a
-  // better target.
+  // Returns false for a ConcatLayer or TransposeLayer if `alternative` would run on a better
+  // target. For example, the CPU supports a concatenation of five axes, but ZUNA doesn't. If ZUNA
+  // supports `alternative`, a concatenation of three axes, this returns false.
   const auto canStay = [&](const Layer& layer, const Layer& alternative) {
     Graph copy(graph.module);
     copy.PushBack(graph.GetContext().Clone(layer));
@@ -66,9 +66,9 @@ bool RephraseLayersPass::Run(Graph& graph) {
       if (canStay(layer, candidate.back())) return false;
       if (!isSupported(&layer, candidate)) continue;
 
-      // Give the results their old shapes by reshapes. It doesn't matter whether targets support
-      // these: the layers that read them may be replaced next, by layers that don't need the
-      // reshapes.
+      // Reshape the new results to the shapes of the old ones. Don't ask whether targets support
+      // these reshapes, since they may not be needed for long: if a layer that reads a reshaped
+      // result is replaced next, its replacement can read the result before the reshape.
       GraphBuilder builder(candidate);
       for (size_t i = 0; i < results.size(); ++i) {
         results[i] = Reshape(builder, results[i], layer.GetOutput(i)->shape);

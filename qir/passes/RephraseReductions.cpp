@@ -44,7 +44,8 @@ uint32_t GetMaxWindow(const Dimensions& dims) {
   const bool isSmall = dims[Dimensions::C] == 1 || dims.GetNumElements() <= kFewElements;
   if (!isSmall) return kFastWidth;
 
-  // A float that adds up very many elements may lose small ones.
+  // The width is limited here, too: a sum of very many floats can become so large that adding a
+  // small element no longer changes it.
   constexpr uint32_t kExactWidth = 1 << 16;
   return kExactWidth;
 }
@@ -84,9 +85,10 @@ void Rephraser::VisitSumLayer(const SumLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   if (!IsFloat(result.type)) return;
 
-  // Read the input as an image, so that the layer adds up each of its rows.
+  // The convolutions below can add up the elements along an image's width. So reshape the input to
+  // an image whose width consists of exactly the axes to sum over.
   const Dimensions dims = MergeReducedAxesIntoWidth(layer);
-  if (dims.empty()) return;  // the input can't be read in this way
+  if (dims.empty()) return;  // the input can't be reshaped like that
   Tensor* sums = Reshape(builder_, layer.GetInput(0), dims);
   const Shape biasShape = WithDims(result, {dims[Dimensions::C]});
   Tensor* zeroBias = builder_.context.CreateFilledConstant(biasShape, 0);
@@ -108,8 +110,8 @@ void Rephraser::VisitReduceMaxLayer(const ReduceMaxLayer& layer) {
   PoolRows<MaxPool2DLayer>(layer);
 }
 
-// Replaces a reduction with a pool of kind T. The input is read as an image whose width is reduced,
-// so the windows of the pool are whole rows.
+// Replaces a reduction, such as a mean, with a pool of kind T. First reshapes the input to an image
+// whose width consists of exactly the reduced axes. Each window of the pool is then a whole row.
 template <typename T>
 void Rephraser::PoolRows(const ReduceBase& layer) {
   Dimensions dims = MergeReducedAxesIntoWidth(layer);

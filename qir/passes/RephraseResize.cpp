@@ -4,28 +4,33 @@
 namespace quiren::qir {
 namespace {
 
-// How long one side of an image, its height or its width, is after each of the layers that replace
-// a bilinear resize with half-pixel centres.
+// Several layers replace a bilinear resize with half-pixel centres. A SidePlan tells what these
+// layers do to one side of an image, that is, to its height or its width. Lengths are in pixels.
 struct SidePlan {
   uint32_t extendedLength;  // after the first pixel was repeated, if that is necessary
   uint32_t resizedLength;   // after a resize without half-pixel centres
 
-  // The part that a slice takes of the resized side.
+  // The part of the resized height or width that a slice takes: `sliceLength` pixels from
+  // `sliceBegin` on.
   uint32_t sliceBegin = 0, sliceLength;
 
-  // The average pool at the end. With a window of one pixel, it changes nothing.
+  // The average pool behind the slice. With a window of one pixel, the pool changes nothing.
   uint32_t poolWindow = 1, poolStep = 1, poolPadding = 0;
 };
 
-// The functions below plan how a side changes. In their examples, each number is a pixel.
+// A bilinear resize with half-pixel centres is replaced by up to four layers. They repeat the first
+// pixel, resize the image without half-pixel centres, take a slice of it, and average neighbouring
+// pixels in a pool. Each function below plans what these layers do to the height or the width. In
+// the examples, "0 4" is a row or column of two pixels with the values 0 and 4.
 
-// Repeats the pixel of a side that has only one, or keeps the length of a side. The resize does
-// that alone: the slice and the pool don't change this side.
+// Plans a height or width that is a single pixel, or that stays the same. The resize turns a single
+// pixel into `result` equal pixels. The slice and the pool change nothing.
 SidePlan PlanResizeAlone(uint32_t length, uint32_t result) {
   return {.extendedLength = length, .resizedLength = result, .sliceLength = result};
 }
 
-// Halves the side. For example, the pool makes 1 7 of 0 2 6 8: the average of each two pixels.
+// Plans to halve a height or width. The resize and the slice don't change it. The average pool then
+// makes one pixel of every two: 0 2 6 8 become 1 7.
 SidePlan PlanHalving(uint32_t length) {
   return {.extendedLength = length,
           .resizedLength = length,
@@ -34,10 +39,10 @@ SidePlan PlanHalving(uint32_t length) {
           .poolStep = 2};
 }
 
-// Makes the side twice as long. For example, 0 4 becomes
-//   0 2 4 4   by the resize
-//   0 1 3 4   by the pool: the average of each pixel and the one before it
-// Before the first pixel, there is only padding. Average pools leave it out.
+// Plans to double a height or width. For example, the pixels 0 4 change in two steps:
+//   0 2 4 4   after the resize
+//   0 1 3 4   after the pool, which averages each pixel with the one before it
+// The first pixel has only padding before it, and padding doesn't count in the average.
 SidePlan PlanDoubling(uint32_t length) {
   return {.extendedLength = length,
           .resizedLength = 2 * length,
@@ -46,10 +51,11 @@ SidePlan PlanDoubling(uint32_t length) {
           .poolPadding = 1};
 }
 
-// Makes the side 3, 5, 7, ... times as long. For example, 0 6 times 3 becomes
-//   0 0 6               by repeating the first pixel
-//   0 0 0 0 2 4 6 6 6   by the resize
-//       0 0 2 4 6 6     by the slice
+// Plans to make a height or width 3, 5, 7, ... times as long. For example, if `times` is 3, the
+// pixels 0 6 change in three steps:
+//   0 0 6               after the first pixel was repeated
+//   0 0 0 0 2 4 6 6 6   after the resize
+//       0 0 2 4 6 6     after the slice
 SidePlan PlanOddMultiple(uint32_t length, uint32_t times) {
   return {.extendedLength = length + 1,
           .resizedLength = (length + 1) * times,
@@ -57,11 +63,14 @@ SidePlan PlanOddMultiple(uint32_t length, uint32_t times) {
           .sliceLength = length * times};
 }
 
-// Makes the side 4, 6, 8, ... times as long. For example, 0 8 times 4 becomes
-//   0 0 8                     by repeating the first pixel
-//   0 0 0 0 0 2 4 6 8 8 8 8   by the resize
-//       0 0 0 2 4 6 8 8 8     by the slice
-//       0 0 1 3 5 7 8 8       by the pool: the average of each pixel and the next one
+// Plans to make a height or width 4, 6, 8, ... times as long. For example, if `times` is 4, the
+// pixels 0 8 change in four steps:
+//   0 0 8                     after the first pixel was repeated
+//   0 0 0 0 0 2 4 6 8 8 8 8   after the resize
+//       0 0 0 2 4 6 8 8 8     after the slice, which cuts off two pixels in front and one behind
+//       0 0 1 3 5 7 8 8       after the pool, which averages each pixel with the next one
+// Without the repeated pixel, the resize would make 0 2 4 6 8 8 8 8, which begins with too few
+// zeros.
 SidePlan PlanEvenMultiple(uint32_t length, uint32_t times) {
   return {.extendedLength = length + 1,
           .resizedLength = (length + 1) * times,
@@ -131,17 +140,20 @@ Tensor* PoolImage(GraphBuilder& builder, Tensor* image, const SidePlan& height,
 
 }  // namespace
 
-// Replaces a resize that has half-pixel centres: it compares the centres of pixels, and not their
-// corners. Many targets don't support that.
+// Replaces a resize with half-pixel centres, where that is possible, since many targets don't
+// support them. With half-pixel centres, the resize counts pixel `i` as lying at `i + 0.5`, and not
+// at `i`, when it scales positions.
 void Rephraser::VisitResizeLayer(const ResizeLayer& layer) {
   if (!layer.halfPixelCenters || layer.alignCorners) return;
   layer.mode == ResizeMode::kNearest ? RepeatPixels(layer) : AverageNeighbours(layer);
 }
 
-// Replaces a resize that takes the nearest pixel with one that has no half-pixel centres, if the
-// image is enlarged by whole numbers. Both then repeat each pixel equally often.
+// Replaces a resize that takes the nearest pixel and has half-pixel centres with one that has none.
+// Does so only if height and width are multiplied by whole numbers up to kMaxRepetitions, since
+// both resizes then repeat each pixel equally often.
 void Rephraser::RepeatPixels(const ResizeLayer& layer) {
-  // With more repetitions, the scale may be rounded so that a plain resize takes a wrong pixel.
+  // How often the new resize may repeat each pixel along a side. With a larger number, it may take
+  // a wrong pixel, because the scale is rounded.
   constexpr uint32_t kMaxRepetitions = 40;
   const Shape &image = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   const auto repeats = [&](uint32_t axis) {
@@ -152,9 +164,12 @@ void Rephraser::RepeatPixels(const ResizeLayer& layer) {
                                       /*halfPixelCenters=*/false));
 }
 
-// Replaces a bilinear resize that has half-pixel centres with one that has none, and an average
-// pool behind it. For example, to double a row of the pixels 0 4, the new resize makes 0 2 4 4 of
-// them. The averages of neighbours are then 0 1 3 4, as with half-pixel centres.
+// Replaces a bilinear resize that has half-pixel centres. The new layers include a resize without
+// half-pixel centres, where it is needed, and an average pool.
+//
+// For example, doubling a row of the pixels 0 4 with half-pixel centres gives 0 1 3 4. The new
+// resize gives 0 2 4 4 instead. The pool then averages each pixel with the one before it, which
+// gives 0 1 3 4, too.
 void Rephraser::AverageNeighbours(const ResizeLayer& layer) {
   Tensor* image = layer.GetInput(0);
   const Shape& result = layer.GetOutput()->shape;
@@ -167,8 +182,8 @@ void Rephraser::AverageNeighbours(const ResizeLayer& layer) {
   const auto width = PlanSide(image->shape[Dimensions::W], result[Dimensions::W]);
   if (!height || !width) return;  // this scale isn't supported
 
-  // Add the new layers. The first and the third one are only needed if a side becomes more than
-  // twice as long. Otherwise, these functions return the image as it is.
+  // Add the new layers. RepeatFirstPixels and SliceImage add one only if a side becomes more than
+  // twice as long. Otherwise, these two functions return the image as it is.
   image = RepeatFirstPixels(builder_, image, *height, *width);
   image = ResizeWithoutCentres(builder_, image, height->resizedLength, width->resizedLength,
                                layer.mode);

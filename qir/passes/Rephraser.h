@@ -67,9 +67,9 @@ class Rephraser : public LayerVisitor {
 
   // Creates a constant with these values.
   Tensor* MakeVector(llvm::ArrayRef<int32_t> values);
-  // Returns the operand with the extents `dims`. If the operand is the result of a reshape itself,
-  // reads the tensor before that reshape, since the shape in between can have more axes than any
-  // target supports.
+  // Reshapes `operand` to the extents `dims`, if it has others, and returns the result. If
+  // `operand` is itself the result of a ReshapeLayer, reshapes the input of that layer instead,
+  // since `operand` can have more axes than any target supports.
   Tensor* ReshapeOperand(Tensor* operand, const Dimensions& dims);
   // Adds the result of the last new layer to `results`.
   void Finish(Layer* last) { results.push_back(last->GetOutput()); }

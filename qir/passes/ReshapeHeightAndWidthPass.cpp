@@ -7,9 +7,9 @@ namespace quiren::qir {
 namespace {
 
 // A "plane" is the height and width of an image. Returns a plane with the same area whose sides are
-// normally more alike, such as 8 x 8 for 1 x 64. One of them is the first number in the list below
-// that is less than the area and divides it. Returns the same plane if it is large enough in both
-// directions already, or if there is no such number.
+// normally more alike, such as 8 x 8 for 1 x 64. One side of the new plane is 8, 4, 2, 3, 5 or 7:
+// the first of these numbers that is less than the area and divides it. Returns the same plane if
+// it is large enough in both directions already, or if none of these numbers fits.
 //
 // The new plane is better for long, flat images, but not for all others: 6 x 7 becomes 2 x 21.
 NNSize BalancePlane(NNSize plane) {
@@ -61,7 +61,8 @@ bool IsPointwise(const Layer& layer) {
          !conv->padding.IsNonZero();
 }
 
-// Lets the layer read its input with another height and width.
+// Inserts a reshape before the layer, which gives its input the height and width `plane`. The
+// number of pixels stays the same.
 void ReshapeInput(Context& context, Layer& layer, NNSize plane) {
   Tensor* input = layer.GetInput(0);
   const Shape reshaped = WithPlane(NormalizeTypeTo4D(input->shape), plane);
@@ -69,8 +70,8 @@ void ReshapeInput(Context& context, Layer& layer, NNSize plane) {
   layer.SetInput(0, builder.Create<ReshapeLayer>(reshaped, input)->GetOutput());
 }
 
-// Gives the layer's result another height and width, and reshapes it back for the layers that read
-// it.
+// Gives the layer's result the height and width `plane`. Inserts a reshape behind the layer, which
+// restores the old height and width for the layers that read the result.
 void ReshapeOutput(Context& context, Layer& layer, NNSize plane) {
   Tensor* result = layer.GetOutput();
   auto* reshape = GraphBuilder::After(context, layer).Create<ReshapeLayer>(result->shape, result);
@@ -78,7 +79,9 @@ void ReshapeOutput(Context& context, Layer& layer, NNSize plane) {
   result->ReplaceUsesExcept(reshape->GetOutput(), {reshape});
 }
 
-// Lets a 1 x 1 convolution compute with another height and width.
+// Reshapes the image that a 1 x 1 convolution reads to the height and width `plane`, for example
+// from 1 x 64 to 8 x 8. The layers behind the convolution still get a result with the old height
+// and width.
 void ReshapeConvolution(Context& context, Layer& layer, NNSize plane) {
   ReshapeInput(context, layer, plane);
   ReshapeOutput(context, layer, plane);
@@ -99,12 +102,13 @@ bool IsReshapablePool(const Layer& layer, const ReshapeHeightAndWidthPass::Query
   return !IsReadPerChannel(*layer.GetOutput());
 }
 
-// Lets a global pool read its input with another height and width. The result stays as it is: a
-// single pixel.
+// Reshapes the image that a global pool reads to the height and width `plane`. The result stays as
+// it is: a single pixel.
 void ReshapeGlobalPool(Context& context, Layer& layer, NNSize plane) {
   ReshapeInput(context, layer, plane);
 
-  // The window must still be the whole image. A custom pool has no parameter for that.
+  // The window of a global pool is the whole image, so it gets the new height and width, too. A
+  // custom pool has no parameter for its window.
   if (auto* pool = layer.As<Pool2DBase>()) pool->filterShape = plane;
 
   // `targetName` names the accelerator that a custom layer is made for. Only the ZUNA backends run
@@ -114,14 +118,15 @@ void ReshapeGlobalPool(Context& context, Layer& layer, NNSize plane) {
 
 }  // namespace
 
-// Gives 1 x 1 convolutions and global pools inputs whose height and width are more alike, because
-// the ZUNA accelerators prefer images that are neither flat nor long. These layers compute the same
-// either way.
+// Reshapes images that are only a few pixels high or wide, for example from 1 x 64 to 8 x 8,
+// because the ZUNA accelerators prefer images that are neither flat nor long. The pass does so for
+// the inputs of 1 x 1 convolutions and global pools, which compute the same either way.
 bool ReshapeHeightAndWidthPass::Run(Graph& graph) {
   Context& context = graph.GetContext();
 
-  // `isGlobalPooling` is a function that the backend has given to this pass. It returns false for
-  // pools that aren't global, and can refuse others that the backend wants to keep as they are.
+  // `isGlobalPooling` is a function that the backend has given to this pass. It returns true only
+  // for global pools. If the backend wants to keep a global pool as it is, the function returns
+  // false for that pool.
   for (Layer& layer : graph) {
     if (IsPointwise(layer)) {
       const auto plane = GetBetterPlane(layer);

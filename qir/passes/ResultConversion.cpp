@@ -16,8 +16,8 @@ bool ConvertsResult(const Layer& layer, compiler::TargetId::Kind target) {
                                                   GetDataTypeSize(layer.GetOutput()->shape.type));
 }
 
-// Gives `result` the type that the conversion makes of it, and erases the conversion, which must be
-// the only layer that reads `result`.
+// Erases `conversion`, which must be the only layer that reads `result`. Gives `result` the type to
+// which `conversion` has converted it. If this type is quantised, it must have a single scale.
 void AbsorbConversion(Tensor& result, Layer& conversion) {
   Tensor* converted = conversion.GetOutput();
   result.shape.type = converted->shape.type;

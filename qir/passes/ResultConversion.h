@@ -3,9 +3,11 @@
 #include "common/TargetId.h"
 #include "qir/GraphBuilder.h"
 
-// A layer can write its result in another type than it computes with. Or it can leave that
-// conversion to a layer behind it, such as a RequantizeLayer. These functions tell which layers a
-// version of ZUNA can run in the first form, and change one form into the other.
+// The result of a layer can need a conversion, for example from floats to a quantised type. Either
+// the layer converts the result itself, or a separate layer behind it does, such as a
+// QuantizeLayer. These functions tell which layers can convert their results themselves on a
+// version of ZUNA. They also split off a conversion into a separate layer, or merge such a layer
+// into the one before it.
 
 namespace quiren::qir {
 
@@ -27,8 +29,8 @@ void SplitOffConversion(Context& context, Layer& layer, const Shape& computedTyp
   result->ReplaceUsesExcept(conversion->GetOutput(), {conversion});
 }
 
-// `conversion` is the only layer that reads `result`. Gives `result` the type that the conversion
-// makes of it, which must have a single scale, and erases the conversion.
+// Erases `conversion`, which must be the only layer that reads `result`. Gives `result` the type to
+// which `conversion` has converted it. If this type is quantised, it must have a single scale.
 void AbsorbConversion(Tensor& result, Layer& conversion);
 
 }  // namespace quiren::qir

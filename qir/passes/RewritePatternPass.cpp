@@ -149,8 +149,8 @@ Match MatchLogTanh(const Layer& layer) {
 // Returns the type of a vector with the element type of x that is as long as the last axis of x.
 Shape GetTypeOfLastAxis(const Tensor& x) { return {x.shape.type, {x.shape.Back()}}; }
 
-// Returns true if a layer normalisation doesn't need this epsilon, because it is 0, or
-// hardly more for Float16.
+// Returns true if a layer normalisation doesn't need this epsilon, because it is 0. For Float16,
+// also returns true for the smallest number above 0.
 bool IsNegligible(float epsilon, DataType type) {
   if (type != DataType::Float16) return epsilon <= 0;
   // ConvertFloat32ToFloat16Pass changes epsilons such as 1e-12 to the smallest Float16 above 0.
@@ -200,8 +200,9 @@ constexpr struct {
 };
 
 // Returns all layers that compute the result of `last` from `x`, beginning with `last`, so that
-// they can be erased when the pattern is replaced. Returns an empty list if it can't be replaced,
-// because other layers read a result in between.
+// they can be erased when the pattern is replaced. Returns an empty list if another layer reads an
+// intermediate result, that is, the result of any of these layers except `last`. The pattern can't
+// be replaced then.
 llvm::SmallVector<Layer*, 10> CollectPatternLayers(const Tensor* x, Layer& last) {
   llvm::SmallVector<Layer*, 10> layers{&last};
   for (size_t i = 0; i < layers.size(); ++i) {
@@ -211,7 +212,8 @@ llvm::SmallVector<Layer*, 10> CollectPatternLayers(const Tensor* x, Layer& last)
     }
   }
 
-  // Layers outside the pattern may only read the result of `last`, which is the first in `layers`.
+  // Layers outside the pattern may read the result of `last`, but no other result of the pattern.
+  // So check all layers except `last`, which is the first one in the list.
   for (const Layer* layer : llvm::drop_begin(layers)) {
     for (const InputLink& use : layer->GetOutput()->uses) {
       if (!llvm::is_contained(layers, use.user)) return {};
@@ -228,17 +230,19 @@ bool RewritePatternPass::Run(Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& last = *position++;
     for (const auto& pattern : kPatterns) {
-      // `x` is the tensor that the group computes its result from, or nullptr if `last` doesn't end
-      // such a group.
+      // If `last` is the last layer of a group that forms this pattern, `x` is the tensor from
+      // which the group computes its result. Otherwise, `x` is nullptr.
       const Match match = pattern.match(last);
       Tensor* x = match.x;
       if (!x || !CanBuildReplacement(*x)) continue;
 
-      // The result of the replacement has the extents of `x`.
+      // The replacement would compute a result with the extents of `x`. So skip the group if its
+      // result has other extents.
       const Shape& result = last.GetOutput()->shape;
       if (x->shape.dims() != result.dims()) continue;
 
-      // The list is empty if layers outside the group still need a result in between.
+      // Skip the group if a layer outside it reads an intermediate result of the group. The list is
+      // empty then.
       const auto layers = CollectPatternLayers(x, last);
       if (layers.empty()) continue;
 

@@ -113,7 +113,7 @@ const T* GetExclusiveProducer(const Layer& layer) {
 Tensor* FindTensorBeforeRoundTrip(const Layer& layer) {
   if (!layer.Is<RequantizeLayer>()) return nullptr;
 
-  // A rule of this pass: no other layer may read the tensor between the two.
+  // No other layer may read the result of the first RequantizeLayer.
   const auto* first = GetExclusiveProducer<RequantizeLayer>(layer);
   if (!first) return nullptr;
 
@@ -165,9 +165,9 @@ class SimplifyGraphRewriter : public LayerRewriter {
     ReplaceIfSupported<ReshapeLayer>({&layer}, layer.GetInput(0));
   }
 
-  // Lets an Int8 soft-max compute with UInt8 if the network converts its result to UInt8 for an
-  // output. The new conversion of the result back to Int8 and the old one to UInt8 then normally
-  // cancel each other out.
+  // If an Int8 soft-max is followed by a RequantizeLayer to UInt8 for an output of the graph, lets
+  // the soft-max compute with UInt8. A new RequantizeLayer then converts the UInt8 result to Int8,
+  // and the old one converts it back to UInt8. These two layers normally cancel each other out.
   void VisitSoftMaxLayer(const SoftMaxLayer& layer) override {
     Tensor* input = layer.GetInput(0);
     const Tensor* output = layer.GetOutput();

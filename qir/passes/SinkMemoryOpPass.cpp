@@ -31,10 +31,15 @@ bool IsUnaryElementWise(const Layer& layer) {
 
 // Returns true if the layer is known to compute each element of its result only from the element of
 // `input` at the same position, and from scalars. Then it doesn't matter in which shape and order
-// the layer gets the elements. `newRank` is the number of axes that it will get them with. A scalar
-// mustn't have more axes, since the result would get these, too.
+// the layer gets the elements.
+//
+// `newRank` is the number of axes that the layer's input will have when a memory operation, such as
+// a reshape, has moved from before the layer to behind it. Returns false if a scalar has more axes
+// than that, since the layer's result would then get more axes, too. For example, if `newRank` is
+// 2, a scalar with the extents <1 x 1 x 1> would give the result three axes.
 bool WorksOnSingleElements(const Layer& layer, const Tensor& input, uint32_t newRank) {
-  // In a layer with two operands, such as an addition, the other one must be a scalar.
+  // If the layer has two operands, such as an addition, one is `input`, and the other one must be a
+  // scalar.
   if (const auto* binary = layer.As<ElementWiseBase>()) {
     const Tensor* first = binary->GetFirstInput();
     const Tensor* other = first == &input ? binary->GetSecondInput() : first;
@@ -42,15 +47,15 @@ bool WorksOnSingleElements(const Layer& layer, const Tensor& input, uint32_t new
     return keepsShape && IsScalar(*other, /*maxRank=*/newRank);
   }
 
-  // In all layers that aren't an ElementWiseBase, `input` must be operand 0.
+  // Each ElementWiseBase was handled above. All other layers must read `input` as operand 0.
   if (layer.GetInput(0) != &input) return false;
 
   // A ChannelWiseMulAddLayer has both factors and summands. The pass supports only layers with one
   // such operand.
   if (layer.Is<ChannelWiseMulAddLayer>()) return false;
 
-  // The second operand of these layers can have a value for each channel. The pass supports them
-  // only if it has a single value, which is used for all channels.
+  // Operand 1 of a PReluLayer or ChannelWiseBase can have a value for each channel. The pass
+  // supports such a layer only if operand 1 has a single value, which is used for all channels.
   if (layer.Is<PReluLayer, ChannelWiseBase>()) {
     return IsScalar(*layer.GetInput(1), /*maxRank=*/newRank);
   }
@@ -58,9 +63,10 @@ bool WorksOnSingleElements(const Layer& layer, const Tensor& input, uint32_t new
   return IsUnaryElementWise(layer);
 }
 
-// Gives the results of a memory operation and of the layer `user` behind it the shapes that they
-// have when `user` comes first. For example, a reshape from 2 x 3 to 6 stands before a cast to
-// Float32. When the cast comes first, its result is 2 x 3, and the reshape's result is Float32.
+// `user` is a layer that reads the result of a memory operation. When the two layers change places,
+// their results need other shapes and types, which this function sets. For example, a reshape from
+// 2 x 3 to 6 stands before a cast to Float32. When the cast comes first, its result is 2 x 3, and
+// the reshape's result is Float32.
 void AdaptResultsToNewOrder(const Layer& memoryOp, const Layer& user) {
   Shape& userResult = user.GetOutput()->shape;
   Shape& memoryOpResult = memoryOp.GetOutput()->shape;
@@ -84,7 +90,8 @@ bool IsNewOrderSupported(const SupportQuery& isSupported, const Layer& memoryOp,
   Layer* newMemoryOp = builder.Insert(scratch.Clone(memoryOp));
   AdaptResultsToNewOrder(*newMemoryOp, *newUser);
 
-  // At first, the copies read the same tensors as the old layers. Connect them in the new order.
+  // Connect the copies in the new order: `newUser` reads the input of the memory operation, and
+  // `newMemoryOp` reads the result of `newUser`.
   for (InputLink& operand : newUser->GetInputs()) {
     if (operand.Get() == memoryOp.GetOutput()) operand.Set(memoryOp.GetInput(0));
   }
@@ -99,7 +106,7 @@ bool CanSwap(const SupportQuery& isSupported, const Layer& memoryOp, const Layer
   const uint32_t newRank = memoryOp.GetInput(0)->shape.GetRank();  // of what `user` will read
   if (GetsTooManyAxes(result.shape.GetRank(), newRank)) return false;
 
-  // A rule of this pass: nothing changes places with an EluLayer.
+  // A memory operation, such as a reshape, never changes places with an EluLayer.
   if (user.Is<EluLayer>()) return false;
 
   return WorksOnSingleElements(user, result, newRank) &&
@@ -119,8 +126,8 @@ void Swap(Layer& memoryOp, Layer& user) {
   user.GetOutput()->ReplaceAllUsesWith(memoryOp.GetOutput());
   memoryOp.SetInput(0, user.GetOutput());
 
-  // In the list of layers, the memory operation moves behind the user. The user can't move, since
-  // it may have operands that are computed between the two.
+  // `memoryOp` now reads the result of `user`, so move it behind `user` in the list of layers.
+  // Don't move `user` forward instead: layers between the two may compute its other operands.
   LayerList& list = *user.GetOwner();
   list.MoveBefore(++PositionOf(&user), *memoryOp.GetOwner(), &memoryOp);
 }
@@ -140,8 +147,10 @@ bool SinkMemoryOpPass::Run(Graph& graph) {
     if (IsMemoryOp(layer)) memoryOps.push_back(&layer);
   }
 
-  // Move each memory operation behind as many layers as possible. Begin with the last one in the
-  // graph: an earlier one can't pass it, but may then pass the same layers.
+  // Move each memory operation behind as many layers as possible. Begin with the last memory
+  // operation in the graph, because no memory operation can move behind another one. For example,
+  // reshape -> transpose -> cast first becomes reshape -> cast -> transpose. Then the reshape can
+  // move behind the cast, too.
   while (!memoryOps.empty()) {
     Layer& memoryOp = *memoryOps.back();
     const Tensor& result = *memoryOp.GetOutput();

@@ -19,7 +19,7 @@ namespace quiren {
 // Read ignores the lengths of blocks, since the type of a value tells what follows.
 class BinaryReader {
  public:
-  // What a FieldHook returns. The reader only goes on if both are true.
+  // What a FieldHook returns. The reader only goes on if `valid` and `goOn` are both true.
   struct HookAnswer {
     bool valid;  // false if the value is wrong: the reader's valid() then returns false, too
     bool goOn;   // false to stop after this value without an error
@@ -45,8 +45,9 @@ class BinaryReader {
     ReadField({}, value);
   }
 
-  // Read single parts of stored data that no C++ type describes as a whole. For example, a stored
-  // tensor has a number for its kind, and what follows depends on that.
+  // These functions read plain numbers and bytes. They are for stored data whose layout no C++ type
+  // describes. In a stored tensor, for example, a number tells the tensor's kind, and the kind
+  // decides what follows.
   void SkipFieldHeader() { Read32(); }  // the length of a block
   uint8_t Read8() { return ReadRaw<uint8_t>(); }
   uint16_t Read16() { return ReadRaw<uint16_t>(); }

@@ -104,13 +104,15 @@ bool CheckStaticData(const CompiledResult& result) {
   });
 }
 
-// Returns true if the object exists and isn't code. As an input or output, code could be
-// overwritten.
+// Returns true if the object exists and isn't code. Code mustn't be used as an input or output,
+// because it could be overwritten.
 bool IsData(uint64_t id, const MemoryMap& map) {
   return map.FindObject(id) && map.GetBufferOfObject(id).bufferType != BufferType::kCode;
 }
 
-// Checks the inputs or outputs of the result with this position in its graph.
+// Returns true if the inputs, or the outputs, of a compiled result are valid. Each entry must name
+// `position`, which is the result's position in its graph. Unless the entry is unread, it must also
+// name a memory object that isn't code.
 bool CheckOperands(const IOOpndMap& operands, const MemoryMap& map, uint32_t position) {
   return std::ranges::all_of(operands, [&](const auto& operand) {
     return std::ranges::all_of(operand.second, [&](const IOEntry& entry) {
@@ -131,9 +133,10 @@ bool CheckGraphOperands(const IOMapData& operands, const CompiledGraph& graph) {
   });
 }
 
-// Returns true if a tensor can pass between two compiled results by way of this object. The runtime
-// can copy the tensor if the object's buffer is of the type `type`, an input or output. It needn't
-// if both results have the tensor in the L1 memory that all compiled results share.
+// Returns true if the memory object `id` can hold a tensor that one compiled result passes to
+// another. Its buffer must be of the type `type`, kInput or kOutput, so that the runtime can copy
+// the tensor. Or it must lie in the L1 memory that all compiled results share: if both results have
+// the tensor there, no copy is needed.
 bool IsCopyableOrShared(uint64_t id, BufferType type, const MemoryMap& map) {
   const BufferRecord& buffer = map.GetBufferOfObject(id);
   return buffer.bufferType == type || buffer.IsSharedOnChip();
@@ -210,7 +213,7 @@ bool CheckSentTensors(const CompiledResult& result, WrittenTensors& written) {
     if (!IsTransitLink(link)) continue;  // an output of the whole graph
     if (entries.empty()) continue;
 
-    // The first entry is enough, since a compiled result writes a tensor only once.
+    // A compiled result writes a tensor only once, so the runtime uses only the first entry.
     const IOEntry& entry = entries.front();
     const bool hasObject = !entry.IsUnread();
     if (!hasObject) return false;
@@ -224,9 +227,8 @@ bool CheckSentTensors(const CompiledResult& result, WrittenTensors& written) {
   return true;
 }
 
-// Returns true if each tensor that a compiled result reads from another one has a memory object to
-// itself in the result that reads it. No other such tensor, and no input or output of the whole
-// graph, may lie in this object.
+// Returns true if each compiled result has a separate memory object for each tensor that it reads
+// from another one, and if no input or output of the whole graph lies in such an object.
 bool HaveReceivedTensorsOwnObjects(const CompiledGraph& graph) {
   ObjectSet objects;
   for (uint32_t position = 0; position < graph.mCompiledResults.size(); ++position) {
@@ -236,9 +238,10 @@ bool HaveReceivedTensorsOwnObjects(const CompiledGraph& graph) {
     }
   }
 
-  // To avoid a copy, the runtime may let the object of a received tensor use the buffer in which
-  // another compiled result has written the tensor. That buffer can be too small for an input or
-  // output of the graph that lies in the same object.
+  // `objects` now has the memory objects of all tensors that a compiled result reads from another
+  // one. No input or output of the whole graph may lie in these objects. To avoid a copy, the
+  // runtime may let the reading compiled result use the writing one's buffer for the tensor. This
+  // buffer may be too small for an input or output of the graph.
   return !HasGraphOperandIn(objects, graph);
 }
 

@@ -16,7 +16,8 @@ using dla::NetworkHeader;
 bool HasSupportedHeader(std::span<const uint8_t> bytes) {
   CompiledNetwork network;
 
-  // The reader calls this function after each field that it has read, so it stops behind `mHeader`.
+  // Read only `mHeader`, the first field of the network. The reader calls the lambda after each
+  // field that it has read, and stops when `goOn` is false.
   BinaryReader reader(bytes, [](std::string_view name, const void*) {
     return BinaryReader::HookAnswer{.valid = true, .goOn = name != "mHeader"};
   });

@@ -64,9 +64,10 @@ void ClearAddresses(const CodeInfo& code, std::span<uint8_t> buffer) {
   }
 }
 
-// Returns the parts of `bytes`, the stored network, that hold the contents of a buffer. There is a
-// copy for each constant and each piece of code in the buffer. `result` was read from `bytes`, so
-// its `mStaticData` leads to these copies.
+// Returns all parts of `bytes`, the stored network, that hold the contents of the buffer with this
+// index. If several constants or pieces of code lie in the buffer, its contents are stored once for
+// each of them. `result` was read from `bytes`, so the spans in its `mStaticData` point to these
+// copies.
 std::vector<std::span<uint8_t>> FindStoredCopies(uint64_t bufferIndex, const CompiledResult& result,
                                                  std::span<uint8_t> bytes) {
   std::vector<std::span<uint8_t>> copies;

@@ -153,8 +153,8 @@ CompiledGraph& CompiledNetwork::GetFirstGraph() {
   return *mGraphs.front();
 }
 
-// Returns which tensor belongs to each input and output of the graph. A link identifies an input or
-// output, also in other graphs.
+// Returns which tensor belongs to each input and output of the graph. The key of an input or output
+// is its link. If a tensor passes from one graph to another, it has the same link in both.
 IOOpndToTensorMap BuildIOOpndToTensorMap(const qir::Graph& graph) {
   IOOpndToTensorMap operands;
   for (const qir::Input* input : graph.inputs) {
@@ -185,8 +185,9 @@ void MergeFrontendLinks(IOMap& destination, const IOOpndToTensorMap& source) {
 TransitMap BuildTransitMap(const std::vector<std::unique_ptr<CompiledResult>>& results) {
   TransitMap transit;
   for (const auto& result : results) {
-    // Both maps are by link: the number by which all parts know a tensor. A link that isn't for
-    // transit is an input or output of the whole graph.
+    // The key of both maps is a link, a number that identifies a tensor in all `results`. Tensors
+    // that pass from one result to another have transit links. Skip the other links, which are
+    // those of the whole graph's inputs and outputs.
     const auto& [inputs, outputs] = result->mIOOpndToTensorMap;
 
     for (const auto& [link, entries] : inputs) {

@@ -77,11 +77,13 @@ struct CodeInfo {
 };
 
 // All that a device needs to run one part of a network: code, memory map and constants. A backend
-// compiles it. Code that needs to keep more with it derives a class from it.
+// compiles it. Derived classes can hold further data.
 struct CompiledResult {
-  // A flag in mHeader: the extents of some object are known only in an inference.
+  // A flag in mHeader: some memory objects have extents that aren't known when the network is
+  // compiled, but only at an inference.
   static constexpr uint64_t kDynamicShape = uint64_t{1} << 63;
-  // A flag in mHeader: the extents of some tensor are known only after the result has run.
+  // A flag in mHeader: some tensors have extents that depend on data, such as the number of boxes
+  // that were found. These extents are known only after the device has run this CompiledResult.
   static constexpr uint64_t kDataDependentShape = uint64_t{1} << 62;
 
   CompiledResult();
@@ -101,16 +103,17 @@ struct CompiledResult {
   }
   bool HasDynamicShape() const { return mHeader & kDynamicShape; }
 
-  // Return the object, the buffer or the host address of the command buffer with the position `i`
-  // in mCodeInfoTable.
+  // These functions are for the command buffer at position `i` in mCodeInfoTable. They return the
+  // id of its memory object, the record of the buffer that holds it, and the address at which the
+  // host finds this buffer.
   uint64_t GetCodeObjectId(size_t i) const;
   BufferRecord& GetCodeBuffer(size_t i);
   const BufferRecord& GetCodeBuffer(size_t i) const;
   uint8_t* GetCodeHostAddress(HostAddressFunction hostAddress, size_t i) const;
 
-  // Get and set the extents of an object in the current inference. Extents that are set are
-  // converted to N, H, W and C, if possible, for an object that was compiled with four. Both end
-  // the process if there is no such object.
+  // Get and set the extents of an object in the current inference. If the object was compiled with
+  // four extents, SetObjectRuntimeDims converts `dims` to N, H, W and C where possible. Both
+  // functions end the process if there is no object with this id.
   const qir::Dimensions& GetObjectRuntimeDims(uint64_t id) const;
   void SetObjectRuntimeDims(uint64_t id, qir::Dimensions dims);
   // Derives the extents of the layers' results in the current inference from those of the inputs,
@@ -188,16 +191,17 @@ struct CompiledNetwork {
 // Lists the inputs and outputs of a graph that becomes one compiled result.
 IOOpndToTensorMap BuildIOOpndToTensorMap(const qir::Graph& graph);
 
-// Stores the position of a result in its graph, `index`, in the entries of all its inputs and
-// outputs.
+// Stores `index` in the entries of all inputs and outputs of a compiled result. `index` is the
+// position of this compiled result in CompiledGraph::mCompiledResults.
 void SetIOMapResultIndex(CompiledResult& result, uint32_t index);
 
 // Appends the entries of `source` that are inputs or outputs of the whole graph to `destination`.
 void MergeFrontendLinks(IOMap& destination, const IOOpndToTensorMap& source);
 
-// The tensors that pass from one compiled result to others, by transit link. For each tensor, there
-// is the entry of the result that writes it, and the entries of the results that have it as an
-// input, even if it is unread there. The pointers lead into the results.
+// The tensors that compiled results pass to each other. The key of both maps is the tensor's
+// transit link. `producers` has the entry of the result that writes the tensor. `consumers` has the
+// entries of the results that have the tensor as an input, even if no layer there reads it. The
+// pointers point to entries in the compiled results.
 struct TransitMap {
   std::map<uint64_t, const IOEntry*> producers;
   std::map<uint64_t, std::vector<const IOEntry*>> consumers;

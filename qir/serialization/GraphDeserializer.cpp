@@ -13,7 +13,7 @@ namespace {
 using Bytes = std::span<const uint8_t>;
 using platforms::LoadedGraph;
 
-// Reads a size and returns as many bytes behind it.
+// Reads a piece of data that is stored behind its size. Returns the data without the size.
 Bytes ReadSized(BinaryReader& reader) { return reader.ReadBytes(reader.Read64()); }
 
 // Fills an empty graph from a section that StoreGraph has written. Its functions return false or
@@ -93,8 +93,8 @@ bool GraphReader::ReadTensor(Bytes record) {
       break;
     case Tensor::Kind::Auxiliary:
     case Tensor::Kind::OpResult:
-      // Skip the record: it has no id by which a layer could refer to the tensor. StoreGraph writes
-      // no OpResult here, but stores the results of layers with the layers.
+      // Ignore tensors of these kinds. Only their kind is stored here, and no id by which a layer
+      // could refer to them. The results of layers are read later, together with the layers.
       return true;
   }
   return tensor && tensors_.emplace(tensor->GetId(), tensor).second;
@@ -145,8 +145,8 @@ Tensor* GraphReader::CreateTensor(const StoredData& stored) {
   if (!constant) return nullptr;
   constant->SetId(core.id);
 
-  // If no data was stored, the constant mustn't refer to the empty copy, or have the size that
-  // follows from its extents.
+  // If no data was stored, the constant must have none. But CreateConstant has given it the address
+  // of `copy`, which is empty, and a size that was computed from its extents.
   if (data.empty()) {
     constant->data = nullptr;
     constant->size = 0;
@@ -166,8 +166,8 @@ bool HasUsableParameters(const T& layer) {
     if (T::kNumResults == kAnyNumber && layer.GetNumOutputs() == 0) return false;
   }
 
-  // Each of these checks is for the kinds that have the parameter. Examples are ConcatLayer for
-  // `axis`, GroupConv2DLayer for `numGroups`, and ResizeLayer for `heightScaling`.
+  // Check parameters that only some kinds of layers have. For example, ConcatLayer has `axis`,
+  // GroupConv2DLayer has `numGroups`, and ResizeLayer has `heightScaling`.
   if constexpr (requires { layer.axis; }) {
     if (layer.axis >= layer.GetTensorOfAxis()->shape.GetRank()) return false;
   }
@@ -194,8 +194,8 @@ bool GraphReader::ReadLayer(Bytes record) {
   return false;
 }
 
-// Logs an error for an If or While layer. These can be neither stored nor read, as the end of the
-// message says. It begins with the name of a function that doesn't exist.
+// Logs an error for an If or While layer, because these can be neither stored nor read. The message
+// begins with the name of a function that doesn't exist.
 void LogNotReadable(LayerKind kind) {
   LogError(
       "static quiren::qir::{0} *quiren::qir::{0}::DeserializeImpl(const quiren::qir::Context &, "
@@ -226,7 +226,7 @@ bool GraphReader::ReadLayer(BinaryReader& reader) {
     LayerPtr<T> layer = context_.CreateLayer<T>(CreateTypes(head), *operands);
     if (llvm::is_contained(*operands, nullptr) && !MayLeaveOutInputs(*layer)) return false;
 
-    // Read the parameters of this kind, and compute those that aren't stored.
+    // Read the layer's parameters, and compute those that aren't stored.
     VisitStoredParameters(*layer, [&reader](auto& field) { reader.Read(field); });
     layer->DeriveParameters();
     return reader.valid() && HasUsableParameters(*layer) && AddLayer(std::move(layer), head);
@@ -283,8 +283,9 @@ bool GraphReader::AddLayer(LayerPtr<> layer, const LayerHead& head) {
   return true;
 }
 
-// Groups layers into composites again. Only the layers are stored, and a table with the first
-// result and the number of layers of each outermost composite.
+// The layers of composites are stored one by one. This function groups them again. `bytes` holds a
+// table of the outermost composites. It has the number of layers in each composite, by the id of
+// the first layer's result.
 bool GraphReader::ReadComposites(Bytes bytes) {
   const auto table = FromBytes<CompositeTable>(bytes);
   if (!table) return false;
@@ -296,9 +297,10 @@ bool GraphReader::ReadComposites(Bytes bytes) {
       continue;
     }
 
-    // `layer` is the first one of a composite. Move it and those behind it into the composite.
+    // `layer` is the first of `numLayers` layers that belonged to a composite. Create a composite
+    // and move these layers into it.
     const uint32_t numLayers = entry->second;
-    if (numLayers == 0) return false;
+    if (numLayers == 0) return false;  // the table is damaged
     auto* composite = graph_.InsertBefore(layer, context_.CreateLayer<CompositeLayer>({}, {}));
     LayerList& layers = composite->layers;
     for (uint32_t i = 0; i < numLayers; ++i) {

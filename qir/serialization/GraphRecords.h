@@ -108,7 +108,8 @@ struct LayerHead {
 struct LayerArity {
   uint32_t inputs;
   uint32_t results;
-  // Returns true if layers of the kind are stored with the sizes of their lists, see LayerHead.
+  // Returns true if each stored layer of this kind tells how many operands and results it has,
+  // because at least one of these numbers can vary.
   bool HasStoredSize() const { return inputs == kAnyNumber || results == kAnyNumber; }
 };
 template <typename T>

@@ -41,8 +41,9 @@ void WriteHead(const Layer& layer, LayerArity arity, BlockStreamWriter& writer) 
     head.inputs.push_back(input.Get() ? input.Get()->GetId() : kNoTensor);
   }
 
-  // If a pass has exchanged the operands, `firstOperand` tells which one is the first. That isn't
-  // stored, so store the operands in their new order.
+  // A pass can exchange the operands of, say, a subtraction without moving its inputs. Then
+  // `firstOperand` is 1, that is, input 1 is the first operand. `firstOperand` isn't stored, so
+  // store input 1 before input 0.
   if (const auto* pair = layer.As<TwoOperandLayer>(); pair && pair->firstOperand != 0) {
     std::swap(head.inputs[0], head.inputs[1]);
   }
@@ -77,8 +78,8 @@ const Layer* FindFirstLayer(const Layer& layer) {
   return composite->layers.empty() ? nullptr : FindFirstLayer(composite->layers.front());
 }
 
-// Lists the outermost composites of a graph. Only the layers in them are stored, and this table
-// tells how to group them again.
+// Lists the outermost composites of a graph. A composite itself isn't stored: its layers are stored
+// like all other layers of the graph. The table tells the reader which layers to group again.
 CompositeTable ListComposites(const Graph& graph) {
   CompositeTable table;
   for (const Layer& layer : graph) {

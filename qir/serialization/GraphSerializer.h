@@ -21,8 +21,9 @@ std::optional<SectionRecord> StoreGraph(const Graph& graph);
 // can't be stored.
 [[nodiscard]] bool SerializeGraph(dla::CompiledResult& result, const Graph& graph);
 
-// Reads a section with a graph or with the origins of commands into `sections`, and ignores all
-// other tags. If the section can't be read, `sections` has no graph or no origins afterwards.
+// Reads a section that holds a graph into `sections.mGraph`, or one that holds the origins of
+// commands into `sections.mOpOrigins`. If the section can't be read, this member is empty
+// afterwards. Ignores sections that hold anything else.
 void DeserializeGraph(platforms::LoadedSections& sections, const SectionRecord& section);
 
 // Append a layer or a tensor to `out`, in the form that it has in the section that StoreGraph

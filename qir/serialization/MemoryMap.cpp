@@ -13,13 +13,14 @@ uint64_t FieldMask(uint32_t lowBit, uint32_t width) {
   return width == 0 ? 0 : ~uint64_t{0} >> (64 - width) << lowBit;
 }
 
-// Returns the bits by which a binding replaces the target bits of a word. They are the source bits
-// of `address`, converted to the unit of the code, and moved to the place of the target bits.
+// A binding takes some bits of an address, the source bits, and writes them into some bits of a
+// word of the code, the target bits. Returns the source bits of `address`, converted to the unit in
+// which the code counts addresses, such as 16 bytes, and moved to the place of the target bits.
 uint64_t GetTargetBits(BindingAttrs attrs, uint64_t address) {
   uint64_t bits = address & FieldMask(attrs.SourceLowBit(), attrs.SourceWidth());
 
-  // Convert the address from bytes to the unit of the code. A shift to the right by 4, for example,
-  // makes units of 16 bytes.
+  // The code can count addresses in other units than bytes. For units of 16 bytes, for example,
+  // shift the address to the right by 4.
   bits = attrs.ShiftsLeft() ? bits << attrs.Shift() : bits >> attrs.Shift();
 
   // Move the bits. If the source begins at bit 4 and the target at bit 8, that is 4 to the left.
@@ -63,8 +64,9 @@ void SortPendingByBuffer(const MemoryMap& map, BindingList& bindings) {
   });
 }
 
-// Returns the buffers in which the objects of the pending bindings lie, each with its current
-// address and the range of its bindings. Call SortPendingByBuffer before.
+// Returns the buffers in which the objects of the pending bindings lie. Each has its current
+// address, and the positions in `mBindings` where its bindings begin and end. Call
+// SortPendingByBuffer before, so that the bindings of each buffer follow each other.
 std::vector<BindingList::BoundBuffer> ListBoundBuffers(const MemoryMap& map,
                                                        const BindingList& bindings,
                                                        DeviceAddressFunction deviceAddress) {
@@ -83,8 +85,8 @@ std::vector<BindingList::BoundBuffer> ListBoundBuffers(const MemoryMap& map,
   return buffers;
 }
 
-// Returns the memory object for an object to which an allocator has given this place. `buffer` is a
-// position in `mBufferMap`.
+// Returns a MemoryObject with this id at the place that an allocator has chosen for it. `buffer` is
+// the position of its buffer in `mBufferMap`.
 MemoryObject MakeObject(uint64_t id, const ObjectEntry& place, uint64_t buffer) {
   MemoryObject object(id, place.objSize, buffer, place.offsetInBuffer, place.dims, place.dataType,
                       place.rawDataType);
@@ -137,8 +139,9 @@ uint64_t MemoryObject::GetPaddedSize() const {
 
 Binding::Binding(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject)
     : mOffset(offset), mOffsetInObject(offsetInObject), mObjId(objId) {
-  // This binding writes an address into a whole word of the code. The stored form then has the
-  // width of the word, in bits, as SourceWidth() and TargetWidth(). Apply and Clear don't use them.
+  // This binding writes an address into a whole word of the code. SourceWidth() and TargetWidth()
+  // are then the width of the word in bits. Apply and Clear don't need these two numbers, but they
+  // are stored with the network.
   const uint64_t bits = 8u << sizeCode & 0xFF;
   mAttrs.mValue = sizeCode | bits << 24 | bits << 40;
 }
@@ -158,7 +161,7 @@ void Binding::Apply(uint8_t* code, uint64_t address) const {
   std::memcpy(code + mOffset, &word, wordSize);
 }
 
-// Sets the bits of the code to 0 into which Apply writes an address.
+// Apply writes an address into some or all bits of a word of the code. Clear sets these bits to 0.
 void Binding::Clear(uint8_t* code) const {
   const size_t size = size_t{1} << mAttrs.SizeCode();
   uint64_t word = 0;
@@ -271,7 +274,7 @@ void MemoryMap::MapBuffers(BindingList& bindings, uint8_t* code,
     const BufferRecord& buffer = mBufferMap[object.bufferIdx];
     if (buffer.mapped) binding.Apply(code, deviceAddress(buffer.handle) + object.offsetInBuffer);
 
-    // Gather the bindings that stay pending at the beginning of the list.
+    // Move the bindings that stay pending to the beginning of the list.
     const bool staysPending = !buffer.mapped || buffer.alwaysRebind;
     if (staysPending) std::swap(binding, bindings.mBindings[numStillPending++]);
   }
@@ -291,9 +294,9 @@ void MemoryMap::MapMovedBuffers(BindingList& bindings, uint8_t* code,
   if (!hasAddresses) {
     MapBuffers(bindings, code, deviceAddress);
 
-    // Bindings are still pending if their buffer has no memory yet, or may move. Remember the
-    // current address of each such buffer, or that it has none, so that the next call notices a
-    // change.
+    // The bindings that are still pending belong to buffers that have no memory yet, or whose
+    // address may change between inferences. Remember the current address of each of these buffers,
+    // or std::nullopt if it has no memory. The next call compares the new address with it.
     SortPendingByBuffer(*this, bindings);
     bindings.mBoundBuffers = ListBoundBuffers(*this, bindings, deviceAddress);
     bindings.mCode = code;

@@ -86,12 +86,12 @@ struct MemoryObject {
   bool HasDynamicBatch() const {
     return !objGraphDimensions.empty() && objGraphDimensions[0] == qir::kDynamic;
   }
-  // Returns `dims`, the object's extents in an inference, as N, H, W and C; see TryNormalizeTo4D.
-  // If the first extent was dynamic when the network was compiled, it is the batch and becomes N,
-  // although it is known now.
+  // Converts `dims`, the object's extents in an inference, to N, H, W and C. Normally, <7 x 8>
+  // becomes <1 x 1 x 7 x 8>. But if HasDynamicBatch(), the first extent is the batch, and <7 x 8>
+  // becomes <7 x 1 x 1 x 8>. Returns std::nullopt if `dims` can't be converted.
   std::optional<qir::Dimensions> ToNHWC(const qir::Dimensions& dims) const;
-  // Returns width, height and channels with their padding if `pitch` is set. Otherwise returns
-  // those of the current inference, or zeros if the object's number of extents isn't four.
+  // Returns the object's width, height and channels, with padding if `pitch` is set. Otherwise they
+  // come from `objRuntimeDimensions`, and are zeros if that doesn't have four extents.
   PaddedWHC GetPaddedWHC() const;
   // Returns N, H, W and C in the current inference, with padding, or zeros if the extents can't be
   // converted to these four.
@@ -107,7 +107,8 @@ struct MemoryObject {
   ObjectPitch pitch;
   qir::Dimensions objGraphDimensions;    // those that the network was compiled with
   qir::Dimensions objRuntimeDimensions;  // in the current inference
-  // The type in the graph, unless the compiler has declared another one, such as the one in memory.
+  // At first, normally the element type in the graph. InsertConversions in the compiler then sets
+  // it to `objRawDataType`.
   qir::DataType objDataType = qir::DataType::Invalid;
   qir::DataType objRawDataType = qir::DataType::Invalid;  // in memory
   QUIREN_STORED(objId, objSize, bufferIdx, offsetInBuffer, pitch, objGraphDimensions,
@@ -155,7 +156,8 @@ struct Binding {
   void Apply(uint8_t* code, uint64_t address) const;
   // Clears the bits of the code that Apply overwrites with the address.
   void Clear(uint8_t* code) const;
-  // Returns the offset in the code of the first byte behind the word that Apply and Clear change.
+  // Returns the offset in the code at which the binding's word ends. For a word of 4 bytes at
+  // offset 8, that is 12.
   uint64_t End() const { return mOffset + (uint64_t{1} << mAttrs.SizeCode()); }
 
   uint32_t mOffset = 0;         // of the word, in bytes from the start of the code's buffer
@@ -171,8 +173,9 @@ struct Binding {
 struct BindingList {
   // Adds a pending binding that writes a whole word.
   void Add(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject = 0);
-  // Must be called when code has been loaded, since it doesn't have the addresses yet, and after
-  // mBindings has been changed directly.
+  // Marks all bindings as pending, so that all addresses are written into the code. Must be called
+  // after code has been loaded, since loaded code doesn't contain valid addresses yet. Must also be
+  // called after mBindings has been changed directly.
   void MakeAllPending() {
     mNumPending = mBindings.size();
     mBoundBuffers.clear();
@@ -182,12 +185,12 @@ struct BindingList {
   std::vector<Binding> mBindings;  // the pending ones first
   QUIREN_STORED(mBindings)
 
-  // What MapMovedBuffers remembers between calls about a buffer with pending bindings: which
-  // bindings these are, and the address of the buffer that the code contains at present.
+  // A buffer with pending bindings. MapMovedBuffers remembers its address, so that the next call
+  // can tell whether the buffer has moved.
   struct BoundBuffer {
-    size_t buffer;      // position in MemoryMap::mBufferMap
-    size_t begin, end;  // the range of the buffer's pending bindings in mBindings
-    std::optional<uint64_t> address;
+    size_t buffer;                    // position in MemoryMap::mBufferMap
+    size_t begin, end;                // the range of the buffer's pending bindings in mBindings
+    std::optional<uint64_t> address;  // std::nullopt if the buffer had no memory
   };
   std::vector<BoundBuffer> mBoundBuffers;
   const uint8_t* mCode = nullptr;  // the code that contains these addresses
@@ -238,9 +241,9 @@ struct MemoryMap {
   // objects into the code. A binding stays pending if the buffer's address may change
   // (`alwaysRebind`), so that the next call applies it again.
   void MapBuffers(BindingList& bindings, uint8_t* code, DeviceAddressFunction deviceAddress) const;
-  // Does the same as MapBuffers, but is faster from the second call for the same code on. Such a
-  // call gets the address of each buffer only once, and writes it into the code only if it has
-  // changed since the call before.
+  // Does the same as MapBuffers, but is faster when it is called again for the same code. It then
+  // calls `deviceAddress` only once for each buffer, and writes addresses into the code only if the
+  // buffer's address has changed since the previous call.
   void MapMovedBuffers(BindingList& bindings, uint8_t* code,
                        DeviceAddressFunction deviceAddress) const;
 

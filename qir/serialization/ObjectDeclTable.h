@@ -34,8 +34,8 @@ struct ObjectDecl {
 // id again changes nothing.
 class ObjectDeclTable {
  public:
-  // Adds a tensor that isn't constant. `rawDataType` is the type of its elements in memory. Without
-  // it, that is the tensor's own type.
+  // Adds a tensor that isn't constant. `rawDataType` is the type that its elements have in memory.
+  // The default, Invalid, stands for the type that they have in the graph.
   void Add(const qir::Tensor& tensor, uint64_t size,
            qir::DataType rawDataType = qir::DataType::Invalid,
            const qir::Dimensions& pitch = {0, 0, 0});

@@ -23,8 +23,8 @@ struct OpOrigin {
   QUIREN_STORED(id, name)
 };
 
-// Tells which operations of the model the commands of a compiled result compute, so that a profile
-// can name them.
+// Maps the commands of a compiled result to the operations of the model that they compute, so that
+// a profile can name these operations.
 struct OpOriginMap {
   struct Label {
     uint64_t id = 0;
@@ -45,8 +45,9 @@ struct OpOriginMap {
   // Adds the origin of a layer, or the origins of the members of a composite. Each is added once.
   void AddLayer(uint64_t command, const qir::Layer& layer);
 
-  // The entries of the commands. The key is a number that the backend chooses, and by which its
-  // device finds the entry again. A command can have several entries, or none.
+  // Tells for each command which operations of the model it computes. The key is a number that the
+  // backend chooses, such as the command's position. A command can have several keys, or be
+  // missing.
   std::map<uint64_t, Entry> commands;
   QUIREN_STORED(commands)
 };

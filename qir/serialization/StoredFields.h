@@ -37,9 +37,9 @@ concept Number = std::is_arithmetic_v<T> || std::is_enum_v<T>;
 template <typename T>
 concept Record = requires(T& record) { record.StoredFields(); };
 
-// Tells how to store a T that has no QUIREN_STORED line, because it belongs to another folder. A
-// specialisation is a record that is constructed from a T and converts back to it. See
-// StoredTypes.h.
+// Tells how to store a type T that has no QUIREN_STORED line itself, such as qir::Dimensions.
+// StoredAs<T> is a Record, whose fields are stored in place of the T. It is constructed from a T
+// and converts back to it. StoredTypes.h has the specialisations.
 template <typename T>
 struct StoredAs;
 

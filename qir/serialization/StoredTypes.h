@@ -9,8 +9,8 @@
 #include "qir/Parameters.h"
 #include "qir/serialization/StoredFields.h"
 
-// Tells how small types of qir/, such as DataType and Dimensions, are stored within the records of
-// a network. See StoredAs.
+// Defines in which form values of some qir/ types, such as DataType and Dimensions, are stored in a
+// network. For such a type T, the fields of StoredAs<T> are stored in place of the T.
 namespace quiren::stored {
 
 template <>

@@ -1,8 +1,9 @@
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
-// The rules for layers that move blocks of an image to another axis, the batch or the channels, and
-// for layers that place images in memory.
+// The rules for layers that move the pixels of a block to the batch or to the channels, or back,
+// such as SpaceToDepthLayer. Also the rules for LoadLayer, StoreLayer and RelayoutLayer, which copy
+// tensors or parts of them.
 
 namespace quiren::qir::validation {
 namespace {
@@ -28,9 +29,9 @@ struct Steps {
   uint32_t image, row, pixel;
 };
 
-// Returns the steps that a StoreLayer's multipliers stand for. A multiplier has the name of the
-// pitch that it multiplies, and a pitch is a distance in memory: the height pitch is the distance
-// between images, the width pitch between rows, and the channel pitch between pixels.
+// Returns the steps that a StoreLayer's multipliers stand for. `height` is the step from image to
+// image, because it multiplies the height pitch: the distance in memory between two images. In the
+// same way, `width` is the step from row to row, and `channel` the step from pixel to pixel.
 Steps GetSteps(const NNMultiplier& multiplier) {
   // Negative multipliers are only for a LoadLayer. If a StoreLayer has one, it becomes a very large
   // step, such as 4294967295 for -1, with which the input normally doesn't fit into the result.
@@ -39,10 +40,10 @@ Steps GetSteps(const NNMultiplier& multiplier) {
           .pixel = static_cast<uint32_t>(multiplier.channel)};
 }
 
-// Returns how many elements lie between the beginning and the end of an input with the extents
-// `dims` when a StoreLayer writes it with gaps. With a row step of 2, for example, each row begins
-// two rows behind the previous one, counted in rows of the input, not of the result. The number is
-// computed in floating point, so that it can't overflow.
+// Returns how many elements an input with the extents `dims` takes when a StoreLayer writes it with
+// gaps. For example, two rows of 6 elements take 18 elements if the row step is 2: a row, a gap
+// that is as long as a row, and the other row. The number is computed in floating point, so that it
+// can't overflow.
 double GetSpan(const Dimensions& dims, Steps steps) {
   const double pixelSize = dims[C];
   const double rowSize = pixelSize * dims[W];
@@ -76,8 +77,9 @@ bool AreInputsInside(const StoreLayer& layer) {
   return true;
 }
 
-// Returns true if no input that has a pitch multiplier is longer than the result, counting the gaps
-// with which it is written. An input is checked only if all of its extents and those of the result
+// Returns true if the result has room for each input with the gaps that its pitch multiplier makes.
+// For example, two rows with a gap of one row between them need as much room as three rows. Checks
+// only inputs that have a pitch multiplier, and only if all extents of the input and of the result
 // are known.
 bool DoInputsFitWithGaps(const StoreLayer& layer) {
   const Shape& out = OutputShape(layer);
@@ -234,8 +236,8 @@ bool Check(const LoadLayer& layer) {
   return CheckMultiplier(layer.pitchMultiplier);
 }
 
-// Checks a layer that writes all of its inputs into one result. Each input normally has an offset,
-// at which it begins there, and multipliers, which can leave gaps between its rows or pixels.
+// Checks a layer that writes all of its inputs into one result. `layer.offsets` tells where in the
+// result an input begins. `layer.pitchMultipliers` can leave gaps between its rows or pixels.
 bool Check(const StoreLayer& layer) {
   const Shape& out = OutputShape(layer);
   for (const InputLink& link : layer.GetInputs()) {

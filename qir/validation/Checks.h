@@ -4,9 +4,9 @@
 #include "qir/Layers.h"
 #include "qir/Operands.h"
 
-// Checks that the rules for many kinds of layers have in common. A function called Check... logs a
-// WARNING and returns false if the check fails. A rule joins its checks by &&, so that the first
-// one that fails is the only one that logs:
+// This file has the checks that the rules for many kinds of layers share. A function called
+// Check... logs a WARNING and returns false if the check fails. A rule joins its checks by &&, so
+// that the first one that fails is the only one that logs:
 //
 //   return CheckOutputTypeMatchesInput(layer) &&
 //          Require(InputShape(layer, 1).GetRank() <= 1, "Rank of axis should be 0 or 1.");
@@ -69,8 +69,8 @@ inline bool IsTypeCompatible(const BasicShape& a, const BasicShape& b) {
   return BaseType(a.type) == BaseType(b.type) && a.IsQuantized() == b.IsQuantized();
 }
 
-// Check that a layer has at least one input, or one result. They are for kinds that can have any
-// number.
+// Check that a layer has at least one input, or at least one result. These checks are for kinds of
+// layers that can have any number of inputs or results.
 bool CheckHasInputs(const Layer& layer);
 bool CheckHasOutputs(const Layer& layer);
 

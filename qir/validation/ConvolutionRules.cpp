@@ -210,7 +210,7 @@ bool Check(const BatchMatMulLayer& layer) {
     return false;
   }
 
-  // The axes that count matrices must have the same extents in all three tensors.
+  // All axes before the last two must have the same extents in both inputs and in the result.
   for (uint32_t i = 0; i < rank - 2; ++i) {
     if (a[i] != b[i]) {
       return Fail("The dimensions {} of input1({}) and input2({}) should be the same.", i, a[i],

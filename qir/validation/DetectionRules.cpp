@@ -122,8 +122,9 @@ bool CheckRowCounts(const BboxTransformLayer& layer) {
 }  // namespace
 
 // Checks a layer that thins out boxes which overlap others with a higher score, and limits their
-// number. In each row, `scores` has a score for each class of objects, and `boxes` a box for each
-// class. `imageOfRow` holds the number of the image in which these boxes lie.
+// number. A row of `boxes` has a box for each class of objects, and the same row of `scores` has
+// the scores of these boxes. For each row, `imageOfRow` has the number of the image in which the
+// boxes lie.
 bool Check(const BoxNmsLimitLayer& layer) {
   const Shape &scores = InputShape(layer, 0), &boxes = InputShape(layer, 1),
               &imageOfRow = InputShape(layer, 2);
@@ -145,7 +146,7 @@ bool Check(const BoxNmsLimitLayer& layer) {
     }
   }
 
-  // Result 1 has a single box in each row.
+  // Result 1 has only one box in each row, so a row must have exactly 4 coordinates.
   const uint32_t coordinates = GetExtent(OutputShape(layer, 1), 1);
   return Require(coordinates != kDynamic, "Box coordinate's dimension 1 should be fixed.") &&
          Require(coordinates == kBoxCoordinates, "Box coordinate's dimension 1 should be 4");

@@ -27,8 +27,9 @@ bool CheckOperandTypes(const Shape& a, const Shape& b) {
   return Require(IsTypeCompatible(a, b), kInputTypesDiffer);
 }
 
-// Checks that an operand which is smaller than the result can be repeated to the result's extents.
-// This is only checked if the other operand has these extents, and only if they are known.
+// If one operand has the extents of the result, checks that the other operand can be repeated to
+// these extents, such as <1 x 3> to <2 x 3>. Checks nothing if neither operand has the extents of
+// the result, or if the result has a dynamic extent.
 bool CheckBroadcast(const TwoOperandLayer& layer) {
   const Dimensions& result = OutputShape(layer);
   const Dimensions& first = layer.GetFirstInput()->shape;

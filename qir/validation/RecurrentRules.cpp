@@ -161,11 +161,14 @@ struct OperandGroup {
 constexpr OperandGroup kLSTMOperands[] = {
     {.first = 0, .last = 0, .rank = 2},  // input
 
-    // Weights for the input, for the previous output and for the cell state
+    // Weights for the input: first those of the input gate, then those of the other three gates
     {.first = 1, .last = 1, .rank = 2, .isOptional = true},
     {.first = 2, .last = 4, .rank = 2},
+    // Weights for the previous output: first those of the input gate, then those of the other three
+    // gates
     {.first = 5, .last = 5, .rank = 2, .isOptional = true},
     {.first = 6, .last = 8, .rank = 2},
+    // Weights for the cell state
     {.first = 9, .last = 11, .rank = 1, .isOptional = true},
 
     // Biases

@@ -55,15 +55,17 @@ bool Check(const InstanceNormLayer& layer) {
 }
 
 // Checks a layer that normalises its input: it makes the mean 0 and the variance 1 over the axes
-// from `beginNormAxis` on. Then it multiplies by `gamma` and adds `beta`, whose first axis belongs
-// to the axis `beginParamsAxis` of the input.
+// from `beginNormAxis` on. Then it multiplies by `gamma` and adds `beta`. Both begin at the axis
+// `beginParamsAxis` of the input. For example, if this axis is -2 and the input 8x6x4, `gamma` and
+// `beta` can be 6x4.
 bool Check(const LayerNormLayer& layer) {
   const Dimensions &input = InputShape(layer), &gamma = InputShape(layer, kGamma),
                    &beta = InputShape(layer, kBeta);
   const int64_t rank = input.GetRank();
 
-  // When a LayerNormLayer is created, its positive axes become negative ones, which count from the
-  // end. Only axis 0 stays 0. That is a valid `beginNormAxis`, but not a valid `beginParamsAxis`.
+  // When a LayerNormLayer is created, its positive axes are replaced by negative ones, which count
+  // from the end. An axis 0 stays 0. First check that the input has both axes. Then check that
+  // `beginParamsAxis` is negative: only `beginNormAxis` can be 0.
   return Require(rank < 128, "Rank is out of int8 range, type conversion cannot be done.") &&
          Require(HasAxis(rank, layer.beginNormAxis),
                  "The range of beginNormAxis should be [-inputRank, inputRank).") &&

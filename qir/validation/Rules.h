@@ -9,7 +9,7 @@
 
 namespace quiren::qir::validation {
 
-// ElementWiseRules.cpp
+// Defined in ElementWiseRules.cpp:
 bool Check(const ActivationBase& layer);
 bool Check(const PReluLayer& layer);
 bool Check(const ArgMinMaxBase& layer);
@@ -30,7 +30,7 @@ bool Check(const IdentityLayer& layer);
 bool Check(const InitOnceLayer& layer);
 bool Check(const UpdateInputLayer& layer);
 
-// ReductionRules.cpp
+// Defined in ReductionRules.cpp:
 bool Check(const ReduceBase& layer);
 bool Check(const MeanLayer& layer);
 bool Check(const SumLayer& layer);
@@ -40,7 +40,7 @@ bool Check(const LRNLayer& layer);
 bool Check(const InstanceNormLayer& layer);
 bool Check(const LayerNormLayer& layer);
 
-// ConvolutionRules.cpp
+// Defined in ConvolutionRules.cpp:
 bool Check(const Conv2DBase& layer);
 bool Check(const DepthwiseConv2DLayer& layer);
 bool Check(const GroupConv2DLayer& layer);
@@ -50,7 +50,7 @@ bool Check(const BatchMatMulLayer& layer);
 bool Check(const Pool2DBase& layer);
 bool Check(const Pool3DBase& layer);
 
-// MovementRules.cpp
+// Defined in MovementRules.cpp:
 bool Check(const ConcatLayer& layer);
 bool Check(const PackLayer& layer);
 bool Check(const UnpackLayer& layer);
@@ -63,14 +63,14 @@ bool Check(const ReverseLayer& layer);
 bool Check(const GatherLayer& layer);
 bool Check(const ChannelShuffleLayer& layer);
 
-// SliceRules.cpp
+// Defined in SliceRules.cpp:
 bool Check(const SliceLayer& layer);
 bool Check(const StridedSliceLayer& layer);
 bool Check(const PadBase& layer);
 bool Check(const MirrorPadLayer& layer);
 bool Check(const PadLayer& layer);
 
-// BlockRules.cpp
+// Defined in BlockRules.cpp:
 bool Check(const BatchToSpaceLayer& layer);
 bool Check(const SpaceToBatchLayer& layer);
 bool Check(const DepthToSpaceLayer& layer);
@@ -79,11 +79,11 @@ bool Check(const LoadLayer& layer);
 bool Check(const StoreLayer& layer);
 bool Check(const RelayoutLayer& layer);
 
-// ControlFlowRules.cpp
+// Defined in ControlFlowRules.cpp:
 bool Check(const IfLayer& layer);
 bool Check(const WhileLayer& layer);
 
-// DetectionRules.cpp
+// Defined in DetectionRules.cpp:
 bool Check(const BoxNmsLimitLayer& layer);
 bool Check(const BboxTransformLayer& layer);
 bool Check(const GenerateProposalsLayer& layer);
@@ -92,18 +92,18 @@ bool Check(const RoiAlignLayer& layer);
 bool Check(const CropAndResizeLayer& layer);
 bool Check(const ResizeLayer& layer);
 
-// ImageFormatRules.cpp
+// Defined in ImageFormatRules.cpp:
 bool Check(const AfbcCompressLayer& layer);
 bool Check(const AfbcDecompressLayer& layer);
 bool Check(const BayerToRGBLayer& layer);
 bool Check(const RGBToBayerLayer& layer);
 
-// RecurrentRules.cpp
+// Defined in RecurrentRules.cpp:
 bool Check(const LSTMLayer& layer);
 bool Check(const QLSTMLayer& layer);
 bool Check(const QLSTMV2Layer& layer);
 
-// Validation.cpp
+// Defined in Validation.cpp:
 bool Check(const CompositeLayer& layer);
 
 // These kinds have no rules but those that ValidateLayer has for all layers.

@@ -72,7 +72,7 @@ bool CheckPad(const PadBase& layer) {
 bool Check(const SliceLayer& layer) {
   const Dimensions &input = InputShape(layer), &out = OutputShape(layer);
 
-  // Check all tensors but the sizes, and that each `begin[i]` lies within the input.
+  // Check the input, the result and `begin`. The sizes are checked below.
   if (!CheckSlice(layer)) return false;
 
   const Shape& sizeOperand = InputShape(layer, kSliceSize);
@@ -104,14 +104,15 @@ bool Check(const StridedSliceLayer& layer) {
 
 bool Check(const PadBase& layer) { return CheckPad(layer); }
 
-// Checks a layer that fills the padding with elements of the input in reverse order. There can't be
-// more padding than such elements.
+// Checks a layer that fills the padding with elements of the input in reverse order. So the padding
+// on each side of an axis can't have more elements than the input has along this axis.
 bool Check(const MirrorPadLayer& layer) {
   if (!CheckPad(layer)) return false;
   const bool reflect = layer.mode == MirrorPadMode::kReflect;
   const auto paddings = GetInt32Values(layer, kPaddings);
   for (uint32_t i = 0; i < InputShape(layer).GetRank(); ++i) {
-    // In the mode kReflect, the element at the edge isn't repeated, so there is one less.
+    // The mode kReflect doesn't repeat the element at the edge. So if the input has 5 elements
+    // along this axis, each padding can have at most 4.
     const int64_t maxPadding = int64_t{InputShape(layer)[i]} - reflect;
     if (std::max(paddings[2 * i], paddings[2 * i + 1]) > maxPadding) {
       return Fail("{}", reflect ? "Reflect paddings must be less than the dimension size"

@@ -16,7 +16,8 @@ bool CheckLinks(const Layer& layer) {
     return validation::Fail("Unexpected number of inputs or results: {} and {}",
                             layer.GetNumInputs(), layer.GetNumOutputs());
   }
-  // A composite has the operands of its first layer, and that layer is checked by itself.
+  // Accept missing operands of a composite here. They belong to its first layer, and ValidateLayer
+  // checks that layer by itself.
   const bool mayLeaveOut = MayLeaveOutInputs(layer) || layer.Is<CompositeLayer>();
   return validation::Require(mayLeaveOut || !llvm::is_contained(layer.GetInputTensors(), nullptr),
                              "An input is missing");
