@@ -34,7 +34,8 @@ constexpr Setting kPixelsToBayer12[] = {{2, 0x84218142}, {17, 0x400},    {19, 0x
                                         {36, 0xF0001},   {37, 0x550022}};
 
 // Return the settings for a transfer that turns each pixel into a square of pixels, or each square
-// into a pixel. Why some transfers need other ones isn't known.
+// into a pixel. The engine needs other settings for 16-bit elements than for 8-bit elements, for
+// example. The reason isn't known.
 std::span<const Setting> GetDepthToSpaceSettings(const BlockTransfer& transfer) {
   if (transfer.elementSize == 2) return kDepthToSpace16Bits;
   if (transfer.channels == 16) return kDepthToSpace16Channels;
@@ -47,7 +48,7 @@ std::span<const Setting> GetSpaceToDepthSettings(const BlockTransfer& transfer) 
 }
 
 // Returns how the engine writes `rows` rows of `rowSize` bytes that lie in memory without gaps. If
-// possible, it takes ten of them for one long row.
+// possible, the engine treats every ten rows as a single long row.
 Walk WalkWithoutGaps(uint32_t rows, uint32_t rowSize) {
   constexpr uint32_t kJoinedRows = 10;
   const bool canJoinRows = rows % kJoinedRows == 0 && uint64_t{rowSize} * kJoinedRows <= kMaxCount;
@@ -72,8 +73,8 @@ FrameExtents GetFrameExtents(const FrameTransfer& transfer) {
           AlignTo(transfer.width, 32)};
 }
 
-// Returns whether a sample can have this many bits: 10 or 12 in the image of a camera's sensor, and
-// 16 in an image of pixels.
+// Returns whether the engine supports samples of this many bits. In the raw image of a camera's
+// sensor, a sample has 10 or 12 bits. In an image of pixels, which have four channels, it has 16.
 bool IsValidSampleSize(uint32_t bits, bool isSensor) {
   return isSensor ? bits == 10 || bits == 12 : bits == 16;
 }
@@ -86,8 +87,8 @@ Walk WalkThroughAllRows(const BayerTransfer::Part& image) {
           .planeStride = image.planeStride};
 }
 
-// Returns in which order the engine goes through every second row of an image: either the even rows
-// (0, 2, 4, ...) or the odd rows.
+// Returns in which order the engine goes through every second row of an image. The caller chooses
+// where the engine begins: at row 0 for the even rows (0, 2, 4, ...), or at row 1 for the odd rows.
 Walk WalkThroughEverySecondRow(const BayerTransfer::Part& image) {
   return {.bytes = image.rowSize,
           .rows = image.rows / 2,
@@ -114,25 +115,27 @@ void DescriptorWriter::Begin(Code code, uint32_t job) {
   ++count;
 }
 
-// Sets where a stream of the last descriptor reads its data. `stream` is the index of the stream's
-// first word.
+// Sets where the last descriptor reads data. `stream` is kFirstStream, or kSecondStream for the
+// second source of a transfer that has two.
 void DescriptorWriter::SetSource(const Place& place, const Walk& walk, uint32_t stream) {
   SetAddress(stream + kSourceAddress, place);
   Word(stream + kSourceRowStride) = walk.rowStride;
   Word(stream + kSourcePlaneStride) = walk.planeStride;
-  // The upper halves of these words are for the destination.
+  // Each of these words holds two numbers: the lower half is for the source, the upper half for the
+  // destination.
   SetLowerHalf(stream + kRowSizes, walk.bytes);
   SetLowerHalf(stream + kRowCounts, walk.rows);
   SetLowerHalf(stream + kPlaneCounts, walk.planes);
 }
 
-// Sets where a stream of the last descriptor writes its data. `stream` is the index of the stream's
-// first word.
+// Sets where the last descriptor writes data. `stream` is kFirstStream, or kSecondStream for the
+// second destination of a transfer that has two.
 void DescriptorWriter::SetDestination(const Place& place, const Walk& walk, uint32_t stream) {
   SetAddress(stream + kDestinationAddress, place);
   Word(stream + kDestinationRowStride) = walk.rowStride;
   Word(stream + kDestinationPlaneStride) = walk.planeStride;
-  // The lower halves of these words are for the source.
+  // Each of these words holds two numbers: the lower half is for the source, the upper half for the
+  // destination.
   SetUpperHalf(stream + kRowSizes, walk.bytes);
   SetUpperHalf(stream + kRowCounts, walk.rows);
   SetUpperHalf(stream + kPlaneCounts, walk.planes);
@@ -170,8 +173,9 @@ void DescriptorWriter::Add(const StridedCopy& copy) {
 }
 
 // Appends a descriptor, a command of the copy engine, that copies an 8-bit image and changes how
-// many channels its pixels have in memory. Each kind of change needs another kind of descriptor,
-// and settings whose meaning isn't known.
+// many channels its pixels have in memory. Each kind of change has its own kind of descriptor, and
+// its own settings. These are fixed numbers that the engine needs. What their bits mean isn't
+// known.
 void DescriptorWriter::Add(const ChannelChange& change) {
   switch (change.kind) {
     case ChannelChange::Kind::kThreeToFour:
@@ -201,7 +205,8 @@ void DescriptorWriter::SetSourcesOfFourChannels(const ChannelChange& change) {
                          .rows = image.rows / 2,
                          .rowStride = image.rowStride,
                          .planeStride = image.planeStride / 2};
-  // The engine needs the image as its second source, and the second plane as its first.
+  // The engine expects the second plane first. So the second plane is the first source here, and
+  // the image is the second source.
   SetSecondSource(change.source, image);
   SetSource(change.secondPlane, secondPlane);
 }
@@ -218,8 +223,8 @@ void DescriptorWriter::Add(const BlockTransfer& transfer) {
       AddSpaceToDepth(transfer);
       break;
     case BlockTransfer::Kind::kRowByRow:
-      // Another kind of depth to space, for squares of any size. It needs a descriptor for each row
-      // of the source.
+      // Turn each pixel into a square of `blockSize` x `blockSize` pixels. That takes a descriptor
+      // for each row of the source.
       for (uint32_t row = 0; row < transfer.rows; ++row) AddRowOfSquares(transfer, row);
       break;
   }
@@ -239,7 +244,8 @@ void DescriptorWriter::AddDepthToSpace(const BlockTransfer& transfer) {
   SetSource(transfer.source,
             {.bytes = sourceRowSize, .rows = transfer.rows, .rowStride = sourceRowSize});
 
-  // Write the even rows (0, 2, 4, ...) to the first destination, and the odd rows to the second.
+  // The engine writes the even rows (0, 2, 4, ...) to its first destination, and the odd rows to
+  // its second. Both destinations are in the same image, where even and odd rows alternate.
   const uint32_t rowSize = sourceRowSize / 2;
   const Walk everySecondRow{.bytes = rowSize, .rows = transfer.rows, .rowStride = 2 * rowSize};
   const Place evenRows = transfer.destination, oddRows = transfer.destination + rowSize;
@@ -254,7 +260,7 @@ void DescriptorWriter::AddSpaceToDepth(const BlockTransfer& transfer) {
   ApplySettings(GetSpaceToDepthSettings(transfer));
 
   // Read the even rows (0, 2, 4, ...) from the first source, and the odd rows from the second. The
-  // engine itself puts the pixels of both together.
+  // engine joins two pixels of an even row and the two pixels below them into one pixel.
   const uint32_t rowSize = transfer.columns * transfer.channels * transfer.elementSize;
   const Walk everySecondRow{.bytes = rowSize, .rows = transfer.rows / 2, .rowStride = 2 * rowSize};
   const Place evenRows = transfer.source, oddRows = transfer.source + rowSize;
@@ -281,7 +287,8 @@ void DescriptorWriter::AddRowOfSquares(const BlockTransfer& transfer, uint32_t r
                          .rowStride = sourceRowSize};
   SetSource(transfer.source + row * sourceRowSize, WalkThroughPixels(pixels));
 
-  // Write square by square. The squares lie side by side, and for the engine each one is a plane.
+  // Write each pixel as a square of `blockSize` x `blockSize` pixels. The squares lie side by side.
+  // The engine only knows planes that consist of rows, so it gets each square as a plane.
   const uint32_t squareWidth = transfer.blockSize * transfer.elementSize;  // in bytes
   const uint32_t rowSize = transfer.columns * squareWidth;
   const Walk squares{.bytes = squareWidth,
@@ -295,7 +302,8 @@ void DescriptorWriter::AddRowOfSquares(const BlockTransfer& transfer, uint32_t r
 
 void DescriptorWriter::SetPiecewiseDestination(const Place& place, const Walk& pieces) {
   SetDestination(place, pieces);
-  // Two more words depend on the size of a piece. They have the last four bits of `bytes - 1`.
+  // Words 36 and 37 also depend on the size of a piece: their upper halves have the last four bits
+  // of `bytes - 1`.
   const uint32_t setting = (pieces.bytes - 1) & 15;
   Word(36) = Pair(1, setting);
   Word(37) = Pair(2, setting);
@@ -317,8 +325,8 @@ void DescriptorWriter::Add(const SemaphoreTransfer& semaphore) {
   }
 }
 
-// Appends a descriptor, a command of the copy engine, that compresses an image, or a strip of it,
-// into a frame, that is, a compressed image, or decompresses it from there.
+// Appends a descriptor, a command of the copy engine, that compresses or decompresses an image, or
+// a vertical strip of it. The compressed image is called a frame.
 void DescriptorWriter::Add(const FrameTransfer& transfer) {
   const FrameExtents extents = GetFrameExtents(transfer);  // rounded up for a compression
   constexpr uint32_t kMaxFrameExtent = 0x7FFF;  // the descriptor has 15 bits for each extent

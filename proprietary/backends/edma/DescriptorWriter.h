@@ -126,7 +126,8 @@ class DescriptorWriter {
     for (const auto& [word, value] : settings) Word(word) = value;
   }
 
-  // Set where a stream reads or writes. `stream` is the stream's first word.
+  // Set where the last descriptor reads or writes data. `stream` is kFirstStream, or kSecondStream
+  // for the second source or destination of a transfer that has two.
   void SetSource(const Place& place, const Walk& walk, uint32_t stream = kFirstStream);
   void SetDestination(const Place& place, const Walk& walk, uint32_t stream = kFirstStream);
   void SetSecondSource(const Place& place, const Walk& walk) {

@@ -19,8 +19,9 @@ std::vector<const Tensor*> GetOutputs(const Layer& layer) {
   return outputs;
 }
 
-// Reasons for a rejection. Each text begins with a C++ expression that isn't in this code, but the
-// texts must stay as they are.
+// Messages that say why a layer is rejected. Each message begins with a C++ condition, such as
+// "elemSize == 1". This condition is only text, and can name functions that don't exist. The
+// messages must stay as they are.
 constexpr char kWrongChannels[] =
     "inputShape.GetSizeOf(Index::C) == {0} && outputShape.GetSizeOf(Index::C) == {1} "
     "support {0}c -> {1}c only";
@@ -59,8 +60,8 @@ void CheckExtents(std::string_view side, llvm::ArrayRef<const Tensor*> tensors, 
   }
 }
 
-// Checks that no input or output has a dynamic extent. Each message begins with a C++ expression
-// that isn't in this code. The texts must stay as they are.
+// Checks that no input or output has a dynamic extent. The messages must stay as they are, although
+// they mention functions that don't exist, such as GetDefTensor().
 void CheckNotDynamic(llvm::ArrayRef<const Tensor*> inputs, llvm::ArrayRef<const Tensor*> outputs,
                      Report& report) {
   for (const Tensor* input : inputs) {
@@ -82,7 +83,8 @@ bool CheckOperands(const Layer& layer, Report& report, bool isFrame = false) {
   const std::vector<const Tensor*> inputs(inputTensors.begin(), inputTensors.end());
   const std::vector<const Tensor*> outputs = GetOutputs(layer);
 
-  // One message about too many dimensions is enough, so stop after one about the inputs.
+  // Check the rank of the outputs only if that of the inputs is valid, since one message about too
+  // many dimensions is enough.
   const bool haveInputsValidRank = CheckRank("input", inputs, report);
   if (haveInputsValidRank) CheckRank("output", outputs, report);
 
@@ -149,8 +151,8 @@ void CheckBlocks(const T& layer, std::string_view name, uint32_t inputChannels,
   const uint32_t elementSize = GetDataTypeSize(input.type);
   report.Need(elementSize == 1 || elementSize == 2, kWrongElementSize);
 
-  // A row of the image with four channels must fit a descriptor. The image with one channel has two
-  // rows for each of these, with half as many bytes, so its rows fit, too.
+  // A row of the image with four channels must fit a descriptor. The rows of the image with one
+  // channel are shorter: they have twice as many pixels, but a quarter of the bytes for each pixel.
   const Shape& imageWithFourChannels = inputChannels == 4 ? input : output;
   NeedShortRows(imageWithFourChannels, /*pixelSize=*/4 * elementSize, report);
 }
@@ -215,7 +217,8 @@ void CheckSlicePosition(const SliceLayer& layer, Report& report) {
   report.Need(begin.size() == rank, "begin must be constant");
   for (const int32_t value : begin) report.Need(value >= 0, "begin ({})", value);
 
-  // Compare the extents, if there is a number for each dimension.
+  // Check that the copied part ends inside the input. This is only possible if `begin` has a value
+  // for each dimension of the input, and the output has as many dimensions.
   if (begin.size() != rank || output.GetRank() != rank) return;
   for (uint32_t i = 0; i < rank; ++i) {
     report.Need(int64_t{begin[i]} + output[i] <= input[i], "{} elements from {} on, of {}",
@@ -243,15 +246,17 @@ void EDMASupportChecker::VisitStoreLayer(const StoreLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report)) return;
   NeedBatchOfOne("output batch", *layer.GetOutput(), report);
-  // For each input, the layer has an offset in the output, and pitch multipliers. These can spread
-  // the input: with a `width` of 2, for example, it is written to every second row of the output.
+  // Each input needs an offset in the output, and pitch multipliers, which are the steps in which
+  // its rows and pixels are written. For example, if the step for rows is 2, the input is written
+  // to every second row of the output.
   const size_t inputs = layer.GetNumInputs();
   if (layer.offsets.size() != inputs || layer.pitchMultipliers.size() != inputs) {
     return report.Reject("every input needs its place");
   }
   for (uint32_t i = 0; i < inputs; ++i) {
     NeedBatchOfOne("batch", *layer.GetInput(i), report);
-    // By default, all pitch multipliers are 1, so the input isn't spread.
+    // Only steps of 1 are supported, as in NNMultiplier{}. They leave no gaps between the rows or
+    // pixels of the input.
     report.Need(layer.pitchMultipliers[i] == NNMultiplier{},
                 "pitchMultiplier == expectPitchMultiplier unsupported pitch multiplier");
   }

@@ -138,7 +138,7 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
     return nullptr;
   }
   result->mTargetAttrs = descriptors.count;  // the device passes it to the engine
-  // Tell the device which pack the result belongs to.
+  // Store `packId` in the result, where the device reads it.
   WriteDirectCoupleSection(*result, options, packId);
   return result;
 }

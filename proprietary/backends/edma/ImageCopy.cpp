@@ -60,9 +60,9 @@ ImageCopy MakeCopyForLayer(const qir::Layer& layer, const qir::Dimensions& exten
   return copy;
 }
 
-// Returns false and logs an error if the images are too large for descriptors, the commands of the
-// copy engine, or if a dynamic batch has padding between its images. `shape` is the shape of the
-// images for the log.
+// Returns whether the engine can copy the images. Logs an error if it can't, either because they
+// take 2 GB or more, or because a dynamic batch has padding between its images. `shape` is only for
+// the log.
 bool IsPossible(const ImageCopy& copy, const qir::Dimensions& shape) {
   // A binding, which later puts an address into a descriptor, stores an offset into an object as a
   // signed number of 32 bits.
@@ -99,8 +99,8 @@ std::vector<Range> CutAxis(uint32_t extent, uint32_t maxSize) {
 // fields of 16 bits for the extents of a block.
 std::vector<PlainTransfer> SplitImage(const ImageCopy& copy, uint32_t numRows) {
   const ImageCopy::Side &from = copy.source, &to = copy.destination;
-  // For a dynamic batch, the device writes the number of rows of all images into each descriptor.
-  // So each block must have all rows of the image.
+  // For a dynamic batch, the device later writes the number of rows of the whole batch into each
+  // descriptor: 40, for example, for 4 images of 10 rows. So the rows can't be split into blocks.
   const uint32_t maxRows = copy.hasDynamicBatch ? numRows : kMaxCount;
   // The field for the channels counts bytes.
   const uint32_t maxChannels = kMaxCount / std::max(from.elementSize, to.elementSize);

@@ -61,20 +61,21 @@ struct Walk {
   uint32_t rowStride = 0, planeStride = 0;   // from one row or plane to the next, in bytes
 };
 
-// Returns in which order a transfer goes through one side of a copy if it takes the rows of all
-// images for a single plane. These rows must be evenly spaced.
+// Returns the order in which a transfer goes through `side`, the source or the destination of
+// `copy`. The rows of all images form a single plane, so they must be evenly spaced.
 Walk WalkAsOnePlane(const ImageCopy& copy, const ImageCopy::Side& side);
 
-// Returns in which order a transfer goes through its part of one side. There can be padding between
-// pixels, so the engine takes each pixel for a row, and each row of pixels for a plane.
+// Returns the order in which a transfer goes through a part of `side`, the source or the
+// destination of a copy. There can be padding between pixels. So each pixel becomes a row of the
+// Walk, and each row of pixels becomes a plane.
 Walk WalkThroughPart(const PlainTransfer& part, const ImageCopy::Side& side);
 
 // The largest extent that fits into a descriptor, for both generations of the copy engine.
 inline constexpr uint32_t kMaxCount = 0xFFFF;
 
 // Splits a copy into parts that fit descriptors. Usually one part is enough. With a dynamic batch,
-// each part has all rows of an image, even if they are too many: the device later replaces their
-// number by that of the whole batch.
+// the rows aren't split, because the device later writes the number of rows of the whole batch into
+// each descriptor. If an image then has more than kMaxCount rows, the parts don't fit descriptors.
 std::vector<PlainTransfer> SplitIntoPlainTransfers(const ImageCopy& copy);
 
 // Adds the input and the output of a relayout, with their padding, to `objects`.

@@ -22,8 +22,8 @@ std::optional<ChannelChange::Kind> FindChannelChange(const ImageCopy& copy) {
   using Kind = ChannelChange::Kind;
   if (copy.hasDynamicBatch || copy.source.elementSize != 1) return std::nullopt;
 
-  // One transfer has to copy all rows, so they must follow each other at equal distances. A row of
-  // pixels with up to four channels, that is, four bytes, must also fit a descriptor.
+  // One transfer has to copy all rows, so they must follow each other at equal distances. A row can
+  // have at most kMaxCount bytes, and a pixel takes up to four bytes.
   const std::optional<uint32_t> rows = copy.CountEvenlySpacedRows();
   const uint32_t columns = copy.columns;
   if (!rows || *rows > kMaxCount || columns > kMaxCount / 4) return std::nullopt;
@@ -71,26 +71,26 @@ struct Image {
   uint32_t batch, height, width, channels, elementSize;
 };
 
-// Returns in which steps a transfer goes through the image `side`, of which it copies a part.
-// `part` has the extents of this part. For the engine, data consists of planes, these consist of
-// rows, and a row is a run of bytes. Here, each image of the batch is a plane.
-Walk WalkRowByRow(const Image& part, const Image& side) {
+// Returns the order in which a transfer goes through a part of `image`, row by row. `part` has the
+// extents of this part. The engine only knows planes that consist of rows. Here, each image of the
+// batch is a plane.
+Walk WalkRowByRow(const Image& part, const Image& image) {
   return {.bytes = part.GetRowSize(),
           .rows = part.height,
           .planes = part.batch,
-          .rowStride = side.GetRowSize(),
-          .planeStride = side.GetRowSize() * side.height};
+          .rowStride = image.GetRowSize(),
+          .planeStride = image.GetRowSize() * image.height};
 }
 
-// Returns in which steps a transfer goes through the image `side` if it copies a part pixel by
-// pixel. Then each pixel is a row for the engine, and each row of the image is a plane. That
-// suffices for a single image, and EDMASupportChecker rejects larger batches.
-Walk WalkPixelByPixel(const Image& part, const Image& side) {
+// Returns the order in which a transfer goes through a part of `image`, pixel by pixel. `part` has
+// the extents of this part. Each pixel becomes a row of the Walk, and each row of pixels becomes a
+// plane. `part.batch` is always 1 here, because EDMASupportChecker rejects larger batches.
+Walk WalkPixelByPixel(const Image& part, const Image& image) {
   return {.bytes = part.GetPixelSize(),
           .rows = part.width,
           .planes = part.height * part.batch,
-          .rowStride = side.GetPixelSize(),
-          .planeStride = side.GetRowSize()};
+          .rowStride = image.GetPixelSize(),
+          .planeStride = image.GetRowSize()};
 }
 
 // An image that a transfer reads or writes, and the place in it where the transfer begins.
@@ -131,8 +131,8 @@ StridedCopy MakePlainTransfer(const ImageCopy& copy, const PlainTransfer& part, 
           .destinationWalk = WalkThroughPart(part, copy.destination)};
 }
 
-// Returns whether an image, which may be compressed or decompressed, lies inside its frame. Logs an
-// error if it doesn't.
+// Checks a transfer that compresses an image into a frame, or decompresses it from a frame. Returns
+// whether the image lies inside the frame, and logs an error if it doesn't.
 bool IsInsideFrame(const FrameTransfer& image) {
   const bool compresses = image.direction == FrameTransfer::Direction::kCompress;
   const char* operation = compresses ? "Compress" : "Decompress";
@@ -154,9 +154,9 @@ struct Area {
   uint32_t x, y, width, height;
 };
 
-// Returns the part of an image that a layer converts from a camera's raw image to pixels, or back.
-// The part begins at `offset`. `pixels` is the tensor with the pixels, not the one with the raw
-// image, and its shape has the extents of the part.
+// Returns which part of an image is converted by a BayerToRGBLayer or an RGBToBayerLayer. One
+// tensor of such a layer is a camera's raw image, and the other one is `pixels`. The part begins at
+// `offset`, and has the width and height of `pixels`.
 Area GetConvertedArea(const qir::Tensor& pixels, const NNSize& offset) {
   const Image part(pixels);
   return {.x = offset.width, .y = offset.height, .width = part.width, .height = part.height};
@@ -262,21 +262,21 @@ class Lowering : public qir::LayerVisitor {
   void Convert(const qir::Layer& layer);
   // Adds to `command` the transfers that carry out a copy.
   void AddCopy(const ImageCopy& copy, Place source, Place destination, CommandInfo& command);
-  // Returns a transfer of this kind that does the whole copy. If the transfer reads a second plane,
-  // adds that to `objects_`.
+  // Returns a transfer of this kind that does the whole copy. A transfer of the kind kOneToFour
+  // also reads a plane of zeros. This function adds that plane to `objects_`.
   ChannelChange MakeChannelChange(ChannelChange::Kind kind, const ImageCopy& copy, Place source,
                                   Place destination);
   // Lowers a DepthToSpaceLayer or a SpaceToDepthLayer.
   void MoveBlocks(const qir::Layer& layer, BlockTransfer::Kind kind, uint32_t blockSize);
   // Lowers a WaitLayer or a WakeLayer.
   void Synchronise(const qir::Layer& layer, SemaphoreTransfer::Kind kind);
-  // Checks where an image lies in its frame. Returns false after an error, also if that was in an
-  // earlier layer.
+  // Checks whether an image lies at a valid place in its frame. After an error, logs it and sets
+  // `ok` to false. Returns `ok`, which is also false if an earlier layer has failed.
   bool CheckFrame(const FrameTransfer& transfer);
   // Decompresses an image and removes the fourth channel of its pixels.
   void DecompressToThreeChannels(FrameTransfer transfer, const qir::Tensor& output,
                                  CommandInfo& command);
-  // Creates a tensor that transfers of `command` write and a later transfer of `command` reads.
+  // Creates a tensor for data that passes from one transfer of `command` to a later one.
   Place AddTensorBetweenTransfers(qir::DataType type, uint32_t size, CommandInfo& command);
 
   qir::Context& context_;
@@ -333,8 +333,8 @@ ChannelChange Lowering::MakeChannelChange(ChannelChange::Kind kind, const ImageC
     change.destinationWalk.planeStride = 0;
   }
   if (kind == ChannelChange::Kind::kOneToFour) {
-    // In this kind of transfer, the engine also reads a second plane, half as large as the source.
-    // Nobody uses the channels that are added, so a plane of zeros will do.
+    // To make four channels, the engine also reads a second plane, half as large as the source. The
+    // layer only needs the first channel and the others are padding, so a plane of zeros will do.
     const uint32_t sourceSize = copy.images * copy.source.GetImageStride();
     change.secondPlane = {DeclareZeros(context_, /*size=*/sourceSize / 2, objects_)};
   }
@@ -411,8 +411,9 @@ void Lowering::MoveBlocks(const qir::Layer& layer, BlockTransfer::Kind kind, uin
 // accelerators wait for each other.
 void Lowering::Synchronise(const qir::Layer& layer, SemaphoreTransfer::Kind kind) {
   constexpr int64_t kMaxId = 255;
-  // HSE are the chip's hardware semaphores. An earlier pass has chosen one for the layer. A layer
-  // without an id gets no command, but the lowering doesn't fail.
+  // An earlier pass normally stores the id of a hardware semaphore (HSE) in the layer's
+  // annotations. If the id is missing, the layer gets no command, but the lowering can still
+  // succeed.
   const qir::AnnotationValue* id = layer.annotations.Find("HSEID");
   if (!id) return LogError("HSE ID is not set in {}", layer.GetKindName());
   if (id->integer < 0 || id->integer > kMaxId) return Fail("Invalid HSE ID {}", id->integer);
@@ -431,9 +432,9 @@ bool Lowering::CheckFrame(const FrameTransfer& transfer) {
   return ok;
 }
 
-// Adds transfers that compress an image into a frame, that is, a compressed image, or decompress it
-// from there. The engine can only do a vertical strip of limited width at once. So this cuts
-// `image`, the transfer of the whole image, into strips.
+// Adds transfers that compress or decompress an image. The engine can only do a vertical strip of
+// limited width at once. So this function cuts `image`, the transfer of the whole image, into
+// strips.
 void AddStripByStrip(const FrameTransfer& image, CommandInfo& command) {
   const bool compresses = image.direction == FrameTransfer::Direction::kCompress;
   const uint32_t maxStripWidth = compresses ? 1024 : 960;  // the engine's limits, in pixels
@@ -441,15 +442,16 @@ void AddStripByStrip(const FrameTransfer& image, CommandInfo& command) {
     FrameTransfer strip = image;
     strip.x = image.x + x;
     strip.width = std::min(image.width - x, maxStripWidth);
-    // The strip also begins further to the right in the uncompressed image.
+    // The engine finds the strip in the frame by `strip.x`, but in the uncompressed image by an
+    // address. So move this address on by `x` pixels, to the first pixel of the strip.
     Place& uncompressed = compresses ? strip.source : strip.destination;
     uncompressed.offset += x * FrameTransfer::kPixelSize;
     command.transfers.push_back(strip);
   }
 }
 
-// Adds a command that compresses an image into a frame, that is, a compressed image. The frame can
-// be larger than the image.
+// Adds a command that compresses an image into a frame. A frame holds compressed pixels, and can
+// have more rows and columns than the image.
 void Lowering::VisitAfbcCompressLayer(const qir::AfbcCompressLayer& layer) {
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
   const Image image(input);
@@ -474,8 +476,8 @@ void Lowering::VisitAfbcCompressLayer(const qir::AfbcCompressLayer& layer) {
   AddStripByStrip(transfer, AddCommand(input, output));
 }
 
-// Adds a command that decompresses an image from a frame, that is, a compressed image. The frame
-// can be larger than the image.
+// Adds a command that decompresses an image from a frame. A frame holds compressed pixels, and can
+// have more rows and columns than the image.
 void Lowering::VisitAfbcDecompressLayer(const qir::AfbcDecompressLayer& layer) {
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
   const Image image(output);
@@ -517,8 +519,8 @@ ImageCopy RemoveFourthChannel(const Image& image) {
 }
 
 // Adds transfers that decompress an image to pixels with three channels. The engine always
-// decompresses to four channels. So it decompresses to a tensor in between, and another transfer
-// copies the image from there to the output, without the fourth channel.
+// decompresses to four channels. So it decompresses to a tensor in between, and then copies the
+// image from there to the output, without the fourth channel.
 void Lowering::DecompressToThreeChannels(FrameTransfer transfer, const qir::Tensor& output,
                                          CommandInfo& command) {
   const Image image(output);
@@ -530,13 +532,13 @@ void Lowering::DecompressToThreeChannels(FrameTransfer transfer, const qir::Tens
   AddCopy(RemoveFourthChannel(image), between, {output.GetId()}, command);
 }
 
-// Creates a tensor of `size` elements of one byte. Transfers of `command` write it, and a later
-// transfer of the same command reads it.
+// Creates a tensor for data that passes from one transfer of `command` to a later one. The tensor
+// has `size` elements of one byte.
 Place Lowering::AddTensorBetweenTransfers(qir::DataType type, uint32_t size, CommandInfo& command) {
   const qir::Tensor* tensor = context_.CreateTensor({type, {size}});
   objects_.Add(*tensor, size);
-  // Listed as an output, since the command writes it. The allocator needs to know when each tensor
-  // is in use.
+  // Add the tensor to the command's outputs, since the command writes it. From the inputs and
+  // outputs of all commands, the allocator knows when each tensor needs its memory.
   command.outputs.push_back(tensor->GetId());
   return {tensor->GetId()};
 }

@@ -94,8 +94,9 @@ struct SemaphoreTransfer {
   uint32_t id;
 };
 
-// Compresses an image into a frame, that is, a compressed image, or decompresses it. The engine can
-// only do a vertical strip of limited width at once.
+// Compresses an image into a frame, or decompresses it from a frame. A frame holds compressed
+// pixels, and can be larger than the image. The engine can only do a vertical strip of limited
+// width at once.
 struct FrameTransfer {
   enum class Direction : uint8_t { kDecompress, kCompress };
   static constexpr uint32_t kPixelSize = 4;  // in bytes
@@ -138,8 +139,8 @@ struct ColourConversion {
   Walk sourceWalk, destinationWalk;
 };
 
-// Copies an image to a destination whose rows are twice as long. Only the values in the descriptor
-// are known, not how the engine fills the longer rows.
+// Copies an image to a destination whose rows are twice as long. How the engine fills the longer
+// rows isn't known, only which values it needs in the descriptor.
 struct BlockCopy {
   Place source, destination;
   uint32_t width, height;  // of the source, in bytes and in rows
@@ -165,13 +166,15 @@ struct BorderedCopy {
   uint32_t elementSize;               // in bytes
   uint32_t width, height;             // of the image without its border, in elements and rows
   uint32_t left, right, top, bottom;  // the border, in elements and rows
-  // From one row to the next, in elements, and from one image to the next, in rows.
+  // Distances in memory. In the source, a row begins `sourcePitch` elements after the one before,
+  // and an image `sourceRows` rows after the one before. The destination has its own distances.
   uint32_t sourcePitch, sourceRows;
   uint32_t destinationPitch, destinationRows;
   uint32_t value;  // of a constant border
 };
 
-// A finished descriptor. DescriptorWriter copies its words, and only sets the code in word 0.
+// A finished descriptor. DescriptorWriter copies all words as they are, except for the lowest byte
+// of word 0. This byte gets the code that marks a descriptor of 64 words.
 struct PreparedDescriptor {
   std::array<uint32_t, 64> words;
 };

@@ -3,7 +3,8 @@
 
 #include "proprietary/backends/edma/DescriptorWriter.h"
 
-// The descriptors of transfers that no layer uses yet. Most of them work on whole images.
+// Writes the descriptors of some kinds of transfers, such as rotations and borders. The compiler
+// doesn't make such transfers for any layer yet, so only tests use this code.
 
 namespace quiren::edma::V3_0 {
 namespace {
@@ -40,12 +41,13 @@ Position RotatePixel(Rotation::Angle angle, const Extents& image, const Position
   return {.column = columnFromRight, .row = rowFromBottom};  // a half turn
 }
 
-// Where the pixels of an image go when it is rotated, in bytes from the start of the rotated image.
-// Negative steps wrap around at 32 bits, as the engine expects.
+// Where the pixels of an image go when it is rotated. All numbers are in bytes. The steps can be
+// negative: for a half turn, each pixel of a row goes to the left of the one before. Negative steps
+// wrap around at 32 bits, as the engine expects.
 struct RotatedPixels {
-  uint32_t start;      // where the first pixel goes
-  uint32_t pixelStep;  // from there to the next pixel of the first row
-  uint32_t rowStep;    // from there to the first pixel of the second row
+  uint32_t start;      // from the start of the rotated image to the new place of the first pixel
+  uint32_t pixelStep;  // from the new place of a pixel to that of its former right neighbour
+  uint32_t rowStep;    // from the new place of a pixel to that of the pixel formerly below it
 };
 
 // Returns where the pixels of a tile go when the tile is rotated.
@@ -63,8 +65,9 @@ RotatedPixels RotateTile(Rotation::Angle angle, const Extents& tile, uint32_t pi
 
 // Returns the position of a rotated tile in the rotated image.
 Position GetRotatedPosition(const Rotation& rotation, const ImageTile& tile) {
-  // The position of the tile is the difference between two positions of its first pixel: the one in
-  // the rotated image, and the one in the rotated tile.
+  // Find out where the tile's first pixel goes, both in the rotated image and in the rotated tile.
+  // For example, if it goes to column 127 of the image and to column 63 of the tile, the tile
+  // begins at column 64 of the image.
   const Position inImage = RotatePixel(rotation.angle, {rotation.width, rotation.height},
                                        {.column = tile.x, .row = tile.y});
   const Position inTile =
@@ -87,7 +90,8 @@ struct SizesInBytes {
   uint32_t left;        // the width of the border on the left
   uint32_t imageWidth;  // without the border
   uint32_t fullWidth;   // of the image with its border
-  // From one row to the next, and from one plane, that is, one image, to the next.
+  // The distances in bytes from one row to the next, and from one plane to the next. Each plane is
+  // an image.
   uint32_t sourceRowStride, sourcePlaneStride;
   uint32_t destinationRowStride, destinationPlaneStride;
 };
@@ -136,7 +140,8 @@ StridedCopy FillDestination(const BorderedCopy& copy) {
                         .rowStride = sizes.destinationRowStride,
                         .planeStride = sizes.destinationPlaneStride};
 
-  // kFill writes `pattern` over and over. All transfers for borders have kSlice.
+  // kFill makes the engine write `pattern` over and over. kSlice is a flag that is set in all
+  // transfers of a BorderedCopy.
   return {.control = StridedCopy::kFill | StridedCopy::kSlice,
           .source = {},
           .destination = copy.destination,
@@ -166,7 +171,7 @@ void SkipTransfer(StridedCopy& copy) {
 // bytes from one line to the next.
 StridedCopy RepeatLine(const RepeatedLine& repeated, const Place& image, const Walk& walk,
                        uint32_t lineStride) {
-  // For the engine, each copy of the line is a plane.
+  // The engine can copy several planes at once. Let each copy of the line be a plane.
   Walk sourceWalk = walk, destinationWalk = walk;
   sourceWalk.planes = repeated.copies;
   sourceWalk.planeStride = 0;  // read the same line for each copy
@@ -178,7 +183,8 @@ StridedCopy RepeatLine(const RepeatedLine& repeated, const Place& image, const W
                    .destination = image + repeated.firstCopy * lineStride,
                    .sourceWalk = sourceWalk,
                    .destinationWalk = destinationWalk};
-  // Without copies, the engine gets the transfer all the same, but it does nothing.
+  // If a side of the image gets no border, the engine still gets a descriptor for that side, but
+  // one that does nothing.
   if (repeated.copies == 0) SkipTransfer(copy);
   return copy;
 }
@@ -198,8 +204,8 @@ StridedCopy RepeatRow(const BorderedCopy& copy, const RepeatedLine& row) {
 
 // Returns a transfer that copies data as `rows` rows of `rowSize` bytes, without gaps.
 StridedCopy CopyAsRows(const DataCopy& copy, uint32_t rows, uint32_t rowSize) {
-  // There is only one plane. In this kind of copy, the field for the distance between planes always
-  // has the number of rows.
+  // Normally, `planeStride` is the distance from one plane to the next. Here there is only one
+  // plane, and `planeStride` is the number of rows.
   const Walk walk{
       .bytes = rowSize, .rows = rows, .planes = 1, .rowStride = rowSize, .planeStride = rows};
   return {.control = StridedCopy::kCopy,
@@ -261,7 +267,8 @@ void DescriptorWriter::Add(const BlockCopy& copy) {
                                     .rows = copy.height,
                                     .rowStride = longRowSize,
                                     .planeStride = copy.height * longRowSize});
-  // There is no second source, but the field for its row stride always repeats that of the source.
+  // This transfer has only one source. Still, the descriptor's field for the row stride of a second
+  // source always has the row stride of the first.
   Word(kSecondStream + kSourceRowStride) = rowSize;
 }
 
@@ -300,8 +307,8 @@ void DescriptorWriter::RotateIntoEngine(const Rotation& rotation, const ImageTil
   SetSource(rotation.source + firstPixel,
             {.bytes = tile.columns * pixelSize, .rows = tile.rows, .rowStride = imageRowSize});
 
-  // Write it pixel by pixel, each one to its rotated position. For a half turn, for example, the
-  // first pixel goes to the last position, and each further pixel to the position before.
+  // Write the tile pixel by pixel, each pixel to its rotated position. For a half turn, for
+  // example, the first pixel goes to the last position, and the second pixel to the last but one.
   const RotatedPixels rotated = RotateTile(rotation.angle, {tile.columns, tile.rows}, pixelSize);
   const PixelGrid pixels{.pixelSize = pixelSize,
                          .columns = tile.columns,
@@ -346,9 +353,9 @@ void DescriptorWriter::AddConstantBorder(const BorderedCopy& copy) {
   Add(CopyInsideBorder(copy));
 }
 
-// Appends five descriptors. The first copies the image. The next two repeat its first column to the
-// left and its last column to the right. The last two repeat the first and the last row, with the
-// border that they have by then, above and below.
+// Appends five descriptors. The first copies the image. The next two make the left and the right
+// border: they repeat the first and the last column. The last two make the borders above and below:
+// they repeat the first and the last row, including the left and the right border.
 void DescriptorWriter::AddEdgeBorder(const BorderedCopy& copy) {
   // Count columns and rows from the start of the destination, which begins with the border.
   const uint32_t firstColumn = copy.left, endColumn = copy.left + copy.width;
@@ -358,7 +365,7 @@ void DescriptorWriter::AddEdgeBorder(const BorderedCopy& copy) {
   const RepeatedLine above{.line = firstRow, .firstCopy = 0, .copies = copy.top};
   const RepeatedLine below{.line = endRow - 1, .firstCopy = endRow, .copies = copy.bottom};
 
-  // All five belong to the same operation.
+  // These five transfers belong to the same operation, so link each one with the next.
   const StridedCopy parts[] = {LinkWithNext(CopyInsideBorder(copy)),
                                LinkWithNext(RepeatColumn(copy, left)),
                                LinkWithNext(RepeatColumn(copy, right)),

@@ -13,9 +13,9 @@ struct ArmnnOperation {
   EntryPoint<uint32_t(ArmnnNetwork*, Operands...), 0> add;
 };
 
-// The ArmNN wrapper library, whose functions Armnn.h describes. Some functions are members of the
-// same name. Those that verify and add operations are members of an ArmnnOperation, such as
-// `conv2d`.
+// The ArmNN wrapper library, whose functions Armnn.h describes. The library has two functions for
+// each operation, such as armnn_verify_conv2d() and armnn_add_conv2d(). Here, these two are called
+// `conv2d.verify` and `conv2d.add`. Other functions, such as armnn_create(), keep their names.
 class ArmnnLibManager {
  public:
   // Returns nullptr if the library can't be loaded. Only the first call tries to load it.

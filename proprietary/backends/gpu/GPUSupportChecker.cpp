@@ -21,8 +21,9 @@ bool HasHigherRank(const Layer& layer, uint32_t rank) {
                              [&](const OpResult& result) { return isHigher(&result); });
 }
 
-// Rejects a layer that the GPU can't run whatever its kind: because of the type of an output, an
-// extent that is only known at run time, or too many dimensions.
+// Checks the rules that hold for all kinds of layers, and rejects a layer that breaks one. The
+// outputs must have certain types. No input or output may have too many dimensions, or an extent
+// that is only known at run time.
 void CheckCommon(const Layer& layer, SupportChecker::Report& report) {
   constexpr uint32_t kMaxRank = ArmnnTensorInfo::kMaxRank;
   constexpr DataType kOutputTypes[] = {DataType::Float16, DataType::Float32, DataType::Int32,
@@ -42,8 +43,8 @@ bool IsFloat(const Tensor* tensor) {
          (tensor->shape.type == DataType::Float32 || tensor->shape.type == DataType::Float16);
 }
 
-// Returns which of the rules below the layer breaks, as a text for the log, or nullptr if it breaks
-// none of them. FindProblem has more rules, and asks the ArmNN wrapper library, which runs layers
+// Returns why the GPU can't run the layer, as a text for the log, or nullptr if this function finds
+// no reason. FindProblem checks more rules, and asks the ArmNN wrapper library, which runs layers
 // on the GPU.
 const char* FindKindProblem(const Layer& layer) {
   if (layer.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer, TransposeConv2DLayer,

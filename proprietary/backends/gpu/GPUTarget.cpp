@@ -67,16 +67,16 @@ dla::BindingList BindInputsAndOutputs(const GraphPorts& ports) {
   return bindings;
 }
 
-// Moves the output layers to the end of the graph. The library that runs the graph doesn't get
-// them, and numbers the other layers. So its numbers are then the positions of the layers in the
-// graph.
+// Moves the output layers to the end of the graph. The library that runs the graph gets only the
+// other layers, and numbers them in their order. With the output layers at the end, these numbers
+// are also the positions of the layers in the graph.
 void MoveOutputLayersToEnd(qir::Graph& graph) {
   for (qir::OutputLayer* output : graph.outputs) graph.MoveBefore(graph.end(), graph, output);
 }
 
-// Tells which operation of the model each layer comes from, if that is known, by the layer's
-// position in the graph. The names of the recorded GPU operations normally begin with that
-// position.
+// Returns a map from the position of each layer in the graph to the operation of the model that the
+// layer comes from. Layers without a known operation are left out. Profiles need the map, because
+// the names of the recorded GPU operations normally begin with the position of their layer.
 platforms::OpOriginMap CollectOrigins(const qir::Graph& graph) {
   platforms::OpOriginMap origins;
   uint64_t position = 0;

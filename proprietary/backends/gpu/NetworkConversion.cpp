@@ -101,9 +101,10 @@ class Call {
   ArmnnNetwork* network_;
 };
 
-// The functions below that take a Call hand layers to the wrapper, each function one kind or
-// several similar ones. They return false if the wrapper refuses the layer or can't be given it,
-// for example because an operand isn't constant.
+// Each function below with the parameter `call` hands a layer to the wrapper. Each function is
+// for one kind of layer, or for several similar kinds. It returns false if the wrapper refuses the
+// layer, or if the layer can't be described to the wrapper, for example because an operand isn't
+// constant.
 
 // Positions of the operands of convolutions and fully connected layers.
 constexpr uint32_t kFilter = 1, kBias = 2;
@@ -420,9 +421,10 @@ bool Transpose(const Call& call) {
                      reinterpret_cast<const uint32_t*>(order.data()), order.size());
 }
 
-// The kinds of layers that can be converted, and the function that hands each over. The wrapper
-// gets the first `numOperands` inputs as tensors. If it needs the others, they must be constants,
-// whose values become parameters. An LSTMLayer and a QLSTMLayer are different: see GetOperands and
+// The kinds of layers that can be converted. For each kind, `call` is the function that hands a
+// layer to the wrapper. The wrapper gets the first `numOperands` inputs of the layer as tensors. If
+// it needs another input, such as the axes of a MeanLayer, it gets the values as a parameter. Such
+// an input must be constant. An LSTMLayer and a QLSTMLayer are different: see GetOperands and
 // ExtraOperands.
 constexpr struct Conversion {
   Kind kind;
@@ -483,7 +485,8 @@ const Conversion* FindConversion(Kind kind) {
   return conversion != std::end(kConversions) ? conversion : nullptr;
 }
 
-// Adds the inputs or outputs of a network with `entry`, a function of the wrapper.
+// Adds `tensors` to a network, as its inputs or as its outputs. `entry` is the wrapper's function
+// that adds one of them: armnn_add_input or armnn_add_output.
 template <auto entry>
 void AddInputsOrOutputs(ArmnnNetwork* network, llvm::ArrayRef<const Tensor*> tensors) {
   for (uint32_t id = 0; id < tensors.size(); ++id) {
@@ -563,8 +566,9 @@ std::optional<llvm::SmallVector<const Tensor*, 4>> GetArmnnOperands(const Layer&
 }
 
 // Returns the value of the border that a PadLayer puts around its input, or 0 if the layer has no
-// constant for it. The wrapper takes a float. Returns std::nullopt if the constant is empty, if a
-// conversion to float and back changes it, or if the switch below lacks its type.
+// constant for it. Returns std::nullopt if the constant is empty, or if the switch below lacks its
+// type. The wrapper takes the value as a float. So this function also returns std::nullopt for an
+// Int32 such as 16777217, which becomes another number if it is converted to a float and back.
 std::optional<float> GetPadValue(const PadLayer& layer) {
   const Constant* value = AsConstant(layer.GetInput(kPadValue));
   if (!value) return 0;
@@ -589,10 +593,11 @@ std::optional<float> GetPadValue(const PadLayer& layer) {
   }
 }
 
-// Returns the end of a slice in each dimension, as the wrapper library gets it. `output` has the
-// extents of the slice. The end is begin + extent * stride. If this sum is negative, the extent is
-// subtracted from it. For example, begin 4, extent 5 and stride -1 give a sum of -1, so the end is
-// -6.
+// Returns the end of a slice in each dimension, for ArmnnStridedSliceParams. `output` has the
+// extents of the slice. The end is begin + extent * stride, or begin + extent * stride - extent if
+// the first formula gives a negative number. For example, with begin 4, extent 5 and stride -1, the
+// first formula gives 4 - 5 = -1, so the end is -1 - 5 = -6. Such a negative end can be wrong, see
+// ArmnnStridedSliceParams.
 llvm::SmallVector<int32_t, 5> GetSliceEnd(const Dimensions& output, llvm::ArrayRef<int32_t> begin,
                                           llvm::ArrayRef<int32_t> stride) {
   llvm::SmallVector<int32_t, 5> end;

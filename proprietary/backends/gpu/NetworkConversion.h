@@ -35,12 +35,16 @@ bool VerifyArmnnLayer(const qir::Layer& layer);
 std::optional<llvm::SmallVector<const qir::Tensor*, 4>> GetArmnnOperands(const qir::Layer& layer);
 
 // Returns the value with which a PadLayer fills the border, or 0 if the layer has no constant for
-// it. Returns std::nullopt if the constant is empty, if it is an Int32 that a conversion to float
-// and back changes, or if its type isn't Float32, Float16, Int32 or UInt8.
+// it. Returns std::nullopt if the constant is empty, or if its type isn't Float32, Float16, Int32
+// or UInt8. Also returns std::nullopt for an Int32 such as 16777217, which becomes another number
+// if it is converted to a float and back.
 std::optional<float> GetPadValue(const qir::PadLayer& layer);
 
-// Returns the `end` of ArmnnStridedSliceParams for a slice of shape `output`: begin + extent *
-// stride in each dimension. If that is negative, `extent` is subtracted from it.
+// Returns the end of a slice in each dimension, for ArmnnStridedSliceParams. `output` has the
+// extents of the slice. The end is begin + extent * stride, or begin + extent * stride - extent if
+// the first formula gives a negative number. For example, with begin 4, extent 5 and stride -1, the
+// first formula gives 4 - 5 = -1, so the end is -1 - 5 = -6. Such a negative end can be wrong, see
+// ArmnnStridedSliceParams.
 llvm::SmallVector<int32_t, 5> GetSliceEnd(const qir::Dimensions& output,
                                           llvm::ArrayRef<int32_t> begin,
                                           llvm::ArrayRef<int32_t> stride);

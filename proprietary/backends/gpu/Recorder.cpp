@@ -123,7 +123,7 @@ bool WrapperRun::Create() {
   network_ = library_->armnn_create(usesTuner, tunerFile.c_str(), tuningMode_.value_or(0),
                                     /*unused=*/false);
   if (network_) return true;
-  // This message must stay as it is, although it also appears without the tuner.
+  // This text must stay as it is. It names the tuner, "CLTuner", even if `usesTuner` is false.
   LogWarning("CLTuner: Armnn Create is failed.");
   return false;
 }
@@ -134,7 +134,7 @@ bool WrapperRun::Build() {
   AddArmnnInputs(network_, ports_.inputs);
   for (const qir::Layer& layer : graph_) {
     if (AddArmnnLayer(network_, layer)) continue;
-    // For a run without the tuner, Record() logs this.
+    // Log the failure of a run with the tuner. If a run without the tuner fails, Record() logs it.
     if (tuningMode_) LogWarning("CLTuner: Network conversion is failed.");
     return false;
   }
@@ -150,7 +150,8 @@ bool WrapperRun::Execute() {
     return Fail("LoadNetwork is failed.");
   }
 
-  // Tell the network where the data of its inputs lies, which is all zeros, and where results go.
+  // Tell the network where to read its inputs and where to write its outputs. In this run, all
+  // inputs are filled with zeros.
   for (uint32_t i = 0; i < inputs_.size(); ++i) {
     library_->armnn_set_input(network_, i, &inputs_[i]);
   }

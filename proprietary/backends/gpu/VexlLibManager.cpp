@@ -32,8 +32,8 @@ VexlLibManager::VexlLibManager()
 }
 
 const VexlLibManager* VexlLibManager::GetInstance() {
-  // The manager is never deleted, since networks can still need it while the process ends. At that
-  // time, it only gives up its share of the handle.
+  // Never delete the manager, since networks can still need it while the process ends. Reset only
+  // its `handle_` then, so that the handle is released as soon as no loaded program shares it.
   static VexlLibManager& manager = *new VexlLibManager;
   static const auto release = llvm::make_scope_exit([] { manager.handle_.reset(); });
   return manager.library_ ? &manager : nullptr;

@@ -20,9 +20,9 @@ class VexlLibManager {
   static std::mutex& GetMutex();
 
   // Return the handle into which all programs of this process are loaded, or nullptr if the library
-  // couldn't create it. They can also return nullptr while the process ends. An application may
-  // free its networks as late as that, so each loaded program shares the handle. It is released
-  // with its last owner.
+  // couldn't create it. While the process ends, this object gives up its share of the handle. Both
+  // functions return nullptr from then on. Each loaded program has a share of its own, so an
+  // application can still free its networks after that.
   VexlHandle* GetHandle() const { return handle_.get(); }
   const std::shared_ptr<VexlHandle>& ShareHandle() const { return handle_; }
 

@@ -115,8 +115,8 @@ bool IMGDnn::Build(const Graph& graph) {
   return Compile();
 }
 
-// Adds the graph's inputs and the constants that layers read to the network. The other tensors that
-// they read are results of other layers. Returns false and logs an error on failure.
+// Adds each graph input and each constant to the network if a layer reads it. Returns false and
+// logs an error on failure.
 bool IMGDnn::AddInputsAndConstants(const Graph& graph) {
   for (const Layer& layer : graph) {
     for (const Tensor* tensor : layer.GetInputTensors()) {
@@ -220,7 +220,8 @@ Handle IMGDnn::AddConv2D(const Layer& layer) {
   const Handle image =
       AddToNetwork(library_.imgdnnNetworkConvolution2dOp_v2, input, filter, strides.values,
                    paddings.before.values, paddings.behind.values, dilations.values);
-  // The bias isn't cast, so it is added once the result has the type of the output.
+  // The convolution may have been computed in single precision, but the bias hasn't been cast. So
+  // cast the result to the type of the output first, and then add the bias.
   return ToNhwc(AddImageBias(layer, CastToOutputType(layer, image)));
 }
 

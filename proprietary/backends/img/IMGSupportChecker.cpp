@@ -34,8 +34,9 @@ bool HasValidOutputSize(const MeanLayer& layer) {
 // For some kinds, only the number of elements is checked, or nothing.
 bool HasShapeThatLibraryDerives(const Layer& layer) {
   if (const auto* mean = layer.As<MeanLayer>()) return HasValidOutputSize(*mean);
-  // The output shapes of these kinds aren't checked. For most of them, this backend tells the
-  // library the extents of the output, or where the slice ends.
+  // The output shapes of these kinds aren't checked. For a ReshapeLayer, this backend passes the
+  // shape of the output to the library. For a ResizeLayer, it passes the height and the width, and
+  // for a StridedSliceLayer the end of the slice.
   if (layer.Is<FullyConnectedLayer, ReshapeLayer, ResizeLayer, StridedSliceLayer>()) {
     return true;
   }
@@ -81,9 +82,9 @@ std::string DescribeWrongType(const Tensor& tensor) {
   return fmt::format("unsupported data type: {}", GetBaseTypeName(tensor.shape.type));
 }
 
-// Returns what the library can't take about the types and the number of dimensions of the layer's
-// tensors, as a text for a message. Returns an empty text if there is no problem. `takesInt32`
-// tells whether the library can compute this kind of layer with Int32 data, too.
+// Returns a message if the library doesn't support the data type or the number of dimensions of one
+// of the layer's tensors. Returns an empty text if there is no problem. `takesInt32` tells whether
+// the library can compute this kind of layer with Int32 data, too.
 std::string FindTensorProblem(const Layer& layer, bool takesInt32) {
   const Tensor &data = *layer.GetInput(0), &output = *layer.GetOutput();
   const DataType type = data.shape.type;

@@ -86,7 +86,8 @@ std::unique_ptr<SupportChecker> IMGTarget::MakeSupportChecker(const qir::Graph& 
 compiler::Task IMGTarget::Compile(qir::Graph& graph, Device& device) {
   if (!RunQirPipeline(graph).ok) return nullptr;
 
-  // The functions and lines that the log texts name aren't in this code. The texts must stay.
+  // The log texts below name a function `GenCompiledResult` and its lines, such as <129>. This code
+  // has no such function, but the texts of messages must stay the same.
   LogInfo("IMGTarget::GenCompiledResult<129>relaxFp32ToFp16:{}", int{options.relaxFp32});
   IMGDnn network(options.relaxFp32);
   if (!network.Build(graph)) return nullptr;

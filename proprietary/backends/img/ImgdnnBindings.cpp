@@ -107,7 +107,8 @@ const ImgdnnBindings& ImgdnnBindings::Get() {
   return bindings;
 }
 
-// Opens the first GPU that the library finds. If there is none, or if that fails, `handle` stays 0.
+// Opens the first GPU that the library finds. `handle`, the library's context for the GPU, stays 0
+// if there is no GPU, or if it can't be opened.
 ImgdnnContext::ImgdnnContext() {
   constexpr uint32_t kGpu = 3;  // a type of device
   const ImgdnnBindings& library = ImgdnnBindings::Get();

@@ -69,7 +69,8 @@ class ImgdnnHandle {
   Destroy destroy_ = nullptr;
 };
 
-// Opens the GPU. `handle` is 0 if that fails.
+// Opens the first GPU that the library finds. `device` identifies the GPU, and `handle` is the
+// library's context for it. `handle` is 0 if there is no GPU, or if it can't be opened.
 struct ImgdnnContext {
   ImgdnnContext();
 

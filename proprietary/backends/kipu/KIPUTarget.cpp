@@ -147,9 +147,9 @@ std::optional<Kernel> ParseKernel(const std::string& item, const NetworkInfo& ne
   return Kernel{*id, layer};
 }
 
-// Returns which layer each kernel of the finished batch, the recorded commands, belongs to, so that
-// measured times can be reported by layer. Returns std::nullopt and logs an error if the runtime's
-// list of kernels can't be read.
+// Returns which layer each kernel belongs to, so that measured times can be reported by layer. The
+// kernels are those that were recorded in `config.batch`. Returns std::nullopt and logs an error if
+// the runtime's list of kernels can't be read.
 std::optional<platforms::OpOriginMap> GetOrigins(const KIPURuntimeConfig& config,
                                                  const NetworkInfo& network) {
   platforms::OpOriginMap origins;
@@ -222,8 +222,9 @@ std::unique_ptr<dla::CompiledResult> MakeCompiledResult(compiler::TargetId::Kind
                                                dla::BuildIOOpndToTensorMap(graph), codeId);
 }
 
-// Returns the names by which the pattern, the KIPU's compiled commands, refers to the buffers of
-// the network's inputs and outputs, by the buffer's id.
+// Returns the name of each buffer that holds an input or output of the network. The keys are the
+// ids of the buffers. The pattern, the KIPU's compiled commands, refers to the buffers by these
+// names.
 std::map<uint32_t, std::string> GetBufferNames(const dla::MemoryMap& map,
                                                platforms::kipu_dev::KIPUMemoryMgr& manager) {
   std::map<uint32_t, std::string> names;
@@ -331,9 +332,10 @@ std::unique_ptr<KIPUTarget::Recording> KIPUTarget::Record(qir::Graph& graph, KIP
   return nullptr;
 }
 
-// Returns how many bytes of L1 the runtime needs for the recorded batch, so that the graph can be
-// compiled a second time with this knowledge. Returns 0 if the runtime needs so little that this
-// isn't worth it, or if the settings rule it out.
+// Returns how many bytes of L1 the runtime needs itself to run the recorded batch.
+// RecordWithKnownL1() then records the graph's commands a second time, with this knowledge. Returns
+// 0 if there should be no second recording: the runtime uses little of L1, or the settings forbid
+// it.
 uint32_t KIPUTarget::GetReservedL1(const KIPURuntimeConfig& config) const {
   if (!AllowsSecondRecording()) return 0;
   const auto getBytes = [&](BatchInfo item) {
@@ -341,7 +343,8 @@ uint32_t KIPUTarget::GetReservedL1(const KIPURuntimeConfig& config) const {
         GetValue<uint64_t>(clGetBatchInfoVYK, config.batch.get(), item).value_or(0));
   };
 
-  // A second compilation is only worth it if the runtime uses more than 1/16 of L1.
+  // Return 0 if the runtime uses at most 1/16 of L1. The caller then keeps the commands that it has
+  // recorded, and doesn't record them again.
   const uint32_t usedBytes = getBytes(kBatchReservedUse);
   if (usedBytes <= config.l1Size / 16) return 0;
 

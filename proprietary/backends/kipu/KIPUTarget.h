@@ -40,9 +40,10 @@ class KIPUTarget : public compiler::Target {
   // Like Record(), but records the commands a second time if it turns out that the runtime needs
   // much of L1 itself, and if the settings allow it.
   std::unique_ptr<Recording> RecordWithKnownL1(qir::Graph& graph, KIPUMemoryMgr& manager) const;
-  // Returns how many bytes of L1 the runtime needs for the recorded batch. Returns 0 if the graph
-  // shouldn't be compiled a second time with this number, because the runtime needs little, or
-  // because the settings don't allow it.
+  // Returns how many bytes of L1 the runtime needs itself to run the commands that are recorded in
+  // `config.batch`. RecordWithKnownL1() then records the graph's commands a second time, so that
+  // their buffers only use the rest of L1. Returns 0 if there should be no second recording: the
+  // runtime uses little of L1, or the settings forbid it.
   uint32_t GetReservedL1(const KIPURuntimeConfig& config) const;
 
   DeviceLimits limits_;

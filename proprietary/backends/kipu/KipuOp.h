@@ -4,8 +4,9 @@
 
 namespace quiren::kipu {
 
-// The object from the operation libraries that computes a layer, and copies of what it says about
-// itself.
+// The operation that computes a layer: an object that an operation library has created. `info` and
+// `tiling` are copies of the descriptions that its functions GetOpInfo() and GetTileInfo() return,
+// if any.
 struct KipuOp {
   static void Release(Operation* operation) { operation->Release(); }
 

@@ -48,8 +48,8 @@ class MemCtrl final : public MemoryController {
 
   Id AddMemoryRequest(int32_t owner, uint32_t size, int32_t first, int32_t last, uint32_t type,
                       uint32_t access, const std::string& name, uint8_t leadingShift) override;
-  // Requests memory that is reserved while the layers `first` to `last` run. Both must be known:
-  // only AddMemoryRequest() can replace a -1 by the index of a layer.
+  // Requests memory that is reserved while the layers `first` to `last` run. Both arguments must be
+  // indices of layers. Only AddMemoryRequest() accepts -1 instead.
   Id CreateMemoryRequest(uint32_t size, int32_t first, int32_t last, uint32_t type, uint32_t access,
                          const std::string& name, uint8_t leadingShift);
   void RemoveMemoryRequest(Id id);
@@ -60,8 +60,9 @@ class MemCtrl final : public MemoryController {
   uint32_t GetRequestedMemSize(Id id) const;
   const std::map<Id, MemoryRequest>& GetRequests() const { return requests_; }
 
-  // Returns the first and the last layer that compute or read the tensor. Returns {-1, -1} if no
-  // layer does, and for a proprietary constant.
+  // Returns the first and the last layer that compute or read the tensor, or {-1, -1} if no layer
+  // does. Also returns {-1, -1} for a proprietary constant, which an operation made for itself: the
+  // graph has no tensor for it.
   Lifespan GetTensorSpan(Id tensor) const;
   // Returns the lifespan of all results of `layer` together: from `layer` itself to the last layer
   // that reads one of them.
@@ -78,8 +79,9 @@ class MemCtrl final : public MemoryController {
   const std::map<int32_t, std::vector<ProprietaryConst>>& GetProprietaryConsts() const {
     return constants_;
   }
-  // Ends the access of operations to the buffers of their proprietary constants. Returns false if
-  // that fails, or if a constant couldn't be added before.
+  // Unmaps the buffers of all proprietary constants, so that operations can't write to them any
+  // more. Returns false if that fails, or if an earlier call of AddProprietaryConstTensor() has
+  // failed.
   bool FinishProprietaryConsts();
 
   MemoryObject GetMemoryObject(Id id, uint32_t offset) override;

@@ -10,9 +10,11 @@ namespace {
 // Memory requests get their ids from the same counter as tensors. So an id in the lists below is
 // either that of a tensor or that of a memory request.
 
-// A row of "kipu_dump_free_list.csv". If `id` is a tensor that a layer computes, `used` lists the
-// results of other layers and the memory requests that the layer uses for that. If `id` is a memory
-// request, the row only tells that the next layer is the first one to need it, and `used` is empty.
+// A row of "kipu_dump_free_list.csv". There are two kinds of rows:
+// - For a tensor that a layer computes: `id` is the tensor. `used` lists what the layer uses to
+//   compute it, that is, results of other layers, and memory requests.
+// - For a memory request: `id` is the request, and `used` is empty. This row stands in front of
+//   the rows of the first layer that needs the memory.
 struct UsageRow {
   Id id;
   std::vector<Id> used;
@@ -52,12 +54,14 @@ std::vector<Id> ListUsedMemory(const NetworkInfo& network, int32_t layer,
   return used;
 }
 
-// Returns the rows of "kipu_dump_free_list.csv", in which developers see which results of other
-// layers and which memory requests each layer uses. For example, a layer that reads tensor 3,
-// computes tensor 4 and is the first one to need memory request 7 has two rows:
+// Returns the rows of "kipu_dump_free_list.csv", in which developers see what each layer uses:
+// results of other layers, and memory requests. A memory request also has a row of its own, which
+// shows where it is first needed. For example, these are the rows of a layer that computes tensor 4
+// from tensor 3, and is the first one that needs memory request 7:
 //
-//   7 |      memory request 7 begins
-//   4 | 3 7  tensor 4 is computed, for which the layer uses tensor 3 and memory request 7
+//   id | used
+//    7 |       memory request 7 is needed from here on
+//    4 | 3 7   the layer uses tensor 3 and memory request 7 to compute tensor 4
 std::vector<UsageRow> ListUsageByLayer(const MemCtrl& memory) {
   const NetworkInfo& network = memory.GetNetwork();
   const RequestsByLayer requests = GroupRequestsByLayer(memory);
@@ -73,13 +77,16 @@ std::vector<UsageRow> ListUsageByLayer(const MemCtrl& memory) {
   return rows;
 }
 
-// The ids of the first and the last tensor that are computed by layers which use a certain other
-// tensor, or a certain memory request. Both ids are 0 if no layer uses it.
+// Tells when layers use a certain tensor or memory request: `first` and `last` are the ids of the
+// first and the last tensor that these layers compute. For example, if layers use memory request 7
+// to compute the tensors 4, 5 and 8, `first` is 4 and `last` is 8. Without such layers, both are 0.
 struct ComputedTensors {
   Id first = 0, last = 0;
 };
 
-// Returns the ComputedTensors of each tensor and memory request that a layer uses, by its id.
+// Returns when each tensor or memory request is used. The keys are the ids in UsageRow::used. For
+// example, if the rows of the tensors 4, 5 and 8 list memory request 7 in `used`, the result for
+// key 7 is {4, 8}.
 std::map<Id, ComputedTensors> FindComputedTensors(const std::vector<UsageRow>& rows) {
   std::map<Id, ComputedTensors> computed;
   for (const UsageRow& row : rows) {
@@ -105,8 +112,8 @@ class MemoryTable {
     AddWithoutLifespan(id, GetLevelName(object.memoryType), object.size, /*name=*/"");
   }
 
-  // Adds a row about a memory request. `computed` tells which tensors layers compute while they use
-  // this memory.
+  // Adds a row about a memory request. `computed` has the first and the last tensor that are
+  // computed by layers which use this memory.
   void AddRequest(Id id, const MemoryRequest& request, const ComputedTensors& computed) {
     const MemoryObject object = AddRow(
         id, {std::to_string(id), GetRequestTypeName(request.type), std::to_string(request.size),
@@ -126,8 +133,8 @@ class MemoryTable {
     AddRow(id, {std::to_string(id), type, std::to_string(size), name, kNone, kNone, kNone, kNone});
   }
 
-  // Adds a row that begins with `cells`, followed by cells that describe the buffer of `id`.
-  // Returns the buffer.
+  // Adds a row about the tensor or memory request `id`. The row begins with `cells`. The other
+  // cells describe the MemoryObject of `id`, for example its size. Returns this MemoryObject.
   MemoryObject AddRow(Id id, std::vector<std::string> cells) {
     const MemoryObject object = memory_.GetMemoryObject(id, 0);
     cells.push_back(GetParentName(object));
@@ -177,9 +184,9 @@ CsvTable MakeUsageTable(const std::vector<UsageRow>& usage) {
 
 }  // namespace
 
-// Writes two files for developers: the first one tells where tensors and memory requests lie, the
-// second one when memory becomes free. `placed` are the ids of the tensors and requests that have a
-// place in memory.
+// Writes two files for developers: the first one tells where constants, tensors and memory requests
+// lie, and the second one which memory each layer uses. `placed` has the ids of the tensors and
+// memory requests that the first file lists.
 void DumpMemory(MemCtrl& memory, const std::vector<Id>& placed) {
   const std::vector<UsageRow> usage = ListUsageByLayer(memory);
   const CsvTable memoryTable = MakeMemoryTable(memory, placed, usage);

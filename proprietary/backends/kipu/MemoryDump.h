@@ -4,12 +4,13 @@
 
 namespace quiren::kipu {
 
-// Writes two files for developers. "kipu_dump_mem_info.csv" lists the buffers of all proprietary
-// constants, and of the tensors and memory requests in `placed`. "kipu_dump_free_list.csv" tells
-// when memory becomes free. It has a row for each result of a layer, which lists the results of
-// other layers that the layer reads, and the requests whose lifespan includes the layer. The memory
-// of a request is free after the last row that lists it. The file also has a row without a list for
-// each request, which shows where the request begins.
+// Writes two files for developers:
+// - "kipu_dump_mem_info.csv" lists the buffers of all proprietary constants, and of the tensors and
+//   memory requests in `placed`.
+// - "kipu_dump_free_list.csv" shows which memory each layer uses. Each tensor that a layer computes
+//   has a row. This row lists the results of other layers that the layer reads, and the memory
+//   requests that it needs. Each memory request also has a row of its own, with an empty list.
+//   This row stands before the rows of the first layer that needs the request.
 void DumpMemory(MemCtrl& memory, const std::vector<Id>& placed);
 
 }  // namespace quiren::kipu

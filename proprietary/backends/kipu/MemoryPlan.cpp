@@ -12,8 +12,9 @@ namespace {
 using Place = MemoryPlan::Place;
 using Level = MemoryObject::Level;
 
-// The kinds of memory that may hold requests of a RequestType. The preferred one comes first.
-// Entries that aren't needed are Level::kNone. `name` is that of the preferred memory.
+// The kinds of memory in which a request of a certain RequestType can get its buffer. The preferred
+// kind comes first in `levels`, and `name` is the name of this kind. Unused entries are
+// Level::kNone.
 struct Preference {
   const char* name;
   std::array<Level, 3> levels;
@@ -84,8 +85,8 @@ class Arena {
   std::vector<std::pair<uint64_t, uint64_t>> blocks_;  // begin and end of each, sorted
 };
 
-// Gives requests buffers in DRAM. A buffer that is free again is reused for the next request, and
-// enlarged if it is too small.
+// Reserves buffers in DRAM for memory requests. If an earlier request no longer needs its buffer, a
+// later one can get the same buffer, which is enlarged if it is too small.
 class DramBuffers {
  public:
   explicit DramBuffers(std::vector<Place>& places) : places_(places) {}

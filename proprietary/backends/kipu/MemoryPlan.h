@@ -10,7 +10,9 @@ namespace quiren::kipu {
 struct MemoryPlan {
   struct Place {
     MemoryObject::Level level = MemoryObject::kDram;
-    uint64_t size = 0;    // in bytes, including the request's leading shift
+    // The size in bytes. This includes the bytes that stay free in front of the data
+    // (MemoryRequest::leadingShift).
+    uint64_t size = 0;
     uint64_t offset = 0;  // in L1 or L2; 0 in DRAM
   };
 

@@ -42,8 +42,9 @@ class CopyRemover {
   }
 
  private:
-  // Returns whether the copy is needless. A preload copies a whole tensor, normally to L1 or L2 on
-  // the chip. It is needless if its target lies elsewhere and has the same layout.
+  // Returns whether the copy is a needless preload. A preload copies a whole tensor, normally to
+  // memory on the chip, L1 or L2. It is needless if its target lies in DRAM instead, and has the
+  // same layout as its source.
   bool IsNeedless(const DmaCopyOp& copy) {
     if (copy.copyKind != DmaCopyOp::kPreload || copy.srcShape != copy.dstShape ||
         copy.dstShape != copy.dstPitch || copy.srcPitch != copy.dstPitch) {

@@ -85,9 +85,10 @@ void NetworkInfo::AddInputs(int32_t index) {
 }
 
 // Returns how many columns of a graph input or output the layer uses, or 0 for all columns.
-// `position` counts the graph inputs that the layer reads, or the graph outputs that it computes.
+// `position` is the index of this input among the graph inputs that the layer reads, or of this
+// output among the graph outputs that the layer computes.
 static uint32_t GetDataWidth(const qir::Layer& layer, bool isInput, uint32_t position) {
-  // Only these two kinds of layers have parameters that can tell how many columns are used.
+  // RemoveUnusedColumns also asks a BackendCustomLayer for its width, but this function doesn't.
   const bool canHaveWidth = layer.Is<qir::CommonCustomLayer, qir::CVCommonLayer>();
   return canHaveWidth ? GetCustomIOWidth(*layer.As<qir::CustomBase>(), isInput, position) : 0;
 }
@@ -142,9 +143,9 @@ NetworkInfo::TensorEntry& NetworkInfo::AddTensor(const qir::Tensor& tensor) {
   return entry;
 }
 
-// Adds a constant of `size` bytes that a layer's operation, an object of an operation library, has
-// made for itself. The constant becomes the last input of the layer. Returns false and logs the
-// reason if there is no such layer, or if the id is in use.
+// Adds a proprietary constant of `size` bytes, which the layer's operation has made for itself. The
+// constant becomes the last input of the layer. Returns false and logs the reason if there is no
+// such layer, or if the id is in use.
 bool NetworkInfo::AddProprietaryConst(int32_t layer, Id id, uint32_t size) {
   if (!GetLayer(layer)) {
     LogError("Add op proprietary const tensor failed! Layer index ({}) not found!", layer);

@@ -22,21 +22,25 @@ class NetworkInfo {
   const qir::Layer* GetLayer(int32_t index) const;       // nullptr if there is no such layer
   int32_t GetLayerIndex(const qir::Layer* layer) const;  // -1 if the layer has no index
 
-  // Returns the layer's operands in order, without optional ones that are left out, and then its
-  // proprietary constants. Also leaves out the last operand of a CVCommonLayer if it is constant.
+  // Returns the layer's operands in order, and then its proprietary constants. Two kinds of
+  // operands aren't in the list: optional operands that the layer doesn't have, and the last
+  // operand of a CVCommonLayer if it is constant.
   const std::vector<Id>& GetLayerInputs(int32_t index) const;
   const std::vector<Id>& GetLayerOutputs(int32_t index) const;
   const std::vector<Id>& GetProprietaryConsts(int32_t index) const;
 
-  // Returns nullptr for a proprietary constant, and for a tensor that no layer reads or computes.
-  // Outputs and semaphores don't count as layers here, since they have no index.
+  // Returns nullptr for a proprietary constant, which an operation made for itself: the graph has
+  // no tensor for it. Also returns nullptr if no layer with an index reads or computes the tensor,
+  // for example for a graph input that only an OutputLayer reads.
   const qir::Tensor* GetTensor(Id id) const;
   // Returns {1} for a scalar, and for an unknown id.
   const Shape& GetShape(Id id) const;
   bool IsGraphInput(Id id) const;
   bool IsGraphOutput(Id id) const;  // layers of the graph may read such a tensor, too
-  bool IsConstant(Id id) const;     // true for constants in GetLayerInputs(), also proprietary ones
-  bool IsProprietaryConst(Id id) const;
+  // Returns true for all constants that GetLayerInputs() lists: those of the graph, and proprietary
+  // ones. Returns false for constants that GetLayerInputs() leaves out.
+  bool IsConstant(Id id) const;
+  bool IsProprietaryConst(Id id) const;  // whether an operation made the constant for itself
   // Returns whether the tensor is neither an input or output of the graph nor a constant.
   bool IsIntermediate(Id id) const;
   // Returns the layer that computes the tensor, or -1 if none does.
@@ -44,17 +48,18 @@ class NetworkInfo {
   // For a constant, returns the last layer that reads it. For any other tensor, returns the layer
   // that computes it, or -1 if none does.
   int32_t GetOwnerLayer(Id id) const;
-  // Returns the extents of all data in a tensor, as opposed to those of a tile. They can be smaller
-  // than those of GetShape(), because custom layers can say that the last columns of a graph input
-  // or output are unused.
+  // Returns the extents of the whole tensor, not of a tile, but without unused columns: custom
+  // layers can say that the last columns of a graph input or output hold no data. GetShape() counts
+  // these columns, too.
   const Shape& GetFullShape(Id id) const;
 
   // The ids of the hardware semaphores that the graph waits for, and of those that it sends.
   const std::vector<uint32_t>& GetWaits() const { return waits_; }
   const std::vector<uint32_t>& GetWakes() const { return wakes_; }
 
-  // Adds a constant of `size` bytes to the inputs of a layer. The layer's operation has made it for
-  // itself. Returns false and logs the reason if there is no such layer, or if the id is in use.
+  // Adds a proprietary constant of `size` bytes to the inputs of a layer. The layer's operation has
+  // made this constant for itself, for example to store rearranged weights. Returns false and logs
+  // the reason if there is no such layer, or if the id is in use.
   bool AddProprietaryConst(int32_t layer, Id id, uint32_t size);
 
  private:
@@ -84,16 +89,18 @@ class NetworkInfo {
   std::vector<LayerEntry> layers_;
   std::unordered_map<const qir::Layer*, int32_t> indices_;
   std::unordered_map<Id, TensorEntry> tensors_;
-  // For each tensor with unused columns, its extents without these columns. GetFullShape() returns
-  // these extents, since "full" only means that they aren't those of a tile.
+  // For each image with unused columns, its extents without these columns. For example, {480, 600}
+  // for an image of 480 x 640 elements, if only its first 600 columns hold data. GetFullShape()
+  // returns these extents.
   std::unordered_map<Id, Shape> narrowedShapes_;
   std::vector<uint32_t> waits_, wakes_;
 };
 
-// Returns the width that the parameters of a custom layer give for its input or output number
-// `position`, or 0 if they give none. The callers count positions differently: NetworkInfo only
-// counts those of the layer's inputs and outputs that are also inputs and outputs of the graph, but
-// ConvertLayer() counts all.
+// Returns the width that the parameters of a custom layer give for an input or output, or 0 if they
+// give none. `position` selects the parameter: 1, for example, stands for "src2_width" of an input.
+//
+// The callers count differently. ConvertLayer() passes the position among all inputs or outputs of
+// the layer. NetworkInfo only counts those that are also inputs or outputs of the graph.
 uint32_t GetCustomIOWidth(const qir::CustomBase& layer, bool isInput, uint32_t position);
 
 KipuQuantInfo MakeQuantInfo(const qir::Shape& type);

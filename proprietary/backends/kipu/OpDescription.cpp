@@ -387,8 +387,8 @@ bool DescribeOperation(const qir::Layer& layer, FusedActivation fused, KipuOpDes
   const auto* twoOperands = layer.As<qir::TwoOperandLayer>();
   if (twoOperands && twoOperands->firstOperand != 0) return false;
 
-  // A BackendCustomLayer names the kind of accelerator that it is made for. The KIPU takes those
-  // for "vpu".
+  // A BackendCustomLayer names the kind of accelerator that it is made for. The KIPU only supports
+  // such a layer if this name is "vpu".
   if (layer.Is<qir::BackendCustomLayer>() && layer.As<qir::CustomBase>()->targetName != "vpu") {
     return false;
   }

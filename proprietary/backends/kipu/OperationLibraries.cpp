@@ -32,7 +32,8 @@ bool KipuOpRegistrationTable::Load(const std::string& path) {
   }
   functions.library = path;
 
-  // Add an entry for each operation of the library, with the functions of this library.
+  // Ask the library for the list of its operations, and add an entry for each of them. Every entry
+  // gets the functions that have just been looked up.
   std::vector<KipuOpListEntry> list;
   getList(&list);
   registrations_.reserve(registrations_.size() + list.size());

@@ -40,8 +40,8 @@ struct CopyDimension {
 
 using CopyDimensions = llvm::SmallVector<CopyDimension, kMaxRank>;
 
-// Makes a dimension count in a smaller unit, for example in bytes instead of elements. `factor` is
-// the size of the old unit in the new one, such as 4 for elements of 4 bytes.
+// Converts all numbers in `dimension` to a smaller unit, for example from elements to bytes.
+// `factor` tells how many new units make an old one, such as 4 for elements of 4 bytes.
 void CountInSmallerUnit(CopyDimension& dimension, uint32_t factor) {
   dimension.sourceExtent *= factor;
   dimension.targetExtent *= factor;
@@ -81,8 +81,8 @@ CopyDimensions MergeDimensions(Extents block, const BufferPart& source, const Bu
       dimensions.push_back(inner);
       continue;
     }
-    // The copy takes all of `inner` in both buffers. So the dimension around it, which counts rows,
-    // for example, can count their elements instead.
+    // Merge `inner` into the dimension around it, `dimensions.back()`. For example, if `inner` has
+    // the 8 elements of a row, and the dimension around it 5 rows, the result has 40 elements.
     CountInSmallerUnit(dimensions.back(), /*factor=*/inner.count);
   }
   return dimensions;
@@ -106,8 +106,9 @@ Vector GetVector(const CopyDimensions& dimensions, uint32_t CopyDimension::* mem
   return values;
 }
 
-// The distances in bytes from one row, slice or larger part of a buffer to the next. Those of
-// dimensions that the copy doesn't have after merging are 0.
+// The sizes in bytes of a whole row of a buffer, of a slice, which consists of rows, and of a group
+// of slices (`third`). If a copy has only two dimensions after merging, `third` is 0. If it has
+// only one, `slice` is 0, too.
 struct Pitches {
   uint32_t row = 0, slice = 0, third = 0;
 };
@@ -145,8 +146,9 @@ struct BlockInImage {
     origin = {offset[kW] * pixelBytes, uint32_t(offset[kH]), uint32_t(offset[kN]), 0};
     region = {block[kW] * pixelBytes, uint32_t(block[kH]), uint32_t(block[kN]), 1};
   }
-  // Describes this block in the buffer of `image` to the command. The result has pointers to this
-  // object, which must exist until the command is recorded.
+  // Returns a description of this block for the command. `image` has the buffer in which the block
+  // lies. The description has pointers to this object, which must exist until the command is
+  // recorded.
   CopyArgbCommand::Side MakeSide(const MemoryObject& image) const {
     return {GetBuffer(image), origin.data(), region.data(), pitches.data()};
   }
@@ -294,8 +296,8 @@ bool TileCommands::Emit(DmaCopyOp& copy, std::vector<BatchEvent> waits) {
   // A copy from three channels to four has a command of its own, which a setting can switch off.
   if (enableArgb_ && IsCopyToArgb(copy)) return CopyRGB2ARGB(copy, source, target, waits);
 
-  // Rows that a tile keeps for the next one should be copied by the KIPU's own copy unit, the GLSU.
-  // A setting, which is on by default, asks for that in the other copies, too.
+  // The KIPU's own copy unit, the GLSU, should copy the rows that a tile keeps for the next one. If
+  // `forceGLSU_` is set, which is the default, the GLSU is preferred for whatever is copied here.
   const bool copiesKeptRows =
       copy.copyKind == DmaCopyOp::kSave || copy.copyKind == DmaCopyOp::kLoad;
   return CopyRectVYK({.source = {source, copy.srcPitch, copy.srcOffset},
@@ -352,13 +354,15 @@ static int32_t GetRepeatedRow(uint32_t padMode, bool isBefore, int32_t k) {
   }
 }
 
-// Fills a border with copies of the data's rows, for example mirrored ones. Each command waits for
-// the events `latest`, which are then replaced by its own event. Returns false and logs the reason
-// on failure.
+// Fills a border with copies of the data's rows, for example mirrored ones. Records a command for
+// each row of the border. The first command waits for the events `latest`, and each further one
+// waits for the command before it. In the end, `latest` has the event of the last command. Returns
+// false and logs the reason on failure.
 bool TileCommands::CopyBorder(const PadOp& pad, const MemoryObject& memory, bool usesDMA,
                               std::vector<BatchEvent>& latest) {
-  // The dimensions are filled one after the other. So the rows of later ones include the border of
-  // earlier ones, which fills the corners.
+  // Fill the border in one dimension after the other. In an image, for example, first copy rows to
+  // the border above and below the data. Then copy columns to the border on the left and right.
+  // These columns include the border above and below, so the corners are filled, too.
   for (size_t d = 0; d < pad.padding.size(); ++d) {
     const auto [before, after] = pad.padding[d];
     for (const bool isBefore : {true, false}) {
@@ -374,8 +378,9 @@ bool TileCommands::CopyBorder(const PadOp& pad, const MemoryObject& memory, bool
   return true;
 }
 
-// Returns the first and the last row of the data within a border. For example, if both together are
-// the rows 0 to 9 of the buffer, and the border has 2 rows on each side, the result is {2, 7}.
+// Returns the first and the last row of the data within a border. For example, the data and its
+// border fill the rows 0 to 9 of the buffer, and the border has 2 rows on each side. The result is
+// then {2, 7}.
 static std::pair<int32_t, int32_t> GetDataRows(const PadOp& pad, size_t dimension) {
   const auto [before, after] = pad.padding[dimension];
   const int32_t begin = pad.dataOffset[dimension], end = begin + pad.regionShape[dimension];
@@ -389,8 +394,10 @@ static std::pair<int32_t, int32_t> GetDataRows(const PadOp& pad, size_t dimensio
 bool TileCommands::CopyBorderRow(const PadOp& pad, const MemoryObject& memory, const BorderRow& row,
                                  bool usesDMA, const std::vector<BatchEvent>& waits,
                                  std::vector<BatchEvent>& done) {
-  // Find the positions of the border's row and of the data's row in the buffer. `row.index` and
-  // `repeatedRow` are counted from the line where data and border meet.
+  // Find out which row of the buffer is copied (`dataRow`), and to which row (`borderRow`). Both
+  // `repeatedRow` and `row.index` count from the line where data and border meet. For example, the
+  // border has the rows 0 and 1 of the buffer, and the data begins with row 2. Then `repeatedRow` 0
+  // stands for row 2 of the buffer, and `row.index` 0 for row 1.
   const size_t d = row.dimension;
   const auto [firstRow, lastRow] = GetDataRows(pad, d);
   const int32_t repeatedRow = GetRepeatedRow(pad.padMode, row.isBefore, row.index);
@@ -433,8 +440,9 @@ static std::array<uint8_t, 4> RepeatElement(int32_t value, uint32_t elementBytes
 }
 
 // Fills a border with a constant: with the element `padValue`, or with the zero point of the
-// tensor. Each command waits for the events `latest`, which are then replaced by its own event.
-// Returns false and logs the reason on failure.
+// tensor. Records a command for each side of the border. The first command waits for the events
+// `latest`, and each further one waits for the command before it. In the end, `latest` has the
+// event of the last command. Returns false and logs the reason on failure.
 bool TileCommands::FillBorder(const PadOp& pad, const MemoryObject& memory, bool usesDMA,
                               std::vector<BatchEvent>& latest) {
   const uint32_t elementBytes = pad.elementBytes;
@@ -467,8 +475,10 @@ bool TileCommands::FillBorder(const PadOp& pad, const MemoryObject& memory, bool
     for (const Part& part : {Part{"L", begin, before}, Part{"R", end - after, after}}) {
       if (part.extent == 0) continue;
 
-      // In all other dimensions, the part covers the data and its border, which together begin at
-      // `dataOffset`. The command needs the innermost dimension first, and counts it in bytes.
+      // Fill this part of the border. Along `dimension`, the part is `part.extent` wide. Along all
+      // other dimensions, it is as wide as the whole region, that is, the data with its border.
+      // Despite its name, `dataOffset` is where this region begins. The command needs the innermost
+      // dimension first, and counts it in bytes.
       Vector origin = {0, 0, 0, 0}, region = {1, 1, 1, 1};
       for (size_t d = 0; d < rank; ++d) {
         origin[rank - 1 - d] = d == dimension ? part.begin : pad.dataOffset[d];

@@ -12,9 +12,9 @@ class TileCommands {
   TileCommands(ClBatch& batch, MemoryController& memory, std::vector<std::string>* names = nullptr);
 
   // Records the commands of one copy or fill. The first command waits for the events `waits`, and
-  // each other one for the command before it. Sets `done`, the events that tell when the copy or
-  // fill has finished: to the event of the last command, or to `waits` if there are no commands.
-  // Returns false and logs the reason on failure.
+  // each further one waits for the command before it. The member `done` of the copy or fill gets
+  // the event of the last command, or the events `waits` if there are no commands. Returns false
+  // and logs the reason on failure.
   bool Emit(DmaCopyOp& copy, std::vector<BatchEvent> waits);
   bool Emit(PadOp& pad, std::vector<BatchEvent> waits);
 
@@ -42,10 +42,12 @@ class TileCommands {
     int32_t index;
   };
 
-  // The functions below record commands. Those with `waits` record one command. It waits for the
-  // events `waits`, and its own event replaces the content of `done` or `copy.done`. Those with
-  // `latest` record commands that run one after the other: each waits for the events `latest`,
-  // which are then replaced by its own event.
+  // The functions below record commands. There are two kinds of functions:
+  // - A function with the argument `waits` records one command, which waits for the events `waits`.
+  //   The command's own event replaces the content of `done` or `copy.done`.
+  // - A function with the argument `latest` can record several commands, which run one after the
+  //   other. The first command waits for the events `latest`. The event of the last command, if
+  //   any, then replaces the content of `latest`.
 
   // Records a command of the kind `code`. `command` has its parameters.
   Status RecordCommand(BatchCommand code, const void* command, const std::string& name,

@@ -64,9 +64,12 @@ struct KernelOp : TileOp {
   uint32_t tileCount = 0;  // how many tiles the fusion has
 };
 
-// The values of the setting KIPUBEPadType. If a border repeats rows of the data, the setting tells
-// which unit of the chip should copy them. For a border with a constant value, the unit only
-// matters if it is DMA: the command may then write 4 bytes at a time.
+// The values of the setting KIPUBEPadType, which chooses a unit of the chip for filling borders:
+// - If a border repeats rows of the data, the chosen unit copies these rows. DMA also copies them
+//   if the buffer is too large for the GLSU.
+// - If a border has a constant value, the chosen unit only affects how much is written at a time.
+//   This is 4 bytes if the unit is DMA, and the filled rows have a multiple of 4 bytes. In all
+//   other cases, it is one element.
 enum PadUnit : uint32_t {
   kPadByMemory,  // DMA for buffers in DRAM, GLSU for all others
   kPadByGLSU,    // the KIPU's own copy unit
@@ -74,8 +77,9 @@ enum PadUnit : uint32_t {
   kPadNever,  // borders aren't filled
 };
 
-// Fills the border around the data in a buffer. Data and border together have the extents
-// `regionShape`, and begin at `dataOffset`. `padding` tells how wide the border is on each side.
+// Fills the border around the data in a buffer. Data and border together form a region with the
+// extents `regionShape`. Despite its name, `dataOffset` is where this region begins, not the data.
+// `padding` tells how wide the border is on each side.
 struct PadOp : TileOp {
   PadOp() : TileOp(Kind::kPad) {}
 

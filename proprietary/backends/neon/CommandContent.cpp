@@ -77,8 +77,8 @@ void CommandContent::AddTensor(const NeonTensorDesc& tensor) {
 // Checks that a tensor with a scale for each channel has the same scales as in an earlier
 // operation. Logs every difference.
 bool CommandContent::CheckSameScales(const NeonTensorDesc& tensor) const {
-  // `scales_` lacks the tensor if the first operation that uses it gave it a data type without a
-  // scale for each channel. The message calls `scales_` mTensorExtraParamTable.
+  // AddTensor() only adds a tensor to `scales_` if the first operation with this tensor described
+  // it with a scale for each channel. The message calls `scales_` mTensorExtraParamTable.
   const auto entry = scales_.find(tensor.id);
   if (entry == scales_.end()) {
     kChecker.LogProblem(fmt::format(
@@ -86,7 +86,7 @@ bool CommandContent::CheckSameScales(const NeonTensorDesc& tensor) const {
     return false;
   }
 
-  // Compare the scales of both descriptions.
+  // `entry` has the scales from the first operation with this tensor. Compare `tensor` with them.
   const auto& [channelDim, scales] = entry->second;
   const uint32_t count = scales.size();
   bool same = kChecker.CheckSame(tensor.id, "channelDim", channelDim, tensor.channelDim);

@@ -69,7 +69,8 @@ std::string InputCountMessage(NeonOperationCode code) {
   const NeonOperationInfo* info = FindNeonOperation(code);
   if (!info) return "Unsupported OP input number is unknown";
   if (info->inputs == kAnyCount) return fmt::format("{} input number is any value", info->name);
-  // The log has always had these texts, irregular ones included.
+  // In the message for this one operation, a colon follows the name. Texts of messages must stay
+  // the same.
   const bool hasColon = code == NeonOperationCode::NEON_INSTANCE_NORMALIZATION;
   return fmt::format("{}{} input number should be {}", info->name, hasColon ? ":" : "",
                      info->inputs);

@@ -64,8 +64,8 @@ std::string_view OptionalDataToString(OptionalData category);
 // unknown operation.
 bool IsValidInputCount(NeonOperationCode code, uint32_t count);
 bool IsValidOutputCount(NeonOperationCode code, uint32_t count);
-// Return a log message that says how many inputs or outputs the operation needs, or that it is
-// unknown.
+// Return a log message that says how many inputs or outputs the operation needs. For an unknown
+// operation, the message says that this number is unknown.
 std::string InputCountMessage(NeonOperationCode code);
 std::string OutputCountMessage(NeonOperationCode code);
 

@@ -44,7 +44,8 @@ class CommandReader {
     if (size != 0) std::memcpy(destination, rest_.data(), size);
     rest_ = rest_.subspan(size);
   }
-  // Copies the next record. Returns false if the buffer ends before.
+  // Copies the next bytes of the buffer to `record`. Returns false, and logs an error, if the
+  // buffer has too few bytes left to fill the record.
   template <typename T>
   bool Take(T& record) {
     if (!Fits(sizeof(T))) return false;

@@ -32,8 +32,8 @@ struct DecodedCommands {
 };
 
 // Decodes a command buffer. It may come from a damaged file: returns std::nullopt and logs errors
-// if, for example, the buffer ends too early or its records contradict each other. Addresses, data
-// types and parameters can still be wrong.
+// if, for example, the buffer ends too early or its records contradict each other. Not all fields
+// are checked: addresses and extents, for example, can still be wrong.
 std::optional<DecodedCommands> DecodeCommands(std::span<const uint8_t> buffer);
 
 }  // namespace quiren::neon

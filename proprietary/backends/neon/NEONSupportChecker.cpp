@@ -393,8 +393,8 @@ void NEONSupportChecker::Check(const QLSTMLayer& layer, LayerReport& report) {
   report.NeedType(cellState, kInt16);
   report.NeedType(output, kUInt8);
 
-  // All data must have the same scale and zero point: the input, the previous output and the new
-  // one. So must the previous cell state and the new one.
+  // The input, the previous output and the new output must have the same scale and zero point. The
+  // new cell state must have the scale and zero point of the previous cell state.
   report.NeedSameQuantisation(report.in, previousOutput);
   report.NeedSameQuantisation(report.in, output);
   report.NeedSameQuantisation(previousCellState, cellState);

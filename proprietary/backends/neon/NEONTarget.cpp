@@ -43,7 +43,8 @@ compiler::Task NEONTarget::Compile(qir::Graph& graph, Device& device) {
 
   // The result also lists the tensors that need memory: constants, inputs and outputs.
   auto result = MakeResult(graph, manager, writer.objects, std::move(*program));
-  // Store for profiles which operation of the caller's model each command comes from.
+  // Add a table to the result: for each command, the operation of the caller's model that the
+  // command was made for. Profiles use this table to name the operations.
   if (result) platforms::WriteOpOriginSection(*result, writer.origins);
   return result;
 }

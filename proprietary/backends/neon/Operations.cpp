@@ -140,8 +140,8 @@ NeonPoolWords GetWords(const Pool2DBase& layer) {
           .windowHeight = layer.filterShape.height};
 }
 
-// An LSTM can lack some inputs. For each of them that is nullptr, the driver gets a description of
-// a tensor that has this id.
+// The id of a missing tensor. An LSTM has optional inputs. If one of them is nullptr, the driver
+// library still gets a description for it, with kAbsentId as the tensor's id.
 constexpr uint64_t kAbsentId = ~uint64_t{0};
 
 // Returns the driver library's name for the type of a tensor, or NONE if the library doesn't know

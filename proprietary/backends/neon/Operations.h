@@ -11,8 +11,9 @@
 
 namespace quiren::neon {
 
-// Returns the library's operation for the layer, with its parameters as a command buffer has them,
-// or std::nullopt if this backend knows none.
+// Returns the code and the parameters of the driver library's operation that computes the layer, in
+// the form in which command buffers store them. Returns std::nullopt if this backend knows no such
+// operation.
 std::optional<NeonParameterBlock> MakeOperation(const qir::Layer& layer);
 
 // Describes a tensor. `isDepthwise` tells that it belongs to a depthwise convolution, whose filter

@@ -63,7 +63,8 @@ void NeedFilterType(const Conv2DBase& layer, const Shape& filter, LayerReport& r
     return;
   }
 
-  // A filter with a single scale can be symmetric Int8 if the output is quantised.
+  // If the output is quantised, the filter can be symmetric Int8, except in a transposed
+  // convolution. Otherwise, the filter must have the type of the output.
   const bool isInt8 = filter.type == DataType::Int8Symmetric;
   if (!isTransposed && isInt8 && report.out.IsQuantized()) return;
   report.NeedSameType("Filter and Output", filter, report.out);
@@ -79,7 +80,8 @@ bool CheckCommonConvolutionRules(const Conv2DBase& layer, LayerReport& report) {
   report.NeedSameType();
   NeedFilterType(layer, filter, report);
 
-  // The caller's further rules need these dimensions, and some divide by the strides.
+  // Return false if a tensor has the wrong number of dimensions, or if a stride is 0. The caller
+  // then skips its further rules, because they read single dimensions, and some divide by a stride.
   if (!report.Need(report.in.GetRank() == 4, "Input Dimension should be 4D") ||
       !report.Need(filter.GetRank() == 4, "Fliter Dimension should be 4D") ||
       !report.Need(bias.GetRank() == 1, "Bias Dimension should be 1D") ||
@@ -111,9 +113,9 @@ void NeedConvolvedShape(const Conv2DBase& layer, uint32_t channels, LayerReport&
 }
 
 // Returns the extent that the output of a transposed convolution without dilation should have in
-// one dimension. If the filter has an even extent, some networks have one more row or column than
-// the filter reaches. This is accepted, so the function then returns `output`, the extent that the
-// output has. `padding` is the sum of both sides.
+// one dimension. `output` is the extent that the network gives it. If the filter has an even
+// extent, `output` may be 1 larger than the extent that follows from the input and the filter. The
+// function then returns `output`. `padding` is the sum of both sides.
 uint32_t GetTransposedExtent(uint32_t input, uint32_t filter, uint32_t stride, uint32_t padding,
                              uint32_t output) {
   const uint32_t extent = (input - 1) * stride + filter - padding;
@@ -128,7 +130,8 @@ void NeedTransposedShape(const TransposeConv2DLayer& layer, LayerReport& report)
   const Shape& out = report.out;
   const Shape& filter = layer.GetInput(kFilter)->shape;
   const NNPadding& padding = layer.padding;
-  // GetTransposedExtent also gets the extent that the output has, because two can be valid.
+  // GetTransposedExtent() gets the output's own extent as its last argument. It returns this extent
+  // if it is valid, and otherwise the extent that the output should have.
   report.NeedOutputShape(
       {in[Dimensions::N],
        GetTransposedExtent(in[Dimensions::H], filter[Dimensions::H], layer.stride.height,
@@ -248,8 +251,8 @@ void NEONSupportChecker::Check(const FullyConnectedLayer& layer, LayerReport& re
   report.Need(bias[0] == outputCount, "Invalid Bias data size");
   NeedBiasType(bias, report);
 
-  // The input is seen as a matrix with rows as long as those of the filter. The output has a row
-  // for each of them.
+  // The layer treats its input as a matrix with `inputCount` columns. The output must have as many
+  // rows as this matrix. For example, an input of 2x3x4 elements has 6 rows if `inputCount` is 4.
   const uint64_t size = in.GetNumElements64().value_or(0);
   if (!report.Need(inputCount != 0 && size % inputCount == 0,
                    "Input size should be divisible by filter channel size")) {
@@ -278,7 +281,8 @@ void NEONSupportChecker::VisitPool2DBase(const Pool2DBase& layer) {
   report.NeedSameType();
   if (!report.Need4D()) return;
 
-  // Either both strides are 0, and one window covers the whole input, or none is.
+  // If both strides are 0, the pool is global: one window covers the whole input. For all other
+  // pools, both strides must be above 0.
   const NNSize& stride = layer.stride;
   const bool isGlobal = stride == NNSize{0, 0};
   if (!report.Need(isGlobal || (stride.width != 0 && stride.height != 0),

@@ -18,7 +18,8 @@ Node MakeNode(NodeKind kind, uint16_t param = 0) {
   return {kind, /*numInputs=*/0, /*numOutputs=*/0, param};
 }
 
-// Returns how the node of this layer has to convert each element, as the node's parameter.
+// Returns the parameter (Node::param) for the node of this layer: the number of the Conversion that
+// the node has to apply to each element.
 uint16_t GetConversion(const qir::Layer& layer) {
   const DataType from = layer.GetInput(0)->shape.type, to = layer.GetOutput()->shape.type;
   auto conversion = Conversion::kNone;
@@ -48,8 +49,8 @@ void SetStrides(const qir::Pitch& pitch, const Dimensions& dims,
   strides[3] = strides[2] * pitch.h;
   if (dims.empty()) return;
 
-  // Go on with the dimensions outside of the height, usually only the batch. If there are fewer
-  // than four dimensions, the format wants the first one here all the same.
+  // Compute the remaining entries. For up to four dimensions, that is only strides[4]: strides[3]
+  // times the first dimension, which usually is the batch. Each further dimension adds an entry.
   const size_t outerCount = dims.size() > 4 ? dims.size() - 3 : 1;
   const llvm::ArrayRef<uint32_t> outerExtents = dims.extents().take_front(outerCount);
   uint32_t next = 4;

@@ -198,7 +198,7 @@ void QVMSupportChecker::VisitRelayoutLayer(const RelayoutLayer& layer) {
   const bool hasValidShape =
       from.dims() == to.dims() && to.GetRank() <= platforms::qvm::kMaxRelayoutRank;
 
-  // Texts of messages must stay the same, and these are empty.
+  // Reject the layer without a reason. Don't add one here: the texts of messages must not change.
   if (!hasValidTypes) report.Reject("");
   if (!hasValidShape) report.Reject("");
 }

@@ -19,9 +19,9 @@ namespace {
 // their own, which can differ from that of the fields.
 class ParameterLines {
  public:
-  // Tells where a line stands among the others. The record of a concatenation has several arrays
-  // with an entry for each input. The entries for the same input are printed together: these lines
-  // share `order`, and the other two members sort them.
+  // The place of a line in the dump. Lines are sorted by `order`, then by `input`, and then by
+  // `orderInInput`. Only a concatenation needs `input` and `orderInInput`: its record has several
+  // arrays with an entry for each input, and all entries for the same input are printed together.
   struct SortKey {
     auto operator<=>(const SortKey&) const = default;
     uint32_t order, input = 0, orderInInput = 0;

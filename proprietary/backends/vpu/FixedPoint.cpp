@@ -29,8 +29,8 @@ std::optional<FixedPoint> QuantizeMultiplier(double factor) {
 }
 
 // Converts a factor to two integers like QuantizeMultiplier(), but with a shift to the right.
-// Returns std::nullopt, and logs why, unless the factor is at least 0 and less than 1, also after
-// it was rounded.
+// The factor must be at least 0 and less than 1. Returns std::nullopt and logs the reason if it
+// isn't, or if it is so close to 1 that it is rounded up to 1.
 std::optional<FixedPoint> QuantizeMultiplierSmallerThanOne(double factor) {
   if (!(factor >= 0 && factor < 1)) {
     LogInfo("doubleMultiplier should be within [0,1), value = {}", factor);

@@ -24,26 +24,30 @@ struct FixedPoint {
 // Each of the following functions that return a FixedPoint returns std::nullopt, and logs an INFO
 // line, if it can't represent the factor.
 
-// Converts any finite factor. Its `shift` goes to the left, so small factors have a negative one.
+// Converts any finite factor. The result's `shift` is a shift to the left, so it is negative for
+// small factors, e.g. -1 for 0.3.
 std::optional<FixedPoint> QuantizeMultiplier(double factor);
-// Converts a factor from 0 to below 1. Its `shift` goes to the right.
+// Converts a factor that is at least 0 and less than 1. The result's `shift` is a shift to the
+// right.
 std::optional<FixedPoint> QuantizeMultiplierSmallerThanOne(double factor);
-// Converts a factor above 1. Its `shift` goes to the left.
+// Converts a factor that is greater than 1. The result's `shift` is a shift to the left.
 std::optional<FixedPoint> QuantizeMultiplierGreaterThanOne(double factor);
-// Returns the factor that converts 8-bit numbers of the scale `from` to the scale `to`. The DSP
-// first shifts these numbers to the left by kRescaleShift bits, and the factor makes up for that.
-// The shift of the factor goes to the right.
+// Returns the factor by which the DSP multiplies 8-bit numbers to convert them from the scale
+// `from` to the scale `to`. The DSP first shifts these numbers to the left by kRescaleShift bits,
+// so the factor is from / to / 2^kRescaleShift. The result's `shift` is a shift to the right.
 inline constexpr int32_t kRescaleShift = 20;
 std::optional<FixedPoint> QuantizeRescaling(float from, float to);
-// Returns the factor that converts the sums of products in a convolution to its result. The shift
-// goes to the right, so large factors have a negative one.
+// Returns the factor that converts the sums of products in a convolution to the scale of its
+// output. The result's `shift` is a shift to the right, so it is negative for large factors, e.g.
+// -2 for 3.
 std::optional<FixedPoint> QuantizeConvolutionMultiplier(float filterScale, float inputScale,
                                                         float outputScale);
 
 // The activation that a command applies to its result. Each value but kNone is the LayerKind of the
 // layer that computes this activation.
 enum class Activation : uint8_t { kReLU, kReLU1, kReLU6, kSigmoid, kTanh, kNone = 255 };
-// Returns Activation::kNone if the layer computes none of these activations.
+// Returns the activation that the layer computes, or Activation::kNone if the layer isn't a ReLU,
+// ReLU1, ReLU6, sigmoid or tanh.
 Activation GetActivation(const qir::Layer& layer);
 
 // Returns the lowest and the highest result of a ReLU activation, unquantised. For other

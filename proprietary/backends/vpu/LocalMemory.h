@@ -27,7 +27,7 @@ class LocalMemory {
   LocalMemory(uint32_t bank0, uint32_t bank1, bool isContiguous)
       : banks_{{0, bank0}, {1, bank1}}, isContiguous_(isContiguous) {}
 
-  // Banks of the same size count as a smaller bank 0 and a larger bank 1.
+  // If both banks have the same size, GetSmallerBank() returns bank 0, and GetLargerBank() bank 1.
   const Bank& GetSmallerBank() const { return banks_[banks_[1].size < banks_[0].size]; }
   const Bank& GetLargerBank() const { return banks_[banks_[1].size >= banks_[0].size]; }
   const Bank& GetBank(uint32_t index) const { return banks_[index]; }

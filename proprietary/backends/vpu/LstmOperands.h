@@ -6,9 +6,10 @@
 
 namespace quiren::vpu {
 
-// An LSTM computes up to four gates for each of its cells. Weights, biases and norm weights come as
-// four consecutive operands, one for each gate in this order. The constants below name the first of
-// the four. For instance, kFirstBias + kCellGate is the bias of the cell gate.
+// The gates that an LSTM computes for each of its cells. Weights, biases and norm weights come as
+// four consecutive operands: one for each gate, in the order of this enumeration. The constants
+// below name the first of the four operands. For instance, kFirstBias + kCellGate is the bias of
+// the cell gate.
 enum LstmGate : uint32_t { kInputGate, kForgetGate, kCellGate, kOutputGate, kGates };
 
 inline constexpr uint32_t kLstmInput = 0;

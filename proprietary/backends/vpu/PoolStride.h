@@ -13,8 +13,8 @@ inline uint32_t GetPoolStride(const qir::Pool2DBase& layer) {
   const qir::Dimensions output = qir::NormalizeTo4D(layer.GetOutput()->shape);
   const auto [width, height] = layer.stride;
   if (output[2] > 1) return width;
-  // A result of one pixel has a single window, which doesn't move. So both strides would be right,
-  // and this returns the larger one.
+  // Here, the result has a single column. If it has several rows, return the stride from row to
+  // row. If it also has a single row, the pool has only one window. Then return the larger stride.
   return output[1] > 1 ? height : std::max(width, height);
 }
 

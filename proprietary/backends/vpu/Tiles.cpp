@@ -21,9 +21,11 @@ namespace {
 // `keptAxes`. Axis 0 is the channels, 3 the batch.
 bool IsKept(uint32_t keptAxes, int axis) { return keptAxes >> axis & 1; }
 
-// Returns how much memory a tile needs: for its elements, and for the results of an operation that
-// reduces the axes in `keptAxes`, which are never cut. Such an operation has one result for all
-// elements along these axes. `resultSize` and the returned size are measured in elements.
+// Returns how much memory a tile needs, measured in elements. If `resultSize` isn't 0, the memory
+// for the results is added. The operation then reduces the axes in `keptAxes`: it computes one
+// result of the size `resultSize` from all elements along these axes. For example, if it reduces
+// the columns of a tile with 3 rows and 8 columns, there are 3 results, one for each row. With a
+// `resultSize` of 2, the tile needs 24 + 3 * 2 elements.
 uint64_t GetTileSize(const uint32_t (&tile)[4], uint32_t keptAxes, uint32_t resultSize) {
   uint64_t elements = 1, results = 1;
   for (int axis = 0; axis < 4; ++axis) {
@@ -55,9 +57,10 @@ std::optional<TilePlan> CutForTwoBuffers(const Dims3& whole, uint32_t elementSiz
 
 }  // namespace
 
-// Returns the extents of tiles for a memory of `available` elements. Cuts the outermost axis first:
-// a tile has as many images of the batch as fit. Only if fewer than two images fit, their rows are
-// cut, too, then columns and channels.
+// Returns the extents of tiles for a memory of `available` elements. If several images of the batch
+// fit, a tile has as many whole images as fit. Otherwise, it has as many rows of one image as fit,
+// which can be all of them. If at most one row fits, the tile has as many columns of one row as
+// fit, or else as many channels of one pixel.
 //
 // The axes whose bits are set in `keptAxes` stay whole: bit 0 stands for the channels, bit 3 for
 // the batch. An operation that reduces these axes can need memory for results as well. `resultSize`
@@ -73,22 +76,22 @@ Dims4 CutTile(const Dims4& whole, uint32_t keptAxes, uint64_t available, uint32_
     const uint64_t sliceSize = GetTileSize(tile, keptAxes, resultSize);
     const uint64_t slices = std::min<uint64_t>(wholeExtent, available / sliceSize);
 
-    // If several fit, the tile consists of them. Otherwise its extent along this axis stays 1, and
-    // the next axis can be cut, too.
+    // If several slices fit, the tile consists of these slices. Otherwise, the tile keeps the
+    // extent 1 along this axis, and the loop goes on with the next axis.
     if (slices >= 2) {
       tile[axis] = static_cast<uint32_t>(slices);
       break;
     }
   }
 
-  // If no axis had room for several slices, the tile is the smallest that there is. The caller has
-  // to check whether it fits.
+  // If there was no axis along which several slices fit, the tile now has the extent 1 along all
+  // axes that can be cut. Even this tile can be too large, so the caller has to check its size.
   return {tile[0], tile[1], tile[2], tile[3]};
 }
 
-// Plans tiles for an operation that writes its 8-bit result over the tile that it reads. An image
-// of the batch is one tile if `buffersForImage` buffers for it fit into the bank. Otherwise it is
-// cut.
+// Plans tiles for an operation that writes its 8-bit result over the tile that it reads. If the
+// bank has room for `buffersForImage` buffers of the size of `image`, the whole image is one tile.
+// Otherwise, the image is cut.
 std::optional<TilePlan> PlanInPlaceTiles(const Dims3& image, uint32_t buffersForImage,
                                          uint32_t bankSize, uint32_t tableBytes) {
   const uint64_t size = buffersForImage * AlignBuffer(CountElements(image)) + tableBytes;
@@ -110,8 +113,8 @@ std::optional<TilePlan> PlanPairedTiles(const Dims3& whole, uint32_t batch, uint
                                         const LocalMemory& memory) {
   const uint32_t smallerBankSize = memory.GetSmallerBank().size;
 
-  // A single tile lies in one bank, and its result in the other. Both have the same size, so they
-  // fit if one of them fits into the smaller bank.
+  // If the whole tensor is a single tile, this tile lies in one bank, and its result in the other.
+  // The tile is as large as its result, so both fit if the smaller bank has room for the tile.
   const uint64_t wholeSize = AlignBuffer(CountElements(whole) * elementSize);
   if (batch == 1 && wholeSize <= smallerBankSize) {
     return TilePlan{whole, static_cast<uint32_t>(wholeSize)};

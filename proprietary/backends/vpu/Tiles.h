@@ -31,9 +31,9 @@ constexpr uint64_t GetMaxSizeOfTwoBuffers(uint64_t bankSize) {
 }
 
 // Returns the extents of tiles that fit into `available` bytes, for a tensor with the extents
-// `whole`. A tile has as many rows as fit. If fewer than two rows fit, it is one row or a part of
-// it. If fewer than two pixels of a row fit either, it has some channels of one pixel, but at least
-// one, even if that doesn't fit.
+// `whole`. If several rows fit, a tile has as many whole rows as fit. Otherwise, it has as many
+// pixels of one row as fit, which can be all of them. If at most one pixel fits, the tile has as
+// many channels of one pixel as fit, but at least one, even if there is no room for it.
 //
 // `rowBytes`, `columnBytes` and `elementBytes` tell how much memory the operation needs for each
 // row, for each pixel of a row, and for each channel of a pixel. Usually, that includes its result.
@@ -44,9 +44,10 @@ Dims3 FitTile(const Dims3& whole, uint64_t available, uint64_t rowBytes, uint64_
 Dims3 LimitTile(const Dims3& whole, uint64_t maxRows, uint64_t maxColumns, uint64_t maxChannels);
 
 // Returns the extents of tiles that fit into a memory for `available` elements, for a tensor with
-// the extents `whole`. Cuts the batch first, then rows, columns and channels: a tile has as many
-// images as fit; if fewer than two fit, it is one image or a part of it, and so on. If not even
-// the smallest tile fits, returns it anyway.
+// the extents `whole`. If several images of the batch fit, a tile has as many whole images as fit.
+// Otherwise, it has as many rows of one image as fit, which can be all of them. If at most one row
+// fits, the tile has as many columns of one row as fit, or else as many channels of one pixel. If
+// not even the smallest tile fits, returns it anyway.
 //
 // The axes in `keptAxes` are never cut. Bit 0 stands for the channels, bit 1 for the columns, bit 2
 // for the rows and bit 3 for the batch. An operation that reduces these axes can also need memory
@@ -66,14 +67,15 @@ constexpr uint32_t CountBuffers(uint32_t batch) { return batch > 1 ? 2 : 1; }
 // The functions below return std::nullopt if not even the smallest tile fits.
 
 // Plans tiles for operations on 8-bit numbers that write their result over the tile that they read.
-// The tile is a whole image of the batch if `buffersForImage` buffers for it fit into the bank.
-// Otherwise it is a part of an image, and has two buffers. `tableBytes` is the size of a table that
-// the operation keeps in the bank, beside its tiles.
+// If the bank has room for `buffersForImage` buffers of the size of `image`, the whole image is one
+// tile. Otherwise, the image is cut, and the bank gets two buffers for its tiles: the DSP can load
+// one tile while it computes another. `tableBytes` is the size of a table that the operation keeps
+// in the bank, beside its tiles.
 std::optional<TilePlan> PlanInPlaceTiles(const Dims3& image, uint32_t buffersForImage,
                                          uint32_t bankSize, uint32_t tableBytes = 0);
 
-// Like PlanInPlaceTiles(), but always has two buffers, and leaves a reserve for their alignment. So
-// the tile can be smaller than an image that would just fit.
+// Like PlanInPlaceTiles(), but always plans two buffers, and keeps some memory free for their
+// alignment. So the image can be cut even if two buffers of its size would just fit into the bank.
 std::optional<TilePlan> CutInPlaceTiles(const Dims3& image, uint32_t bankSize,
                                         uint32_t tableBytes = 0);
 

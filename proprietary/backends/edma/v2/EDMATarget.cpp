@@ -24,10 +24,10 @@ struct Checker : SupportChecker {
   void VisitLayer(const qir::Layer&) override { Report(*this).RejectSilently(); }
 };
 
-// Writes the engine's commands, called descriptors, for each RelayoutLayer. The compiler makes
-// these graphs itself, to convert tensors on their way from one target to another. The passes of
-// BuildQirPipeline() leave only RelayoutLayers, which compute the outputs, and the OutputLayers
-// that mark these. Returns false after an error, which is in the log.
+// Writes the engine's commands, called descriptors, for each RelayoutLayer of `graph`. The compiler
+// has made this graph itself, to convert tensors on their way from one target to another. After the
+// passes of BuildQirPipeline(), the graph should only have OutputLayers, and RelayoutLayers that
+// compute outputs. Returns false after an error, which is in the log.
 bool WriteTransfers(const qir::Graph& graph, TransferWriter& transfers) {
   for (const qir::Layer& layer : graph) {
     if (layer.Is<qir::OutputLayer>()) continue;

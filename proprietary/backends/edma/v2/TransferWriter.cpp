@@ -7,10 +7,12 @@ namespace quiren::edma::V2_0 {
 using edma2::Field;
 using edma2::Format;
 
-// A pair of formats with which the engine adds channels to the pixels of 8-bit images, or removes
-// some.
+// A way to copy 8-bit images so that their pixels get more or fewer channels. The engine reads
+// pixels in the format `in`, and writes them in the format `out`. For instance, it can read pixels
+// of three bytes and write pixels of four bytes.
 struct TransferWriter::ChannelChange {
-  // Returns whether this change is what the copy needs, and one descriptor can do it.
+  // Returns whether this change of channels is all that `copy` needs, and a single descriptor is
+  // enough for it.
   bool Matches(const ImageCopy& copy) const {
     const bool needsThisChange = copy.source.elementSize == 1 && copy.channels == channels &&
                                  copy.source.pitch.c == sourcePitch &&
@@ -18,7 +20,8 @@ struct TransferWriter::ChannelChange {
     const uint32_t rows = copy.CountEvenlySpacedRows().value_or(0);
     const bool fitsDescriptor = !copy.hasDynamicBatch && rows > 0 && rows <= kMaxCount &&
                                 copy.columns > 0 && copy.columns <= maxColumns;
-    // An image with one channel gets a second plane, which has half as many rows.
+    // If `channels` is 1, either `in` or `out` is Format::kPlanes. In this format, an image has a
+    // second plane with half as many rows.
     const bool hasSecondPlane = channels == 1;
     const bool canHaveSecondPlane = copy.columns % 16 == 0 && rows % 2 == 0;
     return needsThisChange && fitsDescriptor && (!hasSecondPlane || canHaveSecondPlane);

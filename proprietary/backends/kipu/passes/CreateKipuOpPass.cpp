@@ -21,7 +21,7 @@ bool CreateByLibrary(const KipuOpRegistration& registration, const KipuOpDesc& d
                      qir::Context& context, MemCtrl& memory, uint32_t index, KipuOp& created) {
   Handle<OperationContext> opContext = MakeContext(memory, index);
   created.context = opContext.get();  // exists as long as the operation
-  // Returns memory that lasts until the compilation ends, for the operation itself.
+  // The library can call `allocate` to get memory that lasts until the compilation ends.
   const auto allocate = [&context](size_t size) { return context.Allocate(size); };
   // The library expects the type and the name also as arguments of their own.
   registration.CreateKipuOp(description.type, description.name, description, std::move(opContext),

@@ -133,7 +133,7 @@ bool CheckStatus(Status status, const char* function) {
 // on failure.
 bool FinishGroup(const KIPURuntimeConfig& config) {
   const uint64_t endOfProperties = 0;  // the group has no properties
-  Status status = kInvalidOperation;   // not checked: the calls below have their own
+  Status status = kInvalidOperation;   // an output of clCreateBatchGroupVYK; it isn't checked
   const auto group =
       Own(clCreateBatchGroupVYK(config.context.get(), "bg", &endOfProperties, &status));
   const Status added = clAddBatchToBatchGroupVYK(group.get(), config.batch.get(), /*waitCount=*/0,
@@ -146,8 +146,8 @@ bool FinishGroup(const KIPURuntimeConfig& config) {
 // that the KIPU runs. Returns false and logs the reason on failure.
 bool FinishBatch(const KIPURuntimeConfig& config) {
   if (!CheckStatus(clFinalizeBatchVYK(config.batch.get()), "finalizeVYK")) return false;
-  // Put the batch into a group. The compiler doesn't use this group, since it reads the pattern
-  // from the batch itself. Whether the runtime needs the group isn't known.
+  // Put the batch into a group, an object of the runtime. The compiler doesn't use this group: it
+  // reads the finished program from the batch. Whether the runtime needs the group isn't known.
   return FinishGroup(config);
 }
 

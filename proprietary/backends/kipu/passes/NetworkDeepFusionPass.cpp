@@ -43,9 +43,9 @@ class AutomaticGroups {
     for (const Id input : network_.GetLayerInputs(layer)) {
       const int32_t producer = network_.GetProducer(input);
       if (!Contains(group, producer)) continue;
-      // Within a group, a result is computed tile by tile in a buffer that has room for one tile.
-      // Layers outside of the group would only find the last tile. The layer can't join either if
-      // another one of the group reads the result.
+      // `layer` can only join if no other layer reads `input`. For example, a layer outside of the
+      // group would only find the last tile of `input`: the group computes `input` tile by tile, in
+      // a buffer that has room for one tile.
       if (IsReadByOthers(input, network_.GetLayer(layer))) return false;
       if (!MayFollow(operations_[layer].info, operations_[producer].info)) return false;
       isConnected = true;

@@ -45,7 +45,8 @@ struct CreateMemCtrlPass : qir::Pass {
   std::unique_ptr<MemCtrl> memory;
 };
 
-// Creates an operation for each layer, with the operation libraries.
+// Lets the operation libraries create an operation for each layer: an object that knows how the
+// layer can be cut into tiles, and records the layer's kernels.
 struct CreateKipuOpPass : qir::Pass {
   explicit CreateKipuOpPass(const KipuOpRegistrationTable& table) : registrations(table) {}
   bool ProvidesResult() const override { return true; }
@@ -65,8 +66,9 @@ struct NetworkDeepFusionPass : qir::Pass {
   std::vector<std::vector<uint32_t>> groups;
 };
 
-// Cuts the groups into tiles, requests memory for the tiles, and lists the copies, fills and
-// kernels that process them.
+// Takes the groups of layers that NetworkDeepFusionPass has made, and cuts them into tiles if
+// possible. Requests memory for the tiles, and lists the copies, fills and kernels that process
+// them.
 struct BuildTileJobPass : qir::Pass {
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
@@ -92,9 +94,9 @@ struct RunMemoryPlanPass : qir::Pass {
   std::vector<uint64_t> handles;  // the buffers that `manager` keeps for this pass
 };
 
-// Takes the copies, fills and kernels that BuildTileJobPass has listed, and leaves out needless
-// copies. Records the commands for the remaining copies and for all fills and kernels in the batch,
-// the runtime's list of commands. Then finishes the batch.
+// Fills the batch, which is the runtime's list of commands, and finishes it. The batch gets the
+// commands of all copies, fills and kernels that BuildTileJobPass has listed, except for needless
+// copies.
 struct LowerQirToCommandInfoPass : qir::Pass {
   explicit LowerQirToCommandInfoPass(const KIPURuntimeConfig& runtimeConfig)
       : config(runtimeConfig) {}

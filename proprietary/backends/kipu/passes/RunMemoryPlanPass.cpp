@@ -86,7 +86,8 @@ class BufferMaker {
     const uint32_t bufferId = nextBufferId_++;
     if (type == BufferType::kStatic) return FillConstant(object, *AsConstant(&tensor));
 
-    // Adds inputs and outputs to the description that the compiled network gets.
+    // The tensor is an input or output of the graph. Add it and its buffer to the lists from which
+    // Run() builds the memory map of the compiled network.
     dla::BufferRecord& record = buffers_.emplace_back();
     record.targetSize = size;
     record.handle = *handle;
@@ -117,9 +118,9 @@ class BufferMaker {
     uint32_t requestCount = 0;
   };
 
-  // Creates a buffer for a part of `whole`, a buffer in DRAM that several requests can use one
-  // after the other. The first call for `whole` also creates the whole buffer, with `size` bytes.
-  // Returns an empty object and logs the reason on failure.
+  // Creates the buffer of one memory request in DRAM. This buffer is a part of `whole`, a buffer
+  // that several requests can use one after the other. The first call for `whole` also creates
+  // `whole` itself, with `size` bytes. Returns an empty object and logs the reason on failure.
   MemoryObject MakeInDram(DramBuffer& whole, uint64_t size, const Part& part) {
     if (whole.requestCount == 0) {
       const auto handle = Allocate(size, BufferType::kTemporary, MemoryAffinity::kDram);

@@ -19,8 +19,9 @@ bool UnMapCLBuffer(const KIPURuntimeConfig& config, const Buffer& buffer, void* 
 // it.
 std::string QueryMemObjectName(const Buffer& buffer);
 std::string GetBufferName(const MemoryObject& object);
-// Returns the name of the buffer that this one is a part of, or this one's own name if the runtime
-// doesn't tell. Returns an empty text for a whole buffer, and for any buffer in L1.
+// Returns the name of the larger buffer that `object` is a part of. Returns an empty text if there
+// is no larger buffer, or if `object` lies in L1. Returns the name of `object` itself if the
+// runtime reports an error.
 std::string GetParentName(const MemoryObject& object);
 // Returns where the buffer begins in the buffer that it is a part of, in bytes.
 uint32_t GetBufferOffset(const Buffer& buffer);

@@ -20,7 +20,8 @@ std::shared_ptr<const KIPUEngineBinding> KIPUEngineBinding::Open(std::shared_ptr
   const auto binding = std::make_shared<KIPUEngineBinding>();
   binding->context_ = std::move(context);
 
-  // The macro lists all functions. Each has a member of the same name in the binding.
+  // Look up each function of the library, and store its address in the member of `binding` that has
+  // the function's name. QUIREN_KIPU_ENGINE_ENTRY_POINTS applies X to each function.
   bool isComplete = true;
 #define X(result, name, ...)                                                          \
   binding->name = reinterpret_cast<decltype(name)>(library.GetRequiredSymbol(#name)); \
@@ -88,7 +89,8 @@ std::shared_ptr<const KIPUMemory> KIPUMemory::Import(
   // The shared buffer is unmapped when the last shared pointer to `memory` is destroyed.
   const auto memory = Adopt(engine, record, /*release=*/engine->cmm_unimport);
 
-  // The addresses and the size are those of the part.
+  // Let `record_` describe only the part that was asked for: `file.length` bytes, which begin at
+  // `file.offset`.
   memory->record_.hostAddress += file.offset;
   memory->record_.deviceAddress += file.offset;
   memory->record_.size = file.length;

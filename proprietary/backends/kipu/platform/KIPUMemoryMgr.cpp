@@ -66,7 +66,8 @@ uint64_t GetDumpFlag(const MemoryObject& whole, const std::string& name) {
   return isWanted ? uint64_t{kNamedBuffer} : 0;
 }
 
-// Creates a whole buffer in L1 or L2. Returns an empty object and logs the reason on failure.
+// Creates a buffer in L1 or L2 that isn't a part of another buffer. Returns an empty object and
+// logs the reason on failure.
 MemoryObject CreateOnChip(const KIPURuntimeConfig& config, MemoryObject::Level level, uint32_t size,
                           const std::string& name) {
   Status status;
@@ -77,8 +78,8 @@ MemoryObject CreateOnChip(const KIPURuntimeConfig& config, MemoryObject::Level l
   return {};
 }
 
-// Creates a whole buffer in DRAM, where the runtime distinguishes three kinds of buffers. Returns
-// an empty object and logs the reason on failure.
+// Creates a buffer in DRAM that isn't a part of another buffer. The runtime distinguishes three
+// kinds of buffers there. Returns an empty object and logs the reason on failure.
 MemoryObject CreateInDram(const KIPURuntimeConfig& config, dla::BufferType type, uint32_t size,
                           const std::string& name) {
   uint64_t flags = kConstantBuffer;
@@ -249,9 +250,9 @@ std::shared_ptr<const KIPUMemory> KIPUMemoryMgr::FindMemory(uint64_t handle, con
   return nullptr;
 }
 
-// Returns the address by which the CPU accesses a buffer: that of a compiled network's commands, or
-// of one of its inputs and outputs. Returns nullptr if there is no such buffer, or if it has no
-// memory.
+// Returns the address by which the CPU accesses a buffer. The buffer can hold the commands of a
+// compiled network, or an input or output of the network. Returns nullptr if there is no such
+// buffer, or if the buffer has no memory.
 uint8_t* KIPUMemoryMgr::GetHostPtr(uint64_t handle) {
   const std::lock_guard lock(mutex_);
   const auto code = codeBuffers_.find(handle);
@@ -340,9 +341,9 @@ std::optional<std::string> KIPUMemoryMgr::FindBufferName(uint64_t handle) {
   return found == deviceBuffers_.end() ? std::nullopt : std::optional(found->second.name);
 }
 
-// Creates a buffer for a part of `arena`, the buffer that all requests in L1 share, or all in L2.
-// Returns an empty object and logs the reason on failure, or if `arena` itself is empty. `number`
-// is only for the log.
+// Creates a buffer for a part of `arena`, a buffer that memory requests share. Returns an empty
+// object and logs the reason on failure, or if `arena` itself is empty. `number` is only for the
+// log.
 static MemoryObject CarveFromArena(const MemoryObject& arena, const KIPUMemoryMgr::Part& part,
                                    const std::string& name, uint64_t number) {
   if (!arena.buffer) {
@@ -356,9 +357,9 @@ static MemoryObject CarveFromArena(const MemoryObject& arena, const KIPUMemoryMg
   return object;
 }
 
-// Creates a buffer for a part of `arena`, the buffer that all requests in L1 share, or all in L2.
-// If that fails, creates a buffer in DRAM. Returns an empty object and logs the reason if that
-// fails, too.
+// Creates a buffer for a part of `arena`, a buffer that memory requests share. There is one arena
+// for all requests in L1, and one for all requests in L2. If the part can't be created, creates a
+// buffer in DRAM instead. Returns an empty object and logs the reason if that fails, too.
 MemoryObject KIPUMemoryMgr::AllocateArenaBuffer(const KIPURuntimeConfig& config, uint64_t arena,
                                                 const Part& part) {
   const uint64_t number = TakeHandle();  // makes the buffer's name differ from all others
@@ -381,8 +382,9 @@ MemoryObject KIPUMemoryMgr::AllocateBuffer(const KIPURuntimeConfig& config, cons
   return {};
 }
 
-// Creates a buffer for one of the memory requests that share the device buffer `handle`. They use
-// it one after the other. `index` only tells the names of their buffers apart. Returns an empty
+// Creates a buffer for one memory request, as a part of the device buffer `handle`. Several
+// requests can use this device buffer one after the other, so their parts can overlap. `index`
+// numbers these requests from 0 on, and only appears in the name of the part. Returns an empty
 // object and logs the reason on failure.
 MemoryObject KIPUMemoryMgr::AllocateSubBuffer(uint64_t handle, uint32_t index, const Part& part) {
   DeviceBuffer whole;

@@ -39,8 +39,9 @@ class KIPUMemoryMgr : public IonMemoryManager {
   // Returns the memory of a frontend buffer, or nullptr if it has none. Also logs an error if there
   // is no such buffer.
   std::shared_ptr<const kipu::KIPUMemory> GetFrontendMemory(uint64_t handle);
-  // Sets the function that is called whenever a frontend buffer has got other memory. It returns
-  // false if that memory can't be used. Only the first callback of a buffer counts.
+  // Makes this object call `callback` whenever the frontend buffer `handle` has got other memory.
+  // `callback` returns false if the new memory can't be used. Does nothing if the buffer has a
+  // callback already.
   void SetFrontendCallback(uint64_t handle, std::function<bool()> callback);
   const std::shared_ptr<const kipu::KIPUEngineBinding>& GetEngine() const { return engine_; }
 
@@ -58,14 +59,16 @@ class KIPUMemoryMgr : public IonMemoryManager {
     uint32_t access;        // as in MemoryController::AddMemoryRequest
     std::string name;
   };
-  // Makes a buffer of a part of `arena`, the device buffer that all memory requests in L1 share, or
-  // all in L2. If that fails, the buffer lies in DRAM. Returns an empty object and logs the reason
-  // if that fails, too.
+  // Creates a buffer for a part of `arena`, a device buffer that memory requests share. There is
+  // one arena for all requests in L1, and one for all requests in L2. If the part can't be created,
+  // creates a buffer in DRAM instead. Returns an empty object and logs the reason if that fails,
+  // too.
   kipu::MemoryObject AllocateArenaBuffer(const kipu::KIPURuntimeConfig& config, uint64_t arena,
                                          const Part& part);
-  // Makes a buffer for one of the memory requests that share the device buffer `buffer`. They use
-  // it one after the other. `index` only tells the names of their buffers apart. Returns an empty
-  // object and logs the reason on failure.
+  // Creates a buffer for one memory request, as a part of the device buffer `buffer`. Several
+  // requests can use `buffer` one after the other, so their parts can overlap. `index` numbers
+  // these requests from 0 on, and only appears in the name of the part. Returns an empty object and
+  // logs the reason on failure.
   kipu::MemoryObject AllocateSubBuffer(uint64_t buffer, uint32_t index, const Part& part);
 
   // Releases a device buffer or a code buffer.

@@ -17,8 +17,7 @@ static void PrintMissingFunction(const char* name) {
 // is needed from it.
 static void PrintMissingLibrary(std::string_view function) {
   std::fprintf(stderr, "kipu_runtime_api error: dlopen failed! %s\n", dlerror());
-  // For clGetPlatformIDs, with which the search for a KIPU begins, also print that the function is
-  // missing.
+  // Only for clGetPlatformIDs, also report that the function is missing.
   if (function == "clGetPlatformIDs") PrintMissingFunction("clGetPlatformIDs");
 }
 
@@ -53,7 +52,7 @@ static bool HasReferenceCount(ClDevice* device) {
 }
 
 std::shared_ptr<ClDevice> HoldDevice(ClDevice* device) {
-  // Without a reference count, the result refers to the device, but doesn't release it.
+  // If the runtime doesn't count references to the device, return a pointer that never releases it.
   if (!device || !HasReferenceCount(device)) return {std::shared_ptr<ClDevice>(), device};
   clRetainDevice(device);
   return {device, [](ClDevice* held) { clReleaseDevice(held); }};

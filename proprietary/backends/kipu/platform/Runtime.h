@@ -71,8 +71,9 @@ template <class T>
 std::shared_ptr<T> Own(T* handle) {
   return handle ? std::shared_ptr<T>(handle, ReleaseHandle()) : nullptr;
 }
-// Returns a shared pointer that keeps `device` alive, a result of clGetDeviceIDs. Devices have a
-// reference count since OpenCL 1.2. In earlier versions, they exist as long as their platform.
+// Returns a shared pointer that keeps a device alive. `device` is a result of clGetDeviceIDs.
+// Devices have a reference count since OpenCL 1.2. In earlier versions, they exist as long as their
+// platform.
 std::shared_ptr<ClDevice> HoldDevice(ClDevice* device);
 
 // GetText() and GetValue() return a piece of information about `handle`. `ask` is the function of

@@ -7,9 +7,10 @@
 
 namespace quiren::kipu {
 
-// Returns how many bytes of L1 the compiler may use for buffers. `size` is that of L1, and
-// `reserved` is how many bytes the runtime needs itself, or 0 if that isn't known yet. Each of
-// these two cases has its own setting, which limits how much of the rest may be used.
+// Returns how many bytes of L1 the compiler may use for buffers: a percentage of the bytes that the
+// runtime doesn't need itself. `size` is the size of L1. `reserved` is how many bytes the runtime
+// needs, or 0 if that isn't known yet. The percentage comes from one of two settings, depending on
+// whether `reserved` is 0.
 static uint32_t GetL1Capacity(uint32_t size, uint32_t reserved) {
   if (reserved > size) return 0;
   const auto percent = static_cast<uint32_t>(reserved == 0 ? tuning::kKIPUL1MemHeuristic.Get()

@@ -40,15 +40,16 @@ class NeedsCollector {
   // An input or output of the fusion. Constants are inputs, too.
   struct SharedTensor {
     const Shape* fullShape = nullptr;
-    // Whether any tile is smaller than the tensor. Then the tensor is streamed in all tiles, even
-    // in those that are as large as the tensor.
+    // Whether any tile is smaller than the tensor. The tensor is then streamed, that is, copied
+    // tile by tile.
     bool isCut = false;
     bool isPreloaded = false;
     Shape ping, pong;  // the largest extents of the buffers for even and for odd tiles
   };
 
-  // Adds the inputs or outputs of the operations `ops` that are also in `shared`, the list of the
-  // fusion's inputs or outputs. `getTensors` returns the inputs or outputs of an operation.
+  // Adds inputs or outputs of the fusion to `sharedTensors_`: all tensors in the list `shared` that
+  // an operation in `ops` reads or computes. `getTensors` returns the tensors that an operation
+  // reads, or those that it computes.
   void AddSharedTensors(const std::vector<uint32_t>& ops,
                         const std::vector<Id>& (NetworkInfo::*getTensors)(int32_t) const,
                         const std::vector<Id>& shared) {

@@ -12,8 +12,9 @@ Lifespan MakeLifespan(uint32_t a, uint32_t b) {
   return {static_cast<int32_t>(std::min(a, b)), static_cast<int32_t>(std::max(a, b))};
 }
 
-// Returns the lifespan of memory that is reserved for `op` and for the operation before it in the
-// fusion, if there is one. During the latter, the memory can be filled.
+// Returns the lifespan of a buffer that `op` reads, and that can be filled while the operation
+// before `op` runs. The lifespan includes both operations, or only `op` if it is the first one of
+// the fusion.
 Lifespan GetShortLifespan(const OpFusionConfig& fusion, uint32_t op) {
   const auto found = std::find(fusion.ops.begin(), fusion.ops.end(), op);
   return MakeLifespan(op, found == fusion.ops.begin() ? op : *std::prev(found));
@@ -40,8 +41,9 @@ class ConstantChooser {
     }
     sharedL2_ = GetUsablePart(alwaysFreeL2, config.l2Alignment);
 
-    // Constants with a short lifespan can use L1, and the part of L2 that is free during an
-    // operation, but not during the whole fusion.
+    // Find out how much memory is free while each operation runs. Constants with a short lifespan
+    // can use it. In L2, `alwaysFreeL2` doesn't count, since it is for constants that stay there
+    // for the whole fusion.
     for (const uint32_t op : fusion.ops) {
       const uint64_t l1 = subtract(config.l1Capacity, used[op].l1),
                      l2 = subtract(config.l2Capacity, used[op].l2) - alwaysFreeL2;
@@ -145,8 +147,9 @@ bool BufferPlanner::Plan(const OpFusionConfig& fusion) {
   // Results that the operations pass to each other, and rows that one tile keeps for the next.
   RequestInnerResults(fusion);
   RequestKeptRows(fusion, buffers);
-  // Each preloaded tensor has a second buffer, for the kernels. An input is copied to this buffer
-  // as a whole, and an output is copied from it.
+  // Each preloaded tensor has a second buffer, in which kernels read or write it. An input is
+  // copied as a whole from its first buffer to the second one. An output is copied from the second
+  // buffer to the first one.
   RequestPreloads(fusion, buffers);
   return hasOnlyValidSizes_;
 }
@@ -262,10 +265,11 @@ void BufferPlanner::RequestInnerResults(const OpFusionConfig& fusion) {
 void BufferPlanner::RequestKeptRows(const OpFusionConfig& fusion, FusionBuffers& buffers) {
   const uint32_t memoryType = context_.keys.keepsInL1First ? kL1First : kL2First;
   for (const auto& [tensor, keptRows] : fusion.saveDataSizes) {
-    // `keptRows` has the number of rows for each dimension, and 0 where none are kept.
+    // `keptRows[d]` tells how much of a tile is kept along dimension `d`. For example, it is 2 if
+    // `d` is the height of an image, and the last 2 rows of a tile are kept.
     for (size_t d = 0; d < keptRows.size(); ++d) {
       if (keptRows[d] == 0) continue;
-      // The buffer is like that of a whole tile, but has fewer rows.
+      // The buffer for the kept rows has the extents of a tile's buffer, except in dimension `d`.
       const Shape& tileShape = fusion.opShapes.at(tensor);
       Shape keptShape = tileShape;
       keptShape[d] = keptRows[d];
@@ -292,15 +296,17 @@ static uint32_t GetMemoryForPreload(const PreloadBuffer& buffer, uint64_t prefer
 static void ChooseConstantBuffers(const TileContext& context, const MemCtrl& memory,
                                   const OpFusionConfig& fusion, Lifespan fusionLifespan,
                                   std::map<Id, PreloadBuffer>& preloads) {
-  // Developers can ask for a short lifespan. The memory is then free while other layers run, but
-  // the constants have to be copied again for each tile.
+  // With the setting `reusesPreloads`, the buffers of proprietary constants are only reserved for a
+  // short time. Other buffers can then reuse their memory, but the constants have to be copied
+  // again for each tile.
   if (context.keys.reusesPreloads) {
     for (auto& [tensor, buffer] : preloads) {
       buffer.shortLifespan = context.network.IsProprietaryConst(tensor);
     }
     return;
   }
-  // Otherwise, the choice depends on how much memory is free while the fusion runs.
+  // Without `reusesPreloads`, find out how much memory is free while the fusion runs, and look for
+  // room for each proprietary constant there.
   const MemCtrl requests = CopyRequests(memory, fusionLifespan);
   ConstantChooser(context, requests, fusion).PlaceConstants(preloads);
 }
@@ -312,28 +318,30 @@ static std::map<Id, PreloadBuffer> ChoosePreloads(const TileContext& context, co
                                                   const OpFusionConfig& fusion,
                                                   Lifespan fusionLifespan) {
   std::map<Id, PreloadBuffer> preloads;
-  bool hasConstants = false;  // proprietary ones, which operations made for themselves
+  bool hasProprietaryConsts = false;
   for (const auto& [tensor, size] : fusion.preloadSizes) {
-    const bool isConstant = context.network.IsProprietaryConst(tensor);
-    hasConstants |= isConstant;
-    // The setting `fusionIOToL1` lets buffers prefer L1, but not those of proprietary constants.
-    preloads[tensor].prefersL1 = !isConstant && context.keys.fusionIOToL1;
+    const bool isProprietaryConst = context.network.IsProprietaryConst(tensor);
+    hasProprietaryConsts |= isProprietaryConst;
+    // With the setting `fusionIOToL1`, the buffers of preloaded tensors prefer L1. This doesn't
+    // apply to proprietary constants, which operations made for themselves.
+    preloads[tensor].prefersL1 = !isProprietaryConst && context.keys.fusionIOToL1;
   }
-  if (hasConstants) {
+  if (hasProprietaryConsts) {
     ChooseConstantBuffers(context, memory, fusion, fusionLifespan, preloads);
   }
   return preloads;
 }
 
-// Requests buffers for "preloaded" tensors, which a fusion, a group of layers that run together,
-// copies as a whole and not tile by tile. The ids of the buffers go to `buffers`.
+// Requests buffers for the preloaded tensors of a fusion, a group of layers that run together.
+// Preloaded tensors are copied as a whole, not tile by tile. The ids of the buffers go to
+// `buffers.preload`.
 void BufferPlanner::RequestPreloads(const OpFusionConfig& fusion, FusionBuffers& buffers) {
   buffers.preload = ChoosePreloads(context_, memory_, fusion, fusionLifespan_);
   for (auto& [tensor, buffer] : buffers.preload) {
     Lifespan lifespan = fusionLifespan_;
     if (buffer.shortLifespan) {
-      // The buffer is only reserved for the layer that reads the tensor, and for the one before,
-      // when it can be filled.
+      // Reserve the buffer only while two layers run: `reader`, and the layer before `reader` in
+      // the fusion, if any. The tensor can be copied to the buffer while that earlier layer runs.
       const int32_t reader = context_.network.GetOwnerLayer(tensor);
       lifespan = GetShortLifespan(fusion, reader);
     }

@@ -7,8 +7,9 @@ namespace quiren::kipu {
 // The buffer of a preloaded tensor, which is copied as a whole and not tile by tile.
 struct PreloadBuffer {
   Id id = kNoId;
-  // Whether the buffer is only reserved while the operation that reads it and the one before run.
-  // Then the tensor has to be copied again for each tile.
+  // Whether the buffer is only reserved for the operation that reads the tensor, and for the
+  // operation before that in the fusion, if there is one. Other operations can overwrite the
+  // buffer, so the tensor is copied again for each tile.
   bool shortLifespan = false;
   bool prefersL1 = false;  // if false, the setting TileKeys::preloadPreference counts
 };
@@ -42,11 +43,14 @@ class BufferPlanner {
   // would be too large.
   bool Plan(const OpFusionConfig& fusion);
 
-  // The buffer of each tensor, named by the id of a memory request, or kNoId if the tensor is
-  // empty. It has room for the whole tensor, or for one tile if a fusion that is cut both computes
-  // and reads the tensor. Graph inputs, graph outputs and constants have memory of their own, so
-  // their entry is their own id. But a graph output that its own fusion also reads has a memory
-  // request.
+  // The id of each tensor's buffer, by the id of the tensor:
+  // - If one fusion both computes and reads the tensor, this is the id of a memory request,
+  //   even for a graph output. If this fusion runs tile by tile, the buffer only has room for one
+  //   tile.
+  // - Other graph outputs, graph inputs and constants have memory of their own. The id of this
+  //   memory is the tensor's own id.
+  // - For all other tensors, this is the id of a memory request with room for the whole tensor.
+  // If the tensor is empty, kNoId stands in place of a memory request's id.
   std::map<Id, Id> tensorBuffers;
   std::vector<FusionBuffers> fusions;
 

@@ -33,8 +33,9 @@ void DescribeBorder(const TensorTile& tile, TileBufferDesc& description) {
   description.padEnable = tile.padEnable;
 }
 
-// Describes the tensor that the tile is a part of, and where in it the data of the tile's buffer
-// begins, without the border.
+// Describes the tensor that the tile is a part of. `description.offset` tells which position of the
+// tensor comes first in the tile's buffer, behind the border. For example, if the tile begins with
+// row 8, and the buffer also has 2 rows that were kept from the tile before, row 6 comes first.
 void DescribeTensor(const NetworkInfo& network, const TensorTile& tile,
                     TileBufferDesc& description) {
   // Only set if tiles are copied from or to the buffer of the whole tensor.
@@ -51,7 +52,7 @@ void DescribeTile(const NetworkInfo& network, const TensorTile& tile, TileBuffer
   DescribeTensor(network, tile, description);
 }
 
-// Describes each of `tiles` to an operation, in the same order.
+// Fills `descriptions` with one description for each tile, in the order of `tiles`.
 void DescribeTileList(const NetworkInfo& network, const std::vector<TensorTile>& tiles,
                       std::vector<TileBufferDesc>& descriptions) {
   descriptions.resize(tiles.size());

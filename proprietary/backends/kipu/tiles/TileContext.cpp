@@ -21,7 +21,8 @@ const Shape& TileContext::GetBasicTileShape(uint32_t op, size_t input) const {
   const std::vector<Id>& inputs = network.GetLayerInputs(op);
   const Shape& full = network.GetFullShape(inputs[input]);
   const std::vector<Shape>& shapes = tiling.basicTileShapes;
-  // The operation lists one shape for each input, but not for constants that it made for itself.
+  // `shapes` must have one shape for each input, but none for proprietary constants, which the
+  // operation made for itself. For example, 3 inputs with 1 such constant need 2 shapes.
   const bool isKnown = (tiling.tileType == kElementWise || tiling.tileType == kSlidingWindow) &&
                        shapes.size() + network.GetProprietaryConsts(op).size() == inputs.size() &&
                        input < shapes.size() && shapes[input].size() == full.size();

@@ -24,8 +24,9 @@ struct TileKeys {
   // Gives inputs and outputs of fusions a buffer on the chip, normally in L1, if they aren't cut
   // into tiles, are small enough, and the operation allows it.
   bool fusionIOToL1 = tuning::kKIPUFusionIOToL1.Get();
-  // Fills the borders of all tiles that come from a developer's file, even where the operation
-  // wouldn't need it: with the value in the file or, if it has none, with the zero point.
+  // A developer's file can tell how tensors are cut into tiles. With this setting, the borders of
+  // all these tiles are filled, even if the operation doesn't need it. They are filled with the
+  // value in the file or, if the file has none, with the zero point.
   bool fillsBorders = tuning::kKIPUBEPadding.Get();
   // Prefers L1 to L2 for rows that one tile keeps for the next.
   bool keepsInL1First = tuning::kKIPUKeepBufferL1First.Get();
@@ -41,20 +42,22 @@ struct TileKeys {
   // How many elements are added to each row of the buffers of inputs and outputs.
   int64_t inPitchShift = tuning::kKIPUInPitchShift.Get();
   int64_t outPitchShift = tuning::kKIPUOutPitchShift.Get();
-  // How large the tiles should be with which the search for the best ones begins.
+  // The search for the best tiles should begin with tiles of about this size.
   uint64_t initTileSize = tuning::kKIPUInitTileSize.Get();
   // How many sizes of tiles the search tries at most.
   uint64_t maxSearches = tuning::kKIPUMaxATLoop.Get();
-  // The size in bytes of the largest input or output that is preloaded, that is, copied to the chip
-  // as a whole, because of `fusionIOToL1`. If a tensor is larger, the search for tiles doesn't
-  // enlarge its tiles so far that a single one covers the tensor.
+  // With `fusionIOToL1`, an input or output of a fusion can get a buffer on the chip for the whole
+  // tensor if it has at most this many bytes. If a tensor has more bytes and is cut into tiles, the
+  // search for the best tiles normally leaves at least two tiles.
   uint64_t maxPreload = tuning::kKIPUMaxPreloadSize.Get();
-  // The largest proprietary constant that is copied to the chip again for each tile because there
-  // is no room to keep it there. With `reusesPreloads`, this limit doesn't apply.
+  // If the chip has no room to keep a proprietary constant while its fusion runs, the constant can
+  // be copied to the chip again for each tile. This is the largest size of such a constant. With
+  // `reusesPreloads`, there is no such limit.
   uint64_t maxReusePreload = tuning::kKIPUMaxReusePreloadSize.Get();
   // The search stops enlarging tiles when this percentage of L1 is in use.
   uint64_t memoryPercent = tuning::kKIPUATMemHeuristic.Get();
-  // The search stops enlarging the tiles of large tensors when their number has fallen to this one.
+  // If a tensor is larger than `maxPreload` and cut in only one dimension, the search stops
+  // enlarging its tiles when at most this many tiles are left.
   uint64_t minTileCount = tuning::kKIPUMinATNum.Get();
   uint64_t padType = tuning::kKIPUBEPadType.Get();  // a PadUnit
   // Which memory the buffers of streamed tiles should lie in. 1: L1; 2: L2; else DRAM.

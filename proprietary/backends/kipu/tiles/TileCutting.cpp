@@ -24,8 +24,9 @@ struct Overlap {
   int32_t left = 0, right = 0;
 };
 
-// Cuts one tensor into tiles. How it is cut also depends on the first operation that reads it: a
-// sliding window needs tiles whose columns overlap, and that follow each other from top to bottom.
+// Cuts one tensor into tiles. The result also depends on the first operation that reads the tensor.
+// If this is a sliding window, the tiles are processed from top to bottom, because a tile can keep
+// its last rows for the tile below. Tiles that lie side by side can have columns in common.
 class TensorCutter {
  public:
   // Counts the tiles in each dimension.
@@ -37,15 +38,16 @@ class TensorCutter {
       if (cut_.vecTileNum[d] < 2) continue;
       ++cutDimCount_;
       cut_.tileDirection = d;
-      // A setting makes the last element of a dimension a tile of its own.
+      // With the setting `addsExtraTile`, one dimension gets an extra tile for its last element.
+      // For example, 10 rows in tiles of 4 are cut into 4, 4, 1 and 1 rows, not into 4, 4 and 2.
       const int64_t lastExtent = fullShape[d] - int64_t{tileShape[d]} * (cut_.vecTileNum[d] - 1);
       if (context.keys.addsExtraTile && lastExtent >= 2) extraDim_ = d;
     }
     if (extraDim_ >= 0) ++cut_.vecTileNum[extraDim_];
     if (op.tileType != kSlidingWindow) return;
 
-    // A sliding window needs tiles that follow each other from top to bottom. If the width is cut,
-    // too, the columns of neighbouring tiles overlap.
+    // The tiles of a sliding window are processed from top to bottom. If the width is cut, the
+    // columns of neighbouring tiles overlap.
     const int32_t heightDim = GetHeightDimIndex(op.layout, fullShape.size());
     if (heightDim >= 0) cut_.tileDirection = heightDim;
     widthDim_ = GetWidthDimIndex(op.layout, fullShape.size());
@@ -59,8 +61,8 @@ class TensorCutter {
   const std::vector<uint32_t>& GetTileCounts() const { return cut_.vecTileNum; }
   uint32_t GetCutDimCount() const { return cutDimCount_; }
 
-  // Returns the tiles. There can be fewer than GetTileCounts said before, since some tiles at the
-  // right edge are left out. Must only be called once.
+  // Returns the tiles, without needless ones at the right edge. So there can be fewer tiles than
+  // GetTileCounts() returned before this call. Must only be called once.
   ATTensorCfg Cut() {
     DropNeedlessTiles();
     ListTiles();
@@ -76,8 +78,10 @@ class TensorCutter {
     const int64_t fullWidth = fullShape_[widthDim_], tileWidth = tileShape_[widthDim_],
                   oldCount = count;
 
-    // Count the tiles that are needed until one reaches the right edge with its overlap. This rule
-    // only applies if the count is smaller than the number of columns in a tile.
+    // Each tile also includes `overlap_.right` columns of its right neighbour. So the last tile is
+    // needless if it only has such columns. For example, if the overlap is 1, two tiles of 4
+    // columns are enough for 9 columns. This rule only applies if `needed`, the number of tiles
+    // that remain, is less than `tileWidth`.
     const int64_t needed =
         std::max<int64_t>((fullWidth - overlap_.right + tileWidth - 1) / tileWidth, 1);
     if (needed < tileWidth) {
@@ -133,7 +137,8 @@ class TensorCutter {
     const int32_t fullExtent = fullShape_[d], lastIndex = cut_.vecTileNum[d] - 1;
     const bool isLast = static_cast<int32_t>(index) == lastIndex;
     int32_t begin = index * tileShape_[d], end = isLast ? fullExtent : begin + tileShape_[d];
-    // The last element of `extraDim_` is a tile of its own.
+    // A setting can ask for an extra tile at the end of dimension `extraDim_`, with the extent 1.
+    // For example, 10 rows in tiles of 4 are cut into 4, 4, 1 and 1 rows.
     if (static_cast<int32_t>(d) == extraDim_ && lastIndex > 0) {
       if (isLast) begin = fullExtent - 1;
       if (static_cast<int32_t>(index) + 1 == lastIndex) end = fullExtent - 1;
@@ -156,8 +161,8 @@ class TensorCutter {
   Overlap overlap_;
 };
 
-// Returns whether the operation of `job` can read its input number `input` as it is cut into tiles.
-// A fusion is a group of operations that run together, tile by tile.
+// Returns whether the operation of `job` can work with the tiles of its input number `input`. A
+// fusion is a group of operations that run together, tile by tile.
 bool IsCutAsWanted(const TileContext& context, const OpFusionConfig& fusion, const TileJob& job,
                    size_t input, const Shape& fullShape) {
   const TensorTile& tile = job.inputs[input];
@@ -169,11 +174,13 @@ bool IsCutAsWanted(const TileContext& context, const OpFusionConfig& fusion, con
   for (size_t d = 0; d < fullShape.size(); ++d) {
     if (tile.tileShape[d] == fullShape[d]) continue;  // not cut in this dimension
 
-    // It can't be cut if even the smallest tile that the operation accepts has the full extent.
+    // Dimension `d` must not be cut if even the smallest tile that the operation accepts has the
+    // tensor's full extent.
     if (smallestTile[d] == fullShape[d]) return false;
 
-    // A sliding window also reads columns to the left and right of its tile. Only tiles of a
-    // fusion's inputs can include these, not tiles that another operation of the fusion computes.
+    // A sliding window also reads columns to the left and right of its tile. Tiles of a fusion's
+    // inputs can include these columns. Tiles that another operation of the fusion computes can't
+    // include them, so the width of such a tensor must not be cut.
     const bool isWidth = static_cast<int32_t>(d) == widthDim;
     const bool isWindow = op.tileType == kSlidingWindow;
     if (isWindow && isWidth && !Contains(fusion.inputs, tile.tensor)) return false;
@@ -181,9 +188,9 @@ bool IsCutAsWanted(const TileContext& context, const OpFusionConfig& fusion, con
   return true;
 }
 
-// Returns false if the tile is only a part of the tensor and may lack rows that its border repeats.
-// In some modes, the border around a tensor isn't filled with a constant, but with copies of the
-// rows next to it.
+// Returns whether the tile has enough rows to fill its border. In some modes, the border is filled
+// with copies of the rows next to it. If the tile is only a part of the tensor, it must then have
+// more rows than the border.
 bool HasBorderSources(Extents fullShape, const TensorTile& tile) {
   const bool repeatsRows = tile.padMode >= kPadWithEdge;
   if (!tile.padEnable || !repeatsRows) return true;
@@ -195,7 +202,7 @@ bool HasBorderSources(Extents fullShape, const TensorTile& tile) {
   return true;
 }
 
-// Returns whether the operation of `job` can read all of its inputs as these are cut into tiles.
+// Returns whether the operation of `job` can work with the tiles of all its inputs.
 bool CanReadInputs(const TileContext& context, const OpFusionConfig& fusion, const TileJob& job) {
   const bool needsBorder = HasResults(job);  // not if the operation computes nothing in this tile
   for (size_t input = 0; input < job.inputs.size(); ++input) {
@@ -207,8 +214,9 @@ bool CanReadInputs(const TileContext& context, const OpFusionConfig& fusion, con
   return true;
 }
 
-// Returns whether `a` and `b`, which two operations read, are the same part of a tensor, at the
-// same place of a buffer with the same extents.
+// Returns whether two operations can read their tiles `a` and `b` of a tensor from one buffer. Both
+// tiles must be the same part of the tensor, and lie at the same position in the buffer. Both
+// operations must also expect the same extents of the buffer.
 bool IsSamePlace(const TensorTile& a, const TensorTile& b) {
   return a.tileShape == b.tileShape && a.tileOffset == b.tileOffset && a.pitch == b.pitch &&
          GetTileOffsetInBuffer(a) == GetTileOffsetInBuffer(b);
@@ -227,9 +235,9 @@ bool UseSameBuffer(const TileContext& context, const InputRead& earlier, const I
   return later.input->tileShape == context.network.GetFullShape(later.input->tensor);
 }
 
-// Returns whether all operations of a fusion that read a tensor from the same buffer expect the
-// same data at the same place there. A fusion is a group of operations that run together, tile by
-// tile.
+// Returns whether the operations of a fusion can share buffers. If several operations read a tensor
+// from the same buffer, they must all expect the same part of the tensor, at the same position in
+// the buffer. A fusion is a group of operations that run together, tile by tile.
 bool AgreeOnSharedBuffers(const TileContext& context, const OpFusionConfig& fusion) {
   // Compare each read of a tensor with the one before it. If these two always agree, all reads do.
   std::map<Id, InputRead> previousReads;  // the latest one of each tensor
@@ -281,8 +289,8 @@ CutResult CutTensor(const TileContext& context, uint32_t op, Id tensor, OpFusion
     return CutResult::kUnfit;
   }
 
-  // All inputs that are cut must have the same number of tiles. `atResult`, the result of automatic
-  // tiling, has that of the inputs that were cut before.
+  // All inputs that are cut must have the same number of tiles. `atResult.tileNum` is the number of
+  // tiles of the inputs that were cut before, or 0 if this is the first one.
   const bool isFirstInput = fusion.atResult.tileNum == 0;
   if (isFirstInput) {
     LogInfo("[Auto Tiling] VecTileNum = {}, tile num = {}", Bracket(cutter.GetTileCounts()),
@@ -302,7 +310,8 @@ CutResult CutTensor(const TileContext& context, uint32_t op, Id tensor, OpFusion
 // Cuts the inputs of a fusion, a group of operations that run together, into tiles. The inputs that
 // `tileInputs` doesn't list stay whole. Returns kUnfit if an input can't be cut as wanted.
 CutResult CutInputs(const TileContext& context, OpFusionConfig& fusion) {
-  // "at" stands for automatic tiling, which has chosen the size of the tiles.
+  // In `atResult` and `atTileShapes`, "at" stands for automatic tiling, which has chosen the size
+  // of the tiles.
   const std::vector<Id>& inputsToCut = fusion.atResult.tileInputs;
   const std::map<Id, Shape>& tileShapes = fusion.atTileShapes;
   const auto& cutInputs = fusion.atResult.atTensorCfgs;  // CutTensor adds to it
@@ -369,8 +378,8 @@ CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion) 
   return CutResult::kDone;
 }
 
-// Returns whether all operations of a fusion, which run together tile by tile, can read their
-// inputs as these are cut into tiles.
+// Returns whether all operations of a fusion, which run together tile by tile, can work with the
+// tiles of their inputs.
 bool FitsReaders(const TileContext& context, const OpFusionConfig& fusion) {
   for (const std::vector<TileJob>& jobsOfTile : fusion.tileJobs) {
     for (const TileJob& job : jobsOfTile) {

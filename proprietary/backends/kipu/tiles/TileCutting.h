@@ -19,9 +19,9 @@ enum class CutResult {
 // Call ComputeFusionIO() for `fusion` before. To try another size, start with a new `fusion`.
 CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion);
 
-// Returns whether all operations of a fusion can read their inputs as these are cut. Operations
-// that read the same tile of a tensor share its buffer, so they must also expect the data at the
-// same position there. The same holds if all tiles read the whole tensor.
+// Returns whether all operations of a fusion can work with the tiles of their inputs. If several
+// operations read a tensor from the same buffer, they must also expect the same part of the tensor,
+// at the same position in the buffer.
 bool FitsReaders(const TileContext& context, const OpFusionConfig& fusion);
 
 }  // namespace quiren::kipu

@@ -11,9 +11,10 @@
 namespace quiren::kipu {
 namespace {
 
-// Checks how many elements developers want to add to each row of a buffer. What counts as a row is
-// the innermost dimension, which may have only a few elements, so large numbers would take
-// gigabytes. Returns false and logs the reason if a number is too large.
+// Checks how many elements developers want to add to each row of a buffer. A row is the innermost
+// dimension. If it has only a few elements, a buffer can have millions of rows, and many additional
+// elements in each row would take gigabytes. Returns false and logs the reason if a number is too
+// large.
 bool CheckRowPadding(const TileKeys& keys) {
   constexpr int64_t kMaxShift = 4096;
   for (const auto& [name, shift] :
@@ -33,8 +34,8 @@ bool HasUsableExtents(const Shape& shape) {
                      [](int32_t extent) { return extent >= 0 && extent <= kMaxExtent; });
 }
 
-// Checks that the network has operation `op`, and that tiles can be computed from the extents of
-// its inputs and outputs. Returns false and logs the reason otherwise.
+// Checks that the network has operation `op`, and that the extents of its inputs and outputs are
+// neither dynamic nor too large. Returns false and logs the reason otherwise.
 bool CheckOperation(const NetworkInfo& network, uint32_t op) {
   if (op >= network.GetLayerCount()) {
     LogError("[KPIU Tiling] Unknown OP index({})", op);
@@ -62,10 +63,12 @@ bool CheckOperations(const NetworkInfo& network, const std::vector<std::vector<u
   return true;
 }
 
-// Returns how many bytes should stay free in front of an operation's results, in addition to those
-// in front of its first input. The number is a multiple of 16.
+// Returns how many free bytes an operation adds in front of its results. For example, if 16 bytes
+// stay free in front of its first input, and this function returns 32, 48 bytes stay free in front
+// of each result. The number is a multiple of 16.
 uint32_t GetExtraBytes(const OpTilingInfo& tiling) {
-  // From this value on, `extraBytes` means that the operation doesn't ask for a certain number.
+  // `extraBytes` is the number that the operation asks for. If it is 256 or more, the operation
+  // leaves the choice to the compiler.
   constexpr uint32_t kUnspecified = 256;
   constexpr uint32_t kAlignment = 16, kDefaultForElementWise = 128;
   if (tiling.extraBytes < kUnspecified) return tiling.extraBytes / kAlignment * kAlignment;
@@ -90,19 +93,21 @@ std::map<Id, uint8_t> CollectLeadingShifts(const TileContext& context,
                                            const std::vector<OpFusionConfig>& fusions) {
   std::map<Id, uint8_t> shifts;
   for (const OpFusionConfig& fusion : fusions) {
-    // A fusion, a group of operations that run together, reads a copy of some inputs. In front of a
-    // copy, no bytes have to stay free.
+    // Some inputs are copied to another buffer for this fusion, a group of operations that run
+    // together. No bytes have to stay free in front of such a copy.
     for (const Id input : fusion.inputs) {
       if (ReadsCopy(fusion, input)) shifts[input] = 0;
     }
 
-    // An operation comes after those whose results it reads, so the number for its first input is
-    // known.
+    // The operations are listed in the order in which they run. So if an operation's first input is
+    // the result of another operation, `shifts` already has the number of free bytes in front of
+    // this input. For any other input, the number is 0.
     for (const uint32_t op : fusion.ops) {
       const std::vector<Id>& inputs = context.network.GetLayerInputs(op);
       const uint32_t inherited = inputs.empty() ? 0 : shifts[inputs[0]];
       const uint32_t sum = inherited + GetExtraBytes(context.operations[op].tiling);
-      // The sum wraps around at 256. This is intended: 128 + 128 must give 0.
+      // The number of free bytes is taken modulo 256. For example, 128 + 128 bytes give 0. This is
+      // intended.
       const auto shift = static_cast<uint8_t>(sum % 256);
       for (const Id output : context.network.GetLayerOutputs(op)) shifts[output] = shift;
     }
@@ -110,9 +115,10 @@ std::map<Id, uint8_t> CollectLeadingShifts(const TileContext& context,
   return shifts;
 }
 
-// Returns the lowest and the highest index of the layers that run while the requested memory is in
-// use, that is, from the first layer that needs it to the last one. `order` has the layers in the
-// order in which they run. Returns {-1, -1} if none of them needs the memory.
+// Returns the lowest and the highest index of all layers that run while the requested memory is in
+// use. `order` has the indices of the layers in the order in which they run. For example, if this
+// order is 0, 3, 1, 2, and the layers 0 and 1 need the memory, layer 3 runs in between, and the
+// result is {0, 3}. Returns {-1, -1} if no layer needs the memory.
 Lifespan FindLayersDuring(const MemoryRequest& request, const std::vector<int32_t>& order) {
   const auto needsMemory = [&](int32_t layer) {
     return layer >= request.first && layer <= request.last;

@@ -26,33 +26,37 @@ struct TensorTile {
   TensorTile(Id id, Extents shape, Extents offset);
 
   Id tensor = kNoId;
-  // The buffer in which the kernel finds the tile. `tensorBuffer` is that of the whole tensor if
-  // the tensor is streamed or preloaded, otherwise it is the same as `buffer`. Both are set when
-  // the kernels and copies of the fusion are listed.
+  // The kernel reads or writes the tile in `buffer`. If the tensor is streamed or preloaded, its
+  // data is copied between `buffer` and `tensorBuffer`, which holds the whole tensor. Otherwise,
+  // the two ids are the same. EmitTileJobOps() sets them.
   Id buffer = kNoId, tensorBuffer = kNoId;
-  TileExtents tileShape, tileOffset;  // the part of the tensor, without `loadData`
-  TileExtents pitch;                  // planned extents of `buffer`; GetPitch() has the real ones
-  // The position in `buffer` of what the kernel reads or writes there: first the border, if there
-  // is one, then rows that were kept from the tile before, then the tile itself.
+  // Which part of the tensor the tile is. Rows that were kept from the tile before don't count.
+  TileExtents tileShape, tileOffset;
+  TileExtents pitch;  // planned extents of `buffer`; GetPitch() has the real ones
+  // Where the data that the kernel reads or writes begins in `buffer`. This data can begin with a
+  // border and with rows that were kept from the tile before. The tile itself comes after them.
   TileExtents dataOffset;
   TileBorders padding;  // the border around the tile
   uint32_t padMode = kPadWithValue;
   int32_t padValue = 0;
   bool padEnable = false;  // whether the border has to be filled before the kernel runs
-  // How many rows in front of the tile were kept from the tile before, and how many rows at the end
-  // of this tile are kept for the next one. At most one dimension has an entry other than 0.
+  // `loadData` tells how many rows were kept from the tile before, and lie in front of this tile.
+  // `saveData` tells how many rows at the end of this tile are kept for the next one. Both have a
+  // number for each dimension, of which at most one isn't 0: {0, 2, 0, 0} stands for 2 rows of an
+  // image.
   TileExtents loadData, saveData;
   bool streamed = false;  // set together with `buffer`
-  // At first, whether the tensor should be preloaded even if its layout doesn't require a copy.
-  // Once `buffer` is set, whether it is preloaded.
+  // Whether the tensor is preloaded, that is, copied as a whole. This is only final when `buffer`
+  // is set. Before that, `true` is a request, and a tensor with `false` may still be preloaded.
   bool preload = false;
 };
 
 // What one operation does in one tile.
 struct TileJob {
   uint32_t op = 0;  // the index of its layer
-  // The parts of the operation's inputs and outputs, in its own order. Proprietary constants, which
-  // the operation made for itself, come after all other inputs.
+  // What the operation reads and writes in this tile: one TensorTile for each tensor in
+  // NetworkInfo::GetLayerInputs() and GetLayerOutputs(), in the same order. Proprietary constants,
+  // which the operation made for itself, are the last inputs.
   std::vector<TensorTile> inputs, outputs;
 };
 
@@ -74,8 +78,9 @@ struct OpFusionConfig {
   // For each tile, the jobs of the layers. A layer has no job in a tile that has no data for it.
   std::vector<std::vector<TileJob>> tileJobs;
 
-  // How the search found the size of the tiles ("at" stands for automatic tiling). Only complete if
-  // the search has cut the fusion.
+  // How the automatic search has cut the fusion into tiles ("at" stands for automatic tiling).
+  // These members stay empty if the tiles come from a developer's file. If the search found no
+  // tiles, only `tileNum` is set, to 1.
   std::map<Id, Shape> basicTileShapes;  // the smallest tiles that the layers accept
   std::map<Id, Shape> atTileShapes;     // the tiles that were chosen for the inputs that are cut
   struct {
@@ -85,10 +90,11 @@ struct OpFusionConfig {
     std::map<Id, ATTensorCfg> atTensorCfgs;
   } atResult;
 
-  // What the tiles need of memory. Each extent is the largest one of all tiles.
-  std::map<Id, Shape> opShapes;                  // of the buffers in which kernels find a tensor
-  std::map<Id, Shape> pingPitches, pongPitches;  // of the buffers for even and odd tiles
-  std::map<Id, Shape> saveDataSizes;             // TensorTile::saveData
+  // How large the buffers of each tensor must be. A buffer serves many tiles, so each `Shape` has
+  // the largest extents that any of these tiles needs.
+  std::map<Id, Shape> opShapes;                  // the buffers in which kernels find a tensor
+  std::map<Id, Shape> pingPitches, pongPitches;  // the buffers for even and odd tiles
+  std::map<Id, Shape> saveDataSizes;             // the largest TensorTile::saveData
   std::map<Id, uint64_t> preloadSizes;           // in bytes, for tensors that may be preloaded
   bool tiledIO = false;                          // whether an input or output is streamed
 };

@@ -10,7 +10,8 @@
 namespace quiren::kipu {
 namespace {
 
-// The columns of the file, which is a table. They may come in any order.
+// The columns of the table in which a file describes the tiles of a network. When such a file is
+// read, its columns may be in any order.
 enum Column {
   kFusion,
   kTile,
@@ -123,8 +124,9 @@ class TableReader {
     return true;
   }
 
-  // Adds the row's tile to its fusion. Fusions and tiles are numbered from 0, without gaps, but
-  // the tiles of a later fusion can begin with any number.
+  // Adds the tile that the current row of the file describes to its fusion. Fusions must have the
+  // numbers 0, 1, 2 and so on. Within a fusion, the numbers of the tiles must also follow each
+  // other, e.g. 5, 6, 7. Only fusion 0 must begin with tile 0.
   bool ReadRow(std::vector<OpFusionConfig>& fusions) {
     int32_t fusion = 0, tile = 0, op = 0, isInput = 0, index = 0;
     if (!ReadNumber(kFusion, fusion) || !ReadNumber(kTile, tile) || !ReadNumber(kOp, op) ||
@@ -132,7 +134,7 @@ class TableReader {
       return false;
     }
 
-    // The file begins with tile 0 of fusion 0.
+    // The first row must belong to fusion 0 and tile 0. Any other number is an error.
     const bool isFirstRow = !job_;
     if (isFirstRow) {
       for (const auto& [number, tag] : {std::pair(fusion, kTags[kFusion]), {tile, kTags[kTile]}}) {
@@ -234,12 +236,13 @@ class TableReader {
   size_t columns_[kColumnCount] = {};  // the position of each Column in the file
   size_t line_ = 0;
   const std::vector<std::string>* row_ = nullptr;
-  // The fusion, the tile and the job that the previous row belongs to.
+  // The fusion, the tile and the job to which the file's previous row belongs.
   int32_t fusion_ = 0, tile_ = 0;
   TileJob* job_ = nullptr;
 };
 
-// Returns whether the file left out where a tile lies. TableReader has then set the offset to -1.
+// Returns whether the file gives no offset for a tile. TableReader then sets all numbers of the
+// offset to -1.
 bool IsNotGiven(Extents offset) {
   return std::all_of(offset.begin(), offset.end(), [](int32_t number) { return number == -1; });
 }
@@ -254,7 +257,7 @@ class FusionChecker {
 
   // Checks the whole fusion. Returns the reason why it is wrong, or nullptr.
   const char* Run() {
-    // First checks the jobs of each tile.
+    // First, check the jobs of each tile.
     for (std::vector<TileJob>& jobs : fusion_.tileJobs) {
       producers_.clear();
       auto next = fusion_.ops.begin();
@@ -268,7 +271,8 @@ class FusionChecker {
       }
     }
 
-    // Then checks the fusion as a whole.
+    // Then check the fusion as a whole. FindObstacle() needs a list of the inputs that are cut into
+    // tiles.
     std::vector<Id> cutInputs;
     for (const Id input : fusion_.inputs) {
       if (isCut_[input]) cutInputs.push_back(input);
@@ -308,8 +312,9 @@ class FusionChecker {
     return true;
   }
 
-  // Checks which parts of its inputs an operation reads in one tile. Adds what the developer's file
-  // leaves out: offsets of inputs that the fusion computes, and proprietary constants.
+  // Checks the tiles of an operation's inputs, which were read from a developer's file. The file
+  // can leave out the offset of a tile that another operation of the fusion computes, and it
+  // doesn't list proprietary constants. This function adds both.
   const char* CheckInputs(TileJob& job) {
     const std::vector<Id>& tensors = context_.network.GetLayerInputs(job.op);
     const std::vector<Id>& constants = context_.network.GetProprietaryConsts(job.op);
@@ -322,8 +327,9 @@ class FusionChecker {
       if (!IsInside(tile) || CountElements(tile.tileShape) == 0) {
         return "a tile doesn't lie in its tensor and in its buffer";
       }
-      // If another operation of the fusion computes the tensor, both must mean the same tile in the
-      // same buffer.
+      // If another operation of the fusion computes the tensor, that operation must write the same
+      // tile that this one reads, to the same position in the buffer. Otherwise, the tensor must be
+      // an input of the fusion.
       const bool exists = producer ? tile.tileOffset == producer->tileOffset &&
                                          tile.tileShape == producer->tileShape &&
                                          tile.pitch == producer->pitch &&
@@ -349,9 +355,9 @@ class FusionChecker {
                       });
   }
 
-  // Returns whether the tile before has kept the rows that this one needs of it (`loadData`). Both
-  // `loadData` and `saveData` may be nonzero in one dimension only. If this tile keeps rows for the
-  // next one (`saveData`), remembers it in `saved_`.
+  // Returns false if `tile` needs rows of the previous tile (`loadData`) that weren't kept for it.
+  // Also returns false if `loadData` or `saveData` is nonzero in several dimensions. If `tile`
+  // keeps rows for the next tile (`saveData`), stores a pointer to `tile` in `saved_`.
   bool HasKeptRows(const TensorTile& tile) {
     const auto countNonZero = [](Extents rows) {
       return std::count_if(rows.begin(), rows.end(), [](int32_t number) { return number != 0; });
@@ -363,16 +369,18 @@ class FusionChecker {
     return true;
   }
 
-  // Returns whether `tile` can take the rows that it needs from those that `before` has kept.
+  // Returns whether `tile` can take the rows that it needs (`tile.loadData`) from `before`, an
+  // earlier tile of the same tensor, which has kept rows (`before.saveData`).
   static bool CanTakeRows(const TensorTile& before, const TensorTile& tile) {
-    // The innermost dimension must have the same pitch in the buffers of both tiles, and the data
-    // must begin at the same position in it.
+    // The number of rows that `before` keeps (`saveData`) must be the number that `tile` takes
+    // (`loadData`). In the innermost dimension, the buffers of both tiles must have the same
+    // extent, and each tile must begin at the same position in its buffer.
     if (before.saveData != tile.loadData || before.pitch.back() != tile.pitch.back() ||
         GetTileOffsetInBuffer(before).back() != GetTileOffsetInBuffer(tile).back()) {
       return false;
     }
-    // The tile must begin where the one before ends in the dimension of the rows, and cover the
-    // same range in all others.
+    // In the dimension in which rows were kept, `tile` must begin where `before` ends. In all other
+    // dimensions, both tiles must cover the same range.
     for (size_t d = 0; d < tile.loadData.size(); ++d) {
       const bool isBehind = before.tileOffset[d] + before.tileShape[d] == tile.tileOffset[d],
                  isBeside = before.tileOffset[d] == tile.tileOffset[d] &&
@@ -382,8 +390,9 @@ class FusionChecker {
     return true;
   }
 
-  // Adds the operation's proprietary constants to the job's inputs, since the developer's file
-  // doesn't list them. Returns false if GetInputPitches() finds no valid buffers for the inputs.
+  // Adds the operation's proprietary constants, which it made for itself, to the inputs of `job`.
+  // The other inputs were read from a developer's file, which doesn't list these constants. Returns
+  // false if GetInputPitches() fails.
   bool AddConstants(TileJob& job) const {
     const std::vector<Id>& constants = context_.network.GetProprietaryConsts(job.op);
     for (const Id constant : constants) {
@@ -401,8 +410,9 @@ class FusionChecker {
     return pitches.has_value();
   }
 
-  // Checks that the parts of the outputs in the file are those that the operation computes from its
-  // inputs. Adds the offsets that the file leaves out.
+  // Checks the tiles of an operation's outputs, which were read from a developer's file. Each tile
+  // must have the shape and the offset that follow from the tiles of the operation's inputs. If the
+  // file gives no offset for a tile, this function sets it.
   const char* CheckOutputs(TileJob& job) {
     if (job.outputs.size() != context_.network.GetLayerOutputs(job.op).size()) {
       return "an OP lacks an output";
@@ -453,7 +463,8 @@ class FusionChecker {
       }
     }
 
-    // In each dimension, cut off what lies before and behind the tile, and go on with the rest.
+    // In each dimension, cut off the parts of `piece` that lie before and behind the tile, and add
+    // them to `remaining`. The part in between stays in `piece`, and is cut in the next dimension.
     for (size_t d = 0; d < rank; ++d) {
       const int32_t begin = piece.offset[d], end = begin + piece.shape[d],
                     from = std::max(begin, tile.tileOffset[d]),
@@ -527,7 +538,7 @@ std::vector<std::string> DescribeTile(const OpFusionConfig& fusion, const TileJo
 // file. It also expects the table's rows in the order in which the tiles are processed.
 void WriteTileJobs(const std::string& path, const NetworkInfo& network,
                    const std::vector<OpFusionConfig>& fusions) {
-  // The first line has the names of the columns, without those that aren't written.
+  // The first line has the names of the columns. The last column, kPreload, is never written.
   CsvTable table = {{kTags, kTags + kWrittenColumns}};
   for (size_t f = 0; f < fusions.size(); ++f) {
     const OpFusionConfig& fusion = fusions[f];

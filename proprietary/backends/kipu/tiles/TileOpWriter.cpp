@@ -36,9 +36,10 @@ struct Place {
 // tensor, and the copies of rows that one tile of a tensor keeps for the next. Apart from that,
 // copies and fills can run at the same time as kernels and each other, as far as `deps` allows it.
 //
-// Buffers can lie in the same memory if no layer needs both. So before a tile operation of another
-// layer writes to a buffer, the copies that still use this memory must have finished. For this
-// reason, `Kernel::done` also has such copies.
+// Two buffers can lie in the same memory if no layer needs both. For example, layer 2 may write its
+// result where the input of layer 1 was. A copy may still read this input, to keep rows for the
+// next tile. So layer 2 waits for the kernel of layer 1 and for the copy: `Kernel::done` lists
+// both.
 class TileOpWriter {
  public:
   TileOpWriter(const TileContext& context, MemCtrl& memory, const BufferPlanner& buffers)
@@ -66,22 +67,27 @@ class TileOpWriter {
   std::vector<std::unique_ptr<TileOp>> ops;
 
  private:
-  // A kernel, and the tile operations that must finish before the buffers of this kernel may be
-  // used for something else: the kernel itself, and copies that also read these buffers. Copies of
-  // streamed or preloaded results aren't in `done`, but in FusionState::readers.
+  // A kernel. `done` lists the tile operations that must finish before the kernel's buffers may be
+  // used for something else: the kernel itself, and copies that also read these buffers.
+  //
+  // Copies of streamed or preloaded results aren't in `done`, but in FusionState::readers. A later
+  // kernel of the same fusion only waits for one of these copies if that kernel writes to the
+  // buffer that the copy reads.
   struct Kernel {
     KernelOp* op = nullptr;
     TileOps done;
   };
-  // Earlier tile operations for which the next ones of the current fusion may have to wait.
+  // Remembers which tile operations were already added to `ops` for the current fusion. Tile
+  // operations that are added later may have to wait for some of these.
   struct FusionState {
     bool hasKernel = false;
     // For each tile, the tile operations that must finish before the buffers of its inputs may be
     // overwritten.
     std::vector<TileOps> doneByTile;
-    // The latest copy of each kind, by tensor.
+    // The latest copy operation of each kind, by the id of the tensor that it copies.
     std::map<Id, TileOp*> inputCopies, preloads, keptRowCopies, resultCopies;
-    std::map<Id, TileOp*> readers;  // the latest copy of a result, by the buffer that it reads
+    // The latest copy operation that reads a result from a buffer, by the id of this buffer.
+    std::map<Id, TileOp*> readers;
     struct BorderFill {
       uint32_t op, tile;
     };
@@ -94,14 +100,15 @@ class TileOpWriter {
   const TileOps& GetLatestDone() const {
     return state_.hasKernel ? lastKernel_.done : previousFusionDone_;
   }
-  // Returns the tile operations that the latest kernel waits for. A copy to memory that this
-  // kernel doesn't use only has to wait for these, so it can run at the same time as the kernel.
+  // Returns the tile operations that the latest kernel waits for. If a copy writes to memory that
+  // this kernel doesn't use, the copy can wait for these tile operations instead of the kernel. The
+  // copy and the kernel can then run at the same time.
   const TileOps& GetBeforeLatest() const {
     return state_.hasKernel ? lastKernel_.op->deps : previousFusionDone_;
   }
 
-  // Lists what computes one operation in one tile: copies and borders of its inputs, its kernel,
-  // and copies of its results.
+  // Lists the tile operations for one operation in one tile: copies of its inputs, fills of their
+  // borders, the kernel, and copies of the results.
   void WriteJob(TileJob& job) {
     op_ = job.op;
     saves_.clear();
@@ -122,8 +129,8 @@ class TileOpWriter {
     TileOps ready = MakeList(copy);
     if (HasNonZero(tile.loadData)) Append(ready, LoadKeptRows(tile, copy));
     if (HasNonZero(tile.saveData)) SaveRows(tile, copy);
-    // If the kernel computes no results from this tile, the tile needs no border. It may then also
-    // lack the rows that the border would repeat.
+    // A tile can have too few rows for the kernel to compute any results, e.g. 1 row for a window
+    // of 3. Such a tile needs no border.
     if (tile.padEnable && hasResults_ && context_.keys.padType != kPadNever) {
       ready = {FillBorder(tile, std::move(ready))};
     }
@@ -138,9 +145,9 @@ class TileOpWriter {
   TileOp* CopyInput(const TensorTile& tile) {
     TileOp*& latest = state_.inputCopies[tile.tensor];
     if (latest && latest->tileIndex == static_cast<int32_t>(tile_)) return latest;
-    // Even and odd tiles have a buffer each. So this buffer is in use until the tile before the
-    // previous one is done. The first tile only waits for the previous fusion, and the second one
-    // for the copy of the first.
+    // Tiles with an even index share one buffer, and tiles with an odd index another one. So tile 2
+    // waits until tile 0 is done, tile 3 until tile 1 is done, and so on. Tile 0 only waits for the
+    // previous fusion, and tile 1 for the copy of tile 0, if there is one.
     const TileOps waits = tile_ >= 2 ? state_.doneByTile[tile_ - 2]
                           : latest   ? TileOps{latest}
                                      : previousFusionDone_;
@@ -157,9 +164,10 @@ class TileOpWriter {
     TileOp*& latest = state_.preloads[tile.tensor];
     if (latest && (!isShort || latest->tileIndex == static_cast<int32_t>(tile_))) return latest;
 
-    // A buffer with a short lifespan is only reserved while this operation and the one before it
-    // run. So the copy may only overlap with the latest kernel if that kernel computes the
-    // operation before, in the same tile.
+    // A buffer with a short lifespan is only reserved while two operations run: `op_`, and the one
+    // before `op_` in the fusion. If the latest kernel computes the one before `op_`, in the same
+    // tile, the buffer is already reserved, and the copy can run at the same time as this kernel.
+    // Otherwise, the kernel may use the same memory, so the copy waits for it.
     const auto position = std::find(fusion_->ops.begin(), fusion_->ops.end(), op_);
     const bool mayOverlap = !isShort || (position != fusion_->ops.begin() && state_.hasKernel &&
                                          lastKernel_.op->job->op == *std::prev(position) &&
@@ -182,15 +190,17 @@ class TileOpWriter {
     Place inTile;  // in the buffer of the tile
     Place kept;    // in the buffer that keeps them
   };
-  // Returns the first or the last `count` rows of a tile, counted in dimension `d`. Rows that were
-  // kept from the tile before count as the first rows of this one.
+  // Returns the first `count` rows of a tile, or the last ones if `isAtEnd` is true. `d` is the
+  // dimension in which rows are counted. If rows were kept from the previous tile, they lie in
+  // front of this tile in its buffer, and count as its first rows.
   SharedRows GetSharedRows(const TensorTile& tile, size_t d, int32_t count, bool isAtEnd) const {
     SharedRows rows;
     Place& place = rows.inTile;
     place = {tile.buffer, tile.tileShape, tile.dataOffset, tile.pitch};
     rows.shape = tile.tileShape;
-    // The rows that were kept from the tile before belong to the data. The border surrounds all of
-    // it.
+    // Begin with all rows in the tile's buffer: those that were kept from the previous tile, and
+    // the tile itself. If these rows have a border, `place.offset` skips the border in front of
+    // them, and `place.shape` includes the whole border.
     for (size_t i = 0; i < rows.shape.size(); ++i) {
       rows.shape[i] += tile.loadData[i];
       place.offset[i] += tile.padding[i].first;
@@ -211,14 +221,16 @@ class TileOpWriter {
     return rows;
   }
 
-  // Copies the rows that the tile before has kept to the buffer of this tile. `copy` is what copies
-  // the tile itself, or nullptr if a kernel computes it.
+  // Copies the rows that were kept from the previous tile to the buffer of `tile`. Until then,
+  // these rows lie in a buffer of their own. `copy` is the tile operation that writes `tile` itself
+  // to its buffer, or nullptr if a kernel does that.
   TileOps LoadKeptRows(const TensorTile& tile, const TileOp* copy) {
     TileOps loads;
     for (size_t d = 0; d < tile.loadData.size(); ++d) {
       if (tile.loadData[d] == 0) continue;
       const SharedRows rows = GetSharedRows(tile, d, tile.loadData[d], /*isAtEnd=*/false);
-      // Copies of the rows that a tensor keeps run one after the other, so wait for the latest.
+      // Kept rows are saved to their own buffer, and later loaded from there. All these copies of a
+      // tensor run one after the other, so this one waits for the previous one, `latest`.
       TileOp*& latest = state_.keptRowCopies[tile.tensor];
       TileOps waits = copy ? copy->deps : GetBeforeLatest();
       Append(waits, MakeList(latest));
@@ -228,8 +240,9 @@ class TileOpWriter {
     return loads;
   }
 
-  // Copies the last rows of the tile to the buffer that keeps them for the next tile. `copy` is
-  // what copies the tile itself, or nullptr if a kernel computes it.
+  // Copies the last rows of `tile` from its buffer to another one, which keeps them for the next
+  // tile. `copy` is the tile operation that writes `tile` itself to its buffer, or nullptr if a
+  // kernel does that.
   void SaveRows(const TensorTile& tile, TileOp* copy) {
     for (size_t d = 0; d < tile.saveData.size(); ++d) {
       if (tile.saveData[d] == 0) continue;
@@ -259,12 +272,16 @@ class TileOpWriter {
     }
     pad.elementBytes = context_.GetElementBytes(tile.tensor);
 
-    // If a kernel computes the tile, a border that repeats rows has to wait for that kernel.
+    // If a kernel computes the tile, a border that repeats rows of the tile can only be filled when
+    // that kernel has finished. A border with a constant value doesn't depend on the kernel's
+    // results.
     if (!tile.streamed && !tile.preload) {
       Append(waits, tile.padMode >= kPadWithEdge ? GetLatestDone() : GetBeforeLatest());
     }
-    // Another operation may read the same data with a border of its own, which must stay until its
-    // kernel has finished. A new streamed tile in the same buffer has waited for this already.
+    // The buffer may still have an old border, which was filled for another operation, `last.op`.
+    // The new fill, `pad`, must then wait until the kernel of `last.op` has finished. This isn't
+    // necessary if `tile` is streamed and the old border belongs to an earlier tile: the copy of
+    // `tile` to this buffer has already waited for that kernel.
     FusionState::BorderFill& last =
         state_.borderFills.try_emplace(pad.handle, op_, tile_).first->second;
     if (last.op != op_ && (!tile.streamed || last.tile == tile_)) Append(waits, GetLatestDone());
@@ -296,15 +313,16 @@ class TileOpWriter {
     state_.hasKernel = true;
   }
 
-  // Copies a result to the whole tensor, unless the kernel has written it there or only this fusion
-  // reads it.
+  // Copies a tile of a result to its place in the memory of the whole tensor. Copies nothing if the
+  // kernel has already written the tile there, or if only this fusion reads the tensor.
   void CopyResult(const TensorTile& tile) {
     if (CountElements(tile.tileShape) == 0) return;
     const Place made = {tile.buffer, tile.tileShape, tile.dataOffset,
                         GetPitch(context_.network, tile)};
     if (context_.keys.dumpsTempBuffers) DumpBuffer("_DUMP_TILE", tile, made, lastKernel_.op);
 
-    // An output of the graph can have a temporary buffer, too, if operations of the fusion read it.
+    // If operations of this fusion read an output of the graph, the kernel has written the output
+    // to a temporary buffer. It must then be copied from there to the output's own memory.
     const bool isStored = !tile.streamed && !tile.preload &&
                           context_.network.IsGraphOutput(tile.tensor) && made.handle != tile.tensor;
     if (!tile.streamed && !tile.preload && !isStored) return;
@@ -322,8 +340,9 @@ class TileOpWriter {
     Append(waits, MakeList(latest));
     latest = AddCopy(kind, name, tile, made, target, tile.tileShape, waits);
     state_.readers[made.handle] = latest;
-    // The lifespan of a temporary buffer doesn't consider this copy, so the next kernel waits for
-    // it.
+    // With `isStored`, this copy reads a temporary buffer. The memory of this buffer is only
+    // reserved until the last layer that reads the buffer has run. Later kernels can overwrite the
+    // memory, so the next kernel waits for this copy.
     if (isStored) lastKernel_.done.push_back(latest);
   }
 
@@ -344,7 +363,8 @@ class TileOpWriter {
                        tile.tensor, JoinInts(shape, 'x'));
   }
 
-  // Lists a copy of a block with the extents `shape`. `code` becomes a part of the copy's name.
+  // Adds a tile operation that copies a block with the extents `shape` from `from` to `to`. The
+  // copy starts when all of `waits` have finished. `code` becomes a part of its name.
   DmaCopyOp* AddCopy(CopyKind kind, const char* code, const TensorTile& tile, const Place& from,
                      const Place& to, Extents shape, const TileOps& waits) {
     DmaCopyOp& copy = AddOp<DmaCopyOp>(GetName(code, tile, shape));

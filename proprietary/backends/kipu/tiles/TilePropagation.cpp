@@ -9,21 +9,26 @@
 namespace quiren::kipu {
 namespace {
 
-// Returns how many rows above the row `position`, where one tile ends and the next begins, are also
-// needed by sliding windows that reach below it. `border` is the number of rows that are added
-// above the tensor.
+// Returns how many rows above a tile its sliding windows also need. The tile begins at row
+// `position`. For example, if it begins at row 8, and windows have 3 rows and a stride of 1, the
+// tile also needs the rows 6 and 7, so the result is 2. `border` is the number of rows that are
+// added above the tensor.
 int32_t CountSharedRows(const OpTilingInfo& op, int32_t border, int32_t position) {
-  const int64_t end = int64_t{position} + border;
+  const int64_t tileBegin = int64_t{position} + border;  // counted from the top of the border
   const int64_t kernel = op.kernelH, stride = std::max(op.strideH, 1u);
-  // The first row of the first window that doesn't fit into the rows above `position`.
-  const int64_t nextWindow = end < kernel ? 0 : ((end - kernel) / stride + 1) * stride;
-  // Rows of the border aren't shared: each tile makes its own.
-  return std::clamp<int64_t>(end - nextWindow, 0, position);
+  // Find the first window that reads the tile's first row or a row below it. `windowBegin` is the
+  // row where this window begins, also counted from the top of the border.
+  const int64_t windowBegin = tileBegin < kernel ? 0 : ((tileBegin - kernel) / stride + 1) * stride;
+  // Return how many rows of the tensor this window reads above the tile. If the window begins in
+  // the border, these are all `position` rows above the tile. If it begins in the tile, there are
+  // none.
+  return std::clamp<int64_t>(tileBegin - windowBegin, 0, position);
 }
 
-// Sets `loadData` and `saveData`: how many rows above the tile its windows also need, and how many
-// rows above the tile's end the next tile needs. `op` is a sliding window, and `tile` a part of its
-// first input.
+// Sets how many rows are passed on from tile to tile, because a sliding window can begin in one
+// tile and end in the next. `tile.loadData` is the number of rows that `tile` takes over from the
+// tile above. `tile.saveData` is the number of rows that `tile` keeps for the tile below. `op` is a
+// sliding window, and `tile` a part of its first input.
 void SetSharedRows(const OpTilingInfo& op, Extents fullShape, TensorTile& tile) {
   const int32_t heightDim = GetHeightDimIndex(op.layout, fullShape.size());
   if (heightDim < 0) return;
@@ -34,7 +39,8 @@ void SetSharedRows(const OpTilingInfo& op, Extents fullShape, TensorTile& tile) 
   if (end != fullShape[d]) tile.saveData[d] = CountSharedRows(op, border, end);
 }
 
-// Returns whether there is a pitch for each tile, with an extent for each of its dimensions.
+// Returns whether `pitches` has one pitch for each of `tiles`, and each pitch has as many
+// dimensions as its tile.
 bool HasPitchesFor(const std::vector<TensorTile>& tiles, const std::vector<Shape>& pitches) {
   return std::equal(
       pitches.begin(), pitches.end(), tiles.begin(), tiles.end(),
@@ -100,7 +106,8 @@ class Propagator {
 
     jobs.reserve(fusion_.ops.size());
     for (const uint32_t op : fusion_.ops) {
-      // An operation has nothing to do if an earlier one had too few rows for a result.
+      // Skip the operation if one of its inputs has no data in this tile. For example, the tile may
+      // have too few rows for the sliding window that computes this input.
       const std::vector<Id>& inputs = context_.network.GetLayerInputs(op);
       const bool isReady = std::all_of(inputs.begin(), inputs.end(), [&](Id input) {
         const KnownTensor* known = FindValue(tensors_, input);
@@ -121,8 +128,8 @@ class Propagator {
   // What is known of a tensor in the current tile.
   struct KnownTensor {
     TilePart part;  // the part that exists; empty until an operation has computed it
-    // The entry for this part in TileJob::outputs of the operation that has computed it. nullptr if
-    // no operation of the fusion has.
+    // The entry for this part in TileJob::outputs, if an operation of the fusion has computed the
+    // part. Otherwise nullptr, for example for an input of the fusion.
     TensorTile* producer = nullptr;
   };
 
@@ -163,7 +170,8 @@ class Propagator {
       }
     }
 
-    // Operations that compute an input must write it where this one reads it.
+    // If an earlier operation of the fusion computes an input of this job, that operation must
+    // write the input to the position in the buffer where this job reads it.
     for (const TensorTile& tile : job.inputs) {
       TensorTile* producer = tensors_.at(tile.tensor).producer;
       if (!producer) continue;
@@ -262,12 +270,13 @@ void ComputeFusionIO(const TileContext& context, OpFusionConfig& fusion) {
   fusion.outputs.clear();
   fusion.outputOps.clear();
   for (const uint32_t op : fusion.ops) {
-    // What the operation reads from outside of the fusion.
+    // Tensors that the operation reads, but that the fusion doesn't compute, are inputs of the
+    // fusion.
     const auto inputs = Exclude(computed, network.GetLayerInputs(op));
     if (!inputs.empty()) fusion.inputOps.push_back(op);
     AppendNew(inputs, fusion.inputs);
 
-    // What the operation computes that no operation of the fusion reads.
+    // Results of the operation that the fusion doesn't read are outputs of the fusion.
     const auto outputs = Exclude(read, network.GetLayerOutputs(op));
     if (!outputs.empty()) fusion.outputOps.push_back(op);
     AppendNew(outputs, fusion.outputs);
@@ -385,15 +394,17 @@ static bool IsInside(const TileRegion& region, const Shape& fullShape) {
   return true;
 }
 
-// Asks operation `op` which parts of its outputs it can compute from these tiles of its inputs.
-// Returns std::nullopt and logs the reason if the answer is impossible.
+// Returns a region for each output of operation `op`: the part that `op` can compute from `inputs`,
+// the tiles of its inputs. Returns std::nullopt and logs the reason if `op` gives an invalid
+// answer, for example a region that lies outside of its output.
 std::optional<std::vector<TileRegion>> GetOutputRegions(const TileContext& context, uint32_t op,
                                                         const std::vector<TensorTile>& inputs) {
-  // The operation isn't asked about constants that it made for itself. These are its last inputs.
+  // List the regions of the inputs that the operation can read. Leave out its last inputs, the
+  // constants that it made for itself.
   std::vector<TileRegion> regions(inputs.size() - context.network.GetProprietaryConsts(op).size());
   for (size_t i = 0; i < regions.size(); ++i) regions[i] = GetReadableRegion(inputs[i]);
 
-  // Ask the operation for the parts. It must return one for each output.
+  // Ask the operation which region of each output it can compute from these regions of its inputs.
   const std::vector<Id>& outputs = context.network.GetLayerOutputs(op);
   std::vector<TileRegion> results = context.operations[op].operation->GetOutputShapeOffset(regions);
   if (results.size() != outputs.size()) {
@@ -404,7 +415,7 @@ std::optional<std::vector<TileRegion>> GetOutputRegions(const TileContext& conte
     return std::nullopt;
   }
 
-  // Each part must lie inside its output.
+  // Each region must lie inside its output.
   for (size_t i = 0; i < outputs.size(); ++i) {
     const Shape& fullShape = context.network.GetShape(outputs[i]);
     const TileRegion& region = results[i];

@@ -28,9 +28,9 @@ void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile
 // if it lacks a dimension.
 std::optional<std::vector<Shape>> GetInputPitches(const TileContext& context, uint32_t op,
                                                   const std::vector<TensorTile>& inputs);
-// Asks operation `op` which parts of its outputs it can compute from these tiles of its inputs.
-// Returns std::nullopt and logs the reason if the operation's answer is invalid, for example if a
-// part lies outside of its output.
+// Returns a region for each output of operation `op`: the part that `op` can compute from `inputs`,
+// the tiles of its inputs. Returns std::nullopt and logs the reason if `op` gives an invalid
+// answer, for example a region that lies outside of its output.
 std::optional<std::vector<TileRegion>> GetOutputRegions(const TileContext& context, uint32_t op,
                                                         const std::vector<TensorTile>& inputs);
 

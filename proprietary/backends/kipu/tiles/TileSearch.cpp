@@ -66,9 +66,9 @@ class TileSearch {
           break;
       }
 
-      // Either the tiles need more than L1 (kOver), or the group can't be cut into them (kFail). If
-      // no others were tried before, the search ends here. Tiles that are only too large are used
-      // nevertheless.
+      // The tiles need more memory than L1 has (kOver), or the group can't be cut into them
+      // (kFail). If these are the first tiles that were tried, the search ends here: with kOver,
+      // the tiles are used nevertheless, and with kFail, the group isn't cut.
       const char* name = verdict == kOver ? "ATR_OVER" : "ATR_FAIL";
       if (loops == 0) {
         LogInfo("[Auto Tiling][{}]{}", name,
@@ -76,7 +76,8 @@ class TileSearch {
         return verdict == kOver ? CutResult::kDone : CutResult::kUnfit;
       }
 
-      // Otherwise, returns to the smaller tiles that were tried before these.
+      // The latest tiles aren't used. Go back to `previous`, the smaller tiles that were tried
+      // before them.
       LogInfo("[Auto Tiling][{}] Fallback to previous tiling plan!", name);
       shapes_ = std::move(previous);
       const CutResult result = Cut();
@@ -145,8 +146,8 @@ class TileSearch {
       return false;
     }
 
-    // The first of these inputs guides the search for the best size, and so does the first
-    // operation that reads it.
+    // The search for the best tile size mainly considers `firstInput_`, the first input that is
+    // cut, and `consumer_`, the first operation that reads this input.
     firstInput_ = inputs[0];
     for (const uint32_t op : base_.ops) {
       if (!Contains(context_.network.GetLayerInputs(op), firstInput_)) continue;
@@ -157,9 +158,9 @@ class TileSearch {
                                              [&](Id tensor) { return MatchesFirst(tensor); });
   }
 
-  // Returns whether `tensor` can be cut together with the first input. Then the group only reads it
-  // element by element, and both are cut into the same number of tiles, so that tiles with the same
-  // index belong together.
+  // Returns whether `tensor` can be cut into tiles together with `firstInput_`. For that, all
+  // operations of the group that read `tensor` must be element-wise. Both tensors must also have
+  // the same number of tiles, because tiles with the same index belong together.
   bool MatchesFirst(Id tensor) const {
     for (const uint32_t op : base_.ops) {
       if (!Contains(context_.network.GetLayerInputs(op), tensor)) continue;
@@ -185,8 +186,9 @@ class TileSearch {
     }
     for (size_t d = 0; d < countsA.size(); ++d) {
       if (countsA[d] == 1) continue;
-      // Where the tensors have the same extent, their tiles must have the same, too. Elsewhere, all
-      // tiles of a tensor must be equal.
+      // If both tensors have the same extent in this dimension, their tiles must also have the same
+      // extent. If the tensors' extents differ, each tensor must be cut into tiles of a single
+      // size. For example, 8 rows can be cut into 4 tiles of 2 rows, but not into 3, 3 and 2 rows.
       const bool hasEqualTiles =
           fullA[d] % basicA[d] == 0 && fullB[d] % basicB[d] == 0 && !keys_.addsExtraTile;
       if (fullA[d] == fullB[d] ? basicA[d] == basicB[d] : hasEqualTiles) continue;
@@ -219,8 +221,9 @@ class TileSearch {
       shapes_[tensor] = base_.basicTileShapes[tensor];
     }
 
-    // Rule 0: a sliding window in a group needs whole rows. Only tiles of the group's own inputs
-    // could have overlapping columns.
+    // Rule 0: if a group of several operations has a sliding window, all tiles get whole rows. With
+    // narrower tiles, a window could need columns from beside its tile. These columns don't exist
+    // if another operation of the group computes the window's input tile by tile.
     const Shape& fullShape = context_.network.GetFullShape(firstInput_);
     const auto window = std::find_if(base_.ops.begin(), base_.ops.end(), [&](uint32_t op) {
       return GetTiling(op).tileType == kSlidingWindow;
@@ -243,24 +246,25 @@ class TileSearch {
       logRule(1);
     }
 
-    // Rule 2: rows that aren't longer than a window are whole.
+    // Rule 2: if a row of the first input isn't longer than the window, all tiles get whole rows.
     if (consumer_->tileType == kSlidingWindow && widthDim >= 0 && IsCut(CountTiles()[widthDim]) &&
         static_cast<uint32_t>(fullShape[widthDim]) <= consumer_->kernelW) {
       MakeWhole(widthDim);
       logRule(2);
     }
 
-    // Rule 3: tiles are enlarged, one dimension after the other, towards a size that two settings
-    // determine.
+    // Rule 3: tiles are enlarged step by step, towards the size in the setting `initTileSize`. The
+    // setting `adjustsInitTileSize` can double this size.
     if (consumer_->skipSearch) return;
     const std::vector<uint32_t> countsBefore = CountTiles();
     const auto maxRounds = std::count_if(countsBefore.begin(), countsBefore.end(), IsCut);
     for (auto round = maxRounds; round > 0 && EnlargeToInitSize(); --round) logRule(3);
   }
 
-  // Enlarges the tiles in one dimension, so that they come closer to the size with which the search
-  // should begin. Returns false if they are already large enough or can't grow, but can also
-  // return true without a change.
+  // Enlarges the tiles in one dimension, up to `target`, the size in bytes with which the search
+  // should begin. Returns false if the tiles are already that large, or if there is only one tile.
+  // Otherwise returns true, even if the tiles stay as they are. For example, tiles of 60 KB aren't
+  // enlarged if `target` is 100 KB, because twice their size would be too much.
   bool EnlargeToInitSize() {
     const bool hasFewInputs = base_.atResult.tileInputs.size() < 3;
     const uint64_t target =
@@ -283,9 +287,9 @@ class TileSearch {
     return true;
   }
 
-  // Returns the dimension in which tiles should grow, or -1 if there is only one tile. `counts` is
-  // how many tiles there are in each dimension, and `preferred` the dimension that the operation
-  // prefers.
+  // Returns the dimension in which tiles should be enlarged: either `preferred`, which the
+  // operation prefers, or the last dimension that has several tiles. Returns -1 if there is only
+  // one tile. `counts` is the number of tiles in each dimension.
   int32_t ChooseDimension(int32_t preferred, const std::vector<uint32_t>& counts) const {
     const bool isCut =
         preferred >= 0 && static_cast<size_t>(preferred) < counts.size() && counts[preferred] > 1;
@@ -320,9 +324,9 @@ class TileSearch {
     return *used >= limit || !Grow(static_cast<double>(limit) / *used) ? kPass : kUnder;
   }
 
-  // Returns how many bytes of L1 would be in use at most while the group runs: by those of its
-  // buffers that prefer L1, and by earlier requests for L1, such as those that operations made for
-  // themselves. Returns std::nullopt if a buffer is too large to be requested.
+  // Returns how many bytes of L1 would be in use at most while the group runs. This includes the
+  // group's buffers that prefer L1, and memory in L1 that was requested earlier, for example by the
+  // operations themselves. Returns std::nullopt if a buffer is too large to be requested.
   std::optional<uint64_t> MeasureL1() {
     context_.SetOpShapes(fusion);
     const auto [first, last] = std::minmax_element(base_.ops.begin(), base_.ops.end());
@@ -332,9 +336,9 @@ class TileSearch {
     return RunMemoryPlan(trial, kUnlimited, kUnlimited).l1Peak;
   }
 
-  // Returns whether growing tiles must not end up as whole tensors, because one of these is too
-  // large to be preloaded. Tiles only grow in one dimension at a time, so this can't happen if the
-  // group is cut in several.
+  // Returns whether Grow() must make sure that at least two tiles remain. This is the case if a
+  // tensor is larger than the setting `maxPreload`, and is cut in a single dimension. If several
+  // dimensions are cut, several tiles always remain, since Grow() enlarges tiles in only one.
   bool MustStayCut() const {
     const std::vector<uint32_t>& counts = fusion.atResult.vecTileNum;
     if (std::count_if(counts.begin(), counts.end(), [](uint32_t n) { return n > 1; }) != 1) {
@@ -386,7 +390,9 @@ class TileSearch {
 
 }  // namespace
 
-// Reasons why operations can't run together, tile by tile, as log messages name them.
+// Log texts that say why operations can't run together, tile by tile. The first text means: one
+// operation of a group reads the result of another one, and a third operation also reads this
+// result.
 static constexpr char kResultHasOtherReaders[] =
     "what one operation of a fusion makes for another, a third one reads";
 static constexpr char kPartsDontMatch[] = "parts that meet behind a window don't fit together";
@@ -404,8 +410,9 @@ static size_t CountCutReads(const NetworkInfo& network, const std::vector<uint32
   return count;
 }
 
-// Returns whether operation `op` reads a result of its group, one of `groupResults`, that other
-// operations of the network read, too.
+// Returns whether operation `op` and at least one other operation read the same tensor in
+// `groupResults`, the results of the group to which `op` belongs. The other operation can be inside
+// or outside of this group.
 static bool SharesGroupResult(uint32_t op, const NetworkInfo& network,
                               const std::set<Id>& groupResults) {
   const std::vector<Id>& inputs = network.GetLayerInputs(op);
@@ -425,20 +432,21 @@ static size_t CountTiledInputs(uint32_t op, const NetworkInfo& network,
   });
 }
 
-// Returns a reason why operation `op` can't run together with others, tile by tile, or nullptr if
-// this function finds none. `groupResults` are the tensors that these operations compute, and
-// `cutInputs` those from outside that are cut into tiles. `hasWindow` tells whether any operation
-// is a sliding window.
+// Checks an operation of a group that should run together, tile by tile. Returns a reason why
+// operation `op` prevents that, or nullptr if this function finds none. `groupResults` are the
+// tensors that the group computes, and `cutInputs` the inputs of the group that are cut into tiles.
+// `hasWindow` tells whether any operation of the group is a sliding window.
 static const char* FindObstacleOf(uint32_t op, const NetworkInfo& network,
                                   const std::set<Id>& groupResults,
                                   const std::vector<Id>& cutInputs, bool hasWindow) {
-  // A result that the group itself reads must have a single reader. An operation outside of the
-  // group, for example, would only find its last tile, since each tile overwrites the one before.
+  // If an operation of the group reads a result of the group, no other operation may read this
+  // result. For example, an operation outside of the group would only find the last tile of the
+  // result, since each tile overwrites the one before.
   if (SharesGroupResult(op, network, groupResults)) return kResultHasOtherReaders;
 
-  // A sliding window computes fewer rows than it reads: from the first 8 rows of an image perhaps
-  // only 7, because the next one also depends on row 9. If an operation reads two tensors tile by
-  // tile, the parts that it gets of them may then have different rows.
+  // A sliding window can compute fewer rows than it reads. For example, a tile with rows 1 to 8 of
+  // an image can give only rows 1 to 7 of the result, because row 8 also depends on row 9 of the
+  // image. So if an operation reads two tensors tile by tile, their tiles may have different rows.
   if (hasWindow && CountTiledInputs(op, network, groupResults, cutInputs) > 1) {
     return kPartsDontMatch;
   }

@@ -29,13 +29,15 @@ std::array<int16_t, 64> MakeRangeTableOf8Bit(float sigma) {
   return table;
 }
 
-// Returns the factor that converts the difference between two 16-bit pixels to an index in the
-// range table. Normally, the last index stands for a difference of 4.56 * sigma, where the curve
-// has fallen to 1 / 32768.
+// Returns the scale that converts the difference between two 16-bit pixels to an index in the range
+// table: index = difference * scale. Normally, the last index stands for a difference of
+// 4.56 * sigma, where the curve has fallen to 1 / 32768.
 float GetIndexScale(float sigma) {
   constexpr int32_t kLastIndex = 63;
   constexpr float kSigmasAtLastIndex = 4.560089f;
-  constexpr float kLargestScale = 65535.0f / 65536;  // the table's entry for it can't hold 1
+  // Entry 0 of the range table holds the scale as an unsigned 16-bit number, in units of 1/65536.
+  // So the scale must be below 1.
+  constexpr float kLargestScale = 65535.0f / 65536;
   return std::min(kLastIndex / sigma / kSigmasAtLastIndex, kLargestScale);
 }
 
@@ -45,11 +47,12 @@ std::array<int16_t, 64> MakeRangeTableOf16Bit(float sigma) {
   const float scale = GetIndexScale(sigma);
   std::array<int16_t, 64> table = {};
 
-  // The DSP reads the scale from entry 0, as a fraction of 65536.
+  // The DSP reads the scale from entry 0, in units of 1/65536.
   table[0] = static_cast<int16_t>(static_cast<uint32_t>(scale * 65536 + 0.5f));
 
-  // The other entries are factors, as fractions of 32768. Since an index is a scaled difference,
-  // sigma is scaled in the same way. The last factor stays 0.
+  // Entry i is the factor, in units of 1/32768, for two pixels that differ by i / scale. Sigma is
+  // multiplied by `scale`, so that GetBellCurve() can take `i` as the distance. The last entry
+  // stays 0.
   const float scaledSigma = sigma * scale;
   for (int32_t i = 1; i < 63; ++i) {
     table[i] = GetBellCurve(/*distance=*/i, scaledSigma, /*one=*/32768);

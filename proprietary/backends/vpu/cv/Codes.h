@@ -14,7 +14,8 @@ namespace quiren::vpu {
 // The caller's numbers for a "depth", that is, the type of a pixel's channels.
 enum CvDepth : int32_t { kU8 = 0, kS8 = 1, kU16 = 2, kS16 = 3, kS32 = 4 };
 
-// The caller's numbers for what a filter reads beyond the edges of an image.
+// The caller's numbers for the types of borders. The type says which values a filter reads where
+// its window reaches beyond the edges of an image.
 enum CvBorder : int32_t {
   kConstantBorder = 0,  // one value
   kReplicated = 1,      // the pixel at the edge
@@ -29,7 +30,8 @@ qir::DataType GetCvDataType(int64_t depth);
 int32_t ConvertCvDepth(int64_t depth);
 int32_t ConvertKernelSize(int64_t width, int64_t height);
 inline int32_t ConvertKernelSize(int64_t size) { return ConvertKernelSize(size, size); }
-// `value` is what a filter reads beyond the edges if the border is a kConstantBorder.
+// `value` is what the DSP reads beyond the edges of the image if the border is a kConstantBorder.
+// The DSP has one number for such a border of zeros, and another one for all other values.
 int32_t ConvertBorderType(int64_t border, float value = 0);
 int32_t ConvertInterpolation(int64_t mode);
 int32_t ConvertConnectivity(int64_t connectivity);

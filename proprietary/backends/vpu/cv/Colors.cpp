@@ -56,12 +56,14 @@ std::string ListTypes(const Shapes& shapes) {
   return text;
 }
 
-// Checks that all tensors have 8-bit unsigned elements, and that the parameter `depth` says so.
-// Otherwise logs the types of the tensors and adds a reason.
+// Checks that all tensors have 8-bit unsigned elements, and that the parameter `depth` is kU8,
+// which stands for this type. Otherwise logs the types of the tensors, and adds a message to
+// `checks.reasons`.
 void CheckTypes(CvChecks& checks, const Shapes& inputs, const Shapes& outputs) {
   const auto isMissing = [](const qir::Shape* shape) { return !shape; };
   const auto isByte = [](const qir::Shape* shape) { return HasDepth(*shape, kU8); };
-  // How many tensors there are is checked by NeedInputs() and NeedOutputs().
+  // Skip this check if a tensor is missing. NeedInputs() and NeedOutputs() check how many tensors
+  // there are.
   if (llvm::any_of(inputs, isMissing) || llvm::any_of(outputs, isMissing)) return;
   const bool areBytes = llvm::all_of(inputs, isByte) && llvm::all_of(outputs, isByte);
   if (checks["depth"] == kU8 && areBytes) return;
@@ -141,7 +143,8 @@ void CheckSteps(CvChecks& checks, bool isPlanar) {
     const bool isWide = checks.FitsStep("width", step);
     checks.Need(isWide, "{}: {} should be greater than or equal to width: {}. ", step, checks[step],
                 checks["width"]);
-    // The tensors of planar images have no gaps between their rows.
+    // The rows of a planar image must have no gaps between them, so the step must be exactly the
+    // width. If `isWide` is false, the check above has already added a message.
     if (isWide && isPlanar) checks.NeedEqual(step, "width");
   }
 }

@@ -23,8 +23,8 @@ struct NamedTensor {
   const qir::Shape* shape;
 };
 
-// Logs why NeedTypes() has failed: the types of the tensors and, if `type` isn't a supported one,
-// those that are.
+// Logs why NeedTypes() has failed. Always logs the types of the tensors. If `type`, the type that
+// the caller has declared for them, isn't supported, also logs `supportedTypes`.
 void LogWrongTypes(const CvChecks& checks, std::initializer_list<NamedTensor> tensors,
                    const char* typeParameter, int64_t type, CvChecks::Values supportedTypes) {
   for (const auto& [name, shape] : tensors) {

@@ -46,9 +46,10 @@ class CvChecks {
   // Requires that both the first input and the first output have these extents.
   void NeedInputAndOutputExtents(Extents extents);
 
-  // Each of these functions requires that the parameter whose name is `depth` has one of the values
-  // in `depths`, and that the first input, the first output, or both have the type for which this
-  // value stands. Otherwise, the function adds `message` and logs the types of these tensors.
+  // Require that the first input, the first output, or both have the type that a parameter of the
+  // operation declares, and that this type is one of `depths`. `depth` is the name of the
+  // parameter: for example, "src_depth" is kU8 for unsigned 8-bit elements. If a requirement isn't
+  // met, the functions add `message` and log the types of the tensors.
   using Values = std::initializer_list<int64_t>;
   void NeedInputType(const char* depth, Values depths, fmt::string_view message);
   void NeedOutputType(const char* depth, Values depths, fmt::string_view message);

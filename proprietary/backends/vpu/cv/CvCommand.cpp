@@ -17,9 +17,9 @@ void LogUnimplemented(const qir::CVCommonLayer& layer) {
 
 }  // namespace
 
-// Writes the command for an operation on images into `record`. Returns a message if the operation
-// has no engine, if its parameters can't be read, or if it finds that one of them is missing or
-// unsupported.
+// Writes the command for an operation on images into `record`. Returns a message if this fails, for
+// example because a mandatory parameter is missing, or because the DSP doesn't support the type of
+// the image.
 Failure PlanCvOperation(const Job& job, CommandRecord& record) {
   const auto& layer = *job.layer.As<qir::CVCommonLayer>();
   const std::string failure = "CV OP: Fail to build command for " + layer.opName;

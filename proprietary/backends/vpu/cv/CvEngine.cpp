@@ -62,7 +62,7 @@ const std::vector<CvEngine>& GetCvEngines() {
 
 // Returns the engine of the operation with this name, such as "qcv_Sobel": the functions that check
 // the operation and make its parameter record. Returns nullptr, and logs an error, if the operation
-// has no engine or if this device's DSP can't run operations on images.
+// has no engine, or if this device's DSP can't run operations on images.
 const CvEngine* FindCvEngine(std::string_view name) {
   if (!HwConfig::HasCvSupport()) {
     LogWarning("Skip CVEngineFactory initialization due to CV support is disabled");

@@ -24,7 +24,8 @@ void CheckTensors(CvChecks& checks, CvChecks::Values outputDepths) {
   checks.NeedInputAndOutputExtents({1, checks["height"], checks["width"], checks["cn"]});
 }
 
-// Logs an error if the DSP has no number for a window of this size.
+// Logs an error unless the window has 3 x 3, 5 x 5 or 7 x 7 pixels. ConvertKernelSize() does that.
+// Its result isn't needed here.
 void LogUnknownKernelSize(int64_t width, int64_t height) { ConvertKernelSize(width, height); }
 
 }  // namespace
@@ -47,13 +48,13 @@ void CheckBoxFilter(CvChecks& checks) {
               "Unsupported opencv src_depth: {}, dst_depth: {}, normalize: {}", srcDepth, dstDepth,
               isMean);
 
-  // The kernel is the window. The DSP has no parameters for margins and anchors, so these must have
-  // their defaults.
   checks.NeedOneChannel();
   const int64_t kernelWidth = checks["ksize_width"], kernelHeight = checks["ksize_height"];
   checks.NeedKernelSize(kernelWidth, kernelHeight, {3, 5});
   LogUnknownKernelSize(kernelWidth, kernelHeight);
   checks.NeedBorderType();
+
+  // The DSP supports only the defaults of the margins and of the anchor.
   checks.NeedNoMargins();
   checks.NeedDefaults<int64_t>({"anchor_x", "anchor_y"}, -1);
 }

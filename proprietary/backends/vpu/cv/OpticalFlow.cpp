@@ -40,7 +40,8 @@ void CheckImageTypes(CvChecks& checks, uint32_t levels) {
   }
 }
 
-// Checks the extents of one level of both images.
+// Checks the extents of one level in the pyramids of both images. Input `level` is this level of
+// the first image, and input `levels + level` is that of the second image.
 void CheckLevelExtents(CvChecks& checks, uint32_t levels, uint32_t level, int64_t height,
                        int64_t width) {
   checks.NeedInputExtents(level, {1, height, width, 1});

@@ -22,9 +22,10 @@ void CheckPyramidTensors(CvChecks& checks, int64_t height, int64_t width) {
   checks.NeedOutputExtents(0, {1, height, width, checks["cn"]});
 }
 
-// Checks an optional parameter of an operation that computes another level of a pyramid: an extent
-// of the result. The message quotes `formula`, by which `expected` was computed from the extents of
-// the image.
+// Requires that `parameter` is `expected`, if the operation has this parameter. `parameter` is
+// "dst_width" or "dst_height", the extents of the level of a pyramid that the operation computes.
+// The message quotes `formula`, by which the caller has computed `expected`: "src_width * 2", for
+// example.
 void CheckLevelExtent(CvChecks& checks, const char* parameter, int64_t expected,
                       const char* formula) {
   if (!checks.layer.Has(parameter)) return;
@@ -196,15 +197,15 @@ UvResizeParams ToUvResizeParams(const FirstResizeParams& resize) {
 // record of the DSP's command. Returns false, and logs an error, if a width is 0 or no tile fits
 // into the DSP's memory.
 bool FillUvResize(const CvLayer& layer, UvResizeParams& params) {
-  // Plan the tiles in the record of a bilinear resizing, for which the DSP cuts images in the same
-  // way as for qcv_UVResize.
+  // Plan the tiles in a FirstResizeParams, the record of a bilinear resizing. ToUvResizeParams()
+  // then copies all of its fields to the record of qcv_UVResize, which begins with the same fields.
   FirstResizeParams resize;
   if (!PlanUvResizeTiles(layer, resize)) {
     LogError("ResizeBilinear: TileSetup fails.");
     return false;
   }
 
-  // The record of qcv_UVResize has the same fields, and also the distances between rows in memory.
+  // The record of qcv_UVResize also has the distances between rows in memory.
   params = ToUvResizeParams(resize);
   params.srcPitchUV = layer["src_step"];
   params.dstPitchUV = layer["dst_step"];

@@ -16,10 +16,11 @@ void CheckTypesAndExtents(CvChecks& checks, fmt::string_view message, int64_t ch
   checks.NeedInputAndOutputExtents({1, checks["height"], checks["width"], channels});
 }
 
-// Requires that the rows of the images lie one behind the other in memory (a step, the distance
-// between two rows, is the width), and that the DSP supports their type. `wordsOfMessage` are part
-// of the reasons that are added for a wrong step. Some operations have always had other words
-// there.
+// Requires that the DSP supports the type of the images, and that their rows have no gaps between
+// them in memory: each step, the distance between two rows, must be the width.
+//
+// A message about a wrong step is, for example, "src_step: 641 should equal to width: 640. ". Some
+// operations say "should be equal to" instead, and pass these words as `wordsOfMessage`.
 void CheckStepsAndDepth(CvChecks& checks, const char* wordsOfMessage = "should equal to") {
   checks.NeedEqual("src_step", "width", wordsOfMessage);
   checks.NeedEqual("dst_step", "width", wordsOfMessage);

@@ -67,7 +67,8 @@ void CheckIntegralTensors(CvChecks& checks) {
 }
 
 // Checks the parameters of qcv_Integral. Each failed check adds a reason why the DSP can't run the
-// operation. It computes only sums, not those of squares or along diagonals.
+// operation. The DSP can only add up the pixels themselves (`sum_flag`). It can't add up their
+// squares (`sqsum_flag`), or pixels along diagonals (`tilted_flag`).
 void CheckIntegral(CvChecks& checks) {
   checks.NeedEqual("src_step", "width");
   checks.NeedEqual("sum_step", "(width + 1)", checks["width"] + 1);
@@ -117,14 +118,15 @@ void CheckCellTensors(CvChecks& checks, CvDepth depth, int64_t edge) {
 // In the functions below, `edge` is how many more rows and columns the input has than the image: 1
 // for an integral image, else 0.
 
-// Returns how messages call an extent of the image, for example "width" or "(width - 1)".
+// Returns the text that stands for the image's width or height in messages. `extent` is "width" or
+// "height", the name of the parameter that has this extent of the input. If the input is an
+// integral image, `edge` is 1, and the text is "(width - 1)" or "(height - 1)".
 std::string GetExtentName(const std::string& extent, int64_t edge) {
   return edge ? "(" + extent + " - 1)" : extent;
 }
 
-// Requires that an extent of the input, minus `edge`, is a multiple of the cells' extent. `extent`
-// is "width" or "height", and `cellExtent` is the parameter with this extent of the cells. `edge`
-// is 1 for an integral image, which has an additional row and column, else 0.
+// Requires that the image consists of whole cells along one axis. `extent` and `cellExtent` are the
+// names of two parameters: "width" and "cell_width", or "height" and "cell_height".
 void NeedWholeCells(CvChecks& checks, const char* extent, const char* cellExtent, int64_t edge) {
   const int64_t imageSize = checks[extent] - edge, cellSize = checks[cellExtent];
   const bool isDivisible = cellSize > 0 && imageSize % cellSize == 0;

@@ -46,9 +46,10 @@ namespace {
 // or a tanh.
 constexpr int kFractionBits = 27;
 
-// Returns the radius around the zero point beyond which the sigmoid or tanh of each element is the
-// largest or the smallest possible result. If the radius is shifted to the left by `leftShift`
-// bits, it is at most 15 as a fixed-point number.
+// Returns the largest distance from the zero point for which the DSP computes a sigmoid or a tanh.
+// Elements that are farther away get the largest or the smallest possible result. The DSP shifts
+// the distance of an element to the left by `leftShift` bits. After that, it may be at most 15, as
+// a fixed-point number with kFractionBits bits behind the point.
 int32_t GetInputRadius(int32_t leftShift) {
   constexpr double kLargestInput = 15;
   return static_cast<int32_t>(std::floor(std::ldexp(kLargestInput, kFractionBits - leftShift)));
@@ -114,8 +115,8 @@ int16_t RoundTo16Bits(int32_t multiplier) {
 //   result = (n * outputFactor) * r
 //   r      = (n * reluishFactor + 1) / 2, limited to the range from 0 to 1
 //
-// So `outputFactor` converts n to x in the scale of the result, and `reluishFactor` converts n to a
-// third of x, as a fixed-point number with 15 bits behind the point.
+// So `outputFactor` converts n to x in the scale of the result. `reluishFactor` converts n to x/3,
+// as a fixed-point number with 15 bits behind the point. Then r is (x/3 + 1) / 2 = (x + 3) / 6.
 bool SetHardSwishFactors(double inputScale, double outputScale, HardSwishParams& params) {
   constexpr int kInputFactor = 128, kOne = 1 << 15;
   const auto outputFactor = QuantizeMultiplier(inputScale / (outputScale * kInputFactor));
@@ -137,7 +138,7 @@ bool SetPReluFactors(const Shape& input, const Shape& alpha, const Shape& output
   const double ratio = double{input.GetScale()} / output.GetScale();
   const auto negative = QuantizeMultiplierSmallerThanOne(ratio * alpha.GetScale());
 
-  // If positive elements needn't be converted, the DSP expects a multiplier and a shift of 0.
+  // If positive elements needn't be converted, both their multiplier and their shift are 0.
   const auto positive = ratio == 1 ? FixedPoint() : QuantizeMultiplier(ratio);
   if (!negative || !positive) return false;
   params.negOutMultiplier = negative->multiplier;
@@ -154,8 +155,9 @@ std::optional<TilePlan> PlanTilesBesideTable(const Dims3& image, uint32_t batch,
   // A single image is one tile if it fits. Otherwise it is cut.
   if (batch == 1) return PlanInPlaceTiles(image, /*buffersForImage=*/1, bankSize, tableBytes);
 
-  // A batch of several images has several tiles, even if each image is a single tile. So the bank
-  // needs two buffers: the DSP loads one tile while it computes another.
+  // Several images always have several tiles, at least one for each image. CutInPlaceTiles()
+  // chooses tiles of which two fit into the bank, so that the DSP can load one while it computes
+  // another.
   return CutInPlaceTiles(image, bankSize, tableBytes);
 }
 

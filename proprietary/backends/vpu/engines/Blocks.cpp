@@ -1,9 +1,10 @@
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
-// Layers that rearrange blocks of pixels. SpaceToBatchLayer makes each pixel of a block a pixel of
-// another image of the batch, and SpaceToDepthLayer makes all pixels of a block the channels of one
-// pixel. BatchToSpaceLayer and DepthToSpaceLayer do the opposite.
+// Layers that rearrange blocks of pixels. For example, with blocks of 2x2 pixels, a
+// SpaceToBatchLayer turns an image of 8x8 pixels into four images of 4x4 pixels. A
+// SpaceToDepthLayer turns it into one image of 4x4 pixels, which has four times as many channels.
+// BatchToSpaceLayer and DepthToSpaceLayer do the opposite.
 
 namespace quiren::vpu {
 
@@ -13,12 +14,14 @@ namespace {
 
 enum Operand : uint32_t { kImage, kBlockSize, kPaddings };
 
-// The values of the field `opType` of both parameter records. kFromSpace stands for a
-// SpaceToBatchLayer or a SpaceToDepthLayer, and kToSpace for the other two layers.
+// The values of the field `opType` of BatchNSpaceParams and DepthNSpaceParams. kFromSpace stands
+// for a SpaceToBatchLayer or a SpaceToDepthLayer. kToSpace stands for a BatchToSpaceLayer or a
+// DepthToSpaceLayer.
 enum BlockOperation : uint8_t { kFromSpace = 0, kToSpace = 1 };
 
-// Writes the command for a BatchToSpaceLayer or a SpaceToBatchLayer into `record`. `params` has the
-// fields in which the two differ, and `name` begins the messages about failures.
+// Writes the command for a BatchToSpaceLayer or a SpaceToBatchLayer into `record`. The caller has
+// set the fields of `params` in which these layers differ: `opType` and the paddings. `name` begins
+// the messages about failures.
 Failure PlanBatchBlocks(const Job& job, CommandRecord& record, BatchNSpaceParams params,
                         OpType type, const char* name) {
   const Shape input = job.GetInput();
@@ -84,7 +87,7 @@ Failure PlanSpaceToBatch(const Job& job, CommandRecord& record) {
   BatchNSpaceParams params;
   params.opType = kFromSpace;  // from space to batch, not back
 
-  // The record has the padding of the columns before that of the rows.
+  // In the record, index 0 stands for the columns, and index 1 for the rows.
   CheckedNarrowing narrow;
   params.input_pad_low[0] = narrow(padding[kColumnsBefore]);
   params.input_pad_high[0] = narrow(padding[kColumnsAfter]);

@@ -80,7 +80,8 @@ Failure PlanJoin(const Job& job, uint32_t axis, bool isNewAxis, const char* name
 }
 
 // Writes into the record how many elements a pad adds along each axis. `paddings` has two numbers
-// for each axis, the outermost axis first: how many elements to add before and behind the others.
+// for each axis, the outermost axis first: how many elements to add before the tensor's own
+// elements, and how many behind them.
 void SetPaddings(llvm::ArrayRef<int32_t> paddings, CheckedNarrowing& narrow, ConcatParams& params) {
   const uint32_t rank = paddings.size() / 2;
   for (uint32_t i = 0; i < rank; ++i) {
@@ -139,7 +140,8 @@ Failure PlanReshape(const Job& job, CommandRecord& record) {
   ConcatParams params = MakeConcatParams(/*count=*/1, job.GetOutput().GetZeroPoint());
   params.zeroPtInput[0] = input.GetZeroPoint();
 
-  // The copy has the extents of the operand. The DSP needn't know those after the reshape.
+  // The record has the extents of the operand. The DSP needn't know the extents of the reshaped
+  // result, because it only copies the elements.
   CheckedNarrowing narrow;
   SetOutputField(input, narrow, params);
   params.input[0] = narrow(input[Dimensions::C]);  // along the innermost axis

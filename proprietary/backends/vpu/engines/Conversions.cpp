@@ -20,7 +20,7 @@ bool PlanQuantizeTiles(const LocalMemory& memory, QuantizeParams& params) {
   params.dramSize[1] = bankSizes[1];
   params.bankIdx = bankSizes[1] <= bankSizes[0] ? 1 : 0;  // the smaller bank
 
-  // A tile takes up to the whole smaller bank. All sizes are in bytes.
+  // A tile can fill the smaller bank, whose index is `bankIdx`. All sizes are in bytes.
   const uint64_t inputSize = params.inEleSize * CountElements(Dims4(params.input));
   const uint64_t maxTileSize = AlignDown(bankSizes[params.bankIdx]);
   const uint64_t tileSize = std::min(maxTileSize, inputSize);

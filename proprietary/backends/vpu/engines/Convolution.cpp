@@ -41,8 +41,9 @@ bool SetOutputFactor(const Layer& layer, Params& params) {
   return true;
 }
 
-// Returns whether all factors that convert the sums of products to the result can be stored, for a
-// filter with a scale for each channel. Each channel has its own factor.
+// Returns whether the factors of all channels can be stored as a multiplier and a shift. The factor
+// of a channel converts its sums of products to the result. Only a filter with a scale for each
+// channel needs such factors.
 bool CanStoreFactorsOfChannels(const Layer& layer) {
   const float inputScale = layer.GetInput(kImage)->shape.GetScale();
   const float outputScale = layer.GetOutput()->shape.GetScale();
@@ -203,7 +204,9 @@ Failure PlanTransposed(const Job& job, const ConvShape& shape, CommandRecord& re
   if (!SetConversion(job, shape, params)) return kNoFactor;
   if (!narrow.allFit) return kTooLarge;
 
-  // The layer's padding tells how many pixels to drop. The DSP only supports the numbers above.
+  // `shape.padding` tells how many columns and rows the layer drops at each edge of its result. The
+  // command always drops half of them (rounded down) on the left and above. So a layer that drops 3
+  // columns on the left and 1 on the right isn't supported, for example.
   if (shape.padding.left != droppedLeft || shape.padding.top != droppedAbove) {
     return "ConvEngine: the padding should be the same on both sides";
   }
@@ -241,8 +244,8 @@ void BindFactorsOfChannels(const Layer& layer, Operands& operands) {
 }
 
 // Writes the extents of a fully connected layer into `shape`. For the DSP, such a layer is a
-// convolution of images with a single pixel. Each image has the next `inputChannels` elements of
-// the operand as the channels of its pixel.
+// convolution of images with a single pixel, which has `inputChannels` channels. For example, if
+// `inputChannels` is 10, an operand of 20 elements is a batch of 2 images.
 void SetFullyConnectedExtents(const Layer& layer, ConvShape& shape) {
   const Shape& filter = layer.GetInput(kFilter)->shape;
   const uint32_t outputChannels = filter[0];
@@ -293,12 +296,13 @@ namespace {
 // Returns why the DSP doesn't support the layer's tensors, or an empty text if it does.
 Failure FindUnsupportedTensor(const Layer& layer, const ConvShape& shape,
                               const FilterBytes& filter) {
-  // The DSP has kernels for fully connected layers in half precision, and for fully connected
-  // layers whose filter or bias isn't constant. For both, there is nothing to check.
+  // `canRearrangeFilter` is false for fully connected layers in half precision, and for fully
+  // connected layers whose filter or bias isn't constant. The DSP has kernels for such layers, so
+  // there is nothing to check.
   if (!shape.canRearrangeFilter) return {};
 
-  // The compiler rearranges the weights for most kernels and can change the bias, so both must be
-  // constant.
+  // For all other layers, the compiler may have to rearrange the filter and to change the bias. It
+  // can only do that if filter and bias are constant.
   const Constant* bias = layer.GetConstBias();
   const bool isBiasComplete = bias && bias->GetValues<int32_t>().size() == shape.output.d;
   if (filter.data.empty() || !isBiasComplete) {
@@ -318,11 +322,12 @@ Failure FindUnsupported(const Layer& layer, const ConvShape& shape, const Filter
     return "ConvEngine: a fully connected layer has one scale";
   }
 
-  // The DSP supports neither transposed convolutions with a dilation or a scale for each channel,
-  // nor dilated ones with groups.
+  // The DSP supports no transposed convolutions with a dilation or with a scale for each channel.
   if (layer.Is<TransposeConv2DLayer>() && (shape.isPerChannel || shape.IsDilated())) {
     return kNoSuchVariant;
   }
+
+  // The DSP supports no dilated convolutions with groups.
   if (shape.IsDilated() && shape.groups > 1) return kNoSuchVariant;
   return {};
 }
@@ -361,8 +366,9 @@ void BindConvolution(const Job& job, const CommandRecord& record, Operands& oper
   const ConvShape shape(layer);
   operands.BindInput(kImage, layer.GetInput(kImage));
 
-  // A filter that the DSP reads as it lies in the graph has a single scale, so there are no factors
-  // of channels to bind.
+  // Some kernels of the DSP can read the filter and the bias in the layout that they have in the
+  // graph, so no new constants are needed. These kernels are only used for filters with a single
+  // scale, so there are no factors of channels to bind either.
   if (ReadsFilterOfGraph(record)) {
     operands.BindInput(kFilter, layer.GetInput(kFilter));
     operands.BindInput(kBias, layer.GetInput(kBias));

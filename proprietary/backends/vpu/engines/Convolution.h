@@ -60,8 +60,9 @@ struct ConvShape {
   bool isFloat16;
   // Whether the compiler can bring the filter into the layout that most of the DSP's kernels read.
   // This is false for fully connected layers in half precision, and for fully connected layers
-  // whose filter or bias isn't constant. Only kPixel and kPixelFloat16 can compute them. It is true
-  // for convolutions: PlanConvolution() refuses them if filter or bias isn't constant.
+  // whose filter or bias isn't constant. Only kPixel and kPixelFloat16 can compute such layers. For
+  // convolutions, `canRearrangeFilter` is always true, and PlanConvolution() checks that filter and
+  // bias are constant.
   bool canRearrangeFilter = true;
 };
 
@@ -76,10 +77,10 @@ struct FilterBytes {
   uint8_t signBit;  // 0x80 if the stored numbers are unsigned, else 0
 };
 
-// These functions choose the tile, and write it into the record, together with where its buffers
-// lie. The first function also chooses the kernel, and adds it to `flags`. The last one overwrites
-// `flags`. They return a message if the DSP can't compute the convolution, normally because no tile
-// fits into its local memory.
+// Choose the tile for a convolution, and write it into `params`, together with where its buffers
+// lie. The function for ConvParams also chooses the kernel, and adds it to `params.flags`. The
+// function for DeconvParams overwrites `params.flags`. All three return a message if the DSP can't
+// compute the convolution, normally because no tile fits into its local memory.
 Failure PlanTiles(const ConvShape& shape, const FilterBytes& filter, const LocalMemory& memory,
                   ConvParams& params);
 Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConvParams& params);

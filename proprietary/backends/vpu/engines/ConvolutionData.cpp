@@ -58,8 +58,8 @@ struct FilterLayout {
     for (uint64_t i = 0; i < count; ++i) destination[i] = weights[i * taps] ^ signBit;
   }
 
-  // Writes the layout of ConvKernel::kWideTiles. Each tile is [tap][channel], with the channels
-  // filled up to a multiple of kBlock.
+  // Writes the weights in the layout for ConvKernel::kWideTiles. Each tile is [tap][channel], with
+  // the channels filled up to a multiple of kBlock.
   void WriteWideTiles(uint8_t* destination) const {
     const uint64_t taps = shape.GetTaps();
     ForEachTile(shape.output.d, tile, [&](uint32_t first, uint32_t count) {
@@ -73,10 +73,13 @@ struct FilterLayout {
     });
   }
 
-  // Writes the layout of ConvKernel::kSharedRows and kGeneral. Each block of up to kBlock channels
-  // is [half][row][tap][channel]. Rows of the window are filled up to a multiple of four taps. Of
-  // each four, the first two lie in the first half of the block, the others in the second half.
-  // Each half is then filled up to a multiple of four taps, too.
+  // Writes the weights in the layout for ConvKernel::kSharedRows and kGeneral. Each block of up to
+  // kBlock channels is [half][row][tap][channel]. Of every four taps in a row of the window, the
+  // first two lie in the first half, and the other two in the second half.
+  //
+  // Each row is filled up with zeros to a multiple of four taps. For example, a row of 6 taps is
+  // filled up to 8: taps 0, 1, 4 and 5 lie in the first half, and taps 2, 3, 6 and 7 in the second
+  // half. Behind the last row, each half is also filled up to a multiple of four taps.
   void WriteSharedRows(uint8_t* destination) const {
     const uint32_t channelsOfGroup = shape.output.d / shape.groups;
     const uint64_t tapsOfRow = GetTapsOfRow();
@@ -106,7 +109,7 @@ struct FilterLayout {
     }
   }
 
-  // Writes the layout of ConvKernel::k3x3, k1x1 and kFirstLayer. The filter is
+  // Writes the weights in the layout for ConvKernel::k3x3, k1x1 and kFirstLayer. The filter is
   // [channel of the result][channel of the image][row][column].
   void WritePlanes(uint8_t* destination) const {
     const uint64_t plane = uint64_t{shape.kernelW} * shape.kernelH, depth = shape.input.d;
@@ -117,8 +120,8 @@ struct FilterLayout {
     }
   }
 
-  // Writes the layout of depthwise convolutions. Each tile is [tap][channel], with the channels
-  // filled up to a multiple of `alignment`.
+  // Writes the weights in the layout for depthwise convolutions. Each tile is [tap][channel], with
+  // the channels filled up to a multiple of `alignment`.
   void WriteDepthwise(uint8_t* destination, uint32_t alignment) const {
     ForEachTile(shape.output.d, tile, [&](uint32_t first, uint32_t count) {
       for (uint64_t tap = 0; tap < shape.GetTaps(); ++tap) {
@@ -128,7 +131,7 @@ struct FilterLayout {
     });
   }
 
-  // Writes the layout of dilated convolutions that aren't depthwise. Each tile is
+  // Writes the weights in the layout for dilated convolutions that aren't depthwise. Each tile is
   // [channel of the image][column][row][channel of the result], with the channels of the result
   // filled up to `tile`.
   void WriteDilated(uint8_t* destination) const {
@@ -157,7 +160,8 @@ struct FilterLayout {
     const uint32_t strideW = shape.stride.width, strideH = shape.stride.height;
     const uint64_t depth = shape.input.d, taps = shape.GetTaps();
 
-    // (position - offset) % stride, without a negative number.
+    // Returns (position - offset) % stride. Adding `stride * offset` doesn't change the remainder,
+    // but avoids a negative number.
     const auto getPhase = [](uint32_t position, uint32_t offset, uint32_t stride) {
       return (position + uint64_t{stride} * offset - offset) % stride;
     };
@@ -184,9 +188,10 @@ struct FilterLayout {
     return corrections;
   }
 
-  // Writes the layout of transposed convolutions. Each tile is [channel][tap], with every window
-  // turned by 180 degrees. Behind each tile, aligned to 4 bytes, lie the terms by which the DSP
-  // corrects the sums of its channels for the image's zero point (see GetCorrections).
+  // Writes the weights in the layout for transposed convolutions. Each tile is [channel][tap], with
+  // every window turned by 180 degrees. Behind each tile, aligned to 4 bytes, lie the terms by
+  // which the DSP corrects the sums of its channels for the image's zero point (see
+  // GetCorrections).
   void WriteTransposed(uint8_t* destination, const DeconvParams& params) const {
     const uint64_t depth = shape.input.d, taps = shape.GetTaps();
     const uint64_t window = uint64_t{shape.kernelW} * shape.kernelH;
@@ -243,7 +248,8 @@ dla::ObjectFiller MakeBiasFiller(const qir::Layer& layer, const FilterLayout& la
     const auto taps = static_cast<uint32_t>(layout.shape.GetTaps());
     const uint64_t channels = size / sizeof(int32_t);
     for (uint64_t i = 0; i < channels; ++i) {
-      // Each channel adds up `taps` products, so this is the sum of the terms above over all taps.
+      // The DSP adds up `taps` products for each channel. Each product lacks the terms -zx * w and
+      // zx * zw, so add these terms for all taps to the bias.
       const uint32_t sumOfWeights = layout.SumWeights(i);
       uint32_t value = static_cast<uint32_t>(bias[i]);
       value -= zx * sumOfWeights;
@@ -263,7 +269,8 @@ ConvData::ConvData(const qir::Layer& layer, const ConvShape& shape, const Comman
   const uint64_t taps = shape.GetTaps();
 
   if (record.opType == OpType::DECONV2D) {
-    // The weights of each tile, and a correction of 4 bytes for each phase and channel.
+    // For each tile, the filter has the weights, and then the corrections for the image's zero
+    // point. These are strideW * strideH numbers of 4 bytes for each channel (see GetCorrections).
     const auto params = record.Get<DeconvParams>();
     layout.tile = params.tile.d;
     filterSize = 0;

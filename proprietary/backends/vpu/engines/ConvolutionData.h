@@ -13,9 +13,9 @@ struct ConvData {
 
   uint64_t filterSize;  // in bytes
   dla::ObjectFiller fillFilter;
-  // Writes the bias plus the constant terms that the zero points add to each sum. It is nullptr if
-  // the DSP reads the bias of the graph: then it computes these terms itself, or finds them behind
-  // the weights.
+  // Writes the bias plus the constant terms that the zero points add to each sum. `fillBias` is
+  // nullptr for depthwise, dilated and transposed convolutions: for these, the DSP reads the bias
+  // as it lies in the graph.
   dla::ObjectFiller fillBias;
 };
 

@@ -26,8 +26,9 @@ struct TileCount {
       : d(DivideCeil(whole.d, tile.d)),
         w(DivideCeil(whole.w, tile.w)),
         h(DivideCeil(whole.h, tile.h)) {}
-  // Returns how many positions the tiles of all images have: tiles that differ only in their
-  // channels have the same position.
+  // Returns how many different positions the tiles have in all images of the batch. Tiles that
+  // differ only in their channels have the same position. For example, if each of 2 images is cut
+  // into 3 x 4 parts, there are 24 positions.
   uint64_t GetPositions(uint32_t batch) const { return w * h * batch; }
   uint64_t GetAll() const { return d * w * h; }
 
@@ -182,7 +183,8 @@ class ConvTiler {
   float EstimateCycles(ConvKernel kernel, const Dims3& tile, bool mayDoubleWeights) const {
     constexpr float kOverheadOfTile = 1276.0f;  // cycles, whatever the size of the tile
 
-    // The time to read the weights only counts if there may be two buffers for them.
+    // The time to read the weights is only counted if there may be two buffers for them. With a
+    // single buffer, reading them takes time as well, but the estimate leaves it out.
     const uint64_t loadCycles = mayDoubleWeights ? EstimateLoadCycles(tile.d) : 0;
     const TileCount count(shape_.output, tile);
     return loadCycles * count.d +
@@ -239,7 +241,7 @@ std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3&
     return buffers;
   }
 
-  // For all other kernels, `input` has room for all channels of the image.
+  // For all kernels but kDepthwise, `input` has room for all channels of the image.
   buffers.input = covered * depth;
   buffers.weights = window * depth * tile.d;
   buffers.doublesInput = !hasOnePosition;
@@ -269,8 +271,9 @@ std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3&
     case ConvKernel::k3x3:
     case ConvKernel::k1x1:
     case ConvKernel::kFirstLayer: {
-      // In local memory, the image has an odd number of channels. 31 pixels of the image, or of the
-      // tile, have to take less than 64 KB.
+      // These kernels need an odd number of channels for the image in local memory, for example 5
+      // instead of 4. 31 pixels of the image must take less than 64 KB there, and so must 31 pixels
+      // of the tile.
       const uint64_t oddDepth = depth | 1;
       if (oddDepth * 31 >= 65536 || uint64_t{tile.d} * 31 >= 65536) return std::nullopt;
       buffers.input = covered * oddDepth;
@@ -290,9 +293,9 @@ std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3&
   return buffers;
 }
 
-// Estimates how many cycles the kernel needs for one tile, without the time to transfer data. Only
-// the kernels that FindCheapestTile() is called for have an estimate. Most numbers in it are the
-// cycles of a loop, or of one of its iterations.
+// Estimates how many cycles the kernel needs for one tile, without the time to transfer data. Most
+// numbers in this function are cycles that a loop of the kernel takes, or one iteration of a loop.
+// Returns 0 for kernels that FindCheapestTile() is never called for.
 float ConvTiler::EstimateCyclesOfTile(ConvKernel kernel, const Dims3& tile) const {
   const uint64_t depth = shape_.input.d, kernelH = shape_.kernelH, row = depth * shape_.kernelW;
   const uint64_t blocks = (tile.d + 63) / kBlock, columnBlocks = (tile.w + 63) / 64;
@@ -311,9 +314,9 @@ float ConvTiler::EstimateCyclesOfTile(ConvKernel kernel, const Dims3& tile) cons
                                 125.0);
     }
     case ConvKernel::kWideTiles: {
-      // The estimate has the form of nested loops. The innermost loop has `steps` iterations, one
-      // for every four taps of a row, and each takes `a` cycles. The loops around it add `b`, `c`
-      // and so on, from the inside out.
+      // The estimate has the form of nested loops. The innermost loop has `steps` iterations of `a`
+      // cycles, one for every four taps of a row. Each iteration of the loop around it takes `b`
+      // more cycles, each iteration of the next outer loop `c` more cycles, and so on.
       const float steps = row / 4;
       if (shape_.kernelW == 1 && kernelH == 1) {
         const auto [a, b, c, d, e] =
@@ -369,8 +372,9 @@ void ConvTiler::TryTilesOfDepth(ConvKernel kernel, uint32_t depth, bool mayDoubl
 // kernel can't use any tile that fits.
 std::optional<ConvTiler::Choice> ConvTiler::FindCheapestTile(ConvKernel kernel,
                                                              uint32_t depthStep) const {
-  // Try the whole result as one tile. A single tile always has one buffer for the weights, although
-  // `mayDoubleWeights` allows two.
+  // Try the whole result as one tile. A single tile needs only one buffer for the weights, so
+  // `mayDoubleWeights` doesn't change how much memory it takes. The argument only makes PlanTiles()
+  // set the flag kDoublesWeights in the record.
   const Dims3& whole = shape_.output;
   if (auto singleTile = TryTile(kernel, whole, /*mayDoubleWeights=*/true)) {
     singleTile->cost = EstimateCyclesOfTile(kernel, whole);
@@ -378,7 +382,7 @@ std::optional<ConvTiler::Choice> ConvTiler::FindCheapestTile(ConvKernel kernel,
   }
 
   // Try smaller tiles, first with two buffers for the weights, then with one. Their numbers of
-  // channels are the multiples of `depthStep`, and at last all channels.
+  // channels are `depthStep`, 2 * `depthStep`, 3 * `depthStep` and so on, and at last all channels.
   std::optional<Choice> best;
   for (const bool mayDoubleWeights : {true, false}) {
     for (uint64_t depth = depthStep; depth < whole.d; depth += depthStep) {
@@ -403,7 +407,8 @@ std::optional<ConvTiler::Choice> ConvTiler::FindDepthwiseTile() const {
   constexpr uint32_t kMaxWindow = 16, kDepthStep = 32;
   if (shape_.kernelW > kMaxWindow || shape_.kernelH > kMaxWindow) return std::nullopt;
 
-  // The first tiles have all channels, and all others a multiple of kDepthStep.
+  // Try tiles with all channels first, and then with smaller and smaller multiples of kDepthStep.
+  // For example, if there are 100 channels, try 100, 96, 64 and 32.
   const uint32_t allChannels = shape_.output.d;
   for (uint64_t d = AlignTo(allChannels, kDepthStep); d > 0; d -= kDepthStep) {
     const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, allChannels));
@@ -528,12 +533,12 @@ void SetDoubleBuffering(const ConvShape& shape, const Dims3& tile, TileBuffers& 
 
   buffers.doublesOutput = hasSeveralTiles;
   if (shape.isDepthwise) {
-    // Each tile reads only its own channels of the image.
+    // Each tile reads only its own channels of the image, so the DSP loads new data for each tile.
     buffers.doublesInput = hasSeveralTiles;
     buffers.doublesWeights = channelsDiffer;
   } else {
-    // Each tile reads all channels of the image, so tiles at the same position read the same data.
-    // There is always a single buffer for the weights.
+    // Each tile reads all channels of the image. So tiles that differ only in their channels read
+    // the same data, and need no second buffer for it. The weights never get a second buffer here.
     buffers.doublesInput = positionsDiffer;
     buffers.doublesWeights = false;
   }
@@ -611,7 +616,8 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConv
     return ExceedsMemory(capacity, GetDilatedBuffers(shape, tile).GetSizes());
   };
 
-  // Writes the tile into the record if it fits. Returns whether it does.
+  // Writes the tile into the record if its buffers fit into the DSP's memory. Returns false if they
+  // don't.
   const auto tryTile = [&](const Dims3& tile) {
     const auto banks = AssignBuffers(GetDilatedBuffers(shape, tile), capacity);
     if (!banks) return false;
@@ -639,7 +645,8 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConv
     if (found) return {};
   }
 
-  // In all other cases, uses the first tile that fits.
+  // For a convolution that isn't depthwise, or if the search above has found nothing, uses the
+  // first tile that fits. Tiles with more channels are tried first.
   for (uint32_t d = whole.d; d > 0; --d) {
     for (const Dims3& tile : ListTilesOfDepth(whole, d, exceeds)) {
       if (tryTile(tile)) return {};
@@ -737,10 +744,13 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
     return true;
   };
 
-  // Calls tryStep(1), tryStep(2) and so on up to tryStep(steps), for larger and larger tiles. Once
-  // a call returns false, skips to tryStep(steps): its tile covers the whole axis, and can need
-  // fewer buffers than smaller ones, and thus less memory. Returns false if not even the first tile
-  // fits: then an outer tryGrowing() needn't try the next larger ones.
+  // Calls tryStep(1), tryStep(2) and so on up to tryStep(steps), for larger and larger tiles. If a
+  // call returns false, its tile needs too much memory. Then all further steps but the last one are
+  // skipped. The last tile covers the whole axis, and can need fewer buffers than smaller tiles.
+  //
+  // Returns the result of tryStep(1). The last search of PlanTiles() relies on that: for each
+  // number of columns, it tries more and more rows. If even the fewest rows need too much memory,
+  // larger numbers of columns are skipped in the same way.
   const auto tryGrowing = [](uint64_t steps, auto&& tryStep) {
     const bool fits = tryStep(1);
     for (uint64_t i = fits ? 2 : std::max<uint64_t>(2, steps); i <= steps; ++i) {
@@ -760,7 +770,8 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
   uint32_t maxDepth = 0;  // the largest number of channels whose weights fit
   while (maxDepth < whole.d && !ExceedsMemory(capacity, getWeightsSize(maxDepth + 1))) ++maxDepth;
 
-  // First tries tiles with as few rows as possible, and tiles with whole rows.
+  // For each number of channels, first tries tiles with as few rows as possible and more and more
+  // columns. Then tries tiles with all columns and more and more rows.
   for (uint32_t d = 1; d <= maxDepth; ++d) {
     tryGrowing(columns, [&](uint64_t i) { return tryTile({d, takeColumns(i), takeRows(1)}); });
     tryGrowing(rows, [&](uint64_t i) { return tryTile({d, whole.w, takeRows(i)}); });

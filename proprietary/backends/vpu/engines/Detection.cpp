@@ -128,8 +128,8 @@ Failure PlanBoxNms(const Job& job, CommandRecord& record) {
 
 namespace {
 
-// How many images, anchors and boxes per image a GenerateProposalsLayer has, and how many boxes it
-// selects at most, as its results.
+// The counts of a GenerateProposalsLayer: the `images` of the batch, the `anchors`, and the `boxes`
+// of each image. `results` is how many boxes the layer selects at most.
 struct ProposalCounts {
   uint64_t images, anchors, boxes, results;
 };
@@ -169,8 +169,8 @@ Failure PlaceProposalBuffers(const LocalMemory& memory, const ProposalCounts& co
            "GenerateProposals: TileSetup fails.";
   }
 
-  // Put each buffer into one of the banks. If that fails, a buffer may lie in both, if they are
-  // contiguous.
+  // Put each buffer completely into one of the two banks. If that fails and the banks are
+  // contiguous, put the buffers one behind the other: then one buffer may lie in both banks.
   const auto banks = AssignBanksSplitFirst(sizes, capacity);
   if (!banks) return "GenerateProposals: TileSetup fails.";
   params.banksInfo = *banks;
@@ -228,8 +228,9 @@ Failure PlanProposals(const Job& job, CommandRecord& record) {
   params.maxImgH = narrow(deltas[1]);
   params.num_rois = narrow(boxes);
 
-  // The limits for the numbers of boxes before and after the selection. A limit below 1 stands for
-  // none. The record then has one less than the number of boxes.
+  // The record has two limits: for the number of boxes before the selection, and for the number of
+  // selected boxes. The layer has a number for each. If this number is below 1, the layer sets no
+  // limit, but the record still gets one: `boxes - 1`.
   const auto getLimit = [&](int32_t count) { return count >= 1 ? uint64_t(count) : boxes - 1; };
   const uint64_t results = getLimit(layer.postNMSTopN);
   params.post_nms_topn = narrow(results);
@@ -297,9 +298,9 @@ Failure PlanHeatmap(const Job& job, CommandRecord& record) {
 
 namespace {
 
-// Writes the fields that a CropAndResizeLayer needs only for 8-bit images: how the DSP converts the
-// elements, and fixed-point numbers. FirstRoiAlignParams is the record of the DSP's operation
-// ROIALIGN, which computes this layer.
+// Writes the fields that a CropAndResizeLayer needs only for 8-bit images: scales, zero points, and
+// some fixed-point numbers, such as 1 / width of the result. FirstRoiAlignParams is the record of
+// ROIALIGN, the DSP's operation for this layer.
 void Set8BitFields(const Shape& input, const Shape& output, FirstRoiAlignParams& params) {
   params.zero_pointIn = input.GetZeroPoint();
   params.zero_pointOut = output.GetZeroPoint();
@@ -327,8 +328,8 @@ Failure PlanCropAndResize(const Job& job, CommandRecord& record) {
   const Shape input = job.GetInput(kImage), output = job.GetOutput();
   const uint32_t boxCount = job.layer.GetInput(kBoxes)->shape[0];
 
-  // The DSP has two versions of an operation that resizes boxes of an image, ROIALIGN and
-  // ROIALIGNV2. The first one computes this layer, and the second one a RoiAlignLayer.
+  // Despite its name, ROIALIGN is the DSP's operation for a CropAndResizeLayer. The operation for a
+  // RoiAlignLayer is ROIALIGNV2.
   FirstRoiAlignParams params;
   params.input = GetDims3(input);
   params.batch = input[0];

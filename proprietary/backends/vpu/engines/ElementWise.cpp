@@ -67,8 +67,8 @@ void SetOperandFactors(const FixedPoint& factorA, const FixedPoint& factorB,
 
 // Writes the zero points of both operands and of the result into the record.
 void SetZeroPoints(const Job& job, const Shape& a, const Shape& b, ElementwiseParams& params) {
-  // For a maximum or minimum, the DSP subtracts these two fields from the operands. For all other
-  // operations it adds them, so they hold the negative zero points.
+  // For a maximum or minimum, the DSP subtracts `zeroPtInputA` and `zeroPtInputB` from the
+  // operands. For all other operations, it adds these fields, so they get the negated zero points.
   const bool isMaxOrMin = job.layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer>();
   params.zeroPtInputA = isMaxOrMin ? a.GetZeroPoint() : -a.GetZeroPoint();
   params.zeroPtInputB = isMaxOrMin ? b.GetZeroPoint() : -b.GetZeroPoint();
@@ -202,7 +202,8 @@ struct Comparison {
   const char* name;
 };
 // The comparisons that the DSP can compute. The DSP has two numbers for row i of this table: 2 * i
-// if the operands have the same height, width and channels, and 2 * i + 1 if one is repeated there.
+// if both operands have the same height, width and channels, and 2 * i + 1 if an operand has to be
+// repeated along one of these axes.
 constexpr Comparison kComparisons[] = {
     {LayerKind::GreaterLayer, "EWCGT"}, {LayerKind::GreaterEqualLayer, "EWCGTEQ"},
     {LayerKind::LessLayer, "EWCLT"},    {LayerKind::LessEqualLayer, "EWCLTEQ"},
@@ -233,19 +234,22 @@ Extents CutResult(const Extents& whole, uint64_t maxElements) {
 // elements. The tiles have as many channels as possible, then columns, then rows. Before the call,
 // `a` and `b` are the extents of the operands, and afterwards those of the tiles.
 void CutOperands(uint64_t maxElements, Extents& a, Extents& b) {
-  // Usually, both operands have the same number of channels, and share the elements. Otherwise, one
-  // of them has a single channel, and leaves all elements but one to the other.
+  // Limit the channels, so that one pixel of each operand fits. If both operands have the same
+  // number of channels, each pixel can have half of `maxElements`. Otherwise, one operand has a
+  // single channel, so the other one can have `maxElements - 1` channels.
   const uint64_t maxChannels = a[kChannels] == b[kChannels] ? maxElements / 2 : maxElements - 1;
   a[kChannels] = std::min(a[kChannels], maxChannels);
   b[kChannels] = std::min(b[kChannels], maxChannels);
 
-  // How many columns tiles with a single row can have, if each pixel has elements in both tiles.
+  // Limit the columns, so that one row of each operand fits. `pixelSize` is the number of elements
+  // that a pixel of `a` and a pixel of `b` have together.
   const uint64_t pixelSize = a[kChannels] + b[kChannels];
   const uint64_t maxColumns = maxElements / pixelSize;
   a[kColumns] = std::min(a[kColumns], maxColumns);
   b[kColumns] = std::min(b[kColumns], maxColumns);
 
-  // How many rows the tiles can have, if each row has elements in both tiles.
+  // Limit the rows, so that both tiles fit. `rowSize` is the number of elements that a row of `a`
+  // and a row of `b` have together.
   const uint64_t rowSize = a[kChannels] * a[kColumns] + b[kChannels] * b[kColumns];
   const uint64_t maxRows = maxElements / rowSize;
   a[kRows] = std::min(a[kRows], maxRows);
@@ -353,10 +357,11 @@ Failure PlanComparison(const Job& job, CommandRecord& record) {
   const bool isBroadcast = GetDims3(a) != GetDims3(b);
   params.eltOpType = 2 * (comparison - kComparisons) + isBroadcast;
 
-  // The factors by which the DSP converts both operands before it compares them.
   const auto fail = [&](const char* part) {
     return fmt::format("Elementwise Compare : {}, failed {}", comparison->name, part);
   };
+
+  // The factors by which the DSP converts both operands before it compares them.
   std::optional<FixedPoint> factorA, factorB;
   if (a.IsQuantized()) {
     params.zeroPtInputA = a.GetZeroPoint();

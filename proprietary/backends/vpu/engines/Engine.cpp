@@ -26,8 +26,9 @@ const Layer& FindMainLayer(const Layer& layer) {
   return layer;
 }
 
-// Returns the work of the command for a layer. In a CompositeLayer, the member beside the main
-// layer can be an activation.
+// Returns what a single command has to compute for a layer. For a CompositeLayer, this is the main
+// member, such as a convolution, together with the activation, if any, that is fused with it.
+// Reshapes around a softmax aren't part of the job.
 Job MakeJob(const Layer& layer, const LocalMemory& memory) {
   Job job{FindMainLayer(layer), memory};
   if (const auto* composite = layer.As<CompositeLayer>(); composite && &job.layer != &layer) {
@@ -39,9 +40,11 @@ Job MakeJob(const Layer& layer, const LocalMemory& memory) {
 }
 
 // HasEmptyExtent() returns whether a parameter record has a field of the type Dims3 or Dims4 with
-// an extent of 0. Arrays of such extents aren't checked. Tiles without elements can't cover a
-// tensor. The macros below define one function for each record of Parameters.def. This one is for
-// NoParams, which has no fields.
+// an extent of 0, for example a tile without rows. PlanCommand() rejects such a record, because
+// these tiles can't cover a tensor. Fields that are arrays aren't checked.
+//
+// The macros below define one function for each record of Parameters.def. This one is for NoParams,
+// which has no fields.
 template <typename Params>
 bool HasEmptyExtent(const Params&) {
   return false;
@@ -120,8 +123,9 @@ void LogBuildFailure(const Layer& layer, OpType type, const Failure& failure) {
 // Collects in `operands` which tensors the planned command of a layer reads and writes.
 void BindTensors(const Layer& layer, const LocalMemory& memory, const CommandRecord& record,
                  Operands& operands) {
-  // The command of a CompositeLayer reads what the first member reads. If that is a reshape in
-  // front of a softmax, no command writes the reshape's result, but its operand has the same data.
+  // The command of a CompositeLayer reads the operands of the first member. For example, if a
+  // reshape comes before a softmax, the command reads the reshape's operand. The reshape's result
+  // would have the same data, but no command writes it.
   const Engine& engine = *FindEngine(FindMainLayer(layer).GetKind());
   engine.bind(Job{GetFirstLayer(layer), memory}, record, operands);
 

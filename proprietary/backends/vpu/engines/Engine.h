@@ -40,14 +40,17 @@ using Failure = std::string;
 struct Engine {
   const char* name;
   // Writes the DSP's operation for the layer and its parameters into `record`, or returns why the
-  // DSP can't compute the layer. It changes nothing else, because it is also called just to find
-  // out whether the DSP can run a layer. All extents of operands and results are known and not 0.
-  // Where several operations can compute a layer, `record.opType` can tell after a failure which
-  // one was tried.
+  // DSP can't compute the layer. Changes nothing but `record`, because this function is also called
+  // just to find out whether the DSP can run a layer. All extents of operands and results are known
+  // and not 0.
+  //
+  // Some functions set `record.opType` even if they fail. The log then names this operation as the
+  // one that was tried.
   Failure (*plan)(const Job& job, CommandRecord& record);
-  // Binds the tensors that a planned command reads, and the tables and the memory for intermediate
-  // results that it needs, to slots of its record. For a CompositeLayer, `job` has only the first
-  // member, such as a reshape in front of a softmax.
+  // Tells `operands` which tensor the command in `record` reads through which slot. Does the same
+  // for tables and for memory for intermediate results, if the command needs any. For a
+  // CompositeLayer, `job.layer` is its first member: for example, if a reshape comes before a
+  // softmax, the reshape.
   void (*bind)(const Job& job, const CommandRecord& record, Operands& operands);
 };
 

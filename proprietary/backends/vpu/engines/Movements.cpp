@@ -184,8 +184,8 @@ Failure PlanTile(const Job& job, CommandRecord& record) {
   params.TotTiles = narrow(uint64_t{tilesOfImage} * input.n);
   if (!narrow.allFit) return "Tile: TileSetup fails.";
 
-  // If there are several tiles, the DSP loads the next one while it copies the current one. The
-  // size of the tiles doesn't take this into account: a single tile may fill the whole bank.
+  // If there are several tiles, the DSP loads the next one while it copies the current one. No
+  // memory is planned for the next tile, and the record has no field for its place.
   params.doubleBuf = params.TotTiles > 1;
   SetOperation(record, OpType::TILE, params);
   return {};
@@ -208,12 +208,14 @@ bool PlanTransposeTiles(uint32_t bankSize, TransposeParams& params) {
     return true;
   }
 
-  // Otherwise, it has to be cut, so that two buffers for tiles fit into the bank.
+  // Otherwise, cut the tensor into tiles. The bank must have room for two buffers, and each holds a
+  // tile of up to kMaxTileSize bytes.
   const uint64_t memoryForBoth = std::min<uint64_t>(bankSize, 2 * kMaxTileSize);
   const uint64_t available = GetMaxSizeOfTwoBuffers(memoryForBoth);
   const Dims4 tile = CutTile(whole, /*keptAxes=*/0, available / elementSize);
 
-  // A tile has at least one element, even if there is no room for it.
+  // CutTile() returns a tile of at least one element, even if `available` is too small for that. So
+  // check whether two buffers for the tile fit into the bank.
   const uint64_t sizeOfBoth = 2 * AlignBuffer(CountElements(tile) * elementSize);
   if (sizeOfBoth > bankSize) return false;
   params.tile = tile;
@@ -312,8 +314,8 @@ Dims3 ToDims3(const Extents& extents) {
 uint64_t CountElements(const Extents& extents) { return extents[0] * extents[1] * extents[2]; }
 
 // Chooses the extents of a tile of up to `maxLines` lines, which lie side by side along two axes.
-// `outer` and `inner` are the extents along these axes. They are those of the whole tensor before,
-// which has at least `maxLines` lines, and those of the tile afterwards.
+// The caller passes the extents of the whole tensor along these axes as `inner` and `outer`. This
+// function replaces them with the extents of the tile. The tensor has at least `maxLines` lines.
 //
 // Cuts the inner axis first. For example, 10 x 4 lines (inner x outer) become tiles of 5 x 4 if up
 // to 20 lines fit. Only if fewer than 4 lines fit, the outer axis is cut as well: if 3 lines fit,
@@ -339,7 +341,8 @@ uint64_t GetMaxLines(uint64_t lines, uint64_t lineSize, uint32_t bankSize) {
 // if no tile fits into the bank. A tile consists of whole lines along `lineAxis`, the axis from
 // which elements are gathered, because an index can lead to any place of the line.
 std::optional<Extents> CutIntoLines(const Extents& whole, uint32_t lineAxis, uint32_t bankSize) {
-  // The lines lie side by side along the two other axes.
+  // A line has all elements along `lineAxis`. The lines lie side by side along the two remaining
+  // axes, `inner` and `outer`.
   const uint32_t inner = lineAxis == 0 ? 1 : 0, outer = lineAxis == 2 ? 1 : 2;
   const uint64_t lines = whole[inner] * whole[outer];
   const uint64_t lineSize = whole[lineAxis];  // in bytes, too: elements have 8 bits
@@ -369,7 +372,8 @@ bool PlanGatherTiles(uint32_t bankSize, GatherParams& params) {
   params.maxInTileSize = narrow(CountElements(*tile));
   params.doubleBuf = tileCount > 1;
 
-  // The result has one element for each index along the axis from which the layer gathers.
+  // Along `params.axis`, the result has as many elements as the layer has indices. Its other
+  // extents are those of the operand.
   Extents result = operand, resultOfTile = *tile;
   result[params.axis] = params.inIndexSize;
   resultOfTile[params.axis] = params.inIndexSize;

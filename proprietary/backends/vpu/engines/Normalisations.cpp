@@ -3,8 +3,9 @@
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
-// Layers that normalise groups of elements: an L2NormLayer by the length of each group as a vector,
-// the others by its mean and variance.
+// Layers that normalise groups of elements. An L2NormLayer divides each element by the square root
+// of the sum of all squares in its group. An InstanceNormLayer and a LayerNormLayer use the mean
+// and the variance of the group.
 
 namespace quiren::vpu {
 
@@ -104,8 +105,8 @@ Dims3 CutInstanceNorm(const Dims3& whole, uint64_t available) {
   if (channels >= kChannelStep) return {channels / kChannelStep * kChannelStep, whole.w, whole.h};
   if (channels >= 1) return {channels, whole.w, whole.h};
 
-  // Not even one channel fits with all its pixels. So a tile has only some pixels, but of 32
-  // channels, or of one if there are fewer than 32. It has as many rows as fit, or a part of a row.
+  // Not even one channel fits with all its pixels. So a tile has only some rows, as many as fit, or
+  // a part of a row. Such a tile has 32 channels, or a single one if the image has fewer than 32.
   const uint32_t tileChannels = whole.d >= kChannelStep ? kChannelStep : 1;
   const uint64_t pixelBytes = kElementBytes * tileChannels, rowBytes = pixelBytes * whole.w;
   if (rowBytes <= available) {
@@ -121,8 +122,8 @@ bool PlanInstanceNormTiles(uint64_t bankSize, InstanceNormParams& params) {
   const Dims3 image = params.input;
   const uint64_t channelBuffersSize = 2 * AlignBuffer(image.d);
 
-  // A small image is a single tile. By rule, this test counts one byte for each element, although
-  // half precision takes two.
+  // A small image is a single tile. This test counts one byte for each element, although half
+  // precision takes two.
   Dims3 tile = image;
   const bool isSmall = AlignBuffer(CountElements(image)) + channelBuffersSize < bankSize;
   if (!isSmall) {
@@ -166,9 +167,10 @@ namespace {
 
 constexpr char kNoLayerNormTiles[] = "Layer normalization: TileSetup fails.";
 
-// What a LayerNormLayer normalises by itself: each pixel, each row or each image. These are the
-// values of `beginNormAxis` that the DSP supports. It supports the same ones for `beginParamsAxis`,
-// which tells whether there is a factor for each element of a pixel, of a row or of an image.
+// Which elements a LayerNormLayer normalises together: those of a pixel, of a row or of an image.
+// These are the values of `beginNormAxis` that the DSP supports. The DSP supports the same values
+// for `beginParamsAxis`, which tells whether there is a factor for each element of a pixel, of a
+// row or of an image.
 enum LayerNormAxis : int32_t { kPixels = -1, kRows = -2, kImages = -3 };
 
 constexpr uint64_t kFloat16Size = 2;  // bytes
@@ -239,9 +241,10 @@ Failure PlanLayerNormTiles(const LayerNormLayer& layer, uint64_t factorsSize, ui
 }  // namespace
 
 // Writes the command for a LayerNormLayer into `record`. The layer normalises each pixel, row or
-// image by itself, as `beginNormAxis` tells. Then it multiplies by factors and adds summands: there
-// is one of each for each element of a pixel, row or image, as `beginParamsAxis` tells. Returns a
-// message if this fails, for example because no tile fits into the DSP's memory.
+// image by itself, as `beginNormAxis` tells. Then it multiplies each element by a factor and adds a
+// summand. `beginParamsAxis` tells whether all pixels, all rows or all images use the same list of
+// factors and summands. Returns a message if this fails, for example because no tile fits into the
+// DSP's memory.
 Failure PlanLayerNorm(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const LayerNormLayer&>(job.layer);
   const Shape output = job.GetOutput();

@@ -14,7 +14,7 @@ void Operands::BindInput(uint32_t slot, const qir::Tensor* tensor) {
     objects_.Add(*tensor, tensor->shape.GetByteSize());
   }
 
-  // Another command computes this tensor, and has to run first.
+  // If the tensor is the result of another command, that command has to run first.
   if (tensor->IsOpResult()) dependencies_.push_back(tensor->GetId());
   bindings_.Add(position_ + offsetof(CommandRecord, inputIndexes) + slot * sizeof(uint16_t),
                 tensor->GetId(), dla::Binding::k16Bits);

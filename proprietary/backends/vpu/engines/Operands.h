@@ -25,8 +25,9 @@ class Operands {
   // constant. Does nothing if `tensor` is nullptr or stands for an optional operand that was left
   // out.
   void BindInput(uint32_t slot, const qir::Tensor* tensor);
-  // Binds a new constant of `size` bytes that only this command reads. `fill` writes its data after
-  // all commands are made. The function may refer to the graph, but not to the record.
+  // Binds a new constant of `size` bytes that only this command reads. `fill` is called later, when
+  // all commands are made, and writes the data of the constant. It can still read the graph then.
+  // But it must have its own copy of any number that it needs from the command's record.
   void BindInput(uint32_t slot, uint64_t size, dla::ObjectFiller fill);
   // Binds a new constant with the numbers of `table`, an array or a vector. Keeps a copy of them.
   template <typename Table>
@@ -70,8 +71,8 @@ void BindSelect(const Job& job, const CommandRecord& record, Operands& operands)
 void BindCvOperation(const Job& job, const CommandRecord& record, Operands& operands);
 // Binds all operands of a QLSTMV2Layer, and memory for intermediate results.
 void BindFullLstm(const Job& job, const CommandRecord& record, Operands& operands);
-// Binds the operands of a convolution, with the filter and the bias as the planned command reads
-// them.
+// Binds the operands of a convolution. Most commands need the weights of the filter in another
+// order than the graph has them, and some need a changed bias. Binds new constants for these.
 void BindConvolution(const Job& job, const CommandRecord& record, Operands& operands);
 
 }  // namespace quiren::vpu

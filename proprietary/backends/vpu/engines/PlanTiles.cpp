@@ -28,9 +28,9 @@ Dims3 GetOperandTile(const Dims3& operand, const Dims3& tile) {
           std::min({operand.h, tile.h})};
 }
 
-// Returns how many elements a tile has along an axis if it consists of `count` blocks of
-// `blockSize` elements. A tile has at least one block, but otherwise not more than the whole
-// `extent`.
+// Returns how many elements a tile has along an axis if there is room for `count` blocks of
+// `blockSize` elements: `count` * `blockSize`, but at most `extent`, the length of the whole axis.
+// A tile has at least one block, even if `count` is 0.
 uint32_t GetExtentOfBlocks(uint32_t blockSize, uint64_t count, uint32_t extent) {
   return static_cast<uint32_t>(
       std::max<uint64_t>(blockSize, std::min<uint64_t>(blockSize * count, extent)));
@@ -41,7 +41,8 @@ uint32_t GetExtentOfBlocks(uint32_t blockSize, uint64_t count, uint32_t extent) 
 // only one row of blocks, cuts the columns, too. If it has only one block, cuts the channels as
 // well.
 Dims4 CutBlocks(const Dims4& padded, uint32_t blockW, uint32_t blockH, uint64_t available) {
-  // How much memory one channel of a block, a block, and a row of blocks take in all images.
+  // The sizes of one channel of a block, of a whole block, and of a row of blocks, in bytes. Each
+  // tile has all images of the batch, so each size is for `padded.n` images.
   const uint64_t channelOfBlockBytes = uint64_t{padded.n} * blockH * blockW;
   const uint64_t blockBytes = channelOfBlockBytes * padded.d;
   const uint64_t rowOfBlocksBytes = uint64_t{padded.n} * padded.d * padded.w * blockH;
@@ -64,12 +65,12 @@ bool PlanSpaceToBatchTiles(BatchNSpaceParams& params, uint32_t bankSize) {
   padded.w += params.input_pad_low[0] + params.input_pad_high[0];
   padded.h += params.input_pad_low[1] + params.input_pad_high[1];
 
-  // Use a single tile if the input fits. By rule, only the input itself is counted here, although
-  // the tile's extents include the added rows and columns.
+  // Use a single tile if the input fits into the bank. This only counts the input without its
+  // padding, although the extents in `tile` include the padding.
   Dims4 tile = padded;
   uint64_t size = AlignBuffer(CountElements(input));
   if (size > bankSize) {
-    // Otherwise, cut the input together with the added rows and columns.
+    // Otherwise, cut the padded input into tiles. Their size includes the padding.
     tile = CutBlocks(padded, blockW, blockH, /*available=*/GetRoomForTiles(bankSize));
     size = AlignBuffer(CountElements(tile));
     if (size > bankSize) return false;
@@ -86,8 +87,8 @@ bool PlanBatchToSpaceTiles(BatchNSpaceParams& params, uint32_t bankSize) {
   // Use a single tile if the whole batch fits.
   Dims4 tile = params.input;
   if (AlignBuffer(CountElements(tile)) > bankSize) {
-    // Otherwise, cut the images, but not the batch. A block of the result consists of pixels from
-    // the same place in several images, so all of them are in the same tile.
+    // If the batch is too large, each tile has the same part of all images. A BatchToSpaceLayer
+    // makes each block of its result from pixels of several images, so the batch can't be cut.
     constexpr uint32_t kBatchAxis = 1 << 3;
     tile = CutTile(tile, /*keptAxes=*/kBatchAxis, GetRoomForTiles(bankSize));
   }
@@ -182,8 +183,8 @@ Dims3 CutResult(const ElementwiseParams& params, uint64_t available) {
   // A maximum or a minimum needs two buffers for its result, any other layer needs one.
   const uint64_t resultBuffers = CountResultBuffers(params);
 
-  // How much memory both operands and the result need together at most: for each row of the tile,
-  // for each column if the tile has a single row, and for each element if it has a single pixel.
+  // How many bytes a row, a pixel and an element of the result take at most. Each size includes the
+  // elements of both operands from which this part of the result is computed.
   const uint64_t rowBytes = elementSize * (uint64_t{a.d} * a.w + uint64_t{b.d} * b.w +
                                            resultBuffers * result.d * result.w);
   const uint64_t columnBytes = elementSize * (uint64_t{a.d} + b.d + resultBuffers * result.d);
@@ -209,8 +210,8 @@ ElementwiseSizes GetSizes(const ElementwiseParams& params, const Dims3& tile) {
 
 }  // namespace
 
-// Plans the tiles of an element-wise layer, such as an addition, or of a square. Returns false if
-// no tile is found.
+// Plans the tiles of an element-wise layer, such as an ElementWiseAddLayer or a SquareLayer.
+// Returns false if no tile is found.
 bool PlanTiles(ElementwiseParams& params, const LocalMemory& memory) {
   const uint32_t smallerBank = memory.GetSmallerBank().size;
   const uint32_t largerBank = memory.GetLargerBank().size;
@@ -247,7 +248,7 @@ bool PlanTiles(DequantizeParams& params) {
   const uint8_t largerBank = 1 - smallerBank;
   params.bankIdx = smallerBank;
 
-  // By rule, a tile must fit into each bank. In the larger one, it must fit beside the table.
+  // A tile must fit into each of the two banks. In the larger one, it must fit beside the table.
   const uint64_t besideTable = SubtractOrZero(bankSizes[largerBank], AlignBuffer(params.lutDqSize));
   const uint64_t maxTileSize = AlignDown(std::min<uint64_t>(bankSizes[smallerBank], besideTable));
   const uint64_t resultSize = CountElements(Dims4(params.input)) * params.outEleSize;
@@ -285,7 +286,7 @@ bool PlanTiles(TypeConvertParams& params, const LocalMemory& memory) {
 
   // The bank has two buffers, so that the DSP can load the next tile while it converts one. Some
   // memory is kept free, because their sizes are rounded up. An element takes one byte.
-  const uint32_t usableSize = bank.size / 32 * 32;  // by rule, a multiple of 32 bytes
+  const uint32_t usableSize = bank.size / 32 * 32;  // a multiple of 32 bytes
   const uint64_t bufferSize = GetMaxSizeOfTwoBuffers(usableSize);
   const uint64_t elementsOfTile = std::min(elements, bufferSize);
   if (elementsOfTile == 0 || elements > std::numeric_limits<uint32_t>::max()) return false;
@@ -311,14 +312,15 @@ bool PlanTiles(BoxTransformParams& params, const LocalMemory& memory) {
   const uint64_t resultsSize = AlignBuffer(kBoxSize * results);
   const uint64_t indexesSize = AlignBuffer(4 * boxes + kWorkspace);
 
-  // The buffers are in two groups. The indexes lie beside the results in half precision, and beside
-  // the operands otherwise.
+  // There are two groups of buffers: one for the operands, and one for the results. If the elements
+  // have half precision, the indexes belong to the group of the results. If they have 8 bits, the
+  // indexes belong to the group of the operands.
   const bool isFloat16 = params.elemSize == 2;
   const uint64_t largerGroup = isFloat16 ? std::max(operandsSize, resultsSize + indexesSize)
                                          : std::max(operandsSize + indexesSize, resultsSize);
 
-  // By rule, each group must fit into each bank, so the larger group must fit into the smaller
-  // bank.
+  // Each of the two memory banks must be large enough for the larger group of buffers. So compare
+  // this group with the smaller bank, although `bankInd` names the larger bank.
   params.memTileSize = largerGroup;
   params.bankInd = memory.GetLargerBank().index;
   return largerGroup <= memory.GetSmallerBank().size;
@@ -335,8 +337,8 @@ constexpr uint64_t kBoxIndexSize = 4;  // bytes
 // Returns the size of a box in bytes: each coordinate has 16 bits.
 uint64_t GetBoxSize(const BoxNmsParams& params) { return 2 * params.roiDims; }
 
-// Returns the sizes of the buffers for the boxes to select from, in the order in which the DSP
-// expects them.
+// Returns the sizes of the buffers for all boxes, from which the DSP selects the best ones. The
+// sizes are in the order in which the DSP expects the buffers.
 BufferSizes GetSizesOfBoxBuffers(const BoxNmsParams& params) {
   constexpr uint64_t kCandidateSize = 8;  // bytes
   const uint64_t regions = params.totNumRois, boxes = regions * params.numClasses;
@@ -390,7 +392,8 @@ bool PlanTiles(BoxNmsParams& params, const LocalMemory& memory) {
     params.outNumRois = std::min(CountFittingResults(params, free), allBoxes);
   }
 
-  // Find a place for all buffers.
+  // Check whether both banks together are large enough for all buffers. If they are, find a place
+  // for each buffer.
   buffers.append(GetSizesOfResultBuffers(params));
   if (GetSum(buffers) > available) {
     LogError("BoxNmsLimit: The total size is too large to fit in local memory.");
@@ -474,15 +477,17 @@ bool PlanTiles(HeatmapParams& params, const LocalMemory& memory) {
 
 namespace {
 
-// Returns the distance, or a little more, between two neighbouring rows of a resized image, in rows
-// of the operand.
+// Returns the distance between two neighbouring rows of a resized image, measured in rows of the
+// operand. For example, if 6 rows become 3 without aligned corners, returns 2. If an image is
+// enlarged with aligned corners, the returned distance is a little too large. This can make a
+// buffer larger than necessary, but never too small.
 double GetRowDistance(const FirstResizeParams& params) {
   const double distance = double(params.inputH) / params.outputH;
   if (params.alignCorners == 0 || params.outputH <= 1) return distance;
 
   // With aligned corners, the first and the last rows of both images lie at the same places. For
-  // example, if 5 rows become 3, the distance is 2 rather than 5 / 3. If the image is enlarged,
-  // memory is planned for the distance without aligned corners, which is a little larger.
+  // example, if 5 rows become 3, the real distance is 4 / 2 rather than 5 / 3. If the image is
+  // enlarged, the real distance is smaller than `distance`, but this function returns `distance`.
   const double alignedDistance = (params.inputH - 1.0) / (params.outputH - 1.0);
   return std::max(distance, alignedDistance);
 }
@@ -492,13 +497,14 @@ double GetRowDistance(const FirstResizeParams& params) {
 // reads beyond its edge.
 uint64_t CountBufferedRows(const FirstResizeParams& params, uint32_t outputRows,
                            uint32_t operandRows) {
-  // Each row of the result lies between two rows of the operand. For example, if 3 rows of the
-  // result lie at 0, 1.5 and 3, they need the rows 0 to 4 of the operand.
+  // Each row of the result needs two neighbouring rows of the operand. For example, a row at
+  // position 1.5 needs the rows 1 and 2, and a row at 3 needs the rows 3 and 4. So 3 rows of the
+  // result at 0, 1.5 and 3 need the rows 0 to 4 of the operand.
   const double lastPosition = std::ceil(GetRowDistance(params) * (outputRows - 1));
   const uint64_t neededRows =
       std::min<uint64_t>(static_cast<uint64_t>(lastPosition) + 2, operandRows);
 
-  constexpr uint64_t kSpareRows = 1;  // by rule, the DSP's buffer has one row more than it needs
+  constexpr uint64_t kSpareRows = 1;  // the DSP's buffer has one row more than it needs
   return neededRows + kSpareRows;
 }
 
@@ -537,7 +543,7 @@ namespace {
 // even one row fits. EvaluateBilinearTile() explains the arguments.
 bool FindBilinearTile(FirstResizeParams& params, uint32_t bankSize, uint32_t operandW,
                       uint32_t operandH, uint32_t channels) {
-  // With more rows, the result alone would be larger than the bank.
+  // If a tile had more than `maxRows` rows, its result alone would be larger than the bank.
   const uint64_t rowBytes = std::max<uint64_t>(uint64_t{channels} * params.outputW, 1);
   const uint64_t maxRows = bankSize / rowBytes;
   for (uint32_t rows = std::min<uint64_t>(params.outputH, maxRows); rows >= 1; --rows) {
@@ -646,8 +652,9 @@ bool PlanTiles(FirstRoiAlignParams& params, const LocalMemory& memory) {
 
 namespace {
 
-// Returns how many positions of samples a RoiAlignLayer has along both axes of a box. A sampling
-// ratio below 1 counts as 32.
+// Returns how many sample positions a RoiAlignLayer has along the width of a box, plus how many it
+// has along the height. For example, if the result has 7 columns and 5 rows, and both sampling
+// ratios are 2, returns 14 + 10. A sampling ratio below 1 counts as 32.
 uint64_t CountSamplePositions(const RoiAlignParams& params) {
   const auto countSamples = [](int32_t ratio) -> uint64_t { return ratio < 1 ? 32 : ratio; };
   const Dims4 output = params.output;
@@ -674,8 +681,9 @@ bool TryRoiAlignTile(RoiAlignParams& params, const LocalMemory& memory, uint32_t
   const uint64_t positionBytes = AlignBuffer(
       keepsPositions ? kPositionSize * CountSamplePositions(params) : kUnusedBufferSize);
 
-  // Places each buffer in one of the banks. If that fails and the banks are contiguous, a buffer
-  // may also lie in both.
+  // First try to split the buffers between the banks, so that each lies completely in one bank. If
+  // that fails and the banks are contiguous, place the buffers one behind the other. One of them
+  // can then lie in both banks.
   const auto banks = AssignBanksSplitFirst(
       {indexBytes, boxBytes, inputBytes, outputBytes, positionBytes}, memory.GetCapacity());
   if (!banks) return false;
@@ -712,10 +720,10 @@ std::string CheckMemoryBudget(bool isDoubleBuffered, uint64_t size, uint32_t bud
                      isDoubleBuffered ? "totalSizeWithDB" : "totalSizeWithoutDB", needed, budget);
 }
 
-// Returns how many images of a batch the DSP computes as one image: the largest divisor of the
-// batch up to 1 / `shareOfBank` for which the joined image is neither too long nor too large for
-// two buffers in the bank. `shareOfBank` is the part of the bank that a single image needs, with
-// all buffers and the table.
+// Returns how many images of a batch the DSP computes as one joined image. This number must divide
+// the batch: for example, 12 images can become 3 joined images of 4. Returns the largest such
+// number within the limits below, or 1. `shareOfBank` is the part of the bank that a single image
+// needs, with all of its buffers and a table.
 uint32_t CountJoinedImages(uint32_t extent, uint32_t batch, uint64_t tileBytes, uint32_t bankSize,
                            double shareOfBank) {
   constexpr uint32_t kMaxExtent = 65535;

@@ -5,10 +5,11 @@
 
 #include "proprietary/backends/vpu/Tiles.h"
 
-// Find tiles for the parameter records of commands. The extents and the other attributes in the
-// record are filled in already. Each function PlanTiles() writes the fields that describe the tiles
-// and the memory that a tile takes. It returns false if this fails, normally because no tile fits
-// the DSP's local memory. `bankSize` is the size of the smaller bank, in bytes.
+// Functions that cut the work of a command into tiles. The caller of PlanTiles() passes the
+// command's parameter record, which already has the extents and the other attributes. PlanTiles()
+// adds the fields that describe the tiles and the memory that a tile takes. It returns false if
+// this fails, normally because no tile fits the DSP's local memory. `bankSize` is the size of the
+// smaller bank, in bytes.
 
 namespace quiren::vpu {
 
@@ -23,19 +24,21 @@ constexpr T AlignDown(T available) {
 bool PlanTiles(BatchNSpaceParams& params, uint32_t bankSize);
 // Plans the tiles of a DepthToSpaceLayer or a SpaceToDepthLayer.
 bool PlanTiles(DepthNSpaceParams& params, uint32_t bankSize);
-// Plans the tiles of an element-wise layer, such as an addition, or of a square. If one tile is
-// enough, its operands lie in the larger bank and its result in the smaller one. If there are
-// several tiles, operands and result share the smaller bank.
+// Plans the tiles of an element-wise layer, such as an ElementWiseAddLayer or a SquareLayer. If one
+// tile is enough, the operands lie in the larger bank and the result in the smaller one. If there
+// are several tiles, operands and result share the smaller bank.
 bool PlanTiles(ElementwiseParams& params, const LocalMemory& memory);
-// Plans the tiles of a DequantizeLayer, and writes the index of the smaller bank into `bankIdx`.
-// The record already has the sizes of both banks, and that of a table that the DSP needs, too.
+// Plans the tiles of a DequantizeLayer. The caller has already written the sizes of both banks into
+// the record (`dramSize`), and the size of the table by which the DSP converts the elements
+// (`lutDqSize`).
 bool PlanTiles(DequantizeParams& params);
 bool PlanTiles(RequantParams& params, const LocalMemory& memory);
 bool PlanTiles(TypeConvertParams& params, const LocalMemory& memory);
 bool PlanTiles(BoxTransformParams& params, const LocalMemory& memory);
 bool PlanTiles(HeatmapParams& params, const LocalMemory& memory);
-// Places the buffers of a BoxNmsLimitLayer. If the record has no number of results (`outNumRois` is
-// 0), also writes for how many of the boxes there is room.
+// Places the buffers of a BoxNmsLimitLayer, which selects the best ones of many boxes. `outNumRois`
+// says for how many selected boxes to plan memory. If it is 0, this function changes it to the
+// number of all boxes, or to as many as there is room for.
 bool PlanTiles(BoxNmsParams& params, const LocalMemory& memory);
 // Plans the tiles of a CropAndResizeLayer.
 bool PlanTiles(FirstRoiAlignParams& params, const LocalMemory& memory);

@@ -36,9 +36,10 @@ PoolBuffers GetBuffers(const Dims3& tile, const PoolParams& params) {
           .result = 2 * AlignBuffer(CountElements(tile))};
 }
 
-// Returns the tile with the most rows of a pool's result for which a buffer of `bufferSize` bytes
-// can hold the operand: the pixels that the windows of the tile cover. Each of its elements takes a
-// byte. If no row fits, returns a part of one. If nothing fits, returns the smallest tile.
+// Returns the extents of a tile of a pool's result. The tile's operand, that is, all pixels that
+// its windows cover, must fit into a buffer of `bufferSize` bytes. Each element takes one byte. The
+// tile has as many rows as possible, or else a part of one row. If not even a single element fits,
+// returns a tile of one element.
 Dims3 FitOperand(uint64_t bufferSize, const PoolParams& params) {
   const Dims3 output = params.output;
   const uint64_t windowW = params.kernelW, windowH = params.kernelH, stride = params.stride;
@@ -96,8 +97,8 @@ bool SetWindows(const qir::Pool2DBase& layer, PoolParams& params) {
   params.kernelH = narrow(height);
 
   // If a layer computes the average of a whole image, its window never moves. So any stride will
-  // do, even one that is too large for the record. By rule, strides above 2 become 1 then, and the
-  // offsets are 0.
+  // do, even one that is too large for the record. The record then has 1 for strides above 2, and
+  // offsets of 0.
   const uint32_t stride = GetPoolStride(layer);
   if (stride > 2 && IsAverageOfImage(layer, params)) {
     params.stride = 1;

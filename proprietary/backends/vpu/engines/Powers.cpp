@@ -90,7 +90,7 @@ Failure SetRootOperation(const Job& job, CommandRecord& record, OpType type, con
   return {};
 }
 
-// The DSP's numbers for roots, by the type of the operand.
+// The values of the record's field `type` for square roots (Sqrt) and their reciprocals (RSqrt).
 enum RootOfFloat16 : uint8_t { kRSqrtOfFloat16 = 0, kSqrtOfFloat16 = 1 };
 enum RootOf8Bit : int32_t {
   kRSqrtOfUInt8 = 2,

@@ -77,7 +77,8 @@ uint64_t GetSizeOfDoubleBuffers(const LstmTileSizes& sizes) {
 bool PlanTiles(LstmParams& params, uint32_t bankSize) {
   const uint32_t allCells = Dims4(params.output).d, allSamples = Dims4(params.output).n;
 
-  // If all cells of a single sample fit, one tile is enough, and needs no double buffering.
+  // If the batch has a single sample, try one tile with all cells of the LSTM. Such a tile needs no
+  // double buffering.
   if (allSamples == 1) {
     const auto sizes = GetTileSizes(params, allCells, 1);
     if (sizes && GetSizeOfSingleBuffers(*sizes) <= bankSize) {
@@ -124,7 +125,8 @@ Failure PlanLstm(const Job& job, CommandRecord& record) {
   params.output = getExtents(job.layer.GetOutput(kOutput)->shape);
   params.zeroPtWeights = job.layer.GetInput(kWeightsOfFirstGate)->shape.GetZeroPoint();
 
-  // The factor converts the sums of products, which have the scale of the biases, to gates.
+  // The DSP adds up products for each gate. These sums have the same scale as the biases. The
+  // factor converts them to fixed-point numbers, in which `kGateOne` stands for 1.
   const double sumScale = job.layer.GetInput(kBiasOfFirstGate)->shape.GetScale();
   const auto factor = QuantizeMultiplier(sumScale * kGateOne);
   if (!factor) return "QLSTM: kernelSetup failed to get quantization parameters for operation";
@@ -251,7 +253,8 @@ struct StagePlanner {
   Failure CutUnitsOfGates(const BufferSet& first, const BufferSet& second);
   uint64_t GetOptionalWeightsSize(LstmGate gate) const;
 
-  // A tile of the last stage: for so many samples, it has so many outputs.
+  // The size of a tile in the last stage, which computes the outputs of the LSTM: how many samples
+  // of the batch the tile has, and how many outputs of each sample.
   struct ProjectionTile {
     uint64_t samples, outputs;
   };
@@ -289,9 +292,9 @@ Failure StagePlanner::PlanAll() {
   return {};
 }
 
-// Returns how much memory the gates' weights and biases need in each of two sets of buffers. Each
-// set has about half of the weights, and all biases. The arguments are the sizes of one gate's
-// weights.
+// Returns how many bytes the weights and biases of the gates take in each of two sets of buffers.
+// Each set has about half of the weights, and all biases. `recurrentWeights` and `inputWeights` are
+// the sizes of one gate's weights.
 StagePlanner::WeightSizes StagePlanner::GetWeightSizes(uint64_t recurrentWeights,
                                                        uint64_t inputWeights) const {
   // The first set has the input weights of two gates and the recurrent weights of the other gates.
@@ -323,9 +326,9 @@ Failure StagePlanner::PlanWeightSums() {
 // multiplies these sums by the zero point of the hidden states. A tile has as many outputs as fit.
 // Returns a message if none fits. These tiles are planned even if the layer has no projection.
 Failure StagePlanner::PlanProjectionSums() {
-  // Each output has a weight of one byte for each unit, and 32 bits in each of two other buffers.
-  // The weights have to fit into a bank, and so do the other buffers, but not both together. So
-  // whatever is larger limits the tile.
+  // For each output, the weights take `units` bytes, and two other buffers take 4 bytes each. The
+  // weights needn't fit into the bank together with the other buffers. So only the larger one of
+  // `weightsSize` and `otherBuffersSize` limits the tile.
   const uint64_t weightsSize = AlignBuffer(outputs * units);
   const uint64_t otherBuffersSize = 2 * AlignBuffer(4 * outputs);
   if (std::max(weightsSize, otherBuffersSize) < bankSize) return {};  // a single tile is enough
@@ -349,24 +352,27 @@ Failure StagePlanner::PlanGates() {
   const uint64_t inputWeights = AlignBuffer(units * roundUpToEven(inputs));       // of one gate
   const WeightSizes weights = GetWeightSizes(recurrentWeights, inputWeights);
 
-  // Beside weights, the first set has the previous outputs, and the second one the inputs. Both
-  // also have room for the results of two gates.
+  // The DSP needs two sets of buffers, `first` and `second`. Each has weights, and room for the
+  // results of two gates. In addition, `first` has the previous outputs, and `second` has the
+  // inputs.
   const uint64_t resultsSize = 2 * gateStatesSize;
   const BufferSet first = {.weights = weights.firstSet, .data = outputStatesSize + resultsSize};
   const BufferSet second = {.weights = weights.secondSet,
                             .data = AlignBuffer(inputs * batch) + resultsSize};
   if (std::max(first.GetTotal(), second.GetTotal()) <= bankSize) return {};  // one tile is enough
 
-  // If not even one sample fits beside the weights of all units, cut the units.
+  // Find out how large a tile with one sample and all units of the LSTM is. If this tile doesn't
+  // fit into the bank, each tile gets only some of the units.
   const uint64_t firstSample = first.data / batch, secondSample = second.data / batch;
   const uint64_t sizeWithOneSample =
       std::max(first.weights + firstSample, second.weights + secondSample);
   if (sizeWithOneSample > bankSize) return CutUnitsOfGates(first, second);
 
-  // Otherwise, a tile has all units, and as many samples as fit beside their weights. Both sets of
-  // buffers get the same room for weights. A sample takes `firstSample` bytes in one set and
-  // `secondSample` bytes in the other. `sizeWithOneSample` minus the smaller of these is enough for
-  // the weights of either set.
+  // Otherwise, a tile has all units, and as many samples as fit beside the weights.
+  // `roomForWeights` is enough for the weights in `first`, and also for those in `second`.
+  //
+  // For example, `first` has 50 bytes of weights and 20 bytes for each sample, and `second` has 60
+  // and 5. Then `sizeWithOneSample` is 50 + 20 = 70, and `roomForWeights` is 70 - 5 = 65.
   const auto [smallerSample, largerSample] = std::minmax(firstSample, secondSample);
   const uint64_t roomForWeights = sizeWithOneSample - smallerSample;
   const uint64_t available = SubtractOrZero(bankSize, roomForWeights + kReserve);
@@ -374,12 +380,14 @@ Failure StagePlanner::PlanGates() {
   return {};
 }
 
-// Gives the tiles of the gates a single sample, and as many units as fit beside it. `first` and
-// `second` are the two sets of buffers that all units and samples would need. Returns a message if
-// not even one unit fits.
+// Plans the tiles of the gates if a tile with all units of the LSTM is too large for the bank. Each
+// tile has a single sample of the batch, and as many units as fit. `first` and `second` are the
+// sizes that the two sets of buffers would have with all units and all samples. Returns a message
+// if not even one unit fits.
 Failure StagePlanner::CutUnitsOfGates(const BufferSet& first, const BufferSet& second) {
-  // Both sets of buffers have data for each sample of the batch, and weights for each unit. Each
-  // set has to fit into a memory bank, so plan with the larger size of a sample and of a unit.
+  // Compute how many bytes one sample of the batch and one unit of the LSTM take. These sizes
+  // differ between the buffers in `first` and those in `second`. Take the larger ones, because the
+  // buffers of either set have to fit into a memory bank.
   const uint64_t sampleSize = std::max(first.data, second.data) / batch;
   const uint64_t unitSize = std::max(first.weights, second.weights) / units;
 
@@ -405,7 +413,8 @@ Failure StagePlanner::CutUnitsOfGates(const BufferSet& first, const BufferSet& s
 uint64_t StagePlanner::GetOptionalWeightsSize(LstmGate gate) const {
   const bool hasNormWeights = params.useLayerNorm >> gate & 1;
 
-  // The cell gate has no peephole, so that of the output gate has bit 2.
+  // `usePeephole` has bit 0 for the input gate, bit 1 for the forget gate and bit 2 for the output
+  // gate. The cell gate has no peephole.
   const uint32_t peepholeBit = gate == kOutputGate ? 2 : uint32_t{gate};
   const bool hasPeephole = gate != kCellGate && (params.usePeephole >> peepholeBit & 1);
 
@@ -437,8 +446,9 @@ Failure StagePlanner::PlanCellState() {
       std::max(first.weights + firstSample, second.weights + secondSample);
   if (sizeWithOneSample > bankSize) return "QuantFullLSTM: Tile setup fail at the fourth part.";
 
-  // A sample needs more memory in the first set of buffers than in the second, so plan each further
-  // sample with its size there. Some memory is kept free, because buffer sizes are rounded up.
+  // A tile has one sample, and as many further samples as fit. Any sample takes `firstSample` bytes
+  // in the buffers of `first`, and fewer bytes in the buffers of `second`. So `firstSample` limits
+  // the number of samples. Some memory is kept free, because buffer sizes are rounded up.
   const uint64_t available = SubtractOrZero(bankSize, sizeWithOneSample + kReserve);
   const uint64_t furtherSamples = available / firstSample;
   params.computeStateBatch = std::min(batch, 1 + furtherSamples);
@@ -446,14 +456,15 @@ Failure StagePlanner::PlanCellState() {
 }
 
 // Plans the last stage, which computes the output from the hidden state. If the layer has a
-// projection, the DSP multiplies the hidden state by its weights for that. At least one output of
-// one sample is assumed to fit.
+// projection, the DSP multiplies the hidden state by the weights of the projection. This function
+// doesn't check whether the smallest tile fits, which has one output of one sample.
 void StagePlanner::PlanProjection() {
   const ProjectionTile tile = CutStatesOfProjection();
   params.computeProjectionBatch = tile.samples;
 
-  // The weights of the projection limit the outputs of a tile, too: there are `units` bytes of them
-  // for each output. They needn't fit into the bank together with the states.
+  // If there is a projection, it has `units` weights of one byte for each output. Limit the outputs
+  // of a tile to those whose weights fit into the bank. This only counts the weights, while
+  // CutStatesOfProjection() has counted all other buffers.
   const uint64_t weightsSize = AlignBuffer(outputs * units);
   const bool doAllWeightsFit = !params.useProjection || weightsSize <= bankSize;
   const uint64_t maxOutputs = doAllWeightsFit ? outputs : CountFitting(bankSize, units, outputs);
@@ -477,7 +488,8 @@ StagePlanner::ProjectionTile StagePlanner::CutStatesOfProjection() const {
   const uint64_t fittingSamples = std::min(batch, available / sizeOfSample);
   if (fittingSamples >= 1) return {.samples = fittingSamples, .outputs = outputs};
 
-  // If not even one sample fits, a tile has its whole hidden state, but only some of its outputs.
+  // If not even one sample fits with all of its outputs, a tile has only some outputs of one
+  // sample. It still has the whole hidden state of this sample.
   const uint64_t sizeOfHiddenState = hiddenStatesSize / batch;
   const uint64_t sizeOfOutput = outputsSize / (batch * outputs);
   const uint64_t roomForOutputs = SubtractOrZero(available, sizeOfHiddenState);
@@ -496,7 +508,7 @@ void SetOptionalOperands(const QLSTMV2Layer& layer, QuantLstmParams& params) {
   params.useLayerNorm = GetPresenceBits(layer, kFirstNormWeights, /*count=*/kGates);
 }
 
-// Writes into the record the limit for the variance of each gate. By rule, it is 1 if the gate is
+// Writes into the record the limit for the variance of each gate. It is 1 if the gate is
 // normalised and the scale of its norm weights is at least 0.0001, else 0.
 void SetVarianceLimits(const QLSTMV2Layer& layer, QuantLstmParams& params) {
   const auto getLimit = [&](LstmGate gate) {

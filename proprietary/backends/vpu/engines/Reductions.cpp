@@ -31,9 +31,9 @@ uint32_t GetAxesOfOne(const Dims4& dims) {
   return (dims.d == 1) | (dims.w == 1) << 1 | (dims.h == 1) << 2 | (dims.n == 1) << 3;
 }
 
-// Returns the axes that the DSP reduces to compute a mean along `namedAxes`. Axes with one element
-// are left out. If all of them have only one, returns the innermost axis that has one element, even
-// if it isn't named: the DSP needs an axis to reduce.
+// Returns the axes that the DSP reduces to compute a mean along `namedAxes`: those of `namedAxes`
+// that have several elements. The DSP needs at least one axis to reduce. So if all of `namedAxes`
+// have a single element, returns the innermost axis of `input` with a single element, named or not.
 uint32_t GetAxesOfMean(uint32_t namedAxes, const Dims4& input) {
   const uint32_t axesOfOne = GetAxesOfOne(input);
   const uint32_t longerAxes = namedAxes & ~axesOfOne;
@@ -54,20 +54,22 @@ bool SetRequantisation(const Shape& input, const Shape& output, MeanParams& para
   return true;
 }
 
-// Returns whether the DSP adds up the elements of several tiles for a mean along these axes. By
-// rule, it does so if there are three or four axes. Otherwise, it computes each mean from one tile.
+// Returns whether the DSP adds up the elements of several tiles for a mean along these axes. It
+// does so if there are three or four axes. Otherwise, it computes each mean from one tile.
 bool AddsUpSeveralTiles(uint32_t reducedAxes) { return std::popcount(reducedAxes) >= 3; }
 
 // Returns a tile for a mean that fits into `available` bytes. If there is none, returns a tile of
 // the smallest size. `reducedAxes` has a bit for each reduced axis, from kChannels to kBatch.
 Dims4 CutMeanTile(const Dims4& operand, uint32_t reducedAxes, uint64_t available) {
-  // Tiles that are added up are parts of the reduced axes. All other axes stay whole.
+  // If the DSP adds up the elements of several tiles, cut only the reduced axes. All other axes
+  // stay whole.
   if (AddsUpSeveralTiles(reducedAxes)) {
     return CutTile(operand, /*keptAxes=*/kAllAxes & ~reducedAxes, available);
   }
 
-  // If each mean is computed from one tile, the reduced axes stay whole. By rule, the tile also
-  // needs a byte for each mean if only one axis is reduced.
+  // Otherwise, the DSP computes each mean from a single tile, so the reduced axes stay whole. If
+  // one axis is reduced, `available` must also have room for the means of the tile, with one byte
+  // for each. If two axes are reduced, only the tile itself must fit.
   const uint32_t bytesOfMean = std::popcount(reducedAxes) == 1 ? 1 : 0;
   return CutTile(operand, /*keptAxes=*/reducedAxes, available, /*resultSize=*/bytesOfMean);
 }
@@ -78,8 +80,8 @@ bool PlanMeanTiles(uint32_t bankSize, MeanParams& params) {
   const Dims4 input = params.input, output = params.output;
   const uint32_t reducedAxes = params.config;  // a bit for each axis, from kChannels to kBatch
 
-  // Beside a tile, the bank has sums of 32 bits: one for each mean if three or four axes are
-  // reduced, else a single one.
+  // Beside a tile, the bank has a buffer for sums of 32 bits. If the DSP adds up the elements of
+  // several tiles, the buffer has a sum for each mean. Otherwise, it has a single sum.
   const uint64_t sums = AddsUpSeveralTiles(reducedAxes) ? CountElements(output) : 1;
   params.accSize = static_cast<uint32_t>(sums);
   const uint64_t sumsSize = AlignBuffer(sizeof(int32_t) * uint64_t{params.accSize});
@@ -90,7 +92,8 @@ bool PlanMeanTiles(uint32_t bankSize, MeanParams& params) {
   bool doesFit = size <= bankSize;
   if (!doesFit) {
     // Otherwise, cut the operand. Some memory is kept free, because the sizes of buffers are
-    // rounded up. By rule, a part of the operand must not fill the bank completely.
+    // rounded up. A whole operand may fill the bank completely, but a part of it must leave some
+    // memory free.
     const uint64_t available = SubtractOrZero(bankSize, sumsSize + 3 * kAlignmentReserve);
     tile = CutMeanTile(input, reducedAxes, available);
     size = AlignBuffer(CountElements(tile)) + sumsSize;
@@ -137,9 +140,10 @@ Failure PlanMean(const Job& job, CommandRecord& record) {
 
 namespace {
 
-// Returns the DSP's number for a set of reduced axes. It has a bit for channels, for columns and
-// for rows, but none for the batch: the batch counts as rows, and reduced rows then count as
-// columns.
+// Returns the DSP's number for a set of reduced axes. If the batch isn't reduced, this is `axes`
+// itself. If the batch is reduced, two bits of the number have another meaning: kRows stands for
+// the batch, and kColumns stands for columns, rows or both. For example, kBatch | kRows becomes
+// kRows | kColumns.
 uint8_t GetConfig(uint32_t axes) {
   if (!(axes & kBatch)) return axes;
   uint8_t config = (axes & kChannels) | kRows;
@@ -186,9 +190,10 @@ void SetTile(const Dims4& tile, uint32_t axes, ReduceParams& params) {
   params.memSize = static_cast<uint32_t>(GetMemorySize(tile, axes));
 }
 
-// Returns the tile, up to twice as long. So far, it takes up to half of the memory, and the rest
-// would be wasted. It grows along the innermost reduced axis that was cut into parts of several
-// elements. If there is no such axis, returns it unchanged. `reducedAxes` has a bit for each axis.
+// Returns `tile`, but up to twice as long along one axis, to use memory that would otherwise stay
+// free. Chooses the innermost reduced axis along which the tile has several elements, but fewer
+// than `whole`: for example, 4 of 10 rows. If there is no such axis, returns the tile unchanged.
+// `reducedAxes` has a bit for each axis.
 Dims4 LengthenTile(const Dims4& tile, const Dims4& whole, uint32_t reducedAxes) {
   const uint32_t wholeExtents[] = {whole.d, whole.w, whole.h, whole.n};
   uint32_t extents[] = {tile.d, tile.w, tile.h, tile.n};
@@ -210,8 +215,8 @@ Dims4 LengthenTile(const Dims4& tile, const Dims4& whole, uint32_t reducedAxes) 
 // writes these into the record. `axes` are the reduced axes, such as kRows | kColumns. Returns
 // false if no tile fits, or if the DSP can't reduce these axes together.
 bool PlanReduceTiles(uint32_t bankSize, uint32_t axes, ReduceParams& params) {
-  // The DSP goes from tile to tile along an axis that isn't reduced. This can't be the channels, so
-  // one of the other axes must be left.
+  // The DSP goes from tile to tile along an axis that isn't reduced. This axis can't be the
+  // channels. So the DSP can't reduce columns, rows and batch all together.
   constexpr uint32_t kAllButChannels = kColumns | kRows | kBatch;
   if ((axes & kAllButChannels) == kAllButChannels) return false;
   const uint8_t tileAxis = GetOutermostKeptAxis(axes);
@@ -274,10 +279,11 @@ namespace {
 // of each pixel of a tile, and for their positions. Also counts the memory in which the DSP sorts
 // the channels of a pixel. `buffers` is 2 with double buffering, else 1.
 uint64_t GetTopKResultSize(uint64_t pixels, uint64_t channels, uint64_t k, uint32_t buffers) {
-  // Most buffers are larger than their data, even if the data has a multiple of 64 bytes.
+  // Most buffers take the next multiple of 64 bytes above the size of their data: 64 bytes of data,
+  // for example, take a buffer of 128 bytes.
   const auto alignAbove = [](uint64_t bytes) { return AlignDown(bytes) + 64; };
   constexpr uint64_t kBytesOfPosition = 4;
-  constexpr uint64_t kBytesOfPixel = 2;  // besides its elements and positions
+  constexpr uint64_t kBytesOfPixel = 2;  // in addition to its k elements and k positions
   const uint64_t elementsSize = alignAbove(pixels * k);
   const uint64_t positionsSize = alignAbove(kBytesOfPosition * pixels * k);
   const uint64_t sortingSize = alignAbove(2 * channels) + alignAbove(channels);
@@ -306,7 +312,7 @@ bool PlanTopKTiles(const LocalMemory& memory, TopKParams& params) {
   const uint32_t operandBank = memory.GetLargerBank().size;
   const uint32_t resultBank = memory.GetSmallerBank().size;
 
-  // By rule, the DSP uses double buffering only if the larger bank has room for two whole images.
+  // The DSP uses double buffering only if the larger bank has room for two whole images.
   params.doubleBuf = imageSize <= operandBank / 2;
 
   // A tile has as many whole rows as fit. If not even one row fits, it is a part of a row.
@@ -377,8 +383,8 @@ bool PlanArgTiles(uint32_t bankSize, uint32_t axisBit, ArgParams& params) {
     return true;
   }
 
-  // Otherwise, cut the operand. The result of a tile lies beside the tile. Unlike the whole
-  // operand, both together must not fill the bank completely.
+  // Otherwise, cut the operand. The bank then has one buffer for a tile and another one for the
+  // result of this tile. Together, these two buffers must take less memory than the bank has.
   const uint64_t available = SubtractOrZero(bankSize, 2 * kAlignmentReserve);
   const Dims4 tile = CutTile(whole, /*keptAxes=*/axisBit, available, /*resultSize=*/kIndexSize);
   const uint64_t size = AlignBuffer(CountElements(tile)) + AlignBuffer(getResultSize(tile));

@@ -29,7 +29,8 @@ bool SetRequantisation(const Job& job, Params& params) {
   params.zeroPtInput = input.GetZeroPoint();
   params.zeroPtOutput = output.GetZeroPoint();
 
-  // The records have two names for this field.
+  // This field is `left_shift` in FirstResizeParams, but `leftShift` in NearestParams and
+  // BilinearParams.
   if constexpr (requires { params.leftShift; }) {
     params.leftShift = kRescaleShift;
   } else {
@@ -103,16 +104,18 @@ bool DoesOperandFillMore(uint64_t operandSize, uint64_t resultSize, const LocalM
   const float ratioOfBanks = static_cast<float>(memory.GetLargerBank().size) /
                              static_cast<float>(memory.GetSmallerBank().size);
 
-  // The larger image fills more of its bank if, for example, it is 3 times as large as the other
-  // image, but its bank is only twice as large as the other bank.
+  // If, for example, one image is 3 times as large as the other, but its bank is only twice as
+  // large, the larger image fills more of its bank. Return whether the larger image is the operand.
   if (ratioOfImages > ratioOfBanks) return operandSize > resultSize;
 
-  // Otherwise, take the smaller image or, if both have the same size, the operand.
+  // Otherwise, the smaller image fills more of its bank, or both images fill the same part. For
+  // example, one image is twice as large as the other, but its bank is 3 times as large. Return
+  // whether the smaller image is the operand. If both images have the same size, return true.
   return operandSize <= resultSize;
 }
 
-// Finds out which image limits the tiles of a resizing that takes the nearest pixels, the operand
-// or the result, and how large a tile of this image can be.
+// Returns which image limits the size of the tiles, the operand or the result, and how large a tile
+// of this image can be. This is for a resizing that takes the nearest pixels.
 TileLimit FindTileLimit(const NearestParams& params, const LocalMemory& memory) {
   const auto getImageSize = [](const Dims4& dims) {
     return AlignBuffer(uint64_t{dims.d} * dims.w * dims.h);
@@ -120,8 +123,9 @@ TileLimit FindTileLimit(const NearestParams& params, const LocalMemory& memory) 
   const uint64_t operandSize = getImageSize(params.input);
   const uint64_t resultSize = getImageSize(params.output);
 
-  // If the operand fills more of its memory bank than the result, the operand limits the size of
-  // the tiles. The extents of its tiles are later divided by the scales, which must not be 0.
+  // Operand and result lie in different memory banks. If the operand fills, for example, 80 % of
+  // one bank, and the result 60 % of the other, the operand limits the size of the tiles. The
+  // extents of its tiles are later divided by the scales, so the scales must not be 0.
   const bool canDivide = params.fscaleW != 0 && params.fscaleH != 0;
   if (canDivide && DoesOperandFillMore(operandSize, resultSize, memory)) {
     // The larger image lies in the larger bank.
@@ -130,8 +134,8 @@ TileLimit FindTileLimit(const NearestParams& params, const LocalMemory& memory) 
     return {/*isOperand=*/true, LimitTileSize(operandSize, bank.size)};
   }
 
-  // In all other cases, the result limits the size of the tiles. Its tiles have to suit the smaller
-  // bank, even if the result is the larger image.
+  // In all other cases, the result limits the size of the tiles. A tile of the result can take up
+  // to half of the smaller bank, even if the result lies in the larger bank.
   return {/*isOperand=*/false, LimitTileSize(resultSize, memory.GetSmallerBank().size)};
 }
 
@@ -140,8 +144,9 @@ TileLimit FindTileLimit(const NearestParams& params, const LocalMemory& memory) 
 // the extent of the whole result along this axis.
 uint32_t GetResultPixels(uint32_t operandPixels, float scale, uint32_t extent) {
   float count = operandPixels / scale;
-  // When an image gets larger, its pixels are repeated. If there are several tiles, one can begin
-  // between two copies of the same pixel: then it covers one more pixel of the operand.
+  // When an image is enlarged, its pixels are repeated: ABCDE becomes AABBCCDDEE, for example. If
+  // there are several tiles, one can begin with the second A. The 4 pixels A to D then give this
+  // tile only 7 pixels of the result, not 8. So all tiles are limited to 7.
   if (count < extent) count = std::min(count, (operandPixels - 1) / scale + 1);
   return static_cast<uint32_t>(std::clamp<float>(count, 1, extent));
 }
@@ -176,8 +181,9 @@ Dims3 GetOperandTile(const Dims3& resultTile, const NearestParams& params) {
           GetOperandPixels(resultTile.h, params.fscaleH, operand.h)};
 }
 
-// Writes the command for a resizing that takes the nearest pixel of the operand into `record`.
-// Returns a message if this fails, for example because a factor can't be stored.
+// Writes a command into `record` that resizes an image. Each pixel of the result comes from the
+// nearest pixel of the operand. Returns a message if this fails, for example because a factor can't
+// be stored.
 Failure PlanNearest(const Job& job, CommandRecord& record) {
   NearestParams params;
   SetResizing(job, params);
@@ -189,8 +195,9 @@ Failure PlanNearest(const Job& job, CommandRecord& record) {
   const TileLimit limit = FindTileLimit(params, job.memory);
   if (limit.tileSize == 0) return "ResizeNearest: TileSetup fails.";
 
-  // Cut the image that limits the tiles, and compute the other image's tile from that. A tile has
-  // as many channels as fit, and then as many pixels.
+  // If the operand limits the tiles, cut the operand, and compute the tile of the result from the
+  // tile of the operand. If the result limits the tiles, do it the other way round. A tile has as
+  // many channels as fit, and then as many pixels.
   const Dims4 operand = params.input, result = params.output;
   const auto channels = static_cast<uint32_t>(std::min<uint64_t>(operand.d, limit.tileSize));
   const uint64_t maxPixels = limit.tileSize / channels;
@@ -237,7 +244,7 @@ constexpr uint32_t kChannelBlock = 64;
 // the result. `scale` is the number of operand pixels for each pixel of the result. `extent` is the
 // extent of the whole operand along this axis.
 uint32_t GetInterpolatedPixels(uint32_t resultPixels, float scale, uint32_t extent) {
-  constexpr uint32_t kMargin = 2;  // the DSP reads so many pixels more than lie under the tile
+  constexpr uint32_t kMargin = 2;  // pixels that the DSP reads in addition to `covered`
   const auto covered = static_cast<uint32_t>(scale * resultPixels + 1);  // + 1 for a fraction
   return std::min(extent, covered + kMargin);
 }
@@ -255,8 +262,9 @@ BilinearTile MakeBilinearTile(const BilinearParams& params, const Dims3& result)
                       GetInterpolatedPixels(result.h, params.fscaleH, input.h)}};
 }
 
-// Returns whether the DSP has memory for such tiles. It has two buffers for tiles of the operand
-// and two for tiles of the result. Those that need more memory lie in the larger bank.
+// Returns whether the DSP has memory for such tiles. It needs two buffers for tiles of the operand,
+// and two for tiles of the result. The two larger buffers lie in the larger bank, and the two
+// smaller buffers in the smaller bank.
 bool DoesFit(const BilinearTile& tile, const LocalMemory& memory) {
   const auto [smaller, larger] = std::minmax(
       {AlignBuffer(CountElements(tile.operand)), AlignBuffer(CountElements(tile.result))});
@@ -291,7 +299,7 @@ std::optional<BilinearTile> FindTile(const BilinearParams& params, const LocalMe
     const auto tile = FindTileWithChannels(params, memory, static_cast<uint32_t>(channels));
     if (tile) return tile;
   }
-  // If not even a single pixel fits with so many channels, tries any number up to 64.
+  // If none of these tiles fits, tries every number of channels up to 64, the largest number first.
   for (uint32_t channels = std::min(allChannels, kChannelBlock); channels >= 1; --channels) {
     const auto tile = FindTileWithChannels(params, memory, channels);
     if (tile) return tile;
@@ -369,8 +377,9 @@ Failure PlanResize(const Job& job, CommandRecord& record) {
     return PlanNearest(job, record);
   }
 
-  // RESZBILINR has neither aligned corners nor half-pixel centres. By rule, the smaller bank must
-  // also have room for a row of the result and two rows of the operand, with up to 64 channels.
+  // RESZBILINR is used under two conditions. The layer has neither aligned corners nor half-pixel
+  // centres. And the smaller bank has room for a row of the result and two rows of the operand,
+  // with up to 64 channels. Otherwise, RESZBILINRV2 is used.
   const uint64_t channels = std::min(job.GetInput()[3], kChannelBlock);
   const uint64_t inputWidth = job.GetInput()[2], outputWidth = job.GetOutput()[2];
   const uint64_t rowsSize =

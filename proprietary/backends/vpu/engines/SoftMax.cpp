@@ -11,8 +11,9 @@
 namespace quiren::vpu {
 namespace {
 
-// Writes into the record whether the DSP needs two buffers for tiles, and how much memory the
-// buffers and a table take. Returns a message unless the bank of `bankSize` bytes is larger.
+// Writes into the record whether the DSP needs two buffers for tiles (`doubleBuf`), and how many
+// bytes the buffers and a table take together (`memTileSize`). Returns a message unless
+// `memTileSize` is less than `bankSize`, the size of the bank.
 std::string PlanBuffers(uint32_t bankSize, SoftmaxParams& params) {
   params.doubleBuf = NeedsDoubleBuffer(params);
   uint32_t total = 0;
@@ -36,8 +37,8 @@ std::string JoinImages(SoftmaxAxis joinedAxis, uint32_t bankSize, SoftmaxParams&
   const double shareOfBank = static_cast<double>(params.memTileSize) / bankSize;
   if (params.batch < 2 || shareOfBank >= 0.5) return {};
 
-  // Find out how many images can be joined. Their number has to divide the batch, the joined extent
-  // has to fit into 16 bits, and two joined tiles into the bank.
+  // Find out how many images can be joined. Their number has to divide the batch, and the joined
+  // extent has to fit into 16 bits. For double buffering, the bank needs room for two joined tiles.
   const bool joinsColumns = joinedAxis == kColumns;
   const uint32_t extentToJoin = joinsColumns ? image.w : image.h;
   const uint64_t tileBytes = CountElements(tile) * params.elemSize;
@@ -45,7 +46,8 @@ std::string JoinImages(SoftmaxAxis joinedAxis, uint32_t bankSize, SoftmaxParams&
       CountJoinedImages(extentToJoin, params.batch, tileBytes, bankSize, shareOfBank);
   if (count == 1) return {};
 
-  // Write the image that consists of `count` joined images into the record, and its tile.
+  // Write the extents of the joined image, which consists of `count` images, into the record. Also
+  // write the extents of its tiles.
   const uint32_t factorW = joinsColumns ? count : 1, factorH = joinsColumns ? 1 : count;
   params.input = {image.d, image.w * factorW, image.h * factorH};
   params.outTile = {tile.d, tile.w * factorW, tile.h * factorH};
@@ -57,7 +59,8 @@ std::string JoinImages(SoftmaxAxis joinedAxis, uint32_t bankSize, SoftmaxParams&
 // returns the smallest tile. A tile has whole lines along the softmax's axis, because each result
 // depends on its whole line.
 Dims3 CutImage(uint32_t bankSize, const SoftmaxParams& params) {
-  // The bank also has a table, and each buffer is rounded up to a multiple of 64 bytes.
+  // `kReserve` is room for a table that the DSP needs for a softmax, and for the alignment of
+  // buffers. Two tiles share the other bytes of the bank.
   constexpr uint32_t kTableSize = 1024, kReserve = kTableSize + 3 * kAlignmentReserve;
   const uint64_t maxElements = SubtractOrZero(bankSize, kReserve) / (2 * params.elemSize);
 
@@ -77,8 +80,9 @@ std::string PlanTiles(uint32_t bankSize, SoftmaxParams& params) {
   params.outTile = CutImage(bankSize, params);
   std::string failure = PlanBuffers(bankSize, params);
 
-  // Join small images to larger ones, which need fewer tiles. A softmax along the channels allows
-  // that for the columns and for the rows, one along the columns only for the rows.
+  // Join small images to larger ones, which need fewer tiles. If the softmax goes along the
+  // channels, images can be joined along the columns and along the rows. If it goes along the
+  // columns, images can be joined only along the rows.
   if (failure.empty() && params.axis == kChannels) {
     failure = JoinImages(kColumns, bankSize, params);
   }
@@ -88,9 +92,9 @@ std::string PlanTiles(uint32_t bankSize, SoftmaxParams& params) {
   return failure;
 }
 
-// Writes into the record the numbers with which the DSP computes a softmax of 8-bit data: a factor,
-// and how far below the largest element a result becomes 0. `scale` is that of the operand. Returns
-// false if the factor can't be stored.
+// Writes into the record two numbers with which the DSP computes a softmax of 8-bit data: a factor
+// and a limit. If an element of the operand lies further below the largest element than this limit,
+// its result is 0. `scale` is the operand's scale. Returns false if the factor can't be stored.
 bool SetFixedPointFields(float beta, float scale, SoftmaxParams& params) {
   // The factor turns a difference of 8-bit elements into the exponent of e, as a fixed-point number
   // with 26 bits behind the point.
@@ -102,9 +106,11 @@ bool SetFixedPointFields(float beta, float scale, SoftmaxParams& params) {
   params.input_beta_multiplier = storedFactor->multiplier;
   params.input_beta_left_shift = storedFactor->shift;
 
-  // `diff_min` says how far an element can lie below the largest one before its result becomes 0.
-  // This limit is 31 / (beta * scale), but with the next higher power of two in place of beta *
-  // scale. Here, 31 and the power of two are fixed-point numbers with 26 bits behind the point.
+  // If an element lies further below the largest element than `diff_min` says, its result is 0.
+  // This limit is 31 / p, where p is the next power of two above `beta * scale`. For example, if
+  // the product is 0.1, p is 1/8 and the limit is 31 * 8 = 248.
+  //
+  // `factor` has been multiplied by `kOne`, so `kMaxDistance` is 31 * `kOne` rather than 31.
   constexpr double kMaxDistance = 31 * kOne;
   const double powerOfTwo = std::ldexp(1.0, storedFactor->shift);
   params.diff_min = -static_cast<int32_t>(std::floor(kMaxDistance / powerOfTwo));

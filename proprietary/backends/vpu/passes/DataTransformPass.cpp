@@ -48,8 +48,9 @@ class Transformer {
       }
       if (!succeeded) return;
 
-      // The operands with 8 bits: the input and all weights of the gates, which come first, the
-      // weights of the projection, and the previous output. The other operands have more bits.
+      // Convert all operands that have 8 bits. The first loop converts the input, and the weights
+      // by which the gates multiply the input and the previous output. The second loop converts the
+      // weights of the projection, and the previous output itself.
       for (uint32_t i = kLstmInput; i < kFirstPeephole; ++i) {
         ConvertOperandToInt8(layer.GetInputs()[i]);
       }
@@ -70,8 +71,8 @@ class Transformer {
       Layer* first = second.GetInput(0)->GetProducer();
       if (!first || !first->Is<RequantizeLayer>() || !first->GetOutput()->HasSingleUse()) return;
 
-      // If the type between them can't represent all numbers of the input, the first layer limits
-      // some numbers to its range. Then both have to stay.
+      // `first` clamps numbers that its result can't represent, and `second` can't restore them. If
+      // the input can have such numbers, both layers stay.
       Tensor* input = first->GetInput(0);
       if (!HasSameType(input->shape, second.GetOutput()->shape) ||
           !IsWithinRange(input->shape, first->GetOutput()->shape)) {
@@ -130,23 +131,24 @@ class Transformer {
     return a.type == b.type && HasSameQuantization(a, b);
   }
 
-  // Puts a conversion to the result's present type behind the layer, so that the caller can then
-  // change the type that the layer itself writes.
+  // Adds a RequantizeLayer behind `layer`, and lets all users of `result` read the RequantizeLayer
+  // instead. The caller can then change the type of `result`: the users still get the old type.
   void ConvertResultBehind(Layer& layer, OpResult& result) {
     GraphBuilder builder = GraphBuilder::After(context_, layer);
     const Layer* conversion = builder.Create<RequantizeLayer>(result.shape, &result);
     result.ReplaceUsesExcept(conversion->GetOutput(), conversion);
   }
 
-  // Gives the result of a layer that multiplies `first` by `second` a scale that the DSP can
-  // compute. CoarsenProductScales() explains which scales these are.
+  // Increases the scale of the layer's result if it is too small for the DSP, as
+  // CoarsenProductScales() explains. The layer multiplies `first` by `second`.
   void CoarsenProductScale(Layer& layer, const Tensor& first, const Tensor& second) {
     OpResult& result = *layer.GetOutput();
     if (!result.shape.IsQuantized()) return;
     const float productScale = first.shape.GetScale() * second.shape.GetScale();
     if (QuantizeMultiplierSmallerThanOne(double{productScale} / result.shape.GetScale())) return;
     ConvertResultBehind(layer, result);
-    // The next number above the scale of the products, so that the factor is just below 1.
+    // The DSP multiplies the products by `productScale` / (scale of the result). This factor must
+    // be below 1, so the result gets the next number above `productScale` as its scale.
     result.shape.quant =
         QuantInfo(std::nextafter(productScale, 2 * productScale), result.shape.GetZeroPoint());
   }
@@ -195,7 +197,8 @@ class Transformer {
 }  // namespace
 
 // Brings 8-bit data into the types, scales and zero points that the DSP can compute with. Leaves a
-// graph with a dynamic input as it is. Returns false if operand 0 of a QLSTMV2Layer is constant.
+// graph with a dynamic input as it is, and returns true. Otherwise, returns false if the input of a
+// QLSTMV2Layer is constant, which isn't supported.
 bool DataTransformPass::Run(Graph& graph) {
   const auto isDynamic = [](const Input* input) { return input->shape.IsDynamic(); };
   if (llvm::any_of(graph.inputs, isDynamic)) return true;
@@ -213,7 +216,9 @@ bool DataTransformPass::Run(Graph& graph) {
   };
   toUInt8.Run(graph);
 
-  // Where the graph itself converts between Int8 and UInt8, both sides can now have the same type.
+  // Remove each RequantizeLayer that has nothing left to convert. For example, a layer that
+  // converted Int8 to UInt8 can now have a UInt8 operand with the scale and the zero point of its
+  // result.
   transformer.RemoveNeedlessRequantisations();
 
   // The DSP computes a QLSTMV2Layer in Int8. So convert its UInt8 operands to Int8 before the

@@ -72,13 +72,14 @@ void MergePads(Graph& graph, const LocalMemory& memory) {
 
     for (InputLink& use : pad->GetOutput()->uses) {
       Layer& user = *use.user;
-      // Padding means something else for other layers. A transposed convolution crops its result by
-      // it. A pool ignores it, but counts the zeros of a PadLayer.
+      // Only the three kinds of convolutions below can add the zeros of a PadLayer themselves. A
+      // transposed convolution crops its result by its padding, and a pool ignores its padding
+      // instead of reading zeros.
       const bool isImage = &use == &user.GetInputs()[0];
       if (!isImage || !user.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer>()) continue;
 
-      // Let the convolution read the image without the PadLayer. This takes the use out of the list
-      // that the loop goes over, which the list allows.
+      // If the convolution can pad the image itself, let it read the PadLayer's operand. Set() then
+      // takes `use` out of the list that the loop goes over. The iterators of this list allow that.
       const bool padsItself = TryAddPadding(*user.As<Conv2DBase>(), *padding, memory);
       if (padsItself) use.Set(pad->GetInput(0));
     }
@@ -109,7 +110,8 @@ uint32_t CountFusedLayers(const Layer& first) {
   if (first.Is<SoftMaxLayer>()) return isReshape(next) ? 2 : 1;
   if (isReshape(&first) && next->Is<SoftMaxLayer>()) return isReshape(GetOnlyUser(*next)) ? 3 : 2;
 
-  // A layer that the DSP computes together with its activation.
+  // A command for a layer such as a convolution can also compute the ReLU, ReLU1 or ReLU6 behind
+  // that layer.
   const bool isActivationNext = next->Is<ReLULayer, ReLU1Layer, ReLU6Layer>() && KeepsType(*next);
   const bool canActivate = first.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer,
                                     TransposeConv2DLayer, FullyConnectedLayer, ElementWiseAddLayer,
@@ -129,8 +131,8 @@ CompositeLayer& MoveIntoComposite(Graph& graph, Layer& first, uint32_t count) {
 
 }  // namespace
 
-// Turns PadLayers into the padding of convolutions where it can. Then moves layers that a single
-// command of the DSP can compute together into a CompositeLayer.
+// Turns PadLayers into the padding of convolutions where it can. Then looks for layers that a
+// single command of the DSP can compute together, and puts them into a CompositeLayer.
 bool OperationFusionPass::Run(Graph& graph) {
   MergePads(graph, memory);
   for (auto position = graph.begin(); position != graph.end(); ++position) {

@@ -8,8 +8,8 @@
 
 namespace quiren::vpu {
 
-// Replaces sums over axes by means and multiplications by the number of summands, because the DSP
-// can compute means, but not sums.
+// Replaces each SumLayer with known extents by two layers: a MeanLayer, and a multiplication by the
+// number of summands. The DSP can compute means, but not sums.
 struct GraphAdaptionPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
@@ -31,9 +31,9 @@ struct DataTransformPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
-// Moves layers that a single command can compute into a CompositeLayer: a layer such as a
-// convolution and the ReLU behind it, or a softmax and the reshapes around it. Also turns PadLayers
-// in front of convolutions into the padding of these where it can.
+// Looks for layers that a single command can compute together, and puts them into a CompositeLayer:
+// a layer such as a convolution and the ReLU behind it, or a softmax and the reshapes around it.
+// Also turns PadLayers in front of convolutions into the padding of these where it can.
 struct OperationFusionPass : qir::Pass {
   explicit OperationFusionPass(const LocalMemory& localMemory) : memory(localMemory) {}
   bool Run(qir::Graph& graph) override;

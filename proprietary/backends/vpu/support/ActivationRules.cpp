@@ -7,8 +7,9 @@ namespace quiren::vpu {
 
 using namespace qir;
 
-// Reasons in the log. Callers know these texts, so they stay as they are. Most begin with "false"
-// or with a condition that uses other names than this code.
+// Log texts: each tells why the VPU can't run a layer. Don't reword them, because users of the
+// library may search the log for them. Most begin with "false" or with the condition that the layer
+// doesn't meet. Functions and variables in such a condition can have other names than in this code.
 namespace reason {
 
 constexpr char kAlphaNotConstant[] =
@@ -84,8 +85,8 @@ void Check(const PReluLayer& layer, LayerReport& report) {
 
 namespace {
 
-// Checks the types of a softmax, its rank in half precision, and the scale and the zero point of an
-// 8-bit result.
+// Checks the types of a softmax. If the result is in half precision, also checks its rank. If the
+// result has 8 bits, also checks its scale and its zero point.
 void CheckTypesOfSoftmax(LayerReport& report) {
   const Shape& output = report.GetOutput();
   const uint32_t rank = output.GetRank();
@@ -97,8 +98,8 @@ void CheckTypesOfSoftmax(LayerReport& report) {
   // Int8Symmetric always has the zero point 0, but the Int8 result of a softmax needs -128.
   report.Need(output.type != DataType::Int8Symmetric, "unsupported data type: {}", output.type);
 
-  // The DSP always gives an 8-bit result the scale 1 / 256, and the zero point 0 for UInt8 or -128
-  // for Int8. NeedQuantisation() subtracts the 128.
+  // The DSP always gives an 8-bit result the scale 1 / 256. The zero point is always 0 for UInt8,
+  // and -128 for Int8. NeedQuantisation() gets the 0, and subtracts 128 from it for Int8.
   report.NeedQuantisation(output, "output", 1.0f / 256, /*zeroPointOfUInt8=*/0);
 }
 
@@ -107,7 +108,9 @@ void CheckTypesOfSoftmax(LayerReport& report) {
 // Adds to `report` why the DSP can't compute the softmax, if it can't.
 void Check(const SoftMaxLayer& layer, LayerReport& report) {
   CheckTypesOfSoftmax(report);
-  if (!report.IsSupported()) return;  // the log has no further reasons then
+
+  // If the report has a reason already, the checks below add no further ones.
+  if (!report.IsSupported()) return;
 
   const Shape& output = report.GetOutput();
   const uint32_t rank = output.GetRank();

@@ -55,8 +55,8 @@ void CheckWindow(const Conv2DBase& layer, LayerReport& report) {
   report.NeedInRange("dilation width", dilationWidth, 1u, 36u);
 }
 
-// Checks that the layer has no dilation, and that its filter has a single scale. Returns whether it
-// has no dilation.
+// Checks that the result is quantised, that the filter has a single scale, and that the layer has
+// no dilation. Only the last check decides what the function returns: false if there is a dilation.
 bool CheckNotDilatedOrPerChannel(const Conv2DBase& layer, LayerReport& report) {
   report.Need(report.GetOutput().IsQuantized() && !layer.UsePerChannelQuant(),
               "qir.IsQuantized() && !qir.UsePerChannelQuant() ");

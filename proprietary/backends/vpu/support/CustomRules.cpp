@@ -8,8 +8,9 @@ namespace quiren::vpu {
 
 using namespace qir;
 
-// Reasons in the log. Callers know these texts, so they stay as they are. Most begin with "false"
-// or with a condition that uses other names than this code.
+// Log texts: each tells why the VPU can't run a layer. Don't reword them, because users of the
+// library may search the log for them. Most begin with "false" or with the condition that the layer
+// doesn't meet. Functions and variables in such a condition can have other names than in this code.
 namespace reason {
 
 constexpr char kForOtherTarget[] = "qir.GetTargetName() == \"vpu\" Not a custom layer for VPU";
@@ -88,8 +89,7 @@ void Check(const CVCommonLayer& layer, LayerReport& report) {
 }
 
 // Rejects a custom operation for which the caller has named neither the DSP nor ZUNA as its device.
-// The DSP can't run it, even if a plug-in has the operation: then the reason says that the caller
-// has to name the DSP.
+// If a plug-in for the DSP has the operation, the log tells the caller to name the DSP.
 void Check(const CommonCustomLayer& layer, LayerReport& report) {
   if (FindCustomOp(layer.opName, layer.vendorName)) {
     report.Reject("{} of {} comes from a plug-in: name its device, \"vyk-dsp\"", layer.opName,

@@ -5,8 +5,9 @@ namespace quiren::vpu {
 
 using namespace qir;
 
-// Reasons in the log. Callers know these texts, so they stay as they are. Most begin with "false"
-// or with a condition that uses other names than this code.
+// Log texts: each tells why the VPU can't run a layer. Don't reword them, because users of the
+// library may search the log for them. Most begin with "false" or with the condition that the layer
+// doesn't meet. Functions and variables in such a condition can have other names than in this code.
 namespace reason {
 
 constexpr char kTooManyImages[] =
@@ -181,8 +182,8 @@ void Check(const RoiAlignLayer& layer, LayerReport& report) {
   report.Need(NormalizeTo4D(input)[3] == out[3], reason::kChannelsDiffer);
 
   // For each pixel of the feature map, the layer reads the image at some positions, the samples.
-  // The DSP needs 16 bytes for each sample, whatever the number of channels. Those of a whole box
-  // have to fit into the smaller bank of its memory.
+  // The DSP needs 16 bytes for each sample, whatever the number of channels. All samples of a box
+  // together must take less memory than the smaller bank has.
   constexpr uint64_t kSampleSize = 16;
   const uint64_t pixels = uint64_t{out[1]} * out[2];
   const uint64_t needed = kSampleSize * pixels * layer.samplingHeight * layer.samplingWidth;

@@ -6,8 +6,9 @@ namespace quiren::vpu {
 
 using namespace qir;
 
-// Reasons in the log. Callers know these texts, so they stay as they are. Most begin with "false"
-// or with a condition that uses other names than this code.
+// Log texts: each tells why the VPU can't run a layer. Don't reword them, because users of the
+// library may search the log for them. Most begin with "false" or with the condition that the layer
+// doesn't meet. Functions and variables in such a condition can have other names than in this code.
 namespace reason {
 
 constexpr char kBothConstant[] =
@@ -86,14 +87,14 @@ void CheckCommonScale(const ElementWiseBase& layer, LayerReport& report) {
 
 }  // namespace
 
-// Adds to `report` why the DSP can't compute an element-wise layer, such as an addition, if it
-// can't.
+// Checks whether the DSP can compute an element-wise layer, such as an addition. If not, adds the
+// reasons to `report`.
 void Check(const ElementWiseBase& layer, LayerReport& report) {
   CheckOperation(layer, report);
   CheckOperands(layer, report);
 
   // Before the DSP adds, subtracts or compares 8-bit operands, it converts them to a common scale.
-  // It multiplies them as they are.
+  // It multiplies operands without this conversion, so products don't need the check.
   const bool isSumOrDifference = layer.Is<ElementWiseAddLayer, ElementWiseSubLayer>();
   const bool isComparison = layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer>();
   if (report.GetOutput().IsQuantized() && (isSumOrDifference || isComparison)) {

@@ -56,9 +56,10 @@ class LayerReport : public SupportChecker::Report {
     return Need(low <= value && value <= high, "{} ({})", label, value);
   }
 
-  // Checks a result for which the DSP always uses the same scale and zero point: the graph has to
-  // have them, too. For an Int8 result, the zero point is 128 less than `zeroPointOfUInt8`, and
-  // symmetric types have none. `name` stands for the result in the reason.
+  // Requires that a quantised result has the given scale and zero point, because the DSP always
+  // computes this result with them. An Int8 result needs the zero point `zeroPointOfUInt8` - 128,
+  // and symmetric types have none. If the result has another scale or zero point, adds a reason
+  // that begins with `name`, such as "output scale (0.5)".
   void NeedQuantisation(const qir::Shape& shape, std::string_view name, float scale,
                         int32_t zeroPointOfUInt8);
 

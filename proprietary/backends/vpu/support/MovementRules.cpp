@@ -5,8 +5,9 @@ namespace quiren::vpu {
 
 using namespace qir;
 
-// Reasons in the log. Callers know these texts, so they stay as they are. Most begin with a
-// condition that uses other names than this code.
+// Log texts: each tells why the VPU can't run a layer. Don't reword them, because users of the
+// library may search the log for them. Most begin with "false" or with the condition that the layer
+// doesn't meet. Functions and variables in such a condition can have other names than in this code.
 namespace reason {
 
 constexpr char kHasCrops[] = "noCrops(*qir.GetCrops()) non-zero crops are unsupported";
@@ -40,7 +41,7 @@ constexpr char kExtentsNotConstant[] =
 
 }  // namespace reason
 
-// A command that joins or splits tensors has room for so many inputs or outputs.
+// One command can join at most this many tensors, or split a tensor into at most this many.
 constexpr uint32_t kMaxTensors = 6;
 
 // Adds to `report` why the DSP can't compute the layer, if it can't. The layer interleaves the
@@ -138,8 +139,9 @@ void Check(const StridedSliceLayer& layer, LayerReport& report) {
     report.Need(begins[i] >= 0, reason::kNegativeBegin, i, begins[i]);
     if (strides[i] > 0) continue;
 
-    // With a negative stride, the layer goes backwards, but not below position 0. For example, the
-    // stride -2 leads from position 5 to 3 and 1. The reason names the position after the last one.
+    // With a negative stride, the layer reads backwards, and must not get below position 0. With
+    // the stride -2, for example, it can read the positions 5, 3 and 1, but not 3, 1 and -1. The
+    // log then names `end`, which is one stride further: -3.
     const int64_t last = begins[i] + (int64_t{output[i]} - 1) * strides[i];
     const int64_t end = last + strides[i];
     report.Need(last >= 0, reason::kEndsBelowZero, i, end);
@@ -159,7 +161,8 @@ void Check(const SplitLayer& layer, LayerReport& report) {
     return;
   }
 
-  // The parts have the same extent along the axis, so their number has to divide that of the input.
+  // All parts have the same extent along the axis. So the input's extent must be a multiple of the
+  // number of parts: 6 columns, for example, can become 3 parts, but not 4.
   const uint32_t extent = input[layer.axis];
   report.Need(count == 0 || extent % count == 0, reason::kNotDivisible, extent, count);
 }
@@ -174,7 +177,7 @@ void Check(const TileLayer&, LayerReport& report) {
   report.Need(input.GetRank() == output.GetRank(), reason::kRanksDiffer);
   report.Need(HasSameQuantization(input, output), reason::kQuantisationsDiffer);
 
-  // The input can only be repeated as a whole.
+  // Each extent of the output must be a multiple of the input's: 3 columns can become 6, but not 5.
   const Dimensions in = NormalizeTo4D(input), out = NormalizeTo4D(output);
   for (size_t i = 0; i < 4; ++i) {
     report.Need(in[i] != 0 && out[i] % in[i] == 0, reason::kNotMultiple);

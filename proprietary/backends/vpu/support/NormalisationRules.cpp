@@ -5,8 +5,9 @@ namespace quiren::vpu {
 
 using namespace qir;
 
-// Reasons in the log. Callers know these texts, so they stay as they are. Most begin with "false"
-// or with a condition that uses other names than this code.
+// Log texts: each tells why the VPU can't run a layer. Don't reword them, because users of the
+// library may search the log for them. Most begin with "false" or with the condition that the layer
+// doesn't meet. Functions and variables in such a condition can have other names than in this code.
 namespace reason {
 
 constexpr char kAxisIsBatch[] = "false VPU not support L2NormLayer for axis in batch.";
@@ -113,7 +114,8 @@ void Check(const LayerNormLayer& layer, LayerReport& report) {
   report.Need(IsLayerNormAxis(paramsAxis), reason::kInvalidParamsAxis, paramsAxis);
   if (!report.Need(IsLayerNormAxis(normAxis), reason::kInvalidNormAxis, normAxis)) return;
 
-  // What is normalised together has to fit into the smaller bank of the DSP's memory, beside gamma.
+  // The layer normalises all elements of a pixel, a row or an image together. These elements and
+  // gamma must fit into the smaller bank of the DSP's memory.
   const Dimensions input = NormalizeTo4D(report.GetInput());
   const uint64_t elements = CountElementsOf(normAxis, input) + CountElementsOf(paramsAxis, input);
   const uint64_t neededBytes = elements * GetDataTypeSize(report.GetInput().type);

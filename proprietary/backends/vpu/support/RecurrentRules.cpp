@@ -58,7 +58,8 @@ void Check(const QLSTMLayer&, LayerReport& report) {
     }
   }
 
-  // The command has one factor for all sums, so all biases need the scale of the products.
+  // Each gate adds its bias to products of the input and the gate's weights. So the bias needs the
+  // scale of these products.
   for (uint32_t gate = 0; gate < kGates; ++gate) {
     NeedBiasScale(report, kBias + gate, input.GetScale() * weights.GetScale());
   }
@@ -68,8 +69,8 @@ namespace {
 
 enum Result : uint32_t { kNewOutputState, kNewCellState, kOutput };
 
-// Returns whether a QLSTMV2Layer has the operands that the DSP needs. The input gate is optional,
-// but it needs both kinds of weights and a bias.
+// Returns whether a QLSTMV2Layer has the operands that the DSP needs. The input gate is optional:
+// its input weights, its recurrent weights and its bias must be either all present or all missing.
 bool HasNeededOperands(const QLSTMV2Layer& layer) {
   for (const uint32_t i : {kLstmInput, kOutputState, kCellState}) {
     if (!HasOperand(layer, i)) return false;
@@ -145,8 +146,8 @@ void CheckScalesOfGate(uint32_t gate, float gateScale, const QLSTMV2Layer& layer
   NeedBiasScale(report, bias, report.GetInput(kLstmInput).GetScale() * weightScale);
 }
 
-// Checks the scales of all biases, and of the gates that aren't normalised. The DSP expects certain
-// values for them.
+// Checks that each bias has the scale that the DSP expects. For each gate that isn't normalised,
+// also checks the scale that the layer gives the gate's sums.
 void CheckScalesOfBiases(const QLSTMV2Layer& layer, LayerReport& report) {
   const float gateScales[] = {layer.scaleInputGate, layer.scaleForgetGate, layer.scaleCellGate,
                               layer.scaleOutputGate};
@@ -184,7 +185,7 @@ void CheckScalesOfResults(const QLSTMV2Layer& layer, LayerReport& report) {
     zeroPoint = GetZeroPointForDsp(previousOutput);
   }
 
-  // The layer has its output as two results: one of them is the state for the next time step.
+  // The layer returns its output twice: as kOutput, and as kNewOutputState for the next time step.
   for (const uint32_t i : {kNewOutputState, kOutput}) {
     const Shape& output = report.GetOutput(i);
     report.Need(output.GetScale() == scale, "output scale ({:g})", output.GetScale());

@@ -6,8 +6,9 @@ namespace quiren::vpu {
 
 using namespace qir;
 
-// Reasons in the log. Callers know these texts, so they stay as they are. Most begin with "false"
-// or with a condition that uses other names than this code.
+// Log texts: each tells why the VPU can't run a layer. Don't reword them, because users of the
+// library may search the log for them. Most begin with "false" or with the condition that the layer
+// doesn't meet. Functions and variables in such a condition can have other names than in this code.
 namespace reason {
 
 constexpr char kNoAxisOfMean[] = "false Mean: axis should not be null.";
@@ -62,7 +63,8 @@ void Check(const MeanLayer& layer, LayerReport& report) {
   const auto output = GetReducedExtents(layer);
   if (!report.Need(output.has_value(), reason::kNoAxisOfMean)) return;
 
-  // Count the means, and the elements of each of them.
+  // Each element of the result is a mean. Count the means, and the elements of the input that each
+  // mean is computed from.
   const Dimensions whole = NormalizeTo4D(input);
   uint64_t means = 1, elementsOfMean = 1;
   uint32_t reducedAxes = 0;
@@ -73,15 +75,16 @@ void Check(const MeanLayer& layer, LayerReport& report) {
     ++reducedAxes;
   }
 
-  // The DSP also needs memory for a sum or, if three axes are reduced, for the sums of all means.
+  // The DSP also needs memory for sums, from which it computes the means. If three axes are
+  // reduced, there must be room for the sums of all means. Otherwise, room for one sum is enough.
   constexpr uint64_t kSumSize = 4;  // bytes
   const uint64_t sums = reducedAxes == 3 ? means : 1;
   const uint64_t needed = AlignBuffer(elementsOfMean) + AlignBuffer(kSumSize * sums);
   report.Need(needed < report.bankSize, reason::kMeanTooLarge);
 }
 
-// Adds to `report` why the DSP can't compute the reduction, such as a maximum along some axes, if
-// it can't.
+// Checks whether the DSP can compute the reduction, such as a maximum along some axes. If not, adds
+// the reasons to `report`.
 void Check(const ReduceBase& layer, LayerReport& report) {
   const Shape& input = report.GetInput();
   if (layer.Is<ReduceAnyLayer>()) {

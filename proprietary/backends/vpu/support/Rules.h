@@ -39,8 +39,9 @@ void Check(const qir::FullyConnectedLayer& layer, LayerReport& report);
 void Check(const qir::AvgPool2DLayer& layer, LayerReport& report);
 void Check(const qir::MaxPool2DLayer& layer, LayerReport& report);
 
-// Defined in CustomRules.cpp. For these layers, VpuSupportChecker doesn't check the tensors before:
-// the functions do that themselves where it is needed.
+// Defined in CustomRules.cpp. VpuSupportChecker doesn't check the tensors of custom layers. For a
+// BackendCustomLayer or a CVCommonLayer, Check() does that itself. It rejects every
+// CommonCustomLayer.
 void Check(const qir::BackendCustomLayer& layer, LayerReport& report);
 void Check(const qir::CVCommonLayer& layer, LayerReport& report);
 void Check(const qir::CommonCustomLayer& layer, LayerReport& report);

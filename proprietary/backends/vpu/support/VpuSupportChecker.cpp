@@ -79,7 +79,7 @@ void CheckCommand(const LocalMemory& memory, LayerReport& report) {
   // For operations on images, the checks of Check() are enough.
   if (std::is_same_v<T, CVCommonLayer>) return;
 
-  // Custom layers get their command as they are. Other layers go through the passes first.
+  // Custom layers are checked as they are, other layers after the passes have changed them.
   const Failure failure = kIsCustom<T> ? FindFailureOfCommand(report.layer, memory)
                                        : FindFailureAfterPasses(report.layer, memory);
   report.Need(failure.empty(), "{}", failure);

@@ -27,7 +27,7 @@ bool IsInRange(const Dims4& dims) {
 }
 bool IsElementSize(uint32_t size) { return size == 1 || size == 2 || size == 4; }
 
-// A command to complete, and what is known about the inference that is about to run.
+// A command, and what PatchParameters() needs to write the extents of the next inference into it.
 struct Patch {
   // Returns the extents that a tensor of the layer has in this inference, as far as they are known.
   Dimensions GetDims(const Tensor& tensor) const {
@@ -108,7 +108,8 @@ Failure GetOperandDims(const Patch& patch, const char* name, Dims4& dims) {
     return fmt::format("{}: Batch size has to be determined in PatchCommand", name);
   }
 
-  // This message is also used for extents that are known, but 0 or too large for the DSP.
+  // The message below speaks of a dynamic shape. It is also returned if all extents are known, but
+  // one of them is 0 or too large for the DSP.
   const auto nhwc = TryNormalizeTo4D(operand);
   if (operand.IsDynamic() || !nhwc || !IsInRange(GetDims4(*nhwc))) {
     return fmt::format("{}: input cannot be dynamic shape when patching command.", name);
@@ -117,8 +118,8 @@ Failure GetOperandDims(const Patch& patch, const char* name, Dims4& dims) {
   return {};
 }
 
-// Writes the extents of this inference, and tiles for them, into the command of a DequantizeLayer,
-// which converts 8-bit numbers to half precision.
+// Writes the extents that the input has in this inference, and tiles for them, into the command of
+// a DequantizeLayer, which converts 8-bit numbers to half precision.
 Failure PatchParameters(const DequantizeLayer&, const Patch& patch) {
   auto params = patch.command.Get<DequantizeParams>();
   Dims4 dims;
@@ -131,9 +132,9 @@ Failure PatchParameters(const DequantizeLayer&, const Patch& patch) {
   return {};
 }
 
-// Writes the extents of this inference, and tiles for them, into the command of a conversion
-// between 8-bit numbers. `Params` is the parameter record of the command, and `name` begins error
-// messages.
+// Writes the extents that the input has in this inference, and tiles for them, into the command of
+// a conversion between 8-bit numbers. `Params` is the parameter record of the command. Error
+// messages begin with `name`.
 template <typename Params>
 Failure PatchConversion(const Patch& patch, const char* name) {
   auto params = patch.command.Get<Params>();
@@ -176,7 +177,7 @@ Failure PatchParameters(const BoxNmsLimitLayer&, const Patch& patch) {
     return "BoxNmsLimit: Number of Rois has to be determined in PatchCommand";
   }
 
-  // More boxes than estimated are refused, even if PlanTiles() would find room for them.
+  // Refuse more boxes than EstimateMaxBoxes() returns, even if PlanTiles() would accept them.
   if (boxes > EstimateMaxBoxes(params.numClasses, patch.memory)) {
     return "BoxNmsLimit: The input rois number is larger than supported.";
   }
@@ -206,7 +207,7 @@ Failure PatchParameters(const BboxTransformLayer&, const Patch& patch) {
     return "BboxTransformEngineImpl: ROI number have to be determined in PatchCommand";
   }
 
-  // The DSP can't compute more boxes or classes than these.
+  // The DSP can compute at most `kMaxBoxes` boxes and `kMaxClasses` classes.
   if (boxes > kMaxBoxes) {
     return fmt::format("BboxTransformEngineImpl: ROI number has to be within {}", kMaxBoxes);
   }
@@ -231,7 +232,8 @@ Failure PatchParameters(const HeatmapMaxKeyLayer& layer, const Patch& patch) {
   // If the compiler knew the number of boxes, the command is complete.
   if (!layer.GetInput(0)->shape.IsDynamic()) return {};
 
-  // The boxes are the batch of the heat maps, and the rows of the result.
+  // The heat maps of each box count as an image, so the batch `maps.n` is the number of boxes. The
+  // result has a row for each box.
   Dims4 maps = params.input, points = params.output;
   maps.n = boxes;
   points.h = boxes;
@@ -258,8 +260,8 @@ Failure PatchRegions(const Patch& patch, uint32_t boxes, const char* name) {
   output.n = boxes;
   params.output = output;
 
-  // If the record already has a tile for at least so many boxes, it still fits into the DSP's
-  // memory.
+  // If the record already has a tile for `boxes` boxes or more, reduce this tile to `boxes`. The
+  // smaller tile fits into the DSP's memory, too.
   if (tile.n >= boxes) {
     tile.n = boxes;
     params.outTile = tile;
@@ -293,7 +295,8 @@ Failure PatchParameters(const RoiAlignLayer&, const Patch& patch) {
   return PatchRegions<RoiAlignParams>(patch, boxes, "RoiAlignV2");
 }
 
-// There is nothing to complete: the DSP finds out the number of results itself.
+// Leaves the command of a GenerateProposalsLayer as it is: the DSP finds out the number of results
+// itself.
 Failure PatchParameters(const GenerateProposalsLayer&, const Patch&) { return {}; }
 
 // Returns the name by which error messages call the engine that made the command.
@@ -320,8 +323,8 @@ bool PatchCommand(const Layer& layer, CommandRecord& command, const dla::MemoryM
     // Whether there is a function PatchParameters() for this kind of layer.
     constexpr bool canPatch = requires { PatchParameters(concrete, patch); };
     if constexpr (!canPatch) {
-      // The message names a function that doesn't exist. It stays as it is, because callers know
-      // it.
+      // There is no function CommandPatcher::VisitLayer(). The message still names it, because
+      // callers know this text.
       LogError(
           "virtual void quiren::vpu::CommandPatcher::VisitLayer(const qir::Layer &) "
           "unimplemented {}",

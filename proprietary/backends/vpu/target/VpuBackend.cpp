@@ -58,7 +58,7 @@ class InterfaceTypes {
   std::vector<qir::DataType> inputs_, outputs_;
 };
 
-// All commands of a graph, and what the compiled result has to say about them.
+// All commands of a graph, and the data about them from which Compile() makes the compiled result.
 struct Commands {
   std::vector<CommandRecord> records;
   dla::ObjectDeclTable objects;    // the data that the commands read and write
@@ -75,8 +75,8 @@ bool AddCommand(const qir::Layer& layer, qir::Context& context, const LocalMemor
   const uint64_t startOfRecord = index * sizeof(CommandRecord);  // the records have no gaps
   CommandRecord& record = commands.records.emplace_back();
 
-  // Write the record. `operands` adds the tensors that the command reads and writes to `objects`,
-  // and to `bindings` where in the record the numbers of their buffers go.
+  // Write the record. Meanwhile, `operands` lists the tensors of the command in `objects`. In
+  // `bindings`, it lists where in the record the number of each tensor's buffer must be written.
   Operands operands(context, startOfRecord, commands.objects, commands.bindings);
   if (!BuildCommand(layer, memory, record, operands)) return false;
 
