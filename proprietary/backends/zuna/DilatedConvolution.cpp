@@ -16,9 +16,10 @@ bool EachPhaseReadsPixels(const ConvolutionAxis& axis) {
   return true;
 }
 
-// Returns whether the dilation is a multiple of the stride, and larger. Windows begin `stride`
-// pixels apart, so some of them then begin exactly `dilation` pixels apart, and a plain convolution
-// can compute their outputs.
+// Returns whether the dilation is a multiple of the stride, and larger. The outputs then fall into
+// groups, the phases, each of which a plain convolution can compute. Take a kernel of 3, dilation 4
+// and stride 2: output 0 reads the pixels 0 4 8, output 2 reads 4 8 12, and output 4 reads 8 12 16.
+// So a plain convolution over every fourth pixel computes these outputs, and they are one phase.
 bool HasPhases(const ConvolutionAxis& axis) {
   return axis.stride != 0 && axis.stride < axis.dilation && axis.dilation % axis.stride == 0;
 }
@@ -30,15 +31,15 @@ bool FitsIntoPadding(const ConvolutionAxis& axis) {
 }
 
 // Returns whether plain convolutions can replace a dilated one along this axis (height or width).
-// Each of them computes the outputs whose windows lie a multiple of `dilation` apart, and must read
-// at least one pixel of the input.
+// With dilation 2 and stride 1, for example, one plain convolution computes the even outputs, and
+// another one the odd outputs. Each must read at least one pixel of the input.
 bool CanSplit(const ConvolutionAxis& axis) {
   if (!HasPhases(axis) || FitsIntoPadding(axis)) return false;
   const bool hasPixelsForAllPhases = axis.input >= axis.dilation;
   if (hasPixelsForAllPhases) return true;
 
-  // An input that is smaller than the dilation isn't split if the stride is 1 and there is padding
-  // on both sides, even if all phases read pixels.
+  // The input is smaller than the dilation. With stride 1 and padding on both sides, such a
+  // convolution is never split. Otherwise, it can be split if each phase reads at least one pixel.
   const bool hasPaddingOnBothSides = axis.before != 0 && axis.after != 0;
   if (axis.stride == 1 && hasPaddingOnBothSides) return false;
   return EachPhaseReadsPixels(axis);
@@ -59,9 +60,10 @@ struct Positions {
   uint32_t CountFrom(uint64_t begin) const { return count - CountBefore(begin); }
 };
 
-// Returns the rows (or columns) of the padded input that a phase reads. It computes `outputs`
-// outputs, of which `index` is the first. With a kernel of 3 and a dilation of 2, for example,
-// three outputs read the rows 0 2 4, 2 4 6 and 4 6 8: each further output needs one more row.
+// Returns the rows (or columns) of the padded input that the plain convolution of one phase reads.
+// The phase has `outputs` outputs, and output number `index` is the first. With a kernel of 3,
+// dilation 2 and stride 1, for example, phase 0 has the outputs 0, 2, 4 and so on. The first three
+// read the rows 0 2 4, 2 4 6 and 4 6 8, which are five rows together: 0 2 4 6 8.
 Positions GetRowsOfPhase(const ConvolutionAxis& axis, uint32_t index, uint32_t outputs) {
   return {.start = uint64_t{index} * axis.stride,
           .step = axis.dilation,
@@ -110,8 +112,8 @@ ConvolutionAxis::Phase ConvolutionAxis::GetPhase(uint32_t index) const {
   const uint32_t paddingAfter = rows.CountFrom(inputEnd);
   const uint32_t inputRows = rows.count - paddingBefore - paddingAfter;
 
-  // The first row of this phase that isn't padding, as a row of the input without its padding. With
-  // one row of padding before the input, for example, row 2 of the padded input is row 1 here.
+  // Skip the rows that lie in the padding before the input. `rows` counts from the beginning of
+  // this padding, so subtract `inputBegin` to count from the first row of the input.
   const uint64_t firstInputRow = rows.Get(paddingBefore) - inputBegin;
   return {.outputs = outputs,
           .firstPixel = static_cast<uint32_t>(firstInputRow),

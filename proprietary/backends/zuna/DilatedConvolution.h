@@ -34,10 +34,11 @@ struct ConvolutionAxis {
   uint32_t before, after;  // padding on both sides
 };
 
-// Returns whether the layer can be computed phase by phase. It must be a Conv2DLayer or a
+// Returns whether plain convolutions can replace the layer. Each of them computes a phase, that is,
+// a group of outputs that read the same grid of pixels. The layer must be a Conv2DLayer or a
 // DepthwiseConv2DLayer with a constant filter. Along both axes, its dilation must be greater than
-// its stride and a multiple of it, and each phase must read at least one pixel. Some layers with
-// much padding, or with padding around a small input, are refused, too, and all layers on ZUNA 1.0.
+// its stride and a multiple of it, and each phase must read at least one pixel. Also returns false
+// for some layers with much padding or with padding around a small input, and always for ZUNA 1.0.
 bool IsSWDilatedConvSupported(const qir::Layer& layer, compiler::TargetId::Kind target);
 
 }  // namespace quiren::zuna

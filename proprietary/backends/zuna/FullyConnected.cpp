@@ -46,8 +46,8 @@ bool IsFullWindowConv(const qir::Conv2DBase& layer, uint32_t limit) {
   const auto numWeights = filter->GetNumElements64();
   if (!numWeights) return false;  // the filter is dynamic or far too large
 
-  // Each output must have a weight for every element of the input. Only a single image can have
-  // that, since all images of a batch use the same weights.
+  // Each output must have a weight for every element of the input. A batch of several images has
+  // more elements than an output has weights, so the function returns false for it.
   const uint64_t weightsPerOutput = *numWeights / (*filter)[Dimensions::N];
   const bool coversImage = HaveSameHeightAndWidth(*input, *filter);
   const bool hasWeightForEachElement = input->GetNumElements64() == weightsPerOutput;
@@ -100,9 +100,9 @@ void ReplaceConvsByFullyConnected(qir::Graph& graph,
   }
 }
 
-// Returns the type of the layer's input with the extents (batch, 1, 1, inputs). Commands read the
-// input in this form: as one pixel for each row of the result, which has all inputs as its
-// channels. The layer's own input can have other extents.
+// Returns the type of the layer's input as commands read it: with the extents (batch, 1, 1,
+// inputs). Each row of the result is computed from one pixel, and the channels of this pixel are
+// the inputs. In the graph, the layer's input can have other extents.
 Shape MakeFullyConnectedInput4DType(const qir::FullyConnectedLayer& layer) {
   const Dimensions& output = layer.GetOutput()->shape;
   Shape result = layer.GetInput(kInput)->shape;

@@ -5,9 +5,9 @@
 namespace quiren::zuna {
 namespace {
 
-// Returns whether the layer is of a kind that can have several operands, and all of them count as
-// data. Even the operand of a TileLayer that says how often to repeat the other one counts as data.
-// Must not be called for a TwoOperandLayer, which GetInputs handles without this function.
+// Returns whether the layer is of one of the kinds below. They can have several operands, which all
+// count as data. For a TileLayer, for example, these are a tensor and the numbers that say how
+// often to repeat it. Must not be called for a TwoOperandLayer: GetInputs handles these itself.
 bool HasOnlyDataOperands(const qir::Layer& layer) {
   using namespace qir;  // NOLINT: twenty kinds
   return layer

@@ -4,10 +4,10 @@
 
 namespace quiren::zuna::InputMapper {
 
-// Returns the operands of a layer that count as data, as opposed to parameters such as axes. For a
-// composite, returns only those of its first member. Filters of convolutions and second operands of
-// channel-wise layers never count, even if the network computes them. A few parameters do, such as
-// weights of a fully connected layer that the network computes.
+// Returns the operands of a layer that count as data, such as feature maps. Most parameters don't
+// count: axes, for example, filters of convolutions, and all operands of channel-wise layers but
+// the first. The weights of a fully connected layer count if the network computes them. For a
+// composite, returns only the data of its first member.
 llvm::SmallVector<qir::Tensor*, 4> GetInputs(const qir::Layer& layer);
 
 }  // namespace quiren::zuna::InputMapper

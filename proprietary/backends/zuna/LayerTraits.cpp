@@ -25,8 +25,8 @@ bool CanOnlyPoolWholeMap(const qir::Layer& pool) {
   return IsCustomPoolingWindowUnsupported(*pool.As<qir::BackendCustomLayer>());
 }
 
-// Returns whether the last axis of the result is another one than the last axis of the operand.
-// Returns false if the order of the axes isn't constant.
+// Returns whether the transpose moves the operand's last axis to another position. For example, the
+// order 0 3 1 2 does, but 0 2 1 3 doesn't. Returns false if the order of the axes isn't constant.
 bool MovesLastAxis(const qir::TransposeLayer& transpose) {
   // Axis i of the result is axis order[i] of the operand.
   const auto order = qir::GetConstantValues<int32_t>(transpose.GetInput(1));
@@ -79,7 +79,7 @@ static std::array<TileWalkMode, 4> GetOrdersByBytesRead(const WalkTransferSizes&
   using enum TileWalkMode;
   const uint64_t bytesWithOuterChannels = sizes.outerInput + sizes.outerWeight;
   const uint64_t bytesWithInnerChannels = sizes.innerInput + sizes.innerWeight;
-  // The last letter is the outermost loop: over channels (C), rows (Y) or columns (X).
+  // The last letter of an order is its outermost loop, such as C for the channels.
   if (bytesWithOuterChannels <= bytesWithInnerChannels) return {XYBC, YXBC, BCXY, BCYX};
   return {BCXY, BCYX, XYBC, YXBC};
 }

@@ -23,9 +23,9 @@ struct LayerTraits {
 };
 LayerTraits GetLayerTraits(const qir::Layer& layer);
 
-// Estimates of how much input and how many weights a command reads, which only serve to compare
-// orders of its tiles. `outerInput` and `outerWeight` hold if the outermost loop over the tiles
-// goes along the channels, `innerInput` and `innerWeight` if an inner loop does.
+// Estimates of how many bytes of input and of weights a command reads. They only serve to compare
+// the orders in which its tiles can be computed. `outerInput` and `outerWeight` are for orders
+// whose outermost loop goes over the channels, `innerInput` and `innerWeight` for all other orders.
 struct WalkTransferSizes {
   uint64_t outerInput = 0, outerWeight = 0;
   uint64_t innerInput = 0, innerWeight = 0;

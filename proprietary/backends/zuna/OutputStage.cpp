@@ -13,8 +13,8 @@ namespace quiren::zuna {
 
 using compiler::TargetId;
 
-// Returns whether a command can hold the factor for the sums of a convolution of floats. A command
-// has one exponent for all channels, so the filter must have a single scale.
+// Returns whether a command can bring the sums of a convolution with a float input to the scale of
+// `output`. A command has one exponent for all channels, so the filter must have a single scale.
 static bool CanScaleSumsOfFloats(const qir::Shape& filter, const qir::Shape& output) {
   if (filter.IsPerChannelQuantized()) return false;
   const float filterScale = filter.IsQuantized() ? filter.GetScale() : 1;
@@ -82,11 +82,14 @@ namespace {
 
 constexpr uint32_t kUsualAccumulatorBits = 32, kMaxAccumulatorBits = 40;
 
-// Returns how many bits an accumulator should have for sums up to `largestSum`. Sums that need
-// fewer than the usual 32 bits count as if they needed `reserve` bits more. If sums then need
-// exactly 32 bits, the accumulator gets a spare one.
+// Returns how many bits an accumulator should have for sums up to `largestSum`. This is the number
+// of bits that the sums need, with two exceptions:
+//   - If the number is less than 32, `reserve` is added.
+//   - If the number is then exactly 32, it becomes 33.
+// With a `reserve` of 1, for example, 30 becomes 31, and 31 becomes 33.
 uint32_t CountAccumulatorBits(double largestSum, uint32_t reserve) {
-  // A number from 2^n on has n + 1 bits, and the sign takes another one.
+  // For example, the sum 1000 needs 10 bits and one for the sign. log2(1000) is 9.97, and
+  // 9.97 + 2 is rounded down to 11.
   uint32_t bits = SaturatingCast<uint32_t>(std::log2(largestSum) + 2);
   if (bits < kUsualAccumulatorBits) bits += reserve;
   return bits == kUsualAccumulatorBits ? bits + 1 : bits;
@@ -94,11 +97,11 @@ uint32_t CountAccumulatorBits(double largestSum, uint32_t reserve) {
 
 }  // namespace
 
-// Returns how many bits beyond its usual 32 the accumulator needs, so that the sums of a
-// convolution don't overflow. Only convolutions of 16-bit integers get extra bits.
-//
-// Sums that need exactly 32 bits get a spare one. If the user asks for a large accumulator on ZUNA
-// 3.0, `reserve` is 1, and sums that need 31 bits get an extra bit, too.
+// Returns how many bits beyond its usual 32 the accumulator should have, so that the sums of a
+// convolution don't overflow. Only convolutions of 16-bit integers get extra bits. With a `reserve`
+// of 0, they get them if their sums need at least 32 bits, and with a `reserve` of 1, if their sums
+// need at least 31. `reserve` is 1 for commands of ZUNA 3.0 if the user asks for a large
+// accumulator, and otherwise 0.
 AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::Shape& filter,
                                             const qir::Shape& output, uint32_t reserve) {
   constexpr auto k16Bit = qir::DataType::Int16Symmetric;
@@ -110,8 +113,8 @@ AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::
 
   uint32_t bits = kUsualAccumulatorBits;
   for (float filterScale : filter.quant.GetScales()) {  // one scale, or one for each channel
-    // The accelerator adds up integers, and the result is sum * sumScale. So divide the largest
-    // result by this scale to get the largest sum.
+    // The accelerator adds up integers, and each sum stands for the real number sum * sumScale. If
+    // `sumScale` is 0.5, for example, the sum for a result of 100 is 200.
     const float sumScale = input.GetScale() * filterScale;
     const double largestSum = largestResult / sumScale;
     bits = std::max(bits, CountAccumulatorBits(largestSum, reserve));
@@ -122,8 +125,9 @@ AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::
           .extraBits = availableBits - kUsualAccumulatorBits};
 }
 
-// Returns two functions for the pass that merges conversions into convolutions. They tell whether
-// CanScaleSums accepts the converted result, and whether the sums can overflow the accumulator.
+// Returns two functions for the pass that merges a conversion into the convolution before it.
+// `canRequantize` calls CanScaleSums, to find out whether a command can hold the factors of the
+// merged convolution. `exceedsAccumulator` tells whether its sums can overflow the accumulator.
 qir::OutputStage MakeOutputStage(TargetId::Kind target) {
   using qir::Shape;
   return {.canRequantize =

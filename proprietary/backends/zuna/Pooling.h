@@ -50,8 +50,9 @@ NNSize GetStride(const qir::BackendCustomLayer& layer);
 NNPadding GetPadding(const qir::BackendCustomLayer& layer);
 }  // namespace CustomPooling
 
-// Returns whether the engine can't move a window as large as the layer's feature map, so that it
-// must run the layer as a global pooling.
+// Returns whether the engine can only run a custom pooling as a global pooling. The window of a
+// custom pooling is the whole feature map, and the engine can't move windows that are more than 8
+// pixels high or wide.
 bool IsCustomPoolingWindowUnsupported(const qir::BackendCustomLayer& layer);
 
 }  // namespace quiren::zuna

@@ -42,12 +42,13 @@ QuantizedMultiplier QuantizeMultiplier(double factor, int32_t leastShift) {
 }
 
 // Returns the multiplier and shift of `factor` for a command that multiplies two 8-bit operands.
-// `quantized` is what QuantizeMultiplier returns for `factor`. If the factor is 0.5 or rounds up to
-// it, `quantized` is 2^30 with a shift of 31, and the command needs INT32_MAX with a shift of 32
-// instead. All other results of QuantizeMultiplier are returned unchanged: none of them gets as far
-// as the doubling in the last line.
+// `quantized` is what QuantizeMultiplier returns for `factor`. This function only changes it if the
+// factor is 0.5 or rounds up to it: 2^30 with a shift of 31 then becomes INT32_MAX with a shift of
+// 32.
 QuantizedMultiplier AdjustMultiplierForQuarterRange(double factor, QuantizedMultiplier quantized) {
   if (!(factor > 0.25 && factor <= 0.5) || quantized.shift != 31) return quantized;
+  // Here, the multiplier is always kHalf: up to 0.5, no other multiplier has a shift of 31. So
+  // `2 * quantized.multiplier` is never used.
   return {quantized.multiplier == kHalf ? INT32_MAX : 2 * quantized.multiplier, 32};
 }
 

@@ -32,8 +32,8 @@ double GetFactor(float inputScale, float filterScale, float outputScale) {
   return inputScale * filterScale / double{outputScale};
 }
 
-// Returns whether `factor` can be a factor at all. A model can have any scales, even 0 or infinite
-// ones.
+// Returns false if `factor` is negative, infinite or NaN. An output scale of 0, for example, leads
+// to an infinite factor.
 bool IsFiniteAndNotNegative(double factor) { return std::isfinite(factor) && factor >= 0; }
 
 FloatParts GetFloatParts(double value) {
@@ -45,8 +45,8 @@ FloatParts GetFloatParts(double value) {
 // The smallest and the largest exponent to which Saturate limits a factor, for ZUNA 2.0 and later.
 constexpr int32_t kMinWideExponent = -32, kMaxWideExponent = 15;
 
-// Returns the factor if its exponent is in the range of ZUNA 2.0 and later generations. Otherwise
-// returns the smallest or the largest factor with an exponent in this range.
+// Returns the factor if its exponent is in the range of ZUNA 2.0 and later generations. Smaller
+// factors, except 0, become 2^-33. Factors of 2^15 and more become nearly 2^16.
 FloatParts Saturate(const FloatParts& factor) {
   constexpr double kSmallestMantissa = 0.5;
   const double largestMantissa = 2 - std::ldexp(1, -30);
@@ -55,10 +55,10 @@ FloatParts Saturate(const FloatParts& factor) {
   return factor;
 }
 
-// Returns `factor` with its exponent limited to a range, for integer inputs and outputs. The output
-// can need a smaller range, see IsShiftValid. Since ZUNA 2.0, a factor that is out of range becomes
-// the smallest or the largest one, see Saturate. On older targets, the factor keeps its value, and
-// its mantissa can become larger than 1.
+// Returns `factor` with an exponent in the range that the target supports if input and output are
+// integers. For ZUNA 2.0 and later, a factor outside this range becomes the smallest or the largest
+// one in it. For older targets, the factor keeps its value, since its mantissa changes as well:
+// 0.75 * 2^1, for example, becomes 1.5 * 2^0.
 FloatParts LimitExponent(TargetId::Kind target, FloatParts factor) {
   if (target >= TargetId::ZUNA_2_0) return Saturate(factor);
   factor.MoveExponentInto(-32, 0);
@@ -77,22 +77,22 @@ int64_t RoundToInt64(double number) { return std::llround(std::min(number, 0x1p6
 std::pair<int32_t, int32_t> SplitToFixedPoint(const FloatParts& factor) {
   if (factor.mantissa == 0) return {0, 0};
 
-  const int64_t multiplier = RoundToInt64(std::ldexp(factor.mantissa, 31));
-  const int32_t shift = -factor.exponent;
-  constexpr int64_t kMultiplierEnd = int64_t{1} << 31;  // the first number that int32_t can't hold
-  const bool isMantissaAbove1 = multiplier > kMultiplierEnd;
-  if (isMantissaAbove1) LogInfo("Multiplier is out of range, may exist accuracy issue !");
+  int64_t multiplier = RoundToInt64(std::ldexp(factor.mantissa, 31));
+  int32_t shift = -factor.exponent;
+  constexpr int64_t kOne = int64_t{1} << 31;  // the multiplier that stands for a mantissa of 1
+  if (multiplier > kOne) LogInfo("Multiplier is out of range, may exist accuracy issue !");
 
-  const bool fits = multiplier < kMultiplierEnd && shift <= kMaxShift;
-  if (fits) return {static_cast<int32_t>(multiplier), shift};
-
-  // The multiplier or the shift is too large. Make both smaller: half the multiplier with a shift
-  // that is smaller by 1 stands for the same factor. For integers, the shift was at most 32, so it
-  // fits now. Commands for floats can hold larger ones.
-  int64_t halfMultiplier = multiplier / 2;
-  // Half of a multiplier from 2^32 on is still too large for int32_t, so take the largest number.
-  halfMultiplier = std::min(halfMultiplier, kMultiplierEnd - 1);
-  return {static_cast<int32_t>(halfMultiplier), shift - 1};
+  // If the multiplier or the shift is too large, halve the multiplier, and shift by one bit less.
+  // That gives the same factor: 6 / 2^2, for example, is 3 / 2^1. If input and output are integers,
+  // the shift is at most 32 before this, and 31 afterwards. If one of them is a float, commands can
+  // hold larger shifts.
+  if (multiplier >= kOne || shift > kMaxShift) {
+    multiplier /= 2;
+    --shift;
+  }
+  // A multiplier that is still too large for int32_t becomes the largest possible one.
+  multiplier = std::min(multiplier, kOne - 1);
+  return {static_cast<int32_t>(multiplier), shift};
 }
 
 bool IsShiftValid(TargetId::Kind target, DataType output, int32_t shift) {
@@ -105,14 +105,6 @@ bool IsShiftValid(TargetId::Kind target, DataType output, int32_t shift) {
 bool IsZeroPointValid(DataType output, int32_t zeroPoint) {
   if (BaseType(output) == DataType::UInt8) return zeroPoint >= 0 && zeroPoint <= 255;
   return output != DataType::Int8Asymmetric || (zeroPoint >= -128 && zeroPoint <= 127);
-}
-
-// Returns whether input scale * filter scale / output scale is large enough for a
-// FloatRequantMultiplier. Calculates in double precision, since a tiny product of two floats would
-// lose digits.
-bool IsAboveSmallestFactor(float inputScale, float filterScale, float outputScale) {
-  constexpr double kSmallestFactor = 0x1p-131;  // by rule of the accelerator
-  return double{inputScale} * filterScale / outputScale > kSmallestFactor;
 }
 
 // Returns what the hardware reads of an exponent: its low byte, as a signed number.
@@ -159,9 +151,10 @@ FloatRequantMultiplier::FloatRequantMultiplier(DataType output, int32_t zeroPoin
   // multiplier 0.75 * 2^31 and the shift 1.
   std::tie(multiplier_, shift_) = SplitToFixedPoint(parts);
 
-  constexpr double kLargestFactor = 0x1p128;  // commands can't hold larger ones
-  const bool isFactorValid =
-      factor <= kLargestFactor && IsAboveSmallestFactor(inputScale, filterScale, outputScale);
+  // The factor must be above 2^-131, and at most 2^128. GetFactor multiplies the first two scales
+  // as floats, which is imprecise for tiny products. So compare a more precise factor with 2^-131.
+  const double preciseFactor = double{inputScale} * filterScale / outputScale;
+  const bool isFactorValid = preciseFactor > 0x1p-131 && factor <= 0x1p128;
   isValid_ = isFactorValid && IsZeroPointValid(output, zeroPoint);
 }
 
@@ -179,10 +172,9 @@ struct FactorPair {
   float second;
 };
 
-// Returns the two factors for these scales. Normally, the first factor brings the sums to
-// `middleScale`, and the second one brings them from `middleScale` to the real numbers that they
-// stand for. If `isFilterScaleLast`, the filter's scale is part of the second factor instead of the
-// first.
+// Returns the two factors by which the sums of a convolution are multiplied to turn them into
+// floats. Normally, the first factor contains the filter's scale. If `isFilterScaleLast`, the
+// second factor contains it.
 static FactorPair GetFactorPair(float inputScale, float filterScale, float middleScale,
                                 bool isFilterScaleLast) {
   if (isFilterScaleLast) {
@@ -192,9 +184,10 @@ static FactorPair GetFactorPair(float inputScale, float filterScale, float middl
   return {inputScale * filterScale / double{middleScale}, middleScale};
 }
 
-// A power of two, and the factor by which the accelerator multiplies after it.
+// The two factors by which the accelerator multiplies the sums of a convolution: first by the power
+// of two 2^exponent, and then by `second`.
 struct PowerAndFactor {
-  int32_t exponent;  // of the power of two
+  int32_t exponent;
   float second;
 };
 
@@ -207,8 +200,9 @@ static PowerAndFactor ReplaceFirstByPowerOfTwo(TargetId::Kind target, const Fact
           .second = static_cast<float>(first.mantissa) * factors.second};
 }
 
-// Returns whether a command can hold these exponents: that of the first factor, and that of half
-// the second factor.
+// Returns whether a command can hold the two factors of a TwoStageRequantMultiplier. `first` is the
+// exponent of the first factor. Commands hold half of the second factor, and `second` is the
+// exponent of this half.
 static bool AreExponentsValid(TargetId::Kind target, int32_t first, int32_t second) {
   const bool isOld = target < TargetId::ZUNA_2_0;
   const int32_t maxFirst = isOld ? 0 : kMaxWideExponent;
@@ -217,28 +211,25 @@ static bool AreExponentsValid(TargetId::Kind target, int32_t first, int32_t seco
 }
 
 // Computes the two factors by which the accelerator turns the sums of a convolution into floats. It
-// first multiplies the sums by a power of two, 2^firstExponent_, and then by any other factor,
-// which multiplier_ and shift_ describe.
+// multiplies each sum first by a power of two, 2^firstExponent_, and then by a second factor, which
+// multiplier_ and shift_ describe.
 TwoStageRequantMultiplier::TwoStageRequantMultiplier(TargetId::Kind target, float inputScale,
                                                      float filterScale, float middleScale,
                                                      bool isFilterScaleLast) {
-  // Normally, the first factor brings the sums to `middleScale`, and the second one from there to
-  // the real numbers that they stand for. If `isFilterScaleLast`, the filter's scale is part of the
-  // second factor, not of the first.
+  // Compute two factors from the scales, for example 3 and 10.
   const FactorPair factors = GetFactorPair(inputScale, filterScale, middleScale, isFilterScaleLast);
   if (!IsFiniteAndNotNegative(factors.first)) return;  // isValid_ stays false
 
-  // The first factor must be a power of two, and the second one makes up for the rest. The factors
-  // 3 and 10, for example, become 2^2 and 7.5.
+  // Make the first factor a power of two, and change the second one to make up for that. The
+  // factors 3 and 10, for example, become 2^2 and 7.5.
   const auto [firstExponent, secondFactor] = ReplaceFirstByPowerOfTwo(target, factors);
   if (!std::isfinite(secondFactor) || secondFactor <= 0) return;
   firstExponent_ = firstExponent;
 
-  // A command holds half of the second factor instead of the factor itself: 3.75 for 7.5.
-  const double halfOfSecond = double{secondFactor} / 2;
-  const FloatParts parts = GetFloatParts(halfOfSecond);
-  std::tie(multiplier_, shift_) = SplitToFixedPoint(parts);
-  isValid_ = AreExponentsValid(target, firstExponent, parts.exponent);
+  // Commands hold half of the second factor, for example 3.75 for a factor of 7.5.
+  const FloatParts halfOfSecond = GetFloatParts(double{secondFactor} / 2);
+  std::tie(multiplier_, shift_) = SplitToFixedPoint(halfOfSecond);
+  isValid_ = AreExponentsValid(target, firstExponent, halfOfSecond.exponent);
 }
 
 std::array<int32_t, 3> TwoStageRequantMultiplier::GetEncoding() const {

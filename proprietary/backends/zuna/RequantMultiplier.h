@@ -28,7 +28,7 @@ class RequantMultiplier {
   int32_t zeroPoint_ = 0;
 };
 
-// The factor for an integer input and an integer output.
+// The factor for the sums of a convolution with an integer input and an integer output.
 class IntRequantMultiplier : public RequantMultiplier {
  public:
   // `perChannel` says that each channel has a factor of its own. The shift of such a factor isn't
@@ -41,8 +41,10 @@ class IntRequantMultiplier : public RequantMultiplier {
   std::array<int32_t, 3> GetEncoding() const { return {multiplier_, shift_, zeroPoint_}; }
 };
 
-// The factor for a float input and an integer output. CanScaleSums() also checks the scale of float
-// outputs with it, but commands then hold a TwoStageRequantMultiplier.
+// The factor for the sums of a convolution with a float input and an integer output.
+//
+// For a float output, commands hold a TwoStageRequantMultiplier instead. CanScaleSums() uses this
+// class even then, but only calls IsValid().
 class FloatRequantMultiplier : public RequantMultiplier {
  public:
   FloatRequantMultiplier(qir::DataType output, int32_t zeroPoint, float inputScale,
@@ -51,25 +53,29 @@ class FloatRequantMultiplier : public RequantMultiplier {
   std::array<int32_t, 3> GetEncoding() const;
 };
 
-// The factor for a float output. The hardware multiplies in two steps: first by a power of two,
-// then by a second factor. `middleScale` is the scale between them, for which callers pass the
-// input scale again. `isFilterScaleLast` decides how the factors are computed:
-//   false: input scale * filter scale / middle scale = mantissa * 2^exponent. Multiplies by
-//     2^exponent, then by mantissa * middle scale.
-//   true, for float inputs: input scale / 256 / middle scale = mantissa * 2^exponent. Multiplies by
-//     2^exponent, then by mantissa * filter scale * 256.
+// The two factors for the sums of a convolution with a float output. The accelerator multiplies
+// each sum first by a power of two, and then by a second factor.
+//
+// The constructor begins with two other factors, which depend on `isFilterScaleLast`:
+//   false, for integer inputs: inputScale * filterScale / middleScale, and middleScale
+//   true, for float inputs:    inputScale / 256 / middleScale, and filterScale * 256
+// Callers pass the input scale as `middleScale`, too. For an integer input with the scale 0.5 and a
+// filter with the scale 3, for example, the factors are 3 and 0.5.
+//
+// The first factor must become a power of two, so the constructor moves its mantissa to the second
+// one. In the example, 3 is 0.75 * 2^2, so the factors become 2^2 and 0.75 * 0.5 = 0.375.
 class TwoStageRequantMultiplier : public RequantMultiplier {
  public:
   TwoStageRequantMultiplier(compiler::TargetId::Kind target, float inputScale, float filterScale,
                             float middleScale, bool isFilterScaleLast);
 
-  // Returns the numbers by which a command describes the two factors. The first two stand for half
-  // of the second factor: its multiplier, and 27 minus its shift. The third one is the exponent of
-  // the first factor, a power of two, with the opposite sign.
+  // Returns the three numbers that a command holds: GetMultiplier(), 27 - GetShift() and
+  // -firstExponent_. The first factor is 2^firstExponent_. The second factor is
+  // GetMultiplier() * 2^(-30 - GetShift()).
   std::array<int32_t, 3> GetEncoding() const;
 
  private:
-  int32_t firstExponent_ = 0;  // of the power of two in the first step
+  int32_t firstExponent_ = 0;  // the first factor is 2^firstExponent_
 };
 
 }  // namespace quiren::zuna

@@ -40,13 +40,14 @@ Shape GetOutputShapeWithInputType(const qir::Layer& layer) {
   return {input.type, layer.GetOutput()->shape, input.GetScale(), input.GetZeroPoint()};
 }
 
-// Returns the type with which the layer should write its result if it can't write the scale that
-// the model asks for.
+// Returns the element type, scale and zero point with which the layer should write its result if it
+// can't write the scale that the model asks for. ConvertResult adds the conversion to that scale.
 Shape GetWritableType(const qir::Layer& layer) {
-  // Other layers than convolutions can keep the scale and the zero point of their input.
+  // The result of a layer that isn't a convolution gets the scale and the zero point of the input.
   if (!layer.Is<qir::ConvolutionBase>()) return GetOutputShapeWithInputType(layer);
 
-  // The smallest scale that a convolution can write is the most precise one.
+  // The result of a convolution gets the smallest scale that the accelerator can give it, since
+  // that is the most precise one.
   const Shape& required = layer.GetOutput()->shape;
   Shape written = required;
   written.quant = qir::QuantInfo(GetSmallestWritableScale(layer), required.quant.GetZeroPoints());
@@ -86,9 +87,10 @@ qir::Layer& AlignConcat(qir::Context& context, qir::Layer& concat) {
   return ConvertResult(context, concat, joined);
 }
 
-// Returns whether the result of an L2 pool can exceed the range of its input by more than a step.
-// An L2 pool of negative numbers has a positive result of the same size. With a zero point above
-// the middle, the type of the input has less room for positive numbers than for negative ones.
+// Returns whether the result of an L2 pool can exceed the range of its input by more than the
+// input's scale. An L2 pool turns negative numbers into positive ones. For example, signed 8-bit
+// integers with the scale 1 and the zero point 28 stand for the numbers from -156 to 99. The result
+// for a window full of -156 is 156, which exceeds this range.
 bool CanExceedInputRange(const qir::Layer& layer) {
   const Shape& input = layer.GetInput(0)->shape;
   const int32_t middle = IsUnsignedInteger(input.type) ? 128 : 0;
@@ -131,11 +133,11 @@ void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer) {
   const Shape& output = layer.GetOutput()->shape;
   auto builder = qir::GraphBuilder::Before(context, layer);
   for (qir::Tensor* input : InputMapper::GetInputs(layer)) {
-    // This is also true if the operand or the result isn't quantised.
+    // HasSameQuantization also returns true if the operand or the result isn't quantised.
     if (HasSameQuantization(input->shape, output)) continue;
 
-    // If the layer reads this tensor several times, the first conversion has replaced all of these
-    // operands.
+    // A layer can read a tensor twice, for example to join it with itself. ReplaceOperand replaces
+    // both operands at once, so there is nothing left to do for the second one.
     const bool isStillRead = llvm::is_contained(layer.GetInputTensors(), input);
     if (!isStillRead) continue;
 
@@ -162,15 +164,15 @@ bool RequantizeMinMaxInputs(qir::Context& context, qir::Layer& layer) {
   return true;
 }
 
-// Returns whether the layer computes averages that the type of its input can't hold, and whether
-// these also get more precise if rewrites replace the layer by other layers. Both must be true.
+// Returns whether other layers should replace this one, because they compute its averages more
+// precisely. The accelerator writes averages with the scale and zero point of the input. If the
+// result has a finer scale, the averages lose digits. If the result of an L2 pool exceeds the range
+// of the input, it is cut off.
 bool AveragesBeyondInput(const qir::Layer& layer) {
   if (!Averages(layer)) return false;
   const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
   if (!input.IsQuantized() || HasSameQuantization(input, output)) return false;
 
-  // The accelerator writes averages with the scale and zero point of the input. So they lose digits
-  // if the output has a finer scale.
   const bool isPreciseEnough = output.GetScale() >= input.GetScale();
   const bool canHoldAverages = isPreciseEnough && !CanExceedInputRange(layer);
   return !canHoldAverages && IsRewriteMorePrecise(layer);
@@ -197,7 +199,8 @@ static bool RescalesEachOperand(const qir::Layer& layer) {
 
 // Returns the operands that the accelerator brings to the scale of the layer's result.
 static llvm::SmallVector<qir::Tensor*, 4> GetRescaledOperands(const qir::Layer& layer) {
-  // Channel-wise layers also rescale their parameters, which have a value for each channel.
+  // A channel-wise layer has an operand with values for the channels, which is rescaled, too.
+  // InputMapper::GetInputs would leave it out.
   return layer.Is<qir::ChannelWiseBase>() ? layer.GetInputTensors() : InputMapper::GetInputs(layer);
 }
 
@@ -226,8 +229,8 @@ static qir::Layer& AlignMoveOrPool(qir::Context& context, qir::Layer& layer) {
   const bool isReplacedLater = AveragesBeyondInput(layer);
   if (isReplacedLater) return layer;
 
-  // Usually, convert the input. But if that would cut numbers off before the layer averages them,
-  // convert the averages instead.
+  // Usually, convert the input. But this conversion clamps numbers to the range of the result. If
+  // that could change the averages that the layer computes, convert the averages instead.
   if (WouldConversionChangeAverages(layer)) return RequantizeOutputAfter(context, layer);
   RequantizeInputsToOutput(context, layer);
   return layer;

@@ -18,16 +18,20 @@ void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer);
 // new scale is just above the product of the input's scale and the largest scale of the weights.
 // Other layers keep the element type, scale and zero point of their input.
 //
-// For a concatenation, converts the inputs instead if they differ from each other, as
-// RequantizeInputsToOutput does, and does nothing if all of them are like the result. Returns the
-// RequantizeLayer behind `layer`, or `layer` itself if there is none.
+// For a concatenation, this depends on the quantisation of its inputs and its result:
+//   - If the inputs differ from each other, converts them by RequantizeInputsToOutput.
+//   - If the inputs are alike, but the result differs from them, converts the result as above.
+//   - If the inputs and the result are all alike, does nothing.
+//
+// Returns the RequantizeLayer behind `layer`, or `layer` itself if there is none.
 qir::Layer& RequantizeOutputAfter(qir::Context& context, qir::Layer& layer);
 
-// Returns whether the layer computes averages that the type of its input can't hold, because its
-// result has a finer scale, or because an L2 pool can exceed the input's range. The accelerator
-// writes averages with the scale of the input, so a rewrite must replace such a layer by others.
-// For 16-bit integers, this only returns true for pools that HasSmallWindow accepts: other rewrites
-// would be less precise.
+// Returns whether other layers should replace this one, because they compute its averages more
+// precisely. The accelerator writes averages with the scale and zero point of the input. That isn't
+// enough if the result has a finer scale, or if an L2 pool can exceed the range of the input.
+//
+// For an input of 16-bit integers, only returns true for pools that HasSmallWindow accepts. Any
+// other layer with such an input is more precise than the layers that could replace it.
 bool AveragesBeyondInput(const qir::Layer& layer);
 
 // Returns whether rewrites can compute the averages of this pool by a depthwise convolution.
@@ -46,8 +50,9 @@ bool CanRescale(const qir::Layer& layer);
 // Returns nullptr for all other kinds of layers.
 qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer);
 
-// Gives both operands of an ElementWiseMaxLayer or ElementWiseMinLayer the quantisation of the
-// result, if they differ from each other. Returns false for other layers.
+// If the two operands of an ElementWiseMaxLayer or ElementWiseMinLayer are quantised differently
+// from each other, converts them to the quantisation of the result. Returns false for other kinds
+// of layers.
 bool RequantizeMinMaxInputs(qir::Context& context, qir::Layer& layer);
 
 }  // namespace quiren::zuna

@@ -56,9 +56,10 @@ void TileGenerator::Step(const TileVerdict& verdict) {
   if (tile_.c != 0) RestartFinishedAxes();
 }
 
-// Goes on to the next width without trying the remaining heights of this one. If the sizes grow,
-// the height of the whole feature map is still tried with the last width, since the whole map can
-// fit where smaller tiles don't.
+// Goes on to the next width, and skips the remaining heights of this one. There is one exception:
+// if the heights grow and this is the last width, goes on to the last height. This tile is the
+// whole feature map, which can be valid even if smaller tiles of this width aren't. For example,
+// some pools need tiles with all rows and columns.
 void TileGenerator::StepToNextWidth() {
   const bool isWholeMapLeft = h_.isGrowing && tile_.w == w_.last && tile_.h < h_.last;
   if (isWholeMapLeft) {
@@ -68,8 +69,9 @@ void TileGenerator::StepToNextWidth() {
   BeginNextWidth();
 }
 
-// Goes on from a tile that needs too much memory, and can skip many others that `mayFit` rejects.
-// `mayFit` can be a rough test: a tile that it accepts may still need too much.
+// Call this if the current tile needs too much memory. Goes on to another tile, and can skip many
+// that `mayFit` rejects. `mayFit` can be a rough test: a tile that it accepts may still need too
+// much memory.
 void TileGenerator::StepToFit(llvm::function_ref<bool(const TileSize&)> mayFit) {
   if (h_.isGrowing && w_.isGrowing) {
     StepToFitGrowing(mayFit);
@@ -78,49 +80,58 @@ void TileGenerator::StepToFit(llvm::function_ref<bool(const TileSize&)> mayFit) 
   }
 }
 
-// Goes on from a tile that needs too much memory, in a search from small tiles to large ones.
-// If `mayFit` rejects a tile, larger ones need too much memory as well, so this skips many of them.
-// It doesn't skip the whole feature map, which can fit where smaller tiles don't.
+// Goes on from a tile that needs too much memory, in a search from small tiles to large ones. If
+// `mayFit` rejects the tile, skips many larger ones, but not the one with the largest width and
+// height. That tile can be the whole feature map, which can fit even if smaller tiles don't:
+// smaller tiles can need memory for the input of two tiles at a time, the current and the next one.
 void TileGenerator::StepToFitGrowing(llvm::function_ref<bool(const TileSize&)> mayFit) {
-  // The present tile needs too much memory. Larger tiles can only be skipped if `mayFit` rejects
-  // this one, too. But `mayFit` is a rough test: if it accepts the tile, just try the next one.
+  // The caller has found that this tile needs too much memory. But `mayFit` can be a rough test,
+  // and accept the tile all the same. Then `mayFit` can't tell which tiles to skip, so just try the
+  // next one.
   if (mayFit(tile_)) {
     Step();
     return;
   }
 
-  // If even the lowest tile of this width is too large, all wider tiles are, too, except perhaps
-  // the whole feature map. So try that next.
-  const bool isFirstHeight = tile_.h == h_.start, isLastWidth = tile_.w == w_.last;
-  if (isFirstHeight && !isLastWidth) {
-    tile_ = {w_.last, h_.last, tile_.c};
+  // A tile with the next width can still fit if it has fewer rows than this one.
+  const bool isLowest = tile_.h == h_.start, isWidest = tile_.w == w_.last;
+  if (!isLowest && !isWidest) {
+    BeginNextWidth();
     return;
   }
-  StepToNextWidth();  // skips higher tiles of this width, but not the whole feature map
+
+  // The next tiles have as many channels as this one, and are higher or wider. Skip them, except
+  // for the tile with the largest height and width, which can be the whole feature map.
+  const bool isLast = isWidest && tile_.h >= h_.last;
+  if (isLast) {
+    BeginNextChannelCount();
+  } else {
+    tile_ = {w_.last, h_.last, tile_.c};
+  }
 }
 
-// Goes on from a tile that needs too much memory, in a search from large tiles to small ones. Goes
-// on to a lower tile if `mayFit` accepts one, and otherwise to another width or number of channels.
-// Skips many tiles that `mayFit` rejects, since these certainly need too much memory.
+// Goes on from a tile that needs too much memory, in a search from large tiles to small ones. First
+// looks for a tile with fewer rows, then for one with another width, and then for one with another
+// number of channels. Skips many tiles that `mayFit` rejects.
 void TileGenerator::StepToFitShrinking(llvm::function_ref<bool(const TileSize&)> mayFit) {
   const uint32_t minHeight = h_.GetSmallest(), minWidth = w_.GetSmallest();
 
-  // Go on with the highest tile that has this width, is lower than the present one, and is accepted
-  // by `mayFit`. There is none if `mayFit` rejects the lowest tile.
-  const TileSize lowest{tile_.w, minHeight, tile_.c};
-  if (minHeight < tile_.h && mayFit(lowest)) {
+  // If `mayFit` accepts a tile of this width with the smallest height, go on with the largest
+  // accepted height below the present one.
+  const bool hasLowerTiles = minHeight < tile_.h;
+  if (hasLowerTiles && mayFit({tile_.w, minHeight, tile_.c})) {
     tile_.h = FindLargestHeight(tile_, minHeight, h_.step, mayFit);
     return;
   }
 
-  // If `mayFit` rejects even the narrowest and lowest tile, no other width helps.
-  const TileSize smallest{minWidth, minHeight, tile_.c};
+  // Otherwise, go on with the next width. But if `mayFit` rejects even the tile with the smallest
+  // width and height, no width helps, so go on with the next number of channels.
   const bool hasNarrowerTiles = minWidth < tile_.w;
-  if (hasNarrowerTiles && !mayFit(smallest)) {
+  if (hasNarrowerTiles && !mayFit({minWidth, minHeight, tile_.c})) {
     BeginNextChannelCount();
-    return;
+  } else {
+    BeginNextWidth();
   }
-  BeginNextWidth();  // or the next number of channels, if this was the last width
 }
 
 void TileGenerator::BeginNextWidth() {

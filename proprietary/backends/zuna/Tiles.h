@@ -28,7 +28,8 @@ enum class TileWalkMode : uint8_t { XYBC, YXBC, BCXY, BCYX, Unset };
 // Whether a tile size can be used, and if not, which of its sides to change.
 struct TileVerdict {
   bool isValid = true;
-  // The sides that should get another size. All can be false although the tile isn't valid.
+  // Whether the tile should get another width, height or number of channels. All three can be false
+  // for an invalid tile, since some rules don't say which of them to change.
   bool failsW = false, failsH = false, failsC = false;
 
   TileVerdict& operator|=(const TileVerdict& other) {
@@ -63,14 +64,16 @@ class TileGenerator {
   const TileSize& tile() const { return tile_; }
 
   void Step();
-  // Goes on to the next size along each axis that `verdict` names. If it names none, goes on to the
-  // next combination.
+  // Goes on to the next width, height or number of channels, or several of them, as `verdict` says.
+  // If `verdict` names none of the three, does the same as Step().
   void Step(const TileVerdict& verdict);
-  // Goes on to the next width without trying the remaining heights of this one. If the sizes grow,
-  // the whole feature map is still tried: it can fit where smaller tiles don't.
+  // Goes on to the next width, and skips the remaining heights of this one. But in a search from
+  // small tiles to large ones, never skips the whole feature map: some pools, for example, need
+  // tiles with all rows and columns.
   void StepToNextWidth();
-  // Goes on to another tile, and skips many that `mayFit` would reject. If `mayFit` rejects a tile,
-  // it must reject all larger ones as well, except for the whole feature map.
+  // Call this if the current tile needs too much memory. Goes on to another tile, and skips many
+  // that need too much memory as well. `mayFit` must return false only for such tiles. If it
+  // rejects a tile, larger ones are skipped without a test, except for the whole feature map.
   void StepToFit(llvm::function_ref<bool(const TileSize&)> mayFit);
 
  private:

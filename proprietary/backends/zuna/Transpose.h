@@ -21,15 +21,17 @@ enum TransposeStep : uint8_t {
   kSwapsRowsFirst = 4,  // exchanges height and width
 };
 
-// Returns the permutation code, or std::nullopt if the permutation has more than four axes, or
-// none, or moves the batch. A permutation of fewer than four axes counts from the channels: its
-// last axis is C, the one before W, and so on. A layer whose permutation isn't constant counts as
-// having none.
+// Return the permutation code. Four axes are batch, height, width and channels, three axes are
+// height, width and channels, and so on. {1, 0}, for example, exchanges width and channels.
+//
+// Return std::nullopt if the permutation moves the batch, has more than four axes, or is empty. For
+// a layer, also return std::nullopt if its permutation isn't constant.
 std::optional<uint8_t> GetPermutationCode(llvm::ArrayRef<int32_t> permutation);
 std::optional<uint8_t> GetPermutationCode(const qir::TransposeLayer& layer);
 
-// Returns whether the layer has a constant permutation of one to four axes. Permutations that move
-// the batch are included: rewrites turn them into reshapes and transposes that don't.
+// Returns whether the layer has a constant permutation of one to four axes. The permutation may
+// move the batch: rewrites replace such a layer by reshapes, and by transposes that leave the batch
+// in place.
 bool IsAcceptedTransposePermutation(const qir::TransposeLayer& layer);
 
 }  // namespace quiren::zuna

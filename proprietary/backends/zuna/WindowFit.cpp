@@ -18,9 +18,9 @@ uint64_t GetReach(const WindowWalk& walk) {
 }
 bool Fits(const WindowWalk& walk) { return GetReach(walk) <= walk.paddedExtent; }
 
-// Returns whether all windows fit into the padded feature map, without room for another one.
-// `paddingAtEnd` is the padding at the bottom or on the right. If there is any, the last window
-// must also reach the end of the feature map.
+// Returns whether all windows fit into the padded feature map, and one more window wouldn't.
+// `paddingAtEnd` is the padding at the bottom or on the right. If it isn't 0, the last window must
+// also reach the last row or column before this padding.
 bool Matches(const WindowWalk& walk, uint64_t paddingAtEnd) {
   const uint64_t reach = GetReach(walk);
   const bool hasRoomForAnother = reach + walk.stride <= walk.paddedExtent;
@@ -40,7 +40,7 @@ uint64_t GetTotalPadding(Dimensions::Index axis, const NNPadding& padding) {
 
 // Returns the extent of a convolution's input. For a TransposeConv2DVariant, this includes the
 // zeros that it first puts between the pixels.
-uint64_t GetExtentWithInsertedZeros(Dimensions::Index axis, const qir::Conv2DBase& layer) {
+uint64_t GetInputExtent(Dimensions::Index axis, const qir::Conv2DBase& layer) {
   const uint64_t input = layer.GetInput(0)->shape[axis];
   const auto* transposed = layer.As<qir::TransposeConv2DVariant>();
   if (!transposed) return input;
@@ -57,16 +57,14 @@ uint64_t GetWindowExtent(Dimensions::Index axis, const qir::Conv2DBase& layer) {
 
 }  // namespace
 
-// Returns how the convolution's window moves along the axis. Most convolutions read a window of the
-// input for each pixel of the output. A TransposeConv2DLayer adds a window to the output for each
-// pixel of the input.
+// Returns how the convolution's window moves along the axis. Normally, it moves over the input, and
+// takes a position for each pixel of the output. The window of a TransposeConv2DLayer moves over
+// the output, and takes a position for each pixel of the input.
 static WindowWalk GetWalk(Dimensions::Index axis, const qir::Conv2DBase& layer) {
-  const uint64_t input = layer.GetInput(0)->shape[axis], output = layer.GetOutput()->shape[axis];
-  const bool isTransposed = layer.Is<qir::TransposeConv2DLayer>();
-  const uint64_t positions = isTransposed ? input : output;
-  // A TransposeConv2DVariant first inserts zeros between the pixels of its input, and then moves
-  // its window over that like a plain convolution.
-  const uint64_t extent = isTransposed ? output : GetExtentWithInsertedZeros(axis, layer);
+  const uint64_t input = GetInputExtent(axis, layer), output = layer.GetOutput()->shape[axis];
+  const bool movesOverOutput = layer.Is<qir::TransposeConv2DLayer>();
+  const uint64_t extent = movesOverOutput ? output : input;
+  const uint64_t positions = movesOverOutput ? input : output;
   return {.window = GetWindowExtent(axis, layer),
           .stride = Along(axis, layer.stride),
           .positions = positions,
@@ -108,8 +106,9 @@ static uint64_t GetTotalPadding(VolumeAxis axis, const NNPadding3D& padding) {
   return uint64_t{padding.left} + padding.right;
 }
 
-// Returns whether the pool's windows stay inside the padded volume along this axis. The result has
-// an element for each window, and the model may state a result that is too large.
+// Returns whether the pool's windows stay inside the padded volume along this axis. There is a
+// window for each element of the pool's output. If the model states an output that is too large,
+// the last windows reach beyond the padding.
 bool Pool3DWindowFits(VolumeAxis axis, const qir::Pool3DBase& layer) {
   const size_t i = static_cast<size_t>(axis);  // position in the extents of a volume
   return Fits({.window = Along(axis, layer.filterShape),

@@ -2,15 +2,18 @@
 
 #include "qir/Layers.h"
 
-// Whether the windows of a convolution or pool stay inside the padded feature map, along one axis.
-// They can reach beyond it, since a model may state a result whose size doesn't match them.
+// Checks whether the windows of a convolution or pool stay inside the padded feature map, along one
+// axis. A model can state the extents of the result. If it states too many rows, for example, the
+// windows for the last rows reach beyond the padding.
 
 namespace quiren::zuna {
 
-// Return whether all windows lie inside the padded feature map, along `axis`, which is
-// Dimensions::H or Dimensions::W. There is a window for each row or column of the result that the
-// model states. A TransposeConv2DLayer has one for each row or column of its input instead, and
-// these must lie inside its padded result.
+// Return whether all windows of the layer lie inside its padded input, along `axis`, which is
+// Dimensions::H or Dimensions::W. There is a window for each row or column of the layer's output.
+//
+// A TransposeConv2DLayer is an exception: it has a window for each row or column of its input, and
+// all windows must lie inside its padded output. The input of a TransposeConv2DVariant includes the
+// zeros that this layer inserts between the pixels.
 bool ConvWindowFits(qir::Dimensions::Index axis, const qir::Conv2DBase& layer);
 bool PoolWindowFits(qir::Dimensions::Index axis, const qir::Pool2DBase& layer);
 

@@ -39,17 +39,17 @@ uint64_t TileCosts::GetLargestTile(bool inUnits) const {
   return AlignChannels(bytes, channels, inUnits);
 }
 
-// Returns how many pixels the tiles of the result have, if the height of each tile is rounded up to
-// a multiple of 4, and the width to a multiple of 8. If a tile contains several images of a batch,
-// only the pixels of one image count.
+// Returns the sum of height * width over all tiles of the result. The height of each tile is
+// rounded up to a multiple of 4, and the width to a multiple of 8. Each tile counts once, no matter
+// how many images and channels it has.
 uint64_t TileCosts::CountAlignedPositions() const {
   return uint64_t{result[Dimensions::N].count} * result[Dimensions::C].count *
          result[Dimensions::H].totalAlignedTo4 * result[Dimensions::W].totalAlignedTo8;
 }
 
-// Returns how many pixels the tiles of a depthwise convolution have, if the height of each is
-// rounded up to a multiple of 8. If a tile contains several images of a batch, only the pixels of
-// one image count.
+// Returns the sum of height * width over all tiles of a depthwise convolution's result. The height
+// of each tile is rounded up to a multiple of 8. Each tile counts once, no matter how many images
+// and channels it has.
 static uint64_t CountDepthwisePixels(const TileSums& tiles) {
   return uint64_t{tiles[Dimensions::N].count} * tiles[Dimensions::C].count *
          tiles[Dimensions::H].totalAlignedTo8 * tiles[Dimensions::W].total;

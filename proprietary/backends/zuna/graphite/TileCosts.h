@@ -29,9 +29,9 @@ class TileCosts {
   // single image with all channels of the result, even if it has several images or fewer channels.
   // For a depthwise convolution, each multiplication counts as four.
   uint64_t EstimateConvolutionWork() const;
-  // Returns how many pixels the tiles of the result have, if the height of each tile is rounded up
-  // to a multiple of 4, and the width to a multiple of 8. If a tile contains several images of a
-  // batch, only the pixels of one image count.
+  // Returns the sum of height * width over all tiles of the result. The height of each tile is
+  // rounded up to a multiple of 4, and the width to a multiple of 8. Each tile counts once, no
+  // matter how many images and channels it has.
   uint64_t CountAlignedPositions() const;
 
   const qir::Layer& layer;

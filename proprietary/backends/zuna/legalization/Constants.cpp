@@ -75,8 +75,9 @@ qir::Constant* CopyFilter(qir::Context& context, const qir::Shape& result,
   return context.CreateConstant(result, data);
 }
 
-// Returns how many outputs lie along the first axis of a filter. Constants that have them along the
-// last axis, such as a bias or a depthwise filter, count as having one.
+// Returns the extent of a filter's first axis. For a plain convolution, this is the number of
+// outputs. For a depthwise one, it is 1, since the outputs are the last axis of its filter. Also
+// returns 1 for a constant with a single axis, such as a bias.
 static uint32_t CountOutputs(const qir::Dimensions& dims) {
   return dims.GetRank() > 1 ? dims[0] : 1;
 }
@@ -101,21 +102,21 @@ static qir::QuantInfo GetWidenedQuantisation(qir::Context& context, const qir::S
   return {context.CopyArray<float>(scales), context.CopyArray<int32_t>(zeroPoints)};
 }
 
-// Returns the integer that stands for 0 in new elements at the end of row number `row`. A row is
-// the elements along the last axis: in the filter of a plain convolution, for example, the weights
-// of all input channels for one output and one pixel of the window.
+// Returns the integer that AppendZerosToRows must append to row number `row`, so that the new
+// elements stand for 0. This is a zero point, if there is one. A row is the elements along the last
+// axis. In the filter of a plain convolution, for example, it has a weight for each input channel.
 static int32_t GetStoredZero(const qir::Shape& type, uint32_t row) {
   if (!IsAsymmetric(type.type)) return 0;
   const auto zeroPoints = type.quant.GetZeroPoints();
   if (zeroPoints.size() == 1) return zeroPoints.front();  // for the whole constant
 
   // In a bias or the filter of a depthwise convolution, each element of a row has its own zero
-  // point. The elements that are added at the end of the row get the last of these zero points.
+  // point. Return that of the row's last element: the new elements behind it get the same one.
   const uint32_t outputs = CountOutputs(type);
   if (outputs == 1) return zeroPoints.back();
 
-  // In other filters, each output has its own zero point. So find the output that the row
-  // belongs to. With a 3x3 filter, for example, each output has 9 rows.
+  // In any other filter, each output has its own zero point. So find the output to which row number
+  // `row` belongs. With a 3x3 filter, for example, each output has 9 rows.
   const uint32_t rowsPerOutput = type.GetNumElements() / type.Back() / outputs;
   const size_t output = row / rowsPerOutput;
   const bool hasOwn = output < zeroPoints.size();  // false if the list is too short
@@ -142,9 +143,9 @@ static char* AppendZerosToRows(qir::Context& context, const qir::Constant& sourc
   return copy.data();
 }
 
-// Returns the constant with `length` elements along its last axis, of which the new ones are zeros.
-// The filter of a plain convolution gets more input channels that way, which doesn't change the
-// results. Returns nullptr if the constant has no data.
+// Returns a copy of the constant, with zeros added at the end of its last axis until this axis has
+// `length` elements. The filter of a plain convolution gets more input channels that way, which
+// doesn't change the results. Returns nullptr if the constant has no data.
 qir::Constant* WidenRows(qir::Context& context, const qir::Constant& source, uint32_t length) {
   if (!source.data) return nullptr;
   qir::Shape widened = source.shape;
@@ -154,9 +155,11 @@ qir::Constant* WidenRows(qir::Context& context, const qir::Constant& source, uin
   return context.CreateConstant(widened, AppendZerosToRows(context, source, newElements));
 }
 
-// Returns strides for reading a constant with these extents, four at most. Along each axis with a
-// single element, the stride is 0, which repeats this element. There are four strides, of which the
-// last ones belong to the constant's axes.
+// Returns the strides for reading a constant with up to four axes, so that it is repeated along
+// each axis with a single element. The stride of such an axis is 0. If the constant has fewer than
+// four axes, the first strides are 0, too.
+//
+// For example, the extents {5, 1, 8} lead to the strides {0, 8, 0, 1}.
 static Strides GetBroadcastStrides(const Dimensions& extents) {
   Strides strides = {};  // a stride of 0 repeats an element
   ptrdiff_t stride = 1;

@@ -28,8 +28,9 @@ enum Operand : uint32_t { kInput, kFilter, kBias };
 // Adds a layer of the same kind as `layer`, with the same stride, padding and dilation, and returns
 // its result.
 //
-// If creating several of the operands adds layers, callers must store these operands in variables.
-// C++ evaluates arguments in any order, so the order of the layers would depend on the compiler.
+// If a caller adds layers for several operands, such as slices, it must do so before this call, and
+// not within the arguments. C++ evaluates arguments in any order, so the order of these layers
+// would depend on the compiler.
 template <typename T>
 Tensor* CreateLike(GraphBuilder& builder, const T& layer, const Shape& result, Tensor* input,
                    Tensor* filter, Tensor* bias) {
@@ -55,9 +56,10 @@ Tensor* ConvertToSymmetric(GraphBuilder& builder, Tensor* tensor) {
   return Add<qir::RequantizeLayer>(builder, result, tensor);
 }
 
-// Converts input and filter to integers without zero points, if the network computes the filter.
-// Zero points need a bias that makes up for them, which can only be computed from constant weights.
-// Returns false, and does nothing, if the layer has no zero points or can keep them.
+// If the filter isn't constant, converts the input and the filter to integers without zero points.
+// In ZUNA 1.5 to 2.1, a table of biases makes up for the input's zero point, and this table can
+// only be computed from a constant filter. Returns false, and does nothing, if the layer has no
+// zero points or can keep them.
 template <typename T>
 bool RemoveZeroPoints(Rewriter& rewriter, const T& layer) {
   Tensor *input = layer.GetInput(kInput), *filter = layer.GetInput(kFilter);
@@ -75,9 +77,9 @@ bool RemoveZeroPoints(Rewriter& rewriter, const T& layer) {
 // Returns the largest number of input channels that the command of a convolution can process.
 uint32_t GetMaxInputChannels(DataType type) { return GetDataTypeSize(type) == 1 ? 8194 : 4095; }
 
-// Returns how many input channels a single command should read: all of them if possible, otherwise
-// the most that each part gets when the convolution is cut. Returns 0 if not even one channel fits
-// the accelerator's buffers.
+// Returns how many input channels a single command should read. If these aren't all channels, the
+// convolution must be cut into parts. If this returns 64 of 160 channels, for example, the parts
+// read 64, 64 and 32 channels. Returns 0 if not even one channel fits the accelerator's buffers.
 uint32_t FindChannelsPerCommand(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   const Shape& input = layer.GetInput(kInput)->shape;
   const uint32_t allChannels = input[Dimensions::C];
@@ -214,9 +216,10 @@ std::optional<uint32_t> CountCopiedParts(uint32_t inputs) {
   return parts;
 }
 
-// Returns a batch of two images, each of which holds all channels of `pixel`. A load or store can't
-// copy so many channels at once. They are cut into equal parts, and each part becomes a pixel of
-// the image. Returns nullptr if the channels can't be cut into suitable parts.
+// Returns a batch of two equal images, each of which has all elements of `pixel`. This pixel has
+// more channels than a load or store can copy, so its channels are cut into equal parts, and each
+// part becomes a pixel. For 192,000 channels, for example, each image has 3 pixels with 64,000
+// channels. Returns nullptr if the channels can't be cut into suitable parts.
 Tensor* CopyPartsToBatchOfTwo(GraphBuilder& builder, Tensor* pixel) {
   const uint32_t channels = pixel->shape.GetNumElements();
   const std::optional<uint32_t> parts = CountCopiedParts(channels);
@@ -244,9 +247,9 @@ Tensor* CopyWholeToBatchOfTwo(GraphBuilder& builder, Tensor* tensor, const Dimen
                {{image, {.n = 0}}, {image, {.n = 1}}});
 }
 
-// Copies the input of a fully connected layer to a batch of two equal images. From these, the layer
-// computes two equal rows of outputs, since that can take less memory for its weights than one row.
-// Returns nullptr if the input has too many channels for loads and stores.
+// Returns a batch of two equal images, each of which has all elements of `input`. From this batch,
+// ComputeRowTwice computes two equal rows of outputs. Returns nullptr if `input` has too many
+// channels to be copied.
 Tensor* CopyToBatchOfTwo(GraphBuilder& builder, Tensor* input) {
   const Dimensions dims = NormalizeTypeTo4D(input->shape);
   const uint32_t channels = dims[Dimensions::C];
@@ -268,9 +271,9 @@ bool KeepNewLayersIfTheyFit(Rewriter& rewriter) {
   return false;
 }
 
-// Returns whether the weights of the layer take much less memory if it computes two rows instead of
-// one. ZUNA 1.5 to 2.1 fill up the weights for a single row to a multiple of 512 outputs, but those
-// for two rows to a multiple of 64.
+// Returns whether the weights of the layer take much less memory if its result has two rows instead
+// of one. Each row has all outputs for one row of the input. ZUNA 1.5 to 2.1 fill up the weights to
+// a multiple of 512 outputs for a single row, but to a multiple of 64 outputs for two rows.
 bool SavesMemoryWithTwoRows(compiler::TargetId::Kind target,
                             const qir::FullyConnectedLayer& layer) {
   constexpr uint32_t kFewOutputs = 128, kManyBytesPerOutput = 16384;
@@ -289,7 +292,8 @@ bool ComputeRowTwice(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) 
   Tensor* inputTwice = CopyToBatchOfTwo(builder, layer.GetInput(kInput));
   if (!inputTwice) return false;
 
-  // The layer computes a row of outputs from each of the two images.
+  // `inputTwice` has two equal images, and the new layer computes a row of outputs from each. Both
+  // rows are equal, so `firstRow` is the result.
   const Shape& result = layer.GetOutput()->shape;
   const uint32_t outputs = layer.GetInput(kFilter)->shape[0];
   Tensor* rows =
@@ -352,9 +356,9 @@ bool SplitDilated(Rewriter& rewriter, const qir::Conv2DBase& layer) {
   return true;
 }
 
-// A 1x1 convolution with a stride only reads some of the pixels. Replaces it by a load that copies
-// these, and a convolution with stride 1. Returns false, and does nothing, if IsStrided1x1Conv
-// returns false.
+// If the stride of a 1x1 convolution isn't 1, the convolution only reads some of the pixels.
+// Replaces it by a load, which copies these pixels, and a convolution with stride 1, which reads
+// the copy. Returns false, and does nothing, if IsStrided1x1Conv returns false.
 bool SkipPixelsBeforehand(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   if (!IsStrided1x1Conv(layer)) return false;
   GraphBuilder builder = rewriter.Builder();
@@ -370,14 +374,15 @@ bool SkipPixelsBeforehand(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
 }
 
 // Returns the scale of the 16-bit integers in which the results of a convolution's parts are added
-// up. They can be far larger than their sum, so there must be room for larger numbers than in
-// `result`.
+// up. `result` is the type of the total. The result of a part can be far larger than the total, as
+// in 1000 - 990 = 10, so these integers need a wider range than `result`.
 static float GetScaleOfPartSums(const Shape& result) {
-  // The sums have 16 bits, which is 256 times the range of an 8-bit `result`. With a quarter of its
-  // scale, they can still be 64 times as large as the numbers in `result`.
+  // 16-bit integers have 256 times as many values as an 8-bit `result`. So with a quarter of the
+  // scale of `result`, their range is 256 / 4 = 64 times as wide as that of `result`.
   const bool is8Bit = GetDataTypeSize(result.type) == 1;
   if (is8Bit) return result.GetScale() * 0.25f;
-  // With 16 times the scale of a 16-bit `result`, the sums can be 16 times as large.
+  // A 16-bit `result` has as many values as the integers in which the parts are added up. With 16
+  // times the scale of `result`, the range of these integers is 16 times as wide.
   return result.GetScale() * 16;
 }
 
@@ -385,9 +390,9 @@ static float GetScaleOfPartSums(const Shape& result) {
 // of the convolution's own result.
 static Shape GetTypeOfPartSums(const Rewriter& rewriter, const Shape& result) {
   if (!result.IsQuantized()) return {result.type, result};
-  // The convolution can itself be a part into which the original layer, `rewriter.root`, was cut.
-  // Its result then already has the scale for adding up parts, and keeps it. Such a part is
-  // recognised by a result that is quantised differently from that of the original layer.
+  // SplitInputChannels can cut a convolution into parts, and later cut such a part again. The
+  // result of a part already has the scale for adding up, so keep this scale. A part is recognised
+  // by its result, which is quantised differently from that of the original layer, `rewriter.root`.
   const bool isPart = !HasSameQuantization(result, rewriter.root.GetOutput()->shape);
   const float scale = isPart ? result.GetScale() : GetScaleOfPartSums(result);
   return {DataType::Int16Symmetric, result, scale};
@@ -462,7 +467,7 @@ bool ReplaceByPlainConvolution(Rewriter& rewriter, const qir::DepthwiseConv2DLay
   return true;
 }
 
-// Returns the channels of an operand from `first` on, `count` in all, with their scales.
+// Returns `count` channels of an operand, beginning with channel `first`, with their scales.
 static Tensor* SliceWithScales(GraphBuilder& builder, Tensor* tensor, uint32_t first,
                                uint32_t count) {
   Tensor* part = SliceChannels(builder, tensor, first, count);
@@ -470,7 +475,8 @@ static Tensor* SliceWithScales(GraphBuilder& builder, Tensor* tensor, uint32_t f
   return part;
 }
 
-// Returns the type of the channels of `whole` from `first` on, `count` in all.
+// Returns the type of a tensor that has only `count` channels of `whole`, beginning with channel
+// `first`.
 static Shape GetTypeOfChannels(const Shape& whole, uint32_t first, uint32_t count) {
   Shape part(whole.type, whole, whole.ForChannels(first, count));
   part[Dimensions::C] = count;

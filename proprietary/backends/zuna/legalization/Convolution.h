@@ -19,8 +19,9 @@ void RewriteGroupConv2D(Rewriter& rewriter, const qir::GroupConv2DLayer& layer);
 // Replaces a dilated convolution by plain ones, one for each phase, and interleaves their results.
 // See DilatedConvolution.h.
 bool SplitDilated(Rewriter& rewriter, const qir::Conv2DBase& layer);
-// Replaces a 1x1 convolution with a stride by a load of the pixels that it reads, and a convolution
-// with stride 1.
+// If the stride of a 1x1 convolution isn't 1, the convolution only reads some of the pixels.
+// Replaces it by a load, which copies these pixels, and a convolution with stride 1, which reads
+// the copy.
 bool SkipPixelsBeforehand(Rewriter& rewriter, const qir::Conv2DLayer& layer);
 // Replaces a depthwise convolution by a plain one, which computes the same, if it has a single
 // input channel, several outputs and a constant filter.

@@ -104,10 +104,12 @@ Dimensions TurnChannelsIntoColumns(const Dimensions& dims) {
   return {dims[Dimensions::N], dims[Dimensions::H], uint32_t(columns), channels};
 }
 
-// Returns whether a plain convolution has too many weights to convert `image` to `converted`, which
-// has the same extents. If the weights don't fit the accelerator's buffers, the convolution can be
-// cut into parts, whose results are added up. That doesn't work for an 8-bit result, since the sum
-// has 16 bits, and would have to be converted in turn.
+// Returns whether a plain convolution can't convert `image` to `converted`, because its weights
+// don't fit the accelerator's buffers. Both tensors have the same extents.
+//
+// Always returns false if the elements of `converted` have more than 8 bits. SplitInputChannels can
+// then cut the convolution into smaller ones, and add up their results. For 8 bits, that doesn't
+// help: the sum has 16 bits, and its conversion to 8 bits would need as many weights again.
 bool HasTooManyWeights(Rewriter& rewriter, const Shape& image, const Shape& converted) {
   const bool hasFewWeights = image[Dimensions::C] <= kFewChannels;
   const bool canBeCut = GetDataTypeSize(converted.type) != 1;
@@ -152,11 +154,12 @@ Tensor* ConvertByDepthwise(qir::GraphBuilder& builder, Tensor* input, const Dime
   return Reshape(builder, converted, result);
 }
 
-// Converts `input` by a plain convolution, which has a weight from each channel to every channel.
-// Returns nullptr if these are too many.
+// Converts `input` to the type and the extents of `result` by a plain convolution. `dims` are the
+// extents of `input` (batch, height, width, channels). Returns nullptr if `input` has too many
+// channels.
 Tensor* ConvertByPlainConvolution(Rewriter& rewriter, Tensor* input, const Dimensions& dims,
                                   const Shape& result, const UniformWeight& weight) {
-  // The number of weights is the square of the number of channels, so reduce these if possible.
+  // There are channels * channels weights, so reduce the number of channels if possible.
   const Dimensions newDims = TurnChannelsIntoColumns(dims);
   const Shape image = WithDims(input->shape, newDims), converted = WithDims(result, newDims);
   if (!CheckChannels(rewriter, image, converted)) return nullptr;
@@ -193,16 +196,16 @@ Tensor* ConvertByConvolution(Rewriter& rewriter, Tensor* input, const Shape& res
   return ConvertByPlainConvolution(rewriter, input, dims, result, weight);
 }
 
-// Converts `input` to the type and the extents of `result`. Constants of 32 bits are converted at
-// compile time. For any other input, a convolution does it, which also multiplies by `weight`.
-// Returns nullptr if the conversion isn't possible.
+// Converts `input` to the type and the extents of `result`. A constant with 32-bit elements is
+// converted at compile time, and isn't multiplied by `weight`. Any other input is converted by a
+// convolution, which also multiplies it by `weight`. Returns nullptr if the conversion isn't
+// possible.
 Tensor* Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
                 const UniformWeight& weight) {
   const Constant* constant = AsConstant(input);
   const bool has32Bits = GetDataTypeSize(input->shape.type) == 4;
   if (constant && has32Bits) {
-    // The constant is only converted, and not multiplied by `weight`. Callers that want to multiply
-    // a constant do so themselves.
+    // Ignore `weight`: callers that want to multiply a constant do so themselves.
     qir::GraphBuilder builder = rewriter.Builder();
     return ConvertConstant(builder, *constant, result);
   }
@@ -238,8 +241,9 @@ Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const Shape& result, Tenso
                                                     weight.GetFactor(input->shape));
 }
 
-// Converts integers to floats by a convolution. ZUNA 1.5 and 1.7 only compute precise floats if its
-// weight is stored as a larger number than 1.
+// Converts integers to floats by a convolution that multiplies them by a weight. For ZUNA 1.5 and
+// 1.7, the weight is exactly 1, and is stored as 64 with a scale of 1 / 64. For later versions, it
+// is just below 1, see UniformWeight.
 void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer) {
   const bool isOld = rewriter.target < compiler::TargetId::ZUNA_2_0;
   Convert(rewriter, layer.GetInput(0), layer.GetOutput()->shape,

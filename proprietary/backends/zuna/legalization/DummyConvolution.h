@@ -9,16 +9,17 @@
 
 namespace quiren::zuna {
 
-// The weight by which a dummy convolution multiplies every channel. It is stored as `value`. For a
-// quantised input, it also has a scale.
+// The weight by which a dummy convolution multiplies every channel: `value` for a float input, and
+// `value * scale` for a quantised one.
 struct UniformWeight {
-  // Returns the number by which the elements of `input` are multiplied.
+  // Returns the number by which the convolution multiplies each element of `input`.
   float GetFactor(const qir::Shape& input) const {
     return input.IsQuantized() ? value * scale : value;
   }
 
   float value = 1;
-  // Just below 1: the output stage of ZUNA 1.5 and 1.7 has no room for a factor of 1.
+  // Just below 1. If input and result have the same scale, the output stage multiplies by this
+  // number. On ZUNA 1.5 and 1.7, the output stage has no room for a factor of 1.
   float scale = 0x1.fffffcp-1f;
 };
 
@@ -37,11 +38,13 @@ void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer);
 void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer);
 void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer);
 
-// Convert `input` to the type of `result`, and multiply it by `factor` at the same time:
-// DequantizeTimes from integers to floats, QuantizeTimes from floats to integers. In QuantizeTimes,
-// the product may be too large for half precision, but `factor` may not. A constant with 32-bit
+// Multiply `input` by `factor`, and convert it to the type of `result`. DequantizeTimes converts
+// integers to floats, and QuantizeTimes converts floats to integers. A constant with 32-bit
 // elements is only converted, not multiplied. DequantizeTimes returns nullptr if the conversion
 // isn't possible.
+//
+// QuantizeTimes stores `factor` in the type of `input`. In half precision, `factor` can therefore
+// be at most 65504.
 qir::Tensor* DequantizeTimes(Rewriter& rewriter, qir::Tensor* input, const qir::Shape& result,
                              float factor);
 void QuantizeTimes(Rewriter& rewriter, qir::Tensor* input, const qir::Shape& result, float factor);

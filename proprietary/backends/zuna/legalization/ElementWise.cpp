@@ -18,8 +18,8 @@ using qir::Tensor;
 
 namespace {
 
-// The largest number of pieces into which the larger operand is cut. Each piece needs a load and an
-// operation. If more pieces were needed, the smaller operand is repeated instead.
+// The largest number of pieces into which CombinePieces cuts the larger operand of an operation.
+// If more pieces were needed, the smaller operand is repeated to get the extents of the larger one.
 constexpr uint32_t kMaxPieces = 64;
 
 // Returns whether a tensor that is repeated `repeats[i]` times along each axis i stays as it is.
@@ -60,8 +60,9 @@ bool CanRepeatByConvolution(const Shape& type) {
   return HasSingleElement(type) && (IsFloat(type.type) || type.IsQuantized());
 }
 
-// Repeats a tensor along the last axis where `repeats` isn't 1. The operation that reads the result
-// is then rewritten again, which takes care of the other axes.
+// Repeats a tensor along a single axis: the last axis i for which repeats[i] isn't 1. If `repeats`
+// is {3, 1, 2, 1}, for example, this is axis 2. RepeatSecondOperand then adds an operation that
+// reads the result. The rewriter rewrites this operation in turn, and so takes care of axis 0.
 Tensor* RepeatInnermostAxis(GraphBuilder& builder, Tensor* tensor, const Dimensions& repeats) {
   tensor = AddMissingAxes(builder, tensor, repeats.size());
   const size_t axis = FindLastRepeatedAxis(repeats);
@@ -168,9 +169,10 @@ bool CanCommandRepeat(const Rewriter& rewriter, const Shape& first, const Shape&
   return broadcasts && broadcasts(first, second);
 }
 
-// Rewrites an operation T whose second operand must be repeated to get the extents of the first
-// one, unless a command does that by itself. Reports a failure if neither operand can be repeated
-// to get the extents of the other one. Leaves other operations as they are.
+// Rewrites an operation T whose second operand is smaller than the first one, such as a sum of
+// <5 x 8> and <1 x 8>. Repeats the second operand, or cuts the first one into pieces. Does nothing
+// if the second operand needn't be repeated, or if a command repeats it by itself. Reports a
+// failure for incompatible extents, such as <3 x 8> and <2 x 8>.
 template <typename T>
 void RepeatSecondOperand(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
@@ -206,7 +208,8 @@ bool IsSmaller(const Tensor* a, const Tensor* b) {
 // extents, or the accelerator has no such command.
 template <typename T, typename ChannelWise>
 bool UseChannelWiseCommand(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
-  // More versions of the accelerator can add a constant than subtract it.
+  // ZUNA 1.5 and 1.7 have a command that adds a constant to each channel, but none that subtracts
+  // it. So add the negated constant if possible.
   constexpr bool kIsSubtraction = std::is_same_v<T, qir::ElementWiseSubLayer>;
   if (kIsSubtraction && AddNegatedConstant(rewriter, layer)) return true;
 
@@ -217,8 +220,9 @@ bool UseChannelWiseCommand(Rewriter& rewriter, const qir::ElementWiseBase& layer
   return true;
 }
 
-// Returns whether the second operand should become the first one. ZUNA 3.0 can take the first
-// operand straight from a convolution. Only operands with the same extents are exchanged for that.
+// Returns whether the operands should be exchanged because a convolution computes the second one.
+// ZUNA 3.0 can take the first operand straight from a convolution. Returns false if the operands
+// have different extents, or if the first one is computed after the second one.
 bool ShouldSecondOperandBeFirst(const Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   return rewriter.target >= compiler::TargetId::ZUNA_3_0 && IsSecondOperandFromLaterConv(layer);
 }
@@ -242,7 +246,8 @@ void RewriteBroadcast(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   // A channel-wise command repeats a small second operand by itself.
   if (UseChannelWiseCommand<T, ChannelWise>(rewriter, layer)) return;
 
-  // ZUNA 3.0 can take the first operand straight from a convolution.
+  // ZUNA 3.0 can take the first operand straight from a convolution. If a convolution computes the
+  // second operand, exchanging the operands can help.
   if (ShouldSecondOperandBeFirst(rewriter, layer)) return SwapOperands<Swapped>(rewriter, layer);
 
   RepeatSecondOperand<T>(rewriter, layer);
@@ -273,8 +278,8 @@ Shape MakeAsymmetricType(qir::DataType type, const Dimensions& dims, float low, 
   return {type, dims, scale, zeroPoint};
 }
 
-// Returns a shape with the element type `type`. If this is a quantised type, the range of the shape
-// just holds `numbers` and 0.
+// Returns a shape with the element type `type`. For a quantised type, chooses about the smallest
+// range that includes 0 and all of `numbers`.
 Shape MakeTypeForRange(qir::DataType type, const Dimensions& dims, llvm::ArrayRef<float> numbers) {
   if (!IsQuantized(type)) return {type, dims};
   const float low = std::min(0.0f, *std::min_element(numbers.begin(), numbers.end()));
@@ -352,7 +357,8 @@ void RewriteDivision(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
   if (const Constant* divisor = AsConstant(b)) return DivideByConstant(rewriter, layer, *divisor);
 
-  // Integers are divided in half precision. For floats, this does nothing, and returns false.
+  // Divide integers in half precision. If there are only floats, ComputeInHalfPrecision does
+  // nothing, and returns false.
   const bool hasIntegers = ComputeInHalfPrecision(rewriter, layer);
   if (hasIntegers) return;
 
@@ -375,13 +381,14 @@ double GetLargestDifference(const Shape& a, const Shape& b) {
 // small scale is precise, so this is about the smallest one that is possible. `largestSquare` is
 // the largest square that the result can hold.
 float ChooseDifferenceScale(const Shape& a, const Shape& b, double largestSquare) {
-  // The scale must be large enough for the largest difference. Differences whose square is too
-  // large for the result don't count.
+  // The 16-bit integers must be able to hold the largest difference. But if `largestSquare` is 100,
+  // for example, they needn't hold differences above 10, whose squares don't fit the result anyway.
   const double largestDifference = std::min(std::sqrt(largestSquare), GetLargestDifference(a, b));
   const double minScaleForRange = largestDifference / kMaxInt16;
 
-  // The subtraction multiplies each operand by operand scale / difference scale. The accelerator
-  // needs factors below 4096 for that, and this function only allows half as much.
+  // The subtraction multiplies each operand by a factor: the operand's scale, divided by the scale
+  // of the difference. The accelerator only supports factors below 4096, and this function only
+  // allows factors up to 2048.
   constexpr double kMaxFactor = 2048;
   const double minScaleForFactor = std::max(a.GetScale(), b.GetScale()) / kMaxFactor;
   return std::max(minScaleForRange, minScaleForFactor);
@@ -419,8 +426,9 @@ std::optional<SquaredDifferenceTypes> ChooseTypesOfSteps(const qir::ElementWiseB
   const double largestSquare = qir::GetRange(result).second;
   const float differenceScale = ChooseDifferenceScale(a, b, largestSquare);
 
-  // Squares of integers with the scale s have the scale s^2. The accelerator converts them to the
-  // scale of `square`, which ZUNA 3.0 can only do if that is larger.
+  // If the difference has the scale s, its square has the scale s^2. The accelerator converts this
+  // to the scale of `square`. ZUNA 3.0 can only do that if s^2 is smaller than the scale of
+  // `square`.
   const bool isSquareScaleTooSmall = differenceScale * differenceScale >= square.GetScale();
   if (isSquareScaleTooSmall) return std::nullopt;
   return SquaredDifferenceTypes{{qir::DataType::Int16Symmetric, result, differenceScale}, square};
@@ -448,7 +456,8 @@ bool SquareDifferenceIn16Bits(Rewriter& rewriter, const qir::ElementWiseBase& la
 }
 
 // Replaces (a - b)^2, for which the accelerator has no command, by a subtraction and a square. If
-// operands or result are quantised, these are computed in 16-bit integers or in half precision.
+// an operand or the result is quantised, the new layers compute in 16-bit integers or in half
+// precision.
 void RewriteSquaredDifference(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   if (SquareDifferenceIn16Bits(rewriter, layer) || ComputeInHalfPrecision(rewriter, layer)) return;
   const Shape& result = layer.GetOutput()->shape;
@@ -506,8 +515,8 @@ void RewriteClamp(Rewriter& rewriter, const qir::Layer& layer, float low, float 
     return;
   }
 
-  // Otherwise convert x to the type of the result first. The bounds are then rounded to the scale
-  // of the result, which can't hold them more precisely anyway.
+  // A ReLU can't replace this layer. So convert x to the type of `result` first, and then limit it.
+  // The accelerator then rounds `low` and `high` to the scale of `result`, which is precise enough.
   qir::LayerPtr<> copy = builder.context.Clone(layer);
   copy->SetInput(0, Add<qir::RequantizeLayer>(builder, result, x));
   builder.Insert(std::move(copy));
@@ -529,7 +538,8 @@ void RewriteElementWise(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
     case LayerKind::ElementWiseMinLayer:
       return RewriteCommutative<ElementWiseMinLayer, ChannelWiseMinLayer>(rewriter, layer);
 
-    // Sub computes a - b, and RSub b - a. So each becomes the other one with exchanged operands.
+    // Sub computes a - b, and RSub b - a. If the operands must be exchanged, Sub becomes RSub, and
+    // RSub becomes Sub.
     case LayerKind::ElementWiseSubLayer:
       return RewriteBroadcast<ElementWiseSubLayer, /*Swapped=*/ElementWiseRSubLayer,
                               ChannelWiseSubLayer>(rewriter, layer);

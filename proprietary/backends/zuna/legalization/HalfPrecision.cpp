@@ -16,13 +16,15 @@ namespace {
 
 // The largest and the smallest positive number of half precision, and a number far from both, at
 // which ChooseResultFactor and ChooseDivisorFactor aim when they scale integers.
-constexpr float kLargestHalf = 65504, kSmallestHalf = 0x1p-24f, kMiddleHalf = 128;
+constexpr float kLargestHalf = 65504, kSmallestHalf = 0x1p-24f, kTargetMaximum = 128;
 
 // How the result of a layer grows with its first operand: if that is multiplied by x, the result is
 // multiplied by x^degree. For example, the degree of a square is 2.
 struct Growth {
   float degree = 0;  // 0 if it isn't known, or if there is none, as for a sigmoid
-  // Whether both operands must be multiplied by x to multiply the result by x^degree, as in a sum.
+  // Whether both operands must be multiplied by x to multiply the result by x^degree. That is so
+  // for a sum, since x * a + x * b is x * (a + b). For a product, one operand is enough, since
+  // (x * a) * b is x * (a * b).
   bool needsBothOperands = false;
 };
 
@@ -46,11 +48,14 @@ Growth GetGrowth(const qir::Layer& layer) {
                qir::SumLayer>()) {
     return {.degree = 1};
   }
-  // Sums, differences, maxima and minima.
+  // For sums, differences, maxima and minima, multiplying both operands by x also multiplies the
+  // result by x: for example, x * a + x * b is x * (a + b).
   if (layer.Is<qir::ElementWiseBase, qir::ChannelWiseAddLayer>()) {
     return {.degree = 1, .needsBothOperands = true};
   }
-  return {.degree = 0};  // no known degree: a sigmoid, for example, has none
+  // For layers that aren't listed above, it isn't known how the result grows with the operand.
+  // Doubling the operand of a sigmoid, for example, doesn't multiply its result by a fixed number.
+  return {.degree = 0};
 }
 
 // Returns the largest absolute value that a quantised type can hold. For all other types, returns
@@ -67,8 +72,7 @@ float RoundDownToPowerOfTwo(float number) { return std::exp2(std::floor(std::log
 // Limits the factor by which a tensor is multiplied when it is converted to half precision, and
 // rounds it down so that the multiplication loses no digits.
 float RoundFactor(const Rewriter& rewriter, const Shape& type, float factor) {
-  // Commands that convert integers can hold all factors between these limits. The scale of the
-  // tensor isn't part of such a factor: the accelerator multiplies by it in a second step.
+  // Commands that convert integers can hold all factors between these limits.
   constexpr float kMinFactor = 0x1p-24f;
   const float maxFactor = rewriter.target >= compiler::TargetId::ZUNA_2_0 ? 0x1p20f : 0x1p5f;
   const float limitedFactor = std::clamp(factor, kMinFactor, maxFactor);
@@ -77,11 +81,11 @@ float RoundFactor(const Rewriter& rewriter, const Shape& type, float factor) {
   const bool is8Bit = GetDataTypeSize(type.type) == 1;
   if (!is8Bit) return RoundDownToPowerOfTwo(limitedFactor);
 
-  // An 8-bit element stands for (integer - zero point) * scale. The conversion multiplies this
-  // difference by scale * factor, so that must be the power of two.
+  // The conversion multiplies 8-bit integers by scale * factor. Half precision holds the results
+  // exactly if scale * factor is a power of two.
   const float scale = type.GetScale();
-  const float multiplier = RoundDownToPowerOfTwo(scale * limitedFactor);
-  return multiplier / scale;
+  const float product = RoundDownToPowerOfTwo(scale * limitedFactor);
+  return product / scale;
 }
 
 // The factors by which the operands of a layer are multiplied before the layer is computed in half
@@ -98,42 +102,45 @@ struct Factors {
 };
 
 // Returns the factor by which the result of a layer should be multiplied, so that half precision
-// can hold it. `largest` is the largest number that the result can hold, and `degree` says how the
-// result grows with its operands, see Growth. To multiply the result, an operand of the layer is
-// multiplied, and `isInteger` tells whether that operand has integers.
+// can hold it. The caller multiplies the layer's operand to achieve that: a factor of x for the
+// operand multiplies the result by x^degree. For a square, for example, `degree` is 2. `largest` is
+// the largest absolute value of the result, and `isInteger` tells whether the operand has integers.
 float ChooseResultFactor(float largest, float degree, bool isInteger) {
-  // The result is finally multiplied by 1 / factor, so half precision must be able to hold that
-  // number, too.
-  const float minFactor = 1.5f / kLargestHalf;
-  // Integers are multiplied while they are converted. If possible, this factor brings the largest
-  // result to about kMiddleHalf.
-  if (isInteger) return std::clamp(kMiddleHalf / largest, minFactor, 0x1p14f);
-  // For an operand of floats, the factor is at most 1: it can make the layer's result smaller, but
-  // not larger.
+  // In the end, the result is multiplied by 1 / factor. With these limits, that is roughly between
+  // 2^-14 and 65504 / 1.5, where half precision has all of its digits.
+  constexpr float kMinFactor = 1.5f / kLargestHalf, kMaxFactor = 0x1p14f;
+  // Integers get a factor that brings the largest result to about kTargetMaximum, if possible.
+  if (isInteger) return std::clamp(kTargetMaximum / largest, kMinFactor, kMaxFactor);
+
+  // For floats, the result's factor is below 1 if the result may be too large, and otherwise 1.
+  // ChooseOperandFactor then computes the operand's factor, and rounds it to a power of two. This
+  // can double or nearly halve the operand's factor, and so make the result up to 2^|degree| times
+  // as large as planned: 4 times for a square. Leave room for that.
   const float wantedLargest = kLargestHalf * std::exp2(-std::abs(degree));
-  return std::clamp(wantedLargest / largest, minFactor, 1.0f);
+  return std::clamp(wantedLargest / largest, kMinFactor, 1.0f);
 }
 
-// Returns whether half precision can hold the smallest positive and the largest result once they
-// are multiplied by `factor`, and also 1 / factor, by which they are multiplied in the end.
+// Returns whether half precision can hold the results of a layer after they are multiplied by
+// `factor`: the smallest positive one and the largest one. Half precision must also be able to hold
+// the number 1 / factor, by which the results are multiplied in the end.
 bool FitsHalfPrecision(const Shape& result, float factor) {
   return factor * result.GetScale() >= kSmallestHalf &&
          factor * GetLargest(result) <= kLargestHalf && 1 / factor <= kLargestHalf;
 }
 
-// Returns the factor that brings the largest absolute value of a divisor to about kMiddleHalf, or 1
-// if the divisor is a float.
+// Returns the factor that brings the largest absolute value of a divisor to about kTargetMaximum,
+// or 1 if the divisor is a float.
 float ChooseDivisorFactor(const Rewriter& rewriter, const Shape& divisor) {
   if (!divisor.IsQuantized()) return 1;
-  return RoundFactor(rewriter, divisor, kMiddleHalf / GetLargest(divisor));
+  return RoundFactor(rewriter, divisor, kTargetMaximum / GetLargest(divisor));
 }
 
-// Returns the factor for operands of the type `type` that multiplies the result of their layer by
-// about `resultFactor`. `degree` says how the result grows: operands that are multiplied by x
-// multiply it by x^degree.
+// Returns the factor by which an operand of a layer should be multiplied, so that the layer's
+// result is multiplied by about `resultFactor`. `type` is the type of the operand. `degree` is that
+// of the layer, see Growth: a factor of x for the operand multiplies the result by x^degree.
 //
-// For example, the square of 1000 is 1,000,000, which is too large for half precision. If it should
-// be multiplied by 1/10,000, the operand must be multiplied by the root of that, 1/100.
+// For example, a square has the degree 2. To multiply its result by 1/10,000, its operand must be
+// multiplied by the square root of that, 1/100.
 float ChooseOperandFactor(const Rewriter& rewriter, const Shape& type, float degree,
                           float resultFactor) {
   float factor = std::pow(resultFactor, 1 / degree);
@@ -143,34 +150,36 @@ float ChooseOperandFactor(const Rewriter& rewriter, const Shape& type, float deg
   return RoundFactor(rewriter, type, factor);
 }
 
-// Returns the type of the operand that decides by which factor operands are multiplied: the first
-// operand or, if both are multiplied by the same factor, the one with the larger numbers.
+// Returns the type of the operand for which ChooseFactors chooses a factor. Normally, this is the
+// first operand. If `hasCommonFactor` is true, both operands are multiplied by the same factor. It
+// is then chosen for the operand that can have the larger numbers.
 const Shape& GetTypeToScale(const qir::Layer& layer, bool hasCommonFactor) {
   const Shape &first = layer.GetInput(0)->shape,
               &last = layer.GetInput(layer.GetNumInputs() - 1)->shape;
   return hasCommonFactor && GetLargest(last) > GetLargest(first) ? last : first;
 }
 
-// Returns the factors for a division that multiply its result by about `resultFactor`.
+// Returns the factors by which the dividend and the divisor should be multiplied, so that their
+// quotient is multiplied by about `resultFactor`.
 Factors ChooseFactorsOfDivision(const Rewriter& rewriter, const qir::Layer& division,
                                 float resultFactor) {
   const Shape &dividend = division.GetInput(0)->shape, &divisor = division.GetInput(1)->shape;
   const float divisorFactor = ChooseDivisorFactor(rewriter, divisor);
-  // Multiplying the divisor by `divisorFactor` divides the result by it. To make up for that,
-  // multiply the dividend by `divisorFactor`, too.
+  // The quotient is multiplied by dividendFactor / divisorFactor. This should be about
+  // `resultFactor`, so `dividendFactor` should be about resultFactor * divisorFactor.
   const float dividendFactor =
       ChooseOperandFactor(rewriter, dividend, /*degree=*/1, resultFactor * divisorFactor);
   return {
       .first = dividendFactor, .second = divisorFactor, .result = dividendFactor / divisorFactor};
 }
 
-// Returns by how much the operands of a layer should be multiplied, so that its result fits half
-// precision, and by how much that multiplies the result. `growth` tells how these belong together.
-// A square, for example, has the degree 2: if its operand is multiplied by 1/8, the result is
-// multiplied by (1/8)^2. `operandType` is the type of the operand for which the factor is chosen.
+// Returns the factors by which the operands of a layer should be multiplied, so that its result
+// fits half precision, and the factor by which the result is then multiplied. `operandType` is the
+// type that GetTypeToScale returns.
 Factors ChooseFactors(const Rewriter& rewriter, const qir::Layer& layer, const Growth& growth,
                       const Shape& operandType) {
-  // Choose by how much the result should be multiplied.
+  // First choose a factor that brings the result into the range of half precision, such as
+  // 1/10,000.
   const float largestResult = GetLargest(layer.GetOutput()->shape);
   const float wantedResultFactor =
       ChooseResultFactor(largestResult, growth.degree, /*isInteger=*/operandType.IsQuantized());
@@ -178,41 +187,47 @@ Factors ChooseFactors(const Rewriter& rewriter, const qir::Layer& layer, const G
     return ChooseFactorsOfDivision(rewriter, layer, wantedResultFactor);
   }
 
-  // Choose the operand's factor that multiplies the result by about `wantedResultFactor`. The
-  // operand's factor is rounded, so compute by how much the result is actually multiplied.
-  const float operandFactor =
-      ChooseOperandFactor(rewriter, operandType, growth.degree, wantedResultFactor);
-  const float actualResultFactor = std::pow(operandFactor, growth.degree);
+  // Then choose the operand's factor. It should multiply the result by about `wantedResultFactor`:
+  // if this is 1/10,000, for example, the operand of a square gets a factor of about 1/100.
+  Factors factors;
+  factors.first = ChooseOperandFactor(rewriter, operandType, growth.degree, wantedResultFactor);
+  // For a sum, for example, the second operand must be multiplied by the same factor. For a
+  // product, the second operand keeps the factor 1.
+  if (growth.needsBothOperands) factors.second = factors.first;
 
-  // Both operands of a sum must be multiplied, for example, but only one of a product.
-  const float secondOperandFactor = growth.needsBothOperands ? operandFactor : 1;
-  return {.first = operandFactor, .second = secondOperandFactor, .result = actualResultFactor};
+  // ChooseOperandFactor has rounded the operand's factor, for example from 1/100 to 1/64. The
+  // result of a square is then multiplied by (1/64)^2 instead of 1/10,000.
+  factors.result = std::pow(factors.first, growth.degree);
+  return factors;
+}
+
+// Returns whether factors for the operands of a layer, such as 1/100, can bring the layer's result
+// into the range of half precision.
+bool CanScaleResult(const Growth& growth, const Shape& result) {
+  // The operands' factors must multiply the result by a known number, since the result is later
+  // divided by this number. For a sigmoid, for example, there is no such number.
+  const bool isGrowthKnown = growth.degree != 0;
+  // The result must have a single scale, which tells how large it can be.
+  const bool hasSingleScale = result.IsQuantized() && !result.IsPerChannelQuantized();
+  return isGrowthKnown && hasSingleScale;
 }
 
 // Returns factors by which the operands of a layer are multiplied, so that its result fits half
 // precision, which ends at 65504. For example, the square of 1000 is too large, but if the operand
-// is multiplied by 1/100, the result is only 100. For layers such as a sigmoid, all factors are 1.
-// Returns std::nullopt if the operands are quantised, and the result doesn't fit with the factors
-// that are chosen for them.
+// is multiplied by 1/100, the result is only 100. Returns std::nullopt if the operands are
+// quantised, and the result doesn't fit in spite of the factors.
 std::optional<Factors> FindFactors(const Rewriter& rewriter, const qir::Layer& layer) {
-  const Factors noFactors;  // all are 1
-  // Operands can only be multiplied if that multiplies the result by a known factor, too. This is
-  // so for a square, but not for a sigmoid.
   const Growth growth = GetGrowth(layer);
-  const bool isGrowthKnown = growth.degree != 0;
-  if (!isGrowthKnown) return noFactors;
-
-  // The result must also have a single scale, which tells how large it can be.
   const Shape& result = layer.GetOutput()->shape;
-  const bool hasSingleScale = result.IsQuantized() && !result.IsPerChannelQuantized();
-  if (!hasSingleScale) return noFactors;
+  if (!CanScaleResult(growth, result)) return Factors{};  // all are 1
 
-  // The factors depend on the type of one operand: the first one or, if both operands need the same
-  // factor, the one with the larger numbers.
+  // If both operands must be multiplied by the same factor, choose it for the operand that can have
+  // the larger numbers. Otherwise choose a factor for the first operand.
   const Shape& operandType = GetTypeToScale(layer, growth.needsBothOperands);
   const Factors factors = ChooseFactors(rewriter, layer, growth, operandType);
 
-  // If the operands are floats, the layer is computed even if some results don't fit.
+  // If the operands are quantised, half precision must be able to hold all results after they are
+  // multiplied by `factors.result`. If the operands are floats, the layer is computed in any case.
   const bool mustFit = operandType.IsQuantized();
   if (mustFit && !FitsHalfPrecision(result, factors.result)) return std::nullopt;
   return factors;
@@ -225,17 +240,20 @@ Tensor* ToScaledHalfPrecision(Rewriter& rewriter, Tensor* tensor, float factor) 
   if (factor == 1) return ToHalfPrecision(builder, tensor);
 
   // Constants are converted at compile time.
-  const Shape converted(DataType::Float16, tensor->shape);
+  const Shape halfType(DataType::Float16, tensor->shape);
   const qir::Constant* constant = AsConstant(tensor);
   if (auto numbers = constant ? ReadNumbers(*constant) : std::nullopt) {
     for (float& number : *numbers) number *= factor;
-    return WriteNumbers(builder.context, converted, *numbers);
+    return WriteNumbers(builder.context, halfType, *numbers);
   }
 
-  // Integers are multiplied while they are converted.
-  if (tensor->shape.IsQuantized()) return DequantizeTimes(rewriter, tensor, converted, factor);
-  Tensor* factorTensor = WriteNumbers(builder.context, {converted.type, {1}}, factor);
-  return Add<qir::ElementWiseMulLayer>(builder, converted, {tensor, factorTensor});
+  // Integers are multiplied while they are converted. DequantizeTimes returns nullptr if they have
+  // too many channels.
+  if (tensor->shape.IsQuantized()) return DequantizeTimes(rewriter, tensor, halfType, factor);
+
+  // For floats, add a layer that computes tensor * factor. Its result has half precision.
+  Tensor* factorTensor = WriteNumbers(builder.context, {halfType.type, {1}}, factor);
+  return Add<qir::ElementWiseMulLayer>(builder, halfType, {tensor, factorTensor});
 }
 
 }  // namespace
@@ -278,9 +296,10 @@ void FromHalfPrecision(qir::GraphBuilder& builder, Tensor* tensor, const Shape& 
   Reshape(builder, tensor, result);
 }
 
-// Returns a quantised tensor in half precision, multiplied by a factor, and that factor. It is at
-// most `maxFactor`, and so small that no element exceeds `largest`. Returns other tensors as they
-// are, with a factor of 1. Returns nullptr as the tensor if it can't be converted.
+// Converts a quantised tensor to Float16, and multiplies it by a factor. Returns the new tensor and
+// the factor. The factor is at most `maxFactor`, and normally so small that no element of the new
+// tensor exceeds `largest`. If `tensor` isn't quantised, returns it unchanged, with a factor of 1.
+// If `tensor` can't be converted, returns nullptr in place of the new tensor.
 std::pair<Tensor*, float> ToHalfPrecisionUpTo(Rewriter& rewriter, Tensor* tensor, float largest,
                                               float maxFactor) {
   const Shape& type = tensor->shape;
@@ -316,31 +335,34 @@ static void ConvertScaledResult(Rewriter& rewriter, Tensor* scaled, const Shape&
   }
 }
 
-// Replaces a layer of integers by one in half precision, and converts its operands and its result.
-// Returns false, and adds no layers, if the layer has no integers. Otherwise returns true, even if
-// the layer can't be replaced.
-bool ComputeInHalfPrecision(Rewriter& rewriter, const qir::Layer& layer) {
-  const Shape& result = layer.GetOutput()->shape;
-  const bool hasIntegers =
-      result.IsQuantized() || llvm::any_of(layer.GetInputTensors(), IsQuantised);
-  if (!hasIntegers) return false;
-
+// Replaces a layer by one in half precision, and converts its operands and its result. Reports a
+// failure if that isn't possible.
+static void ReplaceByHalfPrecision(Rewriter& rewriter, const qir::Layer& layer) {
   // Half precision ends at 65504. These factors bring operands and result into its range.
   const auto factors = FindFactors(rewriter, layer);
   if (!factors) {
     rewriter.Fail("its results are too small or too large for halves");
-    return true;
+    return;
   }
 
   // Add layers that convert the operands, a copy of `layer` in half precision, and layers that
   // convert its result. The rewriter then replaces `layer` by all of these.
   qir::LayerPtr<> copy = rewriter.context.Clone(layer);
   // If this fails, an operand has too many channels, which has already been reported.
-  if (!ConvertOperands(rewriter, *copy, *factors)) return true;
+  if (!ConvertOperands(rewriter, *copy, *factors)) return;
+  const Shape& result = layer.GetOutput()->shape;
   copy->GetOutput()->shape = Shape(DataType::Float16, result);
   Tensor* computed = rewriter.Builder().Insert(std::move(copy))->GetOutput();
   ConvertScaledResult(rewriter, computed, result, factors->result);
-  return true;
+}
+
+// Returns whether the result or any operand of the layer is quantised. If so, replaces the layer by
+// one in half precision, or reports that this isn't possible.
+bool ComputeInHalfPrecision(Rewriter& rewriter, const qir::Layer& layer) {
+  const bool isQuantised =
+      IsQuantised(layer.GetOutput()) || llvm::any_of(layer.GetInputTensors(), IsQuantised);
+  if (isQuantised) ReplaceByHalfPrecision(rewriter, layer);
+  return isQuantised;
 }
 
 }  // namespace quiren::zuna

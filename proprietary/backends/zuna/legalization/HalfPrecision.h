@@ -14,10 +14,10 @@ namespace quiren::zuna {
 // at compile time.
 qir::Tensor* ToHalfPrecision(qir::GraphBuilder& builder, qir::Tensor* tensor,
                              qir::DataType half = qir::DataType::Float16);
-// Returns a quantised tensor in Float16, multiplied by a factor, and that factor. It is at most
-// `maxFactor`, and small enough that no product exceeds `largest`. Returns tensors that aren't
-// quantised as they are, with a factor of 1. Returns nullptr as the tensor if it can't be
-// converted.
+// Converts a quantised tensor to Float16, and multiplies it by a factor. Returns the new tensor and
+// the factor. The factor is at most `maxFactor`, and normally so small that no element of the new
+// tensor exceeds `largest`. If `tensor` isn't quantised, returns it unchanged, with a factor of 1.
+// If `tensor` can't be converted, returns nullptr in place of the new tensor.
 std::pair<qir::Tensor*, float> ToHalfPrecisionUpTo(Rewriter& rewriter, qir::Tensor* tensor,
                                                    float largest, float maxFactor = INFINITY);
 // Returns a quantised tensor in symmetric 16-bit integers with the scale `step`.

@@ -12,8 +12,9 @@ using qir::Tensor;
 enum Operand : uint32_t { kInput, kFilter, kBias };
 
 // Returns an operand with the element type and the extents of `like`, but only `count` elements
-// along its last axis. Its scale is 1. The data of a constant stays the same: the new operand only
-// serves to ask whether a convolution fits the accelerator's buffers, so nobody reads its elements.
+// along its last axis. Its scale is 1. If `like` is a constant, the new operand refers to the same
+// data, so its elements are wrong. Nobody reads them: the new operand only serves to ask whether a
+// convolution fits the accelerator's buffers.
 static Tensor* MakeShorterOperand(qir::Context& context, const Tensor* like, uint32_t count) {
   qir::Shape shape(like->shape.type, like->shape);
   shape[shape.size() - 1] = count;
@@ -27,7 +28,8 @@ static Tensor* MakeShorterOperand(qir::Context& context, const Tensor* like, uin
 static qir::LayerPtr<> MakeDepthwiseCandidate(qir::Context& context,
                                               const qir::DepthwiseConv2DLayer& layer,
                                               uint32_t channels) {
-  // Each output is computed from a single input channel, so there are fewer outputs, too.
+  // A depthwise convolution computes a fixed number of outputs from each input channel. If this
+  // number is 2, for example, 3 channels give 6 outputs.
   const uint32_t outputs = channels * GetDepthMultiplier(layer);
   qir::Shape result = layer.GetOutput()->shape;
   result[Dimensions::C] = outputs;
@@ -54,16 +56,19 @@ qir::LayerPtr<> MakeConvCandidate(qir::Context& context, const qir::Conv2DBase& 
                                                layer.padding, layer.dilationRate);
 }
 
-// Returns about the largest number of channels that fits, rounded down to a multiple of `alignment`
-// unless it is smaller than that. A single channel must fit, and `tooMany` channels must not.
+// Returns how many channels fit. If at least `alignment` channels fit, the result is a multiple of
+// `alignment`, and can be too low by `alignment`: 32 instead of 48, for example. A single channel
+// must fit, and `tooMany` channels must not.
 static uint32_t SearchFittingChannels(uint32_t tooMany, uint32_t alignment,
                                       llvm::function_ref<bool(uint32_t)> fits) {
   // A binary search: `fitting` channels fit, and `tooMany` don't.
   uint32_t fitting = 1;
   while (true) {
-    // A result below `alignment` must be exact. A larger one is rounded down anyway, so the search
-    // stops early, and can miss the largest multiple: if 40 channels fit and 50 don't, for example,
-    // the result is 32 for an alignment of 16, although 48 may fit.
+    // If fewer than `alignment` channels fit, find their exact number: search until `tooMany` is
+    // `fitting` + 1. Otherwise, the result is rounded down to a multiple of `alignment` anyway, so
+    // stop as soon as `tooMany` is at most `fitting` + `alignment`. The result can then be too low.
+    // With an alignment of 16, for example, it is 32 if 40 channels fit and 50 don't, although 48
+    // may fit.
     const uint32_t maxDistance = fitting < alignment ? 1 : alignment;
     if (tooMany <= fitting + maxDistance) break;
 
@@ -84,16 +89,17 @@ static uint32_t SearchFittingChannels(uint32_t tooMany, uint32_t alignment,
 // Returns 0 if not even one channel fits.
 uint32_t FindInputChannels(Rewriter& rewriter, const qir::Conv2DBase& layer, uint32_t alignment) {
   const auto& fitsBuffers = rewriter.questions.fitsBuffers;
-  // Returns whether a copy of the layer fits that has this number of channels.
+  // Returns whether the accelerator's buffers have room for a copy of `layer` with `channels` input
+  // channels.
   const auto doesCopyFit = [&](uint32_t channels) {
     return fitsBuffers(*MakeConvCandidate(rewriter.context, layer, channels));
   };
 
   const uint32_t allChannels = layer.GetInput(kInput)->shape.Back();
   if (fitsBuffers(layer)) return allChannels;
-  // The layer doesn't fit, but a simplified copy with all channels can. Then the number of channels
-  // isn't the reason, and fewer wouldn't help. The bias of a depthwise convolution, for example,
-  // may not be constant, but that of a copy always is.
+  // `layer` was refused. If a copy with the same number of channels fits, this number isn't the
+  // reason, and fewer channels wouldn't help. For example, ZUNA 3.0 can't compute a depthwise
+  // convolution whose bias isn't constant, but the copy of such a layer has a constant bias.
   if (doesCopyFit(allChannels)) return allChannels;
 
   if (!doesCopyFit(1)) {

@@ -36,8 +36,8 @@ class HalfBuilder {
         onePerChannel{imageDims[Dimensions::N], 1, 1, imageDims[Dimensions::C]} {}
   virtual ~HalfBuilder() = default;
 
-  // Returns the elements of `input` in a tensor with the extents `dims`. In each image, a channel
-  // holds the elements that are normalised together.
+  // Returns the elements of `input` as images. Their extents are the member `dims`. In each image,
+  // a channel holds the elements that are normalised together.
   virtual Tensor* ToChannels(Tensor* input) = 0;
   // Returns the mean of each channel, for each image.
   virtual Tensor* GetMean(Tensor* images) = 0;
@@ -73,11 +73,13 @@ class HalfBuilder {
 
     Tensor* channels = ToChannels(converted);
     Tensor* difference = Add<qir::ElementWiseSubLayer>(dims, {channels, GetMean(channels)});
-    // The variance is now `factor` * `factor` times as large, so epsilon must be, too.
+    // ToHalfPrecisionUpTo has multiplied `x` by `factor`. That makes the variance factor^2 times as
+    // large, so multiply epsilon by factor^2, too.
     Tensor* scaledEpsilon = epsilon ? MakeScalar(factor * factor * *epsilon) : nullptr;
     if (isInteger) return {difference, scaledEpsilon};
-    // ToHalfPrecisionUpTo only scales integers, and `x` has floats. DivideByMeanSize scales the
-    // difference instead, so that half precision can normally hold its squares.
+    // For floats, `factor` is 1, so `difference` can still be too large to be squared in half
+    // precision. Divide each of its channels by the mean of the channel's absolute values, if this
+    // mean is above 1.
     return DivideByMeanSize(difference, scaledEpsilon);
   }
 
@@ -106,7 +108,9 @@ class HalfBuilder {
   }
 };
 
-// Computes the mean of each channel by a MeanLayer.
+// Adds the layers of an instance normalisation, which normalises each channel of an image by
+// itself. ToChannels must return a tensor in which each channel has the elements that are
+// normalised together. The input is such a tensor already, so ToChannels returns it unchanged.
 class ImageBuilder : public HalfBuilder {
  public:
   ImageBuilder(Rewriter& rewriter, const Dimensions& dims)
@@ -143,8 +147,9 @@ class RowBuilder : public HalfBuilder {
   // Returns a tensor with a row for each channel of the image.
   Tensor* TurnChannelsIntoRows(Tensor* image) { return SwapRowsAndChannels(image); }
 
-  // The public functions below read an image like that of ToChannels, in which each channel stands
-  // for a row of the original tensor. They return one element for each channel.
+  // The public functions below return one number for each channel of `tensor`, such as its largest
+  // element. `tensor` must have the extents that ToChannels returns: a channel for each row of the
+  // original tensor.
 
   Tensor* GetMaximum(Tensor* tensor) { return Pool<qir::MaxPool2DLayer>(tensor); }
   Tensor* GetMean(Tensor* tensor) override { return Pool<qir::AvgPool2DLayer>(tensor); }
@@ -212,8 +217,10 @@ static uint32_t CountRows(const qir::LayerNormLayer& layer) {
   return rows;
 }
 
-// Returns the scale or the offset of the layer in half precision, depending on `operand`. If it has
-// fewer than -beginParamsAxis axes, axes with a single element are appended.
+// Returns the scale or the offset of the layer in half precision, depending on `operand`. Appends
+// axes with a single element, so that the last axis belongs to the last axis of the layer's input.
+// For example, if there is a scale for each row of an NHWC image, `beginParamsAxis` is -3, the axis
+// H. The extents of the scale are then changed from {H} to {H, 1, 1}.
 static Tensor* GetParameter(qir::GraphBuilder& graphBuilder, const qir::LayerNormLayer& layer,
                             uint32_t operand) {
   Tensor* parameter = ToHalfPrecision(graphBuilder, layer.GetInput(operand));
@@ -249,7 +256,7 @@ static Tensor* NormalizeRows(Rewriter& rewriter, RowBuilder& builder, Tensor* x,
       builder.SubtractMeanWithoutOverflow(rewriter, rows, epsilon);
   if (!scaledDifference) return nullptr;
 
-  // The factor f cancels out here: the deviation is f times as large, too.
+  // Divide f * (x - mean) by f * sqrt(variance + epsilon). The factor f cancels out.
   Tensor* reciprocalDeviation = GetReciprocalDeviation(builder, scaledDifference, scaledEpsilon);
   Tensor* normalizedChannels = builder.Multiply(scaledDifference, reciprocalDeviation);
   return builder.TurnChannelsIntoRows(normalizedChannels);
@@ -291,8 +298,9 @@ void RewriteInstanceNorm(Rewriter& rewriter, const qir::InstanceNormLayer& layer
 
   ImageBuilder builder(rewriter, NormalizeTo4D(input));
   Tensor* x = Reshape(builder.graphBuilder, layer.GetInput(kInput), builder.dims);
-  // The squares of x - mean could overflow half precision. So `difference` is (x - mean) * f, and
-  // `epsilon` is that of the layer * f^2. The factor f cancels out in the quotient.
+  // The squares of x - mean could overflow half precision. So `difference` is f * (x - mean), and
+  // `epsilon` is f^2 * layer.epsilon. The factor f cancels out when `difference` is divided by
+  // f * sqrt(variance + layer.epsilon).
   const auto [difference, epsilon] =
       builder.SubtractMeanWithoutOverflow(rewriter, x, layer.epsilon);
   if (!difference) return;  // the accelerator can't convert x to half precision

@@ -60,7 +60,7 @@ void PadAxisByAxis(Rewriter& rewriter, const qir::PadBase& layer, F makePadding)
 
 // Returns a constant of which every element stands for the number 0.
 static qir::Constant* MakeZeros(qir::Context& context, const Shape& shape) {
-  // Types with a zero point store the number 0 as that.
+  // In types with a zero point, the zero point stands for the number 0.
   const int32_t storedZero = IsAsymmetric(shape.type) ? shape.GetZeroPoint() : 0;
   return context.CreateFilledConstant(shape, storedZero);
 }

@@ -17,8 +17,8 @@ namespace {
 // The largest height and width of a window, unless it covers the whole image.
 constexpr uint32_t kMaxWindow = 8;
 
-// Returns whether the pool computes each result from a single pixel. With a stride, it leaves out
-// pixels between them.
+// Returns whether the pool computes each pixel of its result from a single pixel of the image. With
+// a stride of 2, for example, the pool only reads every second row and column of the image.
 bool HasSinglePixelWindow(const qir::Pool2DBase& layer) {
   return layer.filterShape == kOne && !layer.padding.IsNonZero();
 }
@@ -31,8 +31,8 @@ Tensor* LoadPooledPixels(Rewriter& rewriter, const qir::Pool2DBase& layer, const
               MakeStrides(layer.stride.height, layer.stride.width));
 }
 
-// Replaces a pool with a window of one pixel by a load of the pixels that it would copy. Returns
-// false for other windows, and if there is padding.
+// Replaces a pool by a load if the pool's window is a single pixel, since such a pool only copies
+// pixels. Returns false if the window is larger, or if there is padding.
 bool ReplaceByLoad(Rewriter& rewriter, const qir::Pool2DBase& layer) {
   if (!HasSinglePixelWindow(layer)) return false;
   LoadPooledPixels(rewriter, layer, layer.GetOutput()->shape);
@@ -57,7 +57,8 @@ std::vector<PoolAxis> SplitWindow(const PoolAxis& large, uint32_t count) {
   PoolAxis rest = large;
   for (uint32_t i = 0; i < count; ++i) {
     const uint32_t window = std::min(kMaxWindow, rest.window);
-    // The padding must be smaller than the window. The next pools add the rest of the padding.
+    // The padding of a pool must be smaller than its window. If `large` has more padding, the next
+    // pools of the chain add the rest.
     const PoolAxis pool{.input = rest.input,
                         .window = window,
                         .before = std::min(window - 1, rest.before),
@@ -169,8 +170,8 @@ qir::Constant* MakeWeights(qir::Context& context, qir::DataType type, const Aver
 
 // Cuts the image into windows of up to 8 x 8 pixels, and returns their averages as a smaller image,
 // which the caller averages in turn. The last windows can have fewer pixels, and must then count
-// for less, so each average is multiplied by a weight. `type` has the element type and the other
-// extents of the result.
+// for less, so each average is multiplied by a weight. The result gets its element type, its batch
+// and its channels from `type`.
 Tensor* AverageWindows(qir::GraphBuilder& builder, Tensor* image, const Shape& type) {
   const AveragedWindows rows(image->shape[Dimensions::H]), columns(image->shape[Dimensions::W]);
   Shape smaller = type;
@@ -191,7 +192,7 @@ bool AveragesWholeImage(const qir::AvgPool2DLayer& layer) {
   const bool hasOnePixel = result[Dimensions::H] == 1 && result[Dimensions::W] == 1;
   const bool isWindowAsLarge =
       layer.filterShape == NNSize{image[Dimensions::W], image[Dimensions::H]};
-  // With padding, a part of such a window lies beside the image.
+  // With padding, a window as large as the image can lie partly outside the image.
   return hasOnePixel && isWindowAsLarge && !layer.padding.IsNonZero();
 }
 
@@ -217,7 +218,7 @@ void AverageInSteps(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
   qir::GraphBuilder builder = rewriter.Builder();
   while (IsLargerThan(image->shape, maxExtent)) image = AverageWindows(builder, image, result);
 
-  // Average what is left in a single pool.
+  // The image is now small enough for a single pool, which averages all of its pixels.
   const NNSize rest{image->shape[Dimensions::W], image->shape[Dimensions::H]};
   Add<qir::AvgPool2DLayer>(builder, result, image, /*window=*/rest, /*stride=*/rest, NNPadding{});
 }
@@ -232,15 +233,16 @@ NNSize ChooseConvolutionStride(compiler::TargetId::Kind target, const qir::AvgPo
   const Dimensions& image = layer.GetInput(0)->shape;
   if (layer.filterShape == NNSize{image[Dimensions::W], image[Dimensions::H]}) return kOne;
 
-  // Before ZUNA 3.0, convolutions don't support a stride of 8. With a stride of 4, they compute
-  // further averages, and AverageByConvolution only takes every second one.
+  // Before ZUNA 3.0, convolutions don't support a stride of 8. With a stride of 4, they compute up
+  // to twice as many averages along an axis, and AverageByConvolution keeps every second one.
   const auto replace8 = [](uint32_t stride) { return stride == 8 ? 4 : stride; };
   return {.width = replace8(layer.stride.width), .height = replace8(layer.stride.height)};
 }
 
-// Adds a depthwise convolution that computes the averages of the pool. A convolution can't always
-// have the stride of the pool. With a smaller `stride`, it computes further averages between those
-// of the pool, which the caller leaves out.
+// Adds a depthwise convolution that computes the averages of the pool. `stride` is the stride of
+// the convolution, which can be smaller than that of the pool: 4 instead of 8 along an axis, for
+// example. The result then has up to twice as many averages along this axis, and the caller must
+// remove every second one.
 Tensor* ConvolveAverages(qir::GraphBuilder& builder, const qir::AvgPool2DLayer& layer,
                          const NNSize& stride) {
   const auto& [width, height] = layer.filterShape;
@@ -269,7 +271,8 @@ void AverageByConvolution(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) 
   Tensor* averages = ConvolveAverages(builder, layer, stride);
   if (averages->shape.dims() == result.dims()) return;
 
-  // The pool has a larger stride than the convolution, so take only some of the averages.
+  // Along an axis where the pool has a stride of 8, the convolution has a stride of 4. It has then
+  // computed up to twice as many averages as the pool would, so load only every second one.
   Load(builder, result, averages, {},
        MakeStrides(layer.stride.height / stride.height, layer.stride.width / stride.width));
 }
@@ -336,7 +339,8 @@ Tensor* PoolDepth(qir::GraphBuilder& builder, const qir::Pool3DBase& layer, Tens
 // Replaces a 3-D pool, which the accelerator lacks, by two 2-D pools of kind T.
 template <typename T>
 void PoolVolume(Rewriter& rewriter, const qir::Pool3DBase& layer) {
-  // The first of the two pools would round its averages to the scale of the input.
+  // If the averages need a finer scale or a larger range than the 8-bit input has, add a 3-D pool
+  // of 16-bit integers. The rewriter then replaces this new pool by two 2-D pools.
   if (AveragesBeyondInput(layer)) return PoolIn16Bits(rewriter, layer);
   qir::GraphBuilder builder = rewriter.Builder();
   Tensor* slices = PoolSlices<T>(builder, layer);
@@ -360,8 +364,9 @@ void RewriteMinPool2D(Rewriter& rewriter, const qir::MinPool2DLayer& layer) {
   SplitLargeWindow(rewriter, layer);
 }
 
-// Replaces an L2 pool with a window of one pixel by a load of the pixels that it reads. If these
-// can be negative, an AbsLayer follows, since the root of a number's square is its absolute value.
+// Replaces an L2 pool whose window is a single pixel. Such a pool computes the root of each pixel's
+// square, which is the pixel's absolute value. So a load copies the pixels and, if they can be
+// negative, an AbsLayer follows.
 static void LoadAbsolutePixels(Rewriter& rewriter, const qir::L2Pool2DLayer& layer) {
   const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   const bool canBeNegative = !IsUnsignedInteger(input.type) || input.GetZeroPoint() != 0;

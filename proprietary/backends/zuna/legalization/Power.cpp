@@ -46,9 +46,10 @@ Tensor* MultiplyPower(qir::GraphBuilder& builder, const qir::Shape& result, Tens
 
 // Returns whether base^exponent is too imprecise if it is computed in integers of the type `base`.
 bool IsImpreciseInIntegers(const qir::Shape& base, int32_t exponent) {
-  // If a power needs several layers, each of them rounds its result.
+  // A power that needs several layers is too imprecise, since each layer rounds its result.
   const bool needsSeveralLayers = exponent > 2 || exponent < -1;
-  // For 16-bit numbers, the accelerator interpolates between the reciprocals in a table.
+  // The reciprocal of a 16-bit integer is too imprecise, since the accelerator interpolates between
+  // the reciprocals in a table.
   const bool hasCoarseReciprocal = exponent < 0 && GetDataTypeSize(base.type) == 2;
   return needsSeveralLayers || hasCoarseReciprocal;
 }
@@ -66,7 +67,8 @@ void CopyOrConvert(qir::GraphBuilder& builder, Tensor* tensor, const qir::Shape&
 void AddPower(qir::GraphBuilder& builder, const qir::Shape& result, Tensor* base,
               int32_t exponent) {
   if (exponent == 0) {
-    // The result is 1. It must come from a layer, so this one copies a constant.
+    // Every element of the result is 1. The last layer that is added must compute the result, so
+    // add a ReshapeLayer that copies a constant.
     builder.Create<qir::ReshapeLayer>(result, WriteNumbers(builder.context, result, 1.0f));
   } else if (exponent == 1) {
     CopyOrConvert(builder, base, result);

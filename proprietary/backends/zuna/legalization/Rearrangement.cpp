@@ -29,9 +29,9 @@ std::vector<Tensor*> LoadBlockPositions(GraphBuilder& builder, const Shape& part
   return positions;
 }
 
-// Replaces a layer that cuts its operand into several results, one after the other along `axis`, by
-// a load for each result. If `keepsAxis` is false, each result is a single element along that axis,
-// and doesn't have the axis.
+// Replaces a layer that cuts its operand along `axis` into several results, by a load for each
+// result. If `keepsAxis` is false, the shapes of the results leave out this axis. For example, a
+// tensor of 3 x 4 elements, cut along axis 0, then becomes three tensors of 4 elements.
 void LoadResults(Rewriter& rewriter, const qir::Layer& layer, uint32_t axis, bool keepsAxis) {
   Tensor* input = layer.GetInput(0);
   const size_t rank = input->shape.GetRank();
@@ -106,9 +106,9 @@ std::optional<Interleaving> GetInterleaving(const qir::BatchToSpaceLayer& layer)
                       .left = uint32_t(crops[2])};
 }
 
-// Returns where in the batch of small images a pixel of a large image comes from. The batch begins
-// with the first small image of each large image. The second small image of each follows, and so
-// on.
+// Returns which pixel of the small images becomes `pixel` of the large images. Each large image is
+// interleaved from several small ones. If there are 3 large images, for example, the first of them
+// consists of the small images 0, 3, 6 and so on.
 NNTesseract FindInSmallImages(const Interleaving& interleaving, const NNTesseract& pixel,
                               uint32_t largeImages) {
   const auto [blockHeight, blockWidth, top, left] = interleaving;
@@ -118,7 +118,7 @@ NNTesseract FindInSmallImages(const Interleaving& interleaving, const NNTesserac
       .n = smallImage * largeImages + pixel.n, .h = row / blockHeight, .w = column / blockWidth};
 }
 
-// Some pixels of a batch of images, from `firstPixel` on: for example, every second row and column.
+// A part of a batch of images, from `firstPixel` on: for example, every second row and column.
 struct InterleavedPart {
   NNTesseract firstPixel;
   Shape shape;
@@ -132,7 +132,8 @@ std::vector<InterleavedPart> CutIntoInterleavedParts(const Shape& images, uint32
   const uint32_t height = images[Dimensions::H], width = images[Dimensions::W];
   std::vector<InterleavedPart> parts;
   for (uint32_t image = 0; image < batch; image += maxImages) {
-    // An image can have fewer rows or columns than a step.
+    // A part begins at each of the first `rowStep` rows and `columnStep` columns, or at fewer if
+    // the image is smaller.
     for (uint32_t row = 0; row < std::min(rowStep, height); ++row) {
       for (uint32_t column = 0; column < std::min(columnStep, width); ++column) {
         Shape shape = images;
@@ -157,10 +158,10 @@ void RewriteBatchToSpace(Rewriter& rewriter, const qir::BatchToSpaceLayer& layer
   if (!interleaving || result.IsDynamic()) return;
   const uint32_t rowStep = interleaving->blockHeight, columnStep = interleaving->blockWidth;
 
-  // Cut the result into parts. Each of them has every `rowStep`-th row and every `columnStep`-th
-  // column of the large images. In each large image, these pixels all come from one small image. If
-  // there are many large images, the batch is cut, too, since a load can copy at most `maxBatch` of
-  // them.
+  // The result is a batch of large images, each of which is interleaved from several small ones.
+  // Cut the result into parts that have every `rowStep`-th row and every `columnStep`-th column. In
+  // each large image, the pixels of a part all come from the same small image. A part has at most
+  // `maxBatch` images, since a load can't copy more.
   const uint32_t maxBatch = GetMaxBatch(rewriter.target);
   const std::vector<InterleavedPart> parts =
       CutIntoInterleavedParts(result, rowStep, columnStep, maxBatch);
@@ -352,8 +353,8 @@ static Tensor* TakeEveryNthChannel(GraphBuilder& builder, Tensor* image, uint32_
 }
 
 // Returns the strides of a load that reads every strides[i]-th element along axis i, but always all
-// channels. An NNMultiplier counts rows by `width`, the batch by `height`, and columns by
-// `channel`.
+// channels. The names of NNMultiplier's fields are misleading: `width` is for rows, `height` for
+// the batch, and `channel` for columns.
 static NNMultiplier MakeLoadStrides(const std::array<int32_t, 4>& strides) {
   return {.width = strides[Dimensions::H],
           .height = strides[Dimensions::N],
@@ -367,8 +368,9 @@ struct Slice {
   std::array<uint32_t, 4> begin = {};
   std::array<int32_t, 4> strides = {1, 1, 1, 1};
 };
-// Returns the slice of a tensor that can have fewer than four axes. These are the last of the four.
-// Along the missing ones in front, the slice begins at 0, with a stride of 1.
+// Returns a slice with four axes. If `begin` and `strides` have only two elements, for example,
+// these belong to the last two axes. Along the first two axes, the slice then begins at 0, with a
+// stride of 1.
 Slice MakeSlice(llvm::ArrayRef<int32_t> begin, llvm::ArrayRef<int32_t> strides) {
   Slice slice;
   llvm::copy(begin, slice.begin.end() - begin.size());
@@ -418,25 +420,27 @@ void RewriteStridedSlice(Rewriter& rewriter, const qir::StridedSliceLayer& layer
   LoadSlice(builder, result, source, slice);
 }
 
-// A transpose that brings an axis of a tensor to the front, before the batch. The accelerator can't
-// move the first axis. So a reshape before the transpose puts an axis with a single element there,
-// and joins two other axes, so that four remain. A reshape after the transpose undoes both.
+// A transpose that brings an axis of a tensor to the front, before the batch. The accelerator can
+// only transpose the last three of four axes. So the tensor is first reshaped: it gets a new first
+// axis with a single element, and two of its own axes are joined into one. After the transpose,
+// another reshape removes the new axis, and splits the joined one.
 struct TransposeToFront {
   Dimensions dimsBefore;         // the extents that the source gets before the transpose
   std::array<int32_t, 4> order;  // of the transpose: its axis i is axis order[i] of dimsBefore
   Dimensions dimsAfter;          // the extents that the result gets after the transpose
   std::array<int32_t, 4> axes;   // axis i of the moved tensor is axis axes[i] of the source
 };
-// Returns how to bring the height, the width or the channels of a tensor to the front. In the
-// comments, NH stands for an axis that joins N and H, for example.
+// Returns how to bring the height, the width or the channels of a tensor to the front. The comments
+// show the axes before the transpose, after it, and after the last reshape. WC, for example, is an
+// axis that joins W and C.
 static TransposeToFront BringToFront(int32_t axis, const Dimensions& dims) {
   const uint32_t n = dims[0], h = dims[1], w = dims[2], c = dims[3];
   switch (axis) {
-    case Dimensions::H:  // (1, N, H, WC) becomes (1, H, N, WC), which is (H, N, W, C)
+    case Dimensions::H:  // (1, N, H, WC) becomes (1, H, N, WC), then (H, N, W, C)
       return {{1, n, h, w * c}, {0, 2, 1, 3}, {h, n, w, c}, {1, 0, 2, 3}};
-    case Dimensions::W:  // (1, NH, W, C) becomes (1, W, NH, C), which is (W, N, H, C)
+    case Dimensions::W:  // (1, NH, W, C) becomes (1, W, NH, C), then (W, N, H, C)
       return {{1, n * h, w, c}, {0, 2, 1, 3}, {w, n, h, c}, {2, 0, 1, 3}};
-    default:  // (1, N, HW, C) becomes (1, C, N, HW), which is (C, N, H, W)
+    default:  // (1, N, HW, C) becomes (1, C, N, HW), then (C, N, H, W)
       return {{1, n, h * w, c}, {0, 3, 1, 2}, {c, n, h, w}, {3, 0, 1, 2}};
   }
 }
@@ -469,13 +473,14 @@ void RewriteTranspose(Rewriter& rewriter, const qir::TransposeLayer& layer) {
   if (!movesBatch || input->shape.IsDynamic()) return;
   if (order.size() > 4) return rewriter.Fail("Unexpected permutation in Transpose");
 
-  // Bring the first axis of the result to the front: from NHWC to WNHC.
+  // First move only one axis to the front: the one that is the first axis of the result. To turn
+  // NHWC into WHCN, for example, move W. This gives WNHC.
   const TransposeToFront toFront = BringToFront(order[0], input->shape);
   GraphBuilder builder = rewriter.Builder();
   Tensor* moved = AddTransposeToFront(builder, input, toFront);
 
-  // Then bring the other axes into the order of the result, unless they have it already: from WNHC
-  // to WHCN.
+  // The first axis is now right. Bring the last three axes into the order of the result, unless
+  // they have it already. For example, turn WNHC into WHCN.
   const std::array<int32_t, 4> remainingOrder = FindOrderBetween(toFront.axes, order);
   const bool isInOrder = llvm::is_sorted(remainingOrder);
   if (!isInOrder) Transpose(builder, moved, remainingOrder);

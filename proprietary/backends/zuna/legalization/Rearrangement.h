@@ -15,8 +15,9 @@ qir::Tensor* Concat(qir::GraphBuilder& builder, llvm::ArrayRef<qir::Tensor*> ten
 qir::Tensor* TileAlongAxis(qir::GraphBuilder& builder, qir::Tensor* tensor, uint32_t axis,
                            uint32_t count);
 
-// Returns the position of element `index` along `axis` of a tensor with `rank` axes. Loads count
-// positions along four axes, the last of which are those of the tensor.
+// Returns the offset of a load that begins at element `index` along `axis`. The offset always has
+// the axes n, h, w and c. A tensor with fewer axes has the last of these: with a `rank` of 2, for
+// example, axis 0 is w.
 NNTesseract GetPositionOnAxis(uint32_t axis, uint32_t rank, uint32_t index);
 
 void RewriteBatchToSpace(Rewriter& rewriter, const qir::BatchToSpaceLayer& layer);

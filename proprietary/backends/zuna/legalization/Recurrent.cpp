@@ -88,8 +88,9 @@ std::optional<GateOperands> GetGateOperands(const qir::QLSTMLayer& layer, const 
   return GateOperands{*inputWeights, *recurrentWeights, *biases};
 }
 
-// Joins the weights of all gates, which have 8 bits, to those of a single fully connected layer. It
-// has an output for each cell of the first gate, then for each cell of the second one, and so on.
+// Returns the weights of a single fully connected layer that computes all gates. They consist of
+// the 8-bit weights of each gate. The layer has an output for each cell of the first gate, then for
+// each cell of the second one, and so on.
 Constant* JoinWeights(qir::Context& context, const GateOperands& operands, const CellSizes& sizes,
                       const Shape& type) {
   auto weights = context.AllocateArray<uint8_t>(size_t{sizes.outputs} * sizes.weightsPerOutput);
@@ -125,7 +126,8 @@ float ChooseScaleOfGates(compiler::TargetId::Kind target, float biasScale) {
   return needsLargerScale ? std::nextafter(biasScale, INFINITY) : kGateScale;
 }
 
-// Returns the input of the cells and their previous output side by side, like their weights.
+// Returns a matrix with a row for each element of the batch. A row has the input of the cells, and
+// behind it their previous output. JoinWeights puts the weights into the same order.
 Tensor* JoinInputs(qir::GraphBuilder& builder, const qir::QLSTMLayer& layer,
                    const CellSizes& sizes) {
   Tensor* input = layer.GetInput(kInput);
@@ -187,7 +189,8 @@ Tensor* ComputeState(qir::GraphBuilder& builder, Tensor* gates, Tensor* oldState
 //   output gate * tanh(state)
 Tensor* ComputeOutput(qir::GraphBuilder& builder, Tensor* gates, Tensor* state,
                       const Shape& activation) {
-  // The tanh reads the state with the scale that the gates also have before their activation.
+  // Convert the state to the scale kGateScale for the tanh. The gates have the same scale before
+  // their activation.
   const Shape beforeActivation(DataType::Int16Symmetric, activation, kGateScale);
   state = Add<qir::RequantizeLayer>(builder, beforeActivation, state);
   Tensor* limitedState = Add<qir::TanhLayer>(builder, activation, state);

@@ -81,8 +81,9 @@ void RewriteMeanOfChannels(Rewriter& rewriter, const qir::MeanLayer& layer) {
 // mean over kPixels or kChannels can become a pool of the whole image. Axes that aren't constant
 // are kOther.
 enum class Averaged { kPixels, kChannels, kOther };
-// Returns which axes the layer goes over. Before ZUNA 2.0, the accelerator can't exchange channels
-// and pixels, so the channels count as kOther there.
+// Returns kPixels if the layer reduces height and width, kChannels if it reduces only the channels,
+// and kOther in all other cases. Before ZUNA 2.0, returns kOther for the channels, too, since the
+// accelerator can't exchange channels and pixels there.
 Averaged GetAveragedAxes(const Rewriter& rewriter, const qir::ReduceBase& layer) {
   const int32_t rank = layer.GetInput(kInput)->shape.GetRank();
   std::set<int32_t> axes;  // numbered as in NHWC
@@ -104,8 +105,9 @@ Averaged GetAveragedAxes(const Rewriter& rewriter, const qir::ReduceBase& layer)
 struct ReducedAxis {
   uint32_t before, extent, behind;
 };
-// Returns the axes that the layer reduces, from the first to the last. They are reduced in this
-// order, so `before` counts each axis that was reduced earlier as one element.
+// Returns {before, extent, behind} for each axis that the layer reduces, in the order in which
+// ReduceAxisByAxis reduces them. If these are the axes 0 and 1 of 2 x 3 x 4 elements, for example,
+// axis 0 is {1, 2, 12}. Reducing it leaves 1 x 3 x 4 elements, so axis 1 is {1, 3, 4}.
 std::vector<ReducedAxis> GetReducedAxes(const qir::ReduceBase& layer) {
   const Shape& input = layer.GetInput(kInput)->shape;
   const int32_t rank = input.GetRank();
@@ -166,9 +168,9 @@ SumExtents GetSumExtents(const Dimensions& input, llvm::ArrayRef<int32_t> axes) 
   return extents;
 }
 
-// Returns whether the weights of a convolution that adds up all elements of `window` take little
-// memory. The convolution for a single sum can become a fully connected layer, whose weights are
-// stored as if there were 512 outputs, or 64 on ZUNA 3.0.
+// Returns false if there is only one sum, and its `window` has more than 64 elements. The
+// convolution that computes this sum can become a fully connected layer, whose weights take much
+// memory: they are stored as if there were 512 outputs, or 64 on ZUNA 3.0.
 bool HasFewWeights(const Dimensions& sums, const Dimensions& window) {
   constexpr uint32_t kMaxWeightsOfSingleSum = 64;
   return !HasSingleElement(sums) || window.GetNumElements() <= kMaxWeightsOfSingleSum;
@@ -232,12 +234,12 @@ bool AddSummingConvolution(Rewriter& rewriter, const qir::SumLayer& layer,
 
   const qir::Layer& convolution = *sums->GetProducer();
   if (!rewriter.questions.fitsBuffers(convolution)) {
-    // Remove the layers that were added above, so that another rewrite can replace the sum.
+    // Remove the convolution and all other layers that were added above. RewriteSum can then
+    // replace `layer` in another way.
     rewriter.expansion->layers.Clear();
     return false;
   }
-  // The result of the last layer that is added here replaces that of `layer`, so it must have the
-  // same extents.
+  // The sums replace the result of `layer`, so they must have the same extents.
   Reshape(builder, sums, result);
   return true;
 }
@@ -315,7 +317,7 @@ static void AveragePixels(Rewriter& rewriter, const qir::MeanLayer& layer) {
 void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
   const qir::Constant* axes = AsConstant(layer.GetInput(kAxes));
   const bool isRankSupported = layer.GetInput(kInput)->shape.GetRank() <= 4;
-  // Before ZUNA 2.0, this returns kOther for the channels.
+  // Before ZUNA 2.0, `averaged` is also kOther for a mean over the channels.
   const Averaged averaged = GetAveragedAxes(rewriter, layer);
   if (!axes || !isRankSupported || averaged == Averaged::kOther) return;
 

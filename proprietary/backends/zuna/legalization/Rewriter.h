@@ -49,9 +49,9 @@ qir::Tensor* Add(qir::GraphBuilder& builder, const qir::Shape& result,
   return builder.Create<T>(result, inputs, std::forward<Parameters>(parameters)...)->GetOutput();
 }
 
-// Returns the number that an axis gets when a tensor with `rank` axes gets four, by adding the
-// missing ones in front: 0 is N, and 3 is C. A negative `axis` counts from the end, where -1 is the
-// last one.
+// Converts the number of an axis of a tensor with `rank` axes to its number in NHWC, where N is 0,
+// and C is 3. The last axis becomes C, the one before it W, and so on: for a matrix, 0 becomes 2. A
+// negative `axis` counts from the end, where -1 is the last one.
 inline int32_t GetAxisIn4D(int32_t axis, int32_t rank) {
   return axis < 0 ? axis + 4 : axis + 4 - rank;
 }
@@ -61,9 +61,9 @@ qir::Tensor* Transpose(qir::GraphBuilder& builder, qir::Tensor* tensor,
                        llvm::ArrayRef<int32_t> order);
 
 // Returns the strides of a load or store that reads or writes every `rows`-th row and `columns`-th
-// column. For a load, callers can also pass -1, which the casts restore: the load then reads rows
-// or columns backwards, beginning at its offset. The fields of an NNMultiplier have other names
-// than what they count: `width` counts rows, `height` the batch, and `channel` columns.
+// column. A load can also read rows or columns backwards, beginning at its offset: pass -1 for
+// that, although the parameters are unsigned. The names of NNMultiplier's fields are misleading:
+// `width` is for rows, `height` for the batch, and `channel` for columns.
 inline NNMultiplier MakeStrides(uint32_t rows, uint32_t columns) {
   return {static_cast<int32_t>(rows), 1, static_cast<int32_t>(columns)};
 }

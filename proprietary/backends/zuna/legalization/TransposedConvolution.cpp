@@ -15,17 +15,21 @@ namespace {
 // Operands of a transposed convolution.
 enum Operand : uint32_t { kInput, kFilter, kBias };
 
-// One axis of a plain convolution that computes a part of the outputs of a transposed one. Along
-// this axis, these are the outputs index, index + stride, and so on. A transposed convolution moves
-// its window over an input with stride - 1 zeros between the pixels. For all outputs of a phase,
-// the same weights (taps) of the window fall on pixels. The other weights fall on zeros, and can be
-// left out.
+// A phase is a part of the outputs of a transposed convolution along one axis: output `index`, and
+// every `stride`-th one behind it. A plain convolution with a part of the weights can compute a
+// phase.
+//
+// With a stride of 2, for example, there is a zero between neighbouring pixels of the input. For
+// the outputs 0, 2, 4 and so on, the same weights fall on pixels, and all others on zeros. For the
+// outputs 1, 3, 5 and so on, it is the other way round.
 struct Phase {
   Phase(uint32_t index, uint32_t input, uint32_t output, uint32_t kernel, uint32_t stride,
         uint32_t padding) {
-    // In the padded input, the pixels lie `stride` positions apart, and the first one at `padding`.
-    // The window of output `index` begins at position `index`. Of its taps, only every `stride`-th
-    // from `firstTap` on can fall on a pixel.
+    // A transposed convolution inserts zeros between the pixels of its input. Find the first tap,
+    // that is, the first position in the window, that can fall on a pixel instead of a zero. With a
+    // padding of 1 and a stride of 2, for example, the pixels lie at the positions 1, 3, 5 and so
+    // on. The window of output 0 begins at position 0, so its first tap on a pixel is tap 1. The
+    // window of output 1 begins at position 1, so its first tap on a pixel is tap 0.
     const uint32_t firstTap = (padding + stride - index) % stride;
     taps = (kernel - firstTap - 1) / stride + 1;
     // A transposed convolution turns its filter by 180 degrees: tap 0 uses the last weight.
@@ -143,8 +147,9 @@ bool CanDecomposeTransposeConv2DVariant(const qir::TransposeConv2DVariant& layer
 // would read no pixel.
 qir::LayerList DecomposeTransposeConv2DVariant(qir::Context& context,
                                                const qir::TransposeConv2DVariant& layer) {
-  // Each convolution computes the rows y, y + stride and so on, and the columns x, x + stride and
-  // so on. A Phase describes it along one axis: how many input pixels it reads there, for example.
+  // The result is computed in parts, each by a plain convolution. One part has the rows y, y +
+  // stride and so on, and of these the columns x, x + stride and so on. `rowPhases[y]` says which
+  // rows of the input and of the filter its convolution needs, and `columnPhases[x]` which columns.
   const uint32_t stride = GetStride(layer);
   const std::vector<Phase> rowPhases = GetPhases(layer, Dimensions::H, layer.padding.top);
   const std::vector<Phase> columnPhases = GetPhases(layer, Dimensions::W, layer.padding.left);

@@ -2,10 +2,10 @@
 
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
 
-// A transposed convolution is the same as a plain one over a spread input, which has zeros between
-// its pixels, with the filter turned by 180 degrees. The layer TransposeConv2DVariant stands for
-// this form. Its `deconvRate` is the number of zeros between two pixels. It takes the filter as it
-// was before the turn.
+// A plain convolution can compute the same as a transposed one if zeros are inserted between the
+// pixels of the input, and the filter is turned by 180 degrees. The layer TransposeConv2DVariant
+// stands for both steps and the plain convolution. Its `deconvRate` is the number of zeros between
+// two pixels. Its operands are those of the transposed convolution, so its filter isn't turned yet.
 
 namespace quiren::zuna {
 

@@ -15,17 +15,17 @@ using namespace qir;
 
 namespace {
 
-// Returns whether NeedStatedExtents leaves the extents of the layer's result to other checks. The
-// extents of a reshape's result, for example, don't follow from its operand: the model chooses
-// them.
+// Returns whether NeedStatedExtents skips layers of this kind, since other functions check the
+// extents of their results.
 bool AreExtentsCheckedElsewhere(const Layer& layer) {
   return layer
       .Is<Conv3DLayer, FullyConnectedLayer, QLSTMLayer, ReshapeLayer, StoreLayer, TileLayer>();
 }
 
-// Returns the stated extents of the result of a convolution, pool or resize, but with the batch and
-// the channels of the input where these must be the same. The remaining extents don't follow from
-// the input alone.
+// Returns the extents with which NeedStatedExtents compares the result of a convolution, pool or
+// resize. The batch and the channels are those of the input if the layer keeps them. All other
+// extents, such as the height, aren't checked there. They are copied from the result itself, so
+// that they are always equal.
 Dimensions GetExtentsBesidesWindows(const Layer& layer) {
   const Dimensions& input = layer.GetInput(0)->shape;
   Dimensions expected = layer.GetOutput()->shape;
@@ -105,7 +105,7 @@ void LayerReport::NeedSoundQuantisation() {
 // Requires that the model states the right extents for the layer's results: those that follow from
 // the operands. Otherwise rejects the layer.
 void LayerReport::NeedStatedExtents() {
-  // Reshapes and a few other kinds of layers have checks of their own for these extents.
+  // For reshapes and a few other kinds of layers, other functions check the extents of the results.
   if (AreExtentsCheckedElsewhere(layer)) return;
   const auto expectedExtents = GetExpectedExtents(context_, layer);  // of all results
   if (!Need(expectedExtents.has_value(),
@@ -115,8 +115,9 @@ void LayerReport::NeedStatedExtents() {
 
   for (uint32_t i = 0; i < expectedExtents->size(); ++i) {
     const Dimensions &stated = layer.GetOutput(i)->shape, &expected = (*expectedExtents)[i];
-    // They must be equal. Only a strided slice may be smaller: no operand says where it ends, so
-    // `expected` assumes that it goes on to the end of its input.
+    // `stated` must be equal to `expected`. Only a strided slice may have smaller extents: none of
+    // its operands says where the slice ends, so `expected` is for a slice up to the end of the
+    // input.
     Need(AreEqualOrShorterSlice(layer, stated, expected),
          "the shape of the output should be {}, but is {}", expected, stated);
   }
@@ -168,7 +169,7 @@ void LayerReport::NeedAddressable(const Tensor& tensor) {
 }
 
 const std::optional<Expansion>& LayerReport::GetExpansion() {
-  // Expand doesn't change the layer, although rewriters take it without const.
+  // Expand doesn't change the layer, although its parameter isn't const. So the cast is safe.
   if (!expansion_) expansion_.emplace(Expand(context_, const_cast<Layer&>(layer)));
   return *expansion_;
 }

@@ -146,7 +146,8 @@ void CheckWindow(const Pool2DBase& layer, LayerReport& report, const PoolingLimi
   const bool canCoverImage = IsSupportedGlobalPool2D(layer, limits);
   if (canCoverImage) return;
 
-  // Several pools with smaller windows may replace a maximum or minimum.
+  // The engine can't run a pool with this window. A maximum or minimum is still supported if
+  // several pools with smaller windows can replace it.
   if (layer.Is<AvgPool2DLayer>()) {
     report.Reject(kInvalidWindow);
   } else {
@@ -215,8 +216,9 @@ static void NeedPaddingSmallerThanFilter(const NNPadding& padding, const Shape& 
 }
 
 // A transposed convolution is the same as a plain one over an image with zeros between the pixels.
-// Returns the padding of that plain convolution. For each extra row and column of the result, it
-// has one more row of padding at the bottom, or one more column on the right.
+// Returns the padding of that plain convolution. The result can have `extraRows` more rows and
+// `extraColumns` more columns than the smallest possible one. Each extra row needs another row of
+// padding at the bottom, and each extra column another column of padding on the right.
 static NNPadding GetPaddingOfPlainConvolution(const TransposeConv2DLayer& layer, uint32_t extraRows,
                                               uint32_t extraColumns) {
   NNPadding padding = GetComplementPadding(layer);  // filter extent - 1 - padding, on each side
@@ -234,9 +236,9 @@ void CheckWindow(const TransposeConv2DLayer& layer, LayerReport& report) {
   const auto derivedShapes = DeriveOutputShapes(layer);
   if (!report.Need(derivedShapes.has_value(), "invalid padding height: {}", layer.padding)) return;
 
-  // The smallest result has the size that follows from the operands. The model may ask for extra
-  // rows and columns, but for fewer than the stride. If it asks for another size, the messages
-  // blame the padding.
+  // `smallest` has the height and width that follow from the operands. The result may be larger by
+  // less than the stride: with a stride of 2, for example, by one row and one column. The messages
+  // for any other size name the padding, not the size.
   const Dimensions &smallest = derivedShapes->front(), &output = report.output;
   const int64_t extraRows = int64_t{output[Dimensions::H]} - smallest[Dimensions::H];
   const int64_t extraColumns = int64_t{output[Dimensions::W]} - smallest[Dimensions::W];
@@ -245,8 +247,9 @@ void CheckWindow(const TransposeConv2DLayer& layer, LayerReport& report) {
   report.Need(extraColumns >= 0 && extraColumns < layer.stride.width, "invalid padding width: {}",
               layer.padding);
 
-  // A plain convolution, over an image with zeros between the pixels, computes the same. Its
-  // padding must fit into the four bits that a command has for each side.
+  // A plain convolution, over an image with zeros between the pixels, computes the same as this
+  // transposed one. The padding of the plain convolution must fit into the four bits that a command
+  // has for each side.
   const NNPadding plainPadding = GetPaddingOfPlainConvolution(layer, extraRows, extraColumns);
   report.NeedSmallPadding(plainPadding);
 }

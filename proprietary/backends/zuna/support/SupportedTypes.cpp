@@ -86,7 +86,8 @@ constexpr qir::LayerKind kSinceZuna20[] = {
 };
 constexpr qir::LayerKind kSinceZuna30[] = {WaitLayer, WakeLayer};
 
-// A mask of GetTypeMask's bits for each kind of layer.
+// For each kind of layer, a mask of the element types that it supports. GetTypeMask returns the bit
+// of a type.
 using TypeMasks = std::array<uint64_t, qir::kNumLayerKinds>;
 
 // Returns which element types each kind of layer can have on this target, as a mask with a bit for

@@ -6,14 +6,14 @@
 namespace quiren::zuna {
 
 // Returns the table that says which element types each kind of layer can normally have on a ZUNA
-// generation. Layers of a kind without any types are rejected there, although the backend itself
-// may create some. Ends the process for targets that aren't ZUNA 1.5 to 3.0.
+// generation. For some kinds, the table has no types. A model can't normally use such layers, but
+// the backend may create them itself. Ends the process for targets that aren't ZUNA 1.5 to 3.0.
 const compiler::SupportOverview& GetOperationSupportTable(compiler::TargetId::Kind target);
 
 // Returns the bit for an element type in the masks of GetOperationSupportTable's tables, or 0 for
-// types without a bit. The bits, from the lowest: invalid, Boolean, then three for each signed
-// integer type (plain, asymmetric, symmetric), two for each unsigned one (plain, asymmetric), but
-// only the first of them for UInt64, and one for each float type.
+// types without a bit. Each signed integer type has three bits: plain, asymmetric and symmetric.
+// Each unsigned one has two, plain and asymmetric, but UInt64 only has the first. Each float type,
+// Invalid and Boolean have one.
 constexpr uint64_t GetTypeMask(qir::DataType type) {
   using qir::DataType;
   constexpr int kFirstSigned = 2, kFirstUnsigned = 20, kFirstFloat = 31;  // positions of bits
@@ -25,8 +25,7 @@ constexpr uint64_t GetTypeMask(qir::DataType type) {
     return bit(kFirstSigned + 3 * countFrom(DataType::Int4) +
                (IsAsymmetric(type) ? 1 : 2 * IsSymmetric(type)));
   }
-  // Each unsigned type has a bit for its asymmetric form, except for UInt64: the bit behind that of
-  // plain UInt64 belongs to Float16.
+  // UInt64 is the only unsigned type without a bit for its asymmetric form.
   if (IsAsymmetric(type) && IsUnsignedInteger(type) && BaseType(type) != DataType::UInt64) {
     return bit(kFirstUnsigned + 1 + 2 * countFrom(DataType::UInt4));
   }

@@ -23,14 +23,17 @@ bool AreAllBlocks(const CBCtx& context, BlockShape shape) {
 }
 
 // The input of a plain convolution is stored in patches of `width * strideX` x `8 * strideY`
-// pixels. For wide blocks, these strides are larger than those of the convolution.
+// pixels. Normally, `strideX` and `strideY` are the strides of the convolution. But if the result
+// is computed in wide blocks, GetPatchOfWideBlocks sets `strideX` to 2 or 4 times the stride, and
+// `strideY` to the stride or twice the stride.
 struct Patch {
   uint32_t width;
   uint64_t strideX, strideY;
 };
 
-// Returns how many rows of the convolution buffer an input tile of this height takes. It is stored
-// in patches of pixels. With a stride above 1, a patch consists of several pieces.
+// Returns how many rows of the convolution buffer an input tile takes that is `tileHeight` pixels
+// high. The tile is cut into patches, and each patch takes whole rows of the buffer. A patch
+// consists of `strideX * strideY` pieces, which have `width` x 8 pixels each.
 uint64_t CountRowsOfPatches(const CBCtx& context, uint32_t tileHeight, const Patch& patch) {
   constexpr uint32_t kPieceHeight = 8, kHalfRowBytes = kRowBytes / 2;
   const uint64_t pixelBytes = uint64_t{context.tileChannels} * context.elementBytes;
@@ -43,8 +46,9 @@ uint64_t CountRowsOfPatches(const CBCtx& context, uint32_t tileHeight, const Pat
   return patchesX * patchesY * rowsOfPatch;
 }
 
-// Returns the patches of the input for a result that is computed in wide blocks, which are for few
-// channels. The patches are as large as those for blocks of 8 x 8 pixels with a larger stride.
+// Returns the size of the patches in which the input is stored if the result is computed in wide
+// blocks. For blocks of 32 x 16 pixels, a patch has (32 * strideX) x (16 * strideY) pixels. The
+// struct Patch expresses these extents as 8 * (4 * strideX) and 8 * (2 * strideY).
 Patch GetPatchOfWideBlocks(const CBCtx& context) {
   const uint64_t strideX = context.strideX, strideY = context.strideY;
   if (AreAllBlocks(context, kW32H16C1)) {
@@ -70,13 +74,11 @@ uint64_t CountRowsForAnyBlock(const CBCtx& context, uint32_t tileHeight) {
 
 // Returns how many rows of the convolution buffer one tile of a convolution's input takes.
 uint64_t GetConv2DActivationRows(const CBCtx& context) {
-  // Wide blocks are for results with few channels. GetPatchOfWideBlocks tells in which patches of
-  // pixels the input is then stored.
+  // If the result is computed in wide blocks, the input is stored in patches of another size.
   if (context.HasWideBlocks()) {
     return CountRowsOfPatches(context, context.tileHeight, GetPatchOfWideBlocks(context));
   }
-  // By rule of the accelerator, a tile whose result has an odd width needs room for `strideY` more
-  // lines of pixels.
+  // A tile whose result has an odd width needs room for `strideY` more lines of pixels.
   const uint32_t extraHeight = context.hasOddResultWidth ? context.strideY : 0;
   return CountRowsForAnyBlock(context, context.tileHeight + extraHeight);
 }
@@ -157,8 +159,7 @@ std::optional<Run> FindRun(uint32_t pages, uint32_t freeBanks) {
   return best->run;
 }
 
-// How many bytes of the convolution buffer one command of a group takes or, if a command runs
-// alone, its current or its next tile.
+// How many bytes of the convolution buffer a tile gets for its activations and for its weights.
 struct Sizes {
   uint64_t activations = 0, weights = 0;
 };
@@ -182,10 +183,12 @@ uint64_t GetBytesOfFreeBanks(uint64_t usedBytes) {
   return 0;
 }
 
-// Return whether the activations or the weights of the second tile begin with the same page as
-// those of the first one. They do unless the second tile has room of its own.
+// Return whether the activations, or the weights, of two tiles begin with the same page. Otherwise,
+// the second tile has pages of its own behind those of the first tile.
 bool HasSharedActivationPages(const CBCtx& context) {
   const uint8_t mode = context.activationWorkMode;
+  // In the mode kSingleTile, the second tile only has pages of its own if it is the next image of a
+  // batch. Otherwise, both tiles begin with the same page.
   if (mode == kSingleTile) return !HasRoomForNextImage(context);
   return mode == kReusedTiles || mode == kReplacedActivations;
 }
@@ -193,8 +196,9 @@ bool HasSharedWeightPages(const CBCtx& context) {
   return context.weightWorkMode > kTwoTiles;  // all modes behind the first one
 }
 
-// Returns the first pages of two tiles whose data lies one behind the other in `run`. That of the
-// first tile has `firstBytes` bytes. If `isShared`, both tiles begin with the first page.
+// Returns the first page of each of two tiles, whose data lies in `run`. If `isShared`, both tiles
+// begin with the first page of `run`. Otherwise, the second tile follows the first one, which has
+// `firstBytes` bytes.
 std::array<uint32_t, 2> GetFirstPages(const Run& run, uint64_t firstBytes, bool isShared) {
   const uint64_t second = isShared ? run.begin : (run.begin + CountPages(firstBytes)) % kPages;
   return {run.begin, static_cast<uint32_t>(second)};
@@ -278,9 +282,10 @@ uint64_t GetDepthwiseWeightRows(const CBCtx& context, uint64_t taps) {
 }
 
 // Returns how many rows of the convolution buffer the filter of a depthwise convolution takes if
-// there are several results for each input channel. The weights of each 16-bit input channel, or of
-// two 8-bit ones together, begin with a new row. For each tap, they take a group of 32 bytes for
-// every 16 results of a channel.
+// there are several results for each input channel. For each tap of an input channel, there is a
+// group of 32 bytes for every 16 results. With 9 taps and 20 results, for example, the channel has
+// 9 * 2 groups. A row has room for 8 groups, so they take 3 rows. Two 8-bit input channels share
+// their rows.
 uint64_t GetDepthMultipliedWeightRows(const CBCtx& context, uint64_t taps) {
   constexpr uint32_t kResultsOfGroup = 16;
   const uint64_t groupsOfUnit = DivideCeil(context.depthMultiplier, kResultsOfGroup) * taps;
@@ -346,7 +351,7 @@ static Sizes GetRoomForCurrentTile(const CBCtx& command, const Sizes& tile) {
   if (command.convClass == ConvClass::FullyConnected) {
     return {tile.activations, GetBytesOfFreeBanks(tile.activations)};
   }
-  // In this mode, the weights of all tiles along the channels stay in the buffer.
+  // In the mode kReusedTiles, the weights of all tiles along the channels stay in the buffer.
   const bool keepsAllWeights = command.weightWorkMode == kReusedTiles;
   return {tile.activations, keepsAllWeights ? tile.weights * command.channelTiles : tile.weights};
 }
@@ -375,9 +380,10 @@ std::optional<CBPageAssignment> AllocateCB(const CBCtx& command) {
 std::optional<CBPageAssignment> AllocateCB(const CBCtx& first, const CBCtx& second) {
   Sizes ofFirst = {GetActivationCBSize(first), GetWeightCBSize(first)};
   const Sizes ofSecond = {GetActivationCBSize(second), GetWeightCBSize(second)};
-  // If the first command is no convolution, it has no activations in this buffer. Its part then
-  // goes to the second command, which gets room for the activations of two tiles, unless each tile
-  // replaces the one before.
+  // If the first command isn't a convolution, it has no input in this buffer. Instead, the buffer
+  // gets room for a second tile of the second command's input, and `ofFirst` has the size of this
+  // tile. The mode kReplacedActivations needs no such room, since each tile takes the place of the
+  // one before.
   if (ofFirst.activations == 0 && first.activationWorkMode != kReplacedActivations) {
     ofFirst.activations = ofSecond.activations;
   }

@@ -14,12 +14,13 @@ inline constexpr uint32_t kCBPageSize = 4096;
 
 enum class ConvClass : uint8_t { Nop, Conv2D, Depthwise, DepthMultiplied, FullyConnected };
 
-// Which tiles of a command have room in the buffer at the same time. A command has one mode for its
+// How the tiles of a command share the convolution buffer. A command has one mode for its
 // activations and one for its weights. V1_X::tile::WorkMode has the same values.
 enum WorkMode : uint8_t {
   kTwoTiles = 1,  // the next tile is loaded while the engine reads the current one
-  // The input isn't cut along rows or columns, or the filter isn't cut along the output channels.
-  // Fully connected layers always have this mode.
+  // The mode of the activations if the input isn't cut along rows or columns, and the mode of the
+  // weights if the filter isn't cut along the output channels. Fully connected layers always have
+  // kSingleTile as both modes.
   kSingleTile = 2,
   kReusedTiles = 3,  // the weights of all tiles along the channels have room, and stay
   // Each tile takes the place of the one before. Only ZUNA 2.1 can do that.
@@ -48,7 +49,7 @@ struct CBCtx {
   uint32_t filterWidth = 1, filterHeight = 1;
   uint32_t strideX = 1, strideY = 1;
   uint32_t depthMultiplier = 1;
-  // Of the input, with the zeros that a transposed convolution inserts.
+  // The extents of a tile of the input, with the zeros that a transposed convolution inserts.
   uint32_t tileWidth = 0, tileHeight = 0, tileChannels = 0;
   uint32_t weightInputs = 0, weightOutputs = 0;  // channels of the filter in a tile
   uint32_t channelTiles = 1;                     // into how many tiles the output channels are cut
@@ -74,8 +75,8 @@ struct CBPageAssignment {
   bool operator==(const CBPageAssignment&) const = default;
 };
 
-// Places a command that runs alone, or a group of two commands. Returns std::nullopt when the
-// buffer is too small.
+// Find room in the convolution buffer for the activations and the weights of a command that runs
+// alone, or of two commands that run as a group. Return std::nullopt if the buffer is too small.
 std::optional<CBPageAssignment> AllocateCB(const CBCtx& command);
 std::optional<CBPageAssignment> AllocateCB(const CBCtx& first, const CBCtx& second);
 

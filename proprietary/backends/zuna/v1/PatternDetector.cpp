@@ -9,8 +9,8 @@ namespace {
 
 // Deals out a list of `commands` commands to the cores, and returns how many each core gets. The
 // list is cut in front of the positions `cuts`, and the cores take the pieces in turn. For example,
-// cuts at 3 and 8 make three pieces of 10 commands: the first of two cores gets commands 0 to 2 and
-// 8 to 9, and the second core gets commands 3 to 7.
+// the cuts 3 and 8 divide 10 commands into three pieces: commands 0 to 2, 3 to 7, and 8 to 9. The
+// first of two cores gets the first and the last piece, and the second core gets the middle one.
 llvm::SmallVector<uint32_t, 4> CountCommandsOfCores(llvm::ArrayRef<uint32_t> cuts,
                                                     uint32_t commands, uint32_t cores) {
   llvm::SmallVector<uint32_t, 4> commandsOfCore(cores);

@@ -4,9 +4,9 @@ namespace quiren::zuna::V3_0 {
 
 using qir::DataType;
 
-// Returns by how many bits the element-wise engine shifts its results to the right in addition to
-// the shift in the command. `isProduct` tells whether they are products or squares. Returns
-// std::nullopt if the engine can't compute with `type`.
+// Returns the hidden shift: by how many bits the element-wise engine shifts its results to the
+// right in addition to the shift in the command. `isProduct` tells whether the results are products
+// or squares. Returns std::nullopt if the engine can't compute with `type`.
 std::optional<int32_t> GetElwHWHiddenShift(DataType type, bool isProduct) {
   // These shifts are built into the engine.
   constexpr int32_t kShiftOfProducts = 31, kShiftOf8Bit = 11, kShiftOf16And32Bit = 19;

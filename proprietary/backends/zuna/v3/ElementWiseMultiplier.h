@@ -13,12 +13,11 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Returns the hidden shift, which is built into the engine, in bits. Returns std::nullopt if the
-// engine can't compute with `type`.
+// Returns the hidden shift: by how many bits the engine shifts its results to the right in addition
+// to the shift in the command. Returns std::nullopt if the engine can't compute with `type`.
 std::optional<int32_t> GetElwHWHiddenShift(qir::DataType type, bool isProduct);
-// Returns `factor` as a multiplier and a shift to the right. The shift includes the part that is
-// built into the engine. Both are 0 if the factor is 0 or too large for the engine, or if the
-// engine can't compute with `type`.
+// Returns `factor` as a multiplier and a shift to the right, which includes the hidden shift. Both
+// are 0 if the factor is 0 or too large for the engine, or if the engine can't compute with `type`.
 QuantizedMultiplier GetElwMultiplierAndShifts(qir::DataType type, float factor, bool isProduct);
 // Returns whether the engine can rescale the products of `first` and `second` to the scale of
 // `result`.

@@ -10,8 +10,9 @@ namespace {
 using qir::DataType;
 using qir::Dimensions;
 
-// Returns whether `second` must be repeated along `axis` to match `first`. It must have one element
-// along this axis, where `first` has several, and the same height and width as `first`.
+// Returns whether `second` must be repeated along `axis` to match `first`. Returns true only if
+// `second` has one element along this axis, `first` has several, and both have the same height and
+// width.
 bool IsBroadcast(const Dimensions& first, const Dimensions& second, Dimensions::Index axis) {
   const auto large = TryNormalizeTo4D(first), small = TryNormalizeTo4D(second);
   if (!large || !small || large->IsDynamic() || small->IsDynamic()) return false;

@@ -15,8 +15,9 @@ bool IsHybridFloatConv(qir::DataType input, qir::DataType filter);
 // can normally still compute the pool if the window is the whole image.
 bool IsPoolWindowUnsupported(NNSize window, NNSize stride);
 
-// A number with 23 fractional bits, as commands for resizes hold it: an integer of 37 bits in two's
-// complement. The position of the first pixel takes all 37 bits, the scale only those of `low`.
+// A number in the form that commands for resizes need: multiplied by 2^23, as an integer of 37 bits
+// in two's complement. `low` has the lower 32 bits, and `high` the others. A command holds all 37
+// bits of the position of the first pixel, but only the lower 32 bits of the scale.
 struct FixedPoint23 {
   uint32_t low = 0;
   uint8_t high = 0;  // the upper five bits

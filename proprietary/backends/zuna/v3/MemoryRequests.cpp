@@ -34,8 +34,10 @@ bool IsReservedForOthers(const MemoryRegion& region, std::optional<uint8_t> grou
   return region.group && region.group != group;
 }
 
-// Returns the regions that `bytes` bytes of `group` take if they begin in the first region and lie
-// in one piece, or no regions if there isn't enough room for that.
+// Returns as many of the first regions as it takes to store `bytes` bytes in one piece. The piece
+// begins in the first region, and can extend into the next ones. Returns no regions if there isn't
+// enough room for the piece. The bytes can belong to a `group` of data, such as all weights.
+// Regions that are reserved for another group can't store them.
 Regions FindRoomAtFront(Regions regions, uint64_t bytes, std::optional<uint8_t> group) {
   uint64_t room = 0;  // free bytes in the first `count` regions
   size_t count = 0;
@@ -43,8 +45,9 @@ Regions FindRoomAtFront(Regions regions, uint64_t bytes, std::optional<uint8_t> 
     if (count == regions.size()) return {};
     const MemoryRegion& region = regions[count];
     if (region.IsFull() || IsReservedForOthers(region, group)) return {};
-    // Regions are filled from their start. In the first one, the piece begins behind the data that
-    // is already there. In a later one, such data would interrupt the piece.
+    // Data always lies at the start of a region. The first region can already have some, since the
+    // new piece then begins behind it. Each further region must be unused: data at its start would
+    // split the new piece in two.
     const bool isFirst = count == 0;
     if (!isFirst && !region.IsUnused()) return {};
 
@@ -60,8 +63,9 @@ uint64_t GetTotalFreeBytes(Regions regions) {
   return sum;
 }
 
-// Returns the first neighbouring regions that can store `bytes` bytes of `group` in one piece, or
-// no regions if there are none.
+// Returns the first neighbouring regions that can store `bytes` bytes in one piece, or no regions
+// if there are none. The bytes can belong to a `group` of data, such as all weights. Regions that
+// are reserved for another group can't store them.
 Regions FindFirstFit(Regions regions, uint64_t bytes, std::optional<uint8_t> group) {
   for (size_t begin = 0; begin < regions.size(); ++begin) {
     const Regions run = FindRoomAtFront(regions.drop_front(begin), bytes, group);
@@ -75,8 +79,10 @@ bool IsLarger(Regions a, Regions b) {
   return a.size() > b.size() || GetTotalFreeBytes(a) > GetTotalFreeBytes(b);
 }
 
-// Returns neighbouring regions that can store `bytes` bytes of `group` in one piece, or no regions
-// if there are none. Prefers small runs of regions, and the last one of several equal runs.
+// Returns neighbouring regions that can store `bytes` bytes in one piece, or no regions if there
+// are none. Prefers small runs of regions, and the last one of several equal runs. The bytes can
+// belong to a `group` of data, such as all weights. Regions that are reserved for another group
+// can't store them.
 Regions FindBestFit(Regions regions, uint64_t bytes, std::optional<uint8_t> group) {
   Regions best;
   for (size_t begin = 0; begin < regions.size(); ++begin) {

@@ -21,12 +21,12 @@ struct UnitRange {
   uint32_t end = 0;
 };
 
-// Data that needs a place in the buffer. Requests can belong to a group, such as all weights: then
-// the regions with their places aren't shared with other groups.
+// Data that needs a place in the buffer. A request can belong to a group, such as all weights. Once
+// a region holds data of a group, only requests of the same group can get the rest of this region.
 struct MemoryRequest {
   uint32_t size = 0;                  // in bytes; mustn't be 0
   uint32_t alignment = 1;             // `size` is rounded up to a multiple of it
-  std::optional<uint8_t> group = {};  // if it has none, its regions aren't reserved
+  std::optional<uint8_t> group = {};  // std::nullopt for a request without a group
 };
 using MemoryRequests = std::vector<MemoryRequest>;
 

@@ -77,21 +77,24 @@ bool HasValidData(const SBCtx& context) {
   return true;
 }
 
-// Returns false if `engine` is a consumer of the connection, but has no parameters of the type `T`.
+// Returns whether `consumerData` has the parameters of `engine`, which have the type `T`. Always
+// returns true if `engine` isn't a consumer of the connection.
 template <typename T>
 bool IsConsumerDescribed(const SBCtx& context, Engine engine) {
   return !(context.consumers & engine) || context.FindConsumerData<T>();
 }
-// Returns false if `engine` is a consumer or the producer of the connection, but lacks parameters
-// of the type `T` for one of these roles.
+// Returns whether the connection has the parameters of `engine`, which have the type `T`. If the
+// engine is a consumer, `consumerData` must have them. If it is the producer, `producerData` must.
+// Returns true if the engine is neither.
 template <typename T>
 bool IsDescribed(const SBCtx& context, Engine engine) {
   return IsConsumerDescribed<T>(context, engine) &&
          (!(context.producer & engine) || std::holds_alternative<T>(context.producerData));
 }
 
-// Returns whether there is one producer and at least one consumer, parameters for each engine that
-// needs some, and not more parameters than consumers.
+// Returns whether the connection has one producer and at least one consumer, and whether
+// `producerData` and `consumerData` have the parameters of these engines. Some engines have no
+// parameters, so `consumerData` can have fewer elements than there are consumers, but not more.
 bool HasValidEngines(const SBCtx& context) {
   const bool areDescribed =
       IsDescribed<ConvData>(context, kConv) && IsDescribed<EweData>(context, kEwe) &&
@@ -123,16 +126,17 @@ bool HasValidSecondOperand(const SBCtx& context) {
   return !isSecondOperand || context.producer == kPool || context.producer == kSbl;
 }
 
-// If the element-wise engine writes the data, another connection must bring the engine's first
-// operand.
+// If the element-wise engine is the producer of a connection, `firstInput` must point to the
+// connection from which the engine reads its first operand.
 bool HasValidFirstOperand(const SBCtx& context) {
   if (context.producer != kEwe) return true;
   const SBCtx* firstOperand = std::get<EweData>(context.producerData).firstInput;
   return firstOperand && (firstOperand->consumers & kEwe);
 }
 
-// Returns whether the connection satisfies the rules for data that is never stored in memory, that
-// bypasses the share buffer, or that the element-wise engine reads or writes.
+// Returns whether the producer and the consumers suit the connection. The store engine mustn't read
+// it if `isNeverStored` is set. There are also rules for direct links, and for the operands of the
+// element-wise engine.
 bool HasValidConnection(const SBCtx& context) {
   const bool isStoredNevertheless = context.isNeverStored && IsStored(context);
   return !isStoredNevertheless && HasValidDirectLink(context) && HasValidSecondOperand(context) &&

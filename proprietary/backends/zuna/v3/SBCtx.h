@@ -15,9 +15,9 @@ namespace quiren::zuna::V3_0 {
 
 struct SBCtx;
 
-// A bit for each engine, for sets of engines. Two engines can have the same bit if one of them only
-// writes the share buffer and the other one only reads it: the producer 64 is the loader, the
-// consumer 64 the shuffler.
+// A bit for each engine, so that a number can stand for a set of engines. Two engines can have the
+// same bit if one of them is always a producer and the other one always a consumer. For example, 64
+// is the loader in `SBCtx::producer`, but the shuffler in `SBCtx::consumers`.
 enum Engine : uint8_t {
   kAdec = 1,   // producer; this compiler doesn't make use of ADEC and AENC
   kAenc = 1,   // consumer
@@ -31,8 +31,9 @@ enum Engine : uint8_t {
   kSte = 128   // consumer: the store engine, which writes to memory
 };
 
-// The parameters of engines, with a type for each engine that has some. The room that a connection
-// needs in the share buffer depends on them.
+// Each of the next structs has the parameters of one engine: ConvData, for example, has those of
+// the convolution engine. The room that a connection needs in the share buffer depends on these
+// parameters.
 struct AencData {
   uint8_t dramBlkMode = 0;  // in which order AENC walks the blocks in memory
 };
@@ -53,10 +54,11 @@ struct EweData {
   const SBCtx* firstInput = nullptr;  // the connection that brings the first operand
   bool broadcastsChannel = false;     // the second operand has one channel, which serves all
   bool broadcastsPixel = false;       // the second operand has one pixel, which serves all
-  // Whether the engine applies an activation function, and whether it does arithmetic. For a
-  // consumer, only the operation that reads this connection counts.
-  bool isActivation = false;
-  bool isElementWise = false;
+  // What the engine computes. In one pass, it can apply an activation function, do arithmetic, or
+  // both. In `SBCtx::producerData`, the two flags describe the whole pass that writes the data. In
+  // `SBCtx::consumerData`, they only describe the operation that reads the data.
+  bool isActivation = false;   // an activation function
+  bool isElementWise = false;  // arithmetic
   bool isSecondInput = false;  // this connection brings the second operand
 };
 struct PoolData {

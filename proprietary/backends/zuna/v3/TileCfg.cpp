@@ -47,10 +47,12 @@ bool IsDilated(Kind kind) {
   return kind == Kind::DilatedConv || kind == Kind::DilatedDepthwise || kind == Kind::DilatedConv3D;
 }
 
-// Returns the input tiles, along one axis, of a layer that reads one row or column for each one of
-// its output, such as an element-wise one.
+// Returns the input tiles, along one axis, of a layer that computes each row (or column) of its
+// output from a single row of its input, such as an element-wise layer. The input tiles are as
+// large as the output tiles.
 AxisTiles GetInputOfElementWise(const AxisTiles& output, const AxisParameters& layer) {
   AxisTiles input = output;
+  // With 1 row of padding before the input, for example, output row 8 is computed from input row 7.
   input.secondStart -= layer.leadingPadding;
   return input;
 }
@@ -66,8 +68,8 @@ uint32_t CountRowsOfWindows(uint32_t windows, const AxisParameters& layer, bool 
   return rowsOfOneWindow + (windows - 1);
 }
 
-// Returns the input row (or column) from which a convolution or a pool reads the second tile. The
-// first `keptRows` rows that this tile needs come from the tile before it.
+// Returns the first input row (or column) that a convolution or a pool reads for the second tile.
+// The tile also needs the `keptRows` rows before this one, but these were kept from the first tile.
 uint32_t GetSecondInputOfWindows(const AxisTiles& output, const AxisParameters& layer,
                                  uint32_t keptRows) {
   // From one output row to the next, the window moves by a stride. `startWithPadding` counts from
@@ -95,7 +97,8 @@ AxisTiles GetInputOfWindows(const AxisTiles& output, const AxisParameters& layer
   AxisTiles input;
   // For the first tile, read all rows that are needed, with the padding before them.
   input.firstExtent = CountRowsOfWindows(output.firstExtent, layer, isDilated);
-  // For each further tile, begin behind the rows that were kept from the tile before.
+  // A further tile doesn't read the first `keptRows` rows that it needs, since these were kept from
+  // the tile before.
   input.nextExtent = CountRowsBehindKept(output.nextExtent, layer, isDilated, keptRows);
   input.secondStart = GetSecondInputOfWindows(output, layer, keptRows);
   input.step = output.step * layer.stride;  // from each further tile to the next one
@@ -115,30 +118,34 @@ AxisTiles GetInputOfTransposedConvolution(const AxisTiles& output, const AxisPar
           .step = output.step / layer.stride};
 }
 
-// Returns the largest number of input rows (or columns) that a resize can need for `outputExtent`
-// neighbouring rows of its output. `scale` is the number of input rows for each output row.
+// Returns a number of input rows (or columns) that is enough for any `outputExtent` neighbouring
+// output rows of a resize. `scale` is the number of input rows for each output row.
 uint32_t GetMaxInputOfResize(uint32_t outputExtent, double scale) {
   if (outputExtent == 0) return 0;
-  // With a scale of 1.5, for example, two output rows can lie at 1.5 and 3. Then they need the
-  // input rows 1 to 4: the distance between them, rounded down, and three more.
+  // Each output row is computed from two input rows: the one at its position, rounded down, and the
+  // next one. With a scale of 1.5, for example, two output rows can lie at 1.5 and 3 in the input.
+  // They need the input rows 1 to 4: `wholeRows`, which is 1 here, and 3 further rows. No position
+  // needs more than 3 further rows.
   constexpr uint32_t kFurtherRows = 3;
   const double wholeRows = std::floor(scale * (outputExtent - 1));
   return SaturatingCast<uint32_t>(wholeRows + kFurtherRows);
 }
 
-// Returns the input tiles, along one axis, of a resize that reads its input from memory. Each tile
-// gets as many rows (or columns) as a tile of its size can need.
+// Returns the input tiles, along one axis, of a resize that reads its input from memory. How many
+// rows (or columns) a tile needs depends on its position. Each tile gets a number of rows that is
+// enough for a tile of its size at any position.
 AxisTiles GetLoadedInputOfResize(const AxisTiles& output, double scale) {
   const uint32_t firstExtent = GetMaxInputOfResize(output.firstExtent, scale);
   const uint32_t nextExtent = GetMaxInputOfResize(output.nextExtent, scale);
 
-  // The positions of the tiles are only nominal, since the loader finds the real ones itself. Each
-  // tile begins at the last row of the one before or, if that has a single row, behind it.
-  const auto getDistanceToNext = [](uint32_t extent) { return extent > 1 ? extent - 1 : extent; };
+  // The loader finds out itself where each tile begins. The positions here are only estimates: they
+  // assume that neighbouring tiles share one row. Tiles of 5 rows begin at rows 0, 4, 8 and so on.
+  const uint32_t secondStart = firstExtent == 0 ? 0 : firstExtent - 1;
+  const uint32_t step = nextExtent == 0 ? 0 : nextExtent - 1;
   return {.firstExtent = firstExtent,
           .nextExtent = nextExtent,
-          .secondStart = getDistanceToNext(firstExtent),
-          .step = getDistanceToNext(nextExtent)};
+          .secondStart = secondStart,
+          .step = step};
 }
 
 // Returns how many input rows (or columns) a resize needs for `outputExtent` rows of its output
@@ -172,7 +179,7 @@ AxisTiles GetInputOfResizeOnChip(const AxisTiles& output, const AxisParameters& 
 
 // Returns the input tiles of a resize along one axis. If an earlier layer has left the input on the
 // chip, each tile reads exactly the rows (or columns) that it needs. If the input comes from
-// memory, each tile loads as many rows as any tile of its size can need.
+// memory, each tile loads a number of rows that is enough for a tile of its size at any position.
 AxisTiles GetInputOfResize(const AxisTiles& output, const AxisParameters& layer,
                            bool readsExactly) {
   return readsExactly ? GetInputOfResizeOnChip(output, layer)
@@ -213,8 +220,9 @@ bool IsValidDilation(const AxisTiles& input, const AxisParameters& layer) {
   return (input.firstExtent - leastExtent) % layer.dilation == 0;
 }
 
-// Returns whether a dilated convolution can be cut into these input tiles. There is no rule for an
-// axis that isn't cut, and none for the width if the height isn't cut.
+// Returns whether a dilated convolution can be cut into these input tiles. Always returns true if
+// the height isn't cut. If the height is cut, checks the rows of the tiles with the function above.
+// If the width is cut as well, also checks the columns of the tiles.
 bool IsValidDilation(const TileCtx& context, const TileSeries& input) {
   const AxisTiles rows = GetAxis(input, &TileSize::h), columns = GetAxis(input, &TileSize::w);
   const bool isHeightCut = rows.nextExtent != 0, isWidthCut = columns.nextExtent != 0;
@@ -223,10 +231,10 @@ bool IsValidDilation(const TileCtx& context, const TileSeries& input) {
   return !isWidthCut || IsValidDilation(columns, GetParameters(context, &TileSize::w));
 }
 
-// Returns whether the transposer can read these input tiles. If there are several along the channel
-// axis, the channels of the first one must fill whole units of 16 bytes. The channels of each
-// further one must do so, too, unless the output has all of its channels in one tile, or in exactly
-// two.
+// Returns whether the transposer can read these input tiles. A single tile along the channel axis
+// can have any number of channels. If there are several tiles, the channels of the first one must
+// fill whole units of 16 bytes. The same holds for the further tiles, unless `output.first` and
+// `output.next` together have exactly the channels of the whole output.
 bool IsValidTranspose(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
   constexpr uint32_t kUnitBytes = 16;
   const auto fillsUnits = [&](uint32_t channels) {
@@ -234,8 +242,8 @@ bool IsValidTranspose(const TileCtx& context, const TileSeries& input, const Til
   };
   const bool isSingleTile = input.next.c == 0;
   if (isSingleTile) return true;
-  const bool hasTwoTiles = context.output.c == output.first.c + output.next.c;
-  return fillsUnits(input.first.c) && (hasTwoTiles || fillsUnits(input.next.c));
+  const bool areTwoTilesEnough = context.output.c == output.first.c + output.next.c;
+  return fillsUnits(input.first.c) && (areTwoTilesEnough || fillsUnits(input.next.c));
 }
 
 // Returns how many output rows (or columns) a transposed convolution computes from `inputExtent`
@@ -281,17 +289,20 @@ bool IsValidTransposedConvolution(const TileCtx& context, const TileSeries& inpu
 
 // Returns how many output rows (or columns) a resize can compute from the first `inputRows` rows of
 // its input. Output row i lies at i * `scale` in the input, and is computed from the input rows on
-// both sides. So these are the output rows that lie before the last one of the input rows.
+// both sides. So the resize can compute all output rows that lie before the last of the `inputRows`
+// rows. With 4 input rows and a scale of 0.5, for example, these are the 6 output rows at 0 to 2.5.
 double CountResizedRows(uint32_t inputRows, double scale) {
   const double lastInputRow = inputRows - 1.0;
   return std::ceil(lastInputRow / scale);
 }
 
-// Returns whether a resize computes as many rows (or columns) as its first output tile has, if it
-// reads the first `inputRows` rows of its input.
+// Returns whether a resize computes exactly the `outputRows` rows (or columns) of its first output
+// tile from the first `inputRows` rows of its input. Always returns true if the input has no
+// further rows.
 bool YieldsFirstTileOfResize(uint32_t inputRows, uint32_t outputRows, const AxisParameters& layer) {
-  // With the whole input, a resize can also compute output rows at or behind the last input row.
-  // CountResizedRows doesn't count these, so there is nothing to compare.
+  // From the whole input, a resize can compute its whole output. CountResizedRows would return too
+  // small a number: if 4 rows become 8, for example, it returns 6, since it only counts the output
+  // rows that lie before the last input row.
   const bool hasWholeInput = inputRows == layer.inputExtent;
   return hasWholeInput || CountResizedRows(inputRows, layer.inputPerOutput) == outputRows;
 }
@@ -312,22 +323,23 @@ bool IsValidResize(const TileCtx& context, const TileSeries& input, const TileSe
 // Returns how many tiles it takes along one axis to compute `whole` rows, columns or channels. The
 // second tile begins at `tiles.secondStart`, and each further one `tiles.step` later.
 uint32_t CountTiles(const AxisTiles& tiles, uint32_t whole) {
-  if (tiles.nextExtent == 0) return 1;
+  const uint32_t secondExtent = tiles.nextExtent;  // 0 if there is only one tile
+  if (secondExtent == 0) return 1;
   const uint32_t behindFirst = whole - tiles.secondStart;  // for the second tile and on
-  if (behindFirst <= tiles.nextExtent) return 2;
+  if (behindFirst <= secondExtent) return 2;
 
-  // If `step` is 0, there is no third tile, though two don't cover the whole axis. Return 3: along
-  // rows and columns, DeriveTileCfgs then refuses the tiles, since the next layer has two tiles
-  // there, and both layers need the same number.
+  // With a `step` of 0, there is no third tile, so the tiles don't cover the whole axis. Return 3
+  // to tell the caller that two aren't enough.
   if (tiles.step == 0) return 3;
-  // Each tile from the third one on adds `step` rows, columns or channels.
-  const uint32_t behindSecond = behindFirst - tiles.nextExtent;
+  // From the third tile on, each ends `step` rows, columns or channels behind the previous one.
+  const uint32_t behindSecond = behindFirst - secondExtent;
   return static_cast<uint32_t>(2 + DivideCeil(behindSecond, tiles.step));
 }
 
-// Returns the tiles of a tensor along one axis without the padding before and behind the tensor.
-// `count` is the number of tiles. If there are more than two, the trailing padding stays: all tiles
-// but the first have the same size, and the last one may reach beyond the end of the tensor.
+// Removes the padding before a tensor, `leading`, from the first one of its `count` tiles along an
+// axis. If there are only one or two tiles, also removes the padding behind the tensor, `trailing`,
+// from the last one. With more tiles, the last one keeps this padding, since all tiles but the
+// first have the same size, `nextExtent`.
 AxisTiles RemovePadding(AxisTiles tiles, uint32_t count, uint32_t leading, uint32_t trailing) {
   tiles.firstExtent -= leading;
   if (count == 1) {
@@ -365,24 +377,27 @@ static TileSeries GetInputOfTranspose(const TileCtx& context, const TileSeries& 
 // first one has `first` channels, and each further one `next`.
 static AxisTiles GetInputChannels(const TileCtx& layer, const TileSeries& output, uint32_t first,
                                   uint32_t next) {
-  // A convolution needs all channels for each tile, so it never moves on to others.
+  // A convolution reads all channels of its input for each tile of its output. So its input isn't
+  // cut along this axis, and there is no step from one tile to the next.
   const uint32_t step = IsConvolution(layer.kind) ? 0 : output.step.c;
   return {.firstExtent = first, .nextExtent = next, .secondStart = first, .step = step};
 }
 
-// Derives the input tiles of a layer from its output tiles: returns which part of its input the
-// layer reads for each tile of `output`. `history` says how many rows and columns of the input a
-// convolution or a pool keeps from one tile for the next, which then reads only the others.
+// Returns the input tiles of a layer: the part of its input that it reads for each tile of
+// `output`.
 TileSeries RunTileCfgDerivation(const TileCtx& context, const TileSeries& output,
                                 uint32_t firstInputChannels, uint32_t nextInputChannels,
                                 const RBHistoryType& history) {
   // A transpose exchanges columns and channels, so its input tiles are computed in another way.
   if (context.kind == Kind::Transpose) return GetInputOfTranspose(context, output);
 
-  const AxisTiles rows = GetInputAlongAxis(context, output, &TileSize::h, history.h);
-  const AxisTiles columns = GetInputAlongAxis(context, output, &TileSize::w, history.w);
-  // The caller chooses the channels: `firstInputChannels` for the first tile along this axis, and
-  // `nextInputChannels` for each further one.
+  // A convolution or a pool can keep rows and columns of a tile for the next one, which then
+  // needn't read them again.
+  const uint32_t keptRows = history.h, keptColumns = history.w;
+  const AxisTiles rows = GetInputAlongAxis(context, output, &TileSize::h, keptRows);
+  const AxisTiles columns = GetInputAlongAxis(context, output, &TileSize::w, keptColumns);
+  // The caller chooses how many channels the first tile along the channel axis has, and how many
+  // each further one has.
   const AxisTiles channels =
       GetInputChannels(context, output, firstInputChannels, nextInputChannels);
 
@@ -415,9 +430,9 @@ TileCfg MakeTileCfg(const TileSeries& input, const TileSeries& output, const Til
   return cfg;
 }
 
-// Returns whether the input tiles at the edges are larger than the padding there, so that they also
-// have pixels of the input. Checks the first tile along each axis and, if there are only one or
-// two, also the last one.
+// Returns whether the tiles at the edges of the image are larger than the padding there. For
+// example, returns false if the first tile reads 2 rows, and there are 2 rows of padding at the
+// top. If there are more than two tiles along an axis, the last one isn't checked.
 bool CoversPadding(const TileCfg& cfg, const TileCtx& context) {
   for (const auto axis : {&TileSize::h, &TileSize::w}) {
     const AxisTiles tiles = GetAxis(cfg.input, axis);
@@ -479,8 +494,9 @@ static TileSeries GetInputWithoutPadding(const TileCfg& layer, const NNPadding& 
 TileSeries InitDerivationFromTileCfg(const TileCtx& context, const TileCfg& consumer) {
   TileSeries output = GetInputWithoutPadding(consumer, context.outputPadding);
   if (context.kind == Kind::WholePool) {
-    // This layer reduces an image to one pixel, such as its average, and the next layer combines
-    // this pixel with each pixel of an image. However that image is cut, there is only one pixel.
+    // This layer reduces an image to one pixel, such as its average. The next layer combines this
+    // pixel with each pixel of an image, which can be cut into tiles. All of these tiles need the
+    // same pixel, so the output of this layer always has one row and one column.
     constexpr AxisTiles kOnePixel = {.firstExtent = 1};
     SetAxis(output, &TileSize::h, kOnePixel);
     SetAxis(output, &TileSize::w, kOnePixel);

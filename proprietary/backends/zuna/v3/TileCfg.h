@@ -73,12 +73,14 @@ struct TileCtx {
 
   // Only for resizes: input columns and rows for each column and row of the output.
   double scaleX = 1, scaleY = 1;
-  // The size of the layer's input, not of a tile. All kinds of layers have it. If a convolution
-  // reads two concatenated tensors, one of them on the chip, `c` only counts the channels of that
-  // one.
+  // The size of the layer's whole input. All kinds of layers have it. If a convolution reads one
+  // tensor on the chip and a second one from memory, `input.c` only counts the channels of the
+  // tensor on the chip.
   TileSize input = {};
-  // Only for resizes: whether each tile reads just the columns and rows that it needs. Otherwise
-  // each tile reads as many as a tile of its size can need.
+  // Only for resizes. How many input rows a tile needs depends on its position: with a scale of
+  // 1.5, for example, 2 output rows need 3 or 4 input rows. If `readsExactly` is true, each tile
+  // reads just the rows and columns that it needs. Otherwise, each tile reads a number of them that
+  // is enough at any position.
   bool readsExactly = false;
 
   uint32_t batch = 1;
@@ -87,8 +89,9 @@ struct TileCtx {
   std::array<Channels, 2> parts = {};  // the second one for an input of two tensors
   uint32_t filterDepth = 1;            // of a 3-D filter
   bool hasComputedFilter = false;      // the network computes the filter
-  bool hasCompressedFilter = false;    // the filter lacks a value, normally the most frequent one
-  // Whether compression leaves out the filter's zeros, even if another value is more frequent.
+  // Compression leaves out one value of the filter: 0 if `hasPrunedFilter` is true, and otherwise
+  // the most frequent value.
+  bool hasCompressedFilter = false;
   bool hasPrunedFilter = false;
   uint32_t filterBytes = 0;  // of the whole filter, as the engine reads it
   // How many lines of 16 bytes are loaded at once from each part of the filter, see WeightSize.
@@ -103,8 +106,11 @@ struct RBHistoryType {
 };
 
 // The sizes and positions of all tiles of a tensor, along each axis. The last tile can reach beyond
-// the end of the tensor. In `TileCfg::input`, the first tile includes the padding before the
-// tensor, but positions don't count this padding.
+// the end of the tensor.
+//
+// If a layer puts padding before its input, the first input tile includes this padding, but
+// positions don't count it. With 1 row of padding, for example, a first tile of 10 rows has the
+// padding and rows 0 to 8 of the input. A second tile that begins right behind has the position 9.
 struct TileSeries {
   TileSize first;        // the size of the first tile
   TileSize next;         // the size of each further tile, or 0 along an axis with a single tile
@@ -132,16 +138,17 @@ struct TileCfg {
   TileWalkMode mode = TileWalkMode::Unset;  // the order of the tiles
   TileSize counts = {};                     // tiles of the output along each axis
   RBHistoryType history = {};               // `input.next` doesn't include these rows and columns
-  // The traffic depends on the order of the tiles. `imageFirstTraffic` applies if tiles with the
-  // same output channels follow each other, so that their weights stay on the chip.
-  // `channelsFirstTraffic` applies if tiles at the same place of the image do, so that their input
-  // stays.
+  // The traffic depends on the order of the tiles. `imageFirstTraffic` is for the order that goes
+  // over the whole image before it moves on to the next output channels. Each weight is then loaded
+  // only once. `channelsFirstTraffic` is for the order that goes over all output channels before it
+  // moves on to the next part of the image. Each tile of the input is then loaded only once.
   Traffic imageFirstTraffic = {}, channelsFirstTraffic = {};
 };
 
 // Returns the tiles of a layer if the first tile of its output has the size `first` and each
 // further one the size `next`, or std::nullopt if the layer can't be computed in such tiles. The
-// caller must check the result with IsTileCfgRealisable, too, and set its history.
+// caller must also check the result with IsTileCfgRealisable, and copy `history` to
+// `TileCfg::history`, which isn't set yet.
 //
 // Along the channel axis, the first input tile has `firstInputChannels` channels, and each further
 // one `nextInputChannels`. Only a transpose ignores these numbers. For a convolution, the channels
@@ -150,8 +157,9 @@ std::optional<TileCfg> DeriveTileCfg(const TileCtx& context, const TileSize& fir
                                      const TileSize& next, uint32_t firstInputChannels,
                                      uint32_t nextInputChannels, const RBHistoryType& history);
 
-// If several layers are computed together, the tiles of a layer follow from those of its consumer,
-// which is the next step. Then the next four functions take the place of DeriveTileCfg.
+// Several layers can be computed together, tile by tile. DeriveTileCfg then only finds the tiles of
+// the last layer. The next four functions are for the earlier layers. The output tiles of an
+// earlier layer follow from the input tiles of its consumer, which is the layer behind it.
 
 // Returns the output tiles that the layer must compute so that its consumer can read its own tiles.
 TileSeries InitDerivationFromTileCfg(const TileCtx& context, const TileCfg& consumer);
@@ -164,12 +172,12 @@ TileSeries RunTileCfgDerivation(const TileCtx& context, const TileSeries& output
 // transposed convolutions. Returns true for all other kinds.
 bool IsValidDerivation(const TileCtx& context, const TileSeries& input, const TileSeries& output);
 // Returns a TileCfg with the tiles of a layer, and counts them along each axis. `whole` is the size
-// of the whole output. The caller must set `history`, the rows and columns that tiles keep from the
-// tile before.
+// of the whole output. The caller must set `TileCfg::history`, the rows and columns that tiles keep
+// from the tile before.
 TileCfg MakeTileCfg(const TileSeries& input, const TileSeries& output, const TileSize& whole,
                     TileWalkMode mode);
-// Returns false if a tile at the edge of the image would read nothing but padding. Doesn't check
-// the last tile along an axis if there are more than two.
+// Returns whether the tiles at the edges of the image are larger than the padding there. If there
+// are more than two tiles along an axis, the last one isn't checked.
 bool CoversPadding(const TileCfg& cfg, const TileCtx& context);
 
 }  // namespace quiren::zuna::V3_0

@@ -56,7 +56,7 @@ int32_t GetShiftOfProducts(const qir::ChannelWiseBase& layer) {
 }
 
 // Returns by how many bits the accelerator shifts a sum to the right after it has added an addend.
-// It does a part of the shift before the addition: the hidden shift.
+// The hidden shift isn't included, since it comes before the addition.
 int32_t GetShiftOfSums(const qir::ChannelWiseBase& layer) {
   const qir::DataType type = layer.GetInput(kInput)->shape.type;
   if (layer.Is<qir::ChannelWiseMulAddLayer>()) {
@@ -79,15 +79,16 @@ struct AddendFactor {
 // scale of the result, and makes up for the shift to the right that follows the addition.
 AddendFactor GetAddendFactor(const qir::ChannelWiseBase& layer) {
   const QuantizedMultiplier toResult = GetFactorToResult(layer, GetAddendOperand(layer));
-  const AddendFactor factor{toResult.multiplier, toResult.shift - GetShiftOfSums(layer)};
+  const int32_t shiftAfterAddition = GetShiftOfSums(layer);
+  const AddendFactor factor{toResult.multiplier, toResult.shift - shiftAfterAddition};
   if (layer.Is<qir::ChannelWiseMulAddLayer>()) return factor;
 
-  // Return the same factor, but with a larger multiplier and a larger shift. Scale, which
-  // multiplies elements by the factor, normally gives the same result for both forms. The result
-  // only changes if element * multiplier now needs more than 64 bits, because Scale drops the upper
-  // bits.
-  const int32_t moreBits = 31 - GetHiddenShift(layer.GetInput(kInput)->shape.type);
-  return {factor.multiplier << moreBits, factor.shift + moreBits};
+  // For a ChannelWiseAdd, raise the shift by `extraBits`, to at least 31 bits. The multiplier grows
+  // by as many bits, so the factor stays the same. The addends only change if element * multiplier
+  // now overflows 64 bits, since the upper bits are lost then.
+  const bool is8Bit = qir::GetDataTypeSize(layer.GetInput(kInput)->shape.type) == 1;
+  const int32_t extraBits = is8Bit ? 20 : 12;  // `factor.shift` is at least 11 or 19
+  return {factor.multiplier << extraBits, factor.shift + extraBits};
 }
 
 // Returns value * factor, rounded down. Wraps around if this, or value * factor.multiplier, needs
@@ -146,8 +147,8 @@ static float DequantizeSlope(int64_t stored, const qir::Shape& shape, size_t cha
   return scale * float(stored - zeroPoints[std::min(channel, zeroPoints.size() - 1)]);
 }
 
-// Returns the slope of a channel. `element` is stored in a constant with this shape, as an integer
-// or as a float.
+// Returns the slope of a channel as a float. `element` is the slope as the network's constant
+// stores it: as a float or a quantized integer. `shape` is the shape of this constant.
 template <typename T>
 static float ToSlope(T element, const qir::Shape& shape, size_t channel) {
   if constexpr (std::is_integral_v<T>) {

@@ -25,8 +25,8 @@ std::vector<float> GetSlopes(const qir::Shape& shape, llvm::ArrayRef<uint8_t> by
 std::vector<float> GetSlopes(const qir::PReluLayer& layer);
 
 // The factors for negative numbers in a PReLU with an integer result. Each is slope * input scale /
-// output scale, as a multiplier and a shift to the right. The accelerator always shifts by more
-// than that: by 11 more bits for 8-bit results, and by 19 for others.
+// output scale, as a multiplier and a shift to the right. The accelerator always shifts by 11 bits
+// for 8-bit results, and by 19 bits for others. `shifts` only has the bits beyond these.
 struct SlopeTables {
   std::vector<int32_t> multipliers;
   std::vector<uint8_t> shifts;

@@ -31,13 +31,14 @@ namespace {
 
 bool IsFloat32(const Elements& elements) { return elements.type == qir::DataType::Float32; }
 
-// Returns how many bytes an element of the constant has before it is written.
+// Returns how many bytes an element has in the network's constant. For 32-bit floats, it is 4,
+// although the accelerator's memory gets them in half precision.
 uint64_t GetElementSizeInConstant(const Elements& elements) {
   return IsFloat32(elements) ? sizeof(float) : GetElementByteSize(elements.type);
 }
 
-// Returns how many bytes an element has in the accelerator's memory. For 32-bit floats, it is 2,
-// since they are stored there in half precision.
+// Returns how many bytes an element has in the accelerator's memory. For 32-bit floats,
+// GetElementByteSize returns 2, since the accelerator stores them in half precision.
 uint64_t GetElementSizeInMemory(const Elements& elements) {
   return GetElementByteSize(elements.type);
 }
@@ -77,13 +78,14 @@ void CopyRow(const Elements& elements, uint64_t first, uint64_t width, uint64_t 
 
 // Copies a constant to `destination`, which is `size` bytes of the accelerator's memory. `pitches`
 // has the distances from one pixel, row and image to the next there, in elements. 32-bit floats
-// become half-precision ones.
+// become half-precision ones. Callers can't handle errors, so this function reports none: a
+// constant without enough data becomes 0, and rows that don't fit are left out.
 void WriteConstant(const qir::Dimensions& extents, const Elements& elements,
                    const ConstantPitches& pitches, uint8_t* destination, uint64_t size) {
   using qir::Dimensions;
   std::memset(destination, 0, size);  // gaps between pixels, rows and images stay 0
   const Dimensions dims = qir::NormalizeTo4D(extents);
-  if (!HasAllElements(dims, elements)) return;  // then the whole constant is 0
+  if (!HasAllElements(dims, elements)) return;  // never read beyond the end of the data
 
   // In the accelerator's memory, there can be gaps between pixels, rows and images.
   const uint64_t width = dims[Dimensions::W], channels = dims[Dimensions::C];
@@ -93,13 +95,13 @@ void WriteConstant(const qir::Dimensions& extents, const Elements& elements,
   const uint64_t bytesToNextRow = pitches.row * elementSize;
   const uint64_t bytesToNextImage = pitches.image * elementSize;
 
-  // In the constant, there are no gaps.
+  // In the constant, there are no gaps between rows: each row begins where the previous one ends.
   uint64_t firstElementOfRow = 0;
   for (uint64_t n = 0; n < dims[Dimensions::N]; ++n) {
     for (uint64_t h = 0; h < dims[Dimensions::H]; ++h) {
       const uint64_t offset = n * bytesToNextImage + h * bytesToNextRow;
       const bool hasRoom = offset + rowBytes <= size;
-      if (!hasRoom) return;  // leaves out the remaining rows
+      if (!hasRoom) return;  // never write beyond the end of `destination`
       CopyRow(elements, firstElementOfRow, width, channels, pitches.pixel, destination + offset);
       firstElementOfRow += width * channels;
     }

@@ -16,10 +16,10 @@ struct ConstantPitches {
   uint64_t image = 0;
 };
 
-// Writes a constant in the accelerator's layout: with gaps between pixels, rows and images as
-// `pitches` says, and with 32-bit floats converted to half precision. Fills gaps with zeros, and
-// everything if `elements` lacks data. `size` is the number of bytes at `destination`: rows that
-// don't fit are left out.
+// Writes a constant to `destination` in the accelerator's layout, and converts 32-bit floats to
+// half precision. `pitches` has the distances between pixels, rows and images in this layout. Gaps
+// are filled with zeros. `destination` has `size` bytes, and rows that don't fit are left out. If
+// `elements` has less data than `extents` require, all `size` bytes become 0.
 void WriteConstant(const qir::Dimensions& extents, const Elements& elements,
                    const ConstantPitches& pitches, uint8_t* destination, uint64_t size);
 

@@ -61,19 +61,21 @@ std::vector<uint32_t> SumWeights(const ConvolutionOperands& operands, size_t out
 }
 
 // Corrects `table`, which holds the bias of each output, for the input's zero point. The
-// accelerator doesn't subtract this zero point from the input before it multiplies. So for each
-// weight, this function adds inputZeroPoint * (filterZeroPoint - weight) to the bias. Weights that
-// the network computes count as 0. The numbers may wrap around, like those of the accelerator.
+// accelerator doesn't subtract this zero point from the input before it multiplies. So each product
+// is too large by inputZeroPoint * (weight - filterZeroPoint). Subtracts all of that from the bias.
 void AddZeroPointCorrection(const ConvolutionOperands& operands, std::vector<int32_t>& table) {
   const uint32_t inputZeroPoint = operands.input.GetZeroPoint();
   if (inputZeroPoint == 0 || table.empty()) return;
 
+  // If the network computes the weights, they aren't known yet, and these sums are 0.
   const std::vector<uint32_t> weightSums = SumWeights(operands, table.size());
   const uint32_t weightsPerOutput = operands.filter.GetNumElements() / table.size();
   const auto filterZeroPoints = operands.filter.quant.GetZeroPoints();
   for (size_t i = 0; i < table.size(); ++i) {
+    // The numbers are unsigned because they may wrap around, like those of the accelerator.
     const uint32_t sumOfZeroPoints = GetEntry(filterZeroPoints, i) * weightsPerOutput;
-    table[i] += inputZeroPoint * (sumOfZeroPoints - weightSums[i]);
+    const uint32_t sumOfDifferences = weightSums[i] - sumOfZeroPoints;
+    table[i] -= inputZeroPoint * sumOfDifferences;
   }
 }
 
@@ -100,9 +102,10 @@ struct ChannelScales {
   float input, filter;
 };
 
-// Returns the factor for a convolution's sums if the output is a float. The accelerator then
-// multiplies twice. TwoStageRequantMultiplier explains both factors, and how they differ for float
-// inputs.
+// Returns the two factors by which the accelerator multiplies a convolution's sums if the output is
+// a float. In the result, `shift` stands for the first factor, which is a power of two.
+// `multiplier` and `exponent` stand for the second one. TwoStageRequantMultiplier explains both
+// factors.
 static SumsFactor GetFactorToFloats(compiler::TargetId::Kind target, const ChannelScales& scales,
                                     bool isFloatInput) {
   const TwoStageRequantMultiplier factor(target, scales.input, scales.filter,
@@ -200,8 +203,8 @@ std::vector<int32_t> MakeBiasTable(const ConvolutionOperands& operands, uint8_t 
   const bool hasFloatSums = qir::IsFloat(operands.input.type);
   std::vector<int32_t> table =
       hasFloatSums ? MakeFloatBiases(operands) : MakeIntegerBiases(operands, accumulatorShift);
-  // Sums are only shifted if the input has 16 bits. Such inputs have no zero point, so the
-  // correction for zero points needs no shift.
+  // Unlike the bias, this correction is never shifted by `accumulatorShift`: only sums of 16-bit
+  // inputs are shifted, and only 8-bit inputs have a zero point.
   if (qir::IsAsymmetric(operands.input.type)) AddZeroPointCorrection(operands, table);
   return table;
 }
@@ -215,8 +218,8 @@ std::vector<uint8_t> MakeFilterZeroPoints(const ConvolutionOperands& operands, u
   return table;
 }
 
-// Returns the multipliers that bring the sums of each output channel to the scale of the result,
-// together with the shifts of MakeShiftTable.
+// The accelerator brings a convolution's sums to the scale of the result by a multiplication and a
+// shift. Returns the multiplier for each output channel. MakeShiftTable returns the shifts.
 std::vector<int32_t> MakeMultiplierTable(compiler::TargetId::Kind target,
                                          const ConvolutionOperands& operands, uint32_t channels) {
   std::vector<int32_t> table(channels);
@@ -224,23 +227,25 @@ std::vector<int32_t> MakeMultiplierTable(compiler::TargetId::Kind target,
   return table;
 }
 
-// Returns by how many bits the accelerator must shift the sums of each output channel to the right,
-// to bring them to the scale of the result. It has already shifted them by `accumulatorShift`. A
-// shift to the left is stored as a negative number of 8 bits.
+// Returns by how many more bits the accelerator must shift the sums of each output channel to the
+// right, after it has shifted them by `accumulatorShift`. If a channel needs 10 bits in all, for
+// example, and `accumulatorShift` is 4, the entry is 6. An entry of 0xFF stands for -1, which is a
+// shift to the left.
 std::vector<uint8_t> MakeShiftTable(compiler::TargetId::Kind target,
                                     const ConvolutionOperands& operands, uint32_t channels,
                                     uint8_t accumulatorShift) {
-  // For float results, the factor also has an exponent. A command has only one exponent for all
-  // channels, that of channel 0.
+  // If the input or the output is a float, the factor also has an exponent. A command has only one
+  // exponent for all channels, that of channel 0.
   const int32_t commonExponent = GetSumsFactor(target, operands, /*channel=*/0).exponent;
   std::vector<uint8_t> table(channels);
   for (uint32_t i = 0; i < channels; ++i) {
     const SumsFactor factor = GetSumsFactor(target, operands, i);
-    // If the common exponent is larger than this channel's own by 2, for example, the result would
-    // be 4 times too large. So shift by 2 more bits to the right.
-    const int32_t shiftForExponent = commonExponent - factor.exponent;
-    const int32_t wholeShift = factor.shift + shiftForExponent;
-    table[i] = wholeShift - accumulatorShift;  // the accelerator has already done a part of it
+    // The accelerator uses `commonExponent` instead of `factor.exponent`. If `commonExponent` is
+    // larger by 2, for example, the result would be 4 times too large. So shift by 2 more bits to
+    // the right.
+    const int32_t surplusExponent = commonExponent - factor.exponent;
+    const int32_t wholeShift = factor.shift + surplusExponent;
+    table[i] = wholeShift - accumulatorShift;
   }
   return table;
 }

@@ -15,8 +15,10 @@ namespace quiren::zuna {
 // What the tables are computed from. The shapes and the bytes of the constants must outlive this
 // struct, which only refers to them.
 //
-// A filter can have several slices, each with one output for every channel of the result. Scales,
-// zero points and biases, of which there is one for each channel, then hold for all slices.
+// The filter of a transposed convolution can have several outputs for each channel of the result,
+// one for each phase (see PhaseFilters.h). These outputs share the scale, the zero point and the
+// bias of their channel. With 3 channels and 4 phases, for example, the outputs 0, 3, 6 and 9
+// belong to channel 0.
 struct ConvolutionOperands {
   ConvolutionOperands(const qir::Shape& inputType, const qir::Shape& filterType,
                       const qir::Shape& outputType)
@@ -38,8 +40,8 @@ struct SumsFactor {
   int32_t exponent = 0;
   int32_t zeroPoint = 0;
 };
-// Returns the factor of an output channel. A convolution from floats to floats doesn't need it
-// unless its filter is quantised.
+// Returns the factor that brings the sums of one output channel to the scale of the result.
+// Commands don't need it if input, filter and output are floats.
 SumsFactor GetSumsFactor(compiler::TargetId::Kind target, const ConvolutionOperands& operands,
                          uint32_t channel);
 

@@ -15,9 +15,9 @@ bool IsLookedUp(const qir::Layer& layer);
 // there is one for every 256th value, and the accelerator interpolates: the low half of an entry is
 // the result, the high half the difference to the next one.
 std::vector<int32_t> MakeLookupTable(const qir::Layer& layer);
-// Returns the same table for a function without a qir::Layer: the backend for ZUNA 3.0 has already
-// converted its layers to MLIR when it needs the table. `kind` is the kind of layer that computes
-// the function. `alpha` is the parameter of an ELU.
+// Returns the table of 256 results for a layer of this `kind`, whose input and output have these
+// shapes. The backend for ZUNA 3.0 calls this function, since it has an MLIR operation instead of a
+// qir::Layer when it needs the table. `alpha` is the parameter of an ELU.
 std::vector<int32_t> MakeLookupTable(qir::LayerKind kind, const qir::Shape& input,
                                      const qir::Shape& output, float alpha = 1);
 

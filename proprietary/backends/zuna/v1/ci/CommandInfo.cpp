@@ -40,7 +40,7 @@ CommandInfo& CommandInfoList::Make(qir::Layer& layer, qir::Tensor& first, qir::T
   command.inputShape = MakeCIShape(first.shape);
   command.outputShape = MakeCIShape(layer.GetOutput()->shape);
 
-  // Passes look up which commands read or write a tensor.
+  // Add the command to the indexes that tell which commands read or write a tensor.
   AddReaders(command);
   AddWriter(command);
   return command;

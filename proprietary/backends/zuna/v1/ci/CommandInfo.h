@@ -93,7 +93,8 @@ struct CommandInfo : llvm::ilist_node<CommandInfo> {
   CIShape reshapeShape;
   bool writesDensely = false;  // leaves no padding between the pixels and rows of the result
   uint32_t boxIndex = 0;       // the box that a CropAndResizeLayer's command computes
-  // How many rows and columns of the image lie before this box. The command doesn't read them, but
+  // Only for a CropAndResizeLayer: how many rows of the image lie above the command's box, and how
+  // many columns lie to the left of the box. The command doesn't read these rows and columns, but
   // `inputShape` counts them.
   uint32_t rowsBeforeBox = 0, columnsBeforeBox = 0;
   bool readsTransposed = false;
@@ -108,7 +109,9 @@ struct CommandInfo : llvm::ilist_node<CommandInfo> {
 
  private:
   friend class CommandInfoList;
-  // The tensors under which the list's indexes hold this command. A tensor can be here twice.
+  // The tensors for which CommandInfoList lists this command as a reader, writer or weight user.
+  // Erase needs them to remove the command there. A tensor that the command both reads and writes
+  // is here twice.
   llvm::SmallVector<const qir::Tensor*, 4> indexedTensors_;
 };
 

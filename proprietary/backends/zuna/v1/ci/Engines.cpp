@@ -54,16 +54,17 @@ bool IsPlainDepthwise(const MemberInfo* member) { return member && member->depth
 bool IsRow(const Block& block) { return block.w == 8 && block.h == 1; }
 
 // Returns how many units of the share buffer the result of a plain depthwise convolution needs on
-// its way to memory. Two of its blocks share a unit.
+// its way to memory. A unit holds two neighbouring blocks of the result: one below the other if a
+// block is a row of 8 pixels, and side by side if it is a column.
 uint64_t CountDepthwiseUnits(const TileSize& tile, const Block& block) {
   const uint64_t pairsOfBlocks =
       IsRow(block) ? DivideCeil(tile.h, 2 * block.h) : DivideCeil(tile.w, 2 * block.w);
   return CountBlocksUntilPixelsAreComplete(DivideCeil(tile.c, block.c), pairsOfBlocks);
 }
 
-// Returns how many bytes of the share buffer the result of a pool needs on its way to memory. It
-// consists of units, which hold 32 pixels with 16 bytes of channels each or, if the pool is global,
-// one pixel with 512 bytes.
+// Returns how many bytes of the share buffer the result of a pool needs on its way to memory. The
+// buffer holds this result in units of 512 bytes: 32 pixels with 16 bytes of channels each or, if
+// the pool is global, one pixel with 512 bytes of channels.
 uint64_t GetPoolResultBytes(const MemberInfo& pool, const TileSize& tile) {
   const uint32_t unitColumns = pool.isGlobalOnlyPool ? 1 : 32;
   const uint32_t unitChannels = (pool.isGlobalOnlyPool ? 512 : 16) / GetOutputElementBytes(pool);
@@ -71,34 +72,34 @@ uint64_t GetPoolResultBytes(const MemberInfo& pool, const TileSize& tile) {
                                                         DivideCeil(tile.w, unitColumns));
 }
 
-// Returns for how many blocks the share buffer needs room when the result of a transpose goes
-// through it to memory. The transpose engine reads blocks like `block`, and writes blocks from
-// kTransposedBlocks.
+// The store engine copies the result of a transpose from the share buffer to memory. Returns how
+// many blocks of this result the buffer must hold at a time. The transpose engine reads blocks like
+// `block`, and writes blocks from kTransposedBlocks.
 uint64_t CountTransposedBlocks(const TileSize& tile, const Block& block) {
   const auto [width, depth] = kTransposedBlocks[block.id];
   return CountBlocksUntilPixelsAreComplete(DivideCeil(tile.c, depth), DivideCeil(tile.w, width));
 }
 
-// Returns for how many blocks the share buffer needs room when a command's result goes through it
-// to memory. This is for commands that only use the loader and perhaps element-wise engines. `last`
-// is the last layer of the command.
+// The store engine copies a command's result from the share buffer to memory. Returns how many
+// blocks of this result the buffer must hold at a time. This is for commands that only use the
+// loader and perhaps element-wise engines. `last` is the last layer of the command.
 uint64_t CountLoadedBlocks(const MemberInfo& last, const TileSize& tile, const Block& block) {
-  // A result with few channels needs room for a row of blocks. Any other result needs room for as
-  // many blocks as the channels of one pixel take.
+  // If the result has few channels, the buffer must hold a row of blocks, as wide as the tile.
+  // Otherwise, it must hold all blocks that have channels of the same pixel.
   const bool turns16ChannelsInto4 =
       last.Is<qir::DepthToSpaceLayer>() && last.input.c == 16 && last.output.c == 4;
   const bool hasFewChannels = block.IsWide() || turns16ChannelsInto4;
   return hasFewChannels ? DivideCeil(tile.w, block.w) : DivideCeil(tile.c, block.c);
 }
 
-// Returns how many rows a block of a resize's input has if the result has blocks like
-// `resultBlock`.
+// Returns how many rows a block of a resize's input has. For 8-bit elements, it has 4 rows, or 8
+// rows if the blocks of the result have 4 channels. For 16-bit elements, it has half as many.
 uint32_t GetRowsOfInputBlock(const Block& resultBlock, uint32_t elementBytes) {
   return std::max((resultBlock.c == 4 ? 8 : 4) / elementBytes, 1u);
 }
 
-// Returns how many input blocks must lie one below the other so that a resize can compute a row of
-// blocks of its result. `inputRowsPerRow` is the number of input rows for each row of the result.
+// Returns how many rows of input blocks a resize needs to compute one row of blocks of its result.
+// `inputRowsPerRow` is the number of pixel rows in the input for each one in the result.
 uint64_t CountInputBlocksDown(float inputRowsPerRow, const Block& resultBlock,
                               uint32_t elementBytes) {
   if (inputRowsPerRow <= 1) return 1;  // the image isn't shrunk
@@ -129,28 +130,29 @@ uint64_t CountBlocksAcross(uint32_t columns, const Block& block) {
 }
 
 // Returns how many bytes a block of a command's result takes if the next command reads it on the
-// chip. `producer` is the command's last engine that isn't element-wise, and `reader` the layer
-// that reads the block.
+// chip. `producer` is the command's last engine, not counting element-wise engines and
+// ConvBufferLoader. `reader` is the first layer of the next command.
 uint64_t GetBlockBytesForNext(Engine producer, const MemberInfo& reader, uint32_t bufferedResults) {
-  // By rule of the accelerator, a block takes 512 bytes behind a pool, whatever its elements are.
+  // A block takes 512 bytes if `producer` is a pool, whatever the type of its elements is.
   if (producer == Engine::Pool) return kUnitBytes;
-  // Otherwise the room depends on the size of the elements that `reader` writes, although the block
-  // holds those that it reads.
+  // The block is a part of the input of `reader`. Even so, its size is calculated from the element
+  // type of the result of `reader`.
   return kBlockElements * GetOutputElementBytes(reader) * bufferedResults;
 }
 
-// Returns how many columns of its input a convolution reads for each block of its result, without
-// those that its window touches beside them.
+// Returns how many columns of its input a convolution reads at a time. For blocks of 8 columns and
+// a stride of 2, for example, these are 16 columns. A window of 3 columns also touches the column
+// behind them, but that one doesn't count here.
 uint32_t CountColumnsReadAtATime(const tile::TileEncodeConfig& convolution) {
   const uint32_t blockWidth = convolution.packWidth, stride = convolution.engineStride.width;
   return blockWidth * stride;
 }
 
-// Returns how many blocks of a command's result need room at a time, so that the next command can
-// read `columns` columns. `order` is the order in which the blocks are computed.
-uint64_t CountBlocksWithColumns(uint32_t columns, uint32_t channels, const Block& block,
-                                BlkWalkerMode order) {
-  // With blocks of a single row, twice as many columns need room.
+// Returns how many blocks of a command's result the share buffer must hold at a time, so that the
+// next command can read `columns` columns. `order` is the order in which the blocks are computed.
+uint64_t CountBlocksThatNeedRoom(uint32_t columns, uint32_t channels, const Block& block,
+                                 BlkWalkerMode order) {
+  // If a block has a single row, the buffer must hold twice as many columns.
   const uint64_t blocksAcross = CountBlocksAcross(block.h == 1 ? 2 * columns : columns, block);
   const bool walksChannelsFirst = order == BlkWalkerMode::CXY;
   return walksChannelsFirst ? blocksAcross * DivideCeil(channels, block.c) : blocksAcross;
@@ -162,14 +164,15 @@ uint64_t CountBlocksWithColumns(uint32_t columns, uint32_t channels, const Block
 uint64_t GetDepthwiseBytesForNext(uint32_t columns, uint32_t tileHeight, const Block& block) {
   constexpr uint64_t kBlockBytes = kUnitBytes / 2;  // two blocks share a unit
   const uint64_t bytesAcross = CountBlocksAcross(columns, block) * kBlockBytes;
-  // If a block is a row of 8 pixels, there must be room for all rows of the tile, and for an even
-  // number of them.
+  // If a block is a row of 8 pixels, the buffer must hold blocks for all rows of the tile. An odd
+  // number of rows is rounded up: for 5 rows, for example, there is room for 6. If a block is a
+  // column of 8 pixels, a single row of blocks is enough.
   return IsRow(block) ? bytesAcross * AlignTo(tileHeight, 2) : bytesAcross;
 }
 
-// Return how many blocks the 16-bit side of an element-wise layer needs if the layer converts
-// between 8 and 16 bits, and follows a pool or a plain depthwise convolution. That is the number of
-// blocks in a row, in a column or in the whole tile, plus one.
+// An element-wise layer that converts between 8 and 16 bits has a 16-bit tensor, its input or its
+// result. Return how many blocks of this tensor the share buffer must hold if the layer follows a
+// pool, or a plain depthwise convolution.
 uint64_t CountConvertedBlocksBehindPool(const TileSize& tile, const Block& block,
                                         BlkWalkerMode order) {
   const uint64_t columns = DivideCeil(tile.w, block.w), rows = DivideCeil(tile.h, block.h);
@@ -185,11 +188,11 @@ uint64_t CountConvertedBlocksBehindDepthwise(const TileSize& tile, const Block& 
 
 }  // namespace
 
-// Returns the engine, a unit of the accelerator, that a layer needs in the middle of a command.
-// Returns std::nullopt for a convolution, whose engine is always the first, and for layers that
-// only change where the command reads or writes.
+// Returns the engine, a unit of the accelerator, that runs a layer. Returns std::nullopt for layers
+// that need no engine of their own, such as LoadLayer. Also returns std::nullopt for convolutions:
+// the callers handle Engine::Convolution separately.
 std::optional<Engine> GetEngine(const MemberInfo& member) {
-  using namespace qir;  // NOLINT: ten kinds
+  using namespace qir;  // NOLINT: many kinds of layers are named below
   if (member.Is<ActivationBase, ExpLayer, RecipLayer, SqrtLayer>()) return Engine::Activation;
   if (member.Is<ChannelWiseBase, ElementWiseBase, UnaryMathBase>()) return Engine::Function;
   if (member.IsPool()) return Engine::Pool;
@@ -211,10 +214,12 @@ ExecFlow::ExecFlow(const tile::TileLayerInfo& info, bool feedsNext) {
   }
   uses.push_back({feedsNext ? Engine::ConvBufferLoader : Engine::Store});
 
-  // Go backwards, so that an engine that runs twice keeps what comes before its first run. In
-  // Convolution, Activation, Function, Activation, for example, Convolution comes before
-  // Activation. With Function instead, a search would go from Activation to Function and back
-  // forever.
+  // Record for each engine which one runs before it. An engine can run twice, such as Activation in
+  // a command that runs Convolution, Activation, Function and Activation. The entry of Activation
+  // must then be Convolution, which comes before its first run. With the entry Function,
+  // FindProducer would go back from Activation to Function, from Function to Activation, and so on
+  // forever. This loop begins with the last run, so the entry for the first run overwrites that for
+  // the second.
   for (size_t i = uses.size() - 1; i > 0; --i) {
     previous_[static_cast<size_t>(uses[i].engine)] = uses[i - 1];
   }
@@ -238,7 +243,8 @@ uint64_t EngineSizes::GetMaxForAnyBlock(F getBytes) const {
   return largest;
 }
 
-// Returns how many blocks of its tile the loader needs room for at a time.
+// The loader copies a tile from memory to the share buffer. Returns how many blocks of the tile the
+// buffer must hold at a time.
 static uint64_t CountBlocksAtATime(const tile::TileEncodeConfig& config, const Block& block) {
   const uint64_t columns = DivideCeil(config.cTile.w, block.w);
   if (block.IsWide()) return columns;
@@ -258,8 +264,8 @@ uint64_t EngineSizes::GetLoaderOutput(uint32_t tensors) const {
   return member.Is<qir::ResizeBase>() ? std::bit_ceil(bytes) : bytes;
 }
 
-// Returns how many bytes of the share buffer the store engine needs for its input, which it writes
-// to memory: the command's result.
+// Returns how many bytes of the share buffer the command's result needs if the store engine copies
+// it from there to memory.
 uint64_t EngineSizes::GetStoreInput() const {
   // Tiles at the edges can have other blocks than the rest. There must be room for any of them.
   return GetMaxForAnyBlock([&](const Block& block) { return GetStoreInputOf(block); });
@@ -268,14 +274,15 @@ uint64_t EngineSizes::GetStoreInput() const {
 // Returns how many bytes of the share buffer the store engine needs for its input, the result of
 // the command, if that is computed in blocks like `block`.
 uint64_t EngineSizes::GetStoreInputOf(const Block& block) const {
-  // The last engine of the command that isn't element-wise, and the layer that it runs.
+  // `producer` is the engine before Store, not counting element-wise engines. `layer` is the layer
+  // that it runs.
   const auto& [producer, layer] = flow_.FindProducer(Engine::Store);
   const MemberInfo& last = info_.last();
   const TileSize& tile = config_.oTile;
   const uint64_t blockBytes = kBlockElements * GetOutputElementBytes(last);
 
-  // In general, there must be room for all channels of the pixels in a block. How many blocks that
-  // takes depends on the engine: a pool, for example, writes blocks of another shape than `block`.
+  // In general, the buffer must hold a block of pixels with all of their channels. The room for
+  // that depends on `producer`: a pool, for example, doesn't write blocks of the shape `block`.
   switch (producer) {
     case Engine::Convolution:
       return GetConvolutionResultBytes(*layer, tile, block, blockBytes, bufferedResults_);
@@ -292,13 +299,14 @@ uint64_t EngineSizes::GetStoreInputOf(const Block& block) const {
 
 // Returns how many bytes of the share buffer a command's result needs if the next command, a
 // convolution, reads it on the chip. The convolution reads a few columns at a time. So there must
-// be room for at least as many blocks side by side as these columns can touch.
+// be room for at least as many blocks side by side as these columns can touch. Tiles at the edges
+// can have other blocks than the rest, and there must be room for any of them.
 uint64_t EngineSizes::GetConvBufferLoaderInput(const tile::TileLayerInfo& next,
                                                const tile::TileEncodeConfig& nextConfig) const {
   const uint32_t columns = CountColumnsReadAtATime(nextConfig);
   const TileSize& tileToRead = nextConfig.iTile;  // by the convolution, for a tile of its result
-  // The last engine before ConvBufferLoader that isn't element-wise, and the layer that it runs.
-  // ConvBufferLoader copies the command's result to the convolution buffer.
+  // ConvBufferLoader copies the command's result to the convolution buffer. `producer` is the
+  // engine before ConvBufferLoader, not counting element-wise engines.
   const auto& [producer, producerLayer] = flow_.FindProducer(Engine::ConvBufferLoader);
 
   // A depthwise convolution with one result for each input channel writes smaller blocks.
@@ -308,12 +316,10 @@ uint64_t EngineSizes::GetConvBufferLoaderInput(const tile::TileLayerInfo& next,
     });
   }
 
-  // Otherwise, count the blocks that need room at a time, and multiply by the size of a block.
   const uint64_t blocks = GetMaxForAnyBlock([&](const Block& resultBlock) {
-    return CountBlocksWithColumns(columns, tileToRead.c, resultBlock, config_.walkerMode);
+    return CountBlocksThatNeedRoom(columns, tileToRead.c, resultBlock, config_.walkerMode);
   });
-  const MemberInfo& reader = next.first();
-  const uint64_t blockBytes = GetBlockBytesForNext(producer, reader, bufferedResults_);
+  const uint64_t blockBytes = GetBlockBytesForNext(producer, next.first(), bufferedResults_);
   return blocks * blockBytes;
 }
 
@@ -325,9 +331,8 @@ uint64_t EngineSizes::GetResizeInput(const MemberInfo& resize) const {
   const float inputRowsPerResultRow = static_cast<float>(config_.scaleY);
 
   // The input has blocks of its own. They are as wide as those of the result, but always have 16
-  // channels, and can have another height. Count the input blocks that the share buffer must hold
-  // at a time: all blocks across the tile and through its channels, and as many one below the other
-  // as the scale demands.
+  // channels, and can have another height. The share buffer must hold `blocksDown` rows of input
+  // blocks at a time, with all columns and channels of the tile.
   constexpr uint32_t kInputBlockChannels = 16;
   const uint64_t inputBlocks = GetMaxForAnyBlock([&](const Block& resultBlock) {
     const uint64_t blocksAcross = DivideCeil(input.w, resultBlock.w);
@@ -341,8 +346,9 @@ uint64_t EngineSizes::GetResizeInput(const MemberInfo& resize) const {
   return std::bit_ceil(inputBlocks * inputBlockBytes);
 }
 
-// Returns how many bytes of the share buffer the 16-bit side of an element-wise layer needs if the
-// layer converts between 8 and 16 bits, and follows a pool or a plain depthwise convolution.
+// If an element-wise layer converts between 8 and 16 bits, either its input or its result has 16
+// bits. Returns how many bytes of the share buffer this 16-bit tensor needs. The layer follows a
+// pool if `followsPool` is true, and a plain depthwise convolution otherwise.
 uint64_t EngineSizes::GetConvertedBytes(const TileSize& tile, bool followsPool) const {
   return kUnitBytes * GetMaxForAnyBlock([&](const Block& block) {
            return followsPool ? CountConvertedBlocksBehindPool(tile, block, config_.walkerMode)
@@ -350,12 +356,13 @@ uint64_t EngineSizes::GetConvertedBytes(const TileSize& tile, bool followsPool) 
          });
 }
 
-// Returns how many bytes of the share buffer a block takes that an element-wise layer reads or
-// writes. `producer` is the last engine before the layer that isn't element-wise. If it is a
-// convolution, there can be room for two results: one is written while the other is read.
+// Returns how many bytes of the share buffer a block of an element-wise layer's input or result
+// takes. `producer` is the engine before this layer, not counting other element-wise engines. If
+// `producer` is a convolution, there can be room for two results: one is written while the other is
+// read.
 static uint64_t GetElementWiseBlockBytes(const ExecFlow::EngineUse& producer, uint32_t elementBytes,
                                          uint32_t bufferedResults) {
-  // By rule of the accelerator, a block takes 512 bytes behind a pool, whatever its elements are.
+  // Behind a pool, a block takes 512 bytes, whatever the type of its elements is.
   if (producer.engine == Engine::Pool) return kUnitBytes;
 
   const uint64_t blockBytes = kBlockElements * elementBytes;
@@ -364,18 +371,19 @@ static uint64_t GetElementWiseBlockBytes(const ExecFlow::EngineUse& producer, ui
   return isBuffered ? blockBytes * bufferedResults : blockBytes;
 }
 
-// Returns how many bytes of the share buffer an element-wise layer, such as an activation, needs
-// for its input or its result. `bytes` is the size of an element in the one that is asked for, and
-// `otherBytes` its size in the other one.
+// Returns how many bytes of the share buffer an element-wise layer needs for its input, or for its
+// result. For the input, `bytes` is the size of an element of the input, and `otherBytes` that of
+// an element of the result. For the result, it is the other way round.
 uint64_t EngineSizes::GetElementWiseBytes(const MemberInfo& member, const TileSize& tile,
                                           uint32_t bytes, uint32_t otherBytes) const {
-  // The last engine before this layer that isn't element-wise.
+  // The engine before this layer, not counting other element-wise engines.
   const ExecFlow::EngineUse& producer = flow_.FindProducer(*GetEngine(member));
   const bool followsPool = producer.engine == Engine::Pool;
   const bool followsDepthwise = IsPlainDepthwise(producer.member);
 
-  // Some layers convert between 8 and 16 bits. If such a layer follows a pool or a plain depthwise
-  // convolution, its 16-bit side needs room for a number of blocks that depends on the tile.
+  // If the layer converts between 8 and 16 bits, either its input or its result has 16 bits. Behind
+  // a pool or a plain depthwise convolution, the room for this 16-bit tensor depends on the size of
+  // the tile.
   const bool is16BitSideOfConversion = bytes != 1 && bytes != otherBytes;
   if (is16BitSideOfConversion && (followsPool || followsDepthwise)) {
     return GetConvertedBytes(tile, followsPool);
@@ -407,15 +415,16 @@ uint64_t EngineSizes::GetElementWiseOutput(const MemberInfo& member) const {
 // Returns how many bytes of the share buffer a pool needs for its input.
 uint64_t EngineSizes::GetPoolInput(const MemberInfo& pool) const {
   return GetMaxForAnyBlock([&](Block block) {
-    // If there is room for two results, a block counts as twice as high.
+    // If `bufferedResults_` is 2, the functions below count blocks in pairs, one below the other. A
+    // pair is twice as high as a block, and takes twice as many bytes.
     block.h *= bufferedResults_;
     return pool.isGlobalOnlyPool ? GetGlobalPoolInput(pool, block)
                                  : GetMovingPoolInput(pool, block);
   });
 }
 
-// Returns how many bytes of the share buffer a pool of the whole feature map needs for its input:
-// those of a single block or of the whole tile.
+// Returns how many bytes of the share buffer a pool of the whole feature map needs for its input.
+// Room for a single block is enough unless `needsWholeTile` is true.
 uint64_t EngineSizes::GetGlobalPoolInput(const MemberInfo& pool, const Block& block) const {
   const TileSize& tile = config_.cTile;
   const uint64_t blockBytes = kBlockElements * GetOutputElementBytes(pool) * bufferedResults_;
@@ -444,29 +453,32 @@ uint64_t EngineSizes::GetMovingPoolInput(const MemberInfo& pool, const Block& bl
   const uint64_t blocksAcross = DivideCeil(tile.w, block.w);
   const uint64_t touchedRows = CountTouchedRows(pool.window.height, block);
 
-  // The accelerator can do with fewer blocks if the channels take at most 16 bytes. Depending on
-  // the order, these are the channels of the tile or those of a block.
+  // If a pixel has at most this many bytes of channels, the share buffer needs room for fewer
+  // blocks. In the order XCY, all channels of the tile are counted, and otherwise only those of one
+  // block.
   constexpr uint32_t kFewBytes = 16;
 
   const bool walksChannelsBeforeRows = config_.walkerMode == BlkWalkerMode::XCY;
   if (walksChannelsBeforeRows) {
-    // All channels of a row of blocks come before the next row. So the pool needs the rows that its
-    // window can touch, with all channels of the tile.
+    // The engines go through all channels of a row of blocks before they begin the next row. The
+    // buffer must hold all rows of blocks that the window can touch, with all channels of the tile.
+    // If the tile has few channels, they count as a single block.
     const bool hasTileFewChannels = elementBytes * tile.c <= kFewBytes;
     const uint64_t blocksDeep = hasTileFewChannels ? 1 : DivideCeil(tile.c, block.c);
     return blocksAcross * touchedRows * blocksDeep * blockBytes;
   }
 
-  // Here, the blocks of all rows come before those with the next channels. In this order, the pool
-  // needs room for all rows of the tile. If a block has few channels, the rows that the window can
-  // touch are enough.
+  // In the order XYC, the engines go through all rows of the tile before they begin the next
+  // channels. The buffer must hold all rows of blocks. Only if a block has few channels, the rows
+  // that the window can touch are enough.
   const bool hasBlockFewChannels = elementBytes * block.c <= kFewBytes;
   const uint64_t rows = hasBlockFewChannels ? touchedRows : DivideCeil(tile.h, block.h);
   return blocksAcross * rows * blockBytes;
 }
 
-// Returns how many bytes of the share buffer a pool needs for its result. If the window moves, that
-// is a row of blocks, with all of their channels unless the channels are the outermost loop.
+// Returns how many bytes of the share buffer a pool needs for its result. If the window moves over
+// the feature map, the buffer must hold a row of blocks, as wide as the tile. In the order XYC,
+// this row only has the channels of a single block. Otherwise, it has all channels of the tile.
 uint64_t EngineSizes::GetPoolOutput(const MemberInfo& pool) const {
   if (pool.isGlobalOnlyPool) return kUnitBytes;
   const bool walksChannelsLast = config_.walkerMode == BlkWalkerMode::XYC;
@@ -477,11 +489,12 @@ uint64_t EngineSizes::GetPoolOutput(const MemberInfo& pool) const {
   });
 }
 
-// Returns how many bytes of the share buffer the engine that exchanges columns and channels needs
-// for its input.
+// Returns how many bytes of the share buffer the transpose engine needs for its input. This engine
+// exchanges columns and channels.
 uint64_t EngineSizes::GetTransposeInput(const MemberInfo& transpose) const {
   const uint32_t bytes = GetOutputElementBytes(transpose);
-  // How many columns the engine turns into channels at a time: 16 bytes of elements.
+  // The buffer must hold 16 columns of the tile, or 8 if an element has 2 bytes, with all of their
+  // channels.
   const uint32_t columns = bytes == 2 ? 8 : 16;
   return kBlockElements * bytes * GetMaxForAnyBlock([&](const Block& block) -> uint64_t {
            if (block.id == Block::W16H8C4) return 1;
@@ -489,14 +502,15 @@ uint64_t EngineSizes::GetTransposeInput(const MemberInfo& transpose) const {
          });
 }
 
-// Returns how many bytes of the share buffer the engine that exchanges columns and channels needs
-// for its result. The blocks that it writes can have another width and depth than those it reads.
+// Returns how many bytes of the share buffer the transpose engine needs for its result. This engine
+// exchanges columns and channels. It can write blocks of another width and depth than it reads.
 uint64_t EngineSizes::GetTransposeOutput(const MemberInfo& transpose) const {
   return kBlockElements * GetOutputElementBytes(transpose) *
          GetMaxForAnyBlock([&](const Block& block) -> uint64_t {
            if (block.id == Block::W16H8C4) return 1;
            const auto [width, depth] = kTransposedBlocks[block.id];
-           // The channels of cTile become the columns of the result, and its columns the channels.
+           // The transpose turns the channels of `cTile` into columns, and the columns into
+           // channels.
            return DivideCeil(config_.cTile.c, width) * DivideCeil(config_.cTile.w, depth);
          });
 }

@@ -27,9 +27,9 @@ constexpr bool IsElementWise(Engine engine) {
   return engine == Engine::Activation || engine == Engine::Function;
 }
 
-// Returns the engine that a layer needs in the middle of a command. That is std::nullopt for a
-// convolution, since its engine is always the command's first, and for layers that need no engine
-// of their own, such as LoadLayer.
+// Returns the engine that runs a layer. Returns std::nullopt for layers that need no engine of
+// their own, such as LoadLayer. Also returns std::nullopt for convolutions: the callers handle
+// Engine::Convolution separately.
 std::optional<Engine> GetEngine(const tile::MemberInfo& member);
 
 // The order in which the engines of a command hand on their data.
@@ -57,8 +57,9 @@ class ExecFlow {
   std::array<EngineUse, kEngines> previous_;  // by Engine
 };
 
-// The bytes of the share buffer that each engine of a command needs for what it reads or writes.
-// Tiles at the edges can have other blocks than the rest. Each size is large enough for all blocks.
+// Calculates how many bytes of the share buffer each engine of a command needs for what it reads or
+// writes. Tiles at the edges can have blocks of another shape than the rest. Each size is
+// sufficient for whichever of these shapes needs the most room.
 class EngineSizes {
  public:
   // `bufferedResults` is how many results of an engine have room at a time: 2 if it can write its
@@ -77,7 +78,8 @@ class EngineSizes {
   // `tensors` is how many inputs the loader reads for the command.
   uint64_t GetLoaderOutput(uint32_t tensors) const;
   uint64_t GetStoreInput() const;
-  // `next` and `nextConfig` are the command that reads the convolution buffer, and its tiles.
+  // Returns how many bytes of the share buffer the command's result needs if the next command reads
+  // it on the chip. `next` describes the next command, and `nextConfig` its tiles.
   uint64_t GetConvBufferLoaderInput(const tile::TileLayerInfo& next,
                                     const tile::TileEncodeConfig& nextConfig) const;
   uint64_t GetElementWiseInput(const tile::MemberInfo& member) const;
@@ -92,15 +94,18 @@ class EngineSizes {
   // Returns the largest result of `getBytes` for any block of the command.
   template <typename F>
   uint64_t GetMaxForAnyBlock(F getBytes) const;
-  // Returns the size of the store engine's input if the command has this `block`.
+  // Returns how many bytes the store engine needs for its input. `block` is the shape of the blocks
+  // in which the command is computed.
   uint64_t GetStoreInputOf(const tile::Block& block) const;
-  // Return the size of a pool's input if the command has this `block`. GetGlobalPoolInput is for
-  // pools with `isGlobalOnlyPool`, and GetMovingPoolInput for all others.
+  // Return how many bytes a pool needs for its input. `block` is the shape of the input's blocks
+  // or, if `bufferedResults_` is 2, of two blocks, one below the other. GetGlobalPoolInput is for
+  // pools whose `isGlobalOnlyPool` is true, and GetMovingPoolInput for all others.
   uint64_t GetGlobalPoolInput(const tile::MemberInfo& pool, const tile::Block& block) const;
   uint64_t GetMovingPoolInput(const tile::MemberInfo& pool, const tile::Block& block) const;
-  // Returns the size of an element-wise layer's input or result. `bytes` is the size of an element
-  // in the one that is asked for, and `otherBytes` its size in the other one. Don't call this for
-  // the input of an ElementWiseBase that follows no pool.
+  // Returns how many bytes an element-wise layer needs for its input, or for its result. For the
+  // input, `bytes` is the size of an element of the input, and `otherBytes` that of an element of
+  // the result. For the result, it is the other way round. GetElementWiseInput normally uses
+  // another formula for layers with two operands, such as an addition.
   uint64_t GetElementWiseBytes(const tile::MemberInfo& member, const TileSize& tile, uint32_t bytes,
                                uint32_t otherBytes) const;
   uint64_t GetConvertedBytes(const TileSize& tile, bool followsPool) const;

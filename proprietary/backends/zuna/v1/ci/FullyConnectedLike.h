@@ -13,8 +13,8 @@ inline bool IsFullyConnectedLikeConv(compiler::TargetId::Kind target,
   const qir::Dimensions& filter = layer.GetInput(1)->shape;
   const bool hasOnePixel = filter[qir::Dimensions::H] == 1 && filter[qir::Dimensions::W] == 1;
   // A fully connected layer reads its input as a single pixel. ZUNA 1.5 can only combine several
-  // pixels into one if they have fewer than 65,536 elements. IsFullWindowConv only accepts numbers
-  // below its limit.
+  // pixels into one if they have fewer than 65,536 elements together. IsFullWindowConv returns
+  // false for an input of `limit` or more elements.
   const bool isLimited = target == compiler::TargetId::ZUNA_1_5 && !hasOnePixel;
   return IsFullWindowConv(layer, /*limit=*/isLimited ? 65'536 : 1'048'575);
 }

@@ -20,8 +20,9 @@ using qir::GetConstantValues;
 std::array<uint32_t, 4> ToArray(const NNTesseract& offset) {
   return {offset.n, offset.h, offset.w, offset.c};
 }
-// Returns the steps over rows, batch and columns. An NNMultiplier names each of them by the next
-// inner axis: `width` is the step over rows.
+// Returns the steps over rows, batch and columns, in this order. The members of NNMultiplier have
+// misleading names: `width` is the step over rows, `height` the step over the batch, and `channel`
+// the step over columns.
 std::array<int32_t, 3> ToArray(const NNMultiplier& steps) {
   return {steps.width, steps.height, steps.channel};
 }
@@ -150,9 +151,10 @@ bool Lower(qir::StoreLayer& layer, CommandInfoList& list) {
   return true;
 }
 
-// Returns the smallest batch into which all rows can be divided, both those of a reshape's input
-// and those of its result, so that a command can count the rows of each feature map in 16 bits.
-// Returns 1 if there is none.
+// A reshape's input has `inputRows` rows in all of its feature maps together, and its result has
+// `resultRows`. Returns the smallest number of feature maps into which both can be divided evenly,
+// with at most 65,535 rows in each: 2 for 100,000 and 50,000 rows, for example. Returns 1 if no
+// number up to kMaxBatch is possible.
 uint32_t FindSmallestBatch(uint64_t inputRows, uint64_t resultRows) {
   for (uint32_t batch = 1; batch <= kMaxBatch; ++batch) {
     if (inputRows % batch == 0 && resultRows % batch == 0 &&
@@ -175,7 +177,8 @@ uint64_t CountRows(const Dimensions& dims) {
   return uint64_t{dims[Dimensions::N]} * dims[Dimensions::H];
 }
 
-// Divides the rows of all feature maps among `batch` feature maps.
+// Changes the number of feature maps in `dims` to `batch`, and their height accordingly. For
+// example, 4 feature maps with 3 rows become 2 feature maps with 6 rows.
 void RegroupRows(Dimensions& dims, uint32_t batch) {
   const uint64_t rows = CountRows(dims) / batch;
   dims[Dimensions::N] = batch;
@@ -183,9 +186,9 @@ void RegroupRows(Dimensions& dims, uint32_t batch) {
   dims[Dimensions::H] = std::min<uint64_t>(rows, UINT32_MAX);
 }
 
-// If necessary, divides the rows of a reshape's input and of its result among the same number of
-// feature maps, since a command writes as many as it reads. For example, 2 feature maps of 6 rows
-// and 4 feature maps of 3 rows both become 1 feature map of 12 rows.
+// Gives a reshape's input and its result the same number of feature maps, since a command writes as
+// many feature maps as it reads. For example, an input of 2 feature maps with 6 rows and a result
+// of 4 feature maps with 3 rows both become 1 feature map with 12 rows.
 void MakeBatchesEqual(Dimensions& input, Dimensions& result) {
   if (input.IsDynamic() || result.IsDynamic()) return;
   if (HaveSameValidBatch(input, result)) return;
@@ -218,7 +221,7 @@ uint32_t GetFirstPixelOfBox(float start, uint16_t extent) {
   return SaturatingCast<uint32_t>(position);
 }
 
-// Lets the command read its image only from the first row and column of a box on. `top` and `left`
+// Lets the command begin to read its image at the first row and column of a box. `top` and `left`
 // are the edges of the box: 0 for the first row or column of the image, and 1 for the last.
 void BeginAtBox(CommandInfo& command, float top, float left) {
   // `inputShape` keeps the extents of the whole image, since the scale is calculated from them.
@@ -278,8 +281,9 @@ bool Lower(qir::SpaceToDepthLayer& layer, CommandInfoList& list) {
   return true;
 }
 
-// Appends a command for each row of a block. It moves each pixel of that row into another element
-// of the batch, behind those of the rows before.
+// Appends a command for each row of a block. Each pixel of a block goes to a different element of
+// the batch. With blocks of 2 rows and 3 columns, for example, the first command writes the
+// elements 0 to 2 of the batch, and the second command writes the elements 3 to 5.
 bool Lower(qir::SpaceToBatchLayer& layer, CommandInfoList& list) {
   const auto block = GetConstantValues<int32_t>(layer.GetInput(1));  // rows, columns
   if (block.size() != 2 || block[0] < 1 || block[1] < 1) return false;

@@ -11,7 +11,8 @@ namespace quiren::zuna::V1_X::ci {
 bool IsConstantChannelWise(const qir::ChannelWiseBase& layer);
 
 // Appends the commands that compute the layer. Returns false if it finds that no command can
-// compute it. MakeTileLayerInfo refuses further commands that can't run.
+// compute the layer. LowerLayer doesn't check everything: MakeTileLayerInfo later refuses a command
+// whose input has too many rows, for example.
 bool LowerLayer(qir::Layer& layer, CommandInfoList& list);
 
 // Turns a legalised graph into a list of commands. These refer to the graph's layers and tensors,

@@ -44,8 +44,9 @@ bool OverwritesConvolution(const TileLayerInfo& info, const TileEncodeConfig& co
                       [](const MemberInfo& member) { return member.padsSecondChannels; });
 }
 
-// Returns whether an engine has to wait until the next one has read its last result. Otherwise some
-// buffers have room for two results.
+// Returns whether all buffers between engines have room for only one result. Otherwise some buffers
+// have room for two: an engine can write a result while the next engine still reads the previous
+// result.
 bool IsSingleBuffered(TargetId::Kind target, const TileLayerInfo& info,
                       const TileEncodeConfig& config, bool feedsNext) {
   const auto* convolution = info.Find<qir::Conv2DLayer, qir::TransposeConv2DVariant>();
@@ -57,7 +58,8 @@ bool IsSingleBuffered(TargetId::Kind target, const TileLayerInfo& info,
   return feedsNext && info.traits.isPool;
 }
 
-// A command that gets its input from another one, with which it shares the buffer.
+// The second of two fused commands, with its tiles. This command reads the result of the first one
+// on the chip.
 struct NextCommand {
   const TileLayerInfo& info;
   const TileEncodeConfig& config;
@@ -90,7 +92,8 @@ class CommandBuffers {
   }
 
   llvm::MutableArrayRef<Buffer> buffers() { return buffers_; }
-  // The buffer that the last engine reads.
+  // The buffer with the command's result. The last engine copies the result from there to memory or
+  // to the convolution buffer.
   Buffer& result() { return buffers_[result_]; }
   // Returns the input buffers of the element-wise unit: none, one, or two that must be neighbours,
   // since the command has one range of banks for both.
@@ -101,7 +104,7 @@ class CommandBuffers {
 
  private:
   using Index = std::optional<uint32_t>;  // in buffers_
-  // What an engine reads and writes.
+  // The buffer from which an engine reads, and the one to which it writes.
   struct EngineBuffers {
     Index input, output;
   };
@@ -118,8 +121,8 @@ class CommandBuffers {
     buffers_[index].size = std::max(buffers_[index].size, size);
     return index;
   }
-  // Returns the buffers of an engine that reads the buffer that was added last, and writes to a new
-  // one.
+  // Adds a buffer of `outputSize` bytes for the result of an engine. The engine's input is the
+  // buffer that was added before, which gets at least `inputSize` bytes. Returns both buffers.
   EngineBuffers ConnectToLastBuffer(uint64_t inputSize, uint64_t outputSize) {
     const uint32_t input = EnlargeLastBuffer(inputSize);
     return {input, AddOutput(outputSize)};
@@ -228,11 +231,12 @@ void CommandBuffers::AddLoadedOperand(const MemberInfo& member) {
   secondInput_ = AddOutput(Get(elementWise_.input)->size);
 }
 
-// Adds the buffers of an element-wise layer that combines the result of a convolution, which has
-// its buffer already, with a second operand: one for this operand, and one for the result.
+// Adds two buffers for an element-wise layer that combines the result of a convolution with a
+// second operand: one for the second operand, and one for the result of the element-wise layer.
 void CommandBuffers::AddSecondOperand(const MemberInfo& member) {
-  // If this layer follows another element-wise layer, such as an activation, it uses the input
-  // buffer of that layer again. Its result gets at least as much room as the result of that layer.
+  // Another element-wise layer, such as an activation, can run between the convolution and
+  // `member`, and has then already set `elementWise_`. In this case, `member` keeps the buffer
+  // `elementWise_.input`. It gets a new `elementWise_.output`, at least as large as the old one.
   const bool followsElementWise = flow_.FollowsElementWise(Engine::Function);
   const uint64_t previousSize = followsElementWise ? Get(elementWise_.output)->size : 0;
   if (!followsElementWise) elementWise_.input = buffers_.size() - 1;
@@ -241,8 +245,11 @@ void CommandBuffers::AddSecondOperand(const MemberInfo& member) {
   elementWise_.output = AddOutput(std::max(sizes_.GetElementWiseOutput(member), previousSize));
 }
 
-// Like AddSecondOperand, for a layer that overwrites the result of the convolution. The convolution
-// and this layer both write to the same new buffer, which this function adds last.
+// Adds two buffers for an element-wise layer that combines the result of a convolution with a
+// second operand, and overwrites the result of the convolution. One buffer is for the second
+// operand. The other one becomes `convolution_.output`: the command names its banks for the results
+// of both the convolution and the layer. For the layer's first operand, the command names the banks
+// of the old `convolution_.output`.
 void CommandBuffers::AddSecondOperandInPlace(const MemberInfo& member) {
   elementWise_.input = buffers_.size() - 1;
   AddLoadedOperand(member);
@@ -257,10 +264,11 @@ ShrBufConfig::Banks CommandBuffers::GetElementWiseInputBanks() const {
   return banks;
 }
 
-// Returns the banks to which the loader writes what it reads from memory.
+// Returns the banks that the command names for the loader, which copies tensors from memory to the
+// share buffer.
 ShrBufConfig::Banks CommandBuffers::GetLoadBanks() const {
-  // Behind a convolution, the loader only reads the second operand of an element-wise layer. The
-  // command has a single range of banks for both operands together.
+  // In a command with a convolution, the loader only copies the second operand of an element-wise
+  // layer. But the command must name the banks of both operands for the loader.
   const bool loadsSecondOperand = convolution_.output && info_.traits.isElementWise;
   return loadsSecondOperand ? GetElementWiseInputBanks() : GetBanks(load_);
 }
@@ -273,7 +281,7 @@ ShrBufConfig CommandBuffers::GetConfig() const {
   config.poolInput = GetBanks(poolOrResize_.input);
   config.poolResult = GetBanks(poolOrResize_.output);
 
-  // Commands call element-wise layers "function", and a transpose "swap".
+  // The fields `function...` are for element-wise layers, and the fields `swap...` for a transpose.
   config.functionInput = GetElementWiseInputBanks();
   config.functionResult =
       overwritesConvolution_ ? config.convolution : GetBanks(elementWise_.output);
@@ -299,9 +307,9 @@ struct Group {
   uint64_t size = 0;
 };
 
-// Returns the buffers of all commands except `result` in groups, the smallest group first. The two
-// operands of an element-wise layer form a group if they have two buffers, which must be
-// neighbours.
+// Returns the buffers of all commands in groups, the smallest group first. Leaves out the buffer
+// `result`. If the two operands of an element-wise layer have a buffer each, these two buffers form
+// a group, since they must be neighbours. Every other buffer is a group by itself.
 llvm::SmallVector<Group, 32> SortBuffers(llvm::ArrayRef<CommandBuffers*> commands,
                                          const Buffer& result) {
   llvm::SmallVector<Group, 32> groups;
@@ -349,9 +357,9 @@ llvm::SmallVector<Buffer*, 32> GetPlacementOrder(llvm::ArrayRef<CommandBuffers*>
   return order;
 }
 
-// Returns where the next buffer begins if the last one ends at `end`. Both positions are in bytes
-// from the start of the share buffer. A buffer begins with a bank and, from kFirstPairedBank on,
-// with an even one.
+// Returns where the next buffer begins if the previous one ends at `end`. Both positions are in
+// bytes from the start of the share buffer. The next buffer begins at the start of a bank. From
+// bank kFirstPairedBank on, this must be a bank with an even number.
 uint64_t GetNextStart(uint64_t end) {
   const bool isBehindSingleBanks = end > kFirstPairedBank * kBankBytes;
   return AlignTo(end, isBehindSingleBanks ? 2 * kBankBytes : kBankBytes);
@@ -372,8 +380,9 @@ bool PlaceBuffers(llvm::ArrayRef<CommandBuffers*> commands) {
   // The result of the last command was placed last, and gets all banks that are left.
   commands.back()->result().banks.last = kTotalBytes / kBankBytes - 1;
 
-  // The two operands of an element-wise layer must be neighbours. Since some buffers begin at even
-  // banks, a free bank can lie between them.
+  // The two operands of an element-wise layer must lie in adjacent banks. But if the first operand
+  // ends in bank 6, for example, the second one begins in bank 8, since buffers begin at even banks
+  // from bank 4 on. CloseGapsBetweenOperands then moves the first operand up by a bank.
   CloseGapsBetweenOperands(commands);
   return true;
 }
@@ -418,8 +427,9 @@ struct BankCount {
       oddBuffers += banksOfBuffer % 2;
     }
   }
-  // Returns how many banks certainly stay unused, since all buffers behind the first banks begin at
-  // even banks.
+  // Returns how many banks are certainly wasted. From bank 4 on (kFirstPairedBank), buffers begin
+  // at even banks, so a buffer of 3 banks takes up 4. Up to 4 buffers can begin before bank 4, and
+  // these needn't waste a bank.
   uint64_t GetLeastWaste() const {
     return oddBuffers > kFirstPairedBank ? oddBuffers - kFirstPairedBank : 0;
   }

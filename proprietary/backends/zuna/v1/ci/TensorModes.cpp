@@ -66,8 +66,8 @@ bool CanConvolutionWriteK4C(const qir::Conv2DBase& layer) {
   return isSmall && takesStride(x) && takesStride(y);
 }
 
-// Returns the only mode in which a layer can write its result if it moves pixels into channels or
-// into the batch, or channels into pixels. Returns std::nullopt for other layers.
+// Returns the mode in which a DepthToSpaceLayer, SpaceToBatchLayer or SpaceToDepthLayer writes its
+// result. These layers can't write any other mode. Returns std::nullopt for all other layers.
 std::optional<uint32_t> GetRearrangedMode(const Layer& layer) {
   const uint32_t channels = layer.GetOutput()->shape.Back();
   if (layer.Is<qir::DepthToSpaceLayer>()) return channels == 4 ? k4C : k1C;
@@ -84,7 +84,7 @@ uint32_t GetSmallestMode(uint32_t channels) {
 
 // Returns the mode in which the layer writes its result, or std::nullopt if it may have a choice.
 std::optional<uint32_t> ModeQuery::GetOnlyOutputMode(const Layer& layer) const {
-  using namespace qir;  // NOLINT: ten kinds
+  using namespace qir;  // NOLINT: many kinds of layers are named below
   if (layer.Is<Conv2DLayer, TransposeConv2DVariant>()) return std::nullopt;
   if (layer.Is<ConvolutionBase, Pool2DBase, TransposeLayer>()) return k16C;
   if (layer.Is<ResizeBase>() && target_ == TargetId::ZUNA_1_5) return k16C;
@@ -131,9 +131,10 @@ uint32_t ModeQuery::GetOutputModes(const Layer& layer) const {
 // mode says how much room a pixel takes in memory: that of 1 channel (k1C), of 4 channels (k4C), or
 // a multiple of 16 bytes (k16C).
 std::optional<uint32_t> ModeQuery::GetOnlyInputMode(const Layer& layer) const {
-  using namespace qir;  // NOLINT: ten kinds
+  using namespace qir;  // NOLINT: many kinds of layers are named below
   const uint32_t channels = InputMapper::GetInputs(layer)[0]->shape.Back();
-  // These are rules of the accelerator.
+  // If one of these lines returns a mode, the accelerator can't read the layer's input in any
+  // other.
   if (layer.Is<Conv2DLayer>()) return channels <= 4 ? std::nullopt : std::optional(k16C);
   if (layer.Is<ConvolutionBase, Pool2DBase, TransposeLayer>()) return k16C;
   if (layer.Is<ResizeBase>() && target_ == TargetId::ZUNA_1_5) return k16C;
@@ -156,10 +157,11 @@ uint32_t ModeQuery::GetInputModesOfComposite(const qir::CompositeLayer& composit
   return Intersect(composite.layers, [this](const Layer& l) { return GetInputModes(l); });
 }
 
-// Returns whether the layer can read its input even in modes in which it can't write its result.
-// Only call this for layers for which GetOnlyInputMode returns std::nullopt.
+// Returns whether the layer can read its input in another mode than it writes its result in. For
+// example, a Conv2DLayer can read 3 channels in k4C and write 64 channels in k16C. Only call this
+// for layers for which GetOnlyInputMode returns std::nullopt.
 bool CanChangeMode(const Layer& layer) {
-  using namespace qir;  // NOLINT: six kinds
+  using namespace qir;  // NOLINT: many kinds of layers are named below
   return layer
       .Is<BatchToSpaceLayer, ConcatLayer, Conv2DLayer, LoadLayer, ReshapeLayer, StoreLayer>();
 }

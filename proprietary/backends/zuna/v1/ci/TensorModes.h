@@ -14,9 +14,10 @@ inline constexpr uint32_t k1C = 1, k4C = 4, k16C = 16;
 
 // Returns the modes in which the layer can write its result.
 uint32_t QueryOutputTensorModes(compiler::TargetId::Kind target, const qir::Layer& layer);
-// Returns the modes in which the layer can read its input. `isSecondInput` matters for a
-// CompositeLayer that has an element-wise layer behind a convolution: it asks for the operand that
-// the convolution doesn't compute.
+// Returns the modes in which the layer can read its input. `isSecondInput` only matters for a
+// CompositeLayer with two inputs: a convolution reads the first one, and an addition, for example,
+// adds the second one to the convolution's result. If `isSecondInput` is true, returns the modes
+// for the second input, otherwise those for the first.
 uint32_t QueryInputTensorModes(compiler::TargetId::Kind target, const qir::Layer& layer,
                                bool isSecondInput = false);
 

@@ -59,12 +59,13 @@ struct ShrBufConfig {
 // and of wgtWorkMode, for the filter.
 enum WorkMode : uint8_t {
   kNextTileBeside = 1,  // the next tile is loaded while the current one is computed
-  // For the input: the command isn't cut along rows or columns. For the filter: it isn't cut along
-  // channels. Fully connected layers have this mode for both.
+  // If `actWorkMode` has this value, the input isn't cut along rows or columns. If `wgtWorkMode`
+  // has this value, the filter isn't cut along the output channels. Fully connected layers are an
+  // exception: they always have this value for both.
   kLoadedOnce = 2,
   kAllFilters = 3,      // the filters of all tiles stay in the buffer
-  kFilterReplaced = 4,  // the filter of a tile takes the place of the last one
-  kInputReplaced = 5,   // the input of a tile takes the place of the last one
+  kFilterReplaced = 4,  // a tile's filter overwrites the filter of the previous tile
+  kInputReplaced = 5,   // a tile's input overwrites the input of the previous tile
 };
 
 // How a command is cut into tiles, and where their data lies in the buffers on the chip.
@@ -83,23 +84,26 @@ struct TileEncodeConfig {
   std::array<Block, 8> blocks;
   TileSize iTile, cTile, oTile;
   TileSize iStep, cStep, oStep;  // from the start of one tile to the start of the next
-  // How many rows or columns the tiles at each edge have less than iTile, cTile or oTile, which
-  // would reach beyond the tensor. If a transpose exchanges columns and channels, oModifier.right
-  // counts channels. CheckTileRules refuses negative numbers, which wrap around. For a resize,
-  // iStep and iModifier equal cStep and cModifier.
+  // How much smaller the tiles at each edge are than iTile, cTile or oTile, in rows or columns. For
+  // example, `oModifier.bottom` is 2 if oTile has 8 rows, and the last tiles have only 6. If a
+  // transpose exchanges columns and channels, oModifier.right counts channels. CheckTileRules
+  // refuses negative numbers, which wrap around. For a resize, iStep and iModifier equal cStep and
+  // cModifier.
   NNPadding iModifier, cModifier, oModifier;
   TileSize tileCount;
 
-  // Only for transposed convolutions, whose window moves over the input with zeros between its
-  // values. These zeros count in all of the following members: the extents that a tile reads, the
-  // step to the next tile, and how many zeros lie between the edges of a tile and its first and
-  // last value.
+  // Only for transposed convolutions, which read their input with zeros inserted between its
+  // values. `window` is the area that a tile reads, and `windowStep` the step to the next tile.
+  // Both include the inserted zeros. `windowGaps` says how many zeros lie between the edges of a
+  // tile and its first and last value.
   TileSize window, windowStep;
   NNPadding windowGaps;
 
-  NNPadding convPadding, poolPadding;  // only as much as the windows reach
-  NNSize engineStride = {1, 1};        // of the convolution engine; larger for wide blocks
-  double scaleX = 0, scaleY = 0;       // resize: input columns and rows for each one of the result
+  // The padding around the input of the convolution and of the pool. Rows and columns of padding
+  // that no window reaches don't count.
+  NNPadding convPadding, poolPadding;
+  NNSize engineStride = {1, 1};   // of the convolution engine; larger for wide blocks
+  double scaleX = 0, scaleY = 0;  // resize: input columns and rows for each one of the result
 
   // Where inputs and filters lie in the convolution buffer: bytes in total, and first pages.
   // `inputPage2` and `filterPage2` belong to the next tile or, if two commands are fused, to the
@@ -107,14 +111,18 @@ struct TileEncodeConfig {
   uint32_t inputBytes = 0, filterBytes = 0;
   uint16_t inputPage = 0, inputPage2 = 0;
   uint16_t filterPage = 0, filterPage2 = 0;
-  // If the filters of all tiles stay in the buffer: how many rows of 256 bytes one of them takes.
-  // For a fully connected layer: the number of the last row that its filter takes. Otherwise 0.
+  // A number whose meaning depends on the command. Rows are those of the convolution buffer, of 256
+  // bytes each.
+  //
+  //   `wgtWorkMode` is kAllFilters   how many rows the filter of one tile takes
+  //   fully connected layer          the index of the last row in the filter's pages
+  //   any other command              0
   uint16_t filterRows = 0;
   uint32_t always128 = 128;  // the command field of this name
-  // For a plain or transposed convolution, `packWidth` is the width of its widest block, and
-  // `packChannels` stands for the channels of its deepest block: 0, 1, 2 and 3 for 128, 64, 32 and
-  // 16. But if all blocks are W16H8C4, or all are W32H16C1, `packWidth` is 8 and `packChannels` is
-  // 0. WritePacking has the values for other layers.
+  // In which blocks the input of a convolution is packed. Normally, `packWidth` is the width of the
+  // widest of `blocks`, and `packChannels` is a code for the channels of the deepest one: 0, 1, 2
+  // and 3 stand for 128, 64, 32 and 16 channels. WritePacking has other values for wide blocks, and
+  // for depthwise and fully connected layers.
   uint8_t packWidth = 0;
   uint8_t packChannels = 0;
 

@@ -135,7 +135,8 @@ bool CopyLayerParameters(const qir::SpaceToDepthLayer& layer, uint32_t /*box*/,
   return AddBlock(layer.blockSize, layer.blockSize, member);
 }
 
-// Copies the extents of the blocks that the layer moves into the batch, and its padding.
+// A SpaceToBatchLayer moves blocks of pixels into the batch. Copies the width and height of these
+// blocks, and the layer's padding, to `member`.
 bool CopyLayerParameters(const qir::SpaceToBatchLayer& layer, uint32_t /*box*/,
                          MemberInfo& member) {
   const auto block = qir::GetConstantValues<int32_t>(layer.GetInput(1));
@@ -149,8 +150,8 @@ bool CopyLayerParameters(const qir::SpaceToBatchLayer& layer, uint32_t /*box*/,
 
 bool CopyLayerParameters(const qir::TransposeLayer& layer, uint32_t /*box*/, MemberInfo& member) {
   const auto code = GetPermutationCode(layer);
-  // Some permutations have no code, such as those that move the batch. They count as one that moves
-  // nothing.
+  // Normally, `code` has a value here: LowerLayer refuses a TransposeLayer whose permutation has no
+  // code, for example because it moves the batch.
   member.transposeCode = code.value_or(0);
   return true;
 }

@@ -32,8 +32,9 @@ struct MemberInfo {
     return qir::IsA<T...>(kind);
   }
   bool IsPool() const { return Is<qir::Pool2DBase, qir::BackendCustomLayer>(); }
-  // Returns the stride of a transposed convolution, and 1 for other layers. Once there are zeros
-  // between the pixels of its input, there is one pixel every `width` columns and `height` rows.
+  // Returns the stride of a transposed convolution, and 1 for other layers. The stride is the
+  // distance between neighbouring input pixels after zeros are inserted: 3 if there are 2 zeros
+  // between them.
   NNSize GetTransposedStride() const { return {inserted.width + 1, inserted.height + 1}; }
 
   qir::LayerKind kind = qir::LayerKind::NopLayer;
@@ -70,8 +71,9 @@ struct MemberInfo {
   bool operator==(const MemberInfo&) const = default;
 };
 
-// All that the tile search knows about a command. It reads no graph, so that it can remember its
-// answers: with equal TilingSettings, equal commands have equal tiles.
+// All that the tile search knows about a command. The search never reads the graph, so commands
+// with equal TileLayerInfos get equal tiles if the TilingSettings are equal, too. This allows the
+// functions of Tiling.h to remember the tiles of earlier commands.
 struct TileLayerInfo {
   const MemberInfo& first() const { return members.front(); }
   const MemberInfo& last() const { return members.back(); }
@@ -108,8 +110,8 @@ struct TileLayerInfo {
 };
 
 // Returns std::nullopt if no command can run the layer, or if an extent doesn't fit into a command.
-// These extents don't fit: 0, dynamic ones except for the batch, and those above 65,535 except for
-// the channels of an input.
+// Extents must be from 1 to 65,535. There are two exceptions: the batch may be dynamic, and an
+// input may have more channels.
 std::optional<TileLayerInfo> MakeTileLayerInfo(const ci::CommandInfo& command);
 
 }  // namespace tile

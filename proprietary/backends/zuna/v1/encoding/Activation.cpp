@@ -24,8 +24,8 @@ struct Curve {
 };
 
 using Kind = qir::LayerKind;
-// What the stage computes for each kind of layer. ClipLayer isn't in the table, since each clip has
-// bounds of its own.
+// What the accelerator's activation stage computes for each kind of layer. ClipLayer isn't in the
+// table, since each clip has bounds of its own.
 constexpr std::pair<Kind, Curve> kCurves[] = {
     {Kind::ReLULayer, {Activation::kReLU, 0, kNoUpperBound}},
     {Kind::ReLU1Layer, {Activation::kClampReLU1, -1, 1}},
@@ -130,8 +130,8 @@ void EncodeIntegerSlopes(CommandWriter& writer, const qir::PReluLayer& layer) {
 }
 
 void EncodeZeroPoints(CommandWriter& writer, const qir::Shape& input, const qir::Shape& output) {
-  // The field firstZeroPoint belongs to the stage that runs first: the activation or an
-  // element-wise function. If the function runs first, EncodeFunction writes this field.
+  // If an element-wise function runs before the activation, EncodeFunction writes the field
+  // firstZeroPoint. Otherwise, this field holds the zero point of the activation's input.
   if (writer.Has(Field::activatesFirst)) {
     writer.SetZeroPoint(Field::firstZeroPoint, input.GetZeroPoint());
   }

@@ -24,7 +24,8 @@ Convolution GetConvolution(const qir::ConvolutionBase& layer) {
                                                         : Convolution::kPlain;
 }
 
-// Writes the channels of a depthwise filter, which has the axes (1, height, width, outputs).
+// Writes into the command how many output and input channels a depthwise filter has. The filter has
+// the axes (1, height, width, outputs).
 void EncodeDepthwiseChannels(CommandWriter& writer, const qir::Shape& filter) {
   // The command may also read some channels before the first one that it needs. A depthwise
   // convolution computes results for them, too.
@@ -33,8 +34,8 @@ void EncodeDepthwiseChannels(CommandWriter& writer, const qir::Shape& filter) {
   writer.Set(Field::filterInputs, filter[0]);
 }
 
-// Writes the channels of a filter that isn't depthwise. Its first axis has the outputs, and its
-// last axis the inputs.
+// Writes into the command how many output and input channels a filter has that isn't depthwise. The
+// first axis of the filter is for the outputs, and the last axis for the inputs.
 void EncodeChannels(CommandWriter& writer, const qir::Shape& filter) {
   const uint32_t inputs = filter.Back();
   writer.Set(Field::filterOutputs, filter[0]);
@@ -71,8 +72,8 @@ void EncodeFilterBlockSize(CommandWriter& writer, const qir::Shape& filter, cons
   writer.Set(Field::filterBlockBytes, sizes.blockBytes);
 }
 
-// Writes half the size of a fully connected layer's filter. For this field of the command, the
-// filter's blocks count with the padding of a compressed filter, even if it isn't compressed.
+// Writes half the size of a fully connected layer's filter, in bytes. This size always counts each
+// block of the filter as a multiple of 512 bytes, as if the filter were compressed.
 void EncodeHalfFilterSize(CommandWriter& writer, const qir::Shape& filter, const FilterForm& form) {
   const FilterSizes paddedSizes = GetFilterSizes(filter, form, /*isCompressible=*/true);
   writer.Set(Field::halfBytes, paddedSizes.totalBytes / 2);
@@ -181,7 +182,8 @@ void EncodeShiftBeforeBias(CommandWriter& writer) {
   writer.Set(Field::sumShift, shift - 1);
 }
 
-// Writes which tables of constants the command reads, with a value for each output channel.
+// The command can read tables of constants, which have a value for each output channel. Writes
+// which of these tables it reads.
 void EncodeTables(CommandWriter& writer, const qir::ConvolutionBase& layer) {
   // The table of biases also corrects the zero point of the input. So the command can need it
   // although the layer's own bias is 0.

@@ -16,8 +16,8 @@ struct GroupPosition {
   bool isFirst = false;
   bool isLast = false;
 };
-// Writes which stages run, in which order, and the data types between them. It must be called
-// before the encoders of the stages, which read the order from the record.
+// Writes which stages run, in which order, and the data types between them. Call EncodeFlow before
+// EncodeFunction and EncodeActivation: they look up the order in the fields that it writes.
 void EncodeFlow(CommandWriter& writer, GroupPosition position);
 
 // Each of the following functions writes the fields of one stage, for the layer that it computes.

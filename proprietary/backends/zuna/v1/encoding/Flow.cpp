@@ -28,8 +28,9 @@ Stage GetStage(const qir::Layer& layer) {
   return Stage::kNone;
 }
 
-// The operands that a command reads from memory for the stages behind the convolution. If there is
-// a convolution, it computes the first operand. These are the values of the field `loader`.
+// Which operands a command reads from memory for the stages behind the convolution. With a
+// convolution, that is kNone or kSecond, since the first operand comes from the convolution.
+// Without one, it is kFirst or kBoth. These are the values of the field `loader`.
 enum class LoadedOperands : uint32_t { kNone, kFirst, kBoth, kSecond };
 
 // Says which stages of the accelerator the layers of a command need, and which operands the command
@@ -64,8 +65,9 @@ struct Flow {
   LoadedOperands loadedOperands = LoadedOperands::kNone;
 
  private:
-  // Returns which operands of the layer count as read from memory. The second operand of a
-  // channel-wise layer doesn't, even if it is a tensor.
+  // Returns which operands of the layer count as read from memory in the command's field `loader`.
+  // Behind a convolution, the first operand doesn't count, since it is the convolution's result.
+  // The second operand of a ChannelWiseBase layer never counts, even if it is a tensor.
   LoadedOperands GetLoadedOperands(const qir::Layer& layer) const {
     const bool hasTwoOperands = layer.Is<qir::ElementWiseBase>();
     if (convolves) return hasTwoOperands ? LoadedOperands::kSecond : LoadedOperands::kNone;
@@ -73,8 +75,8 @@ struct Flow {
   }
 };
 
-// Writes the data types that the stages read and write into the command. If a stage doesn't run,
-// its fields have the type of the command's input.
+// Sets the command's fields that say which data types the stages read and write. If no stage uses a
+// field, the field gets the type of the command's input.
 class TypeEncoder {
  public:
   explicit TypeEncoder(CommandWriter& writer) : writer_(writer) {}
@@ -89,10 +91,10 @@ class TypeEncoder {
     SetFunctionOutput(inputType);
   }
 
-  // Writes the types for the stage that computes this layer, if that is a convolution, a function
-  // or an activation: the others have no fields for their types. The function and the activation
-  // share their fields: if both run, the fields must have the types of the last one, so layers must
-  // come in the order in which they are computed.
+  // Writes the data types of a convolution, an element-wise function or an activation. Does nothing
+  // for other layers, since their stages have no fields for types. Must be called for the layers in
+  // the order in which they are computed: functions and activations share their fields, which must
+  // hold the types of the last one.
   void EncodeStageOf(const qir::Layer& layer) {
     const Stage stage = GetStage(layer);
     const qir::DataType output = layer.GetOutput()->shape.type;
@@ -128,13 +130,14 @@ class TypeEncoder {
 
 // Writes the types of the data that the stages read and write.
 void EncodeTypes(CommandWriter& writer) {
-  // Write the type of the input for all stages first: those that don't run keep it.
+  // The fields of stages that don't run keep the type of the command's input.
   TypeEncoder typeEncoder(writer);
   typeEncoder.EncodeForAllStages(writer.command.inputShape.type);
   for (const qir::Layer* layer : writer.GetLayers()) typeEncoder.EncodeStageOf(*layer);
 }
 
-// Writes from where the stages get their operands.
+// Sets the fields that say where the stages get their operands: from memory, for example, or from
+// the previous command.
 void EncodeSourcesOfOperands(CommandWriter& writer, const Flow& flow) {
   using zuna1::ConvolutionSource;
   if (flow.convolves) {

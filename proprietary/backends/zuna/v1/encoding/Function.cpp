@@ -14,8 +14,8 @@ using zuna1::Function;
 // The functions of the accelerator's element-wise stage that compute a kind of layer.
 struct Operation {
   qir::LayerKind kind;
-  Function withTensor;                   // also for layers with a single operand
-  Function withTable = Function::kNone;  // reads the second operand from a table of constants
+  Function withTensor;                   // if the second operand is a tensor, or if there is none
+  Function withTable = Function::kNone;  // if the second operand is a table of constants
 };
 using Kind = qir::LayerKind;
 constexpr Operation kOperations[] = {
@@ -111,9 +111,10 @@ class RescalingEncoder {
   }
 
   // Writes the factor of the first operand, to which the stage adds a constant for each channel.
-  // The stage then shifts the sum by the smaller of both operands' shifts. MakeAddends has prepared
-  // the table of constants for that. If the first operand needs a larger shift, its multiplier
-  // makes up for the difference, and loses bits.
+  // The stage shifts the sum to the right, so the factors of both operands need the same shift.
+  // This function and MakeAddends, which makes the constants, use the smaller one of the two
+  // shifts. For example, if the first factor is m * 2^(-34), and the second one has a shift of 31,
+  // the first one becomes (m >> 3) * 2^(-31).
   void EncodeAddTable() {
     const QuantizedMultiplier factor = GetFactor(first_);
     const int32_t addendShift = GetFactor(*second_).shift;
@@ -126,8 +127,9 @@ class RescalingEncoder {
   // Writes the factor that brings the product of both operands to the scale of the result. The
   // product's own scale is that of the first operand times that of the second one.
   void EncodeProduct(Function function) {
-    // For kMultiplyAddTable, MakeAddends has computed the same factor in double precision, and has
-    // shifted the addends accordingly.
+    // kMultiplyAddTable also adds constants. MakeAddends scales them to suit the shift of this
+    // factor, which it calculates in double precision. In single precision, the factor could be
+    // rounded differently, and get another shift.
     const double factor = function == Function::kMultiplyAddTable
                               ? double{first_.GetScale()} * second_->GetScale() / output_.GetScale()
                               : first_.GetScale() * second_->GetScale() / output_.GetScale();
@@ -146,7 +148,8 @@ class RescalingEncoder {
     writer_.SetZeroPoint(Field::secondZeroPoint, second_->GetZeroPoint());
   }
 
-  // Returns the function that has the same result as `function` after its operands are exchanged.
+  // Returns the function that computes the same as `function` if it gets the two operands in the
+  // opposite order: kSubtractFrom for kSubtract, for example.
   static Function ExchangeOperands(Function function) {
     if (function == Function::kSubtract) return Function::kSubtractFrom;
     if (function == Function::kSubtractFrom) return Function::kSubtract;
@@ -154,9 +157,9 @@ class RescalingEncoder {
   }
 
   // Writes a factor for each operand of a sum or a difference, which brings the operand to the
-  // scale of the result. The stage shifts both operands by the shift of the first one, and the
-  // second operand by some further bits. So the operand with the smaller shift must come first:
-  // this exchanges the operands if necessary.
+  // scale of the result. The stage shifts both operands to the right by the same number of bits,
+  // and the second operand by `secondShift` further bits. `secondShift` can't be negative. So if
+  // the first operand needs the larger shift, this function exchanges the operands.
   void EncodeSum(Function function) {
     const qir::Shape *first = &first_, *second = second_;
     QuantizedMultiplier firstFactor = GetFactor(first_);
@@ -172,8 +175,8 @@ class RescalingEncoder {
     const QuantizedMultiplier fitted = firstFactor.FitShift(hiddenShift_);
     SetFirstOperand(fitted, first->GetZeroPoint());
 
-    // The stage also shifts the second operand by the shift of the first one. So the second operand
-    // only needs the remaining bits as a shift of its own.
+    // The stage shifts both operands by `fitted.shift` + `hiddenShift_` bits. The field
+    // `secondShift` is for the remaining bits, by which only the second operand must be shifted.
     const int32_t remainingShift = secondFactor.shift - fitted.shift - hiddenShift_;
     const QuantizedMultiplier rest =
         QuantizedMultiplier{secondFactor.multiplier, remainingShift}.FitShift(0);
@@ -203,7 +206,8 @@ void EncodeChannelWiseTensor(CommandWriter& writer, const qir::Shape& operand) {
   writer.Set(Field::broadcast, kChannelWise);
   const bool hasOneForAllChannels = operand.Back() == 1;
   writer.Set(Field::hasOneValue, hasOneForAllChannels);
-  // The tensor takes the place of a table of factors, even for an addition.
+  // The command gets the address of the second operand in the field `factorsAddress`, even if it
+  // adds this operand instead of multiplying by it. So `hasFactors` is always 1 here.
   writer.Set(Field::hasFactors, 1);
 }
 

@@ -37,14 +37,17 @@ void EncodeBlockMove(CommandWriter& writer) {
   using zuna1::Rearrangement;
   const qir::Layer& layer = *writer.command.layer;
   if (qir::FindLayer<qir::SpaceToDepthLayer>(layer)) {
-    // There is a command for each row of a block, so a command only moves the columns of a row.
+    // There is a command for each row of a block. It moves the pixels of this row into the channels
+    // of a single pixel.
     writer.Set(Field::rearranges, Rearrangement::kColumnsIntoChannels);
   } else if (qir::FindLayer<qir::DepthToSpaceLayer>(layer)) {
     writer.Set(Field::rearranges, Rearrangement::kChannelsIntoPixels);
   } else if (const auto* toBatch = qir::FindLayer<qir::SpaceToBatchLayer>(layer)) {
-    // There is a command for each row of a block, so a command only moves the columns of a row.
+    // There is a command for each row of a block. It moves each pixel of this row to a different
+    // element of the batch. With blocks of 2 rows and 3 columns, for example, the first command
+    // writes the elements 0 to 2, and the second command writes the elements 3 to 5.
     writer.Set(Field::rearranges, Rearrangement::kColumnsIntoBatches);
-    // Only for SpaceToBatch layers, a further field says how many rows a block has.
+    // The command also says how many rows a block has.
     const auto blockExtents = qir::GetConstantValues<int32_t>(toBatch->GetInput(1));
     const int32_t blockRows = blockExtents[0];
     writer.Set(Field::rearrangedBlock, blockRows);
@@ -112,9 +115,8 @@ void EncodeReshape(CommandWriter& writer, uint32_t rows, uint32_t columns) {
 
 // Tells the accelerator to write all elements of the result side by side, without padding.
 void EncodeDenseOutput(CommandWriter& writer) {
-  // This number isn't an extent, but the code for a dense output. With this code, the accelerator
-  // ignores the pitches. They are still written, as if the code were the number of rows and
-  // columns.
+  // A reshape to 0x8000 rows and 0x8000 columns stands for a dense output of any size. The
+  // accelerator ignores the pitches of a dense output, but their fields are set, too.
   constexpr int64_t kDense = 0x8000;
   EncodeReshape(writer, kDense, kDense);
   EncodeOutputPitches(writer, {.batch = kDense * kDense, .row = kDense * kDense, .column = kDense});
@@ -139,8 +141,8 @@ void EncodeOutput(CommandWriter& writer) {
   EncodeBatchPitchInBytes(writer, Field::outputBytes, pitches, command.outputShape.type);
   EncodeBlockMove(writer);  // of pixels into channels, for example
 
-  // In a dense output, all elements lie side by side, whatever its shape. A code for that stands in
-  // the fields of the reshape and of the pitches.
+  // In a dense output, all elements lie side by side, without padding. The fields for the reshape
+  // and for the pitches then get special values.
   if (command.writesDensely) {
     EncodeDenseOutput(writer);
     return;
@@ -177,8 +179,9 @@ void EncodeTileCounts(CommandWriter& writer, const tile::TileEncodeConfig& tiles
   writer.Set(Field::blockWalk, tiles.walkerMode);  // the order of the blocks in a tile
 }
 
-// Writes how the tiles share the convolution buffer, as the work modes of input and filter say. The
-// accelerator knows the modes 3 and 4 for inputs, too, but the compiler only uses them for filters.
+// Writes the work modes of the input and of the filter, which say how the tiles share the
+// convolution buffer. The field `inputReuse` is for inputs with mode 3 or 4. So far, it is always
+// 0, since the compiler only chooses these two modes for filters.
 void EncodeWorkModes(CommandWriter& writer, const tile::TileEncodeConfig& tiles) {
   writer.Set(Field::inputReuse, tiles.actWorkMode == 3 ? 1 : tiles.actWorkMode == 4 ? 2 : 0);
   writer.Set(Field::filterReuse, tiles.wgtWorkMode == tile::kAllFilters);
@@ -231,8 +234,8 @@ void EncodeConvolutionBuffer(CommandWriter& writer, const tile::TileEncodeConfig
   writer.Set(Field::filterPage2, tiles.filterPage2);
 
   writer.Set(Field::filterRows, tiles.filterRows);  // rows of the buffer
-  // Normally the width of the convolution's widest block, and a code for the channels of the
-  // deepest one.
+  // The width of the blocks in which the input is packed for the convolution, and a code for their
+  // number of channels. WritePacking chooses both, which can be 0.
   writer.Set(Field::packWidth, tiles.packWidth);
   writer.Set(Field::packChannels, tiles.packChannels);
   writer.Set(Field::always128, tiles.always128);  // its meaning is unknown

@@ -56,8 +56,8 @@ void EncodeExponent(CommandWriter& writer, uint64_t reciprocal) {
   writer.record.SetLowBits(Field::normalisationLow, 80 - exponent);
   writer.record.SetLowBits(Field::normalisationHigh, -exponent);
 
-  // The field normalisationHigh has no room for the sign, so it goes to a field that otherwise
-  // belongs to resizes.
+  // The field normalisationHigh has no room for a minus sign. If `-exponent` is negative, the
+  // lowest bit of startXHigh says so, a field that normally belongs to resizes.
   if (-exponent < 0) writer.record.SetLowBits(Field::startXHigh, 1);
 }
 
@@ -93,8 +93,9 @@ struct Position {
 // A box can begin within a row or column. Returns which fraction of this row or column lies before
 // the box. `begin` is 0 for the first row or column of the image, and 1 for the last.
 float GetFractionOfStart(float begin, uint32_t extent) {
-  // The whole part of `position` is the row or column in which the box begins. GetFirstPixelOfBox
-  // calculates this part in the same way, with the same tiny step, so that both parts fit together.
+  // The box begins at `position`, for example at row 3.5. GetFirstPixelOfBox returns the whole
+  // part, 3, and this function returns the fraction, 0.5. Both must calculate `position` in the
+  // same way, including `kSmallestStep`.
   const auto position = static_cast<float>(begin * static_cast<float>(extent - 1) + kSmallestStep);
   return position - std::trunc(position);
 }
@@ -110,15 +111,16 @@ Position GetStartOfBox(const ci::CommandInfo& command, const qir::CropAndResizeL
           GetFractionOfStart(top, command.inputShape.h)};
 }
 
-// Returns the position from which the first column and row of a resize come. For a crop, it is
-// counted from the pixel in which the box begins, otherwise from the start of the image.
+// Returns the position in the input from which a resize computes the first pixel of its result. For
+// a crop, the position is counted from the pixel in which the box begins: it is 0.25 for a box that
+// begins at column 5.25.
 Position GetStart(const CommandWriter& writer, const qir::ResizeBase& layer) {
   if (const auto* crop = layer.As<qir::CropAndResizeLayer>()) {
     return GetStartOfBox(writer.command, *crop);
   }
-  // A whole image is resized from its first pixel on, so the start is almost 0: the scale times
-  // the smallest step between two positions. SetFixedPoint rounds the start down to whole steps,
-  // and so to exactly 0 if the scale is below 1.
+  // A resize of a whole image starts at the position scale * 2^(-23), which is close to 0.
+  // SetFixedPoint later rounds this position down to a multiple of 2^(-23). For example, a scale of
+  // 2.5 gives 2 * 2^(-23), and a scale of 0.5 gives 0.
   const tile::TileEncodeConfig& tiles = writer.tiles();
   return {static_cast<float>(kSmallestStep * tiles.scaleX),
           static_cast<float>(kSmallestStep * tiles.scaleY)};
@@ -130,8 +132,8 @@ bool PoolsWholeImage(const qir::Layer& layer) {
   if (const auto* pool = layer.As<qir::Pool2DBase>()) {
     return IsGlobalOnlyPooling(*pool, PoolWindowLimits);
   }
-  // A custom layer always has a window as large as its image. If that isn't too large, the
-  // accelerator treats it like any other window.
+  // The window of a custom layer is always as large as the image. Returns `true` if the accelerator
+  // can't move such a large window.
   return IsCustomPoolingWindowUnsupported(*layer.As<qir::BackendCustomLayer>());
 }
 
@@ -149,8 +151,8 @@ PoolFunction GetResizeFunction(const qir::ResizeBase& layer) {
   return alignsCorners ? PoolFunction::kNearestAligned : PoolFunction::kNearest;
 }
 
-// Returns whether the accelerator can resize images like this. ZUNA 1.5 can only take the nearest
-// pixels if the corners are aligned.
+// Returns whether the accelerator has this function for resizes. ZUNA 1.5 doesn't have kNearest,
+// which takes the nearest pixels without aligning the corners.
 bool IsResizeSupported(compiler::TargetId::Kind target, PoolFunction function) {
   const bool isNearestUnaligned = function == PoolFunction::kNearest;  // not kNearestAligned
   return !isNearestUnaligned || target != compiler::TargetId::ZUNA_1_5;
@@ -165,7 +167,7 @@ PoolWindow GetWindow(const qir::Layer& layer) {
   return {CustomPooling::GetFilterShape(custom), CustomPooling::GetStride(custom)};
 }
 
-// Lets the command pool the whole image to one pixel.
+// Makes the command compute a single pixel from the whole image.
 void EncodeGlobalPool(CommandWriter& writer, const NNSize& window, qir::DataType type) {
   writer.Set(Field::poolsWholeImage1, 1);  // the command says so in three places
   writer.Set(Field::poolsWholeImage2, 1);
@@ -173,7 +175,7 @@ void EncodeGlobalPool(CommandWriter& writer, const NNSize& window, qir::DataType
   EncodeReciprocal(writer, uint64_t{window.width} * window.height, type);
 }
 
-// Lets the command move a window over the image. Padding has the value `zeroPoint`, which stands
+// Makes the command move a window over the image. Padding has the value `zeroPoint`, which stands
 // for 0.
 void EncodeMovingWindow(CommandWriter& writer, const PoolWindow& window, int32_t zeroPoint) {
   writer.Set(Field::windowWidth, window.size.width);
@@ -210,8 +212,9 @@ void EncodePool(CommandWriter& writer, const qir::Layer& layer) {
   }
 }
 
-// Writes the fields of the stage that resizes images: how it interpolates, how many columns and
-// rows of the input it moves on for each one of the result, and where it starts.
+// Writes the fields of the stage that resizes images: how it interpolates, where it starts in the
+// input, and how far it moves on in the input for each pixel of the result. For example, it moves
+// on by about 0.5 pixels if the image becomes twice as large.
 void EncodeResize(CommandWriter& writer, const qir::ResizeBase& layer) {
   const PoolFunction function = GetResizeFunction(layer);
   if (!IsResizeSupported(writer.target, function)) {

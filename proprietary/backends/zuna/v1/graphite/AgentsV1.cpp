@@ -123,7 +123,8 @@ AgentV1::AgentV1(const Surroundings& surroundings)
   }
 }
 
-// The extents of tiles, and the part of the time that they save.
+// The extents of tiles, and how much time they save compared with uncut layers. For example, `gain`
+// is 0.25 if the layers take 30 ms in tiles, and 40 ms without.
 struct BestTile {
   Grid tile;
   float gain;
@@ -157,8 +158,8 @@ static uint64_t EstimateLatency(graphite::CostSurvey& survey, graphite::CostMode
 }
 
 // Finds the best tiles for the layers from node `first` to node `last`, which read the result of
-// node `head`. The gain is the part of the time that these tiles save. Returns std::nullopt if
-// these layers can't form a supernode.
+// node `head`. The field `gain` of the returned Candidate is the part of the time that these tiles
+// save. Returns std::nullopt if these layers can't form a supernode.
 std::optional<AgentV1::Candidate> AgentV1::EvaluateTiles(uint32_t head, uint32_t first,
                                                          uint32_t last) {
   std::optional<SuperNode> layers = nodeGraph.MakeSuperNode(head, first, last);
@@ -216,8 +217,8 @@ static Ranges CutBatch(const Layer& layer, Axis axis) {
   return CutToSize(extent, axis == Dimensions::N ? 1 : extent);
 }
 
-// Plans to compute the whole network for one element of the batch after the other. Warns, and plans
-// nothing, if that is impossible. The warnings call this way to run a network "BMP".
+// Plans to compute the whole network for one element of the batch after the other. If that is
+// impossible, warns and plans nothing. In the warnings, "BMP" stands for this way to run a network.
 void BMPAgentV1::Run() {
   const std::string obstacle = GetObstacleToCuttingBatch(graph, nodeGraph.nodes, tiler);
   if (!obstacle.empty()) return LogWarning("{}", obstacle);
@@ -240,8 +241,9 @@ size_t NDFAgentV1::FindCommandEnd(llvm::ArrayRef<TLayer> layers, size_t first) c
   return length > 1 && first + length - 1 < layers.size() ? first + length - 1 : first;
 }
 
-// Plans runs of layers to compute together, so that each tile goes through the whole run. An
-// element of `layers` is a layer, or a group of branches that meet again behind it.
+// Looks for runs: successive layers that take less time if they are computed together, tile by
+// tile. An element of `layers` is a single layer, or a group of branches that begin at the layer
+// before the group and meet at the layer behind the group.
 void NDFAgentV1::PlanLayers(llvm::ArrayRef<TLayer> layers) {
   for (size_t i = 0; i < layers.size();) {
     if (layers[i].IsComposite()) {
@@ -253,8 +255,8 @@ void NDFAgentV1::PlanLayers(llvm::ArrayRef<TLayer> layers) {
   }
 }
 
-// Plans the run that begins with layer `first`, if tiles make it faster. Returns the index of the
-// layer with which the next run can begin.
+// Plans to compute some layers from `first` on together, tile by tile, if that saves time. Returns
+// the index of the layer with which to go on.
 size_t NDFAgentV1::PlanRun(llvm::ArrayRef<TLayer> layers, size_t first) {
   constexpr size_t kMaxLayers = 100;  // keeps the search from taking too long
 
@@ -265,7 +267,7 @@ size_t NDFAgentV1::PlanRun(llvm::ArrayRef<TLayer> layers, size_t first) {
   auto best = EvaluateRun(layers[first], layers[last]);
   if (!best || best->gain <= 0) return commandEnd + 1;
 
-  // Add the layers of one further command after the other, as long as that saves more time.
+  // Add the layers of further commands, one command at a time, as long as the gain grows.
   while (last + 1 < layers.size() && last - first < kMaxLayers) {
     const size_t longerLast = FindCommandEnd(layers, last + 1);
     auto longer = EvaluateRun(layers[first], layers[longerLast]);
@@ -316,22 +318,25 @@ size_t LSAgentV1::PlanChainBehind(llvm::ArrayRef<TLayer> layers, size_t source) 
   return chainEnd + 1;
 }
 
-// Returns the index of the last layer of the chain that begins behind layer `source`, or `source`
-// itself if there is no chain.
+// In a chain, each layer reads the result of the layer before it, and no other result. Returns the
+// index of the last layer of the chain that begins behind layer `source`, or `source` itself if no
+// chain begins there.
 size_t LSAgentV1::FindChainEnd(llvm::ArrayRef<TLayer> layers, size_t source) const {
   constexpr size_t kMaxLayers = 15;
   size_t last = source;
   while (last + 1 < layers.size() && last - source < kMaxLayers &&
          IsNextInChain(layers[last + 1], layers[last])) {
     ++last;
-    // Tiles are chosen to suit the last layer, so only this one may restrict where they begin.
+    // End the chain with layer `last` if its tiles should only begin at certain rows or columns,
+    // for example at every third row. GetTilesToTry only chooses such tiles for the last layer of a
+    // chain.
     if (!AreCuttableAtAnyPixel(layers[last].first, layers[last].last)) break;
   }
   return last;
 }
 
-// Plans to compute the nodes from `first` to `last` in tiles, if that saves time. The first one
-// reads the result of node `head`.
+// Plans to compute the nodes from `first` to `last` together, tile by tile, if that saves time.
+// They read the result of the earlier node `head`.
 void LSAgentV1::PlanIfFaster(uint32_t head, uint32_t first, uint32_t last) {
   auto candidate = EvaluateTiles(head, first, last);
   if (candidate && candidate->gain > 0) Plan(std::move(*candidate));
@@ -347,21 +352,23 @@ bool LSAgentV1::IsNextInChain(const TLayer& layer, const TLayer& previous) const
 bool LSAgentV1::CanShareTiles(llvm::ArrayRef<TLayer> layers) const {
   for (const TLayer& layer : layers) {
     if (layer.IsComposite() || !AreWorthCutting(layer.first, layer.last)) return false;
-    // Tiles are chosen to suit the last layer, so only this one may restrict where they begin.
+    // GetTilesToTry only chooses tiles that suit the last layer. So tiles of all other layers must
+    // be able to begin at any row and column.
     const bool isLast = &layer == &layers.back();
     if (!isLast && !AreCuttableAtAnyPixel(layer.first, layer.last)) return false;
   }
   return true;
 }
 
-// Plans to compute all layers of the branches behind node `head` in the same tiles, if that saves
-// time. If they can't share tiles, plans tiles for parts of the branches instead.
+// Plans tiles for `branches`, which begin at the node `head`, if that saves time. If the same tiles
+// suit all layers of the branches, tries to compute all of them together. Otherwise, looks for
+// chains and inner branches among all of these layers but the last.
 void LSAgentV1::PlanBranches(uint32_t head, const TLayer& branches) {
   const llvm::ArrayRef<TLayer> layers(branches.children);
   if (CanShareTiles(layers)) {
     PlanIfFaster(head, branches.first, branches.last);
   } else {
-    PlanLayers(layers.drop_back());  // the last layer doesn't belong to any of these parts
+    PlanLayers(layers.drop_back());
   }
 }
 
@@ -407,9 +414,9 @@ static Ranges CutForCores(const SuperNode& command, Axis axis, uint32_t cores) {
 // Plans a tile for each core, for the layers from node `first` to node `last`, which one command
 // computes. Cuts their result along the channels or, if that is impossible, along the rows.
 void SMPAgentV1::PlanCommand(uint32_t first, uint32_t last) {
-  // A supernode is a run of layers that are cut together. Apart from constants and each other's
-  // results, they may only read the result of a single node before them. Only the dominator of the
-  // first layer can be this node, since all paths to the layer lead through it.
+  // A supernode consists of layers that are cut together. Apart from constants, these layers may
+  // only read each other's results and the result of a single earlier node. The first layer can
+  // only read this earlier node, which is therefore its dominator.
   const uint32_t source = nodeGraph.nodes[first].dominator;
   std::optional<SuperNode> layers = nodeGraph.MakeSuperNode(/*head=*/source, first, last);
   if (!layers) return;
@@ -419,8 +426,8 @@ void SMPAgentV1::PlanCommand(uint32_t first, uint32_t last) {
     const Ranges tiles = CutForCores(*layers, cutAxis, GetNumCores());
     if (tiles.size() == 1) continue;  // too small for several cores
 
-    // Agent::Plan asks for each axis how to cut the result of the last layer: into these tiles
-    // along `cutAxis`, and not at all along the others.
+    // Returns how to cut the result of the last layer along `axis`. Along `cutAxis`, it is cut into
+    // `tiles`. Along all other axes, it stays whole.
     const auto cutResult = [&](const Layer& layer, Axis axis) {
       const Ranges whole = {{0, layer.GetOutput()->shape[axis]}};
       return axis == cutAxis ? tiles : whole;
@@ -430,8 +437,8 @@ void SMPAgentV1::PlanCommand(uint32_t first, uint32_t last) {
   }
 }
 
-// Returns whether all layers of a run can be cut along the axis, and are large enough to be worth
-// it.
+// Returns whether all layers of `node` can be cut along the axis, and are large enough to be worth
+// it. Always returns false if one of them reads several tensors that aren't constant.
 bool SMPAgentV1::CanSplit(const SuperNode& node, Axis axis) const {
   constexpr uint32_t kSmall = 64;
   return llvm::all_of(node.members, [&](const SuperNode::Member& member) {

@@ -3,12 +3,13 @@
 #include "compiler/graphite/Agent.h"
 #include "proprietary/backends/zuna/v1/graphite/NodeGraph.h"
 
-// The agents that plan for ZUNA 1.5 to 2.0 which layers to compute together, in which tiles. All
-// but LSAgentV1 have the names of agents for ZUNA 3.0 in compiler/graphite/Agents.h. Most of these
-// have similar aims.
+// The agents that plan for ZUNA 1.5 to 2.0 which layers to compute together, in which tiles. The
+// agents for ZUNA 3.0 are in compiler/graphite/Agents.h. Three of them resemble agents of this
+// file: BMPAgent, NDFAgent and SMPAgent.
 //
-// A plan is made for a supernode: a run of layers that reads the result of a single layer before
-// it, or a single input of the graph, and of which only the last result is used behind it.
+// Each plan is for a supernode: successive layers that are computed together. They read the result
+// of a single earlier layer, or a single input of the graph. Later layers only use the result of
+// the last one.
 
 namespace quiren::zuna::V1_X {
 
@@ -57,16 +58,17 @@ struct BMPAgentV1 : AgentV1 {
   void Run() override;
 };
 
-// Plans runs of layers, through which one tile goes after the other. Adds layers to a run as long
-// as that saves more time.
+// Looks for runs: successive layers that take less time if they are computed together, tile by
+// tile. Adds further layers to a run as long as this raises the part of the time that the tiles
+// save, for example from 20 % to 25 %.
 struct NDFAgentV1 : AgentV1 {
   using AgentV1::AgentV1;
   void Run() override { PlanLayers(nodeGraph.topLevel); }
 
  private:
   void PlanLayers(llvm::ArrayRef<TLayer> layers);
-  // Plans the run that begins with layer `first`, if tiles make it faster. Returns the index of the
-  // layer with which the next run can begin.
+  // Plans to compute some layers from `first` on together, tile by tile, if that saves time.
+  // Returns the index of the layer with which to go on.
   size_t PlanRun(llvm::ArrayRef<TLayer> layers, size_t first);
   // Returns the index of the last layer that runs in one command with layer `first`.
   size_t FindCommandEnd(llvm::ArrayRef<TLayer> layers, size_t first) const;
@@ -84,16 +86,18 @@ struct LSAgentV1 : AgentV1 {
   // Plans tiles for the chain of two or more layers that reads the result of layer `source`, if
   // there is one and tiles make it faster. Returns the index of the layer with which to go on.
   size_t PlanChainBehind(llvm::ArrayRef<TLayer> layers, size_t source);
-  // Plans to compute all layers of `branches`, which begin behind the node `head`, in the same
-  // tiles if that saves time. If they can't share tiles, looks for chains among these layers
-  // instead. The last layer of `branches` is left out of this search.
+  // Plans tiles for `branches`, which begin at the node `head`, if that saves time. If the same
+  // tiles suit all layers of the branches, tries to compute all of them together. Otherwise, looks
+  // for chains and inner branches among all of these layers but the last.
   void PlanBranches(uint32_t head, const TLayer& branches);
   // Returns whether these layers suit the same tiles. Doesn't check how they are connected.
   bool CanShareTiles(llvm::ArrayRef<TLayer> layers) const;
-  // Returns the index of the last layer of the chain that begins behind layer `source`, or `source`
-  // itself if there is no chain.
+  // In a chain, each layer reads the result of the layer before it, and no other result. Returns
+  // the index of the last layer of the chain that begins behind layer `source`, or `source` itself
+  // if no chain begins there.
   size_t FindChainEnd(llvm::ArrayRef<TLayer> layers, size_t source) const;
-  // Plans to compute the nodes from `first` to `last` in tiles, if that saves time.
+  // Plans to compute the nodes from `first` to `last` together, tile by tile, if that saves time.
+  // They read the result of the earlier node `head`.
   void PlanIfFaster(uint32_t head, uint32_t first, uint32_t last);
   bool IsNextInChain(const TLayer& layer, const TLayer& previous) const;
 };

@@ -162,7 +162,8 @@ bool CostModel::Describe(const graphite::TiledLayer& tiled, LayerWork& work) con
   const TileCosts costs(tiled);
   SetBytes(tiled, costs, work);
 
-  // Layers other than convolutions take as long as their transfers.
+  // Estimate how long the multiplications of a convolution take. For all other layers,
+  // `computingNanoseconds` stays 0, so that only their transfers count.
   if (tiled.layer.Is<qir::ConvolutionBase>()) {
     const uint64_t timeOnOneCore = GetMultiplicationNanoseconds(costs);
     work.computingNanoseconds = ShareTime(timeOnOneCore, costs.tiles, options_.zunaCores);

@@ -46,7 +46,8 @@ qir::Tensor* CutWithLoad(qir::GraphBuilder& builder, qir::Tensor* source,
 void ReplaceByTiles(qir::Graph& graph, const Tiler& tiler,
                     llvm::ArrayRef<graphite::TiledSuperNode> plans, compiler::TargetId::Kind target,
                     const CompilerOptions& options) {
-  // Decides for each plan whether its new layers may replace the old ones.
+  // Returns whether the accelerator can compute `newLayers`, which would replace the layers of a
+  // plan.
   const qir::SupportQuery mayReplace = [&](llvm::ArrayRef<const qir::Layer*> /*oldLayers*/,
                                            const qir::Graph& newLayers) {
     return CanComputeAll(newLayers, target, options);

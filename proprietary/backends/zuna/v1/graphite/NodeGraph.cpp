@@ -6,9 +6,9 @@ namespace {
 
 constexpr uint32_t kNone = TNode::kNone;
 
-// A tree in which the parent of each node is its nearest dominator or, in a second tree, its
-// nearest post-dominator. The nodes themselves hold their parents, and how deep they lie in the
-// tree.
+// FindDominators builds two trees of the same nodes, and this is one of them. In the first tree,
+// the parent of a node is its nearest dominator. In the second tree, it is the nearest
+// post-dominator. `parent` and `depth` say which members of a node belong to this tree.
 struct DominatorTree {
   std::vector<TNode>& nodes;
   uint32_t TNode::* parent;  // the member that holds the index of the parent
@@ -78,8 +78,8 @@ bool GroupNodesBetween(std::vector<TLayer>& layers, uint32_t fork, uint32_t join
   return begin >= jointElement || ReplaceByGroup(layers, begin, jointElement);
 }
 
-// Returns whether the results of all layers but the last one are used, and only inside the
-// supernode.
+// Returns whether only the last layer's result can be used outside the supernode. The result of
+// each other layer must be used inside the supernode, and nowhere else.
 bool HasSingleResult(const graphite::SuperNode& node) {
   const auto staysInside = [](const graphite::SuperNode::Member& member) {
     return !member.isOutput && !member.readers.empty();
@@ -180,9 +180,8 @@ uint32_t NodeGraph::FindJoint(uint32_t fork) const {
 void NodeGraph::GroupBranches() {
   for (uint32_t i = 0; i < nodes.size(); ++i) topLevel.push_back({i, i});  // each node alone
 
-  // The fork whose branches GroupNodesBetween last refused to group. The loop below goes backwards,
-  // so this fork comes before all others that were refused. Outer branches that contain any of them
-  // also contain this one, so it is enough to remember it.
+  // A fork whose branches couldn't be grouped, because they were nested too deeply. If there are
+  // several such forks behind `fork`, this is the nearest one.
   std::optional<uint32_t> tooDeepFork;
 
   // Begin with the last fork, so that inner branches are grouped before the outer ones around them.
@@ -190,7 +189,8 @@ void NodeGraph::GroupBranches() {
     const uint32_t joint = FindJoint(fork);
     if (joint == kNone) continue;  // there is nothing to group
 
-    // If inner branches can't be grouped, the outer ones around them can't be grouped either.
+    // If `tooDeepFork` lies between `fork` and `joint`, a group of the nodes between them would
+    // contain branches that are nested too deeply already. So don't make this group.
     const bool containsTooDeepFork = tooDeepFork && *tooDeepFork < joint;
     if (containsTooDeepFork) continue;
 
@@ -213,10 +213,12 @@ bool NodeGraph::ReadsOnlyFrom(const qir::Layer& layer, uint32_t head, uint32_t f
 }
 
 // Returns the layers from node `first` to node `last` as a supernode, which can be computed tile by
-// tile. Each must read the result of node `head` or of another one of these layers, and nothing
-// else but constants. Only the last result may be used outside, and all others must be used.
-// Returns std::nullopt if that isn't so, or if an input or output of the graph is among these
-// nodes.
+// tile. Returns std::nullopt unless all of this is true:
+//   - No input or output of the graph is among these nodes.
+//   - Each layer reads the result of node `head` or of another one of these layers, and nothing
+//     else but constants.
+//   - Only the result of `last` is read by layers outside. The result of each other layer is read
+//     by at least one of these layers.
 std::optional<graphite::SuperNode> NodeGraph::MakeSuperNode(uint32_t head, uint32_t first,
                                                             uint32_t last) const {
   if (head >= first || last >= nodes.size()) return std::nullopt;

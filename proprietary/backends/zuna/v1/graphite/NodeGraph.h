@@ -43,10 +43,13 @@ class NodeGraph {
  public:
   explicit NodeGraph(qir::Graph& graph);
 
-  // Returns the layers from node `first` to node `last`. Each must read the result of node `head`
-  // or of another one of these layers, and nothing else but constants. Only the result of `last`
-  // may be used outside, and all others must be used. Returns std::nullopt if that isn't so, or if
-  // an input or output of the graph is among these nodes.
+  // Returns the layers from node `first` to node `last` as a supernode. Returns std::nullopt unless
+  // all of this is true:
+  //   - No input or output of the graph is among these nodes.
+  //   - Each layer reads the result of node `head` or of another one of these layers, and nothing
+  //     else but constants.
+  //   - Only the result of `last` is read by layers outside. The result of each other layer is read
+  //     by at least one of these layers.
   std::optional<graphite::SuperNode> MakeSuperNode(uint32_t head, uint32_t first,
                                                    uint32_t last) const;
 

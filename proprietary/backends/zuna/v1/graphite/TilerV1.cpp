@@ -32,7 +32,9 @@ uint32_t Enlarge(uint32_t pixels, uint32_t factor, bool alignCorners) {
   return alignCorners ? (pixels - 1) * factor + 1 : pixels * factor;
 }
 
-// The reverse of Enlarge: returns how many pixels it turns into `pixels`.
+// The reverse of Enlarge: returns how many pixels a resize by `factor` turns into `pixels` pixels.
+// For example, with aligned corners and a factor of 2, it turns 3 pixels into 5. So this function
+// returns 3 if `pixels` is 5.
 uint32_t Reduce(uint32_t pixels, uint32_t factor, bool alignCorners) {
   return alignCorners ? (pixels - 1) / factor + 1 : pixels / factor;
 }
@@ -41,15 +43,16 @@ uint32_t Reduce(uint32_t pixels, uint32_t factor, bool alignCorners) {
 bool CanCutTransposed(const Layer& layer, graphite::Axis axis) {
   const std::optional<Window> window = graphite::GetWindow(layer, axis);
   if (!window) return true;
-  // The layer's own padding at the end. For a TransposeConv2DVariant, GetWindow has converted it to
-  // that of a TransposeConv2DLayer, so convert it back.
-  const uint32_t leftOut =
+  // Get the layer's own padding at the end of the axis. Normally, this is `window->after`. But for
+  // a TransposeConv2DVariant, `window->after` is `reach - 1 - padding`.
+  const uint32_t padding =
       layer.Is<qir::TransposeConv2DVariant>() ? window->reach - 1 - window->after : window->after;
-  return window->stride > 1 && window->reach >= window->stride && leftOut < window->stride;
+  return window->stride > 1 && window->reach >= window->stride && padding < window->stride;
 }
 
 // Returns whether a resize can be cut along the axis. Each tile must have the scale of the whole
-// image, so the scale along the axis must be a whole number.
+// image. So rows and columns can only be cut if the resize enlarges or reduces them by a whole
+// factor, such as 3.
 bool CanCutResize(const Layer& layer, graphite::Axis axis) {
   const bool isResized = axis == Dimensions::H || axis == Dimensions::W;
   return !isResized || Scale(layer, axis).isWhole;
@@ -62,8 +65,8 @@ bool CanCutAlongAllAxes(const Layer& layer) {
                   Pool2DBase, Conv2DLayer, DepthwiseConv2DLayer, ChannelWiseAddLayer,
                   ChannelWiseMulLayer, ConcatLayer>();
 }
-// Returns whether the layer can't be cut along any axis but the batch. Tiler::CanCutKind only asks
-// this after graphite::Tiler::CanCutKind has allowed the cut.
+// Returns whether the layer can be cut along the batch at most, but not along its rows, columns or
+// channels.
 bool CanOnlyCutBatch(const Layer& layer) {
   using namespace qir;  // NOLINT: a list of its layers
   return layer.Is<EluLayer, NegLayer, DepthToSpaceLayer, SpaceToDepthLayer, LoadLayer, ReshapeLayer,
@@ -74,8 +77,8 @@ bool CanOnlyCutBatch(const Layer& layer) {
 
 // Returns whether the accelerator can compute the layer in tiles that are cut along this axis.
 bool Tiler::CanCutKind(const Layer& layer, Axis axis) const {
-  // Transposed convolutions only have rules of their own. The general rules below would refuse each
-  // TransposeConv2DVariant.
+  // For transposed convolutions, only CanCutTransposed decides. The general rules below don't apply
+  // to them, and would refuse each TransposeConv2DVariant.
   if (layer.Is<qir::TransposeConv2DLayer, qir::TransposeConv2DVariant>()) {
     return CanCutTransposed(layer, axis);
   }
@@ -84,7 +87,7 @@ bool Tiler::CanCutKind(const Layer& layer, Axis axis) const {
 
   if (layer.Is<qir::ResizeLayer>()) return CanCutResize(layer, axis);
   if (layer.Is<qir::ElementWiseBase>()) {
-    // By rule, element-wise layers are only cut if other layers compute both operands.
+    // Element-wise layers are only cut if other layers compute both operands.
     return layer.GetInput(0)->IsOpResult() && layer.GetInput(1)->IsOpResult();
   }
   if (CanOnlyCutBatch(layer)) return axis == Dimensions::N;
@@ -100,8 +103,13 @@ uint32_t Tiler::GetTileStep(const Layer& layer, Axis axis) {
   return window && window->isTransposed ? window->stride : 1;
 }
 
-// Returns the part of an enlarged image that a tile computes to get `result`, along one axis. This
-// part has all pixels that the resize makes of the input pixels which the tile reads.
+// Returns which rows or columns of an enlarged image a tile computes if only the range `result` is
+// needed. A resize by a factor of 2 turns each row of the input into two rows. The tile always
+// computes both of them for each row that it reads.
+//
+// For example, rows 5 to 8 of the result are needed. They come from the input rows 2 to 4, and the
+// tile also reads row 5 to interpolate. So it computes the rows 4 to 11. With aligned corners, the
+// last row that it reads only becomes one row, and it computes the rows 4 to 10.
 static graphite::Range WidenToInputPixels(const qir::ResizeLayer& resize, graphite::Axis axis,
                                           uint32_t factor, graphite::Range result) {
   const uint32_t firstPixel = result.begin / factor;
@@ -111,9 +119,8 @@ static graphite::Range WidenToInputPixels(const qir::ResizeLayer& resize, graphi
   return {firstPixel * factor, Enlarge(endOfRead - firstPixel, factor, resize.alignCorners)};
 }
 
-// Returns which part of its result a layer computes, along one axis, if the part `result` is
-// needed. An enlarging resize can compute more than `result`: all pixels that it makes of the input
-// pixels which it reads.
+// Returns which range a layer computes along an axis if only the range `result` is needed. An
+// enlarging resize can compute more than `result`: see WidenToInputPixels.
 graphite::Range Tiler::GetComputed(const Layer& layer, Axis axis, Range result) const {
   const auto* resize = layer.As<qir::ResizeLayer>();
   if (!resize || axis == Dimensions::N || axis == Dimensions::C) {
@@ -129,8 +136,9 @@ graphite::Range Tiler::GetComputed(const Layer& layer, Axis axis, Range result) 
 graphite::Range Tiler::ReadResize(const qir::ResizeLayer& layer, Axis axis, Range result) const {
   const Scale scale(layer, axis);
   if (scale.grows) {
-    // GetComputed has widened `result` before, to all pixels that are made of the same input
-    // pixels. So these divisions leave no remainder.
+    // GetComputed has widened `result` to all that the resize makes of whole rows or columns of the
+    // input. For example, with a factor of 2, the rows 4 to 11 of the result come from the rows 2
+    // to 5 of the input. So the divisions here leave no remainder.
     return {result.begin / scale.factor, Reduce(result.size, scale.factor, layer.alignCorners)};
   }
   return {result.begin * scale.factor, Enlarge(result.size, scale.factor, layer.alignCorners)};

@@ -75,9 +75,9 @@ class V1LegalizationVisitor : public LegalizationVisitor {
         input->shape.Back() > kFewChannels && output->shape.Back() <= kFewChannels;
     if (!changesLayout) return;
 
-    // Add no copy if the result is an output of the graph that no other layer reads, or if all
-    // results of `root` are. `root` is the layer of the graph that is being replaced: this reshape,
-    // or a layer whose replacement contains this reshape.
+    // Add no copy if `output` is an output of the graph that no other layer reads. Also add none if
+    // all results of `root` are such outputs of the graph. `root` is the layer that Legalize
+    // replaces: this reshape, or a layer whose replacement contains this reshape.
     const bool leavesGraph =
         IsOnlyGraphOutput(*output) || llvm::all_of(root.GetOutputs(), qir::IsOnlyGraphOutput);
     if (leavesGraph) return;
@@ -92,9 +92,10 @@ class V1LegalizationVisitor : public LegalizationVisitor {
     Copy(builder, Add<qir::ReshapeLayer>(builder, output->shape, layer.GetInput(0)));
   }
 
-  // On ZUNA 1.5, puts a copy before a resize that reads a constant or an input of the graph. On
-  // all targets, replaces a resize by other layers if the type of its input can't hold the averages
-  // that it computes.
+  // Computes a bilinear resize of 8-bit data in half precision if the result has a finer scale than
+  // the input. In 8 bits, the accelerator would round the averages to the scale of the input. On
+  // ZUNA 1.5, any other resize of a constant, or of an input of the graph, reads a copy of this
+  // tensor.
   void VisitResizeLayer(const qir::ResizeLayer& layer) override {
     if (AveragesBeyondInput(layer)) return VisitResizeBase(layer);
     Tensor* input = layer.GetInput(0);
@@ -107,7 +108,8 @@ class V1LegalizationVisitor : public LegalizationVisitor {
  private:
   using TargetId = compiler::TargetId;
 
-  // Up to this number of channels, tensors can have a layout of their own.
+  // Tensors with up to this many channels can have a special layout in memory, with less padding
+  // behind each pixel.
   static constexpr uint32_t kFewChannels = 4;
 
   // Adds a copy that later passes don't remove.

@@ -63,8 +63,8 @@ class BitmapRemapper {
   }
 
  private:
-  // For each core, the place in its code from which on it can write other data to the memory of a
-  // tensor. It is ObjectUse::kNever if no signal tells the core that the other one has finished
+  // For each core, the first place in its code at which it may overwrite the memory of a tensor.
+  // The place is ObjectUse::kNever if no signal tells the core that the other core has finished
   // with the tensor.
   using Release = std::array<uint32_t, 2>;
   struct Buffer {
@@ -78,8 +78,10 @@ class BitmapRemapper {
     releases_.resize(uses_.size());
     for (uint32_t core = 0; core < 2; ++core) {
       const Core& other = partition_[1 - core];
-      // nextWait[i] is where this core waits for the first signal that the other core sends at its
-      // place `i` or later.
+      // nextWait[i] is the place at which `core` waits for the first signal that the other core
+      // sends at place `i` or later. For example, if the other core sends signals at places 2 and
+      // 5, and `core` waits for them at places 4 and 9, then nextWait is 4 for places 0 to 2, and 9
+      // for places 3 to 5.
       std::vector<uint32_t> nextWait(other.size() + 1, ObjectUse::kNever);
       int wait = partition_[core].waits.find_last();
       for (uint32_t place = other.size(); place-- > 0;) {
@@ -99,10 +101,10 @@ class BitmapRemapper {
     }
   }
 
-  // Gives a new place to each temporary tensor that the core writes, unless it has one because the
-  // other core writes it, too. Each core has one half of L1, the fast memory on the chip, for
-  // tensors that only it writes. Other tensors, and those that don't fit there, get buffers in
-  // ordinary memory.
+  // Moves each temporary tensor that the core writes to a new place in memory. If both cores write
+  // a tensor, only the call for the first core moves it. Each core has one half of L1, the fast
+  // memory on the chip, for tensors that the other core doesn't write. All other tensors, and those
+  // that don't fit into this half, get buffers in ordinary memory.
   void PlaceWritten(uint32_t core) {
     L1Half l1(l1Buffer_ ? map_.mBufferMap[*l1Buffer_].targetSize : 0, core);
     std::vector<Buffer> freed;  // buffers in ordinary memory whose tensors are no longer in use
@@ -132,8 +134,9 @@ class BitmapRemapper {
     }
   }
 
-  // Moves a tensor that the core writes to the core's half of L1. If there isn't enough room, or if
-  // the other core writes the tensor, too, moves it to a buffer in ordinary memory.
+  // Finds a new place for a tensor that `core` writes. The tensor goes to this core's half of L1 if
+  // there is enough room, and if the other core doesn't write it, too. Otherwise, it goes to a
+  // buffer in ordinary memory.
   void Place(uint32_t tensor, uint32_t core, L1Half& l1, std::vector<Buffer>& freed) {
     dla::MemoryObject& object = map_.mObjectMap[tensor];
     const bool hasOneWriter = uses_[tensor][1 - core].firstWrite == ObjectUse::kNever;

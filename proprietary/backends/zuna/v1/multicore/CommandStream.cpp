@@ -15,7 +15,8 @@ using zuna1::Field;
 constexpr Field kReadFields[] = {Field::inputAddress, Field::filterAddress,
                                  Field::convolvedSecondAddress, Field::factorsAddress};
 
-// Returns whether the commands run in groups of one or two, as the accelerator needs it.
+// Returns whether each command runs alone or in a pair. Returns false if three or more commands
+// would run together, or if the last command lacks its partner.
 bool HasWholeGroups(const CommandStream& stream) {
   for (uint32_t i = 0; i < stream.size(); i += stream.GroupSize(i)) {
     if (stream.GroupSize(i) == 1) continue;
@@ -29,8 +30,9 @@ void AddOnce(List& list, uint32_t object) {
   if (!llvm::is_contained(list, object)) list.push_back(object);
 }
 
-// Adds the tensor to those that a command reads or writes. Which of the two follows from the field
-// that holds the tensor's address. Leaves out tensors in fields that only lead to constants.
+// Adds the tensor to `accesses.writes` or `accesses.reads`. `fieldOffset` tells which field of a
+// command holds the tensor's address: that of the output, or one of kReadFields. Ignores other
+// fields, which only hold addresses of constants.
 void AddReadOrWrite(Accesses& accesses, uint32_t fieldOffset, uint32_t tensorIndex) {
   const auto holdsAddress = [=](Field field) { return fieldOffset == ByteOffset(field); };
   if (holdsAddress(Field::outputAddress)) AddOnce(accesses.writes, tensorIndex);
@@ -51,11 +53,12 @@ bool AddAccess(CommandStream& stream, const dla::Binding& binding, const dla::Me
   const uint32_t command = binding.mOffset / sizeof(CommandRecord);
   if (!tensorIndex || command >= stream.size()) return false;
 
-  // The address must not reach into the next command.
+  // The bytes into which the address is written must all belong to this command.
   const uint64_t endOfCommand = (uint64_t{command} + 1) * sizeof(CommandRecord);
   if (binding.End() > endOfCommand) return false;
 
-  // Two commands can run together, as a group. The tensors of both are noted for the first one.
+  // Two commands can run together, as a group. The element of `stream.accesses` for the first one
+  // then has the tensors of both.
   const bool isSecondOfGroup = !stream.StartsGroup(command);
   const uint32_t firstOfGroup = isSecondOfGroup ? command - 1 : command;
   // The field that gets the address tells whether the tensor is read or written.

@@ -12,9 +12,9 @@
 
 namespace quiren::zuna::V1_X::multicore {
 
-// The tensors that a group of commands reads and writes, each listed once. `reads` only has some of
-// the constants that the group reads. A tensor is given by its index in the memory map's list of
-// objects.
+// The tensors that a group of commands reads and writes, each listed once. `reads` leaves out
+// biases and some other constants, which no command writes. A tensor is given by its index in the
+// memory map's list of objects.
 struct Accesses {
   llvm::SmallVector<uint32_t, 4> reads;
   llvm::SmallVector<uint32_t, 1> writes;
@@ -41,9 +41,10 @@ struct CommandStream {
   size_t tensorCount = 0;          // all objects of the memory map, used or not
 };
 
-// Reads the commands from `code`, and finds out what they access from the addresses that `bindings`
-// put into them. Returns std::nullopt if the code is empty or doesn't consist of whole groups, if a
-// tensor or its buffer doesn't exist, or if an address doesn't lie in a single command.
+// Reads the commands from `code`, and finds out which tensors they read and write. `bindings` says
+// which fields of the commands hold the addresses of which tensors. Returns std::nullopt if `code`,
+// a binding or the map is invalid, for example if `code` is empty, or if `map` doesn't have the
+// tensor of a binding.
 std::optional<CommandStream> ReadCommandStream(std::span<const uint8_t> code,
                                                const dla::BindingList& bindings,
                                                const dla::MemoryMap& map);

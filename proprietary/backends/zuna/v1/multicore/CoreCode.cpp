@@ -23,7 +23,7 @@ bool DependOnEachOther(const Accesses& a, const Accesses& b, const dla::MemoryMa
   return overlap(a.writes, b.writes) || overlap(a.writes, b.reads) || overlap(b.writes, a.reads);
 }
 
-// Returns whether command `i` of a core must wait until the previous one has ended.
+// Returns whether command `i` of a core depends on the previous one.
 bool MustWaitForPrevious(const CommandStream& stream, const Core& core, uint32_t i,
                          const dla::MemoryMap& map) {
   const uint32_t previous = core.commands[i - 1], command = core.commands[i];  // in the stream
@@ -34,8 +34,8 @@ bool MustWaitForPrevious(const CommandStream& stream, const Core& core, uint32_t
                            map);
 }
 
-// Writes into each command of a core whether it must wait until the previous one has ended, or can
-// run at the same time. There is no field to wait for a command before the previous one.
+// Writes into each command of a core whether it depends on the previous command. If not, both can
+// run at the same time. There is no field for dependencies on other commands of the core.
 void EncodeWaitsForPrevious(const CommandStream& stream, const Core& core,
                             const dla::MemoryMap& map, std::vector<CommandRecord>& commands) {
   commands.front().SetLowBits(Field::depends, 0);
@@ -111,9 +111,11 @@ void DistributeBindings(const dla::BindingList& bindings, const std::vector<Plac
 
 }  // namespace
 
-// Returns false if a tensor has a dynamic dimension, such as the batch, which the runtime writes
-// into the code of one core. Also returns false if there is a buffer in the L1 memory that all
-// compiled results of a network share, since the tensors there must not move.
+// Returns false if the commands must stay on one core. This is the case in two situations:
+//   - A tensor has a dynamic dimension, such as the batch. In each inference, the runtime writes
+//     the actual batch into the code, but only into that of one core.
+//   - `map` has a buffer in the L1 memory that all `CompiledResult`s of a network share. The
+//     commands of another `CompiledResult` may expect tensors at their present places there.
 bool CanUseTwoCores(const dla::MemoryMap& map) {
   return llvm::none_of(map.mBufferMap,
                        [](const auto& buffer) { return buffer.IsSharedOnChip(); }) &&
@@ -121,8 +123,8 @@ bool CanUseTwoCores(const dla::MemoryMap& map) {
                        [](const auto& object) { return object.objGraphDimensions.IsDynamic(); });
 }
 
-// Makes the code of both cores from the commands that were compiled for one core. `bindings` says
-// where the loader must write the addresses of tensors into these commands.
+// Makes the code of both cores from `stream`, the commands that were compiled for a single core.
+// `bindings` says where the loader must write the addresses of tensors into these commands.
 TwoCoreCode MakeCode(const CommandStream& stream, const Partition& partition,
                      const dla::BindingList& bindings, dla::MemoryMap map) {
   TwoCoreCode code;

@@ -27,13 +27,16 @@ struct TwoCoreCode {
   dla::MemoryMap memoryMap;
 };
 
-// Returns false if a tensor has a dynamic dimension, such as the batch, which the runtime writes
-// into the code of one core. Also returns false if there is a buffer in the L1 memory that all
-// compiled results of a network share, since the tensors there must not move.
+// Returns false if the commands must stay on one core. This is the case in two situations:
+//   - A tensor has a dynamic dimension, such as the batch. In each inference, the runtime writes
+//     the actual batch into the code, but only into that of one core.
+//   - `map` has a buffer in the L1 memory that all `CompiledResult`s of a network share. The
+//     commands of another `CompiledResult` may expect tensors at their present places there.
 bool CanUseTwoCores(const dla::MemoryMap& map);
 
-// Makes the code of both cores for tensors that lie where `map` says. `bindings` says where the
-// code for one core needs the addresses of tensors. Each core must have commands in `partition`.
+// Makes the code of both cores from `stream`, the commands that were compiled for a single core.
+// `bindings` says where the addresses of tensors must be written into these commands, and `map`
+// says where the tensors lie. `partition` must have commands for each core.
 TwoCoreCode MakeCode(const CommandStream& stream, const Partition& partition,
                      const dla::BindingList& bindings, dla::MemoryMap map);
 

@@ -9,9 +9,9 @@
 namespace quiren::zuna::V1_X::multicore {
 namespace {
 
-// Lets two cores run code in which tensors share memory as if there were only one core. Moves the
-// tensors that one core would overwrite while the other one needs them, or adds a signal for which
-// the writer waits.
+// In code for one core, tensors that are never in use at the same time can share memory. If two
+// cores run this code, one core could overwrite a tensor that the other one still needs. This class
+// moves such a tensor, or lets the core that would overwrite it wait for a signal.
 class DefaultRemapper {
  public:
   // Collects which temporary tensors each core writes to each buffer, in the order of its commands.
@@ -50,7 +50,8 @@ class DefaultRemapper {
   // A buffer that only tensors of the second core use, one after the other.
   struct ReusableBuffer {
     size_t buffer;
-    // The position in the second core's code from which on commands may write another tensor here.
+    // A position in the code of the second core. From there on, the second core's commands may
+    // write another tensor to this buffer.
     uint32_t freeFrom;
   };
 
@@ -64,22 +65,23 @@ class DefaultRemapper {
     }
   }
 
-  // Returns the place of the other core's first group that writes other data to the tensor's
-  // memory, and that may run at the same time as the group at `place`. A group is one or two
-  // commands that run together, and its place is the position in the code of its core.
+  // The group at `place` of `core` uses `tensor`. Meanwhile, the other core may write another
+  // tensor to the same memory. Returns the place of the first group of the other core that may do
+  // so, or std::nullopt if there is none. A group is one command, or two that run together. Its
+  // place is its position in the code of its core.
   std::optional<uint32_t> FindConflict(uint32_t core, uint32_t place, uint32_t tensor) const {
     const dla::MemoryObject& own = map_.mObjectMap[tensor];
     if (own.bufferIdx >= writes_[1 - core].size()) return std::nullopt;  // moved to a new buffer
 
     const std::vector<Write>& writes = writes_[1 - core][own.bufferIdx];
 
-    // Skip writes that have certainly ended before this group starts, and stop at the first one
-    // that certainly starts after this group has ended. Only signals between the cores make that
-    // certain.
+    // Skip the writes of the other core that have certainly ended when the group at `place` starts.
     auto write = llvm::partition_point(writes, [&](const Write& other) {
       return other.place < progress_.CountEndedBefore(core, place);
     });
     for (; write != writes.end(); ++write) {
+      // Stop at the first write that certainly starts after the group at `place` has ended. All
+      // later writes of the other core do so, too.
       if (progress_.CountEndedBefore(1 - core, write->place) > place) break;
       if (write->tensor == tensor) continue;
       if (ShareMemory(own, map_.mObjectMap[write->tensor])) return write->place;
@@ -92,8 +94,9 @@ class DefaultRemapper {
     uint32_t writer;  // the place of the group that writes
     uint32_t tensor;
   };
-  // Returns which of the tensors that the group at `place` reads would be overwritten first, or
-  // std::nullopt if none would.
+  // The other core may overwrite tensors while the group at `place` of `core` still reads them.
+  // Returns the first group of the other core that may do so, with the tensor that it overwrites.
+  // Returns std::nullopt if there is no such group.
   std::optional<Overwrite> FindFirstOverwrite(uint32_t core, uint32_t place) const {
     std::optional<Overwrite> first;
     for (const uint32_t tensor : stream_.accesses[partition_[core].commands[place]].reads) {
@@ -120,10 +123,12 @@ class DefaultRemapper {
     }
   }
 
-  // Returns whether the group at place `after` of the other core can wait for a new signal from the
-  // group at place `before` of this core. As the k-th signal ends the k-th wait, all other signals
-  // must still end the same waits. Signals must also keep the order of the stream, or the cores
-  // could wait for each other for ever.
+  // Returns whether `core` can send a new signal from its group at place `before`, for which the
+  // other core waits at place `after`. Signals have no numbers: the first signal of a core ends the
+  // first wait of the other one, the second signal the second wait, and so on. So if the new signal
+  // is the third one of `core`, the new wait must be the third one of the other core. The sender
+  // must also come before the receiver in `stream_`, or the cores could wait for each other for
+  // ever.
   bool CanAddSignal(uint32_t core, uint32_t before, uint32_t after) const {
     const Core& sender = partition_[core];
     const Core& receiver = partition_[1 - core];

@@ -23,8 +23,8 @@ void Dependencies::Add(uint32_t producer, uint32_t consumer) {
   consumers[producer].push_back(consumer);
 }
 
-// Returns for each tensor the commands that write it. If two commands run together, the first one
-// stands for both: `stream.accesses` has the tensors of both there.
+// Returns for each tensor the commands that write it. If two commands run together, only the first
+// one is listed: its element of `stream.accesses` has the tensors of both.
 static std::vector<std::vector<uint32_t>> FindWriters(const CommandStream& stream) {
   std::vector<std::vector<uint32_t>> writers(stream.tensorCount);
   for (uint32_t i = 0; i < stream.size(); ++i) {
@@ -62,7 +62,7 @@ static std::vector<uint32_t> FindBranches(const Dependencies& dependencies) {
     if (!isIsolated) readersOf[producers].push_back(i);
   }
 
-  // If several commands read the results of the same producers, a branch begins with each of them.
+  // If several commands have the same producers, each of these commands is the start of a branch.
   Commands branches;
   for (const auto& [producers, readers] : readersOf) {
     if (readers.size() > 1) llvm::append_range(branches, readers);
@@ -75,8 +75,8 @@ static std::vector<uint32_t> FindBranches(const Dependencies& dependencies) {
 // cut in front of each branch of the network lets different cores compute the branches.
 std::vector<uint32_t> FindSplitPoints(const Dependencies& dependencies, uint32_t cores) {
   std::vector<uint32_t> cuts = FindBranches(dependencies);
-  // Cuts are no use if one core would get far more commands than another. Without cuts, Split makes
-  // the pieces in another way.
+  // Return no cuts if one core would get far more commands than another. The function Split then
+  // only keeps commands together that form a chain: each one reads the result of the one before.
   if (!FindBalanceMethod(cuts, dependencies.size(), cores)) cuts.clear();
   return cuts;
 }
@@ -92,13 +92,15 @@ void StoreDependencies(const Dependencies& dependencies, MultiCoreSchedule& sche
   }
 }
 
-// Returns whether the stored dependencies can be those of `stream`: `rows[i][j]` isn't 0 if command
-// `j` reads the result of command `i`.
+// Returns whether the stored dependencies can belong to `stream`. They can't if there are more or
+// fewer commands, for example. In these dependencies, `rows[i][j]` isn't 0 if command `j` reads the
+// result of command `i`.
 static bool CanBelongTo(const CommandStream& stream, const std::vector<std::string>& rows) {
   if (rows.size() != stream.size()) return false;
   for (uint32_t i = 0; i < stream.size(); ++i) {
     if (rows[i].size() != stream.size()) return false;
-    // The first command of a group stands for the whole group, so the second must have no readers.
+    // If two commands run together, the row of the first one has the readers of both. The row of
+    // the second one must only have zeros.
     const bool hasReaders = rows[i].find_first_not_of('\0') != std::string::npos;
     if (hasReaders && !stream.StartsGroup(i)) return false;
   }

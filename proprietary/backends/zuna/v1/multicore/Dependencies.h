@@ -23,10 +23,10 @@ struct Dependencies {
 };
 Dependencies FindDependencies(const CommandStream& stream);
 
-// Returns the commands in front of which the stream can be cut, in ascending order. The cores then
-// take the pieces in turn. If several commands read the results of the same producers, a branch of
-// the network begins with each of them, and a cut is made in front of it. Returns an empty list if
-// one core would get far more commands than another.
+// Returns where to cut the stream into pieces, in ascending order. The cores then take the pieces
+// in turn. The stream is cut in front of each command with which a branch of the network begins.
+// For example, if the commands 4 and 7 both read the result of command 3, and no other results,
+// this returns 4 and 7. Returns an empty list if one core would get far more commands than another.
 std::vector<uint32_t> FindSplitPoints(const Dependencies& dependencies, uint32_t cores);
 
 // Store and load the dependencies as a part of kMultiCoreScheduleSection in the compiled result.

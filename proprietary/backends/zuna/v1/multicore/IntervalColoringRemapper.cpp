@@ -141,21 +141,25 @@ class IntervalColoringRemapper {
             Allocate(options, GetTrafficCost(options), /*hints=*/{}, /*placeRestInDram=*/false));
   }
 
-  // Places tensors in a buffer in ordinary memory. The allocator chooses them as if the buffer were
-  // L1.
+  // Moves tensors to a buffer in ordinary memory. The allocator chooses which tensors, and where in
+  // the buffer they go. For that, it is told that this buffer is L1.
   void FillOrdinaryBuffer(size_t buffer) {
     const uint64_t pages = CountPages(GetSize(buffer));
     const CompilerOptions options = MakeOptions(pages * kPageSize);
 
-    // The hints say that tensors which take as many pages as the buffer has should lie in it.
+    // Suggest this buffer for each tensor that takes exactly as many pages as the buffer has. The
+    // buffer lies in ordinary memory, but the allocator treats it as L1. So the hint must say
+    // `kL1`.
     compiler::MemoryHints hints;
     for (const uint64_t id : unplaced_) {
       if (CountPages(map_.GetObject(id).objSize) != pages) continue;
       hints[id].affinity = dla::MemoryAffinity::kL1;
     }
 
-    // With these options, the allocator makes no exhaustive search. So it ignores the hints, and
-    // always passes a `height` of 1: all tensors cost the same.
+    // `options` have optimisation level 2, at which the allocator uses its fast search. This search
+    // ignores `hints`. It calls `cost` for one tensor at a time, always with a `height` of 1, so
+    // all tensors cost the same. Only at level 3 would `height` vary: it could then be the number
+    // of bytes that the tensors take in the buffer.
     const auto cost = [&](std::span<const compiler::ProposedObject>, uint32_t height) {
       return std::abs(static_cast<double>(height) - static_cast<double>(options.l1Size));
     };
@@ -190,9 +194,10 @@ class IntervalColoringRemapper {
         .Allocate();
   }
 
-  // Moves tensors into the buffer. For ordinary memory, the allocator got the buffer's size rounded
-  // up to whole pages, so some tensors may reach beyond the buffer's end. These stay unplaced, for
-  // another buffer.
+  // Moves tensors to the places in the buffer that the allocator has chosen. A buffer in ordinary
+  // memory can be smaller than the allocator assumes, because FillOrdinaryBuffer rounds its size up
+  // to whole pages. Tensors that would reach beyond the buffer's end stay in `unplaced_`, and go to
+  // another buffer later.
   void PlaceIn(size_t buffer, const AllocationResult& result) {
     for (const auto& [id, entry] : result.objects) {
       if (entry.offsetInBuffer + entry.objSize > GetSize(buffer)) continue;

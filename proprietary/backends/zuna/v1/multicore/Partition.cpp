@@ -111,8 +111,10 @@ Progress::Progress(const Partition& partition) {
   }
 }
 
-// Takes into account a new signal: the command at place `before` of `core` now ends before the
-// command at place `after` of the other core starts.
+// Updates the results of CountEndedBefore for a new signal between two commands. The command at
+// place `before` of `core` sends the signal when it has ended. The command at place `after` of the
+// other core waits for this signal before it starts. By then, the commands at places 0 to `before`
+// of `core` have ended, which are `before` + 1 commands.
 void Progress::AddSignal(uint32_t core, uint32_t before, uint32_t after) {
   std::vector<uint32_t>& ended = ended_[1 - core];
   for (; after < ended.size() && ended[after] <= before; ++after) ended[after] = before + 1;

@@ -17,15 +17,17 @@ struct Core {
   uint32_t size() const { return static_cast<uint32_t>(commands.size()); }
 
   std::vector<uint32_t> commands;  // the position in the stream, by place
-  // A bit for each command of this core. `signals` marks the groups that send the other core a
-  // signal when they have ended, and `waits` those that wait for a signal before they start. The
-  // k-th signal of a core ends the k-th wait of the other one.
+  // signals[i] tells whether command `i` of this core sends the other core a signal when it has
+  // ended. waits[i] tells whether command `i` waits for a signal of the other core before it
+  // starts. If two commands run together, the bits of the first one stand for both. The first
+  // signal of a core ends the first wait of the other core, and so on.
   llvm::BitVector signals, waits;
 };
 
-// Each core runs its commands in the order of the stream. Signals go from earlier commands of the
-// stream to later ones, so that the cores can't wait for each other for ever. Only the signals of
-// InsertRendezvous can go to earlier ones. There, each core sends its signal before it waits.
+// Each core runs its commands in the order of the stream. A command only waits for signals from
+// earlier commands of the stream, so the cores can't wait for each other for ever. The only
+// exceptions are the signals that InsertRendezvous adds in pairs: each core first sends its signal,
+// and then waits for that of the other core.
 using Partition = std::array<Core, 2>;
 
 // Returns whether a core has no commands.
@@ -52,11 +54,17 @@ class Progress {
   explicit Progress(const Partition& partition);
 
   // Returns how many commands of the other core have certainly ended when the group at `place` of
-  // `core` starts. Of the group that sent the last signal, only the first command is counted. The
-  // number never falls from one place to the next.
+  // `core` starts. For example, if the group waits for a signal from place 4 of the other core, the
+  // commands at places 0 to 4 have ended, so the result is 5. For a later place, the result is
+  // never smaller.
+  //
+  // If the commands at places 4 and 5 run together, their signal comes from place 4. The result is
+  // then also 5, although both have ended.
   uint32_t CountEndedBefore(uint32_t core, uint32_t place) const { return ended_[core][place]; }
-  // Takes into account a new signal: the group at place `before` of `core` now ends before the
-  // group at place `after` of the other core starts.
+  // Updates the results of CountEndedBefore for a new signal between two commands. The command at
+  // place `before` of `core` sends the signal when it has ended. The command at place `after` of
+  // the other core waits for this signal before it starts. By then, the commands at places 0 to
+  // `before` of `core` have ended, which are `before` + 1 commands.
   void AddSignal(uint32_t core, uint32_t before, uint32_t after);
 
  private:

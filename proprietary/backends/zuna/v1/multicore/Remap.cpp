@@ -14,7 +14,8 @@ struct Schedule {
   std::vector<uint32_t> splitPoints;
 };
 
-// Returns std::nullopt for a stored schedule that can't belong to this code.
+// Reads the schedule that the compiler has stored. Returns std::nullopt if it can't belong to the
+// commands of `stream`.
 std::optional<Schedule> LoadSchedule(const MultiCoreSchedule& stored, const CommandStream& stream) {
   std::optional<Dependencies> dependencies = LoadDependencies(stored, stream);
   const auto exists = [&](uint32_t point) { return point < stream.size(); };
@@ -51,8 +52,8 @@ ci::TensorTransferMap GetTransfers(const MultiCoreSchedule& stored) {
 void MoveTensors(const CommandStream& stream, const MultiCoreSchedule* stored, Strategy strategy,
                  Partition& partition, dla::MemoryMap& map) {
   if (strategy == Strategy::kBitmap) return RemapBitmap(stream, partition, map);
-  // This strategy needs to know how much data of each tensor is read and written, which only the
-  // compiler can have stored.
+  // This strategy needs to know how many bytes of each tensor are read and written. The compiler
+  // has stored these numbers in `stored`, which is nullptr if the compiled result has none.
   if (strategy == Strategy::kIntervalColoring && stored) {
     InsertRendezvous(stream, partition);
     return RemapIntervalColoring(stream, partition, GetTransfers(*stored), map);

@@ -11,13 +11,14 @@ namespace quiren::zuna::V1_X::multicore {
 
 // How to keep a core from overwriting tensors that the other one still needs; see Remappers.h.
 enum class Strategy : uint8_t {
-  // Moves only tensors that one core would overwrite while the other one still needs them, or
-  // protects them by another signal between the cores.
+  // Moves a tensor only if one core could overwrite it while the other core still uses it. If the
+  // other core reads the tensor, first tries to add a signal, for which the overwriting core waits.
   kDefault,
   // Lets the compiler's allocator place all temporary tensors anew. Without a schedule, this is the
   // same as kDefault.
   kIntervalColoring,
-  // Goes through the commands of each core, and places the temporary tensors that they write anew.
+  // Moves every temporary tensor that a command computes, even if the tensor could safely stay
+  // where it is. Bitmaps tell which parts of L1 are free.
   kBitmap,
 };
 // Returns the strategy that the tuning keys choose.

@@ -15,31 +15,33 @@
 namespace quiren::zuna::V1_X::multicore {
 
 // Moves a tensor to another buffer only if one core may overwrite it while the other core writes or
-// reads it. To protect a tensor that is read, first tries to add a signal, for which the core that
-// would overwrite it waits.
+// reads it. If the other core reads the tensor, first tries to leave it where it is: the core that
+// reads it then sends a signal when it has finished, and the core that overwrites it waits for this
+// signal.
 void RemapDefault(const CommandStream& stream, Partition& partition, dla::MemoryMap& map);
 
-// Gives each temporary tensor that a command writes a new place, one command after the other: in L1
-// if possible, or in a buffer in which no other tensor is still in use.
+// Goes through the commands of each core, and moves the temporary tensors that they write. Each
+// tensor goes to L1 if possible, or else to a buffer in which no other tensor is still in use.
 void RemapBitmap(const CommandStream& stream, const Partition& partition, dla::MemoryMap& map);
 
-// Lets the compiler's allocator place all temporary tensors: first in L1, then in the map's other
-// temporary buffers, and the rest in a new buffer. Call InsertRendezvous before, so that more
-// tensors can share memory.
+// Lets the compiler's allocator place all temporary tensors in the buffers that `map` has: first in
+// L1, then in ordinary memory. Tensors that don't fit there go to a new buffer. The runtime calls
+// InsertRendezvous and then this function. InsertRendezvous lets more tensors share memory.
 void RemapIntervalColoring(const CommandStream& stream, const Partition& partition,
                            const ci::TensorTransferMap& transfers, dla::MemoryMap& map);
-// Puts all temporary tensors into new buffers. The compiler calls this function, and the runtime
-// the one above, which uses the old buffers. `options` say how large L1 is, among other things.
+// Adds new buffers to `map`, and lets the compiler's allocator place all temporary tensors in them.
+// `options` say how large L1 is, among other things. The compiler calls InsertRendezvous and then
+// this function. InsertRendezvous lets more tensors share memory.
 void RemapIntervalColoring(const CommandStream& stream, const Partition& partition,
                            const ci::TensorTransferMap& transfers, const CompilerOptions& options,
                            dla::MemoryMap& map);
 
-// Where the code of a core uses a tensor.
+// Which commands of a core use a tensor. Commands are given by their positions in the core's code.
 struct ObjectUse {
   static constexpr uint32_t kNever = ~0u;
 
-  uint32_t firstWrite = kNever;  // a place
-  uint32_t end = 0;              // the place behind the last use; 0 if there is none
+  uint32_t firstWrite = kNever;  // the first command that writes the tensor
+  uint32_t end = 0;              // the position behind the last command that uses it; 0 if none
 };
 // Returns the uses of each object of the memory map, by core.
 std::vector<std::array<ObjectUse, 2>> FindUses(const CommandStream& stream,

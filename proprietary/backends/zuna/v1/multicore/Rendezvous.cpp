@@ -8,19 +8,24 @@
 namespace quiren::zuna::V1_X::multicore {
 namespace {
 
-// A stretch of commands without signals is long if it has at least this many. If it is long on both
-// cores, and begins or ends with a meeting of the cores, they meet once more in the middle.
+// At a meeting, each core sends a signal to the other core, and waits for the other core's signal.
+// InsertRendezvous adds a meeting in the middle of a part of the code if both cores run at least
+// this many commands there without signals. Such a part lies before the first meeting, between two
+// meetings, or behind the last one.
 constexpr uint32_t kLongStretch = 101;
 
 // A signal that a core sends, or its wait for one.
 struct Event {
-  uint32_t place;    // the position of its command in the code of the core
-  uint32_t partner;  // the place of the wait or signal on the other core that belongs to it
+  uint32_t place;  // the position of its command in the code of the core
+  // A position in the code of the other core: for a signal, where the other core waits for it, and
+  // for a wait, where the other core sends the signal.
+  uint32_t partner;
   bool isSignal;
 };
 using Events = std::vector<Event>;
 
-// Returns whether `a` comes before `b` on the same core. A command waits before it sends a signal.
+// Returns whether `a` comes before `b` on the same core. If one command has both a wait and a
+// signal, the wait comes first.
 bool ComesBefore(const Event& a, const Event& b) {
   return std::pair(a.place, a.isSignal) < std::pair(b.place, b.isSignal);
 }
@@ -48,9 +53,10 @@ struct Meeting {
   uint32_t end;    // the place of the second event
   const Event *signal, *wait;
 };
-// Returns the meeting that event `i` of a core and the next one make, or std::nullopt if they make
-// none. At a meeting, the core sends a signal and waits for one. The command that waits must be the
-// one that sends the signal, or one of the two commands behind it.
+// At a meeting, a core sends a signal to the other core, and waits for a signal from the other
+// core. Returns the meeting if `events[i]` and `events[i + 1]` are such a signal and wait, and
+// std::nullopt otherwise. The command that waits must be the one that sends the signal, or one of
+// the two commands behind it.
 std::optional<Meeting> GetMeeting(const Events& events, size_t i) {
   if (i + 1 >= events.size()) return std::nullopt;
   const Event &first = events[i], &second = events[i + 1];
@@ -60,8 +66,9 @@ std::optional<Meeting> GetMeeting(const Events& events, size_t i) {
   return Meeting{first.place, second.place, &second, &first};
 }
 
-// Return the meeting that the first two or the last two events make, or std::nullopt when they make
-// none. There must be at least two events.
+// Return the meeting that the first two or the last two elements of `events` form: a signal to the
+// other core, and a wait for its signal. Return std::nullopt if these two elements aren't a
+// meeting. `events` must have at least two elements.
 std::optional<Meeting> GetFirstMeeting(const Events& events) { return GetMeeting(events, 0); }
 std::optional<Meeting> GetLastMeeting(const Events& events) {
   return GetMeeting(events, events.size() - 2);
@@ -73,16 +80,19 @@ bool IsSameMeeting(const Meeting& a, const Meeting& b) {
   return a.signal->partner == b.wait->place && b.signal->partner == a.wait->place;
 }
 
-// The commands of one core from a meeting to the next one.
+// The commands that one core runs from one meeting to the next. At a meeting, the cores wait for
+// each other.
 struct Stretch {
   Meeting begin, end;
 
   uint32_t GetMiddle() const { return (begin.begin + end.begin) / 2; }
 };
-// Returns the long stretches between two meetings that have no other signals between them.
+// At a meeting, the cores wait for each other. Returns the parts of a core's code from one meeting
+// to the next that have at least kLongStretch commands, and no other signals or waits in between.
 std::vector<Stretch> FindLongStretches(const Events& events) {
   std::vector<Stretch> stretches;
-  // A meeting takes two events, so the next one can begin two events later.
+  // A meeting consists of two events: a signal and a wait. So if one meeting begins with event `i`,
+  // the next one can begin with event `i + 2`.
   for (size_t i = 0; i + 3 < events.size(); ++i) {
     const auto begin = GetMeeting(events, i), end = GetMeeting(events, i + 2);
     if (begin && end && end->begin - begin->begin >= kLongStretch) {
@@ -99,9 +109,10 @@ bool AreLong(uint32_t commands0, uint32_t commands1) {
 
 using Places = std::array<uint32_t, 2>;  // a place on each core
 
-// Each of these three functions looks for a part of the code in which both cores run many commands
-// without signals: before the first meeting, behind the last one, or between two. Returns its
-// middle, or std::nullopt if there is no such part.
+// At a meeting, the cores wait for each other. These three functions look for a part of the code in
+// which both cores run many commands without signals: before the first meeting, behind the last
+// meeting, or between two meetings. Each function returns the middle of this part for both cores,
+// or std::nullopt if there is no such part.
 std::optional<Places> FindMiddleBeforeMeetings(const std::array<Events, 2>& events) {
   const auto first0 = GetFirstMeeting(events[0]), first1 = GetFirstMeeting(events[1]);
   if (!first0 || !first1 || !AreLong(first0->begin, first1->begin)) return std::nullopt;
@@ -124,9 +135,10 @@ std::optional<Places> FindMiddleBetweenMeetings(const std::array<Events, 2>& eve
   return std::nullopt;
 }
 
-// Returns the middle of a long stretch of commands without signals that begins or ends with a
-// meeting, or std::nullopt if there is none. At a meeting, each core waits until the other one has
-// come as far.
+// Returns a place on each core where another meeting should be added, or std::nullopt if there are
+// no such places. At a meeting, the cores wait for each other. The places are in the middle of a
+// part of the code in which both cores run many commands without signals. This part lies before the
+// first meeting, behind the last one, or between two meetings.
 std::optional<Places> FindMiddleOfLongStretch(const Partition& partition) {
   const std::array<Events, 2> events = FindEvents(partition);
   if (events[0].size() < 2 || events[1].size() < 2) return std::nullopt;
@@ -136,9 +148,9 @@ std::optional<Places> FindMiddleOfLongStretch(const Partition& partition) {
   return middle;
 }
 
-// Lets the command at this place send a signal to the other core, and the next one wait for a
-// signal from there. If two commands run together, the first one sends the signal, and the command
-// behind both of them waits.
+// Lets `core` meet the other core: the command at `place` sends the other core a signal, and the
+// next command waits for a signal from the other core. If the command at `place` runs together with
+// another one, the first of these two sends the signal, and the command behind both of them waits.
 void AddMeeting(const CommandStream& stream, Core& core, uint32_t place) {
   const bool isSecondOfTwo = !stream.StartsGroup(core.commands[place]);
   const uint32_t sender = isSecondOfTwo ? place - 1 : place;
@@ -149,9 +161,10 @@ void AddMeeting(const CommandStream& stream, Core& core, uint32_t place) {
 
 }  // namespace
 
-// Lets two cores also meet in the middle of each long stretch without signals that begins or ends
-// with a meeting, until no such stretch has more than 100 commands on both cores. The closer
-// together the cores stay, the more tensors can share memory.
+// At a meeting, the cores wait for each other. This function looks for parts of the code in which
+// both cores run more than 100 commands without signals: before the first meeting, between two
+// meetings, or behind the last one. It adds a meeting in the middle of such a part, and repeats
+// this until none is left. The closer together the cores stay, the more tensors can share memory.
 void InsertRendezvous(const CommandStream& stream, Partition& partition) {
   while (const auto middle = FindMiddleOfLongStretch(partition)) {
     for (uint32_t core = 0; core < 2; ++core) AddMeeting(stream, partition[core], (*middle)[core]);

@@ -85,7 +85,7 @@ class Fusion {
     if (mustSwap) swappedGroups_.push_back(fused);
   }
 
-  // Returns whether a command can compute `function` behind the convolution `first`.
+  // Returns whether `function` may be fused with the convolution `first`, if CanTile agrees.
   bool CanFollowConvolution(const qir::ElementWiseBase& function, const Layer& first) const {
     constexpr uint32_t kFewChannels = 4;  // up to this number, tensors have a layout of their own
     const qir::Shape &input = first.GetInput(0)->shape, &output = first.GetOutput()->shape;
@@ -100,15 +100,17 @@ class Fusion {
     return TilingApiQuery(settings_.target, settings_.options, group, {.excludeWideBlocks = true});
   }
 
-  // Returns whether the group would compute the second operand of its own channel-wise layer, such
-  // as its factors. That is impossible, since a command loads them from memory before it starts.
+  // Returns whether the group has a channel-wise layer and also computes the second operand of this
+  // layer, such as the factors of a multiplication. No command can compute such a group: a command
+  // loads this operand from memory before it starts.
   static bool ComputesOwnFactors(const qir::CompositeLayer& group) {
     const auto* channelWise = qir::FindLayer<qir::ChannelWiseBase>(group);
     return channelWise && IsComputedIn(group.layers, channelWise->GetInput(1));
   }
 
-  // Replaces a subtraction whose operands were exchanged by one that subtracts the other way round,
-  // so that the result stays the same. Does nothing for other functions, such as an addition.
+  // Call this if the operands of the group's element-wise layer have been exchanged. If the layer
+  // computes a - b, this function replaces it by one that computes b - a, or the other way round,
+  // so that the result stays the same. Other layers, such as an addition, stay as they are.
   void MirrorSubtraction(qir::CompositeLayer& group) const {
     auto& function = *qir::FindLayer<qir::ElementWiseBase>(group);
     const bool isSub = function.Is<qir::ElementWiseSubLayer>();

@@ -5,9 +5,9 @@
 #include "proprietary/backends/zuna/v1/passes/Passes.h"
 #include "qir/Graph.h"
 
-// The accelerator reads the weights of a filter in an order of its own, see FilterPacking.h. For
-// filters that the network computes, reshapes and transposes make that order. The reordered filter
-// keeps the shape of the original one.
+// The accelerator reads the weights of a filter in an order of its own, see FilterPacking.h. If the
+// network computes a filter, this file adds transposes and reshapes that bring the weights into
+// this order. The last reshape gives the filter its original extents back.
 
 namespace quiren::zuna::V1_X {
 namespace {
@@ -30,8 +30,9 @@ Tensor* Reorder(qir::GraphBuilder& builder, Tensor* filter, const Dimensions& ax
   return Transpose(builder, Reshape(builder, filter, axes), order);
 }
 
-// Moves the weights of each unit next to their output: from the last axis to the second one. `axes`
-// are the extents of the axes before that: outputs, pixels, units, and weights of a unit.
+// Brings a filter from the order (outputs, pixels, units, weights of a unit) into the order
+// (outputs, weights of a unit, pixels, units). `axes` has the extents in the old order. A unit
+// consists of the 8-bit weights for two neighbouring inputs.
 Tensor* PutWeightsOfUnitsBesideOutputs(qir::GraphBuilder& builder, Tensor* filter,
                                        const Dimensions& axes) {
   enum Axis : int32_t { kOutputs, kPixels, kUnits, kWeightsOfUnit };
@@ -46,14 +47,14 @@ Tensor* MakeBlocksOf16Outputs(qir::GraphBuilder& builder, Tensor* filter, uint32
   const uint32_t outputs = dims[Dimensions::N], units = dims[Dimensions::C] / unitSize;
   const uint32_t pixels = dims[Dimensions::H] * dims[Dimensions::W];  // of the window
 
-  // The last axis of the result has the 16 outputs of a block, with `unitSize` weights for each. So
-  // first move the weights of a unit next to their output. A single weight needn't be moved.
+  // If a unit has several weights, first bring the filter into the order (outputs, weights of a
+  // unit, pixels, units). The next step can then join the outputs and their weights into one axis.
   if (unitSize > 1) {
     filter = PutWeightsOfUnitsBesideOutputs(builder, filter, {outputs, pixels, units, unitSize});
   }
 
-  // Then divide the outputs into blocks of 16. The 16 outputs and the weights of their units form
-  // one axis, which moves to the end.
+  // Then divide the outputs into blocks of 16, and exchange the axes `kWeightsOfBlock` and
+  // `kUnits`. The axis `kWeightsOfBlock` has `unitSize` weights for each of the 16 outputs.
   enum Axis : int32_t { kBlocks, kWeightsOfBlock, kPixels, kUnits };
   const uint32_t blocks = outputs / 16, weightsOfBlock = 16 * unitSize;
   return Reorder(builder, filter, {blocks, weightsOfBlock, pixels, units},
@@ -65,7 +66,8 @@ Tensor* MakeBlocksOf16Outputs(qir::GraphBuilder& builder, Tensor* filter, uint32
 Tensor* PutEvenUnitsFirst(qir::GraphBuilder& builder, Tensor* filter) {
   const Dimensions& dims = filter->shape;
   const uint32_t blocks = dims[0], units = dims[1], unitWeights = dims[2] * dims[3];
-  // (blocks, pairs of units, even and odd, weights) -> (blocks, even and odd, pairs, weights)
+  // Divide the units into pairs of an even and an odd one. Then exchange the second and the third
+  // axis: (blocks, pairs, even or odd, weights) becomes (blocks, even or odd, pairs, weights).
   return Reorder(builder, filter, {blocks, units / 2, 2, unitWeights}, {0, 2, 1, 3});
 }
 
@@ -89,8 +91,8 @@ Tensor* RepackDepthwiseFilter(qir::GraphBuilder& builder, Tensor* filter) {
   return Reshape(builder, filter, dims);
 }
 
-// Adds a copy of 16 elements of the filter, which nothing reads. Each depthwise filter that the
-// network computes gets one on ZUNA 1.5 and 1.7.
+// Adds a layer that copies 16 elements of the filter. No layer reads this copy. On ZUNA 1.5
+// and 1.7, each depthwise filter that the network computes gets such a copy.
 void AddUnusedCopy(qir::GraphBuilder& builder, Tensor* filter) {
   qir::Shape copied = filter->shape;
   copied.SetDimensions({1, 1, 1, 16});

@@ -38,15 +38,17 @@ bool NeedsGaps(const qir::Layer& layer) {
   return !layer.Is<qir::Conv2DLayer, qir::DepthToSpaceLayer>();
 }
 
-// Returns whether this input of the network needs no gaps between its pixels in memory, but a layer
-// that reads it does.
+// Returns whether a convolution should copy this input of the network, to add gaps between its
+// pixels in memory. This is the case if a layer that reads the input needs such gaps, and a
+// convolution can read the input without them.
 bool NeedsCopyBehind(const qir::Input& input) {
   return CanReadWithoutGaps(input) &&
          llvm::any_of(input.uses, [](const qir::InputLink& use) { return NeedsGaps(*use.user); });
 }
 
-// Returns whether this output of the network needs no gaps between its pixels in memory, but the
-// layer that computes it does.
+// Returns whether a convolution should copy this output of the network, to remove the gaps between
+// its pixels in memory. This is the case if the layer that computes the output needs such gaps, and
+// a convolution can write the output without them.
 bool NeedsCopyBefore(const Tensor& output) {
   const qir::Layer* producer = output.GetProducer();
   return CanWriteWithoutGaps(output) && producer && NeedsGaps(*producer);

@@ -11,26 +11,27 @@ namespace {
 using compiler::TargetId;
 using qir::Tensor;
 
-// Tensors with up to this many channels can lie in memory with wider or narrower gaps between their
-// pixels.
+// Images with up to this many channels can lie in memory with different gaps between their pixels.
+// For example, a pixel with 3 channels of 1 byte can take 4 bytes or 16 bytes.
 constexpr uint32_t kFewChannels = 4;
 
 bool HasFewChannels(const Tensor& tensor) {
   return !tensor.shape.empty() && tensor.shape.Back() <= kFewChannels;
 }
 
-// Returns whether the layer has no choice how wide the gaps between the pixels are, when it reads
-// or writes a tensor with few channels. That holds for every DepthToSpaceLayer and, on ZUNA 1.5 and
-// 1.7, for every ReshapeLayer.
+// Returns whether the layer is a DepthToSpaceLayer or, on ZUNA 1.5 and 1.7, a ReshapeLayer. These
+// layers can only read and write an image of few channels if the gaps between its pixels in memory
+// have a certain size.
 bool HasFixedGaps(TargetId::Kind target, const qir::Layer& layer) {
   return layer.Is<qir::DepthToSpaceLayer>() ||
          (target <= TargetId::ZUNA_1_7 && layer.Is<qir::ReshapeLayer>());
 }
 
-// Return whether a layer with fixed gaps between the pixels needs a copy of its input, or of its
-// result, with other gaps. A DepthToSpaceLayer needs no copy of an input that the network gets
-// from outside and that no other layer reads. Nor does it need one of a result that only leaves the
-// network. Such a tensor can itself have the gaps that the layer needs.
+// These two functions return whether the layer's input, or its result, must be copied. HasFixedGaps
+// must be true for the layer. Other layers may need other gaps between the pixels in memory, but
+// only for images of few channels, so only these need a copy. A DepthToSpaceLayer needs no copy of
+// an input of the network that no other layer reads, or of a result that is only an output of the
+// network.
 bool NeedsCopyOfInput(const qir::Layer& layer) {
   const Tensor& input = *layer.GetInput(0);
   const bool isOwnInput = input.IsInput() && input.HasSingleUse();
@@ -104,9 +105,9 @@ void InsertBehind(qir::Graph& graph, qir::Layer& layer, qir::LayerList& copy) {
   layer.GetOutput()->ReplaceUsesExcept(copyingLayer.GetOutput(), &copyingLayer);
 }
 
-// `layer` can only read and write certain gaps between the pixels in memory. Where other layers may
-// need other gaps, this inserts layers that copy its input or its result. Warns, and inserts
-// nothing, if the accelerator can't run one of them.
+// `layer` can only read and write images with certain gaps between their pixels in memory. Inserts
+// layers that copy its input or its result, where other layers may need other gaps. If the
+// accelerator can't run one of these copies, warns and inserts nothing.
 void InsertCopies(DummyLayerPass& pass, qir::Graph& graph, qir::Layer& layer) {
   // A list is empty if no copy is needed.
   qir::LayerList inputCopy = MakeCopyOfInput(graph.GetContext(), layer);

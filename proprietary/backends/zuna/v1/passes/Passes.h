@@ -11,7 +11,8 @@
 
 namespace quiren::zuna::V1_X {
 
-// What the passes prepare a graph for. The options must outlive the settings.
+// What passes must know about the compilation: the accelerator's version, the options, and whether
+// a layer fits the accelerator's buffers. The object behind `options` must outlive the settings.
 struct PassSettings {
   compiler::TargetId::Kind target;
   const CompilerOptions& options;
@@ -92,7 +93,8 @@ struct TransposeConvPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
-// Moves up to four layers that one command can compute into a composite layer; see FusionStages.h.
+// Finds layers that one command can compute together, up to four in a row, and makes them a single
+// CompositeLayer; see FusionStages.h.
 struct BaselineOperationFusionPass : PassWithSettings {
   using PassWithSettings::PassWithSettings;
   bool Run(qir::Graph& graph) override;

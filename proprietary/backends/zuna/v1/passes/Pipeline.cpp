@@ -27,11 +27,13 @@ static bool AreReshapesSupported(llvm::ArrayRef<const qir::Layer*>, const qir::G
 }
 
 // Returns whether ReshapeHeightAndWidthPass may change the height and width of this pool's input.
-// The pool must cover the whole image, and have few enough channels for the engine's global mode.
-// Its new window can be too wide or too high for the other mode, in which the engine moves a window
-// over the image.
+// The pool's window must cover the whole image, and the pool can have up to 255 * 16 channels.
+//
+// The pass changes the window together with the image. If the new window is too wide or too high
+// for the engine to move it, the engine needs its global mode. In this mode, a tile can be limited
+// to 16 channels, and there can be up to 255 tiles along the channels.
 static bool IsReshapablePool(const qir::Layer& layer) {
-  constexpr uint32_t kMaxTiles = 255, kTileChannels = 16;  // of a pool of the whole image
+  constexpr uint32_t kMaxTiles = 255, kTileChannels = 16;  // tiles along the channels
   return IsGlobalPooling(layer, PoolWindowLimits) &&
          layer.GetOutput()->shape.Back() <= kMaxTiles * kTileChannels;
 }

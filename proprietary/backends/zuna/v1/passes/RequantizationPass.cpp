@@ -6,8 +6,9 @@
 namespace quiren::zuna::V1_X {
 namespace {
 
-// Returns whether the layer is a convolution or a fully connected layer that can't bring its sums
-// of products to the scale of its result. Before ZUNA 2.0, it can't multiply them by 1 or more.
+// A convolution or fully connected layer computes sums of products, and multiplies them by a factor
+// to bring them to the scale of its result. Before ZUNA 2.0, this factor must be below 1. Returns
+// whether the layer breaks this rule.
 bool CannotRescaleSums(compiler::TargetId::Kind target, const qir::Layer& layer) {
   if (!layer.Is<qir::ConvolutionBase>()) return false;
   const qir::Shape &input = layer.GetInput(0)->shape, &weights = layer.GetInput(1)->shape;

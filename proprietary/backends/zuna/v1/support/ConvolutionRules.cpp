@@ -109,17 +109,18 @@ void CheckDynamicWeight(LayerReport& report) {
 }
 
 // Returns whether a command can hold the factor that brings the sums of the first output channel to
-// the scale of the result. The smaller the factor, the further the accelerator has to shift.
+// the scale of the result. A command holds a factor as a multiplier and a shift to the right. The
+// smaller the factor, the larger the shift, and a command can only hold shifts of up to 31 bits.
 bool CanCommandHoldFirstFactor(const LayerReport& report) {
   constexpr int32_t kMaxShiftInCommand = 31;
   const Shape &input = report.input, &filter = GetFilter(report), &output = report.output;
-  const int32_t hiddenShift = GetHiddenShift(output.type);  // no command has to state this part
+  const int32_t hiddenShift = GetHiddenShift(output.type);  // added to the command's shift
   const double factor = input.GetScale() * filter.GetScale() / output.GetScale();
   return QuantizeMultiplier(factor, hiddenShift).shift <= hiddenShift + kMaxShiftInCommand;
 }
 
-// Returns whether the sums of some output channel must be multiplied by 1 or more to get the scale
-// of the result.
+// A convolution multiplies its sums by a factor to bring them to the scale of its result. Each
+// output channel can have a factor of its own. Returns whether one of these factors is 1 or more.
 bool HasFactorOfOneOrMore(const LayerReport& report) {
   const auto filterScales = GetFilter(report).quant.GetScales();
   const float largestSumScale =
@@ -135,8 +136,9 @@ bool CanMultiplySums(const LayerReport& report) {
                               GetFilter(report).quant.GetScales(), report.output.GetScale());
 }
 
-// Returns whether another layer may bring the result of the convolution to its scale. If each
-// channel of the filter has a scale of its own, the caller must have allowed that.
+// Returns whether the compiler may add a layer that converts the result of the convolution to the
+// scale of `report.output`. If each channel of the filter has a scale of its own, this is only
+// allowed with the option `perChannelRequantConv`.
 bool MayAnotherLayerRescale(const LayerReport& report) {
   return !GetFilter(report).IsPerChannelQuantized() || report.options.perChannelRequantConv;
 }
@@ -144,10 +146,12 @@ bool MayAnotherLayerRescale(const LayerReport& report) {
 // A convolution computes sums of products. Those of each output channel must be multiplied by a
 // factor, to bring them to the scale of the quantised result. Returns whether that is possible.
 bool CanRescaleSums(const LayerReport& report) {
-  // If any channel has a factor of 1 or more, a command must be able to hold the factor of the
-  // first channel.
+  // Each output channel can have a factor of its own. If one of these factors is 1 or more, a
+  // command must be able to hold the factor of the first channel. IsRequantSupported checks later
+  // whether a command can hold the factors of all channels.
   if (HasFactorOfOneOrMore(report) && !CanCommandHoldFirstFactor(report)) return false;
-  // If the convolution can't multiply the sums, RequantizationPass adds a layer that converts them.
+  // If the convolution can't multiply its sums by their factors itself, RequantizationPass adds a
+  // layer that brings the result to the right scale.
   return CanMultiplySums(report) || MayAnotherLayerRescale(report);
 }
 
@@ -245,8 +249,9 @@ void CheckDepthMultiplier(const DepthwiseConv2DLayer& layer, LayerReport& report
   const uint32_t multiplier = GetDepthMultiplier(layer);
   const bool runsAsPlainConvolution = report.input.Back() < 2;  // it has a single input channel
 
-  // The command holds the multiplier in a field of 8 bits. For 8-bit data, the field holds twice
-  // the multiplier.
+  // The command of a depthwise convolution has a field of 8 bits for the multiplier. For 8-bit
+  // data, this field holds twice the multiplier, which can then only be up to 127. The command of a
+  // plain convolution doesn't hold the multiplier, which can then be up to 255 for all data.
   const bool is8Bit = GetDataTypeSize(report.input.type) == 1;
   const uint32_t maxMultiplier = is8Bit && !runsAsPlainConvolution ? 127 : 255;
   report.Need(multiplier >= 1 && multiplier <= maxMultiplier, "invalid multiplier ({})",
@@ -323,8 +328,9 @@ void Check(const TransposeConv2DLayer& layer, LayerReport& report) {
   CheckWindow(layer, report);
   if (!report.IsSupported()) return;  // no further reasons then
 
-  // The accelerator spreads out the input: for a stride of 3, it inserts 2 rows and columns of
-  // zeros between two pixels. The stride must not be larger than the filter either.
+  // For a stride of 3, the accelerator inserts 2 rows and columns of zeros between two pixels of
+  // the input. It can only insert a limited number. The stride must also not be larger than the
+  // filter.
   CheckInsertedZeros(layer, report);
   CheckStrides(layer, report, /*maxStride=*/GetFilterSize(report));
 }
@@ -363,7 +369,8 @@ static FullyConnectedSizes GetSizes(const LayerReport& report) {
 // Rejects a fully connected layer if ZUNA 1.5 can't compute it with a batch of 1.
 static void CheckChannelsForBatchOfOne(LayerReport& report, const FullyConnectedSizes& sizes) {
   if (sizes.batch != 1 || report.target != TargetId::ZUNA_1_5) return;
-  // FCActZeroSkippingWorkaroundPass adds one channel.
+  // FCActZeroSkippingWorkaroundPass adds one more channel later. Even then, there must be fewer
+  // than 65536 channels.
   report.Need(sizes.filterChannels < 65535, "Filter channel size should be smaller than 65536.");
 
   const bool isReshaped = sizes.filterChannels != sizes.inputChannels;

@@ -46,9 +46,10 @@ bool CanRescaleSquare(const Shape& input, const Shape& result) {
   return !isTooLarge;
 }
 
-// Returns whether the command for a sum or a difference has room for these shifts to the right, one
-// for each operand. It has a field for what both have in common, and one for the difference. The
-// accelerator always shifts by `hiddenShift` bits, which need no room in the command.
+// To rescale the two operands of an addition or subtraction, the accelerator shifts them to the
+// right by `first` and `second` bits. Returns whether the command has room for these numbers. One
+// field holds the smaller number minus `hiddenShift`, the bits by which the accelerator always
+// shifts. Another field holds how much larger the other number is.
 bool HasRoomForShifts(int32_t first, int32_t second, int32_t hiddenShift) {
   const int32_t common = std::min(first, second) - hiddenShift;
   const int32_t difference = std::abs(first - second);
@@ -78,10 +79,11 @@ void CheckElements(LayerReport& report) {
   report.NeedBatchBelow256(report.layer.GetInput(0));
 }
 
-// Returns whether one operand can be repeated to the extents of the other one. If only one operand
-// has a dynamic batch, the number of repetitions is unknown. Then there must be a channel-wise
-// command, which takes one value of the operand with the fixed batch for each channel, or a single
-// one for all channels.
+// Returns whether the extents of the two operands suit each other. Normally, this means that one
+// operand can be repeated to the extents of the other one. But if only one operand has a dynamic
+// batch, the number of repetitions is unknown. In this case, the other operand must have a single
+// value or one for each channel, and the accelerator must have a channel-wise command for the
+// layer.
 bool AreExtentsCompatible(const ElementWiseBase& layer, TargetId::Kind target) {
   const Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
   if (a->shape.IsDynamic() == b->shape.IsDynamic()) {
@@ -114,7 +116,7 @@ bool HasSupportedScales(const Layer& layer) {
 void Check(const ActivationBase&, LayerReport& report) { CheckElements(report); }
 
 // Records in `report` why the accelerator can't compute a hyperbolic tangent, if it can't. The
-// scale of the result may only be finer than that of the input up to a limit.
+// scale of the input can be at most 842 times as large as that of the result.
 void Check(const TanhLayer&, LayerReport& report) {
   CheckElements(report);
   const auto getScale = [](const Shape& shape) {
@@ -237,8 +239,9 @@ void Check(const RequantizeLayer& layer, LayerReport& report) {
   CheckNotPerChannel(layer, report);
   report.Need(!ChangesSign(layer),
               "RequantizeLayer doesn't support UInt8 -> Int8, or Int8 -> UInt8");
-  // Before ZUNA 2.0, a convolution can't multiply by 1 or more, but the element-wise stage can. So
-  // this stage must be able to hold the factor between the scales.
+  // The layer multiplies by input scale / result scale. Before ZUNA 2.0, a convolution can't do
+  // this if the factor is 1 or more, but the element-wise stage can. So check that the factor isn't
+  // too large for the element-wise stage.
   report.Need(report.target >= TargetId::ZUNA_2_0 || CanRescale(layer),
               "Quantization scale settings violate ZUNA constraint.");
 }

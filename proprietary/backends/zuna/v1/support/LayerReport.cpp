@@ -67,7 +67,8 @@ void LayerReport::CheckType(const Tensor& tensor, std::string_view role) {
        "cannot support {} {}", type, role);
 }
 
-// Checks the first rules for every layer: element types, numbers of axes and quantisation.
+// Checks the element types, the numbers of axes and the quantisation. These rules are for all kinds
+// of layers, and are checked first.
 void LayerReport::CheckOperands() {
   for (const Tensor* input : InputMapper::GetInputs(layer)) {
     if (input && !input->IsConstant()) CheckType(*input, "input");
@@ -99,8 +100,8 @@ void LayerReport::NeedOnlyBatchDynamic() {
   }
 }
 
-// Rejects the layer if a result has a fixed batch. When the batch of a network is dynamic, the
-// runtime writes it into all commands.
+// Rejects the layer if a result has a fixed batch. This function is for networks with a dynamic
+// batch: the runtime writes the actual batch into all commands, and so would replace a fixed one.
 static void NeedDynamicBatch(LayerReport& report) {
   const auto hasDynamicBatch = [](const OpResult& result) {
     return !result.shape.empty() && result.shape[0] == kDynamic;
@@ -122,8 +123,8 @@ static void NeedExtentsForCommand(LayerReport& report) {
   for (const OpResult& result : report.layer.GetOutputs()) check(result, /*isResult=*/true);
 }
 
-// Rejects layers with tensors that are too large, with dynamic extents that the runtime can't fill
-// in, or with extents that don't follow from the operands.
+// Rejects layers with oversized tensors, with dynamic extents or fixed batches that the runtime
+// can't handle, or with extents that don't follow from the operands.
 void LayerReport::CheckExtents() {
   SupportsDynamicBatch(layer) ? NeedOnlyBatchDynamic() : NeedStaticExtents();
   if (isBatchDynamic_) NeedDynamicBatch(*this);
@@ -194,9 +195,10 @@ static bool IsBatchTooLargeForCopy(const Layer& layer) {
          (isTooLarge(*layer.GetInput(0)) || isTooLarge(*layer.GetOutput()));
 }
 
-// Before ZUNA 2.0, rejects reshapes of more than 255 images with few channels, and layers that need
-// one. Such a reshape can need a convolution that changes how the tensor lies in memory. The batch
-// of this convolution can't be larger than 255.
+// On ZUNA 1.5 and 1.7, rejects a reshape if its input or its result has more than 255 images with
+// up to 4 channels. Also rejects a layer if one of the layers that replace it is such a reshape.
+// The reshape can need a convolution that changes how the tensor lies in memory, and the batch of
+// this convolution can't be larger than 255.
 static void CheckBatchesOfReshapes(LayerReport& report, const LayerList& newLayers) {
   if (report.target >= compiler::TargetId::ZUNA_2_0) return;
   report.Need(

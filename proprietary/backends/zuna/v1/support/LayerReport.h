@@ -5,7 +5,8 @@
 
 namespace quiren::zuna::V1_X {
 
-// What a network would be compiled for.
+// The settings for checking a network, which are the same for all of its layers. `questions` has
+// functions that tell what the accelerator can compute.
 struct CompileSettings {
   compiler::TargetId::Kind target;
   const CompilerOptions& options;
@@ -22,14 +23,16 @@ class LayerReport final : public zuna::LayerReport {
   const compiler::TargetId::Kind target;
   const BufferQuestions& questions;
 
-  // Check the first rules for every layer. CheckOperands checks element types, ranks and
-  // quantisation, and CheckExtents then checks the extents.
+  // Check rules for all kinds of layers. CheckOperands comes first, and checks element types, ranks
+  // and quantisation. CheckExtents comes second, and checks the extents.
   void CheckOperands();
   void CheckExtents();
 
-  // Reject the layer unless all results, and all tensors in `others`, have a batch of less than
-  // 256, or of exactly 1. Layers whose result has a dynamic extent pass.
+  // Rejects the layer unless the batch of each result, and of each tensor in `others`, is below
+  // 256. Layers whose result has a dynamic extent always pass.
   void NeedBatchBelow256(llvm::ArrayRef<const qir::Tensor*> others);
+  // Rejects the layer unless the batch of each result, and of each tensor in `others`, is exactly
+  // 1. Layers whose result has a dynamic extent always pass.
   void NeedBatchOfOne(llvm::ArrayRef<const qir::Tensor*> others);
 
   // Rejects the layer if its result has a single channel and a convolution reads it. Convolutions
@@ -42,8 +45,8 @@ class LayerReport final : public zuna::LayerReport {
   // IsReshapeDimensionSupported. `name` is the layer's name in the text of the reason.
   void NeedReshapes(std::string_view name, uint32_t batchLimit);
 
-  // The last rules for every layer: legalises it, and checks that the accelerator can run all
-  // resulting layers, for example that they fit its buffers.
+  // Legalises the layer. Rejects it if that fails, or if the accelerator can't run one of the
+  // resulting layers, for example because its buffers are too small. This check comes last.
   void CheckFit();
 
  private:

@@ -40,8 +40,9 @@ constexpr uint32_t kEndOfRows = 65536;  // a command counts batch * height in 16
 
 constexpr const char kSingleChannel[] = "Reshape with either IC or OC equal to 1 is disabled.";
 
-// Rejects a reshape that ZUNA 1.5 and 1.7 can't run because of its channels. Tensors of one, of two
-// to four, and of more channels lie in memory in different ways.
+// Rejects a reshape that ZUNA 1.5 and 1.7 can't run because of its channels. They can't run it if
+// the input or the result has a single channel. Nor can they run it if the input has 2 to 4
+// channels and the result has more than 4.
 void CheckReshapedChannels(LayerReport& report) {
   const ChannelLayout from = GetChannelLayout(report.input), to = GetChannelLayout(report.output);
   if (from == to) {
@@ -61,9 +62,9 @@ bool HasTilesForResize(const Layer& resize, const LayerReport& report) {
          TilingApiQuery(report.target, report.options, resize, {.excludeWideBlocks = true});
 }
 
-// Returns whether the limit in CheckRowsOfReshape applies to the transposition: if its result
-// begins with the channels, or with the rows and the columns in any order. `order` has the axes of
-// the input in the order of the result.
+// Returns whether CheckRowsOfReshape must check a transposition. It only checks those whose result
+// begins with the channels, such as CNHW, or with the rows and the columns in any order, such as
+// HWNC. `order` has the axes of the input in the order of the result.
 bool BecomesReshape(llvm::ArrayRef<int32_t> order) {
   const auto isRowsOrColumns = [](int32_t axis) {
     return axis == Dimensions::H || axis == Dimensions::W;
@@ -78,10 +79,10 @@ bool IsExemptFromRowLimit(llvm::ArrayRef<int32_t> order, const Shape& input) {
   return order.equals({2, 1, 0, 3}) && pixelBytes >= 16;
 }
 
-// Checks transpositions that turn a single image into a batch, such as one from NHWC to CNHW. They
-// need reshapes, and the command of a reshape can only count a limited number of rows. Rejects the
-// layer if all images of the result together have more. BecomesReshape and IsExemptFromRowLimit
-// tell which transpositions this is about.
+// Some transpositions turn a single image into a batch, for example from NHWC to CNHW. Legalisation
+// adds reshapes to them, and the command of a reshape can only count up to 65,535 rows. Rejects
+// such a transposition if all images of its result together have more rows than that.
+// BecomesReshape and IsExemptFromRowLimit tell which transpositions have this limit.
 void CheckRowsOfReshape(const TransposeLayer& layer, LayerReport& report) {
   const auto order = GetConstantValues<int32_t>(layer.GetInput(1));  // of the axes
   const bool isSingleImage = order.size() == 4 && report.input[Dimensions::N] == 1;
@@ -126,15 +127,17 @@ void CheckRearrangedChannels(const DepthToSpaceLayer& layer, LayerReport& report
     report.Need(CanReadFewChannels(*layer.GetInput(0)),
                 "Input channel size should be larger than 4.");
   }
-  // The result may have fewer than 4 channels only if its single reader is an output of the graph,
-  // or a requantisation that the accelerator doesn't support.
+  // If the result has fewer than 4 channels, no other layer on the accelerator may read it. Its
+  // only reader must be an output of the graph, or a requantisation that runs elsewhere because the
+  // accelerator doesn't support it.
   if (outputChannels < 4) {
     report.Need(LeavesAccelerator(*layer.GetOutput()),
                 "Output channel size should be larger than or equal to 4.");
   }
 
   // A result with a single channel is only possible if 4 channels become 2 x 2 pixels, and if the
-  // accelerator has a command for that. The text calls depth to space "D2S".
+  // accelerator has a command for that. In the messages, "D2S" stands for a DepthToSpaceLayer, and
+  // "oc1" for a result with a single channel.
   if (outputChannels != 1) return;
   report.Need(report.questions.supportsDepthToSpace(layer), "Software D2S can not support oc1.");
   report.Need(inputChannels == 4, "In oc1 case, input channel size should be equal to 4.");
@@ -268,8 +271,8 @@ void Check(const ResizeLayer& layer, LayerReport& report) {
 
   if (HasTilesForResize(layer, report)) return;
   report.Reject("Can't find a valid tile.");
-  // The tiles depend on the scale factor (SF). So also tell the caller the rule for this factor,
-  // for both values of `alignCorners`.
+  // There may be no tile because the scale factor, "SF" in the text, breaks a rule of ZUNA 1.5. The
+  // rule depends on `alignCorners`. Always report it for both values, true and false.
   report.Reject("[AlignCorner=True] (SF * (output-1)) must be equal or larger than (input-1).");
   report.Reject("[AlignCorner=false] (SF * output) must be equal or larger than input.");
 }
@@ -290,7 +293,8 @@ void Check(const CropAndResizeLayer& layer, LayerReport& report) {
 
   if (HasTilesForResize(layer, report)) return;
   report.Reject("Can't find a valid tile.");
-  // The tiles depend on the scale factor (SF), so also tell the caller the rule for this factor.
+  // There may be no tile because the scale factor, "SF" in the text, breaks a rule of ZUNA 1.5. So
+  // report this rule as well.
   report.Reject("SF * (outputSize-1) must be equal to Ceil((inputSize-1) * boxSize).");
 }
 

@@ -67,8 +67,8 @@ void Check(const Pool3DBase& layer, LayerReport& report) {
   CheckWindow(layer, report, PoolWindowLimits, /*canCascade=*/!layer.Is<AvgPool3DLayer>());
 }
 
-// Records in `report` why the accelerator can't reduce axes to a single element, such as their sum,
-// if it can't.
+// Records in `report` why the accelerator can't run a reduction, if it can't. A reduction replaces
+// all elements along an axis by a single one, such as their sum.
 void Check(const ReduceBase& layer, LayerReport& report) {
   constexpr uint32_t kFewChannels = 4;  // up to this number, tensors can have another layout
   if (report.target < TargetId::ZUNA_2_0 &&

@@ -5,8 +5,11 @@
 
 // Rules for single kinds of layers, and for families of kinds. Each function reports the reasons
 // why the accelerator doesn't support `layer`. Overload resolution picks the function for the
-// layer's class or for its closest base. If the layer already breaks one of the rules for all
-// layers, the function is only called for conversions of quantised data.
+// layer's class or for its closest base.
+//
+// ZunaSupportChecker first checks rules for all layers, such as those for types and extents. The
+// functions can rely on these rules, and aren't called for a layer that breaks one. Only the
+// functions for DequantizeLayer and RequantizeLayer don't rely on them, and are called anyway.
 
 namespace quiren::zuna::V1_X {
 

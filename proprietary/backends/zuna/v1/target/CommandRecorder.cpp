@@ -20,9 +20,10 @@ class Recorder {
     result_.order.AddSequence();
   }
 
-  // Goes through all commands, and records their tensors, addresses and order. The order is that of
-  // groups: a group is a command that runs alone, or two that run together. Returns false if a
-  // constant can't be an operand.
+  // Goes through all commands, and records their tensors, the fields for the addresses of these
+  // tensors, and the order of the commands. In this order, two fused commands count as one. Returns
+  // false if a command has a constant operand that the accelerator can't read, such as one with
+  // 32-bit integers.
   bool Record() {
     AuxDataBuilder tables(context_.context, commands_, context_.filters, result_.objects,
                           result_.bindings);
@@ -82,8 +83,9 @@ class Recorder {
                          commands_.GetByteOffset(view));
   }
 
-  // Records which field holds the address of the second operand. That is `filterAddress`, unless
-  // the command also convolves and has the address of its filter there.
+  // Records which field holds the address of the second operand. If the command has a convolution,
+  // `filterAddress` is for the filter, and the second operand has `convolvedSecondAddress`.
+  // Otherwise, the second operand has `filterAddress`.
   void BindSecond(const ci::CommandInfo& command) {
     const bool isConvolved = qir::FindLayer<qir::ConvolutionBase>(*command.layer);
     Bind(isConvolved ? Field::convolvedSecondAddress : Field::filterAddress, command.second());

@@ -74,8 +74,10 @@ void SplitForTwoCores(const ci::PassContext& context, std::vector<multicore::Cor
   map = std::move(split->memoryMap);
 }
 
-// If several cores shall share the work: on Kolvex V1, returns what the runtime needs to split the
-// code. On Kolvex V2, splits the code for two cores, if that is possible.
+// Lets several cores share the work if `options.zunaCores` is above 1. On Kolvex V1, the runtime
+// splits the code later, and this function returns what the runtime needs for that. On Kolvex V2,
+// this function itself splits the code for two cores, if that is possible, and returns
+// std::nullopt.
 std::optional<MultiCoreSchedule> DistributeToCores(const ci::PassContext& context,
                                                    std::vector<multicore::CoreCode>& cores,
                                                    dla::MemoryMap& map) {
@@ -95,8 +97,8 @@ struct EncodedCommands {
   OrderGraph order;              // the groups of commands, with the tensors they read and write
 };
 
-// Writes the commands as the accelerator reads them, and lists the tensors that need memory for
-// them. Returns std::nullopt if the accelerator can't run a command.
+// Writes the commands as the accelerator reads them, and lists the tensors and constants that must
+// be placed in memory. Returns std::nullopt if the accelerator can't run a command.
 std::optional<EncodedCommands> Encode(const ci::CommandInfoList& commands,
                                       const ci::PassContext& context) {
   // Write the commands. The addresses of their tensors aren't known yet.
@@ -150,9 +152,10 @@ compiler::SupportOverview ZunaBackend::GetSupportOverview() const {
   return GetOperationSupportTable(GetKind());
 }
 
-// Compiles the graph, a part of a network, to code for the accelerator. It pauses where the
-// compiler driver must bring the parts of the network together. Returns nullptr if that fails, for
-// example because the accelerator can't run the graph.
+// Compiles `graph`, a part of a network, to code for the accelerator. This function pauses at each
+// `co_yield`. Meanwhile, the compiler driver can add conversions, or place the tensors of all parts
+// of the network in memory. Returns nullptr if the compilation fails, for example because the
+// accelerator can't run the graph.
 compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
   // Prepare the graph, and make commands of it.
   const qir::PassRunResult passes = RunQirPipeline(graph);
@@ -175,8 +178,10 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
   std::optional<EncodedCommands> encoded = Encode(commands, context);
   if (!encoded) co_return nullptr;
 
-  // The compiler driver waits here for the other parts of the network. It may place tensors that
-  // several parts share, and gives hints where they lie.
+  // Each `co_yield` pauses this function until the compiler driver resumes it. During the first
+  // pause, the driver may change `progress.objects` and `progress.ioMaps`, to add conversions.
+  // During the second one, it may place the tensors of all parts of the network together. It then
+  // sets `progress.memoryHints`.
   compiler::EmissionProgress progress;
   progress.PublishIOMaps(dla::BuildIOOpndToTensorMap(graph));
   progress.PublishObjects(std::move(encoded->objects));

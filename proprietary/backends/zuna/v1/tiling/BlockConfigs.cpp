@@ -29,9 +29,10 @@ bool IsOneOf(uint32_t value, std::initializer_list<uint32_t> values) {
   return std::find(values.begin(), values.end(), value) != values.end();
 }
 
-// The engines compute a tile in blocks. Layers that move pixels into the channels or the batch, or
-// channels into pixels, can only have blocks of one shape, and so can reshapes on ZUNA 1.5 and 1.7.
-// Returns the id of this shape, which depends on the number of input channels.
+// The engines compute a tile in blocks. For some layers, the number of input channels decides which
+// shape the blocks must have. Returns the id of this shape. This rule applies to layers that move
+// pixels into the channels or the batch, or channels into pixels. On ZUNA 1.5 and 1.7, it also
+// applies to reshapes.
 uint8_t GetBlockForChannels(uint32_t channels) {
   return channels == 1 ? Block::W32H16C1 : channels <= 4 ? Block::W16H8C4 : Block::W8H4C16;
 }
@@ -65,8 +66,8 @@ class Validator {
     if (!isValidForEngine) return false;
     if (!rules_.skipPitches && info_.outputPitch != 0 && !FitsPitches(block.id)) return false;
     if (block.IsWide()) return FitsWideBlocks(block.id);
-    // A command can read some columns before the first one that it needs. Only wide blocks can skip
-    // them.
+    // Some commands also read columns that lie before the first one they need. Such a command must
+    // have wide blocks, and this block isn't wide.
     return info_.leadingColumns == 0 && info_.secondLeadingColumns == 0;
   }
 
@@ -79,7 +80,8 @@ class Validator {
   // Whether the layer moves pixels into channels or into the batch, or channels into pixels.
   bool RearrangesBlocks() const { return first_.block != NNSize{}; }
 
-  // Whether the command can skip the channels that it reads before the first one that it needs.
+  // Whether the command can skip its leading channels if it has the block `id`. These are channels
+  // that a command reads although they lie before the first one that it needs.
   bool SkipsLeadingChannels(uint8_t id) const {
     if (info_.leadingChannels == 0 || IsPlainDepthwise()) return true;
     if (!first_.Is<qir::ConvolutionBase>()) return true;
@@ -95,7 +97,8 @@ class Validator {
   }
 
   // Whether a depthwise convolution with one result for each input channel can have this block,
-  // which is a row or a column of 8 pixels. Each kind limits the number of channels.
+  // which is a row or a column of 8 pixels. A row can't be combined with a pool in the same
+  // command, and allows fewer input channels than a column.
   bool IsValidForDepthwise(const Block& block) const {
     const uint8_t rowId = rules_.isFused ? 0 : 2;
     constexpr uint32_t kMaxRowBytes = 4094, kMaxColumnBytes = 32752;  // of a pixel's channels
@@ -204,7 +207,8 @@ class Validator {
                                                : fitsOutput(info_.secondPitch)));
   }
 
-  // Whether the command can have W16H8C4 or W32H16C1, the blocks for up to 4 channels.
+  // Whether the command can have the block `id`, which is one of the two wide ones: W16H8C4 for up
+  // to 4 channels, or W32H16C1 for a single channel.
   bool FitsWideBlocks(uint8_t id) const {
     const bool is1 = id == Block::W32H16C1;
     if (is1 && !RearrangesBlocks()) return false;

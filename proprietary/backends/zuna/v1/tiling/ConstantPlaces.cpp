@@ -25,11 +25,12 @@ extern "C" __attribute__((visibility("hidden"))) const unsigned char quirenCompr
 namespace quiren::zuna::V1_X::tile {
 namespace {
 
-// Says where constants lie on the chip, for one combination of layers that have constants. The file
+// Says where the constants of a command, or of two fused commands, lie on the chip. There is an
+// entry for each combination of layers with constants, such as a convolution and a PReLU. The file
 // bintemp.gz, once unpacked, consists of such entries.
 struct Entry {
-  // The most channels that a tile can have, or 0 if the buffer has no places for the constants. For
-  // two fused commands, this is about the tiles of the first one.
+  // Returns how many channels a tile can have at most, or 0 if these constants can't be placed at
+  // all. For two fused commands, this limits the tiles of the first one.
   uint32_t GetMaxChannels() const { return high >> 18; }
   ConstantPlaces GetPlaces() const {
     return {low & 0xFF, low >> 8 & 0xFF, low >> 16 & 0xFF,
@@ -39,21 +40,25 @@ struct Entry {
   uint32_t low, high;
 };
 
-// The types of constants that the tables tell apart. In this file, the type of a constant is the
-// element type of its layer's input or output. The constant itself can be stored differently.
+// The struct Tables has separate entries for layers that compute 8-bit integers, 16-bit integers
+// and floats. In this file, the "type" of a constant is the element type of its layer's input or
+// output, not the type in which the constant itself is stored.
 enum TypeClass : uint32_t { k8Bit, k16Bit, kFloat, kNumTypeClasses };
 
 struct Tables {
-  // For two fused commands. The indexes are:
+  // The entries for two fused commands. The indexes are:
   // - the channels of the second command's tiles, divided by 8 and rounded up, minus 1
   // - whether the first command has a convolution
   // - the channelWiseClass of the first command, and that of the second
   // - whether the first command has a PReLU, and whether the second has one
   // - the type of the constants
   Entry ofTwoCommands[128][2][4][4][2][2][kNumTypeClasses];
-  // For one command. The first index is 1 if there is only one tile along the channels. The others
-  // are: whether the command has a convolution, its channelWiseClass, whether it has a PReLU, and
-  // the type of the constants.
+  // The entries for a command that isn't fused with another one. The indexes are:
+  // - whether there is only one tile along the channels
+  // - whether the command has a convolution
+  // - the channelWiseClass of the command
+  // - whether the command has a PReLU
+  // - the type of the constants
   Entry ofOneCommand[2][2][4][2][kNumTypeClasses];
 };
 
@@ -87,8 +92,9 @@ const Tables* GetTables() {
   return tables.get();
 }
 
-// Which layers of a command have constants, and the type that all these constants have. If their
-// types differ, the struct Tables has no places for them.
+// Which layers of a command have constants, and the type of these constants. If their types differ,
+// `hasSeveralTypes` is true. Such constants can't be placed, since each entry of the struct Tables
+// is for constants of a single type.
 struct Constants {
   // Looks for a channel-wise layer, a PReLU and a convolution. Of each, only the first one counts.
   explicit Constants(const TileLayerInfo& info) {
@@ -165,24 +171,26 @@ const Entry* FindEntry(const Constants& constants, bool hasSingleTile) {
   return &entries[constants.convolves][constants.channelWise][constants.hasPRelu][*type];
 }
 
-// Returns the table's entry for two fused commands with these constants, or nullptr if there is
-// none: for example, if the constants have several types. The tiles of the second command have
-// `secondChannels` channels, from 1 to 1024.
+// Returns the table entry that says where the constants of two fused commands lie on the chip, or
+// nullptr if there is none: for example, if the constants have several types. `first` and `second`
+// say which layers with constants each command has, such as a convolution or a PReLU. The tiles of
+// the second command have `secondChannels` channels, from 1 to 1024.
 const Entry* FindFusedEntry(const Constants& first, const Constants& second,
                             uint32_t secondChannels) {
   const std::optional<qir::DataType> commonType = GetCommonType(first, second);
   if (!commonType) return nullptr;
-  const std::optional<TypeClass> type = GetTypeClass(*commonType);
+  const std::optional<TypeClass> typeClass = GetTypeClass(*commonType);
   const Tables* tables = GetTables();
-  if (!type || !tables) return nullptr;
+  if (!typeClass || !tables) return nullptr;
 
-  // The first index is 0 for 1 to 8 channels, 1 for 9 to 16, and so on. No index says whether the
-  // second command has a convolution, since this command always has one.
+  // The first index is 0 if the tiles of the second command have 1 to 8 channels, 1 for 9 to 16
+  // channels, and so on. The second index says whether the first command has a convolution. The
+  // second command always has one, and needs no such index.
   const auto& ofChannels = tables->ofTwoCommands[(secondChannels - 1) / 8];
   const auto& ofConvolution = ofChannels[first.convolves];
   const auto& ofChannelWise = ofConvolution[first.channelWise][second.channelWise];
   const auto& ofPRelu = ofChannelWise[first.hasPRelu][second.hasPRelu];
-  return &ofPRelu[*type];
+  return &ofPRelu[*typeClass];
 }
 
 }  // namespace

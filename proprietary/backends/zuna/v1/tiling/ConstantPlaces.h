@@ -23,8 +23,9 @@ using ConstantPlaces = std::array<uint32_t, 6>;
 std::optional<ConstantPlaces> LookupConfigBuffer(const TileLayerInfo& info, uint32_t channels,
                                                  bool isCut);
 
-// Does what LookupConfigBuffer does, but for two fused commands, which share the buffer. The result
-// has the places of both commands, and goes into the first one.
+// Like LookupConfigBuffer, but for two fused commands, which share the configuration buffer. The
+// result says where the constants of both commands lie. It belongs in the TileEncodeConfig of the
+// first command.
 std::optional<ConstantPlaces> LookupFusedCfgBufConfig(const TileLayerInfo& first,
                                                       uint32_t firstChannels,
                                                       const TileLayerInfo& second,

@@ -24,9 +24,11 @@ uint8_t GetChannelCode(uint32_t channels) {
   return code;
 }
 
-// Sets the fields that say in which blocks of pixels and channels the input of a plain or
-// transposed convolution is packed: blocks that are as wide and as deep as those of its result,
-// unless these are wide blocks.
+// Sets `packWidth` and `packChannels`, which say how the input of a plain or transposed convolution
+// is packed. This depends on the blocks in which the engines compute the result: `packWidth` is the
+// largest width of these blocks, and `packChannels` is the code for their largest number of
+// channels. But if all blocks are W16H8C4, or all are W32H16C1, `packWidth` is 8, and
+// `packChannels` stays 0.
 void WriteConvolutionPacking(const CBCtx& context, TileEncodeConfig& config) {
   if (context.HasWideBlocks()) {
     config.packWidth = 8;  // not the width of the blocks, which have 16 or 32 columns
@@ -36,8 +38,9 @@ void WriteConvolutionPacking(const CBCtx& context, TileEncodeConfig& config) {
   }
 }
 
-// Sets the fields that say in which blocks of pixels and channels the command's input is packed for
-// the convolution. They are 0 unless the accelerator has another rule for this class of layers.
+// Sets `packWidth` and `packChannels`, which say in which blocks of pixels and channels the
+// command's input is packed for the convolution. Both are 0 unless the case for the convolution's
+// class sets them.
 void WritePacking(TargetId::Kind target, const CBCtx& context, TileEncodeConfig& config) {
   config.packWidth = 0;
   config.packChannels = 0;
@@ -49,7 +52,8 @@ void WritePacking(TargetId::Kind target, const CBCtx& context, TileEncodeConfig&
       config.packWidth = 8;  // the width of the only block that such layers can have
       return;
     case ConvClass::FullyConnected:
-      // On ZUNA 1.5 and 1.7, this is always the code for 16 channels.
+      // On ZUNA 1.5 and 1.7, `packChannels` is always the code for 16 channels. On later
+      // versions, it stays 0.
       if (target < TargetId::ZUNA_2_0) config.packChannels = GetChannelCode(16);
       return;
     case ConvClass::Conv2D:
@@ -57,9 +61,10 @@ void WritePacking(TargetId::Kind target, const CBCtx& context, TileEncodeConfig&
   }
 }
 
-// Returns TileEncodeConfig::filterRows, which counts rows of 256 bytes in the convolution buffer.
-// If the filters of all tiles stay in the buffer, this is the size of one of them. For a fully
-// connected layer, it is the number of the last row that the filter takes. Otherwise it is 0.
+// Returns the value for TileEncodeConfig::filterRows, whose meaning depends on the command. If the
+// filters of all tiles stay in the convolution buffer, it is how many rows of 256 bytes the filter
+// of one tile takes. For a fully connected layer, it is the index of the last row in the filter's
+// pages. For all other commands, it is 0.
 uint32_t GetFilterRows(const CBCtx& context, const CBPageAssignment& pages) {
   constexpr uint32_t kRowBytes = 256;
   if (context.weightWorkMode == kAllFilters) {
@@ -142,7 +147,8 @@ bool AllocateConvolutionBuffer(TargetId::Kind target, const TileLayerInfo& info,
 // Copies to `context` how much a tile reads of the command's input and of its filter.
 static void SetTileExtents(const TileLayerInfo& info, const TileEncodeConfig& config,
                            CBCtx& context) {
-  // A transposed convolution inserts zeros into its input. Only `window` includes them.
+  // A transposed convolution inserts zeros between the values of its input. These zeros count here.
+  // `config.window` includes them, but `config.iTile` doesn't.
   const bool insertsZeros = info.Find<qir::TransposeConv2DVariant>() != nullptr;
   const TileSize& input = insertsZeros ? config.window : config.iTile;
   context.tileWidth = input.w;
@@ -164,20 +170,21 @@ static void SetConvolution(const MemberInfo& convolution, CBCtx& context) {
   context.depthMultiplier = convolution.depthMultiplier;
 }
 
-// Returns the size of the batch, on which the room for the input in the convolution buffer depends.
+// Returns the size of the batch. It decides how much room the input needs in the convolution
+// buffer. A dynamic batch counts as 1 for a fully connected layer, and as more than 1 for others.
 static uint32_t GetBatch(const TileLayerInfo& info, ConvClass convClass) {
-  // For a fully connected layer, up to 8 elements of the batch share each row of the buffer. Use
-  // the extents of the command, in which MakeCIShape has replaced a dynamic batch by 1.
+  // For a fully connected layer, the exact number matters: up to 8 elements of the batch share each
+  // row of the buffer. If the batch is dynamic, `info.output.n` is 1.
   if (convClass == ConvClass::FullyConnected) return info.output.n;
-  // For all other layers, it only matters whether the batch is above 1: then the buffer can hold
-  // the input of the next image beside that of the current one. Use the extents of the layer's
-  // result, where a dynamic batch is the very large number kDynamic, and so counts as above 1.
+  // For other layers, it only matters whether the number is above 1. Then the buffer can also need
+  // room for the input of the next image. If the batch is dynamic, `info.last().output.n` is
+  // kDynamic, which is a very large number.
   return info.last().output.n;
 }
 
 // Copies the extents of the blocks in which the engines work through a tile. Each class of tiles
 // has blocks of its own, since the last tiles along an axis can be smaller than the others.
-static void SetBlocks(const TileEncodeConfig& config, CBCtx& context) {
+static void CopyBlockExtents(const TileEncodeConfig& config, CBCtx& context) {
   for (size_t i = 0; i < config.blocks.size(); ++i) {
     const Block& block = config.blocks[i];
     context.blocks[i] = {uint16_t(block.w), uint16_t(block.h), uint16_t(block.c)};
@@ -195,12 +202,12 @@ CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config) {
   if (convolution) SetConvolution(*convolution, context);
 
   SetTileExtents(info, config, context);
-  SetBlocks(config, context);
+  CopyBlockExtents(config, context);  // the engines work through a tile block by block
   context.channelTiles = config.tileCount.c;
   context.hasOddResultWidth = config.oTile.w % 2 != 0;
 
-  // The work modes say which tiles have room in the buffer at the same time: only one, for example,
-  // or also the next one.
+  // A work mode says how tiles share the buffer. With kNextTileBeside, for example, the next tile
+  // is loaded while the current one is computed. The input and the filter have a mode each.
   context.activationWorkMode = config.actWorkMode;
   context.weightWorkMode = config.wgtWorkMode;
   return context;
@@ -220,16 +227,17 @@ bool AllocateBuffers(TargetId::Kind target, const TileLayerInfo& info, TileEncod
   return places.has_value();
 }
 
-// How the tiles of fused commands share the convolution buffer: there is always room for the next
-// tile, so that it can be loaded while the current one is computed.
+// The work mode that fused commands always have, for their inputs and for their filters.
 static constexpr WorkMode kFusedWorkMode = kNextTileBeside;
 
-// Places the inputs and filters of two fused commands in the convolution buffer, from which
-// convolutions read. Returns false if there isn't enough room.
+// Places the inputs and filters of two fused commands in the convolution buffer (CB), from which
+// convolutions read, and writes the places to the commands' configurations. Returns false if there
+// isn't enough room. Then only the work modes in the configurations are set.
 static bool AllocateFusedConvolutionBuffer(TargetId::Kind target, const TileLayerInfo& producer,
                                            TileEncodeConfig& producerConfig,
                                            const TileLayerInfo& consumer,
                                            TileEncodeConfig& consumerConfig) {
+  // A work mode says how tiles share the buffer. Fused commands always have the same one.
   producerConfig.actWorkMode = producerConfig.wgtWorkMode = kFusedWorkMode;
   consumerConfig.actWorkMode = consumerConfig.wgtWorkMode = kFusedWorkMode;
 
@@ -270,39 +278,46 @@ bool AllocateFusedBuffers(TargetId::Kind target, const TileLayerInfo& producer,
   return true;
 }
 
-// Describes the least that tiles of this size, or larger ones, put into the convolution buffer. The
-// work modes say how the tiles of the input and of the filter share it.
-static CBCtx MakeLeastDemand(const TileLayerInfo& info, const TileEncodeConfig& config,
-                             uint8_t inputMode, uint8_t filterMode) {
+// Describes what the tiles of `config` put into the convolution buffer, but leaves out the extra
+// room for odd widths. `inputMode` and `filterMode` say how the tiles of the input and of the
+// filter share the buffer.
+static CBCtx MakeCBCtxIgnoringOddWidth(const TileLayerInfo& info, const TileEncodeConfig& config,
+                                       uint8_t inputMode, uint8_t filterMode) {
   CBCtx context = MakeCBCtx(info, config);
   context.activationWorkMode = inputMode;
   context.weightWorkMode = filterMode;
-  // A tile with an odd width needs extra rows in the buffer, but a tile that is one column wider
-  // doesn't. So the extra rows aren't part of what all larger tiles need, and don't count here.
+  // If MayFitConvolutionBuffer refuses a tile, the search can also skip larger tiles. But a tile
+  // whose result has an odd width can need extra room, and then 7 columns may need more room
+  // than 8. Ignore this extra room here.
   context.hasOddResultWidth = false;
   return context;
 }
 
-// A quick test for the tiles of one command, or of two fused ones. Returns false if neither these
-// tiles nor larger ones that cut the same axes can fit the convolution buffer. So it only counts
-// the room that all of them need, and leaves out what only tiles with an odd width need.
+// A quick test for the tiles of one command, or of two fused ones. If it returns false, these tiles
+// are too large for the convolution buffer. Larger tiles are then too large as well if they cut the
+// result along the same axes. For example, if 4 of 16 rows are too large, so are 8 rows. But all 16
+// rows may fit, since there is no next tile to load. If the test returns true, the tiles can still
+// be too large: it ignores the extra room that odd widths need.
 bool MayFitConvolutionBuffer(TargetId::Kind target, llvm::ArrayRef<TileLayerInfo> commands,
                              llvm::ArrayRef<TileEncodeConfig> configs) {
   if (commands.size() == 2) {
-    const CBCtx first = MakeLeastDemand(commands[0], configs[0], kFusedWorkMode, kFusedWorkMode);
-    const CBCtx second = MakeLeastDemand(commands[1], configs[1], kFusedWorkMode, kFusedWorkMode);
+    const CBCtx first =
+        MakeCBCtxIgnoringOddWidth(commands[0], configs[0], kFusedWorkMode, kFusedWorkMode);
+    const CBCtx second =
+        MakeCBCtxIgnoringOddWidth(commands[1], configs[1], kFusedWorkMode, kFusedWorkMode);
     return AllocateCB(first, second).has_value();
   }
 
-  // A single command can choose between work modes. The last ones need the least room.
+  // A work mode says how tiles share the buffer. A single command can have one of several modes for
+  // its input, and for its filter. Test the last mode of each list, which needs the least room.
   const WorkModes modes(target, commands[0], configs[0]);
-  const CBCtx command =
-      MakeLeastDemand(commands[0], configs[0], modes.activation.back(), modes.weight.back());
+  const CBCtx command = MakeCBCtxIgnoringOddWidth(commands[0], configs[0], modes.activation.back(),
+                                                  modes.weight.back());
   return AllocateCB(command).has_value();
 }
 
-// Returns whether the constants of one command, or of two fused ones, have places in the
-// configuration buffer. That depends on the number of channels of the tiles.
+// Returns whether the constants of one command, or of two fused ones, can be placed in the
+// configuration buffer. Tiles with more channels have more constants.
 bool MayFitConfigurationBuffer(llvm::ArrayRef<TileLayerInfo> commands,
                                llvm::ArrayRef<TileEncodeConfig> configs) {
   const uint32_t channels = configs[0].cTile.c;

@@ -26,8 +26,10 @@ bool AllocateFusedBuffers(compiler::TargetId::Kind target, const TileLayerInfo& 
                           TileEncodeConfig& producerConfig, const TileLayerInfo& consumer,
                           TileEncodeConfig& consumerConfig);
 
-// Quick tests for one command, or for two fused ones. If they return false, these tiles don't fit
-// the buffer, and neither do larger ones that cut the result along the same axes.
+// Quick tests for the tiles of one command, or of two fused ones. If a test returns false, these
+// tiles are too large for the buffer. Larger tiles are then too large as well if they cut the
+// result along the same axes. For example, if 4 of 16 rows are too large, so are 8 rows. But all 16
+// rows may fit the convolution buffer, since there is no next tile to load.
 bool MayFitConvolutionBuffer(compiler::TargetId::Kind target,
                              llvm::ArrayRef<TileLayerInfo> commands,
                              llvm::ArrayRef<TileEncodeConfig> configs);

@@ -41,11 +41,11 @@ double GrowBeyond(float lastPosition, uint32_t moves, double scale) {
   return scale * moves > lastPosition ? scale : scale + kEpsilon;
 }
 
-// The extents of an image before and after a resize, along one axis.
+// The extents from which the scale of a resize is calculated, along one axis.
 struct ResizedExtents {
-  uint32_t input;
-  uint32_t layerOutput;    // of the layer's result, which decides the scale
-  uint32_t commandOutput;  // of what the command writes
+  uint32_t input;          // of the image that the command reads
+  uint32_t layerOutput;    // of the layer's whole result
+  uint32_t commandOutput;  // of what this command writes
 };
 
 // Returns the scale with which a whole image is resized, along one axis: how many pixels of the
@@ -65,8 +65,9 @@ bool IsBefore(double position, float pixel) {
   return position < pixel - kRounding;
 }
 
-// Returns how many pixels of an image a crop moves on for each pixel of its result, along one axis.
-// `boxExtent` is the fraction of the image that the cropped box takes.
+// Returns the scale of a crop along one axis: the distance in the image between neighbouring pixels
+// of the result. It is about 2 if a box of 100 columns is resized to 50 columns, for example.
+// `boxExtent` is the fraction of the image that the box takes.
 double GetScaleOfBox(TargetId::Kind target, float boxExtent, const ResizedExtents& extents) {
   const auto& [input, layerOutput, commandOutput] = extents;
   const double exactScale = GetRatio(input, layerOutput, /*keepsCorners=*/true) * boxExtent;
@@ -86,10 +87,12 @@ double GetScale(TargetId::Kind target, const MemberInfo& resize, float boxExtent
              : GetScaleOfImage(target, resize.alignCorners, extents);
 }
 
-// What the first and the last tiles along the rows and columns of a feature map read.
+// The areas that a layer reads for the tiles at the edges of its result: `first` for the top left
+// tile, and `last` for the bottom right one.
 struct EdgeTiles {
-  // Returns how much less of the input the first and the last tiles read than other tiles, which
-  // read the area `inner`. The padding that a tile reads doesn't count as input.
+  // Most tiles read an area of the size `inner`. The tiles at the edges can read fewer rows or
+  // columns. Returns how many fewer, for each edge. Padding doesn't count: if both `inner` and
+  // `first` have 10 rows, but one row of `first` is padding, the difference at the top is 1.
   NNPadding GetModifier(const TileSize& inner) const {
     return {.top = inner.h - first.h + padding.top,
             .right = inner.w - last.w + padding.right,
@@ -98,7 +101,7 @@ struct EdgeTiles {
   }
 
   TileSize first, last;  // with the padding
-  NNPadding padding;     // as much of it as they read
+  NNPadding padding;     // how much padding these tiles read
 };
 
 // The feature map that a layer reads.
@@ -116,7 +119,8 @@ TileSize GetLastTile(const Tiles& tiles) {
   TileSize size = tiles.size;
   size.w -= tiles.smallerBy.right;
   size.h -= tiles.smallerBy.bottom;
-  // A tile that is the only one is also the first one.
+  // If there is only one tile along an axis, it lies at both edges. So it is also smaller by
+  // `smallerBy.left` or `smallerBy.top`.
   if (tiles.counts.w == 1) size.w -= tiles.smallerBy.left;
   if (tiles.counts.h == 1) size.h -= tiles.smallerBy.top;
   return size;
@@ -127,9 +131,10 @@ uint32_t GetOverhang(uint32_t endOfTile, uint32_t endOfInput) {
   return static_cast<uint32_t>(std::max(0, static_cast<int32_t>(endOfTile - endOfInput)));
 }
 
-// Returns how much of the padding around a layer's input it reads to compute `results`. The last
-// tiles needn't reach the end of the padding. `getArea` returns the area that the layer reads for
-// a tile of a given size, and `inputStep` is the distance from one such area to the next.
+// A layer reads its input, and the padding around it, to compute the tiles `results`. Returns how
+// many rows and columns of the padding it reads at each edge. On the right and at the bottom, this
+// can be less than the whole padding. `getArea` returns the area that the layer reads for a tile of
+// a given size, and `inputStep` is the distance from one such area to the next.
 template <typename F>
 NNPadding GetPaddingRead(F&& getArea, const Tiles& results, const TileSize& inputStep,
                          const PaddedInput& input) {
@@ -143,14 +148,14 @@ NNPadding GetPaddingRead(F&& getArea, const Tiles& results, const TileSize& inpu
           .left = padding.left};
 }
 
-// Returns what a layer reads to compute the first and the last tiles of `results` along the rows
-// and columns. GetPaddingRead explains `getArea` and `inputStep`.
+// Returns what a layer reads to compute the top left and the bottom right tile of `results`.
+// GetPaddingRead explains `getArea` and `inputStep`.
 template <typename F>
 EdgeTiles GetTilesAtEdges(F&& getArea, const Tiles& results, const TileSize& inputStep,
                           const PaddedInput& input) {
-  // For each of the four edges, a command says separately how much smaller the tiles there are. So
-  // shorten the first tile only at the left and top, and the last one only at the right and bottom,
-  // even if a single tile is both.
+  // The first tile is smaller than most tiles by `smallerBy.left` and `smallerBy.top`, and the last
+  // one by `smallerBy.right` and `smallerBy.bottom`. A single tile is both the first and the last
+  // one. It also gets two areas here, since the callers look at each edge separately.
   const TileSize& size = results.size;
   const NNPadding& smallerBy = results.smallerBy;
   return {.first = getArea({size.w - smallerBy.left, size.h - smallerBy.top, size.c}),
@@ -191,8 +196,8 @@ TileSize GetSlidingArea(const MemberInfo& member, const TileSize& tile, uint32_t
 }
 
 // Returns the step from one tile to the next in the input of a pool or a convolution. `step` is the
-// step between the tiles of its result. For each column and row of it, the window moves on by the
-// stride.
+// step between the tiles of its result. For example, if these tiles begin 8 columns apart, and the
+// stride is 2, the tiles of the input begin 16 columns apart.
 TileSize GetSlidingStep(const MemberInfo& member, const TileSize& step) {
   return {member.stride.width * step.w, member.stride.height * step.h, step.c};
 }
@@ -215,15 +220,16 @@ TileSize GetConvolutionArea(const MemberInfo& convolution, const TileSize& tile,
                    : GetSlidingArea(convolution, tile, channels);
 }
 
-// Returns the extents that a layer reads to compute `tile`, if the layer moves blocks of pixels
-// into channels or into the batch, or channels into blocks of pixels.
+// Returns the extents that a DepthToSpaceLayer, SpaceToDepthLayer or SpaceToBatchLayer reads to
+// compute `tile`. `channels` is the number of its input channels.
 TileSize GetRearrangedArea(const MemberInfo& member, const TileSize& tile, uint32_t channels) {
   const NNSize& block = member.block;
   if (member.Is<qir::DepthToSpaceLayer>()) {
     return {tile.w / block.width, tile.h / block.height, channels};
   }
-  // SpaceToDepth and SpaceToBatch layers have a command for each row of a block. So a tile has as
-  // many rows in the input as in the result.
+  // A SpaceToDepthLayer or SpaceToBatchLayer has a command for each row of a block. With blocks of
+  // 2 rows, for example, one command reads the rows 0, 2, 4 and so on, and another one the rows 1,
+  // 3, 5 and so on. So each command reads as many rows as its result has.
   return {tile.w * block.width, tile.h, channels};
 }
 
@@ -234,8 +240,10 @@ TileSize GetRearrangedStep(const MemberInfo& member, const TileSize& step) {
   if (member.Is<qir::DepthToSpaceLayer>()) {
     return {step.w / block.width, step.h / block.height, 0};
   }
-  // The columns are multiplied by the height of the block, not by its width. This only matters for
-  // blocks that aren't square.
+  // Each command reads only one row of each block, so `step.h` stays the same. `step.w` is
+  // multiplied by `block.height`, although GetRearrangedArea multiplies the width of a tile by
+  // `block.width`. These two numbers only differ for a SpaceToBatchLayer, whose blocks needn't be
+  // square.
   return {step.w * block.height, step.h, 0};
 }
 
@@ -243,26 +251,29 @@ bool IsEmpty(const TileSize& tile) { return tile == TileSize{}; }
 
 }  // namespace
 
-// Finds those layers of the command that decide which part of its input a tile of its result needs.
-// The command has at most one layer for each of the cases below.
+// To compute a tile of its result, a command reads a part of its input. Finds the layers that
+// decide which part this is, such as a convolution or a pool. A ReLU, for example, doesn't matter:
+// it computes each value from the one at the same place. The command has at most one layer for each
+// of the three cases below.
 TileDerivation::TileDerivation(TargetId::Kind target, const TileLayerInfo& info) : info_(info) {
   for (const MemberInfo& member : info.members) {
     const bool isResize = member.Is<qir::ResizeBase>();
-    const bool movesPixelsIntoChannels = member.block != NNSize{};  // or back, or into the batch
-    const uint8_t exchangedAxes = member.transposeCode;             // 0 if there are none
+    const bool isRearranger = member.block != NNSize{};    // such as a DepthToSpaceLayer
+    const bool exchangesAxes = member.transposeCode != 0;  // only a transpose does
 
     if (isResize || member.Is<qir::ConvolutionBase>()) {
       convolutionOrResize_ = &member;
       if (isResize) CalculateScales(target, member);
-    } else if (member.IsPool() || movesPixelsIntoChannels) {
+    } else if (member.IsPool() || isRearranger) {
       poolOrRearranger_ = &member;
-    } else if (exchangedAxes != 0) {
-      SetExchangedAxes(exchangedAxes);
+    } else if (exchangesAxes) {
+      SetExchangedAxes(member.transposeCode);
     }
   }
 }
 
-// Calculates how many columns and rows of its input a resize moves on for each one of its result.
+// Calculates `scaleX_` and `scaleY_`: the distances in the input of a resize between neighbouring
+// pixels of its result. They are about 0.5 if the image becomes twice as large, for example.
 void TileDerivation::CalculateScales(TargetId::Kind target, const MemberInfo& resize) {
   const ResizedExtents columns = {
       .input = info_.input.w, .layerOutput = resize.output.w, .commandOutput = info_.output.w};
@@ -272,33 +283,39 @@ void TileDerivation::CalculateScales(TargetId::Kind target, const MemberInfo& re
   scaleY_ = GetScale(target, resize, resize.boxHeight, rows);
 }
 
-// Notes which axes a transpose exchanges. Its step kSwapsRowsFirst doesn't matter here, since it
-// takes place while the command reads its input. The constructor goes over the layers in the order
-// in which they run. So if `poolOrRearranger_` is known already, that layer runs before the
-// transpose.
+// Notes which axes a transpose exchanges, and whether a pool or rearranging layer runs before it.
+// The constructor goes over the layers in the order in which they run, so `poolOrRearranger_` is
+// already set in this case. The transpose can also have the step kSwapsRowsFirst. It is ignored
+// here, since it takes place while the command reads its input.
 void TileDerivation::SetExchangedAxes(uint8_t transposeCode) {
   swapsChannels_ = transposeCode & kSwapsChannels;  // columns with channels
   swapsRows_ = transposeCode & kSwapsRowsLast;      // columns with rows
   swapsAfterPool_ = swapsChannels_ && poolOrRearranger_ != nullptr;
 }
 
-// Sets `config` to tiles whose results have the size `oTile`: how many there are, and what they
-// read. Returns false if no input tiles can be derived for them.
+// Cuts the command's result into tiles of the size `oTile`, and calculates what each of them reads
+// of the input. Sets `config` to these tiles. Returns false if the input can't be cut accordingly.
 bool TileDerivation::Derive(const TileSize& oTile, TileEncodeConfig& config) const {
   config = {};
-  config.oTile = config.oStep = oTile;
+  config.oTile = oTile;
+  config.oStep = oTile;  // from the start of one tile to the start of the next
   TileSize& counts = config.tileCount;
   counts = {CeilDiv(info_.output.w, oTile.w), CeilDiv(info_.output.h, oTile.h),
             CeilDiv(info_.output.c, oTile.c)};
-  // The last tiles can reach beyond the result.
+  // The last tiles can be smaller than the others: by 4 columns if tiles of 8 columns cover 20.
   config.oModifier.right = counts.w * oTile.w - info_.output.w;
   config.oModifier.bottom = counts.h * oTile.h - info_.output.h;
-  ExchangeAxesBack(config);  // does nothing unless the command has a transpose
+
+  // `config` has the tiles of the result now. If a transpose has exchanged axes of the result, such
+  // as columns and rows, exchange them back. Then calculate which part of the input the command
+  // reads for each tile.
+  ExchangeAxesBack(config);
   return DeriveInputs(config);
 }
 
-// Sets `config` to the tiles of the first of two fused commands. They compute what the tiles of the
-// second one, `consumer`, read. Returns false if no input tiles can be derived for them.
+// Sets `config` to the tiles of the first of two fused commands. `consumer` has the tiles of the
+// second command. What the second command reads for a tile is a tile of the first command's result.
+// Returns false if the input of the first command can't be cut accordingly.
 bool TileDerivation::DeriveProducer(const TileEncodeConfig& consumer,
                                     TileEncodeConfig& config) const {
   if (consumer.iTile.w == 0 || consumer.iTile.h == 0 || consumer.iTile.c == 0) return false;
@@ -342,8 +359,9 @@ static void ExchangeColumnsAndRows(TileEncodeConfig& config) {
   std::swap(config.oModifier.right, config.oModifier.bottom);
 }
 
-// Exchanges two numbers of tiles: along the columns, and along the channels. GetComputedTiles later
-// exchanges the extents of the tiles. `channels` is the number of channels of the result.
+// Exchanges the number of tiles along the columns with the number of tiles along the channels.
+// GetComputedTiles later exchanges the extents of the tiles. `channels` is the number of channels
+// of the result.
 static void ExchangeColumnAndChannelCounts(uint32_t channels, TileEncodeConfig& config) {
   // `oModifier.right` says how much smaller the last tile is than the others. It was calculated for
   // the columns of the result, but now it must say this for the channels.
@@ -351,9 +369,11 @@ static void ExchangeColumnAndChannelCounts(uint32_t channels, TileEncodeConfig& 
   std::swap(config.tileCount.w, config.tileCount.c);
 }
 
-// If the command has a transpose, exchanges the axes of its tiles back. For columns and channels,
-// this function only exchanges the numbers of tiles, and GetComputedTiles their extents. The step
-// kSwapsRowsFirst is left out, since it takes place while the command reads its input.
+// If the command has a transpose, `config` has tiles of the transposed result. This function
+// exchanges their axes back. For the step kSwapsRowsLast, it exchanges columns and rows. For the
+// step kSwapsChannels, it exchanges the numbers of tiles along columns and channels, and
+// GetComputedTiles later exchanges the extents of the tiles. The step kSwapsRowsFirst isn't
+// reversed, since it takes place while the command reads its input.
 void TileDerivation::ExchangeAxesBack(TileEncodeConfig& config) const {
   if (swapsRows_) ExchangeColumnsAndRows(config);
   if (swapsChannels_) ExchangeColumnAndChannelCounts(info_.output.c, config);
@@ -379,8 +399,8 @@ static TilesWithPadding GetPoolInput(const MemberInfo& pool, bool isTransposed,
   return GetInputTiles(getArea, results, inputStep, GetPaddedInput(pool));
 }
 
-// Returns which tiles of its input a layer reads to compute the tiles `results`, if the layer moves
-// blocks of pixels into channels or into the batch, or channels into blocks of pixels.
+// Returns which tiles of its input `layer` reads to compute the tiles `results`. It must be a
+// DepthToSpaceLayer, SpaceToDepthLayer or SpaceToBatchLayer.
 static Tiles GetRearrangerInput(const MemberInfo& layer, uint32_t inputChannels,
                                 const Tiles& results) {
   const auto getArea = [&](const TileSize& tile) {
@@ -394,10 +414,10 @@ static Tiles GetRearrangerInput(const MemberInfo& layer, uint32_t inputChannels,
 // behind it can compute `results`, the tiles of the command's result. If one of these layers is a
 // pool, also sets `config.poolPadding`.
 Tiles TileDerivation::GetComputedTiles(const Tiles& results, TileEncodeConfig& config) const {
+  // Go back through these layers, from the last one to the first.
   Tiles tiles = results;
   if (poolOrRearranger_ && poolOrRearranger_->IsPool()) {
-    // This goes back from the last layer to the first. So if a transpose of columns and channels
-    // runs after the pool, GetPoolInput first exchanges these two axes back.
+    // If a transpose of columns and channels runs after the pool, GetPoolInput also reverses it.
     const TilesWithPadding poolInput =
         GetPoolInput(*poolOrRearranger_, /*isTransposed=*/swapsAfterPool_, results);
     tiles = poolInput.tiles;
@@ -406,23 +426,24 @@ Tiles TileDerivation::GetComputedTiles(const Tiles& results, TileEncodeConfig& c
     tiles = GetRearrangerInput(*poolOrRearranger_, info_.input.c, results);
   }
 
-  // If the command has a transpose of columns and channels, and no pool or rearranging layer runs
-  // before it, these two axes of `tiles` must still be exchanged back.
-  const bool swapsFirst = swapsChannels_ && !swapsAfterPool_;
-  if (swapsFirst) {
+  // If a transpose has exchanged columns and channels, exchange them back. Skip this if the
+  // transpose runs after `poolOrRearranger_`: for a pool, GetPoolInput has already done it.
+  const bool mustReverseTranspose = swapsChannels_ && !swapsAfterPool_;
+  if (mustReverseTranspose) {
     tiles.size = ExchangeColumnsAndChannels(tiles.size);
     tiles.step = ExchangeColumnsAndChannels(tiles.step);
   }
   return tiles;
 }
 
-// Returns which tiles of its input a resize reads to compute the tiles `results`. The scales say
-// how many columns and rows of the input it moves on for each one of the result. Only the width and
-// height of the tiles are converted to the input: `step` and `smallerBy` stay those of `results`.
+// Returns which tiles of its input a resize reads to compute the tiles `results`. `scaleX` and
+// `scaleY` are the distances in the input between neighbouring pixels of the result: about 0.5 if
+// the image becomes twice as large. Only the width and height of the tiles are converted to the
+// input. Everything else, such as `step`, is copied from `results`.
 static Tiles GetResizeInput(double scaleX, double scaleY, const Tiles& results) {
   const auto getInputExtent = [](double scale, uint32_t extent) {
-    // `scale * (extent - 1)` is the distance in the input between the positions of the tile's first
-    // and last pixel. The tile gets three rows or columns of the input more than that.
+    // In the input, the first and the last pixel of the tile are `scale * (extent - 1)` rows or
+    // columns apart. The tile reads this many, rounded down, and three more.
     return SaturatingCast<uint32_t>(std::floor(scale * (extent - 1)) + 3);
   };
   Tiles tiles = results;
@@ -431,17 +452,31 @@ static Tiles GetResizeInput(double scaleX, double scaleY, const Tiles& results) 
   return tiles;
 }
 
-// Returns which tiles of its input a convolution reads to compute the tiles `results`, and how much
-// of the padding around the input they read.
-static TilesWithPadding GetConvolutionInput(const MemberInfo& convolution, uint32_t inputChannels,
-                                            const Tiles& results) {
+// Returns which tiles of its input a convolution reads to compute the tiles `results`. Also writes
+// to `config` the stride, and how much of the padding around the input these tiles read.
+static Tiles GetConvolutionInput(const MemberInfo& convolution, uint32_t inputChannels,
+                                 const Tiles& results, TileEncodeConfig& config) {
   // Returns the extents that the convolution reads for a tile. With a filter of 3 columns and a
   // stride of 1, for example, it reads 10 columns for a tile of 8.
   const auto getArea = [&](const TileSize& tile) {
     return GetConvolutionArea(convolution, tile, inputChannels);
   };
   const TileSize inputStep = GetSlidingStep(convolution, results.step);
-  return GetInputTiles(getArea, results, inputStep, GetPaddedInput(convolution));
+  const TilesWithPadding input =
+      GetInputTiles(getArea, results, inputStep, GetPaddedInput(convolution));
+  config.convPadding = input.padding;
+  config.engineStride = convolution.stride;  // for wide blocks, enlarged later
+  return input.tiles;
+}
+
+// Returns which tiles of its input a fully connected layer reads to compute the tiles `results`.
+// Each of them has all input channels.
+static Tiles GetFullyConnectedInput(const MemberInfo& layer, const Tiles& results) {
+  const uint32_t inputChannels = layer.filter.c;
+  return {.size = {results.size.w, results.size.h, inputChannels},
+          .step = results.step,
+          .smallerBy = {},
+          .counts = results.counts};
 }
 
 // A transposed convolution reads its input with zeros inserted between the values, so that there is
@@ -458,8 +493,9 @@ static uint32_t CountValues(uint32_t extent, uint32_t rate) {
 }
 
 // Return how many zeros a tile has before its first value, and behind its last one. The tile has
-// the positions from `begin` to `end - 1`. There is a value at `first`, and then one every `rate`
-// positions.
+// the positions from `begin` to `end - 1`. There are values at `first`, `first + rate`, and so on,
+// and zeros between them. For example, if there are values at 1, 4, 7 and 10, a tile with the
+// positions 5, 6, 7 and 8 has two zeros before the value at 7, and one behind it.
 static uint32_t GetGapBefore(uint32_t first, uint32_t rate, uint32_t begin) {
   return first >= begin ? first - begin : (rate - (begin - first) % rate) % rate;
 }
@@ -467,17 +503,18 @@ static uint32_t GetGapBehind(uint32_t first, uint32_t rate, uint32_t end) {
   return end > first ? (end - 1 - first) % rate : end - 1 - first + rate;
 }
 
-// The values of the input that a tile of a transposed convolution reads along one axis.
+// What a tile of a transposed convolution reads along one axis. The convolution inserts zeros
+// between the values of its input. If a tile reads 0 0 v 0 0 v 0, for example, `count` is 2,
+// `gapBefore` is 2, and `gapBehind` is 1.
 struct ValuesInTile {
-  uint32_t count;
-  // How many zeros lie between the edges of the tile and its first and last value.
-  uint32_t gapBefore, gapBehind;
+  uint32_t count;                 // of the values v
+  uint32_t gapBefore, gapBehind;  // zeros before the first value, and behind the last one
 };
 
-// Returns which values of the input a tile reads. The first position of the tile is `begin`, and
-// the last one is `end - 1`. Values lie at `first`, `first + rate`, and so on, with zeros between
-// them. For example, if they lie at 1, 3, 5, 7 and so on, a tile from 4 to 8 reads two values, at 5
-// and 7, with a gap of 1 on each side.
+// Returns which values of the input a tile reads. The tile has the positions from `begin` to
+// `end - 1`. There are values at `first`, `first + rate`, and so on, and zeros between them. For
+// example, if there are values at 1, 3, 5, 7 and 9, a tile with the positions 4, 5, 6, 7 and 8 has
+// two values, at 5 and 7, with one zero before them and one behind them.
 static ValuesInTile FindValues(uint32_t first, uint32_t rate, uint32_t begin, uint32_t end) {
   const uint32_t gapBefore = GetGapBefore(first, rate, begin);
   return {.count = CountValues(end - begin - gapBefore, rate),
@@ -496,13 +533,14 @@ struct ValuesInArea {
   ValuesInTile columns, rows;
 };
 
-// Returns which values of its input a transposed convolution reads for a tile that doesn't lie at
-// an edge. The tile covers `area`, with zeros between the values. The next tile begins one `step`
-// further.
+// Returns which values of its input a transposed convolution reads for a tile that isn't at an
+// edge. It reads an area with the extents `area`, which include the zeros that it inserts between
+// the values. If an area has the columns 0 v 0 v 0, for example, it has two columns of values. The
+// area for the next tile begins one `step` further.
 static ValuesInArea FindValuesInArea(const MemberInfo& convolution, const TileSize& area,
                                      const TileSize& step) {
-  // Positions count from the start of the padding, where the first tile begins. That tile can cover
-  // padding, so look at the second one along each axis.
+  // Look at the second tile along each axis, since the first one can cover padding. The first tile
+  // begins at position 0, where the padding starts, so the second one begins at `step`.
   const uint32_t beginX = step.w, beginY = step.h;
 
   // The first value of the input lies right behind the padding: in column 2 if there are 2 columns
@@ -513,8 +551,8 @@ static ValuesInArea FindValuesInArea(const MemberInfo& convolution, const TileSi
           .rows = FindValues(/*first=*/padding.top, rateY, beginY, /*end=*/beginY + area.h)};
 }
 
-// Returns how many fewer values the tiles at the edges read than the other tiles, which read
-// `inner`.
+// Tiles at the edges can read fewer values of the input than the other tiles, which read `inner`.
+// Returns the difference for each edge, in rows or columns.
 static NNPadding GetDifferenceToEdgeTiles(const TileSize& inner, const EdgeTiles& atEdges,
                                           uint32_t rateX, uint32_t rateY) {
   const auto& [first, last, padding] = atEdges;
@@ -540,32 +578,33 @@ static NNPadding GetGaps(const ValuesInArea& values) {
 }
 
 // Returns which tiles of its input a transposed convolution reads to compute the tiles `results`,
-// or empty tiles if a command can't describe them. The window moves over the input with zeros
-// between its values, such as v 0 v 0 v, but only the values are read. Also sets in `config` which
-// areas the tiles cover, with the zeros.
+// or empty tiles if a command can't describe them. The convolution inserts zeros between the values
+// of its input. The returned tiles only count the values: 3 columns for v 0 v 0 v. But
+// `config.window` also counts the zeros, and has 5 columns then.
 static Tiles GetTransposedInput(const MemberInfo& convolution, uint32_t inputChannels,
                                 const Tiles& results, TileEncodeConfig& config) {
-  // A transposed convolution reads its input with zeros between the values: there is a value every
-  // `rateX` columns and `rateY` rows. First find the areas that the tiles cover, including these
-  // zeros: `area` for most tiles, and `areasAtEdges` for the first and the last ones along each
-  // axis.
-  const auto [rateX, rateY] = convolution.GetTransposedStride();
+  // Find out how large an area of the input most tiles read. Its extents include the zeros that the
+  // convolution inserts between the values of the input. Then find the values in this area.
   const auto getArea = [&](const TileSize& tile) {
     return GetConvolutionArea(convolution, tile, inputChannels);
   };
   const TileSize area = getArea(results.size), step = results.step;
-  const EdgeTiles areasAtEdges =
-      GetTilesAtEdges(getArea, results, step, GetInputWithZeros(convolution, rateX, rateY));
-
-  // Then count the values of the input in these areas, without the zeros between them.
   const ValuesInArea values = FindValuesInArea(convolution, area, step);
-  const TileSize size = {values.columns.count, values.rows.count, area.c};
-  const NNPadding smallerBy = GetDifferenceToEdgeTiles(size, areasAtEdges, rateX, rateY);
-
   config.window = area;
   config.windowStep = step;
   config.windowGaps = GetGaps(values);
+
+  // Tiles at the edges can read smaller areas than most tiles, and a part of such an area can be
+  // padding. Find these areas in the input with the inserted zeros. It has a value every `rateX`
+  // columns and `rateY` rows, and zeros between the values.
+  const auto [rateX, rateY] = convolution.GetTransposedStride();
+  const PaddedInput inputWithZeros = GetInputWithZeros(convolution, rateX, rateY);
+  const EdgeTiles areasAtEdges = GetTilesAtEdges(getArea, results, step, inputWithZeros);
   config.convPadding = areasAtEdges.padding;
+
+  // The returned tiles only count the values of the input, without the inserted zeros.
+  const TileSize size = {values.columns.count, values.rows.count, area.c};
+  const NNPadding smallerBy = GetDifferenceToEdgeTiles(size, areasAtEdges, rateX, rateY);
   if (HasNegativeSide(smallerBy)) return {};  // tiles at the edges can't read more than others
   const TileSize stepInValues = {step.w / rateX, step.h / rateY, step.c};
   return {.size = size, .step = stepInValues, .smallerBy = smallerBy, .counts = results.counts};
@@ -573,7 +612,8 @@ static Tiles GetTransposedInput(const MemberInfo& convolution, uint32_t inputCha
 
 // Returns which tiles of its input the command reads, so that its convolution or resize can compute
 // the tiles `computed`. Returns empty tiles if that is impossible. Also writes to `config` what
-// else the command must know of this layer, such as the scales of a resize.
+// else the command must know of this layer: for example, the scales of a resize, or the stride of a
+// convolution.
 Tiles TileDerivation::GetReadTiles(const Tiles& computed, TileEncodeConfig& config) const {
   if (!convolutionOrResize_) return computed;  // then the input has the same tiles
 
@@ -583,19 +623,11 @@ Tiles TileDerivation::GetReadTiles(const Tiles& computed, TileEncodeConfig& conf
     config.scaleY = scaleY_;
     return GetResizeInput(scaleX_, scaleY_, computed);
   }
-  if (layer.Is<qir::FullyConnectedLayer>()) {
-    // Each tile reads all input channels.
-    const TileSize size = {computed.size.w, computed.size.h, layer.filter.c};
-    return {.size = size, .step = computed.step, .smallerBy = {}, .counts = computed.counts};
-  }
+  if (layer.Is<qir::FullyConnectedLayer>()) return GetFullyConnectedInput(layer, computed);
   if (layer.Is<qir::TransposeConv2DVariant>()) {
     return GetTransposedInput(layer, info_.input.c, computed, config);
   }
-
-  const TilesWithPadding input = GetConvolutionInput(layer, info_.input.c, computed);
-  config.convPadding = input.padding;
-  config.engineStride = layer.stride;  // for wide blocks, enlarged later
-  return input.tiles;
+  return GetConvolutionInput(layer, info_.input.c, computed, config);
 }
 
 }  // namespace quiren::zuna::V1_X::tile

@@ -5,8 +5,8 @@
 
 namespace quiren::zuna::V1_X::tile {
 
-// The tiles into which a feature map is cut. For the input of a resize, `step` and `smallerBy` are
-// those of its result.
+// How a feature map is cut into tiles. If it is the input of a resize, only `size` is in pixels of
+// this input. `step` and `smallerBy` are in pixels of the result of the resize.
 struct Tiles {
   TileSize size;        // of most tiles
   TileSize step;        // from the start of a tile to the start of the next one
@@ -22,20 +22,24 @@ class TileDerivation {
  public:
   TileDerivation(compiler::TargetId::Kind target, const TileLayerInfo& info);
 
-  // Overwrites `config` with tiles whose results have the size `oTile`. Returns false if no input
-  // tiles can be derived for them.
+  // Cuts the command's result into tiles of the size `oTile`, and calculates what each of them
+  // reads of the input. Sets `config` to these tiles. Returns false if the input can't be cut
+  // accordingly.
   bool Derive(const TileSize& oTile, TileEncodeConfig& config) const;
-  // Overwrites `config` with tiles of the first of two fused commands. They compute what the tiles
-  // of the second one, `consumer`, read. Returns false if no input tiles can be derived for them.
+  // Sets `config` to the tiles of the first of two fused commands. `consumer` has the tiles of the
+  // second command. What the second command reads for a tile is a tile of the first command's
+  // result. Returns false if the input of the first command can't be cut accordingly.
   bool DeriveProducer(const TileEncodeConfig& consumer, TileEncodeConfig& config) const;
 
  private:
-  // Notes which axes a transpose exchanges, apart from its step kSwapsRowsFirst. `transposeCode` is
-  // a sum of TransposeStep.
+  // Sets `swapsChannels_`, `swapsRows_` and `swapsAfterPool_`. `transposeCode` is a sum of
+  // TransposeStep. Its step kSwapsRowsFirst is ignored, since it takes place while the command
+  // reads its input.
   void SetExchangedAxes(uint8_t transposeCode);
   void CalculateScales(compiler::TargetId::Kind target, const MemberInfo& resize);
-  // If the command has a transpose, exchanges the axes of its tiles back. For columns and channels,
-  // this function only exchanges the numbers of tiles, and GetComputedTiles their extents.
+  // Reverses the command's transpose, if it has one, for the tiles in `config`. For the step
+  // kSwapsRowsLast, exchanges their columns and rows. For the step kSwapsChannels, exchanges
+  // `tileCount.w` and `tileCount.c`, and GetComputedTiles later exchanges the extents.
   void ExchangeAxesBack(TileEncodeConfig& config) const;
   // Sets cTile and iTile, with their steps and modifiers, from oTile. Returns false for some tiles
   // of transposed convolutions, which a command can't describe.
@@ -53,7 +57,8 @@ class TileDerivation {
   bool swapsRows_ = false;      // whether a transpose has the step kSwapsRowsLast
   // Whether a transpose exchanges columns with channels, and `poolOrRearranger_` runs before it.
   bool swapsAfterPool_ = false;
-  // For a resize: how many columns and rows of the input it moves on for each one of the result.
+  // For a resize: the distances in its input between neighbouring columns (`scaleX_`) and rows
+  // (`scaleY_`) of its result. They are about 0.5 if the image becomes twice as large.
   double scaleX_ = 0, scaleY_ = 0;
 };
 

@@ -8,7 +8,7 @@ namespace {
 
 constexpr uint32_t kMaxTileCount = 255;  // along each axis
 constexpr uint32_t kReducedSize = 100;   // limits where a search begins if it skips large tiles
-constexpr uint32_t kSlowestMode = 3;     // the mode of TilingSettings that tries the most tiles
+constexpr uint32_t kFullSearchMode = 3;  // the mode of TilingSettings that skips no large tiles
 
 uint32_t RoundUp(uint32_t value, uint32_t multiple) {
   return (value + multiple - 1) / multiple * multiple;
@@ -51,33 +51,31 @@ void TileGeneratorFactory::SetChannels(const TileLayerInfo& info, bool isFused) 
 }
 
 // Prepares a search for tiles of the command's result: sets which widths (w_), heights (h_) and
-// numbers of channels (c_) a tile can have. `mode` is that of TilingSettings, from 1 to 3. Below 3,
-// the search for good tiles is faster, since it skips many large ones.
+// numbers of channels (c_) a tile can have. In the modes 1 and 2, the search for good tiles skips
+// many large ones, which makes it faster.
 TileGeneratorFactory::TileGeneratorFactory(const TileLayerInfo& info, bool isFused, uint32_t mode)
-    : skipsLargeTiles_(mode < kSlowestMode) {
+    : skipsLargeTiles_(mode < kFullSearchMode) {
   if (const MemberInfo* layer = info.Find<qir::FullyConnectedLayer>()) {
-    // Its tiles only have one row and one column, so `w_` and `h_` keep their default of 1.
+    // The tiles of a fully connected layer only have one row and one column, so `w_` and `h_` keep
+    // their default of 1.
     c_.min = c_.max = GetFullyConnectedChannels(*layer);
     return;
   }
 
   // Along each axis, there can be at most kMaxTileCount tiles, so they mustn't be too small.
   const TensorInfo& output = info.output;
-  w_.min = GetSmallestTile(output.w);
-  w_.max = output.w;
-  h_.min = GetSmallestTile(output.h);
-  h_.max = output.h;
+  w_ = {.min = GetSmallestTile(output.w), .max = output.w};
+  h_ = {.min = GetSmallestTile(output.h), .max = output.h};
   SetChannels(info, isFused);
 
-  if (const MemberInfo* convolution = info.FindConvolution()) {
-    isConvolution_ = true;
-    // The width and height of a transposed convolution's tiles must be multiples of its stride, so
-    // begin the search with such a size. CheckTileRules refuses all sizes that aren't multiples.
-    // For other convolutions, this stride is 1.
-    const NNSize stride = convolution->GetTransposedStride();
-    w_.firstSizeMultiple = stride.width;
-    h_.firstSizeMultiple = stride.height;
-  }
+  const MemberInfo* convolution = info.FindConvolution();
+  isConvolution_ = convolution != nullptr;
+  if (!isConvolution_) return;
+  // A transposed convolution with a stride of 2, for example, needs tiles with an even width and
+  // height, so the search begins with an even size. For other convolutions, this stride is 1.
+  const NNSize stride = convolution->GetTransposedStride();
+  w_.firstSizeMultiple = stride.width;
+  h_.firstSizeMultiple = stride.height;
 }
 
 // Returns the size from which to search downwards if the search shouldn't begin with the whole
@@ -88,8 +86,9 @@ uint32_t TileGeneratorFactory::GetReducedStart(const Side& side, uint32_t step) 
   return half > step ? RoundUp(half, step) : side.max;
 }
 
-// Returns sizes from GetReducedStart down. They are for an axis along which the result should be
-// cut into several tiles.
+// Returns the sizes to try along an axis that should be cut into several tiles. The first size is
+// that of GetReducedStart, normally about half of the extent or less. Then come smaller multiples
+// of `step`, down to `side.min`.
 TileAxis TileGeneratorFactory::ShrinkReduced(const Side& side, uint32_t step) const {
   const uint32_t last = RoundUp(side.min, step);
   return side.Make(std::max(GetReducedStart(side, step), last), last, step, /*isGrowing=*/false);

@@ -13,9 +13,10 @@ namespace quiren::zuna::V1_X::tile {
 
 using TileGenerators = llvm::SmallVector<TileGenerator, 5>;
 
-// Makes generators, each of which walks over a series of tile sizes. The sizes are those of a tile
-// of the result (oTile). Functions with a parameter `block` generate multiples of the block, apart
-// from the first size of an axis.
+// Makes generators of tile sizes. The sizes are those of a tile of the command's result (oTile).
+// Functions with a parameter `block` generate multiples of the block's extents. Only the first size
+// along an axis can be another number. For example, if the result has 20 columns and the block has
+// 8, the widths can be 20, 16 and 8.
 class TileGeneratorFactory {
  public:
   // `info` is the command, or the second of two fused commands if `isFused`. Below mode 3 (see
@@ -31,11 +32,12 @@ class TileGeneratorFactory {
              {w_.max, h_.max, c_.max}}};
   }
 
-  // Returns generators for a search for any tile that fits. The first generator has a single tile,
-  // which is as small as possible along the channels. The second one has a single tile, which is as
-  // small as possible along rows and columns. The third one cuts the result along all axes, from
-  // small tiles to large ones. If only one size is possible, there is only one generator, for this
-  // size.
+  // Returns generators for a search that ends with the first tile that fits, whether it is a good
+  // one or not. If only one size is possible, there is a single generator, for this size. Otherwise
+  // there are three:
+  // - a single size, with all rows and columns, and as few channels as possible
+  // - a single size, with all channels, and as few rows and columns as possible
+  // - many sizes, from small to large along all axes
   TileGenerators MakeGeneral() const;
   // Returns generators for a search for good tiles. A convolution has several, each of which cuts
   // the result along other axes. Other commands have a single one.

@@ -34,9 +34,9 @@ class Checker {
     RequireC(counts_.c <= kMaxTileCount);
     if (counts_.w != 1 || counts_.h != 1) CheckPaddings();
 
-    // If a transpose exchanges columns and channels, `tileCount` and `oModifier` have the axes from
-    // before this exchange, but `oTile` has those from after it. So the columns of `tileCount` are
-    // the channels of `oTile`.
+    // If a transpose exchanges columns and channels, `oTile` has the extents after this exchange.
+    // But `oModifier.right` and `tileCount` are about the axes before it: the columns before the
+    // exchange are the channels of `oTile`, and the other way round.
     const MemberInfo* transpose = info_.Find<qir::TransposeLayer>();
     const bool swapsChannels = transpose && (transpose->transposeCode & kSwapsChannels);
     if (!info_.traits.isResize) {
@@ -55,8 +55,9 @@ class Checker {
   }
 
  private:
-  // Each of these functions notes in the verdict whether a rule holds. The letter in its name is
-  // the axis along which the tile should get another size if it doesn't.
+  // Mark the tiles as invalid if `holds` is false, which means that they break a rule. RequireW
+  // then also notes that they should get another width, RequireH another height, and RequireC
+  // another number of channels.
   void Require(bool holds) { verdict_.isValid &= holds; }
   void RequireW(bool holds) {
     Require(holds);
@@ -91,12 +92,14 @@ class Checker {
                                    tile.h, step.h));
   }
 
-  // Checks for a convolution and for a pool that only the outer tiles reach into the padding.
+  // Checks that only the first and the last tiles along an axis read padding. This rule applies to
+  // the padding of the command's convolution, and to that of its pool.
   void CheckPaddings() {
     const auto* convolution = info_.Find<qir::Conv2DBase>();
     const auto* pool = info_.Find<qir::Pool2DBase>();
-    // If the command has a single layer, this layer must pass both tests below, whether it is a
-    // convolution or a pool.
+    // If the command's only layer is a convolution or a pool, its padding must pass both tests
+    // below: the one for convolutions and the one for pools. So let both pointers point to this
+    // layer.
     if (info_.members.size() == 1) convolution = pool = convolution ? convolution : pool;
     if (convolution && convolution->Is<qir::TransposeConv2DVariant>()) {
       CheckPadding(*convolution, config_.window, config_.windowStep);
@@ -134,10 +137,10 @@ class Checker {
     }
   }
 
-  // The width and height of `tile` must be multiples of the width and height of `of`.
-  void RequireMultiples(const TileSize& tile, NNSize of) {
-    RequireW(tile.w % of.width == 0);
-    RequireH(tile.h % of.height == 0);
+  // Checks that `tile.w` is a multiple of `unit.width`, and `tile.h` a multiple of `unit.height`.
+  void RequireMultiples(const TileSize& tile, NNSize unit) {
+    RequireW(tile.w % unit.width == 0);
+    RequireH(tile.h % unit.height == 0);
   }
 
   // Checks the rules for the size of a pool's tiles.
@@ -149,9 +152,9 @@ class Checker {
       RequireW(tile.w >= pool.window.width + pool.padding.left + pool.padding.right);
       RequireH(tile.h >= pool.window.height + pool.padding.top + pool.padding.bottom);
     } else if (config_.oTile.c > GetShallowestBlock(config_)) {
-      // This pool needs the engine's global mode, and its tiles have more channels than a block.
-      // ZUNA 1.5 can't compute such tiles. Later versions only can if a tile has all rows and
-      // columns.
+      // This pool needs the engine's global mode, and its tiles have more channels than a block. On
+      // ZUNA 1.5, such tiles are invalid, and should get fewer channels. On later versions, they
+      // are only valid if they have all rows and columns.
       const bool isZuna15 = target_ == TargetId::ZUNA_1_5;
       RequireC(!isZuna15);
       RequireW(isZuna15 || (counts_.w == 1 && counts_.h == 1));
@@ -171,8 +174,10 @@ class Checker {
     RequireW(coversPixel(input.w, output.w, counts_.w, step.w ? step.w : tile.w, config_.scaleX));
     RequireH(coversPixel(input.h, output.h, counts_.h, step.h ? step.h : tile.h, config_.scaleY));
 
-    // If a box is cropped and resized, the last pixel of the result must come from beyond the last
-    // pixel of the box. Check this for the highest and the widest box.
+    // A resize computes each pixel of its result from a position in its input. These positions are
+    // `scale` pixels apart. If the layer also crops a box, the last position must lie beyond the
+    // last pixel of the box, if only by a fraction of a pixel. Check this for the highest and the
+    // widest box.
     if (resize.Is<qir::CropAndResizeLayer>()) {
       const auto reachesLast = [](double scale, uint32_t outputExtent, float box,
                                   uint32_t inputExtent) {
@@ -182,8 +187,9 @@ class Checker {
               reachesLast(config_.scaleX, output.w, resize.widestBox, input.w));
     }
 
-    // The result can't be cut along its rows if both axes are enlarged or the input has a single
-    // row, nor along its columns if the input has a single column.
+    // A tile must have all rows of the result if both width and height are enlarged, or if the
+    // input has a single row. It must have all columns of the result if the input has a single
+    // column.
     const bool enlarges = config_.scaleX < 1 && config_.scaleY < 1;
     RequireH((!enlarges && input.h != 1) || tile.h == output.h);
     RequireW(input.w != 1 || tile.w == output.w);
@@ -197,8 +203,8 @@ class Checker {
 };
 
 // Returns whether the command has a convolution and then a pool that needs the engine's global
-// mode, and tiles that have all rows and columns, and more channels than a block. ZUNA 1.5 can't
-// have such tiles.
+// mode. The command's tiles must also have all rows and columns, and more channels than a block.
+// Always returns false for ZUNA 1.5, which can't have such tiles.
 bool IsDeepGlobalPool(TargetId::Kind target, const TileLayerInfo& info,
                       const TileEncodeConfig& config) {
   return target != TargetId::ZUNA_1_5 && info.traits.isGlobalOnlyPool &&

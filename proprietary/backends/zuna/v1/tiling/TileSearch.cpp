@@ -16,7 +16,7 @@ namespace {
 using compiler::TargetId;
 using Blocks = llvm::SmallVector<Block, 11>;
 
-// Returns the shape of blocks with which the fewest blocks cover the tile.
+// Returns the element of `blocks` that has to be repeated the fewest times to cover the tile.
 const Block& GetCoveringBlock(const Blocks& blocks, const TileSize& tile) {
   const auto countBlocks = [&](const Block& block) {
     const auto divide = [](uint64_t extent, uint32_t by) { return (extent + by - 1) / by; };
@@ -43,31 +43,39 @@ struct LastAxes {
   bool x = false, y = false, c = false;
 };
 
-// Returns which of TileEncodeConfig::blocks is for the tiles that are the last ones along exactly
-// these axes.
+// Returns the index in TileEncodeConfig::blocks for tiles that are the last ones along the axes
+// `last`, and only along these. For example, blocks[3] is for tiles that are the last ones along x
+// and y, but not along the channels.
 uint32_t GetBlockIndex(const LastAxes& last) { return last.x + 2 * last.y + 4 * last.c; }
 
-// The engines compute a tile in blocks, such as 4 rows of 8 pixels with 16 channels. Returns the
-// best of the shapes `valid` for the tiles that are the last ones along the axes `last`. `rest` has
-// the extents of the last tiles, or 0 along axes where they are as large as the others.
-Block ChooseBlock(const LastAxes& last, const TileSize& rest, const Blocks& valid,
+// Returns the block for the tiles that are the last ones along `lastAxes`. The engines compute
+// these tiles in blocks of this shape, such as 4 rows of 8 pixels with 16 channels. `remainder` has
+// the extents of the last tiles, or 0 along axes where they are as large as the other tiles. For
+// example, `remainder.w` is 4 if tiles of 8 columns cover 20 columns. `valid` has the blocks that
+// the command can use.
+Block ChooseBlock(const LastAxes& lastAxes, const TileSize& remainder, const Blocks& valid,
                   const TileEncodeConfig& config) {
-  const LastAxes smaller = {
-      .x = last.x && rest.w != 0, .y = last.y && rest.h != 0, .c = last.c && rest.c != 0};
-  if (smaller == last) {
-    // A tile that is the last one along the axes `last` is smaller than the others along all of
-    // these axes. Choose the shape with which the fewest blocks cover such a tile.
-    const TileSize& usual = config.oTile;
-    return GetCoveringBlock(valid, {.w = smaller.x ? rest.w : usual.w,
-                                    .h = smaller.y ? rest.h : usual.h,
-                                    .c = smaller.c ? rest.c : usual.c});
+  const LastAxes smallerAxes = {.x = lastAxes.x && remainder.w != 0,
+                                .y = lastAxes.y && remainder.h != 0,
+                                .c = lastAxes.c && remainder.c != 0};
+  if (smallerAxes != lastAxes) {
+    // Along at least one axis in `lastAxes`, the last tile is as large as the tiles before it.
+    // `config.blocks` already has a block for tiles with the width and height of the last tile, so
+    // use this block.
+    return config.blocks[GetBlockIndex({.x = smallerAxes.x, .y = smallerAxes.y, .c = false})];
   }
-  // Otherwise, take the shape that was chosen for tiles with the same rows and columns. Whether
-  // there are fewer channels doesn't count then.
-  return config.blocks[GetBlockIndex({.x = smaller.x, .y = smaller.y, .c = false})];
+
+  // The last tiles are smaller than the other tiles along each axis in `lastAxes`. Calculate their
+  // size, and choose the shape of block that covers such a tile with the fewest blocks.
+  TileSize tile = config.oTile;
+  if (lastAxes.x) tile.w = remainder.w;
+  if (lastAxes.y) tile.h = remainder.h;
+  if (lastAxes.c) tile.c = remainder.c;
+  return GetCoveringBlock(valid, tile);
 }
 
-// Gives the last tiles along the channels the same blocks as the other tiles.
+// Changes the blocks of the last tiles along the channels. Such a tile gets the block of the tiles
+// before it, which have the same rows and columns, but other channels.
 void UseSameBlocksAlongChannels(TileEncodeConfig& config) {
   for (const bool isLastX : {false, true}) {
     for (const bool isLastY : {false, true}) {
@@ -88,30 +96,29 @@ void ReplaceIncompatibleBlocks(TileEncodeConfig& config) {
     config.blocks.fill(wideBlock);
   }
 
-  // If the command goes over all channels before the next rows or columns, the last tiles along the
-  // channels need the same blocks as the others.
+  // Some commands compute all tiles along the channels before they go on to the next rows or
+  // columns. Then the last of these tiles gets the same block as the others.
   const bool hasSeveralAlongChannels = config.tileCount.c != 1;
   if (WalksChannelsFirst(config) && hasSeveralAlongChannels) UseSameBlocksAlongChannels(config);
 }
 
-// All tiles have the same block so far. Gives the last tiles along each axis, which can be smaller
-// than the others, the blocks that suit them best. If one of these is a wide block, all tiles get
-// it. `valid` has the blocks that the command can use.
+// Chooses the blocks of the last tiles along each axis, which can be smaller than the other tiles.
+// Before the call, all tiles have the same block. `valid` has the blocks that the command can use.
 void ChooseBlocksForLastTiles(const TileLayerInfo& info, const Blocks& valid,
                               TileEncodeConfig& config) {
-  // A depthwise convolution must have the same block for all tiles.
+  // All tiles of a depthwise convolution must have the same block. They already do, so change
+  // nothing.
   if (info.traits.isDepthwise) return;
 
   const TensorInfo& output = info.last().output;
   const TileSize& tile = config.oTile;
   // The extents of the last tiles, or 0 along axes where they are as large as the others.
-  const TileSize rest = {output.w % tile.w, output.h % tile.h, output.c % tile.c};
-  const bool hasSmallerTiles = rest != TileSize{};
+  const TileSize remainder = {output.w % tile.w, output.h % tile.h, output.c % tile.c};
+  const bool hasSmallerTiles = remainder != TileSize{};
   if (!hasSmallerTiles) return;
 
-  // For tiles that are the last ones along several axes, ChooseBlock can return the shape that was
-  // chosen for fewer of these axes. So begin with the tiles that are the last ones along a single
-  // axis.
+  // The order matters, since ChooseBlock can reuse a block that it has chosen before. For example,
+  // the last tile along both x and y can get the same block as the last tiles along x.
   constexpr LastAxes kLastTiles[] = {{.x = true},
                                      {.y = true},
                                      {.c = true},
@@ -119,15 +126,19 @@ void ChooseBlocksForLastTiles(const TileLayerInfo& info, const Blocks& valid,
                                      {.x = true, .c = true},
                                      {.y = true, .c = true},
                                      {.x = true, .y = true, .c = true}};
-  for (const LastAxes& last : kLastTiles) {
-    config.blocks[GetBlockIndex(last)] = ChooseBlock(last, rest, valid, config);
+  for (const LastAxes& lastAxes : kLastTiles) {
+    config.blocks[GetBlockIndex(lastAxes)] = ChooseBlock(lastAxes, remainder, valid, config);
   }
-  // A command can't have all combinations of blocks, so this replaces some blocks if need be.
+
+  // Each block suits its tiles now, but the accelerator doesn't support all combinations of blocks.
+  // If one tile has a wide block, for example, all tiles get it.
   ReplaceIncompatibleBlocks(config);
 }
 
-// Returns the best order of the tiles. For two fused commands this is the best one for the first
-// that is also possible for the second. For a single command `first` and `last` are the same.
+// Returns the order in which the tiles are computed. Two fused commands, `first` and `last`, have
+// the same order: the best one for `first` among those that are possible for `last`. Returns
+// TileWalkMode::Unset if there is none. For a single command, `first` and `last` are both this
+// command.
 TileWalkMode ChooseTileWalk(const TileLayerInfo& first, const TileEncodeConfig& config,
                             const TileLayerInfo& last) {
   const WalkTransferSizes sizes = ScaleSizesByTileOverlap(first, config);
@@ -138,8 +149,9 @@ TileWalkMode ChooseTileWalk(const TileLayerInfo& first, const TileEncodeConfig& 
   return TileWalkMode::Unset;
 }
 
-// Sets `engineStride` if a convolution has wide blocks. The convolution engine then needs a
-// multiple of the layer's stride.
+// If a convolution has wide blocks, sets `engineStride`, the stride in its command, to a multiple
+// of the layer's stride. With blocks of the shape W16H8C4, for example, the horizontal stride is
+// doubled.
 void SetEngineStride(const TileLayerInfo& info, TileEncodeConfig& config) {
   const auto* convolution = info.Find<qir::Conv2DBase>();
   if (!convolution || !config.blocks[0].IsWide()) return;
@@ -155,7 +167,8 @@ bool HasTranspose(const CommandGroup& group) {
 
 // The tiles of each command of a group.
 using Candidate = llvm::SmallVector<TileEncodeConfig, 2>;
-// The blocks that each command of a group can have.
+// For each command of a group, the shapes of blocks that its tiles can have, such as 4 rows of 8
+// pixels with 16 channels.
 using BlockChoice = llvm::SmallVector<Blocks, 2>;
 
 // Tries tile sizes for the result of the last command of a group. From such a size it derives what
@@ -184,8 +197,9 @@ class TileSearch {
     }
   }
 
-  // Returns false if a search is certainly in vain: if a command has no valid blocks or, unless the
-  // search is thorough, if a quick test shows that not even the smallest tiles fit the buffers.
+  // Returns false if a search certainly can't find any tiles. This is so if a command has no valid
+  // blocks, or if even the smallest tiles are too large for the buffers. Only a quick search tests
+  // the size of the smallest tiles.
   bool CanSucceed() const {
     return llvm::none_of(blocks_, [](const Blocks& blocks) { return blocks.empty(); }) &&
            (isThorough_ || llvm::any_of(factory_.GetSmallestTiles(), [this](const TileSize& tile) {
@@ -201,8 +215,9 @@ class TileSearch {
   // Returns a few good candidates, from which the best can be chosen. If there are none, returns
   // any tiles that fit. The result is empty if no tiles fit.
   std::vector<Candidate> FindGood() const {
-    // First let the last tiles along an axis have other blocks than the rest, since they can be
-    // smaller.
+    // In the first round, the last tiles along an axis can have blocks of another shape than the
+    // other tiles. If no tiles fit, there is a second round, in which all tiles of a command have
+    // the same block.
     for (const bool adaptsLastTiles : {true, false}) {
       auto candidates = FindOneOfEachKind(adaptsLastTiles);
       if (!candidates.empty()) return candidates;
@@ -279,9 +294,11 @@ class TileSearch {
     return std::nullopt;
   }
 
-  // A quick test. If it returns false, tiles of this size don't fit the buffers. Larger tiles that
-  // cut the result along the same axes don't fit then either. `common` has the blocks for all tiles
-  // but the last ones along an axis.
+  // A quick test. If it returns false, tiles of this size are too large for the buffers. Larger
+  // tiles are then too large as well if they cut the result along the same axes. For example, if 4
+  // of 16 rows are too large, so are 8 rows, but a tile with all 16 rows may fit. `common` has the
+  // blocks that most tiles of each command can have. Only the last tiles along an axis can have
+  // others.
   bool MayFit(const TileSize& tile, const BlockChoice& common) const {
     Candidate derived;
     return !Derive(tile, derived) ||
@@ -328,9 +345,11 @@ class TileSearch {
     return std::nullopt;
   }
 
-  // Returns the first tiles that fit for each way to cut the result. If one of the ways has none,
-  // returns at most one candidate instead, which may be cut along all axes. With `adaptsLastTiles`,
-  // the last tiles along each axis can have other blocks than the rest.
+  // Tries one or several ways to cut the result, such as tiles of whole rows or tiles of whole
+  // columns. Normally, returns a candidate for each way: the first tiles that fit. But if no tiles
+  // fit for one of the ways, returns at most one candidate in total. Its tiles can be smaller than
+  // the result along all axes. With `adaptsLastTiles`, the last tiles along each axis can have
+  // blocks of another shape than the other tiles.
   std::vector<Candidate> FindOneOfEachKind(bool adaptsLastTiles) const {
     llvm::SmallVector<Block, 2> preferred;
     for (size_t i = 0; i < group_.size(); ++i) {
@@ -352,8 +371,8 @@ class TileSearch {
     for (const TileGenerator& generator : generators) {
       auto found = FindWithBlocks(generator, preferred, adaptsLastTiles);
       if (!found) {
-        // There are no tiles for one of the ways to cut. Then look for a single candidate, which
-        // may be cut along all axes.
+        // No tiles of this generator fit. So drop the candidates of the other generators, and
+        // search for a single candidate with MakeShrinkAll. It can cut the result along all axes.
         candidates.clear();
         found = FindWithBlocks(factory_.MakeShrinkAll(kUnit)[0], preferred, adaptsLastTiles);
         if (found) candidates.push_back(std::move(*found));
@@ -364,13 +383,15 @@ class TileSearch {
     return candidates;
   }
 
-  // Returns the first tiles that fit if each command has its block of `preferred`. With
-  // `adaptsLastTiles`, ChooseBlocksForLastTiles can replace this block.
+  // Returns the first tiles of `generator` that fit, or std::nullopt. `preferred` has one block for
+  // each command. All tiles of the command get this block. But if `adaptsLastTiles` is true,
+  // ChooseBlocksForLastTiles can then choose other blocks for the last tiles along each axis. If
+  // one of these blocks is wide, all tiles of the command get it.
   std::optional<Candidate> FindWithBlocks(TileGenerator generator, llvm::ArrayRef<Block> preferred,
                                           bool adaptsLastTiles) const {
-    // The blocks for all tiles but the last ones along an axis. These are the preferred block and,
-    // with `adaptsLastTiles`, wide blocks: if one of the last tiles gets a wide block, all tiles
-    // get it.
+    // Collect the blocks of ordinary tiles, which aren't the last ones along any axis. Normally,
+    // they have the preferred block. But with `adaptsLastTiles`, they can also have a wide block:
+    // if ChooseBlocksForLastTiles chooses a wide block for one tile, all tiles get it.
     BlockChoice common = blocks_;
     for (size_t i = 0; i < group_.size(); ++i) {
       llvm::erase_if(common[i], [&](const Block& block) {
@@ -404,17 +425,20 @@ class TileSearch {
   const TargetId::Kind target_;
   const CommandGroup& group_;
   const bool isThorough_;
-  // Whether to try some tile sizes that a quick search usually skips, such as the other sizes with
-  // a width that has broken a rule. If there is a transpose, a quick search tries them, too: a
-  // transpose exchanges axes, so it isn't certain that the width was at fault.
+  // Whether to try tile sizes that a quick search normally skips. For example, if tiles with 5
+  // columns break a rule for the width, FindFirst normally goes on to the next width at once. But
+  // if a command has a transpose, the rule can be about another axis of the result. Then another
+  // height or number of channels can help, so even a quick search must try them.
   const bool triesEachTile_;
   const TileGeneratorFactory factory_;
   llvm::SmallVector<TileDerivation, 2> derivations_;  // for each command
   BlockChoice blocks_;
 };
 
-// Estimates, only for comparisons, of how much commands read if they go over the tiles of all rows
-// and columns first, or over those of all channels first.
+// Estimates of how many bytes commands read, for two orders of their tiles. With `pixelsFirst`, a
+// command computes the tiles of all rows and columns before it goes on to the next channels. With
+// `channelsFirst`, it computes the tiles of all channels before it goes on to the next rows or
+// columns.
 struct ReadBytes {
   uint64_t pixelsFirst = 0, channelsFirst = 0;
 };
@@ -474,9 +498,10 @@ bool CutsOnlyRows(const Candidate& candidate) {
   return counts.w == 1 && counts.c == 1 && counts.h > 1;
 }
 
-// Returns whether the tiles of a single command are chosen by the time that they take, and not by
-// the bytes that they read, provided that there are no wide blocks. That is so for plain
-// convolutions, but not for those with a window of 1 x 1 and few input channels.
+// Returns whether the best tiles for a single command are those that take the least time.
+// Otherwise, the best ones are those that read the fewest bytes. Returns true for plain
+// convolutions, except for those with a window of 1 x 1 and few input channels. ChooseCandidates
+// has another rule for wide blocks.
 bool IsChosenByTime(const TileLayerInfo& command) {
   constexpr uint32_t kFewInputChannels = 64;
   const auto* convolution = command.Find<qir::Conv2DLayer>();
@@ -508,22 +533,26 @@ uint32_t FindWholeRows(llvm::ArrayRef<Candidate> candidates, uint32_t otherwise)
 std::array<uint32_t, 4> ChooseCandidates(const TilingSettings& settings,
                                          const TileLayerInfo& command,
                                          llvm::ArrayRef<Candidate> candidates) {
-  // For some convolutions, choose the candidate that takes the least time. This can depend on
-  // whether the input and the output lie on the chip. Times aren't compared if there are wide
-  // blocks, since EstimateTilingCycles doesn't support the widest of them, W32H16C1.
-  const bool hasWideBlocks = llvm::any_of(candidates, HasWideBlocks);
-  if (!hasWideBlocks && IsChosenByTime(command)) {
-    return ChooseByTime(settings, command, candidates);
+  // The engines compute a tile in blocks. If a candidate has wide blocks, of 16 or 32 columns, a
+  // rule of thumb prefers tiles that consist of whole rows of the result.
+  if (llvm::any_of(candidates, HasWideBlocks)) {
+    const uint32_t leastTraffic = FindLeastTraffic(command, candidates);
+    const uint32_t best = FindWholeRows(candidates, /*otherwise=*/leastTraffic);
+    return {best, best, best, best};
   }
 
-  // Otherwise, choose the same candidate wherever the input and the output lie: the one that reads
-  // the fewest bytes or, by a rule of thumb for wide blocks, the first one with whole rows.
-  uint32_t best = FindLeastTraffic(command, candidates);
-  if (hasWideBlocks) best = FindWholeRows(candidates, /*otherwise=*/best);
+  // For most plain convolutions, choose the fastest candidate. Which one this is can depend on
+  // whether the input and the output lie on the chip, so choose one for each of the four cases.
+  if (IsChosenByTime(command)) return ChooseByTime(settings, command, candidates);
+
+  // For other commands, choose the candidate that reads the fewest bytes, by an estimate. This is
+  // the same one in all four cases, wherever the input and the output lie.
+  const uint32_t best = FindLeastTraffic(command, candidates);
   return {best, best, best, best};
 }
 
-// Returns all candidates for a single command, and which of them are the best.
+// Returns a vector with one element, the result for a single command. The result has all
+// candidates, and the indices of the best ones.
 std::vector<TilingResult> GetResultForSingle(const TilingSettings& settings,
                                              const TileLayerInfo& command,
                                              llvm::ArrayRef<Candidate> candidates) {
@@ -543,9 +572,10 @@ std::vector<TilingResult> GetResultsForPair(const CommandGroup& commands,
   return results;
 }
 
-// Returns whether their padding allows the commands to have common tiles. Two fused commands can't
-// if the convolution of the second one has padding at the top or on the left. Without a
-// convolution, the padding of its pool counts.
+// Returns whether the padding of two fused commands allows them to be computed tile by tile
+// together. The convolution of the second command must have no padding at the top or on the left.
+// If the second command has a pool but no convolution, this rule applies to the pool. Returns true
+// for a single command.
 bool CanShareTiles(const CommandGroup& commands) {
   if (commands.size() == 1) return true;
   const TileLayerInfo& consumer = commands[1];
@@ -568,10 +598,10 @@ bool HasTiles(const TilingSettings& settings, const CommandGroup& commands,
 std::vector<TilingResult> SearchTiles(const TilingSettings& settings, const CommandGroup& commands,
                                       SearchStyle style) {
   if (!CanShareTiles(commands)) return {};  // only two fused commands can fail this test
-  // The pitches of the tensors, which say how far apart pixels lie in memory, are known now. So
-  // don't skip the test whether blocks suit them.
-  const TilingQuery query = {.skipPitches = false};
-  const TileSearch search(settings, commands, query, style);
+  // The search must also check the pitches of the tensors, which say how far apart their pixels lie
+  // in memory.
+  const TilingQuery withPitchCheck = {.skipPitches = false};
+  const TileSearch search(settings, commands, withPitchCheck, style);
   if (!search.CanSucceed()) return {};
 
   const std::vector<Candidate> candidates = search.FindGood();

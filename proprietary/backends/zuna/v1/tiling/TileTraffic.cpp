@@ -11,9 +11,8 @@ namespace {
 
 constexpr uint32_t kNever = 0xFFFFFFFF;
 
-// Rounds up the number of channels of a pixel, or of a tap of a filter, for the estimates below.
-// This isn't always the room that a pixel takes in memory: with few channels, that can also be the
-// room of 16 channels, or of a single one.
+// Rounds up the number of channels of a pixel, or of a tap of a filter, for the estimates below: 3
+// channels count as 4, and 20 channels as 32. In memory, a pixel can take more or less room.
 uint32_t RoundTransferChannels(uint32_t channels) {
   return AlignTo(channels, channels <= 4 ? 4 : 16);
 }
@@ -52,13 +51,15 @@ class Pipeline {
   Pipeline(const MemberInfo& convolution, const TileEncodeConfig& config, DataClass dataClass,
            Placement placement, ClockRates rates)
       : config_(config), filter_(convolution.filter) {
-    // 8-bit elements are multiplied in pairs, so that a block normally takes half as many cycles as
-    // with 16-bit integers. With half precision, it takes twice as many as with 16-bit integers.
+    // 8-bit elements are multiplied in pairs. So `cyclesPerBlock_` is normally half as large for
+    // them as for 16-bit elements.
     const bool is16Bit = dataClass == DataClass::k16Bit || dataClass == DataClass::kHalf;
     elementBytes_ = is16Bit ? 2 : 1;
     inputChannels_ = is16Bit ? filter_.c : AlignTo(filter_.c, 2);
     const uint32_t products = filter_.h * filter_.w * inputChannels_;
     cyclesPerBlock_ = is16Bit ? std::max(32u, products) : std::max(16u, products >> 1);
+    // Half precision takes twice as many cycles as 16-bit integers, so GetComputeTime divides the
+    // cycles by 2^8 instead of 2^9.
     blockShift_ = dataClass == DataClass::kHalf ? 8 : 9;
 
     // Rates are in bytes per nanosecond. Memory on the chip moves 32 bytes in a cycle.
@@ -69,7 +70,8 @@ class Pipeline {
     outputRate_ = placement.outputOnChip ? onChip : outside;
     cycleTime_ = 1000.0 / std::max(1u, rates.frequency);
 
-    // The last tile along the channels can have fewer of them, and other blocks.
+    // The last tile along the channels can have fewer channels than the other tiles, and blocks of
+    // another shape.
     const TileSize& count = config.tileCount;
     hasUniformChannels_ =
         config.cTile.c * count.c == filter_.n &&
@@ -114,9 +116,10 @@ class Pipeline {
     uint64_t times;  // how many tiles along the axis take as long as this one
   };
 
-  // Returns the tiles along an axis that differ in time. The time of a tile depends on whether the
-  // tile itself and the next one are the first, the last, or between them. So these differ: the
-  // first tile, those in the middle, the last but one, and the last.
+  // Returns up to four tiles that stand for all `count` tiles along an axis: the first one, one
+  // from the middle, the last but one, and the last. All tiles in the middle take equally long. The
+  // last but one can take another time, because the last tile is loaded meanwhile, and can have
+  // another size.
   static llvm::SmallVector<Position, 4> GetPositions(uint32_t count) {
     llvm::SmallVector<Position, 4> positions = {{0, 1}};
     if (count > 3) positions.push_back({1, count - 3});
@@ -192,8 +195,9 @@ class Pipeline {
     if (next[kC] == tile[kC]) return time;
     if (!isChannelInner_) return time + GetWeightTime(next[kC]);
 
-    // The channels are the inner loop, and are gone over again for each tile along rows and
-    // columns. In the mode kNextTileBeside, the estimate only counts filters in the first pass.
+    // The inner loop goes over the channels: the command computes all channels of the first rows
+    // and columns, then all channels of the next ones, and so on. Each time, it needs the whole
+    // filter. In the mode kNextTileBeside, the estimate only counts the first time.
     const bool isFirstPass = next[kX] == 0 && next[kY] == 0;
     if (config_.wgtWorkMode == kNextTileBeside && !isFirstPass) return time;
     return time + GetTime(inputChannels_ * config_.cTile.c * filter_.w * filter_.h * elementBytes_,
@@ -209,16 +213,20 @@ class Pipeline {
     const std::optional<Tile> next = FindNext(tile);
     if (!next) return std::max(GetComputeTime(tile), GetOutputTime(channels, width, height));
 
-    // The estimate usually assumes that the result that is written has the extents of this tile.
-    // But if the next tile is a neighbour along an axis, and neither of the two is the first or the
-    // last one there, the estimate takes the extent of the first tile along this axis.
+    // The time to write a result depends on its width and height. Normally, the estimate uses those
+    // of `tile`. There is an exception if the next tile lies behind `tile` along x, and neither of
+    // them is the first or the last one along x. Then the estimate uses the width of the first
+    // tile: that of tile 0 if the command goes from tile 1 to tile 2 of 4, for example. The same
+    // goes for y and the height.
     const auto staysInMiddle = [&](Axis axis) {
       return (*next)[axis] == tile[axis] + 1 && IsMiddle(tile, axis) && IsMiddle(*next, axis);
     };
     if (staysInMiddle(kX)) width = GetWidth({}, config_.cTile, config_.cModifier);
     if (staysInMiddle(kY)) height = GetHeight({}, config_.cTile, config_.cModifier);
-    // If the channels are the outer loop, and the next tile is the last one along the channels, the
-    // estimate takes the number of channels of the next tile.
+    // The time to write a result also depends on its number of channels. Normally, the estimate
+    // uses the number of channels of `tile`. There is an exception if an outer loop goes over the
+    // channels, and the next tile is the first one with the last channels. Then the estimate uses
+    // the number of channels of the next tile.
     const uint32_t nextC = (*next)[kC];
     if (!isChannelInner_ && nextC != tile[kC] && IsRest(nextC)) channels = lastChannels_;
 
@@ -235,9 +243,9 @@ class Pipeline {
   std::array<uint32_t, 3> order_;  // of the axes, the fastest first
 };
 
-// Returns how the accelerator classifies the element type of a command's result, or
-// std::nullopt for types that the estimate of its time doesn't know. The class decides how long a
-// product takes.
+// Returns the class of `type`, the element type of a command's result. The class decides how many
+// cycles a multiplication takes. Returns std::nullopt for types that EstimateTilingCycles doesn't
+// support.
 std::optional<DataClass> GetDataTypeClass(qir::DataType type) {
   switch (type) {
     case qir::DataType::Int8Symmetric:
@@ -248,7 +256,7 @@ std::optional<DataClass> GetDataTypeClass(qir::DataType type) {
     case qir::DataType::UInt8Asymmetric:
       return DataClass::kAsymmetric8Bit;
     case qir::DataType::Float16:
-    case qir::DataType::Float32:
+    case qir::DataType::Float32:  // the accelerator stores it in half precision
       return DataClass::kHalf;
     default:
       return std::nullopt;
@@ -257,8 +265,8 @@ std::optional<DataClass> GetDataTypeClass(qir::DataType type) {
 
 }  // namespace
 
-// Returns how many tiles EstimateInputReads and EstimateFilterReads assume along the channels. They
-// only see the lower 16 bits of the number.
+// Returns the lower 16 bits of the number of tiles along the channels. EstimateInputReads and
+// EstimateFilterReads use this instead of the whole number.
 static uint32_t CountChannelTiles(const TileEncodeConfig& config) {
   return config.tileCount.c & 0xFFFF;
 }
@@ -270,27 +278,25 @@ static double GetSharedPart(uint32_t window, uint32_t tiles, uint32_t extent) {
   return double((window - 1) * (tiles - 1)) / extent;
 }
 
-// Estimates how often a convolution reads its input if the loop over the tiles along the channels
-// is the outer one. That is once if a tile has all rows and columns. Otherwise, it is once for each
-// tile along the channels, and more if neighbouring tiles share rows or columns. These count in
-// proportion to a single tile: if two tiles that have all channels read 12 columns each, and share
-// 2 of them, the estimate is 1 + 2 / 12.
+// Estimates how often a convolution reads its input if the outer loop goes over the tiles along the
+// channels. With 3 tiles along the channels, for example, it normally reads the input 3 times, and
+// some columns and rows more often.
 static double EstimateInputReads(const TensorInfo& filter, const TileEncodeConfig& config) {
   const TileSize &tiles = config.tileCount, &read = config.iTile;
-  if (tiles.w == 1 && tiles.h == 1) return 1;
+  const bool hasAllPixelsInOneTile = tiles.w == 1 && tiles.h == 1;
+  if (hasAllPixelsInOneTile) return 1;  // the input is read once for all channels
 
+  // Neighbouring tiles share some columns and rows, which are read more than once. For example, if
+  // two tiles read 12 columns each, and share 2 of them, the input counts as read 1 + 2 / 12 times.
   const double sharedColumns = GetSharedPart(filter.w, tiles.w, read.w);
   const double sharedRows = GetSharedPart(filter.h, tiles.h, read.h);
-  const uint32_t channelTiles = CountChannelTiles(config);
-  if (channelTiles == 1 && tiles.h == 1) return sharedColumns + 1;
-  if (channelTiles == 1 && tiles.w == 1) return sharedRows + 1;
-  // The whole input is read again for each tile along the channels.
-  return (sharedColumns + sharedRows + 1) * channelTiles;
+  const double readsPerChannelTile = sharedColumns + sharedRows + 1;
+  return readsPerChannelTile * CountChannelTiles(config);
 }
 
-// Estimates how often a convolution reads its filter, if the loop over the tiles along the channels
-// is the inner one. This is only a rule of thumb: normally, the result grows with the number of
-// tiles along rows and columns, and with their size in comparison with the window.
+// Estimates how often a convolution reads its filter if an inner loop goes over the tiles along the
+// channels. Normally, the estimate is higher if there are more tiles along the rows and columns.
+// The formula is only a rule of thumb.
 static double EstimateFilterReads(const TensorInfo& filter, const TileEncodeConfig& config) {
   const TileSize &tiles = config.tileCount, &read = config.iTile;
   const bool hasSeveralChannelTiles = CountChannelTiles(config) != 1;
@@ -303,25 +309,29 @@ static double EstimateFilterReads(const TensorInfo& filter, const TileEncodeConf
   return hasSeveralChannelTiles ? reads * (tiles.w * tiles.h) : reads;
 }
 
-// Estimates how much a command reads: the bytes of input and of filter for one tile, multiplied by
-// how often it reads them. That depends on the order of the tiles. If the loop over the channels is
-// the outermost one (`outer...`), the input can be read several times. If it is an inner one
-// (`inner...`), the filter can.
+// Estimates how many bytes of input and of weights a command reads. This serves to compare tiles of
+// different sizes, and different orders of the tiles. In the result, `outerInput` and `outerWeight`
+// are for orders whose outermost loop goes over the channels. `innerInput` and `innerWeight` are
+// for all other orders. Each estimate is the number of bytes for one tile, multiplied by how often
+// they are read.
 WalkTransferSizes ScaleSizesByTileOverlap(const TileLayerInfo& info,
                                           const TileEncodeConfig& config) {
-  const auto [inputBytes, filterBytes] = ComputeTileTransferBytes(info, config);  // of one tile
-
+  const auto [inputBytes, weightBytes] = ComputeTileTransferBytes(info, config);  // for one tile
+  WalkTransferSizes sizes = {.outerInput = inputBytes,
+                             .outerWeight = weightBytes,
+                             .innerInput = inputBytes,
+                             .innerWeight = weightBytes};
   // The estimate only counts repeated reads for convolutions.
-  double inputReads = 1, filterReads = 1;
   const MemberInfo* convolution = info.FindConvolution();
-  if (convolution && !convolution->Is<qir::FullyConnectedLayer>()) {
-    inputReads = EstimateInputReads(convolution->filter, config);
-    filterReads = EstimateFilterReads(convolution->filter, config);
-  }
-  return {.outerInput = SaturatingCast<uint32_t>(inputReads * inputBytes),
-          .outerWeight = filterBytes,
-          .innerInput = inputBytes,
-          .innerWeight = SaturatingCast<uint32_t>(filterReads * filterBytes)};
+  if (!convolution || convolution->Is<qir::FullyConnectedLayer>()) return sizes;
+
+  // Scale the bytes by how often they are read. With the channels as the outermost loop, the input
+  // can be read several times. With the channels as an inner loop, the weights can.
+  const double inputReads = EstimateInputReads(convolution->filter, config);
+  const double weightReads = EstimateFilterReads(convolution->filter, config);
+  sizes.outerInput = SaturatingCast<uint32_t>(inputReads * inputBytes);
+  sizes.innerWeight = SaturatingCast<uint32_t>(weightReads * weightBytes);
+  return sizes;
 }
 
 // Returns whether EstimateTilingCycles supports blocks of this shape. It doesn't support W32H16C1,

@@ -8,9 +8,11 @@
 
 namespace quiren::zuna::V1_X::tile {
 
-// Estimates how much the command reads, to compare tiles and their orders: the bytes that a single
-// tile reads, multiplied by factors for what the tiles of a convolution read again. The result has
-// different numbers for an outer and for an inner loop over the tiles along the channels.
+// Estimates how many bytes of input and of weights a command reads. This serves to compare tiles of
+// different sizes, and different orders of the tiles. In the result, `outerInput` and `outerWeight`
+// are for orders whose outermost loop goes over the channels. In such an order, a convolution can
+// read its input several times. `innerInput` and `innerWeight` are for all other orders, in which a
+// convolution can read its weights several times.
 WalkTransferSizes ScaleSizesByTileOverlap(const TileLayerInfo& info,
                                           const TileEncodeConfig& config);
 

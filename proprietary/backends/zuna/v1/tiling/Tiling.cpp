@@ -10,8 +10,8 @@
 namespace quiren::zuna::V1_X::tile {
 namespace {
 
-// Everything that the tiles of a command depend on. Found tiles are kept for the next time that
-// they are asked for.
+// The key of a TilingCache, which remembers whether commands can be cut into tiles, or which tiles
+// are the best. The key has everything that these answers depend on.
 struct Question {
   bool operator==(const Question&) const = default;
 
@@ -20,7 +20,8 @@ struct Question {
   TilingQuery query;
 };
 
-// Hashes only some numbers, above all extents. Most questions already differ in these.
+// Computes the hash of a Question from a few of its members, such as the extents of inputs and
+// outputs. Most questions already differ in these.
 struct QuestionHash {
   size_t operator()(const Question& question) const {
     llvm::hash_code hash = llvm::hash_value(question.settings.target);

@@ -37,9 +37,9 @@ void MakeFullyConnected(tile::TileLayerInfo& info) {
   member.window = {1, 1};
 }
 
-// Describes a command of the layer for the search for tiles, as it will be when the network is
-// compiled: by then, some convolutions have become fully connected layers. Returns std::nullopt if
-// the accelerator can't run the command.
+// Returns what the search for tiles needs to know about a command of the layer, or std::nullopt if
+// the accelerator can't run the command. If a later pass turns the layer into a fully connected
+// one, the result already describes the command of that fully connected layer.
 std::optional<tile::TileLayerInfo> DescribeCommand(compiler::TargetId::Kind target,
                                                    const qir::Layer& layer,
                                                    const ci::CommandInfo& command) {
@@ -50,8 +50,8 @@ std::optional<tile::TileLayerInfo> DescribeCommand(compiler::TargetId::Kind targ
 
 // Appends the commands that compute the layer. Returns false if no command can compute it.
 bool AppendCommands(const qir::Layer& layer, ci::CommandInfoList& commands) {
-  // Commands point to their layer, so that passes can change it. No pass runs on these commands, so
-  // the layer stays as it is.
+  // LowerLayer takes a layer that isn't const, since passes can later change the layer of a
+  // command. No pass runs on these commands, so `layer` stays as it is, in spite of the const_cast.
   return ci::LowerLayer(const_cast<qir::Layer&>(layer), commands);
 }
 
@@ -83,16 +83,17 @@ static bool HasTilesOfBlocks(tile::Block::Id block, const CompilerOptions& optio
   return TilingApiQuery(compiler::TargetId::ZUNA_1_5, options, layer, {.block = block});
 }
 
-// Returns whether the accelerator has a command for this layer, which turns the channels of each
-// pixel into a square of pixels. It only has one for squares of 2 x 2 pixels and inputs of 4 or 16
-// channels.
+// Returns whether the accelerator has a command for this layer, in spite of the word "Software" in
+// the name. The layer turns the channels of each pixel into a square of pixels. The command only
+// supports squares of 2 x 2 pixels, and inputs of 4 or 16 channels.
 bool SupportsSoftwareDepthToSpace(const CompilerOptions& options,
                                   const qir::DepthToSpaceLayer& layer) {
   const uint32_t channels = layer.GetInput(0)->shape.Back();
   if (layer.blockSize != 2 || (channels != 4 && channels != 16)) return false;
   if (channels == 16) return true;
-  // For 4 channels, the command needs tiles with blocks of one of these shapes. HasTilesOfBlocks
-  // looks for tiles that fit ZUNA 1.5, whatever version the network is compiled for.
+  // An input of 4 channels needs tiles that consist of blocks of one of these shapes.
+  // HasTilesOfBlocks looks for tiles that fit the buffers of ZUNA 1.5, even if the network is
+  // compiled for another version.
   return HasTilesOfBlocks(tile::Block::W16H8C4, options, layer) ||
          HasTilesOfBlocks(tile::Block::W32H16C1, options, layer);
 }

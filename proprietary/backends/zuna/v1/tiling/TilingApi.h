@@ -9,8 +9,8 @@ namespace quiren::zuna::V1_X {
 
 // Which tiles the search may find.
 struct TilingQuery {
-  // Leaves out the blocks W16H8C4 and W32H16C1, except for layers that move pixels into channels or
-  // back, or into the batch.
+  // Leaves out the blocks W16H8C4 and W32H16C1. Has no effect on commands that begin with a
+  // DepthToSpaceLayer, a SpaceToDepthLayer or a SpaceToBatchLayer.
   bool excludeWideBlocks = false;
   // Doesn't test whether blocks suit the pitches of the tensors. It isn't known yet how the tensors
   // of a layer will lie in memory.
@@ -20,9 +20,9 @@ struct TilingQuery {
   bool operator==(const TilingQuery&) const = default;
 };
 
-// Returns whether all commands of the layer have tiles that fit the buffers of `target`. The
-// layer needn't be legalised: the result is false for layers that no command can compute, apart
-// from a PadLayer.
+// Returns whether `target` can run the layer: there must be commands that compute it, and each
+// command must have tiles that fit the accelerator's buffers. Always returns true for a PadLayer:
+// it has no command, but other layers do the padding.
 bool TilingApiQuery(compiler::TargetId::Kind target, const CompilerOptions& options,
                     const qir::Layer& layer, const TilingQuery& query = {});
 

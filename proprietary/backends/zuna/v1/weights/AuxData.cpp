@@ -36,7 +36,8 @@ class CommandVisitor : public qir::LayerVisitor {
         filters_(filters),
         objects_(objects),
         bindings_(bindings),
-        // If the command has a convolution, its tables have no entries for skipped channels.
+        // The command may read some channels before the first one that it needs. AddChannels begins
+        // each table with entries for these channels, unless the command has a convolution.
         skippedChannels_(qir::FindLayer<qir::ConvolutionBase>(*command.layer)
                              ? 0
                              : command.input().leadingChannels) {}
@@ -72,8 +73,9 @@ class CommandVisitor : public qir::LayerVisitor {
     if (adds || doesBoth) AddAddends(layer, *AsConstant(layer.GetInput(adds ? kSecond : kThird)));
   }
 
-  // A PReLU multiplies negative values by a slope, which can differ from channel to channel. For
-  // integers, a slope is a multiplier and a shift, with a table for each.
+  // A PReLU multiplies negative values by a slope, which can differ from channel to channel. If
+  // there are several slopes, the command reads them from a table. For integers, it reads two
+  // tables: one with the multipliers of all slopes, and one with their shifts.
   void VisitPReluLayer(const qir::PReluLayer& layer) override {
     constexpr uint32_t kSlopes = 1;
     const qir::Constant& slopes = *AsConstant(layer.GetInput(kSlopes));
@@ -97,7 +99,7 @@ class CommandVisitor : public qir::LayerVisitor {
   // scale for each output channel, there are also tables of its zero points and of the factors by
   // which results are scaled.
   void VisitConvolutionBase(const qir::ConvolutionBase& layer) override {
-    // The network itself computes some filters, which aren't declared here.
+    // Declare the packed filter. `filters_` only has one if the layer's filter is a constant.
     if (const PackedFilters::Entry* packed = filters_.Find(layer)) {
       AddBytes(Field::filterAddress, *packed->data, packed->filter.data);
       if (packed->bitmap) AddBytes(Field::bitmapAddress, *packed->bitmap, packed->filter.bitmap);

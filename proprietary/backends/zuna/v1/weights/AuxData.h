@@ -7,9 +7,9 @@
 
 namespace quiren::zuna::V1_X {
 
-// Declares the constants that commands read beside their operands: filters, biases and tables. Each
-// gets a tensor that stands for it and a function that writes its bytes, in `objects`, and a field
-// of the command that takes its address, in `bindings`.
+// Declares the constants that commands read beside their operands: filters, biases and tables. For
+// each constant, adds a tensor to `objects`, with a function that writes the constant's bytes. Also
+// records in `bindings` which field of the command must get the constant's address.
 class AuxDataBuilder {
  public:
   AuxDataBuilder(qir::Context& context, const ci::CommandInfoList& commands,

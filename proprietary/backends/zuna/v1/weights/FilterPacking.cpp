@@ -33,14 +33,16 @@ struct Extents {
 
   uint64_t outputs, height, width, inputs;
   uint32_t elementBytes;
-  // A unit holds two input channels of an 8-bit filter. This is 1 if the filter's first input
-  // channel is the second one of its unit, because an odd number of leading channels comes before.
+  // In an 8-bit filter, a unit normally holds the weights of two input channels. `offsetInUnit` is
+  // 1 if the filter's first channel is the second one in its unit, because an odd number of leading
+  // channels comes before it. Otherwise, `offsetInUnit` is 0.
   uint32_t offsetInUnit;
-  uint64_t inputUnits;  // of all input channels, for one output and one pixel of the filter
+  uint64_t inputUnits;  // how many units an output has for each pixel of the window
 };
 
-// The memory for a packed filter. For layouts that can be compressed, it is also noted which units
-// are used, which means that the accelerator reads them.
+// The memory for a packed filter, which consists of units of 16 bits. A unit is called used if the
+// accelerator reads it. Only compression must know the used units, so they are only marked in
+// layouts that can be compressed.
 class PackedUnits {
  public:
   explicit PackedUnits(llvm::MutableArrayRef<uint8_t> bytes)
@@ -70,7 +72,7 @@ class PackedUnits {
 };
 
 // The weights of a filter with 16-bit elements, or with 32-bit ones that are converted to 16 bits.
-// Each weight is a unit of its own.
+// A packed filter consists of units of 16 bits, and each of these weights takes one unit.
 class WideSource {
  public:
   // Makes a copy of 32-bit weights that is converted to 16 bits. 16-bit weights aren't copied.
@@ -117,14 +119,15 @@ class NarrowSource {
         data_(static_cast<const uint8_t*>(filter.data)),
         zeroPoints_(filter.shape.quant.GetZeroPoints()) {}
 
-  // Copies unit `u` of pixel (y, x) for `count` outputs, from output `o` on. A unit has two input
-  // channels. When the filter has only one of them, the other half of the unit is the zero point,
-  // which adds nothing to the result.
+  // Copies unit `u` of pixel (y, x) for `count` outputs, from output `o` on. A unit holds the
+  // weights of two input channels. If the filter only has weights for one of these channels, the
+  // other half of the unit is the zero point, which adds nothing to the result.
   void Gather(uint64_t o, uint32_t count, uint64_t y, uint64_t x, uint64_t u, uint16_t* to) const {
     const uint64_t step = extents_.height * extents_.width * extents_.inputs;
     const uint8_t* row = data_ + o * step + (y * extents_.width + x) * extents_.inputs;
-    // The input channels in the unit. Before the first one, `low` wraps around to a very large
-    // number.
+    // The unit holds the weights of the input channels `low` and `high`. If `u` is 0 and
+    // `offsetInUnit` is 1, `low` isn't -1 but a very large number, since it is unsigned. Like a
+    // channel behind the last one, it then gets the zero point below.
     const uint64_t low = 2 * u - extents_.offsetInUnit, high = low + 1;
     if (low < extents_.inputs && high < extents_.inputs) {
       for (uint32_t i = 0; i < count; ++i, row += step) to[i] = row[low] | row[high] << 8;
@@ -147,8 +150,9 @@ class NarrowSource {
   llvm::ArrayRef<int32_t> zeroPoints_;
 };
 
-// Packs filters in all layouts but the depthwise ones. Outputs form groups, in which unit `u` of
-// one output lies beside unit `u` of the next output.
+// Packs filters in all layouts but the depthwise ones. The weights of each output form units of 16
+// bits: each is the weight of one input channel, or the 8-bit weights of two. The packed filter has
+// the same unit of several outputs side by side: unit 0 of output 0, unit 0 of output 1, and so on.
 template <class Source>
 class OutputPacker {
  public:
@@ -168,8 +172,9 @@ class OutputPacker {
   static constexpr uint64_t kRowUnits = 256;  // a row of a block has 512 bytes
 
   // Packs the weights of up to `maxOutputs` outputs for pixel (y, x) of the window, from output
-  // `first` on. The weights of each output form units of 16 bits. getPlace(u) returns where unit
-  // `u` of output `first` goes. Unit `u` of the other outputs goes behind it.
+  // `first` on. The weights of each output form units of 16 bits. getPlace(u) returns the index
+  // that unit `u` of output `first` gets in the packed filter. Unit `u` of output `first + 1` gets
+  // the index getPlace(u) + 1, and so on.
   template <class GetPlace>
   void PackOutputs(uint64_t first, uint32_t maxOutputs, uint64_t y, uint64_t x, GetPlace getPlace) {
     const uint32_t count = std::min<uint64_t>(maxOutputs, extents_.outputs - first);
@@ -182,8 +187,12 @@ class OutputPacker {
     }
   }
 
-  // Each 16 outputs have two blocks: one for even units, and one for odd units. A block has its
-  // first unit for all pixels of the window, then its next unit for all pixels, and so on.
+  // A unit has the weight of one input channel, or the 8-bit weights of two. Each 16 outputs have
+  // two blocks, one with their even units, and one with the odd ones. For outputs 0 to 15, these
+  // are:
+  //
+  //   block 0: unit 0 for all pixels of the window, then unit 2 for all pixels, and so on
+  //   block 1: unit 1 for all pixels of the window, then unit 3 for all pixels, and so on
   void PackStripes() {
     for (uint64_t first = 0; first < extents_.outputs; first += 16) {
       for (uint64_t y = 0; y < extents_.height; ++y) {
@@ -214,8 +223,12 @@ class OutputPacker {
     }
   }
 
-  // Each 64 outputs have two blocks: one for even units, and one for odd units. A row of a block
-  // has room for four units of 64 outputs.
+  // A unit has the weight of one input channel, or the 8-bit weights of two. Each 64 outputs have
+  // two blocks, one with their even units, and one with the odd ones. A row of a block has 4 units
+  // of each output. For outputs 0 to 63, the first rows are:
+  //
+  //   block 0: unit 0 of all 64 outputs, then unit 2 of all, unit 4 of all, and unit 6 of all
+  //   block 1: unit 1 of all 64 outputs, then unit 3 of all, unit 5 of all, and unit 7 of all
   void PackSeveralRows() {
     for (uint64_t first = 0; first < extents_.outputs; first += 64) {
       PackOutputs(first, 64, /*y=*/0, /*x=*/0, [&](uint64_t u) {
@@ -225,10 +238,12 @@ class OutputPacker {
     }
   }
 
-  // The outputs are divided into groups of 64. Each 8 groups have two blocks: one for groups 0, 2,
-  // 4 and 6, and one for groups 1, 3, 5 and 7. All blocks with even groups lie before all blocks
-  // with odd groups. The first row of a block has the first unit of 16 bits of each output in its
-  // groups, the second row has the second unit of each, and so on.
+  // The outputs are divided into groups of 64, and a block has four groups. For 1024 outputs:
+  //
+  //   block 0: groups 0, 2, 4, 6    block 1: groups 8, 10, 12, 14
+  //   block 2: groups 1, 3, 5, 7    block 3: groups 9, 11, 13, 15
+  //
+  // Row 0 of a block has unit 0 of each of its outputs, row 1 has unit 1 of each, and so on.
   void PackOneRow() {
     const uint64_t numFirstBlocks = DivideCeil(extents_.outputs, 512);
     for (uint64_t first = 0; first < extents_.outputs; first += 64) {
@@ -251,9 +266,9 @@ class OutputPacker {
 // Returns the number of pixels in a filter's window.
 uint64_t CountTaps(const Extents& extents) { return extents.height * extents.width; }
 
-// Returns the index that the weight of a channel for one pixel of the window has in a packed
-// depthwise filter. Channels form groups. A group has all weights for the first pixel, then those
-// for the next one, and so on.
+// Returns the index of a weight in a packed depthwise filter. It is the weight of `channel` for the
+// pixel `tap` of the window. Channels are packed in groups. A group has the weights of its channels
+// for the first pixel, then their weights for the next pixel, and so on.
 uint64_t GetDepthwisePlace(const Extents& extents, uint64_t groupChannels, uint64_t channel,
                            uint64_t tap) {
   const uint64_t group = channel / groupChannels, channelInGroup = channel % groupChannels;
@@ -272,46 +287,58 @@ void PackDepthwise(const WideSource& source, const Extents& extents, const Filte
   }
 }
 
-// Packs the 8-bit weights of a depthwise filter in groups of 32 channels. Some channels before and
-// behind those of the filter get its zero point, which adds nothing to the result.
-void PackDepthwise(const NarrowSource& source, const Extents& extents, const FilterForm& form,
-                   PackedUnits& packed) {
-  constexpr uint64_t kGroupChannels = 32;
-  const uint64_t taps = CountTaps(extents);
-  auto* bytes = reinterpret_cast<uint8_t*>(packed.units.data());
-  const auto fillWithZeroPoint = [&](uint64_t channel) {
-    for (uint64_t tap = 0; tap < taps; ++tap) {
-      bytes[GetDepthwisePlace(extents, kGroupChannels, channel, tap)] = source.GetZeroPoint(0);
+constexpr uint64_t kNarrowGroupChannels = 32;  // in each group of an 8-bit depthwise filter
+
+// In a packed 8-bit depthwise filter, the channels from `begin` to `end - 1` have the filter's own
+// weights. Fills all channels before `begin` with the filter's zero point, which adds nothing to
+// the result. If the filter has an odd number of channels, the channel `end` can get the zero
+// point, too.
+void FillChannelsAroundFilter(const NarrowSource& source, const Extents& extents, uint64_t begin,
+                              uint64_t end, uint8_t* packed) {
+  const auto fillChannel = [&](uint64_t channel) {
+    for (uint64_t tap = 0; tap < CountTaps(extents); ++tap) {
+      const uint64_t place = GetDepthwisePlace(extents, kNarrowGroupChannels, channel, tap);
+      packed[place] = source.GetZeroPoint(0);
     }
   };
+  for (uint64_t channel = 0; channel < begin; ++channel) fillChannel(channel);
 
-  // A command can also read channels before the first one that the filter has.
-  const uint64_t begin = form.leadingChannels, end = begin + extents.inputs;
-  for (uint64_t channel = 0; channel < begin; ++channel) fillWithZeroPoint(channel);
-
-  for (uint64_t i = 0; i < extents.inputs; ++i) {
-    for (uint64_t tap = 0; tap < taps; ++tap) {
-      bytes[GetDepthwisePlace(extents, kGroupChannels, begin + i, tap)] =
-          source[tap * extents.inputs + i];
-    }
-  }
-
-  // 8-bit channels come in pairs. So if the filter has an odd number of channels, also fill the
-  // channel behind its last one, unless the last group is full. The number doesn't include the
-  // `begin` channels before the filter's first one.
-  const bool hasOddNumber = extents.inputs % 2 != 0;
-  const bool isLastGroupFull = end % kGroupChannels == 0;
-  if (hasOddNumber && !isLastGroupFull) fillWithZeroPoint(end);
+  // If the filter has an odd number of channels, also fill the channel behind its last one, unless
+  // that channel would begin a new group.
+  const bool hasOddNumber = (end - begin) % 2 != 0;
+  const bool isLastGroupFull = end % kNarrowGroupChannels == 0;
+  if (hasOddNumber && !isLastGroupFull) fillChannel(end);
 }
 
-// Returns how many input channels a depthwise filter has. Its last axis, `extents.inputs`, is for
-// its outputs: `multiplier` for each input channel.
+// Packs the 8-bit weights of a depthwise filter in groups of 32 channels.
+void PackDepthwise(const NarrowSource& source, const Extents& extents, const FilterForm& form,
+                   PackedUnits& packed) {
+  auto* bytes = reinterpret_cast<uint8_t*>(packed.units.data());
+  const uint64_t numChannels = extents.inputs, taps = CountTaps(extents);
+  // The command may read `leadingChannels` input channels that lie in front of those that it needs.
+  // The packed filter begins with weights for the leading channels. The filter's own weights follow
+  // from channel `begin` on.
+  const uint64_t begin = form.leadingChannels, end = begin + numChannels;
+  FillChannelsAroundFilter(source, extents, begin, end, bytes);
+
+  for (uint64_t i = 0; i < numChannels; ++i) {
+    for (uint64_t tap = 0; tap < taps; ++tap) {
+      const uint64_t place = GetDepthwisePlace(extents, kNarrowGroupChannels, begin + i, tap);
+      bytes[place] = source[tap * numChannels + i];
+    }
+  }
+}
+
+// Returns how many input channels a depthwise filter has. In spite of its name, `extents.inputs` is
+// the number of outputs of such a filter. Each input channel has `multiplier` outputs.
 uint64_t CountInputChannels(const Extents& extents, uint32_t multiplier) {
   return extents.inputs / multiplier;
 }
 
-// Returns how many units a region of the packed filter has. A region holds the weights of one
-// 16-bit input channel, or of two 8-bit ones, for all whole groups of 16 outputs.
+// Returns how many units of 16 bits a region of the packed filter has. A region holds the weights
+// of one 16-bit input channel, or of two 8-bit ones. For each channel and each pixel of the window,
+// a whole group of 16 outputs takes 32 bytes, since even an 8-bit weight takes a whole unit. The
+// region is filled up to a multiple of 256 bytes.
 uint64_t GetRegionUnits(const Extents& extents, uint32_t multiplier) {
   const uint64_t channels = 2 / extents.elementBytes;
   return AlignTo(32 * extents.height * extents.width * channels * (multiplier / 16), 256) / 2;
@@ -329,13 +356,15 @@ uint64_t GetStartOfChannel(const Extents& extents, uint32_t multiplier, uint64_t
   return channel / 2 * regionUnits + channel % 2 * channelUnits;
 }
 
-// Copy the weights of an input channel for 16 outputs, beginning with the weight at index `from`.
-// Each weight takes a unit of 16 bits. An 8-bit weight lies in the lower byte of its unit if the
-// number of the channel is even, otherwise in the upper byte.
+// Copies the 16-bit weights of an input channel for 16 outputs, beginning with the weight at index
+// `from`.
 void CopySixteenOutputs(const WideSource& source, uint64_t from, uint64_t /*channel*/,
                         uint16_t* to) {
   source.Copy(from, 16, to);
 }
+// Copies the 8-bit weights of an input channel for 16 outputs, beginning with the weight at index
+// `from`. Each weight takes a unit of 16 bits. It lies in the lower byte of its unit if `channel`
+// is even, otherwise in the upper byte.
 void CopySixteenOutputs(const NarrowSource& source, uint64_t from, uint64_t channel, uint16_t* to) {
   const uint32_t shift = channel % 2 == 0 ? 0 : 8;
   for (uint32_t i = 0; i < 16; ++i) to[i] = source[from + i] << shift;
@@ -348,14 +377,16 @@ template <class Source>
 void PackInputChannel(const Source& source, const Extents& extents, uint32_t multiplier,
                       uint64_t channel, PackedUnits& packed) {
   const uint64_t taps = CountTaps(extents);  // the pixels of the window
+  // The source has the weights of all outputs for the first tap, then those for the next one, and
+  // so on. `extents.inputs` is the last extent of the filter, which counts outputs here.
+  const uint64_t outputsPerTap = extents.inputs;
+  const uint64_t firstOutput = channel * multiplier;  // of this input channel
+
   uint64_t to = GetStartOfChannel(extents, multiplier, channel);
   for (uint64_t group = 0; group < multiplier / 16; ++group) {
-    // The source has the weights of all outputs for the first tap, then those for the next one, and
-    // so on. In a depthwise filter, `extents.inputs` is the number of all outputs: `multiplier` for
-    // each input channel.
-    const uint64_t firstOutput = channel * multiplier + group * 16;
+    const uint64_t firstOfGroup = firstOutput + group * 16;
     for (uint64_t tap = 0; tap < taps; ++tap) {
-      const uint64_t from = tap * extents.inputs + firstOutput;
+      const uint64_t from = tap * outputsPerTap + firstOfGroup;
       CopySixteenOutputs(source, from, channel, &packed.units[to]);
       packed.MarkUsed(to, 16);
       to += 16;
@@ -391,13 +422,14 @@ PackedUnits Pack(const Source& source, const Extents& extents, const FilterForm&
   return packed;
 }
 
-// A unit of 16 bits, and how often a filter has it.
+// How often a value occurs among the units of a packed filter. A unit has 16 bits: one weight, or
+// two 8-bit ones.
 struct CountedUnit {
   uint16_t unit = 0;
   uint32_t count = 0;
 };
-// Returns the most frequent of the units that are used. If several are equally frequent, returns
-// the one whose last occurrence comes first.
+// Returns the most frequent unit among those that the accelerator reads. If several are equally
+// frequent, returns the one whose last occurrence comes first: 7 for the units 5, 7, 7, 5.
 CountedUnit FindMostFrequentUnit(const PackedUnits& packed) {
   CountedUnit best;
   std::vector<uint32_t> counts(1 << 16);  // by unit
@@ -410,9 +442,9 @@ CountedUnit FindMostFrequentUnit(const PackedUnits& packed) {
   return best;
 }
 
-// A packed filter consists of units of 16 bits. Removes those that are equal to `commonUnit`, and
-// those that the accelerator doesn't read. In each piece of the filter, the other units move to the
-// start. Returns a bitmap that has a 1 where they were before.
+// A packed filter consists of units of 16 bits. Removes the units that are equal to `commonUnit`,
+// and those that the accelerator doesn't read. In each piece of the filter, the kept units move to
+// the start. Returns a bitmap with a bit for each unit before the removal: 1 if the unit was kept.
 std::vector<uint8_t> RemoveCommonUnit(PackedUnits& packed, uint16_t commonUnit) {
   const size_t size = packed.units.size();
   std::vector<uint8_t> bitmap(size / 8);
@@ -469,27 +501,33 @@ void CloseGaps(llvm::MutableArrayRef<uint8_t> data, uint64_t distance, const Fil
   }
 }
 
-// Brings the weights of a filter into the order in which the accelerator reads them, and compresses
-// them if that is allowed and worth it.
+// Compression works on pieces of 512 bytes, so each block of a compressible filter is filled up to
+// whole pieces. Removes this filling from a filter that stays uncompressed: moves its blocks closer
+// together in `data`, and returns the part of `data` that they take then.
+llvm::MutableArrayRef<uint8_t> RemoveFilling(llvm::MutableArrayRef<uint8_t> data,
+                                             const qir::Shape& filter, const FilterForm& form) {
+  const FilterSizes filledUp = GetFilterSizes(filter, form, /*isCompressible=*/true);
+  const FilterSizes sizes = GetFilterSizes(filter, form, /*isCompressible=*/false);
+  CloseGaps(data, /*distance=*/filledUp.blockBytes, sizes);
+  return data.take_front(sizes.totalBytes);
+}
+
+// Writes the weights of a filter to `memory`, in the order in which the accelerator reads them.
+// Then compresses them there, if that is allowed and worth it.
 template <class Source>
 PackedFilter PackAs(const qir::Constant& filter, const FilterForm& form, bool mayCompress,
                     llvm::MutableArrayRef<uint8_t> memory) {
-  // A packed filter consists of blocks. Compression works on pieces of 512 bytes, so if it is
-  // allowed, each block is first filled up to whole pieces.
-  const FilterSizes filledUp = GetFilterSizes(filter.shape, form, /*isCompressible=*/mayCompress);
+  const FilterSizes sizes = GetFilterSizes(filter.shape, form, /*isCompressible=*/mayCompress);
   const Extents extents(filter.shape, form);
-  // Write the packed filter to `memory`. `packed` refers to these bytes, so Compress changes them.
-  PackedUnits packed = Pack(Source(filter, extents), extents, form, filledUp, memory);
+  PackedUnits packed = Pack(Source(filter, extents), extents, form, sizes, memory);
 
   PackedFilter result;
   result.data = memory;
-  if (mayCompress && Compress(packed, result)) return result;
+  if (!mayCompress) return result;
 
-  // The filter stays uncompressed. Its blocks needn't be filled up to whole pieces then, so move
-  // them closer together in `memory`.
-  const FilterSizes sizes = GetFilterSizes(filter.shape, form, /*isCompressible=*/false);
-  CloseGaps(memory, /*distance=*/filledUp.blockBytes, sizes);
-  result.data = memory.take_front(sizes.totalBytes);
+  // `packed` refers to the bytes in `memory`, so this compresses them in place.
+  const bool isCompressed = Compress(packed, result);
+  if (!isCompressed) result.data = RemoveFilling(memory, filter.shape, form);
   return result;
 }
 
@@ -525,18 +563,25 @@ static uint64_t GetDepthMultipliedBytes(const Extents& extents, uint32_t multipl
 // of 16 bits: normally the weight of one input channel, or the 8-bit weights of two.
 static uint64_t GetBytesOfBlock(const Extents& extents, const FilterForm& form) {
   const uint64_t taps = CountTaps(extents);
-  const uint64_t units = extents.inputUnits;  // for one output and one tap
-  // Some layouts have the even units in one block, and the odd ones in another.
-  const uint64_t halfOfUnits = DivideCeil(units, 2);
+  const uint64_t units = extents.inputUnits;        // for one output and one tap
+  const uint64_t evenUnits = DivideCeil(units, 2);  // units 0, 2, 4 and so on
   switch (form.layout) {
-    case FilterLayout::kStripes:
-      return /*outputs=*/16 * taps * halfOfUnits * kUnitBytes;
+    // There is only one block, with room for all weights of 8 outputs.
     case FilterLayout::kFewOutputs:
       return /*outputs=*/8 * taps * units * kUnitBytes;
+    // Each 16 outputs have two blocks of the same size: one with their units 0, 2, 4 and so on, and
+    // one with their units 1, 3, 5 and so on.
+    case FilterLayout::kStripes:
+      return /*outputs=*/16 * taps * evenUnits * kUnitBytes;
 
-    // These two are for fully connected layers, whose filters have a single tap.
-    case FilterLayout::kSeveralRows:  // a block consists of rows with 4 units for each output
-      return /*outputs=*/64 * AlignTo(halfOfUnits, 4) * kUnitBytes;
+    // The next two layouts are for fully connected layers, whose filters have a single tap.
+
+    // Each 64 outputs have two blocks of the same size: one with their units 0, 2, 4 and so on, and
+    // one with their units 1, 3, 5 and so on. A block consists of whole rows, and a row has room
+    // for 4 units of each output.
+    case FilterLayout::kSeveralRows:
+      return /*outputs=*/64 * AlignTo(evenUnits, 4) * kUnitBytes;
+    // Each block has room for all weights of 256 outputs.
     case FilterLayout::kOneRow:
       return /*outputs=*/256 * units * kUnitBytes;
 
@@ -571,9 +616,12 @@ bool CanPackFilter(const qir::Shape& filter, const FilterForm& form) {
       return false;
   }
 
-  constexpr uint32_t kFewOutputs = 8;
-  if (form.layout != FilterLayout::kFewOutputs || filter[0] <= kFewOutputs) return true;
-  LogError("A filter of {} outputs doesn't fit the layout for a few", filter[0]);
+  // Only one layout limits the number of outputs.
+  if (form.layout != FilterLayout::kFewOutputs) return true;
+  constexpr uint32_t kMaxOutputs = 8;
+  const uint32_t outputs = filter[0];
+  if (outputs <= kMaxOutputs) return true;
+  LogError("A filter of {} outputs doesn't fit the layout for a few", outputs);
   return false;
 }
 

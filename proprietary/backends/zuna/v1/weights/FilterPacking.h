@@ -24,8 +24,9 @@ enum class FilterLayout : uint8_t {
 struct FilterForm {
   FilterLayout layout = FilterLayout::kStripes;
   bool isReversed = false;  // whether rows and columns go from the last to the first
-  // A command may read some input channels before the first one that it needs. This is how many of
-  // these channels the packed filter covers.
+  // A command may read some input channels before the first one that it needs. The packed filter
+  // may have to contain weights for these channels, too, which add nothing to the result. This is
+  // the number of channels with such weights.
   uint8_t leadingChannels = 0;
   uint32_t depthMultiplier = 1;
 

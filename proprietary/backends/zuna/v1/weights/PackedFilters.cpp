@@ -160,7 +160,8 @@ FilterForm GetFilterForm(const ci::CommandInfo& command, const qir::ConvolutionB
 // Brings the constant filters of all commands into the layouts in which the accelerator reads them.
 // Returns false if it can't read a filter, or if there isn't enough memory.
 bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& commands) {
-  // List the filters to pack. Commands with equal filters in the same layout share an entry.
+  // List the filters to pack, each with an empty entry for the result. Commands with equal filters
+  // in the same layout share an entry.
   std::vector<Job> jobs;
   std::map<FilterContent, Entry*> entryOfFilter;
   for (const ci::CommandInfo& command : commands) {
@@ -169,19 +170,18 @@ bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& comma
     if (!constant) continue;  // nothing to pack
     const FilterForm form = GetFilterForm(command, *layer);
 
-    const auto [known, isNew] = entryOfFilter.try_emplace(GetContent(*constant, form), nullptr);
+    Entry*& entry = entryOfFilter[GetContent(*constant, form)];
+    const bool isNew = entry == nullptr;
     if (isNew) {
       if (!CanPackFilter(constant->shape, form)) return false;
-      // Create an empty entry. It is filled below, when all filters are packed.
-      Entry* const entry = entries_.emplace_back(std::make_unique<Entry>()).get();
+      entry = entries_.emplace_back(std::make_unique<Entry>()).get();
       jobs.push_back({constant, form, MayCompress(commands.target, form.layout), entry});
-      known->second = entry;
     }
-    byLayer_[layer] = known->second;
+    byLayer_[layer] = entry;
   }
 
-  // Pack the listed filters, store each in its `Entry`, and make the tensors that stand for the
-  // packed filters in the compiled result.
+  // Pack the filters of all jobs. Then make the tensors that stand for the packed filters in the
+  // compiled result.
   if (!PackAll(jobs, memory_)) return false;
   MakeTensors(context, jobs);
   return true;

@@ -30,7 +30,8 @@ class PackedFilters {
   // the CPU. Returns false if the accelerator can't read a filter, or if there isn't enough memory.
   bool Pack(qir::Context& context, const ci::CommandInfoList& commands);
 
-  // Returns nullptr if no filter was packed for the layer, such as when the network computes it.
+  // Returns the packed filter of `layer`, or nullptr if Pack hasn't packed it. Filters that the
+  // network itself computes are never packed.
   const Entry* Find(const qir::ConvolutionBase& layer) const;
 
  private:

@@ -10,9 +10,9 @@ namespace quiren::zuna::V3_0 {
 
 // The kinds of blocks. Their names tell which engine or layer they are for: G is for general, DW
 // for depthwise convolutions, FC for fully connected layers, Pool for pools, Tnps for the
-// transposer. 8 or 16 behind DW or Pool are the bits of an element. This compiler uses neither
-// GBlk6 to GBlk8 and GBlk10 nor the DW blocks. Its depthwise convolutions write their results in
-// blocks of the kind GBlk0.
+// transposer. The 8 or 16 behind DW or Pool is the number of bits of an element. This compiler
+// never uses GBlk6, GBlk7, GBlk8, GBlk10 or the DW blocks. Its depthwise convolutions write their
+// results in blocks of the kind GBlk0.
 enum Block : uint8_t {
   kNoBlock,
   kGBlk0,

@@ -29,9 +29,9 @@ constexpr uint32_t kLanes = 16;  // of the convolution engine, which compute sid
 // The tensors of which the input of a convolution can consist.
 constexpr uint32_t kFirstTensor = 0, kSecondTensor = 1;
 
-// Returns how many output channels each of the convolution engine's 16 lanes computes at once. With
-// 16 channels of 2 pixels, for example, the engine computes 32 numbers at once. So each lane
-// computes 2 of them, which are channels of the same pixel.
+// Returns how many output channels each of the convolution engine's 16 lanes computes at once. If
+// the engine computes 16 channels of 2 pixels, for example, 8 lanes work on each pixel. So each
+// lane computes 2 of the pixel's 16 channels.
 uint32_t GetOutputsPerLane(Mode mode) {
   switch (mode) {
     case k16ChannelsOfPixel:
@@ -107,11 +107,14 @@ uint64_t CBFormulaV2::CountTaps() const {
          std::max(step.kernel.width, stride.width);
 }
 
-// Returns how many packs the weights of one output take at one tap of the filter, for one of the
-// tensors of the input. A pack has the weights for `channelsPerPack` channels.
+// The input of a convolution can consist of two tensors. Returns how many packs the weights for one
+// of them take (`tensor` is 0 or 1), for one output channel at one position of the filter's window.
+// A pack has the weights for `channelsPerPack` input channels.
 uint64_t CBFormulaV2::CountPacks(uint32_t tensor, uint32_t channelsPerPack) const {
   const TileCtx::Channels& channels = step.parts[tensor];
-  // Leading channels that share a pack with the first channel of the input need weights, too.
+  // The input can begin with leading channels, which are loaded, but not needed. Those that share a
+  // pack with the first needed channel take room in the filter, too. With 6 leading channels and
+  // packs of 4 channels, for example, these are 2.
   const uint32_t leading = hasLeadingChannels ? channels.leading % channelsPerPack : 0;
   return DivideCeil(channels.count + leading, channelsPerPack);
 }
@@ -134,8 +137,9 @@ uint32_t CBFormulaV2::CountInputPacks() const {
   return DivideCeil(mostChannels, channelsPerPack);
 }
 
-// Returns how many packs the weights of one output take at each tap of the filter, with the whole
-// depth of a 3-D filter. A pack has the weights for a few input channels.
+// Returns how many packs of weights one output channel has at each position (row and column) of the
+// filter's window. A 3-D filter with a depth of 3, for example, has three times as many as a 2-D
+// filter. A pack has the weights for a few input channels.
 uint64_t CBFormulaV2::CountFilterPacks() const {
   const uint32_t packBytes = mode == Mode::WgtDynamicConv ? 16 : 4;
   const uint32_t channelsPerPack = packBytes / (Are8Bit() ? 1 : 2);
@@ -147,7 +151,8 @@ uint64_t CBFormulaV2::CountFilterPacks() const {
 // Returns how many rows of the convolution buffer the weights take for a set of outputs, which the
 // engine computes at once.
 uint64_t CBFormulaV2::GetRowsPerSet() const {
-  // A row has 16 bytes for each lane: four packs, which the outputs of the lane share.
+  // A row has room for 4 packs of weights for each lane. If a lane computes 2 outputs, for example,
+  // the row holds 2 packs for each of them.
   const uint32_t packsPerOutput = 4 / GetOutputsPerLane(mode);
   const uint64_t rows = step.kind == Kind::FullyConnected
                             ? CountFilterPacks()
@@ -156,8 +161,8 @@ uint64_t CBFormulaV2::GetRowsPerSet() const {
   return IsHybrid() ? DivideCeil(rows, 2) : rows;
 }
 
-// Returns how many quarters of a row of the convolution buffer the weights for 16 outputs of a
-// constant depthwise filter take.
+// Returns the size of a constant depthwise filter for 16 output channels. The unit is a quarter of
+// a row of the convolution buffer, that is, 64 bytes.
 uint64_t CBFormulaV2::GetEntryOCSet() const {
   const uint64_t quarters = DivideCeil(CountTaps(), 4);  // for 8-bit data
   if (Are8Bit()) return quarters;
@@ -188,16 +193,16 @@ uint64_t CBFormulaV2::GetHeaderRowsPerSet() const {
   if (!step.hasCompressedFilter) return 0;
   const uint64_t weightsPerOutput = CountStoredChannels() * CountTaps();
 
-  // Each of the engine's 16 lanes reads the header for the outputs that it computes itself. A row
-  // has 16 bytes for each lane.
+  // The engine has 16 lanes, and a row of the buffer has 16 bytes for each of them. All lanes have
+  // equally many header bits. So the whole header takes as many rows as the bits of one lane.
   const uint64_t weightsPerLane = GetOutputsPerLane(mode) * weightsPerOutput;
   constexpr uint32_t kLaneBitsPerRow = 16 * 8;
   return DivideCeil(weightsPerLane * GetHeaderBitsPerWeight(step), kLaneBitsPerRow);
 }
 
 // Returns how many rows a block of pixels takes in the convolution buffer. Each pixel has `packs`
-// packs of channels, and a row has room for one pack of each of 64 pixels. A block covers 8 strides
-// along each axis: with a stride of 2, for example, 16 x 16 pixels.
+// packs of channels. With a stride of 1, a block has 8 x 8 pixels, and each row holds one pack of
+// every pixel. With a stride of 2, a block has 16 x 16 pixels, and takes four times as many rows.
 static uint64_t GetRowsPerBlock(const NNSize& stride, uint64_t packs) {
   const uint64_t pixelsPerStride = uint64_t{stride.width} * stride.height;
   return pixelsPerStride * packs;
@@ -239,9 +244,9 @@ static uint64_t GetDepthwiseFilterRows(const CBFormulaV2& formula, uint32_t outp
   return DivideCeil(groups * quarterRowsPerGroup, 4);
 }
 
-// Returns how many rows of the convolution buffer the filter of a convolution takes for `outputs`
-// output channels if the network computes it. Such a filter is neither compressed nor rearranged:
-// each row just has a pack of weights for each of 16 outputs.
+// Returns how many rows of the convolution buffer the weights for `outputs` output channels take if
+// the network computes the filter, and the filter isn't depthwise. Each row has a pack of weights
+// for each of 16 outputs.
 static uint64_t GetComputedFilterRows(const CBFormulaV2& formula, uint32_t outputs) {
   const uint64_t groups = DivideCeil(outputs, 16);
   return formula.CountFilterPacks() * groups * GetWindowSize(formula.step);

@@ -53,8 +53,9 @@ inline uint32_t CountSlices(const TileCtx& step) {
                                                           : 1;
 }
 
-// Returns how many images of a 3-D convolution, or tensors of a concatenated input, the convolution
-// buffer holds for a tile. Returns 1 for any other step.
+// Returns how many images the convolution buffer holds at once for an input tile. A 3-D convolution
+// needs several images. An input that consists of two tensors counts as two images. For any other
+// step, returns 1.
 uint32_t CountImagesInBuffer(const TileCtx& step);
 
 // Computes the rows that a step takes in the convolution buffer.
@@ -62,31 +63,35 @@ struct CBFormulaV2 {
   // Returns how many rows of the convolution buffer an input tile of this size takes. The rows
   // of a fully connected layer don't depend on the size.
   uint64_t GetRowCbAct(uint32_t tileH, uint32_t tileW) const;
-  // Returns how many rows each filter of the step (see CountSlices) takes for this many output
-  // channels. For a fully connected layer, returns the size of the ring through which all weights
-  // pass.
+  // Returns how many rows of the convolution buffer the weights for `outputs` output channels take.
+  // If the step has several filters (see CountSlices), this is the number for each filter. For a
+  // fully connected layer, the number doesn't depend on `outputs`, since new weights replace those
+  // that have been read.
   uint64_t GetRowCbWgt(uint32_t outputs) const;
 
   // Returns how many packs of channels a pixel of the input has. If the input consists of two
   // tensors, returns the larger one of their two numbers.
   uint32_t CountInputPacks() const;
-  // Returns how many packs of weights the filter of one output has at each position (row and
-  // column) of its window. This includes the whole depth of a 3-D filter.
+  // Returns how many packs of weights one output channel has at each position (row and column) of
+  // the filter's window. A 3-D filter with a depth of 3, for example, has three times as many as a
+  // 2-D filter.
   uint64_t CountFilterPacks() const;
   // Returns how many rows the weights for a set of outputs take (see GetOutputsPerSet).
   uint64_t GetRowsPerSet() const;
-  // Returns how many quarters of a row the weights for 16 outputs of a constant depthwise filter
-  // take.
+  // Returns the size of a constant depthwise filter for 16 output channels. The unit is a quarter
+  // of a row of the convolution buffer, that is, 64 bytes.
   uint64_t GetEntryOCSet() const;
-  // Returns how many rows the header of a compressed filter takes for a set of outputs. Its bits
-  // say what the filter leaves out.
+  // Returns how many rows of the convolution buffer the header of a compressed filter takes for a
+  // set of outputs. Compression leaves out one value, normally the most frequent one, and the
+  // header tells where. Returns 0 if the filter isn't compressed.
   uint64_t GetHeaderRowsPerSet() const;
 
   const TileCtx& step;
   ConvWeightMode mode = ConvWeightMode::Wgt1OC;
-  // Whether the tile includes the leading channels, which lie before the input in the same piece of
-  // 16 bytes (see TileCtx::Channels). Without them, the tile can take less room. But then the input
-  // must begin with a whole piece, and is copied beforehand if it doesn't.
+  // Whether the tile has room for the leading channels. They aren't needed, but are normally loaded
+  // with the input, since memory is read in pieces of 16 bytes (see TileCtx::Channels). Without
+  // them, the tile can take less room. But then an input that has leading channels must be copied
+  // beforehand, to the start of a piece.
   bool hasLeadingChannels = true;
 
  private:
@@ -95,8 +100,9 @@ struct CBFormulaV2 {
   // Returns the number of taps of the filter, that is, the rows of its window times the columns. A
   // window that is smaller than the effective stride is filled up to it, along each axis.
   uint64_t CountTaps() const;
-  // Returns how many packs the weights of one output take at one tap, for one of the tensors of the
-  // input. `tensor` is 0 or 1, since the input can consist of two tensors.
+  // The input of a convolution can consist of two tensors. Returns how many packs the weights for
+  // one of them take (`tensor` is 0 or 1), for one output channel at one position of the filter's
+  // window. A pack has the weights for `channelsPerPack` input channels.
   uint64_t CountPacks(uint32_t tensor, uint32_t channelsPerPack) const;
   // Returns for how many input channels a compressed filter has weights.
   uint64_t CountStoredChannels() const;

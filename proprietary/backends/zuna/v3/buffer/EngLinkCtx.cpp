@@ -26,7 +26,7 @@ constexpr BlockSet kPool16Blocks = BlockRange(kPool16Blk0, kPool16Blk2);
 constexpr BlockSet kPoolBlocks = BlockRange(kPool8Blk0, kPool16Blk3);
 constexpr BlockSet kTransposedBlocks = BlockMask(kTnpsBlk0, kTnpsBlk1);
 
-// The blocks that engines can write or read.
+// The kinds of blocks that each engine can write or read (see Blocks.h).
 constexpr BlockSet kLoaderWrites = kBlocksOf16To64Channels | kBlockOf4Channels;
 constexpr BlockSet kAdecWrites = BlockMask(kGBlk0, kGBlk1, kGBlk2, kGBlk4, kGBlk5);
 constexpr BlockSet kPoolReads = kBlocksOf16To64Channels | BlockMask(kGBlk11) | kTransposedBlocks;
@@ -44,15 +44,18 @@ constexpr BlockSet kTnpsReads =
 constexpr BlockSet kReszReads = BlockMask(kGBlk0, kGBlk9, kGBlk11, kPoolBlk4, kTnpsBlk0);
 constexpr BlockSet kHsflReads = kPoolReads | kPool8Blocks | kPool16Blocks | BlockMask(kPoolBlk4);
 constexpr BlockSet kSteReads = kEweReads | BlockMask(kTnpsBlk2);
-// The blocks that the store engine can read row by row (XCY) if other engines read the tensor, too.
+// The kinds of blocks that the store engine can read in the order XCY while another engine computes
+// a tensor from the same blocks. In all other cases, the store engine can read all kinds in
+// kSteReads.
 constexpr BlockSet kSteReadsXCYWithOthers =
     BlockMask(kGBlk0, kPool8Blk2, kPool16Blk2, kPoolBlk4, kTnpsBlk0);
 
-// If the element-wise engine reads one of these blocks, it writes the same one. It converts other
-// blocks, see kElementWiseChanges.
+// If the input of the element-wise engine has one of these kinds of blocks, the result has the same
+// kind. For other kinds, see kElementWiseChanges.
 constexpr BlockSet kEweKeeps = kLoaderWrites | kFCBlocks | kPoolBlocks;
 
-// An engine that changes blocks writes the block `written` if it reads one of `read`.
+// Some engines can write another kind of blocks than they read. If the input of such an engine has
+// one of the kinds `read`, the result has the kind `written`.
 struct BlockChange {
   Block written;
   BlockSet read;
@@ -62,9 +65,8 @@ constexpr BlockChange kTransposes[] = {
     {kTnpsBlk1, BlockMask(kGBlk1, kGBlk4)},
     {kTnpsBlk2, kBlockOf4Channels},
 };
-// The element-wise engine doesn't write all blocks as it reads them. PoolBlk4 and TnpsBlk0 are just
-// other names for the shape of GBlk0, and TnpsBlk1 for that of GBlk1. GBlk11, which has 8 channels,
-// becomes GBlk0, which has 16.
+// The element-wise engine can read blocks of the kinds PoolBlk4, TnpsBlk0, TnpsBlk1 and GBlk11, but
+// can't write them. Its result has blocks of the kind GBlk0 or GBlk1 instead, as this table tells.
 constexpr BlockChange kElementWiseChanges[] = {
     {kGBlk0, BlockMask(kPoolBlk4, kTnpsBlk0) | kBlockOf8Channels},
     {kGBlk1, BlockMask(kTnpsBlk1)},
@@ -98,9 +100,11 @@ BlockSet GetConvolutionBlocks(const EngLinkCtx& connection) {
     case k16ChannelsOf2Pixels:  // for results with 8, 24, 40 or 56 channels: whole blocks of 8
       return kBlockOf8Channels;
     case k64ChannelsOfPixel:
-      // Blocks of 4 channels must go through the share buffer. So they are impossible if the
-      // element-wise engine takes the result directly from the convolution engine.
+      // If the element-wise engine takes the result directly from the convolution engine, without
+      // the share buffer, blocks of 4 channels are impossible.
       if (connection.sb.isDirectLink) return kBlocksOf16To64Channels;
+      // Through the share buffer, some results with up to 4 channels can have blocks of 4 channels.
+      // For all other results, BlockCandidates removes `kBlockOf4Channels` from the set.
       return kBlocksOf16To64Channels | kBlockOf4Channels;
     default:  // computes 16 or 32 channels of a pixel
       return kBlockOf16Channels;
@@ -113,16 +117,18 @@ BlockSet GetWrittenIfRead(BlockSet incoming, BlockSet read, Block written) {
   return incoming & read ? BlockMask(written) : 0;
 }
 
-// Returns the blocks that an engine can write if its input can have the blocks `incoming`.
-// `changes` tells which blocks the engine converts into which.
+// Returns the kinds of blocks that an engine can write if its input can have the kinds `incoming`.
+// Each element of `changes` has a kind that the engine writes, and the kinds from which it makes
+// this kind.
 BlockSet ApplyChanges(llvm::ArrayRef<BlockChange> changes, BlockSet incoming) {
   BlockSet blocks = 0;
   for (const auto& [written, read] : changes) blocks |= GetWrittenIfRead(incoming, read, written);
   return blocks;
 }
 
-// Returns the blocks that the element-wise engine can write if its input can have the blocks
-// `incoming`. It writes most blocks as it reads them.
+// Returns the kinds of blocks that the element-wise engine can write if its input can have the
+// kinds `incoming`. Normally, the result has the same kind of blocks as the input. The exceptions
+// are in kElementWiseChanges.
 BlockSet GetElementWiseBlocks(BlockSet incoming) {
   return (incoming & kEweKeeps) | ApplyChanges(kElementWiseChanges, incoming);
 }
@@ -178,9 +184,11 @@ bool MayHaveOneTile(const TileCfg& cfg) {
   return !cfg.IsComplete() || (cfg.counts.h == 1 && cfg.counts.w == 1);
 }
 
-// Returns the largest extents of the tiles that go through the connection. If the first tile
-// doesn't have more channels than the others, its channels beyond whole lines of 16 bytes are
-// added. If it has 20 8-bit channels and the others have 32, for example, returns 36 channels.
+// Returns the tile size from which the room in the share buffer is computed. The result has the
+// largest width and height of all tiles. If the first tile has more channels than the others, the
+// result has `first.c` channels. Otherwise, the result has `next.c` channels, plus the rest of
+// `first.c` that doesn't fill a line of 16 bytes. If the first tile has 20 channels of 8 bits, for
+// example, and the others have 32, the result has 32 + 20 % 16 = 36 channels.
 TileSize GetTileExtent(const EngLinkCtx& connection) {
   const TileSeries& tiles =
       connection.sb.producer == kSbl ? connection.cfg->input : connection.cfg->output;
@@ -226,8 +234,10 @@ std::optional<BlkWalkerMode> SelectWalkerMode(const SBCtx& sb, OrderSet allowed)
   return std::nullopt;
 }
 
-// In memory, each pixel is normally filled up to a multiple of 4 channels, or to whole lines of 16
-// bytes. Returns the shapes of blocks that suit what this connection requires.
+// Returns the shapes of blocks that suit `connection.blockCModeRequirement`:
+// - 16: all shapes that the engines support, except GBlk9 and TnpsBlk2
+// - 4: only GBlk9 and TnpsBlk2, or all supported shapes if GBlk9 isn't among them
+// - 0: all shapes that the engines support
 BlockSet GetBlocksForFilledChannels(const EngLinkCtx& connection) {
   constexpr BlockSet kFilledUpTo4 = kBlockOf4Channels | BlockMask(kTnpsBlk2);
   const BlockSet blocks = connection.blockShapes;
@@ -243,7 +253,8 @@ BlockSet GetBlocksForMemory(const EngLinkCtx& connection, const TileSize& tile) 
   const BlockSet blocks = GetBlocksForFilledChannels(connection);
   if (!(blocks & kBlocksOf4Or8Channels)) return blocks;
 
-  // Only use general blocks of 4 or 8 channels if they divide the tile into the fewest blocks.
+  // Only use GBlk9 (with 4 channels) or GBlk11 (with 8 channels) if this kind divides the tile into
+  // the fewest blocks.
   const BlockSet best = BlockMask(FindBlockWithLeastCount(blocks, tile));
   const bool areWorthIt = best & kBlocksOf4Or8Channels;
   return areWorthIt ? best : blocks & ~kBlocksOf4Or8Channels;
@@ -325,15 +336,16 @@ OrderSet GetOrdersOfPool(const EngLinkCtx& connection) {
   return kOrderXYC | kOrderXCY;
 }
 
-// Returns the orders in which the convolution engine can write the blocks of its result. Returns an
-// empty set if its input can only have the order of fully connected layers, which it can't read.
+// Returns the orders in which the convolution engine can write the blocks of its result. The engine
+// can't read the order kOrderOfFullyConnected, not even for another fully connected layer. So this
+// returns an empty set if `inputOrders` only has this order.
 OrderSet GetOrdersOfConvolution(const ConvData& convolution, OrderSet inputOrders) {
   if (inputOrders == kOrderOfFullyConnected) return 0;
   return convolution.isFullyConnected ? kOrderOfFullyConnected : kNormalOrders;
 }
 
-// Returns the orders that `orders` become if columns (X) and channels (C) change places. Leaves out
-// all but CXY and XCY.
+// Exchanges columns (X) and channels (C) in each of `orders`: XCY becomes CXY, and CXY becomes XCY.
+// Leaves out all other orders.
 OrderSet SwapColumnsAndChannels(OrderSet orders) {
   OrderSet swapped = 0;
   if (orders & kOrderXCY) swapped |= kOrderCXY;
@@ -393,9 +405,10 @@ OrderSet GetReadableOrders(const EngLinkCtx& connection, uint8_t engine) {
   }
 }
 
-// A convolution that writes its result in blocks of 4 or 8 channels counts as one that computes
-// several neighbouring pixels at once. Such a convolution needs more of its input at a time.
-// Records this in the connection `sb`, from which the convolution reads.
+// A convolution that computes several pixels at once needs more of its input at a time. This
+// function assumes 2 x 2 pixels if the convolution writes its result in blocks of 4 channels
+// (GBlk9), 2 pixels of a row for blocks of 8 channels (GBlk11), and otherwise one pixel. Records
+// this in `sb`, the connection from which the convolution reads.
 void SetEffectiveStride(SBCtx& sb, uint8_t resultBlock) {
   for (EngineData& data : sb.consumerData) {
     if (auto* convolution = std::get_if<ConvData>(&data)) {
@@ -405,8 +418,9 @@ void SetEffectiveStride(SBCtx& sb, uint8_t resultBlock) {
   }
 }
 
-// Returns the orders of blocks in which the producer of `sb` can read its own input, if it writes
-// in the order that was chosen for `sb`.
+// The engine that writes the connection `sb` must write its blocks in the order `sb.walkerMode`.
+// Returns the orders in which this engine can then read its own input. To write in the order CXY,
+// for example, the transposer must read in the order XCY.
 OrderSet GetSourceOrders(const SBCtx& sb) {
   const bool isCXY = sb.walkerMode == BlkWalkerMode::CXY;
   if (sb.producer == kConv) return kNormalOrders;
@@ -433,21 +447,23 @@ bool CanUseBlockOf4Channels(const EngLinkCtx& connection) {
   return channels <= 4 && !needs16Channels && !IsChannelRepeated(connection.sb);
 }
 
-// In memory, each pixel is normally filled up to a multiple of 4 channels, or to whole lines of 16
-// bytes. If the input of an engine requires one of these, its result normally requires it, too.
-// Results of convolutions don't. If both are required for a result, the multiple of 4 normally
-// counts.
+// The data of `connection` is computed from the data of `input`. If `input` has a
+// `blockCModeRequirement`, which is 4 or 16, sets it for `connection`, too. If `connection` already
+// has one, sets the smaller one of the two. But if a resize shrinks the height a lot,
+// SetBlockCModeRequirement sets 16 instead of 4. Does nothing if the convolution engine writes
+// `connection`.
 void InheritChannelMultiple(EngLinkCtx& connection, const EngLinkCtx& input) {
   const uint32_t inherited = input.blockCModeRequirement, own = connection.blockCModeRequirement;
   if (connection.sb.producer == kConv || inherited == 0) return;
   SetBlockCModeRequirement(connection, own == 0 ? inherited : std::min(own, inherited));
 }
 
-// Returns the shapes of blocks that suit a connection from which an engine computes another tensor.
+// Returns the possible shapes of blocks for data from which an engine computes another tensor. For
+// data that only goes to memory, GetBlocksForMemory is used instead.
 BlockSet GetBlocksForReaders(const EngLinkCtx& connection) {
   const SBCtx& sb = connection.sb;
-  // The store engine supports fewer shapes if other engines read the connection, too, and the
-  // blocks lie row by row (XCY).
+  // If the store engine reads the data, too, and the blocks have the order XCY, the store engine
+  // supports fewer shapes.
   const bool isAlsoStored = sb.consumers & kSte;
   const bool hasFewerShapes = isAlsoStored && sb.walkerMode == BlkWalkerMode::XCY;
   const BlockSet blocks = connection.remainingShapes;
@@ -492,26 +508,35 @@ static BlockSet GetReadableBlocks(const SBCtx& sb) {
   constexpr struct {
     Engine engine;
     BlockSet readable;
-  } kEngines[] = {{kAenc, kAencReads}, {kConv, kConvReads}, {kEwe, kEweReads}, {kTnps, kTnpsReads},
-                  {kResz, kReszReads}, {kHsfl, kHsflReads}, {kSte, kSteReads}};
+  } kEngines[] = {
+      {kAenc, kAencReads},  // the encoder
+      {kConv, kConvReads},  // the convolution engine
+      {kEwe, kEweReads},    // the element-wise engine
+      {kTnps, kTnpsReads},  // the transposer
+      {kResz, kReszReads},  // the resize
+      {kHsfl, kHsflReads},  // the shuffler, which keeps data for later
+      {kSte, kSteReads},    // the store engine, which writes to memory
+  };
   BlockSet blocks = ~BlockSet{0};
   for (const auto& [engine, readable] : kEngines) {
     if (sb.consumers & engine) blocks &= readable;
   }
+  // What the pool engine can read depends on the kind of pool, so it isn't in the table.
   if (sb.consumers & kPool) blocks &= GetPoolBlocks(sb, *FindPool(sb)).read;
   return blocks;
 }
 
-// Returns the shapes of blocks that all engines of the connection support, if the producer's own
-// input can have the shapes `incoming`.
+// Returns the shapes of blocks that the connection's producer can write and all of its consumers
+// can read. What the producer can write may depend on its own input, which can have the shapes
+// `incoming`.
 BlockSet BlockCandidates(const EngLinkCtx& connection, BlockSet incoming) {
   const BlockSet blocks =
       GetWritableBlocks(connection, incoming) & GetReadableBlocks(connection.sb);
   return CanUseBlockOf4Channels(connection) ? blocks : blocks & ~kBlockOf4Channels;
 }
 
-// Returns the orders in which all engines of the connection can go through the blocks of a tile, if
-// the producer can get its own input in the orders `incoming`.
+// Returns the orders in which all engines of `connection` can go through the blocks of a tile.
+// `incoming` has the orders that are possible for the input of the writing engine.
 OrderSet AllowedWalkerModes(const EngLinkCtx& connection, OrderSet incoming) {
   OrderSet orders = GetWritableOrders(connection, incoming);
   for (uint32_t bit = 0; bit < 8; ++bit) {
@@ -521,8 +546,8 @@ OrderSet AllowedWalkerModes(const EngLinkCtx& connection, OrderSet incoming) {
   return orders;
 }
 
-// Returns the blocks from which an engine can make the block `written`, or an empty set if there
-// are none. `changes` tells which blocks the engine converts into which.
+// Returns the kinds of blocks from which an engine can make the kind `written`, or an empty set if
+// `changes` has none.
 static BlockSet GetBlocksThatBecome(uint8_t written, llvm::ArrayRef<BlockChange> changes) {
   for (const BlockChange& change : changes) {
     if (change.written == written) return change.read;
@@ -537,31 +562,36 @@ static BlockSet GetSourcesOfElementWise(uint8_t written) {
   return unchanged | GetBlocksThatBecome(written, kElementWiseChanges);
 }
 
-// The producer, the engine that writes the connection, must write blocks of the shape `sb.block`.
-// Returns the shapes of blocks from which it can compute these.
+// The engine that writes `connection` must write blocks of the shape `connection.sb.block`. Returns
+// the shapes of blocks that this engine can then read as its input. To write TnpsBlk1, for example,
+// the transposer must read GBlk1 or GBlk4.
 BlockSet GetSourceBlocks(const EngLinkCtx& connection) {
   const SBCtx& sb = connection.sb;
+  const uint8_t written = sb.block;
   switch (sb.producer) {
-    // A convolution or a pool can read any shape that it supports, whatever it must write.
+    // The shapes that a convolution or a pool can read don't depend on `written`, the shape of its
+    // result.
     case kConv:
       return kConvReads;
     case kPool:
       return GetPoolBlocks(sb, std::get<PoolData>(sb.producerData)).read;
 
-    // The other engines can only write a certain shape if they read one that suits it.
+    // The element-wise engine, the transposer and the resize must read certain shapes to write the
+    // shape `written`.
     case kEwe:  // the element-wise engine
-      return GetSourcesOfElementWise(sb.block);
+      return GetSourcesOfElementWise(written);
     case kTnps:  // the transposer
-      return GetBlocksThatBecome(sb.block, kTransposes);
+      return GetBlocksThatBecome(written, kTransposes);
     case kResz:  // the resize
-      return GetBlocksThatBecome(sb.block, kResizes);
+      return GetBlocksThatBecome(written, kResizes);
+
     default:  // not used: the loader and the decoder read from memory, and not in blocks
-      return BlockMask(sb.block);
+      return BlockMask(written);
   }
 }
 
-// Returns the shapes of blocks that are possible for all inputs of the engine that writes the
-// connection.
+// The data of `connection` is computed from `connection.inputs`. Returns the shapes of blocks that
+// all of these inputs can have.
 static BlockSet GetShapesOfInputs(const EngLinkCtx& connection) {
   BlockSet shapes = kAllBlocks;
   for (const EngLinkCtx* input : connection.inputs) {
@@ -570,8 +600,9 @@ static BlockSet GetShapesOfInputs(const EngLinkCtx& connection) {
   return shapes;
 }
 
-// Returns the orders of blocks that are possible for all inputs of the engine that writes the
-// connection.
+// The data of `connection` is computed from `connection.inputs`. Returns the orders of blocks that
+// all of these inputs can have. If there are no inputs, because the engine reads memory instead,
+// returns kNormalOrders.
 static OrderSet GetOrdersOfInputs(const EngLinkCtx& connection) {
   const bool readsMemory = connection.inputs.empty();
   if (readsMemory) return kNormalOrders;
@@ -589,28 +620,31 @@ static void SetSupportedLayouts(EngLinkCtx& connection) {
 }
 
 // A connection passes data from one engine to others, in blocks. Finds out which shapes and orders
-// of blocks are possible for each connection. Returns false if there are none for one of them, or
-// if its description isn't valid.
+// of blocks are possible for each connection. Returns false if a connection has no possible shape
+// or order, or if its `sb` isn't valid (see IsValidSBCtx).
 bool SetUpConnections(ConnectionList& connections) {
-  // Begin with the first connection, since what an engine can write depends on what it reads.
+  // Data flows from the first connection to the last. Set them up in this order, since what an
+  // engine can write depends on what it reads.
   for (EngLinkCtx& connection : connections) {
     // The element-wise engine can get some results of convolutions without the share buffer.
     if (connection.mayBeDirect) connection.sb.isDirectLink = CanBeDirect(connection);
-    // The layout may not be chosen yet, so the description needn't be complete.
+    // The tile and the blocks needn't be chosen yet.
     if (!IsValidSBCtx(connection.sb, /*isComplete=*/false)) return false;
 
-    // If the pixels of an input must be filled up to whole lines in memory, for example, this
-    // normally holds for the result, too. Then it can't have blocks of 4 channels.
+    // If an input has a `blockCModeRequirement`, it can also apply to this connection. Set it
+    // first, since SetSupportedLayouts depends on it.
     for (const EngLinkCtx* input : connection.inputs) InheritChannelMultiple(connection, *input);
-
     SetSupportedLayouts(connection);
-    if (connection.blockShapes == 0 || connection.blockOrders == 0) return false;
+    const bool hasLayout = connection.blockShapes != 0 && connection.blockOrders != 0;
+    if (!hasLayout) return false;
   }
   return true;
 }
 
-// Returns whether the second tile that a layer reads lies within the second tile that was written.
-// If the layer only reads a part of the tensor, `read` counts from the start of this part.
+// A tensor was written in the tiles `written`, and a layer reads it in the tiles `read`. Returns
+// whether the second tile of `read` lies within the second tile of `written`, along one axis. The
+// layer can read a part of the tensor, which begins at row (or column) `partStart`. Positions in
+// `read` count from there: 0 is row `partStart` of the tensor.
 static bool ContainsSecondTile(const TileSeries& written, const TileSeries& read,
                                uint32_t TileSize::* axis, uint32_t partStart) {
   const uint64_t readStart = partStart + uint64_t{read.secondStart.*axis};
@@ -620,22 +654,25 @@ static bool ContainsSecondTile(const TileSeries& written, const TileSeries& read
   return readStart >= writtenStart && readEnd <= writtenEnd;
 }
 
-// Returns whether each of the `count` tiles that a layer reads lies within the written tile with
-// the same number, along one axis. If the layer only reads a part of the tensor, the tiles `read`
-// are counted from row (or column) `partStart` of the tensor.
+// A tensor was written in the tiles `written`, and a layer reads it in `count` tiles, `read`.
+// Returns whether the first tile of `read` lies within the first tile of `written`, the second one
+// within the second one, and so on, along one axis. The layer can read a part of the tensor, which
+// begins at row (or column) `partStart`. Positions in `read` count from there: 0 is row `partStart`
+// of the tensor.
 static bool ContainsReadTiles(const TileSeries& written, const TileSeries& read, uint32_t count,
                               uint32_t TileSize::* axis, uint32_t partStart) {
   const uint32_t endOfFirstRead = partStart + read.first.*axis;  // in the whole tensor
   if (endOfFirstRead > written.first.*axis) return false;
   if (count == 1) return true;
   if (!ContainsSecondTile(written, read, axis, partStart)) return false;
-  // If there are more than two tiles, `read` and `written` must have the same step. Then each
-  // further tile that is read also lies within the written one with the same number.
+  // The second tile of `read` lies within the second tile of `written`. This also holds for the
+  // third tiles, and so on, if both series have the same distance from each tile to the next one.
   return count == 2 || read.step.*axis == written.step.*axis;
 }
 
-// The shuffler engine keeps a tensor for a later layer, which reads it in tiles of its own. Returns
-// whether each tile that this layer reads lies within the written tile with the same number.
+// Returns whether the first tile of `connection` contains the first tile that a later layer reads,
+// the second tile contains the second one, and so on. The shuffler engine keeps the tensor of
+// `connection` for this later layer, which can cut the tensor into other tiles.
 bool HoldsKeptTensor(const EngLinkCtx& connection) {
   const KeptTensor& kept = *connection.kept;
   const TileSeries& written =
@@ -659,13 +696,15 @@ static void RestrictInputs(const EngLinkCtx& connection) {
 }
 
 // A connection passes data from one engine to others, in blocks. Chooses the shape and the order of
-// the blocks for each connection. Returns false if there is no possible choice for one of them.
+// the blocks for each connection. Returns false if one of the connections has no possible shape or
+// order, or if its data doesn't fit.
 bool SelectLayouts(ConnectionList& connections) {
-  // At first, there is a choice of everything that the engines support.
+  // At first, each connection can have all shapes and orders of blocks that its engines support.
+  // RestrictInputs can remove some of them later.
   for (EngLinkCtx& connection : connections) {
     connection.remainingShapes = connection.blockShapes;
     connection.remainingOrders = connection.blockOrders;
-    connection.feedsAnotherConnection = false;  // until RestrictInputs finds one
+    connection.feedsAnotherConnection = false;  // RestrictInputs can set this
   }
 
   // Begin with the last connection. What an engine must write can restrict what it can read, so

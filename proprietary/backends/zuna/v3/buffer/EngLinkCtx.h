@@ -11,15 +11,16 @@
 #include "proprietary/backends/zuna/v3/dialect/Modes.h"
 
 // A connection passes the tiles that one engine writes to the engines that read them. Normally, the
-// tiles lie in the share buffer, divided into blocks. All engines of a connection must support this
-// kind of block (see Blocks.h), and the order in which they go through the blocks of a tile, its
-// walker.
+// tiles lie in the share buffer, divided into blocks. The order in which engines go through the
+// blocks of a tile is called the walker. All engines of a connection must support its kind of block
+// (see Blocks.h) and its walker.
 
 namespace quiren::zuna::V3_0 {
 
 // A set of orders in which engines go through the blocks of a tile, with a bit for each
-// BlkWalkerMode. kOrderOfFullyConnected is an extra one for the results of fully connected layers,
-// which only the element-wise engine and the store engine can read. Commands hold CXY in its place.
+// BlkWalkerMode. The extra bit kOrderOfFullyConnected is the order in which a fully connected layer
+// writes its result. Only the element-wise engine and the store engine can read this order.
+// Commands have no value for it, and say CXY instead.
 using OrderSet = uint8_t;
 enum : OrderSet {
   kOrderCXY = 1,
@@ -60,12 +61,13 @@ struct EngLinkCtx {
   // The shapes and orders of blocks that all engines of the connection support.
   BlockSet blockShapes = 0;
   OrderSet blockOrders = 0;
-  // The ones of `blockShapes` and `blockOrders` that also suit the layouts which SelectLayouts has
-  // chosen for later connections.
+  // SelectLayouts chooses a layout for the last connection first. Each choice can rule out layouts
+  // of earlier connections. These are the shapes and orders that are still possible for this
+  // connection.
   BlockSet remainingShapes = 0;
   OrderSet remainingOrders = 0;
-  // Whether an engine reads this connection to write another one, which has it among its `inputs`.
-  // Only SelectLayouts sets this.
+  // Whether this connection is among the `inputs` of another connection. Then an engine reads the
+  // data of this connection, and writes its result to the other one. Only SelectLayouts sets this.
   bool feedsAnotherConnection = false;
 };
 
@@ -73,26 +75,33 @@ struct EngLinkCtx {
 // list because connections point to each other.
 using ConnectionList = std::list<EngLinkCtx>;
 
-// Sets `connection.blockCModeRequirement` to `value`. It becomes 16 instead of 4 if a resize that
-// has already been added as a reader or writer shrinks the height to less than 2/5.
+// Sets `connection.blockCModeRequirement` to `value`, with one exception: a `value` of 4 becomes 16
+// if a resize reads or writes the connection, and shrinks the height to less than 2/5. If one
+// resize reads the connection and another one writes it, only the reading one counts. Ignores
+// resizes that are added to the connection afterwards.
 void SetBlockCModeRequirement(EngLinkCtx& connection, uint32_t value);
 
-// Return the shapes, or orders, of blocks that all engines of the connection support. `incoming`
-// are those that are possible for the data that the writing engine reads.
+// Returns the shapes of blocks that all engines of `connection` support. `incoming` has the shapes
+// that are possible for the input of the writing engine. These shapes can restrict what it writes:
+// a resize, for example, only writes blocks of 4 channels if it reads such blocks.
 BlockSet BlockCandidates(const EngLinkCtx& connection, BlockSet incoming);
+// Returns the orders in which all engines of `connection` can go through the blocks of a tile.
+// `incoming` has the orders that are possible for the input of the writing engine.
 OrderSet AllowedWalkerModes(const EngLinkCtx& connection, OrderSet incoming);
-// Returns the shapes of blocks that the writing engine can read if it must write the shape that was
-// chosen for `connection`.
+// The engine that writes `connection` must write blocks of the shape `connection.sb.block`. Returns
+// the shapes of blocks that this engine can then read as its input. To write TnpsBlk1, for example,
+// the transposer must read GBlk1 or GBlk4.
 BlockSet GetSourceBlocks(const EngLinkCtx& connection);
 
-// Sets the possible shapes and orders of blocks for each connection. Returns false if there are
-// none for one of the connections, or if its description isn't valid (see IsValidSBCtx).
+// Sets the possible shapes and orders of blocks for each connection. Returns false if a connection
+// has no possible shape or order, or if its `sb` isn't valid (see IsValidSBCtx).
 bool SetUpConnections(ConnectionList& connections);
-// Returns whether each tile of a kept tensor contains the part that the later step reads for its
-// own tile with the same number.
+// Returns whether the first tile of `connection` contains the first tile that a later layer reads,
+// the second tile contains the second one, and so on. The shuffler engine keeps the tensor of
+// `connection` for this later layer, which can cut the tensor into other tiles.
 bool HoldsKeptTensor(const EngLinkCtx& connection);
 // Chooses the shape and the order of blocks for each connection, so that its data takes little
-// room. Returns false if nothing is left to choose from for one of the connections, or if its data
+// room. Returns false if one of the connections has no possible shape or order, or if its data
 // doesn't fit.
 bool SelectLayouts(ConnectionList& connections);
 

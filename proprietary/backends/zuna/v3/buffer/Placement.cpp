@@ -22,10 +22,15 @@ constexpr auto MakeRegions(uint32_t unitSize, Counts... counts) {
   }
   return regions;
 }
+
+// The regions of the convolution buffer.
 const auto kCBRegions = MakeRegions(kCBRowBytes, 256u, 512u, 256u, 512u, 512u);
-// The buffers for tables. Slopes and second operands each have one of the size `kTableBuffer`.
+// The slopes of PReLU and the second operands of the element-wise engine each have a buffer of this
+// size.
 const MemoryRegion kTableBuffer = MakeRegions(/*unitSize=*/16, 64u)[0];
+// The buffer for the parameters of convolutions.
 const MemoryRegion kConvolutionTableBuffer = MakeRegions(/*unitSize=*/16, 128u)[0];
+// The regions of the share buffer.
 const auto kSBRegions = MakeRegions(/*unitSize=*/4096, 2u, 2u, 2u, 2u, 4u, 4u);
 
 // A step that uses the convolution buffer, and the rows of the buffer that its largest tile needs.
@@ -90,15 +95,17 @@ bool AddSharedPlacesForInputs(const BufferedSteps& steps, MemoryRequests& reques
   for (uint32_t i = 0; i < steps.size(); ++i) {
     largest[i % 2] = std::max(largest[i % 2], steps[i].inputRows);
   }
-  // If the number of steps is odd, the tiles of each step alternate between both places, so these
-  // must have the same size.
+  // With 3 steps, for example, the inputs for the first tile go to the places 0, 1 and 0, and those
+  // for the second tile to the places 1, 0 and 1. So if the number of steps is odd, each place must
+  // be large enough for the largest input.
   if (steps.size() % 2) largest.fill(std::max(largest[0], largest[1]));
   return AddRequest(requests, largest[0], kActivations) &&
          AddRequest(requests, largest[1], kActivations);
 }
 
-// Returns how many places of the convolution buffer are for inputs in this mode. With CBMode::Ping,
-// all tiles use the same place. The images of a 3-D convolution go through a single ring.
+// Returns how many places of the convolution buffer are for inputs in this mode: normally two,
+// which the tiles use in turn. With CBMode::Ping, all tiles use the same place. A 3-D convolution
+// also has a single place. This is a ring, where new images replace older ones.
 uint32_t CountInputPlaces(const TileCtx& step, CBMode mode) {
   return mode == CBMode::Ping || IsConv3D(step.kind) ? 1 : 2;
 }
@@ -107,7 +114,7 @@ uint32_t CountInputPlaces(const TileCtx& step, CBMode mode) {
 // false if one place would be larger than the buffer.
 bool AddPlacesForInputs(const BufferedSteps& steps, CBMode mode, MemoryRequests& requests) {
   if (mode == CBMode::CrossLayerPingPong) return AddSharedPlacesForInputs(steps, requests);
-  // All other modes are for a single step.
+  // In the modes PingPong and Ping, a single step uses the buffer.
   const BufferedStep& single = steps.front();
   return AddRequest(requests, single.inputRows, kActivations, CountInputPlaces(*single.step, mode));
 }
@@ -121,13 +128,13 @@ bool AddPlacesForFilters(const BufferedSteps& steps, CBMode mode, MemoryRequests
       return AddRequest(requests, step.filterRows, kWeights);
     });
   }
-  // All other modes are for a single step.
+  // In the modes PingPong, Ring and Ping, a single step uses the buffer.
   return AddRequest(requests, steps.front().filterRows, kWeights, GetNumOfMemoryRequests(mode));
 }
 
-// Replaces `requests` by one for each place that the steps need in the convolution buffer: first
-// the places for their inputs, then those for their filters. `modes` tell how many places these
-// need. Returns false if one place would be larger than the buffer.
+// Replaces `requests` by requests for places in the convolution buffer: first for the inputs of
+// `steps`, then for their filters. The number of places depends on `modes`. Returns false if one
+// place would be larger than the buffer.
 bool MakeRequests(const BufferedSteps& steps, ActAndWgtPlacements modes, MemoryRequests& requests) {
   requests.clear();
   return AddPlacesForInputs(steps, modes.activations, requests) &&
@@ -136,17 +143,19 @@ bool MakeRequests(const BufferedSteps& steps, ActAndWgtPlacements modes, MemoryR
 
 CBPlace::Halves GetRing(UnitRange range) { return {range, {range.end - 1, range.end}}; }
 
-// One or several steps put their tiles into two places in turn. Returns which of the two the step
-// at `index` uses for its first tile, and which for its second one. Three steps, for example, use
-// the places 0, 1 and 0 for their first tiles, and 1, 0 and 1 for their second ones.
+// The `count` steps put their tiles into two places in turn: first the first tile of each step,
+// then the second tile of each step. Returns the places for the first and the second tile of the
+// step at `index`. With 3 steps, for example, the first tiles go to the places 0, 1 and 0, and the
+// second tiles to 1, 0 and 1. So the step at index 0 gets the places 0 and 1.
 CBPlace::Halves GetAlternatingPlaces(llvm::ArrayRef<UnitRange> places, size_t index, size_t count) {
   const size_t first = index % 2;
   const size_t second = count % 2 ? 1 - first : first;
   return {places[first], places[second]};
 }
 
-// Returns where a step has its input in the convolution buffer. `ranges` begins with the places for
-// inputs. The step is at `index` among the `count` steps that use the buffer.
+// Returns where the input tiles of `step` lie in the convolution buffer. `ranges` begins with one
+// or two places for inputs. If there are two, the `count` steps that use the buffer put their tiles
+// into them in turn (see GetAlternatingPlaces). `step` is at `index` among these steps.
 CBPlace::Halves GetInputPlace(const TileCtx& step, CBMode mode, llvm::ArrayRef<UnitRange> ranges,
                               size_t index, size_t count) {
   if (mode == CBMode::Ping) return {ranges[0], ranges[0]};
@@ -165,9 +174,9 @@ CBPlace::Halves GetFilterPlace(CBMode mode, llvm::ArrayRef<UnitRange> ranges, si
   return {ranges[index], ranges[index]};
 }
 
-// Returns which of `ranges` in the convolution buffer a step uses: the first ones are for inputs,
-// the others for filters. The step is number `index` of `count` that share the buffer. `modes` tell
-// whether they take turns in the same ranges, or have ranges of their own.
+// Returns where the input and the filter of `step` lie in the convolution buffer. `count` steps
+// share the buffer, and `step` is at `index` among them. `ranges` has the places for the inputs of
+// all these steps, and then those for their filters. `modes` tell how the steps use these places.
 CBPlace GetPlace(const TileCtx& step, size_t index, size_t count, ActAndWgtPlacements modes,
                  llvm::ArrayRef<UnitRange> ranges) {
   const auto filterRanges = ranges.drop_front(CountInputPlaces(step, modes.activations));
@@ -178,8 +187,8 @@ CBPlace GetPlace(const TileCtx& step, size_t index, size_t count, ActAndWgtPlace
 }
 
 // If the input or the filter of a step consists of several parts, the engine must know how many
-// rows of the buffer each part takes. Writes these numbers to `place`. `buffered` has the sums of
-// all parts.
+// rows of the convolution buffer each part takes. Writes these numbers to `place`. `buffered` only
+// has the number of rows that all parts take together.
 void SetRowsOfParts(const BufferedStep& buffered, CBPlace& place) {
   const TileCtx& step = *buffered.step;
   // An input can consist of several images, or of two tensors.
@@ -192,8 +201,9 @@ void SetRowsOfParts(const BufferedStep& buffered, CBPlace& place) {
   }
 }
 
-// Writes to `places` where the steps have their data in the convolution buffer. `ranges` are the
-// parts of the buffer that they have got, and `modes` tell how they use them.
+// Writes to `places` where the inputs and filters of `steps` lie in the convolution buffer.
+// `ranges` are the parts of the buffer that were allocated for them. `modes` tell how the tiles
+// share these parts.
 void WritePlaces(const BufferedSteps& steps, ActAndWgtPlacements modes,
                  llvm::ArrayRef<UnitRange> ranges, llvm::MutableArrayRef<CBPlace> places) {
   for (size_t i = 0; i < steps.size(); ++i) {
@@ -209,10 +219,10 @@ bool HasSinglePlaceForFilter(const ActAndWgtPlacements& modes) {
   return modes.weights == CBMode::Ping;
 }
 
-// Returns whether a compressed filter is too large for the convolution buffer. If one of `modes`
-// has a single place for the filter, the filter must have less than 256 KB. A larger one doesn't
-// fit in a mode with two places either, since these would take the whole buffer of 512 KB. Without
-// a mode that has a single place, this function sets no limit.
+// Returns whether `modes` include Ping for the filter, and a convolution has a compressed filter
+// that is too large for this mode: with Ping, the part of the filter for one tile must have less
+// than 256 KB. The mode PingPong needs no check. It puts two such parts into the buffer of 512 KB,
+// so parts of 256 KB leave no room for the input, and never fit.
 bool IsFilterTooLarge(const BufferedSteps& steps, llvm::ArrayRef<ActAndWgtPlacements> modes) {
   constexpr uint32_t kLimit = 256 * 1024;
   if (llvm::none_of(modes, HasSinglePlaceForFilter)) return false;
@@ -221,18 +231,19 @@ bool IsFilterTooLarge(const BufferedSteps& steps, llvm::ArrayRef<ActAndWgtPlacem
          single.filterRows * kCBRowBytes >= kLimit;
 }
 
-// Finds places for the inputs and filters of all steps in the convolution buffer, and writes them
-// to `places`. Tries `modesToTry` in their order, and returns the first one in which everything
-// fits. Returns std::nullopt if there is none, or if a compressed filter is too large.
+// Finds room in the convolution buffer for the inputs and filters of all steps, and writes to
+// `places` where they lie. Each element of `modesToTry` says how the inputs share the buffer, and
+// how the filters do. Returns the first one in which everything fits, or std::nullopt if there is
+// none. Also returns std::nullopt if a compressed filter is too large.
 std::optional<ActAndWgtPlacements> PlaceInFirstFittingMode(
     const BufferedSteps& steps, llvm::ArrayRef<ActAndWgtPlacements> modesToTry,
     llvm::MutableArrayRef<CBPlace> places) {
   if (IsFilterTooLarge(steps, modesToTry)) return std::nullopt;
   MemoryRequests requests;
   for (const ActAndWgtPlacements& modes : modesToTry) {
-    if (!MakeRequests(steps, modes, requests)) continue;
+    if (!MakeRequests(steps, modes, requests)) continue;  // a request exceeds the whole buffer
     const auto ranges = AllocateRequests(kCBRegions, requests);
-    if (!ranges) continue;
+    if (!ranges) continue;  // there isn't enough room for all requests
     WritePlaces(steps, modes, *ranges, places);
     return modes;
   }
@@ -252,7 +263,8 @@ uint64_t GetTableBytes(const TableRequest& table, bool isForOneTile) {
 }
 
 // Returns the size of each place that `tables` need. Normally, each table has a place of its own.
-// With `isPingPong`, all tables share two places, which hold the values for one tile.
+// With `isPingPong`, all tables share two places. Each of the two has room for the part of a table
+// that one tile needs.
 llvm::SmallVector<uint64_t, 4> GetSizesOfTablePlaces(llvm::ArrayRef<TableRequest> tables,
                                                      bool isPingPong) {
   llvm::SmallVector<uint64_t, 4> sizes;
@@ -264,8 +276,9 @@ llvm::SmallVector<uint64_t, 4> GetSizesOfTablePlaces(llvm::ArrayRef<TableRequest
   return {largest, largest};
 }
 
-// Returns the place of each table in `buffer`, or the two places that they share with `isPingPong`.
-// Returns std::nullopt if the tables don't fit.
+// Returns the places in `buffer` that the tables need. Normally, this is one for each table. With
+// `isPingPong`, these are two places, which all tables share. Returns std::nullopt if the tables
+// don't fit.
 std::optional<llvm::SmallVector<UnitRange, 8>> AllocateTables(llvm::ArrayRef<TableRequest> tables,
                                                               bool isPingPong,
                                                               const MemoryRegion& buffer) {
@@ -282,10 +295,12 @@ const MemoryRegion& GetTableBuffer(TableKind kind) {
   return kind == TableKind::Convolution ? kConvolutionTableBuffer : kTableBuffer;
 }
 
-// Returns the address at which the buffer for tables of this kind begins, in units of 16 bytes.
-uint32_t GetStartOfTableBuffer(TableKind kind) {
+// Returns the address of `range`, which is a part of the buffer for tables of this kind. Addresses
+// and ranges are in units of 16 bytes.
+uint8_t GetTableAddress(TableKind kind, const UnitRange& range) {
   // The addresses of slopes begin behind those of second operands.
-  return kind == TableKind::Slopes ? kTableBuffer.units : 0;
+  const uint32_t startOfBuffer = kind == TableKind::Slopes ? kTableBuffer.units : 0;
+  return static_cast<uint8_t>(startOfBuffer + range.begin);
 }
 
 // Finds places for all tables of a kind, such as the slopes of PReLU, in the buffer for this kind.
@@ -300,15 +315,18 @@ bool PlaceTablesOfKind(TableKind kind, bool isPingPong, const TableRequests& req
 
   const auto ranges = AllocateTables(tables, isPingPong, GetTableBuffer(kind));
   if (!ranges) return false;
-  const uint32_t startOfBuffer = GetStartOfTableBuffer(kind);
-  const auto getAddress = [&](size_t range) {
-    return static_cast<uint8_t>(startOfBuffer + (*ranges)[range].begin);
-  };
-  for (size_t i = 0; i < tables.size(); ++i) {
-    // Each table gets two addresses. With `isPingPong`, these are the two ranges that all tables
-    // share. Otherwise, both are the same: the table's own range.
-    const size_t first = isPingPong ? 0 : i, second = isPingPong ? 1 : i;
-    placesOfKind.push_back({getAddress(first), getAddress(second), isPingPong});
+  if (isPingPong) {
+    // All tables share two ranges, so they all get the same two addresses.
+    const TablePlace sharedPlace = {.first = GetTableAddress(kind, (*ranges)[0]),
+                                    .second = GetTableAddress(kind, (*ranges)[1]),
+                                    .isPingPong = true};
+    placesOfKind.assign(tables.size(), sharedPlace);
+    return true;
+  }
+  // Each table has a range of its own, which all tiles use. So its two addresses are equal.
+  for (const UnitRange& range : *ranges) {
+    const uint8_t address = GetTableAddress(kind, range);
+    placesOfKind.push_back({.first = address, .second = address, .isPingPong = false});
   }
   return true;
 }
@@ -316,7 +334,8 @@ bool PlaceTablesOfKind(TableKind kind, bool isPingPong, const TableRequests& req
 // A slot is the part of the share buffer that an engine writes. The loader has two slots: one for
 // second operands of the element-wise engine, and one for all other tensors.
 constexpr uint32_t kSecondOperandSlot = 0, kLoaderSlot = 7, kSlots = 8;
-constexpr uint64_t kSlotUnit = 8192;  // bytes of the smallest regions
+// The size of the smallest regions of the share buffer (see kSBRegions), in bytes.
+constexpr uint64_t kSlotUnit = 8192;
 
 // The bytes of each slot, or std::nullopt if no connection uses it.
 using Slots = std::array<std::optional<uint64_t>, kSlots>;
@@ -386,9 +405,9 @@ bool RoundSlotsOfResizes(const ConnectionList& connections, Slots& slots) {
   return true;
 }
 
-// Rounds the sizes of the slots up to multiples of 8 KB, the size of the smallest regions, since
-// two engines can't write to the same region. If there are second operands, the loader can have two
-// slots. These can share a region, so they aren't rounded up.
+// Rounds the sizes of the slots up to multiples of 8 KB, the size of the smallest regions of the
+// share buffer, since two engines can't write to the same region. If the loader has a slot for
+// second operands, the loader's slots keep their sizes: these can share a region.
 void RoundUpToRegions(Slots& slots) {
   const bool canLoaderShare = slots[kSecondOperandSlot].has_value();
   for (uint32_t i = 0; i < kSlots; ++i) {
@@ -436,9 +455,10 @@ bool FeedsResize(uint8_t producer, const ConnectionList& connections) {
   });
 }
 
-// Gives the unused bytes of the share buffer to the slot of the last tensor that goes to memory, in
-// whole units of 8 KB if there are any. Does nothing if there is no such tensor, or if a resize
-// also reads from the engine that writes it.
+// Finds the last connection whose data goes to memory, and adds the unused bytes of the share
+// buffer to its slot. If there are 8 KB or more of them, only adds a multiple of 8 KB. Does nothing
+// if no data goes to memory, or if the engine that writes this connection also writes data for a
+// resize.
 void GiveUnusedBytes(const ConnectionList& connections, uint64_t unusedBytes, Slots& slots) {
   const EngLinkCtx* lastStored = FindLastStored(connections);
   if (!lastStored || FeedsResize(lastStored->sb.producer, connections)) return;
@@ -486,10 +506,9 @@ static bool HaveLeadingChannels(llvm::ArrayRef<TileCtx> steps) {
       steps, [](const TileCtx& step) { return step.parts[0].leading || step.parts[1].leading; });
 }
 
-// Finds places in the convolution buffer for the inputs and filters of all steps, and writes them
-// to `places`. A mode says how tiles share the buffer, for example whether they take turns in two
-// places. Returns the first one of `modesToTry` in which everything fits. Returns std::nullopt if
-// there is none, or if a compressed filter is too large. If `modesToTry` is empty, tries all modes.
+// Finds room in the convolution buffer for the inputs and filters of all steps, and writes to
+// `places` where they lie. Tries several modes of sharing the buffer: those in `modesToTry`, or all
+// if it is empty. Returns the mode that was used, or std::nullopt if none is possible.
 std::optional<CBResult> PlaceConvolutions(llvm::ArrayRef<TileCtx> steps,
                                           llvm::ArrayRef<TileCfg> tiles,
                                           llvm::ArrayRef<ConvWeightMode> weightModes,
@@ -502,14 +521,19 @@ std::optional<CBResult> PlaceConvolutions(llvm::ArrayRef<TileCtx> steps,
   }
 
   // Memory is read in pieces of 16 bytes, so a tile can begin with channels that it doesn't need.
-  // First try to find room for these leading channels as well, and then do without them.
-  for (const bool hasLeadingChannels : {true, false}) {
-    const BufferedSteps buffered = GetBufferedSteps(steps, tiles, weightModes, hasLeadingChannels);
-    if (buffered.empty()) return CBResult{};  // no step uses the buffer
-    const auto fittingMode = PlaceInFirstFittingMode(buffered, modesToTry, places);
-    if (fittingMode) return CBResult{*fittingMode, /*dropsLeadingChannels=*/!hasLeadingChannels};
-    if (!HaveLeadingChannels(steps)) break;  // the second attempt would be the same
-  }
+  // First try to find room for these leading channels as well.
+  BufferedSteps buffered = GetBufferedSteps(steps, tiles, weightModes, /*hasLeadingChannels=*/true);
+  if (buffered.empty()) return CBResult{};  // no step uses the buffer
+  auto usedMode = PlaceInFirstFittingMode(buffered, modesToTry, places);
+  if (usedMode) return CBResult{*usedMode, /*dropsLeadingChannels=*/false};
+
+  // Then try to find room without the leading channels, if there are any. If that succeeds, an
+  // input with leading channels must be copied beforehand, so that it begins at a multiple of 16
+  // bytes.
+  if (!HaveLeadingChannels(steps)) return std::nullopt;
+  buffered = GetBufferedSteps(steps, tiles, weightModes, /*hasLeadingChannels=*/false);
+  usedMode = PlaceInFirstFittingMode(buffered, modesToTry, places);
+  if (usedMode) return CBResult{*usedMode, /*dropsLeadingChannels=*/true};
   return std::nullopt;
 }
 

@@ -34,14 +34,16 @@ struct ActAndWgtPlacements {
 // Returns all modes in which these steps can use the convolution buffer, in the order in which they
 // should be tried. Returns none if no step uses it.
 llvm::SmallVector<ActAndWgtPlacements, 4> GetPlacements(llvm::ArrayRef<TileCtx> steps);
-// Returns how many places an input or a filter normally needs in this mode. Ignores that the input
-// of a 3-D convolution only needs one with PingPong.
+// Returns how many places in the convolution buffer the tiles of an input, or of a filter, take in
+// turn: 2 with PingPong and CrossLayerPingPong, else 1. Ignores one exception: the input of a 3-D
+// convolution has a single place even with PingPong.
 uint32_t GetNumOfMemoryRequests(CBMode mode);
 
 // Where a step has its data in the convolution buffer, in rows.
 struct CBPlace {
-  // The two places that tiles take in turn. Both are the same if all tiles of the step go to one
-  // place, as with CBMode::Ping. For a ring, `first` is the whole ring and `second` its last row.
+  // The places of the first and of the second tile. Later tiles use these two places in turn. If
+  // all tiles use the same place, as with CBMode::Ping, `first` and `second` are equal. For a ring,
+  // `first.begin` is the first row of the ring, and `second.begin` is its last row.
   struct Halves {
     bool operator==(const Halves&) const = default;
 
@@ -79,8 +81,8 @@ struct TableRequest {
   bool isScalar = false;         // there is one value for all channels
 };
 // The address of a table in the configuration buffers, in units of 16 bytes. Second operands have
-// the addresses 0 to 63, and slopes those from 64 on. The parameters of convolutions have addresses
-// of their own, which begin with 0.
+// the addresses 0 to 63, and slopes those from 64 on. The addresses for parameters of convolutions
+// are counted separately, and begin with 0 again.
 struct TablePlace {
   bool operator==(const TablePlace&) const = default;
 

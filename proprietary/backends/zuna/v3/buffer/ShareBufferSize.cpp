@@ -15,8 +15,10 @@ namespace quiren::zuna::V3_0 {
 namespace {
 
 using Mode = BlkWalkerMode;
-// The orders in which the blocks of a tile can lie in the share buffer. Row by row, for example, a
-// row of blocks has all channels before the next row begins.
+// The orders in which the blocks of a tile can lie in the share buffer. C stands for channels, X
+// for columns and Y for rows, and the first letter changes fastest. XCY, for example, begins with
+// the first channels of all columns. Then come the next channels of all columns, and at last the
+// next row.
 constexpr Mode kPositionByPosition = Mode::CXY, kRowByRow = Mode::XCY, kPlaneByPlane = Mode::XYC;
 
 constexpr uint64_t kBlockBytes = 512;  // of a block of 8-bit data, whatever its extents
@@ -29,7 +31,7 @@ uint64_t LogNoSize(const char* reason) {
 }
 
 // Returns whether each read lies in a single block or consists of whole blocks. The first read
-// begins `firstStart` rows (or columns) behind the start of a block.
+// begins `firstStart` rows (or columns) after the start of a block.
 bool AreReadsAligned(uint64_t rowsPerRead, uint64_t rowsPerBlock, uint64_t firstStart) {
   const uint64_t smaller = std::min(rowsPerRead, rowsPerBlock);
   const uint64_t larger = std::max(rowsPerRead, rowsPerBlock);
@@ -37,8 +39,9 @@ bool AreReadsAligned(uint64_t rowsPerRead, uint64_t rowsPerBlock, uint64_t first
 }
 
 // Returns for how many blocks, one below the other, the share buffer needs room if a convolution
-// reads `rowsPerRead` rows at a time. The first read begins `firstStart` rows behind the start of a
-// block. The same rule holds for columns.
+// reads `rowsPerRead` rows at a time. The first read begins `firstStart` rows after the start of a
+// block. Reads of 4 rows, for example, touch one block of 4 rows if `firstStart` is 0, but two
+// blocks if it is 1. The same rule holds for columns.
 uint64_t CountTouchedBlocks(uint64_t rowsPerRead, uint64_t rowsPerBlock, uint64_t firstStart) {
   const uint64_t leastCount = DivideCeil(rowsPerRead, rowsPerBlock);
   const bool beginsWithLargeRead = firstStart == 0 && rowsPerRead >= rowsPerBlock;
@@ -81,7 +84,8 @@ class SizeRule {
       if (isConsumer) read = std::max(read, GetNeedOfConsumer(1u << bit, written));
     }
 
-    // If the transposer (kTnps) writes the data, its need can depend on that of the readers.
+    // GetWritten returns 0 for the transposer (kTnps), since the bytes that the transposer needs
+    // can depend on `read`. Now that `read` is known, GetTransposed computes them.
     const uint64_t needed = std::max(producer_ == kTnps ? GetTransposed(read) : written, read);
     return context_.consumers & kResz ? RoundForResize(needed) : needed;
   }
@@ -97,16 +101,21 @@ class SizeRule {
   uint64_t GetBytesOfBlock() const {
     return IsPoolBlock(layout_.block) ? kBlockBytes : blockBytes_;
   }
-  // Returns how many blocks lie in the share buffer up to the one in the column `column` and with
-  // the channels `channels`, both counted in blocks from 0. The block must be in the first row of
-  // blocks, and the order of the blocks mustn't be kPlaneByPlane.
+  // Returns how many blocks lie before a certain block in the share buffer, plus 1 for the block
+  // itself. This block is in the first row of blocks. `column` is its column, and `channels` is its
+  // place along the channels. Both are counted in blocks, from 0. The order of the blocks mustn't
+  // be kPlaneByPlane.
   uint64_t CountBlocksUpToPosition(uint64_t column, uint64_t channels) const {
     const uint64_t blocksBefore =
         walker_ == kRowByRow ? channels * blocksW_ + column : column * blocksC_ + channels;
     return blocksBefore + 1;
   }
-  // Returns how many blocks an engine goes through, row by row, until it has all channels of the
-  // first columns.
+  // Returns whether `channels` channels of a pixel fit into a line of the share buffer.
+  bool DoChannelsFitLine(uint32_t channels) const { return elementBytes_ * channels <= kLineBytes; }
+  // In a row of blocks, an engine can go through the first channels of all columns, then through
+  // the next channels of all columns, and so on. Returns after how many blocks it has all channels
+  // of the first columns: after 3 + 1 if the row has 3 blocks along the width and 2 along the
+  // channels.
   uint64_t CountBlocksToLastChannels() const { return blocksW_ * (blocksC_ - 1) + 1; }
 
   // Returns how many bytes the producer needs for its result, or 0 for the transposer.
@@ -121,8 +130,10 @@ class SizeRule {
   // producer needs `written` bytes.
   uint64_t GetNeedOfConsumer(uint8_t engine, uint64_t written) const;
 
-  // Returns how many bytes the transposer needs if the engine on the other side of the connection
-  // needs `other` bytes.
+  // Returns how many bytes the transposer needs. The transposer can be the engine that writes the
+  // connection, or one that reads it. `other` is how many bytes the engine at the other end needs,
+  // or 0 if this isn't known yet. If several engines read what the transposer writes, the one that
+  // needs the most bytes counts.
   uint64_t GetTransposed(uint64_t other) const;
   uint64_t GetTransposedRowByRow(uint64_t other) const;
   uint64_t CountBlocksUpTo(uint64_t rows, uint64_t columns) const;
@@ -140,7 +151,7 @@ class SizeRule {
   uint64_t GetStored(uint8_t writer, const EngineData& writerData) const;
   uint64_t GetStoredFromConvolution(const ConvData& convolution) const;
   uint64_t GetStoredFromPool() const;
-  uint64_t GetStoredFromOthers(uint8_t writer) const;
+  uint64_t GetStoredFromLoaderTransposerOrResize(uint8_t writer) const;
   // Returns whether the store engine normally needs room for whole rows of blocks. It does for
   // blocks of 4 channels, and if it moves channels to neighbouring pixels. The results of some
   // engines, such as the pool, have rules of their own.
@@ -156,7 +167,7 @@ class SizeRule {
   const Mode walker_;
   const uint64_t elementBytes_, blockBytes_;
   const bool hasBlocksOf4Channels_;  // GBlk9, for tensors with at most 4 channels
-  // How many blocks the tile has along each axis. With GBlk9, `blocksW_` is greater by 1.
+  // How many blocks the tile has along each axis. With GBlk9, `blocksW_` is this number plus 1.
   const uint64_t blocksC_, blocksW_, blocksH_;
 };
 
@@ -211,18 +222,21 @@ uint64_t SizeRule::GetWrittenByLoader() const {
   return LogNoSize("Unknown status in Sbl for SB size calculation");
 }
 
-// Returns how many blocks a row of blocks has if only those channels count that fit into a line of
-// 16 bytes.
+// Returns for how many blocks the decoder needs room if the blocks lie row by row. There must be
+// room for a whole row of blocks, but only for its first 16 channels, or for the first 8 channels
+// of 16-bit data.
 uint64_t SizeRule::CountBlocksOfDecodedRow() const {
   const uint64_t channels = std::min(uint64_t{layout_.tile.c}, kLineBytes / elementBytes_);
   return blocksW_ * DivideCeil(channels, block_.c);
 }
 
-// Returns how many blocks up to 16 columns of a tile can touch, with all of their channels.
+// Returns for how many blocks the decoder needs room if all channels of a position lie together.
+// There must be room for 16 columns of a row of blocks, with all their channels. If the tile has
+// fewer columns, there must only be room for these.
 uint64_t SizeRule::CountBlocksOfDecodedColumns() const {
   constexpr uint32_t kMaxColumns = 16;
   const uint32_t columns = std::min(layout_.tile.w, kMaxColumns);
-  // The columns can begin in the middle of a block, and then touch one more.
+  // Count one more block, since the columns can begin in the middle of a block.
   const uint64_t touchedBlocks = DivideCeil(columns, block_.w) + 1;
   return touchedBlocks * blocksC_;
 }
@@ -281,20 +295,21 @@ uint64_t SizeRule::GetReadByShuffler() const {
   return (walker_ == kPlaneByPlane ? 1 : blocksC_) * bytes;
 }
 
-// Returns how many bytes the transposer needs if the blocks lie row by row. The engine at the other
-// end of the connection needs `other` bytes, which are rounded up to whole rows of blocks with the
-// same channels. If `other` is 0, returns the bytes of one such row for each block along the
-// channels.
+// Returns how many bytes the transposer needs if the blocks lie row by row. It needs as many as the
+// engine at the other end of the connection, which needs `other` bytes, but rounded up to a
+// multiple of `rowBytes`. If `other` is 0, the transposer needs room for all channels of a row of
+// blocks.
 uint64_t SizeRule::GetTransposedRowByRow(uint64_t other) const {
   if (other == kNoSize) return kNoSize;
-  const uint64_t rowBytes = blocksW_ * blockBytes_;
+  const uint64_t rowBytes = blocksW_ * blockBytes_;  // of a row of blocks with the same channels
   const bool isOtherKnown = other != 0;
   const uint64_t rows = isOtherKnown ? DivideCeil(other, rowBytes) : blocksC_;
   return rows * rowBytes;
 }
 
-// Returns how many bytes of the share buffer the transposer needs, whether it writes the connection
-// or reads it. The engine at the other end of the connection needs `other` bytes.
+// Returns how many bytes of the share buffer the transposer needs. The transposer can be the engine
+// that writes the connection, or one that reads it. `other` is how many bytes the engine at the
+// other end needs, or 0 if this isn't known yet.
 uint64_t SizeRule::GetTransposed(uint64_t other) const {
   if (hasBlocksOf4Channels_) return blockBytes_;
   if (walker_ == kRowByRow) return GetTransposedRowByRow(other);
@@ -306,8 +321,9 @@ uint64_t SizeRule::GetTransposed(uint64_t other) const {
                                       : "Unsupported block walker mode XYC in Tnps as consumer");
 }
 
-// Returns how many blocks lie in the share buffer from the first block of a tile to the one with
-// the first channels in row `rows` and column `columns`, both counted in blocks from 1.
+// Returns how many blocks of a tile the share buffer holds up to the block in row `rows` and column
+// `columns`, including this block. Rows and columns are counted in blocks, from 1. If there are
+// several blocks at this position, with different channels, the one with the first channels counts.
 uint64_t SizeRule::CountBlocksUpTo(uint64_t rows, uint64_t columns) const {
   const uint64_t wholeRows = rows - 1;
   if (walker_ == kRowByRow) return wholeRows * blocksW_ * blocksC_ + columns;
@@ -332,17 +348,18 @@ ConvolutionAxis GetWidth(const ConvData& convolution) {
 }
 
 // Returns for how many blocks along one axis the share buffer needs room if a convolution reads
-// `strides` strides at a time. A block has `blockExtent` rows (or columns).
+// `strides * axis.stride` rows (or columns) at a time. A block has `blockExtent` rows (or columns).
 uint64_t CountBlocksOfStrides(uint32_t strides, const ConvolutionAxis& axis, uint32_t blockExtent) {
-  // The first read begins at the start of a block, unless there is padding or a history.
+  // The first read begins `startInBlock` rows (or columns) after the start of a block. This is 0 if
+  // the tile has no padding and takes over no rows (or columns) from the tile before it.
   const uint32_t twoStrides = 2 * axis.stride;
   const uint32_t startInBlock = std::max(axis.padding % twoStrides, axis.history % twoStrides);
   return CountTouchedBlocks(strides * axis.stride, blockExtent, startInBlock);
 }
 
-// Return how many rows, or columns, of blocks must be in the share buffer for a convolution. At a
-// time, the convolution reads two strides of rows and four strides of columns, see
-// ConvolutionAxis::stride.
+// A convolution reads several rows and columns of pixels at a time: 2 * ConvolutionAxis::stride
+// rows and 4 * ConvolutionAxis::stride columns. Return how many rows, or columns, of blocks must be
+// in the share buffer for that.
 uint64_t CountRowsOfBlocks(const ConvData& convolution, const BlockInfo& block) {
   return CountBlocksOfStrides(/*strides=*/2, GetHeight(convolution), block.h);
 }
@@ -350,10 +367,10 @@ uint64_t CountColumnsOfBlocks(const ConvData& convolution, const BlockInfo& bloc
   return CountBlocksOfStrides(/*strides=*/4, GetWidth(convolution), block.w);
 }
 
-// Returns how many bytes of the share buffer a convolution needs for its input. What it reads at a
-// time can touch `rowsOfBlocks` rows and `columnsOfBlocks` columns of blocks. There must be room
-// for the tile from its first block to the one with the first channels at the bottom right of this
-// area.
+// Returns how many bytes of the share buffer a convolution needs for its input. The pixels that it
+// reads at a time can lie in `rowsOfBlocks` rows and `columnsOfBlocks` columns of blocks. There
+// must be room for the blocks with the first channels of these pixels, and for all blocks in
+// between.
 uint64_t SizeRule::GetReadByConvolution() const {
   const auto& convolution = GetConsumer<ConvData>();
   const uint64_t rowsOfBlocks = CountRowsOfBlocks(convolution, block_);
@@ -366,7 +383,10 @@ uint64_t SizeRule::GetReadByConvolution() const {
 }
 
 // Returns how many bytes of the share buffer a global pool, whose window covers the whole image,
-// needs for its input: a single block, or all blocks of the tile or of its first channels.
+// needs for its input. With `needsWholeTile`, there must be room for all blocks of the tile.
+// Otherwise, room for a single block is enough if only the pool reads the tile. If other engines
+// read it, too, there must be room for its whole height and width, but only for the channels of one
+// block.
 uint64_t SizeRule::GetReadByGlobalPool(bool hasNoXyTiling) const {
   const bool needsWholeTile = hasNoXyTiling && walker_ == kRowByRow && layout_.tile.c > block_.c;
   if (needsWholeTile) return blocksW_ * blocksH_ * blocksC_ * blockBytes_;
@@ -389,17 +409,17 @@ uint64_t SizeRule::GetReadByPool() const {
   const uint64_t touchedRows = CountBlocksTouchedByWindow(pool.filterHeight, block_.h);
   const uint64_t rowBytes = blocksW_ * blockBytes_;  // of a row of blocks with the same channels
   if (walker_ == kRowByRow) {
-    // There must be room for the rows of blocks that the window touches, with all of their
-    // channels. The channels count as one block if they fit into a line of 16 bytes.
-    const bool doChannelsFitLine = elementBytes_ * layout_.tile.c <= kLineBytes;
-    return touchedRows * rowBytes * (doChannelsFitLine ? 1 : blocksC_);
+    // There must be room for all channels of the touched rows. If the channels of the tile fit into
+    // a line of 16 bytes, they count as one block.
+    const uint64_t blocksOfChannels = DoChannelsFitLine(layout_.tile.c) ? 1 : blocksC_;
+    return touchedRows * blocksOfChannels * rowBytes;
   }
   if (walker_ == kPlaneByPlane) {
-    // There must be room for the rows of blocks that the window touches, but only for the first
-    // block along the channels. If the channels of a block don't fit into a line of 16 bytes, all
-    // rows of blocks in the tile count.
-    const bool doChannelsFitLine = elementBytes_ * block_.c <= kLineBytes;
-    return rowBytes * (doChannelsFitLine ? touchedRows : blocksH_);
+    // Here, there must only be room for the channels of a single block. Normally, the rows that the
+    // window touches are enough. If the channels of a block don't fit into a line of 16 bytes,
+    // there must be room for all rows of the tile.
+    const uint64_t neededRows = DoChannelsFitLine(block_.c) ? touchedRows : blocksH_;
+    return neededRows * rowBytes;
   }
   return LogNoSize("Unknown status in Pool (consumer) for SB size calculation");
 }
@@ -407,16 +427,17 @@ uint64_t SizeRule::GetReadByPool() const {
 // A resize that shrinks the image reads its input in groups of rows. Returns how many groups must
 // be in the share buffer at once. `scale` is the number of input rows for each row of the result.
 uint64_t SizeRule::CountRowGroupsOfResize(float scale) const {
-  float resultRows = context_.is16Bit ? 5 : 7;  // whose input must be in the share buffer
+  // The share buffer must have the input for this many rows of the result.
+  float resultRows = context_.is16Bit ? 5 : 7;
   if (hasBlocksOf4Channels_) resultRows = context_.is16Bit ? 11 : 15;
   const uint64_t inputRows = SaturatingCast<uint32_t>(scale * resultRows + 1);
   const uint64_t rowsPerGroup = (hasBlocksOf4Channels_ ? 8 : 4) / elementBytes_;
   return DivideCeil(inputRows, rowsPerGroup);
 }
 
-// Returns how many bytes of the share buffer a resize needs for its input. If it shrinks the image,
-// it reads the input in groups of rows, see CountRowGroupsOfResize. Otherwise, this counts one
-// group. A group takes two blocks at each position along width and channels.
+// Returns how many bytes of the share buffer a resize needs for its input. A resize that shrinks
+// the height needs several groups of rows at once, see CountRowGroupsOfResize. Any other resize
+// needs one group. A group takes as much room as two rows of blocks with all channels.
 uint64_t SizeRule::GetReadByResize() const {
   const float scale = GetConsumer<ReszData>().scaleFactorH;  // input rows for each result row
   const bool shrinks = scale > 1;
@@ -428,23 +449,23 @@ uint64_t SizeRule::GetReadByResize() const {
   return RoundForResize(blocksW_ * blocksC_ * rowGroups * kBlocksPerGroup * blockBytes_);
 }
 
-// Returns how many blocks must be in the share buffer before AENC, the encoder, can begin, if it
-// encodes a whole row first. It needs the first channels of all columns.
+// If the encoder (AENC) encodes a whole row first, it can begin when the first channels of all
+// columns are in the share buffer. Returns how many blocks are in the share buffer by then.
 uint64_t SizeRule::CountBlocksToBeginWithRow() const {
   return CountBlocksUpToPosition(/*column=*/blocksW_ - 1, /*channels=*/0);
 }
 
-// Returns how many blocks must be in the share buffer before AENC, the encoder, can begin, if it
-// encodes all channels of some columns first. It needs all channels of the first columns, up to the
-// block with column 16.
+// If the encoder (AENC) encodes all channels of some columns first, it can begin when all channels
+// of the columns 0 to 16 are in the share buffer. Returns how many blocks are in the share buffer
+// by then.
 uint64_t SizeRule::CountBlocksToBeginWithChannels() const {
   constexpr uint32_t kLastColumn = 16;
   return CountBlocksUpToPosition(/*column=*/kLastColumn / block_.w, /*channels=*/blocksC_ - 1);
 }
 
-// Returns how many bytes of the share buffer AENC, which encodes data for memory, needs for its
-// input. How much it needs before it can begin depends on the order in which it goes through the
-// data.
+// Returns how many bytes of the share buffer the encoder (AENC) needs for its input. There must be
+// room for the blocks that it needs before it can begin. Their number depends on what it encodes
+// first: a whole row, or all channels of some columns.
 uint64_t SizeRule::GetReadByEncoder() const {
   constexpr uint8_t kBeginsWithChannels = 0, kBeginsWithRow = 2;
   const uint8_t order = GetConsumer<AencData>().dramBlkMode;
@@ -467,43 +488,44 @@ uint64_t SizeRule::GetStoredFromConvolution(const ConvData& convolution) const {
   return (StoresRowsOfBlocks() ? blocksW_ : blocksC_) * blockBytes_;
 }
 
-// Returns the bytes that the store engine needs for the result of `writer`: the transposer, the
-// resize, or an engine that brings tensors from memory. For a result of the element-wise engine,
-// `writer` is the engine that wrote its first operand.
-uint64_t SizeRule::GetStoredFromOthers(uint8_t writer) const {
+// Returns the bytes that the store engine needs for a tensor that comes from the engine `writer`,
+// either directly or through the element-wise engine. `writer` is the transposer, the resize, or an
+// engine that brings tensors from memory.
+uint64_t SizeRule::GetStoredFromLoaderTransposerOrResize(uint8_t writer) const {
   if (StoresRowsOfBlocks()) {
     const uint64_t rowsOfBlocks = writer == kResz ? 2 : 1;
     return rowsOfBlocks * blocksW_ * blockBytes_;
   }
   if (walker_ == kPositionByPosition) return blocksC_ * blockBytes_;
   if (walker_ == kRowByRow) return CountBlocksToLastChannels() * blockBytes_;
-  // The text names the transposer, but means the store engine.
+  // This message names the transposer (Tnps), but means the store engine.
   return LogNoSize("Unsupported block walker mode XYC in Tnps as consumer");
 }
 
-// Returns how many bytes of the share buffer the store engine needs for the result of a pool. A row
-// of blocks has the first channels of all columns, then the next channels, and so on. There must be
-// room up to the first block with the last channels.
+// Returns how many bytes of the share buffer the store engine needs for the result of a pool. There
+// must be room for a row of blocks, but a single block is enough for the last channels. If a row
+// has 3 blocks with the first channels and 3 with the last channels, for example, there must be
+// room for 3 + 1 blocks.
 uint64_t SizeRule::GetStoredFromPool() const {
   return CountBlocksToLastChannels() * GetBytesOfBlock();
 }
 
 // Returns how many bytes of the share buffer the store engine, which copies tensors to memory,
-// needs for a result of the engine `writer`. `writerData` are the parameters of this engine. For
-// a result of the element-wise engine, `writer` is the engine that wrote its first operand.
+// needs for a tensor that comes from the engine `writer`, either directly or through the
+// element-wise engine. `writerData` are the parameters of `writer`.
 uint64_t SizeRule::GetStored(uint8_t writer, const EngineData& writerData) const {
   switch (writer) {
     case kConv:
       return GetStoredFromConvolution(std::get<ConvData>(writerData));
     case kPool:
       return GetStoredFromPool();
-    case kEwe:  // the first operand came from an element-wise operation, too
+    case kEwe:  // the tensor went through several element-wise operations in a row
       return blockBytes_;
     case kAdec:  // decodes data from memory
     case kTnps:  // the transposer
     case kResz:  // the resize
     case kSbl:   // loads data from memory
-      return GetStoredFromOthers(writer);
+      return GetStoredFromLoaderTransposerOrResize(writer);
     default:
       return LogNoSize("Unknown producer type");
   }
@@ -513,7 +535,8 @@ uint64_t SizeRule::GetStored(uint8_t writer, const EngineData& writerData) const
 // needs for its input.
 uint64_t SizeRule::GetReadByStore() const {
   if (producer_ != kEwe) return GetStored(producer_, producerData_);
-  // The element-wise engine writes its result in the same way as its first operand was written.
+  // The element-wise engine has written the tensor. If its first operand came from a convolution,
+  // for example, the store engine needs as many bytes as for a result of that convolution.
   const SBCtx& firstOperand = *std::get<EweData>(producerData_).firstInput;
   return GetStored(firstOperand.producer, firstOperand.producerData);
 }
@@ -535,7 +558,8 @@ void PrintLayout(std::ostream& os, const SBCtx& context) {
                     context.cachedSize * 4096);
 }
 
-// Writes the names of the engines that write and read a connection to `os`, for the log.
+// Prints the names of a connection's engines for the log: first the engine that writes the
+// connection, then those that read it.
 void PrintEngines(std::ostream& os, const SBCtx& context) {
   constexpr const char* kConsumers[] = {"Aenc", "Conv", "Ewe",  "Pool",
                                         "Tnps", "Resz", "Hsfl", "Ste"};

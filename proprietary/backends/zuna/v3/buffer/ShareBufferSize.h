@@ -30,8 +30,9 @@ uint64_t GetShareBufferSize(const SBCtx& context);
 // The connection must be valid.
 uint64_t GetShareBufferSize(const SBCtx& context, Engine producer, const EngineData& producerData);
 
-// Returns `size` rounded up to a size from which a resize can read: 4, 8, 16 or 32 KB. Returns
-// kNoSize if `size` is larger.
+// A resize can only read a part of the share buffer that has 4, 8, 16 or 32 KB. Returns the
+// smallest of these sizes, in bytes, that isn't below `size`. Returns kNoSize if `size` is larger
+// than 32 KB.
 uint64_t RoundForResize(uint64_t size);
 
 }  // namespace quiren::zuna::V3_0

@@ -29,11 +29,14 @@ void AppendCommand(const OpBuilderBase& command, std::vector<uint32_t>& words,
   words.insert(words.end(), command.Words().begin(), command.Words().end());
 }
 
-// Returns how many words the next batch may have if it begins right behind the `words` words that
-// the stream already has. There, it must not reach across a multiple of 1 MB, or across a multiple
-// of (1 MB - 16 bytes). If the stream ends at a multiple of (1 MB - 16 bytes), returns 0: the next
-// batch must begin with a new piece of 1 MB. Also returns 0 for an empty stream, although any batch
-// can begin at the start of a piece.
+// Returns how many words the next batch may have if it directly follows the stream, which has
+// `words` words. For a larger batch, BeginNewPieceIfNeeded first fills up the stream to a multiple
+// of 1 MB.
+//
+// The batch has room up to the next multiple of 1,048,560 bytes, which is 1 MB - 16 bytes, or up to
+// the next multiple of 1 MB if that comes first. If the stream has 512 KB, for example, there is
+// room for 512 KB - 16 bytes. Returns 0 if the stream is empty, or already ends at a multiple of
+// 1,048,560 bytes.
 size_t GetRoomForBatch(size_t words) {
   constexpr size_t kWordsPerShorterPiece = kWordsPerPiece - kWordsPerUnit;
   const size_t roomInPiece = kWordsPerPiece - words % kWordsPerPiece;
@@ -41,8 +44,8 @@ size_t GetRoomForBatch(size_t words) {
   return std::min(roomInPiece, roomInShorterPiece);
 }
 
-// Fills `stream` with zeros up to a multiple of 1 MB if a batch of `batchWords` words can't begin
-// right behind its last word. GetRoomForBatch says when this is so.
+// Prepares `stream` for a batch of `batchWords` words. If GetRoomForBatch returns fewer words,
+// appends zeros to the stream until its size is a multiple of 1 MB.
 void BeginNewPieceIfNeeded(std::vector<uint32_t>& stream, size_t batchWords) {
   const bool hasRoom = batchWords <= GetRoomForBatch(stream.size());
   if (!hasRoom) stream.resize(AlignTo(stream.size(), kWordsPerPiece));
@@ -91,7 +94,8 @@ void CmdStreamAssembler::EndBatch() {
   }
   BeginNewPieceIfNeeded(words_, batch_.size());
 
-  // Bindings are places for values that are known later. So far, they count from the batch's start.
+  // In `batchBindings_`, the offset of each binding counts from the start of the batch. Make it
+  // count from the start of the stream.
   const size_t batchStart = words_.size();
   AppendShifted(bindings_, batchBindings_, batchStart);
   words_.insert(words_.end(), batch_.begin(), batch_.end());

@@ -55,8 +55,8 @@ class CmdStreamAssembler {
   bool IsSound() const { return isSound_; }
 
   const std::vector<uint32_t>& Words() const { return words_; }
-  // Returns the places in the stream where addresses and numbers of signals must be filled in when
-  // they are known. `mOffset` counts bytes from the start of the stream.
+  // Returns the places in the stream where a value must be filled in when it is known: an address,
+  // or the number that identifies a signal. `mOffset` counts bytes from the start of the stream.
   const std::vector<dla::Binding>& Bindings() const { return bindings_; }
 
  private:

@@ -28,7 +28,8 @@ void OpBuilderBase::BindField(const zuna3::FieldInfo& field, uint64_t objectId, 
   binding.mOffsetInObject = addend;
   // Where to write the value: the field's first byte in the command.
   binding.mOffset = field.word * sizeof(uint32_t) + field.bit / 8u;
-  // In which form to write the value, for example as an address in units of 16 bytes.
+  // How to write the value, for example as an address in units of 16 bytes. `field.address` isn't
+  // an address, but an AddressKind.
   binding.mAttrs.mValue = static_cast<uint64_t>(field.address);
 }
 

@@ -121,7 +121,8 @@ LogicalResult LowerToActivation(LoweringContext& context, const Activation& acti
   return context.Replace(stored->getResults());
 }
 
-// Returns a lowering, which converts a layer, for an activation function without parameters.
+// Returns a function that converts layers without parameters, such as sigmoids, to the activation
+// `mode`. For integers, the engine looks up the results in the table that `table` selects.
 Lowering LowerFunction(ActiMode mode, ActLutMode table) {
   return [=](LoweringContext& context) {
     return LowerToActivation(context, {mode, table}, EngineParams(context));
@@ -147,13 +148,14 @@ LogicalResult LowerToClamp(LoweringContext& context, ActiMode mode, float min, f
   return LowerToActivation(context, {mode}, params);
 }
 
-// Returns a lowering, which converts a layer, for a clamp whose bounds are always the same.
+// Returns a function that converts layers with fixed bounds, such as ReLU6 with the bounds 0 and 6.
 Lowering LowerClamp(ActiMode mode, float min, float max) {
   return [=](LoweringContext& context) { return LowerToClamp(context, mode, min, max); };
 }
 
-// Converts a ReLU to a clamp. A ReLU has no upper bound, but for integers, the engine needs one:
-// the real number for which the largest integer of the input's type stands.
+// Converts a ReLU to a clamp. A ReLU has no upper bound, but for integers, the engine needs one.
+// This is the largest number that the input can have, e.g. 12.7 for signed 8-bit integers with a
+// scale of 0.1 and a zero point of 0.
 LogicalResult LowerRelu(LoweringContext& context) {
   const qir::Shape& input = GetValueShape(context.operands[kTensor]);
   float max = 0;
@@ -174,8 +176,8 @@ LogicalResult LowerElu(mlir::qir::EluLayerOp layer, LoweringContext& context) {
                            EngineParams(context).Add(annotations::alpha, layer.getAlpha()));
 }
 
-// Adds the factor by which the engine multiplies negative numbers to `params`. For integers, the
-// factor also converts the numbers to the scale of the result.
+// Adds a parameter to `params`: the factor by which the engine multiplies negative numbers. For
+// integers, the factor also converts the numbers to the scale of the result.
 void AddSlope(EngineParams& params, float slope, const qir::Shape& input,
               const qir::Shape& result) {
   if (IsInteger(result.type)) {

@@ -35,8 +35,8 @@ bool CanReadBothParts(mlir::qir::ConcatLayerOp concat, const Shape& filter) {
   const bool fillsWords = first[kChannels] % channelsPerWord == 0;
   if (!fillsWords) return false;
 
-  // By a rule of this compiler, a convolution with a quantized filter doesn't read two tensors of
-  // floats at once.
+  // The compiler doesn't let a convolution with a quantized filter read two tensors of floats at
+  // once.
   if (IsFloat(both.type) && filter.IsQuantized()) return false;
   return !first.IsQuantized() || (first.quant == second.quant && first.quant == both.quant);
 }
@@ -87,9 +87,9 @@ bool NeedsAddends(const Convolution& convolution) {
          AnyNonZero(bias.shape.type, bias.data.getBytes().data(), bias.shape.GetNumElements());
 }
 
-// The types of a convolution's tensors, with their scales and zero points. The constants for the
-// addends, multipliers and shifts of the convolution keep the types that they need: their values
-// are computed only when they are written to memory.
+// The types of a convolution's tensors, with their scales and zero points. The convolution's
+// tables, such as its multipliers, depend on these types, but are only computed when they are
+// written to memory. So the operations that stand for the tables get the types as attributes.
 struct ConvolutionTypes {
   TypeAttr input, filter, bias, result;
 };
@@ -147,7 +147,8 @@ Value MakeFactors(LoweringContext& context, const Convolution& convolution, Data
 ChannelTables MakeChannelTables(LoweringContext& context, const Convolution& convolution) {
   ChannelTables tables;
   tables.addends = MakeAddends(context, convolution);
-  // A zero point and a scale that all outputs share are in the convolution's command instead.
+  // If all outputs share a zero point and a scale, the convolution's command has these numbers, and
+  // no tables are needed for them.
   if (!convolution.filterType.getShape().IsPerChannelQuantized()) return tables;
 
   tables.filterZeroPoints = MakeFilterZeroPoints(context, convolution);
@@ -163,8 +164,9 @@ uint32_t GetTableLength(const Convolution& convolution) {
   const bool hasInputZeroPoint = IsAsymmetric(GetValueShape(convolution.input).type);
   if (convolution.mode != ConvMode::TnpsConv || !hasInputZeroPoint) return outputs;
 
-  // A transposed convolution has a filter for each output pixel that it computes from an input
-  // pixel. Each filter needs addends of its own to make up for the zero point of the input.
+  // With a stride of 2 x 2, for example, a transposed convolution computes 2 x 2 pixels for each
+  // pixel of its input. Each of these four pixels has a filter of its own, and each filter needs
+  // its own addends to make up for the zero point of the input.
   constexpr uint32_t kRowAlignment = 16;
   const uint32_t filters = convolution.stride.width * convolution.stride.height;
   return AlignTo(outputs, kRowAlignment) * filters;
@@ -272,8 +274,8 @@ LogicalResult LowerConvolution3D(mlir::qir::Conv3DLayerOp layer, LoweringContext
 Value GetFullyConnectedFilter(LoweringContext& context, const Convolution& convolution) {
   const ShapeType type = convolution.filterType;
   if (convolution.filter.getType() == type) return convolution.filter;
-  // A constant filter has other extents if, for example, another kind of layer reads it, too. Then
-  // create another constant with the same weights and the extents that are needed here.
+  // The filter has other extents than `type`. If it is constant, create another constant with the
+  // same weights and the extents of `type`.
   if (convolution.weights) return context.Create<ConstTensorOp>(type, convolution.weights);
   return Reshape(context, type, convolution.filter);
 }
@@ -358,7 +360,7 @@ EngineParams MakeConvolutionParams(LoweringContext& context, const Convolution& 
   return params;
 }
 
-// What the convolution engine reads, as results of the operations that load it onto the chip.
+// The operands of a convolution, as results of the operations that load them onto the chip.
 struct LoadedConvolutionOperands {
   Value tables;  // null if the convolution needs none
   CbldActOp input;
@@ -402,11 +404,11 @@ Value CombineTensors(LoweringContext& context, mlir::Type type,
                                                 tensors.first, tensors.second);
 }
 
-// Lets `store` write neighbouring pixels of a part of the result `distance` apart, so that the
-// pixels of the other parts fit in between. Returns the whole result.
+// A transposed or dilated convolution computes `result` in several parts. If `distance` is 2 along
+// both axes, for example, a part has every second pixel of every second row. Lets `store` write the
+// pixels of each part to their places in the whole result, and returns this result.
 Value InterleaveParts(LoweringContext& context, ShapeType result, SteOp store, NNSize distance) {
-  // The store engine can only write pixels apart from each other if each fills whole lines of
-  // memory.
+  // The store engine can only leave gaps between pixels if each pixel fills whole lines of memory.
   RequireBufferCMode(store, kDefaultCMode);
   return context.Create<TnpsConvInterleaveOp>(result, store, distance);
 }

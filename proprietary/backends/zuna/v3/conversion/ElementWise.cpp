@@ -37,7 +37,8 @@ float GetFactor(const LoweringContext& context, Scaling scaling) {
 EngineParams MakeRequantParams(const LoweringContext& context, Scaling scaling) {
   const qir::Shape& result = GetValueShape(context.source->getResult(0));
   EngineParams params(context);
-  // This factor is for the first operand, or for the whole product or square.
+  // In a product, this factor is for the product of both operands. In a square, it is for the
+  // square. In all other cases, it is for the first operand.
   const float factor = GetFactor(context, scaling);
   params.AddRequant(result, GetValueShape(context.operands[0]), factor);
 
@@ -188,8 +189,9 @@ LogicalResult LowerToArithmetic(LoweringContext& context, const Arithmetic& arit
   return context.Replace(StoreResult(context, computation));
 }
 
-// Return a lowering, which converts a layer, for operations on whole tensors (the first function)
-// and for operations with a value for each channel (the second one).
+// Return a lowering, that is, a function that converts a layer. ElementWise is for layers that
+// compute with whole tensors. ChannelWise is for layers whose second operand has one value for each
+// channel, or one for all.
 Lowering ElementWise(ElwMode mode, Scaling scaling = Scaling::kFirst) {
   return [=](LoweringContext& context) {
     return LowerToArithmetic(context, {mode, scaling}, /*isChannelWise=*/false);

@@ -27,8 +27,9 @@ SteOp LoweringContext::Store(ShapeType result, Value sharedBuffer) {
   return store;
 }
 
-// Returns an operand of the layer with its type and its bytes, if it is a constant with enough
-// bytes.
+// Returns the constant that the layer has as its operand number `operand`. Returns std::nullopt if
+// there is no such operand, if it isn't a constant, or if the constant has fewer bytes than its
+// type needs.
 std::optional<ConstantOperand> LoweringContext::GetConstant(uint32_t operand) const {
   if (operand >= source->getNumOperands()) return std::nullopt;
   auto constant = source->getOperand(operand).getDefiningOp<mlir::qir::ConstOp>();

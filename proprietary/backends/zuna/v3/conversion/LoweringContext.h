@@ -70,7 +70,8 @@ class LoweringContext {
   }
 
   // Returns the constant that the layer has as its operand number `operand`. Returns std::nullopt
-  // if there is no such operand, if it isn't a constant, or if the constant has too few bytes.
+  // if there is no such operand, if it isn't a constant, or if the constant has fewer bytes than
+  // its type needs.
   std::optional<ConstantOperand> GetConstant(uint32_t operand) const;
   // Returns the type of the layer's result in its NHWC view.
   ShapeType GetResultType() const;

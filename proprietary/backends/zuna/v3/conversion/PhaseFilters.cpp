@@ -16,10 +16,13 @@ qir::Shape GetPhaseFilterShape(const qir::Shape& filter, NNSize stride) {
   return result;
 }
 
-// A transposed convolution computes `stride` output rows for each input row: its phases. Returns
-// the filter rows that a phase uses, from the last one to the first. With 3 filter rows and a
-// stride of 2, phase 0 uses row 1, and phase 1 uses the rows 2 and 0. Phases with fewer rows than
-// others get additional rows of zeros, for which std::nullopt stands. The same applies to columns.
+// With a stride of 2, for example, a transposed convolution computes 2 output rows for each input
+// row. They are called phase 0 and phase 1. Each phase uses every second row of the filter: of 3
+// filter rows, phase 0 uses row 1, and phase 1 uses the rows 2 and 0.
+//
+// Returns the filter rows that `phase` uses, from the last one to the first. The returned vector
+// has the same length for all phases. In the example, it is {1, std::nullopt} for phase 0, where
+// std::nullopt stands for a row of zeros. For columns, the function works in the same way.
 static std::vector<std::optional<uint32_t>> GetRowsOfPhase(uint32_t extent, uint32_t stride,
                                                            uint32_t phase) {
   std::vector<std::optional<uint32_t>> rows(DivideCeil(extent, stride));
@@ -30,8 +33,8 @@ static std::vector<std::optional<uint32_t>> GetRowsOfPhase(uint32_t extent, uint
   return rows;
 }
 
-// Writes a weight that stands for 0 for each input. In a quantized filter, this is the zero point,
-// and each output can have its own.
+// Writes the weights of one pixel in a filter's window: a 0 for each input channel. In a quantized
+// filter, the zero point of the output channel `output` stands for 0.
 static void WriteZeros(const qir::Shape& filter, uint32_t output, uint8_t* destination) {
   const auto zeroPoints = filter.quant.GetZeroPoints();
   const int64_t zero = filter.IsQuantized() ? zeroPoints[output % zeroPoints.size()] : 0;
@@ -81,8 +84,9 @@ static uint8_t* WriteSmallerFilter(const qir::Shape& filter, const uint8_t* weig
   return destination;
 }
 
-// A transposed convolution computes several output pixels for each input pixel: its phases. Each
-// phase uses a different part of the filter's window. Writes a smaller filter for each phase.
+// For each input pixel, a transposed convolution computes a block of stride.height x stride.width
+// pixels. The positions in this block are called phases. Each phase uses a different part of the
+// filter's window, so this function writes a smaller filter for each phase.
 void WritePhaseFilters(const qir::Shape& filter, const uint8_t* weights, NNSize stride,
                        uint8_t* destination) {
   for (uint32_t i = 0; i < stride.height; ++i) {

@@ -13,14 +13,15 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Returns the shape of the plain convolution's filter. `filter` is the shape of the transposed
-// convolution's filter. With O outputs and I inputs, [O, H, W, I] becomes
+// Returns the filter shape of the plain convolution that replaces a transposed one. `filter` is the
+// filter shape of the transposed convolution. With O outputs and I inputs, [O, H, W, I] becomes
 // [phases * O, ceil(H / stride.height), ceil(W / stride.width), I].
 qir::Shape GetPhaseFilterShape(const qir::Shape& filter, NNSize stride);
 
-// Writes the plain convolution's filter to `destination`. `filter` and `weights` are those of the
-// transposed convolution, which computes stride.height x stride.width pixels for each pixel of its
-// input. The plain convolution has a set of outputs for each of these positions, row by row.
+// Writes the filter of the plain convolution that replaces a transposed one. `filter` and `weights`
+// are the shape and the contents of the transposed convolution's filter. For each input pixel, the
+// transposed convolution computes a block of stride.height x stride.width pixels. `destination`
+// gets a smaller filter for each pixel of this block, row by row.
 void WritePhaseFilters(const qir::Shape& filter, const uint8_t* weights, NNSize stride,
                        uint8_t* destination);
 

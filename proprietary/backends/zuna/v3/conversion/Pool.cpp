@@ -55,8 +55,8 @@ PoolOp CreatePool(LoweringContext& context, const Pool& pool, SbldAct1Op input) 
   auto result =
       context.Create<PoolOp>(context.GetNode(NodeKind::SharedBuffer), input, pool.mode, pool.stride,
                              pool.padding, pool.window, paddingValue, pool.isGlobal);
-  // A global pool needs the factor 1 / (number of pixels) to compute a mean. By a rule, all global
-  // pools get it, even those that compute a maximum.
+  // Give each global pool the factor 1 / (number of pixels), whatever `pool.mode` is. To compute a
+  // mean, the engine multiplies the sum of all pixels by this factor.
   if (pool.isGlobal) {
     AddFactorForMean(context, result, pool.window, context.GetResultType().getShape().type);
   }
@@ -126,7 +126,8 @@ LogicalResult LowerCustomPool(mlir::qir::BackendCustomLayerOp layer, LoweringCon
 
   const Dimensions from = NormalizeTo4D(GetValueShape(context.operands[0]));
   const NNSize window{from[kColumns], from[kRows]}, stride{1, 1};
-  // A small window needs no special mode of the engine, even if it is the whole image.
+  // The window is the whole image. If the engine can move a window of this size, compute a normal
+  // pool. Otherwise, the window is too large for that, and the pool must be a global one.
   const bool isGlobal = !CanMoveWindow(window, stride);
   return LowerToPool(context, {*mode, window, stride, /*padding=*/{}, isGlobal},
                      /*prefersWholeLines=*/false);

@@ -8,8 +8,8 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-// Returns whether a tensor has an NHWC view without dynamic extents, at least one element, and a
-// type that has a size, unlike Raw.
+// Returns whether the tensors of a layer may have this type. A tensor must have an NHWC view, known
+// extents and at least one element. Its elements must have a size, which those of type Raw lack.
 bool IsSupportedTensor(mlir::Type type) {
   const qir::Shape& shape = mlir::cast<ShapeType>(type).getShape();
   const auto dims = TryNormalizeTo4D(shape);
@@ -84,7 +84,7 @@ bool HasLowering(qir::LayerKind kind) {
 void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
                                const ConversionOptions& options) {
   const auto shared = std::make_shared<const ConversionOptions>(options);
-  // Only the kinds of layers that the module has need a pattern.
+  // Add one pattern for each kind of layer that the module contains and that can be converted.
   llvm::SmallDenseSet<mlir::OperationName> seen;
   module.walk([&](mlir::Operation* layer) {
     const mlir::OperationName name = layer->getName();
@@ -95,9 +95,11 @@ void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp
   });
 }
 
-// Moves everything behind `terminator` to a new block, and makes this block the last successor of
-// `terminator`. If the new block is a flow, its FlowIndicatorOp gets the new block itself as its
-// first successor.
+// Splits a block behind `terminator`: moves the operations behind `terminator` to a new block,
+// `next`, and makes `next` the last successor of `terminator`.
+//
+// A FlowIndicatorOp has its own block as its first successor. If `next` ends with a
+// FlowIndicatorOp, the function sets this successor to `next`, too.
 static void SplitBlockBehind(mlir::Operation* terminator) {
   mlir::Block* const next = terminator->getBlock()->splitBlock(terminator->getNextNode());
   if (auto endOfFlow = mlir::dyn_cast<FlowIndicatorOp>(next->getTerminator())) {
@@ -106,8 +108,9 @@ static void SplitBlockBehind(mlir::Operation* terminator) {
   terminator->setSuccessor(next, terminator->getNumSuccessors() - 1);
 }
 
-// Removes each BranchOp that stands directly behind a flow. Its purpose is to end the block before
-// the next flow, but there the FlowIndicatorOp of the previous flow already does that.
+// Removes each BranchOp that directly follows a FlowIndicatorOp. SplitIntoFlows will split the
+// block behind each BranchOp and each FlowIndicatorOp. Without this function, such a BranchOp would
+// then be alone in a block.
 static void RemoveNeedlessBranches(mlir::Block& block) {
   for (mlir::Operation& operation : llvm::make_early_inc_range(llvm::reverse(block))) {
     const bool isBehindFlow = mlir::isa_and_nonnull<FlowIndicatorOp>(operation.getPrevNode());
@@ -115,13 +118,14 @@ static void RemoveNeedlessBranches(mlir::Block& block) {
   }
 }
 
-// Gives each flow, a chain of operations from loaders to a store, a block of its own. So far, the
-// function has a single block, with a BranchOp before each flow and a FlowIndicatorOp behind it.
-// Both must be the last operation of a block, so the block is split behind each of them:
+// Gives each flow a block of its own. A flow is a chain of operations from loaders to a store. At
+// first, `function` has a single block with all flows. A BranchOp stands before each flow, and a
+// FlowIndicatorOp at its end. Each of these operations must be the last one of its block, so the
+// block is split behind each of them. Between two neighbouring flows, the FlowIndicatorOp is
+// enough, and the BranchOp is removed. Afterwards, the blocks are, for example:
 //   constants, BranchOp | flow, FlowIndicatorOp | flow, FlowIndicatorOp | views, ...
 void SplitIntoFlows(mlir::func::FuncOp function) {
   if (function.isExternal()) return;  // has no block
-  // Between two flows, the FlowIndicatorOp of the first one is enough to end the block.
   RemoveNeedlessBranches(function.front());
 
   llvm::SmallVector<mlir::Operation*> terminators;
@@ -129,7 +133,7 @@ void SplitIntoFlows(mlir::func::FuncOp function) {
     if (mlir::isa<BranchOp, FlowIndicatorOp>(operation)) terminators.push_back(&operation);
   }
 
-  // Begin with the last one, so that no operation is moved twice.
+  // Split behind the last terminator first, so that no operation is moved twice.
   for (mlir::Operation* terminator : llvm::reverse(terminators)) SplitBlockBehind(terminator);
 }
 

@@ -16,19 +16,19 @@
 namespace quiren::zuna::V3_0 {
 
 struct ConversionOptions {
-  // Whether convolutions of 16-bit integers get an accumulator of 33 bits, instead of the usual 32,
-  // if their sums need 31 bits. Larger sums get a larger accumulator in any case, and smaller sums
-  // never do.
+  // In a convolution of 16-bit integers, sums that need up to 31 bits normally get an accumulator
+  // of 32 bits, and sums that need 32 bits get one of 33 bits. If `preferLargeAcc` is true, sums
+  // that need 31 bits get an accumulator of 33 bits, too.
   bool preferLargeAcc = false;
 
   // Whether a convolution may read both parts of a concatenated input, so that they needn't be
   // concatenated in memory.
   bool enableConcatFusion = false;
-  // Whether a convolution may only read both parts if no other layer reads the concatenated tensor.
+  // Whether `enableConcatFusion` only applies to concatenated tensors that no other layer reads.
   bool concatFusionNeedsSingleUse = true;
-  // Returns whether a convolution that reads both parts of a concatenated input fits into the
-  // convolution buffer. `input` has the channels of both parts. If this function is empty,
-  // convolutions never read two parts.
+  // Returns whether the convolution buffer has room for a convolution that reads two tensors
+  // instead of their concatenation. `input` is the shape of the concatenation. If this function is
+  // empty, convolutions never read two tensors.
   std::function<bool(const qir::Shape& input, const qir::Shape& filter, NNSize stride)>
       fitsConvolutionBuffer = nullptr;
 };
@@ -43,10 +43,11 @@ mlir::LogicalResult ConvertQIRToZUNA(mlir::ModuleOp module, const ConversionOpti
 
 std::unique_ptr<mlir::Pass> CreateQIRToZUNAPass(const ConversionOptions& options);
 
-// The two halves of ConvertQIRToZUNA, for callers with a conversion of their own. There are only
-// patterns for the kinds of layers that `module` has. They create all flows in one block, each
-// between a `zuna.br` and a `zuna.flow_indicator`. SplitIntoFlows then gives each flow a block of
-// its own.
+// The two halves of ConvertQIRToZUNA, for callers with a conversion of their own.
+//
+// PopulateQIRToZUNAPatterns adds a pattern for each kind of layer that `module` contains and that
+// can be converted. The patterns create all flows of a function in one block. SplitIntoFlows then
+// gives each flow a block of its own.
 void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
                                const ConversionOptions& options);
 void SplitIntoFlows(mlir::func::FuncOp function);

@@ -28,8 +28,9 @@ ShapeType SwapWithNextAxis(LoweringContext& context, Value tensor, uint32_t axis
 
 // Creates a flow that copies the tensor and gives it the shape `result`.
 //
-// The caller can add a store view, which tells how the store engine rearranges the elements. The
-// engine then writes them in groups, and `result` is the shape of one group.
+// For depth to space and space to depth, the caller adds a store view to the returned tensor. Then
+// the store engine writes the elements in groups, such as one group for each row of an image. In
+// this case, `result` is the shape of a single group.
 Value ReshapeByCopy(LoweringContext& context, ShapeType result, Value tensor) {
   context.StartLayerBlock();
   auto store = context.Create<SteReshapeOp>(
@@ -38,29 +39,34 @@ Value ReshapeByCopy(LoweringContext& context, ShapeType result, Value tensor) {
   return store;
 }
 
-// Returns whether the rows of an image fill whole lines of memory, so that there are no gaps
-// between them. Gaps behind pixels don't matter. `lineElements` is the number of elements in a line
-// of 16 bytes.
+// Each row of an image begins with a new line of memory, unless the buffer is dense. Returns
+// whether the pixels of a row fill whole lines, so that there is no gap before the next row. If
+// there is a gap behind the channels of each pixel, it counts as a part of the pixel.
+// `lineElements` is the number of elements in a line of 16 bytes.
 bool DoRowsFillLines(const Shape& shape, uint32_t lineElements) {
   const uint32_t channels = shape[kChannels];
   constexpr uint32_t kMaxNarrowChannels = 4;
-  // With more channels, either each pixel is filled up to whole lines, or the buffer has no gaps.
+  // Normally, a pixel with more than 4 channels takes whole lines, and so does a row of such
+  // pixels. In a dense buffer, there are no gaps at all. In both cases, there is no gap before the
+  // next row.
   if (channels > kMaxNarrowChannels) return true;
-  // Several pixels can share a line. Each takes the room of four channels, or of one.
+  // Smaller pixels can share a line. A pixel with 1 channel can take the memory of 1 element, and a
+  // pixel with 2 to 4 channels that of 4 elements.
   const uint32_t pixelElements = channels == 1 ? 1 : kMaxNarrowChannels;
   return pixelElements * shape[kColumns] % lineElements == 0;
 }
 
-// Returns whether the elements of both shapes lie in memory in the same way, so that a reshape
-// needn't move them. This must be true however the buffer fills up its pixels, that is, for any
-// channel mode (see BufferPitch.h).
+// Returns whether a tensor can change its shape from `from` to `to` without moving any elements in
+// memory. There can be gaps between the pixels, whose size depends on the buffer's channel mode
+// (see BufferPitch.h). Only returns true if this works with each mode that the buffer can have.
 bool HasSameLayout(const Shape& from, const Shape& to) {
   if (from.dims() == to.dims()) return true;
-  // There are no gaps in memory if the pixels of both shapes fill whole lines.
+  // If the channels of each pixel fill whole lines of memory in both shapes, neither has any gaps.
   const uint32_t lineElements = kLineBytes / GetDataTypeSize(to.type);
   if (from[kChannels] % lineElements == 0 && to[kChannels] % lineElements == 0) return true;
-  // Otherwise there can be a gap behind each pixel. It is the same in both shapes if they have
-  // equally many channels. There must be no further gaps between rows.
+  // Otherwise, there can be a gap behind each pixel. This gap has the same size in both shapes if
+  // they have equally many channels. There can also be a gap behind each row, unless the pixels of
+  // a row fill whole lines.
   return from[kChannels] == to[kChannels] && DoRowsFillLines(from, lineElements) &&
          DoRowsFillLines(to, lineElements);
 }
@@ -70,10 +76,12 @@ LogicalResult LowerReshape(LoweringContext& context) {
   return result ? context.Replace(result) : mlir::failure();
 }
 
-// Creates a flow that makes one pixel of each block of `block` x `block` pixels. The store engine
-// takes the pixels in groups (see ReshapeByCopy). Here, a group is a row of blocks.
+// Creates a flow that turns each block of `block` x `block` pixels into a single pixel with more
+// channels. The store engine writes the elements in groups (see ReshapeByCopy). Here, a group is a
+// row of blocks.
 Value StoreBlocksAsPixels(LoweringContext& context, ShapeType type, Value image, uint32_t block) {
-  // A pixel of the result consists of a piece of each row of its block.
+  // Each row of a block becomes a piece of the result's pixel. With blocks of 2 x 2 pixels and 3
+  // channels, for example, a pixel of the result consists of 2 pieces with 6 elements each.
   const uint32_t pieceElements = block * GetValueShape(image)[kChannels];
   const uint32_t blocksPerRow = type.getShape()[kColumns];
   const ShapeType group = ReplaceExtents(
@@ -94,8 +102,8 @@ bool IsOnlyReadByCaller(mlir::Operation* layer) {
   return layer->hasOneUse() && mlir::isa<mlir::qir::OutputLayerOp>(*layer->user_begin());
 }
 
-// Depth to space makes a block of pixels of each pixel. A single flow can do that for a whole image
-// if the result's pixels have no gaps between them in memory. Returns a channel mode for the
+// Depth to space turns each pixel into a block of pixels. A single flow can do that for a whole
+// image if the result's pixels have no gaps between them in memory. Returns a channel mode for the
 // result's buffer that leaves no gaps, or std::nullopt if it finds none.
 std::optional<uint32_t> GetDepthToSpaceCMode(mlir::Operation* layer, const Shape& result) {
   if (IsOnlyReadByCaller(layer)) return kDenseCMode;  // the caller gets a dense tensor
@@ -108,9 +116,10 @@ std::optional<uint32_t> GetDepthToSpaceCMode(mlir::Operation* layer, const Shape
   return std::nullopt;
 }
 
-// Creates one flow that does depth to space for a whole image. The store engine takes the pixels in
-// groups (see ReshapeByCopy). Here, a group is a row of the input, which becomes `block` rows of
-// the result.
+// Creates one flow that does depth to space for a whole image: each pixel of `image` becomes a
+// block of `block` x `block` pixels. The store engine writes the elements in groups (see
+// ReshapeByCopy). Here, it writes a group for each row of `image`. If `block` is 2, for example,
+// each group fills 2 rows of the result.
 Value StoreBlockRows(LoweringContext& context, ShapeType type, Value image, uint32_t block) {
   const Shape &from = GetValueShape(image), &result = type.getShape();
   const ShapeType group =
@@ -121,8 +130,9 @@ Value StoreBlockRows(LoweringContext& context, ShapeType type, Value image, uint
       context.GetUI32Attr(result[kColumns] * result[kChannels]), context.rewriter.getUnitAttr());
 }
 
-// Creates a flow that makes a block of `block` x `block` pixels of each pixel in a row. The store
-// engine takes the pixels in groups (see ReshapeByCopy). Here, a group is one block.
+// Creates a flow that does depth to space for `row`, a single row of pixels: each pixel becomes a
+// block of `block` x `block` pixels. The store engine writes the elements in groups (see
+// ReshapeByCopy). Here, each block is a group.
 Value StoreRowOfBlocks(LoweringContext& context, const Shape& result, Value row, uint32_t block) {
   const ShapeType group = ReplaceExtents(context, result, {1, block, block, result[kChannels]});
   const ShapeType rowOfBlocks =
@@ -132,7 +142,8 @@ Value StoreRowOfBlocks(LoweringContext& context, const Shape& result, Value row,
                                                        context.GetUI32Attr(block));
 }
 
-// Makes a block of `block` x `block` pixels of each pixel, with a flow for each row of the image.
+// Turns each pixel of `image` into a block of `block` x `block` pixels, with a flow for each row of
+// `image`.
 Value StoreBlocks(LoweringContext& context, ShapeType type, Value image, uint32_t block) {
   const Shape& from = GetValueShape(image);
   const ShapeType rowType = ReplaceExtents(context, from, {1, 1, from[kColumns], from[kChannels]});
@@ -144,7 +155,7 @@ Value StoreBlocks(LoweringContext& context, ShapeType type, Value image, uint32_
   return Concatenate(context, type, rowsOfBlocks, qir::Dimensions::H);
 }
 
-// Converts depth to space, which makes a block of pixels of each pixel. If possible, creates one
+// Converts depth to space, which turns each pixel into a block of pixels. If possible, creates one
 // flow for each image, and otherwise one for each row.
 LogicalResult LowerDepthToSpace(mlir::qir::DepthToSpaceLayerOp layer, LoweringContext& context) {
   const ShapeType type = context.GetResultType();
@@ -204,7 +215,8 @@ static Value ReshapeByView(LoweringContext& context, ShapeType type, Value tenso
   return context.Create<ReshapeLoadViewOp>(type, tensor);
 }
 
-// Returns whether the rows of a batch can be divided among `images` images.
+// Returns whether all rows of a batch can be distributed equally among `images` new images. For
+// example, 2 images of 6 rows can become 3 images of 4 rows.
 static bool CanDivideRows(const Shape& batch, uint32_t images) {
   constexpr uint32_t kMaxRows = UINT16_MAX;  // the command has 16 bits for the rows of an image
   const uint32_t rows = batch[kBatch] * batch[kRows];
@@ -224,18 +236,20 @@ static Value ReshapeBatch(LoweringContext& context, const Shape& from, ShapeType
                           Value tensor) {
   const Shape& to = result.getShape();
   const uint32_t oldImages = from[kBatch], newImages = to[kBatch];
-  // First choice: change the number of images by a view, and then copy them.
+  // First choice: a view, then a copy. The view distributes the rows of `tensor` among `newImages`
+  // images. The copy gives each of these images its new shape.
   if (CanDivideRows(from, newImages)) {
     const Value view = ReshapeByView(context, DivideRows(context, from, newImages), tensor);
     return ReshapeByCopy(context, result, view);
   }
-  // Second choice: copy the images, and then change their number by a view.
+  // Second choice: a copy, then a view. The copy still has `oldImages` images, but its rows are
+  // already those of the result. The view distributes these rows among `newImages` images.
   if (CanDivideRows(to, oldImages)) {
     const Value copy = ReshapeByCopy(context, DivideRows(context, to, oldImages), tensor);
     return ReshapeByView(context, result, copy);
   }
-  // Third choice: join all images to a single one by a view, and then copy it. While it copies, the
-  // store engine can divide a single image into any number of images.
+  // Third choice: a view, then a copy. The view joins all images to a single one. The store engine
+  // can divide a single image into any number of images while it copies.
   if (CanDivideRows(from, /*images=*/1)) {
     const Value view = ReshapeByView(context, DivideRows(context, from, /*images=*/1), tensor);
     return ReshapeByCopy(context, result, view);
@@ -243,9 +257,9 @@ static Value ReshapeBatch(LoweringContext& context, const Shape& from, ShapeType
   return nullptr;
 }
 
-// Reshapes a tensor to a single pixel that has more channels than the store engine supports. Stores
-// many pixels with 16 channels each instead, and makes one pixel of them by a view. Returns nullptr
-// if `result` is no such pixel, or if its number of channels isn't a multiple of 16.
+// Reshapes a tensor to a single pixel with more channels than the store engine can write. The store
+// engine writes many pixels with 16 channels each, and a view joins them to a single pixel. Returns
+// nullptr if `result` has several pixels, or if its number of channels isn't a multiple of 16.
 static Value ReshapeToLongPixel(LoweringContext& context, ShapeType result, Value tensor) {
   constexpr uint32_t kFewerChannels = 16;
   const Shape& to = result.getShape();
@@ -266,13 +280,15 @@ Value Reshape(LoweringContext& context, ShapeType result, Value tensor) {
   // If the elements also lie in memory as the result needs them, a view is enough.
   if (HasSameLayout(from, to)) return ReshapeByView(context, result, tensor);
 
-  // Otherwise, the store engine must copy the tensor. It can't write pixels with more channels than
-  // this, but it can write many short pixels, which a view can join to a long one.
+  // A view isn't enough here, so the store engine must copy the tensor. It can write at most
+  // `kMaxChannels` channels for each pixel. If the result has more, ReshapeToLongPixel lets it
+  // write many smaller pixels, and joins them by a view.
   constexpr uint32_t kMaxChannels = UINT16_MAX;
   if (to[kChannels] > kMaxChannels) return ReshapeToLongPixel(context, result, tensor);
 
-  // While it copies, the store engine can divide a single image into any number of images. But it
-  // can't change the number of several images. For that, ReshapeBatch adds a view to the copy.
+  // When the store engine copies a single image, it can divide the image into any number of images.
+  // But if there are several images, a copy can't change their number. To change it, ReshapeBatch
+  // combines the copy with a view.
   const uint32_t oldImages = from[kBatch], newImages = to[kBatch];
   const bool canCopyImages = oldImages == 1 || oldImages == newImages;
   if (canCopyImages) return ReshapeByCopy(context, result, tensor);

@@ -46,11 +46,13 @@ PositionFields EncodePositions(const Axis& x, const Axis& y) {
 struct Positions {
   Axis x, y;
   PositionFields fields = EncodePositions(x, y);
-  // Whether the layer aligns the corners of the image and of the result. `x` and `y` already
-  // account for that, so the operation only records it. Stays false for constant boxes.
+  // Whether the layer aligns the corners of the image and of the result. The operation only records
+  // this, since `x` and `y` have been computed accordingly. It is always false for constant boxes.
   bool alignCorners = false;
-  // The commands that compute starts and scales when the network runs, or null. If they are there,
-  // `x` and `y` are only estimates, and `fields` holds the registers for the results.
+  // Commands that compute the starts and scales of the resize when the network runs, and write them
+  // to registers. They are only needed if the network computes the box that is resized. Then
+  // `fields` has the numbers of these registers, and `x` and `y` are only estimates. Otherwise,
+  // both commands are null.
   Value commandX = nullptr, commandY = nullptr;
 };
 
@@ -73,8 +75,8 @@ SbldBlOp CreateResizePositions(LoweringContext& context, Value configuration,
       positions.alignCorners, areInRegisters, positions.commandX, positions.commandY);
 }
 
-// Returns whether the scale is so large that the image, or the box in it, shrinks to less than
-// about 2/5 of its height. Returns false if the network computes the scale.
+// Returns whether the image, or the box in it, shrinks so much that there are more than 2.5 input
+// rows for each row of the result. Returns false if the network computes the scale.
 bool ShrinksMuch(const Positions& positions) {
   constexpr double kMaxInputRows = 2.5;  // for each row of the result
   const bool isScaleKnown = !positions.commandY;
@@ -114,12 +116,14 @@ std::optional<std::array<double, 4>> GetResizeParameter(mlir::Operation* layer) 
   return values;
 }
 
-// Returns the start of a resize with half-pixel centres: the position in the image of the centre of
-// the result's first column. `scale` is the number of image columns for each column of the result,
-// so this centre lies at 0.5 * scale. The same applies to rows.
+// Returns the start of a resize with half-pixel centres: the position in the image from which the
+// first column of the result comes. Each column of the result covers `scale` columns of the image,
+// and comes from their centre. With a scale of 3, for example, the first centre lies 1.5 columns
+// behind the left edge of the image. For rows, the function works in the same way.
 double GetStartOfCentres(double scale, bool isBilinear) {
   const double centre = 0.5 * scale;  // counted from the edge of the image
-  // Bilinear resizes count from the centre of the image's first column.
+  // A bilinear resize counts positions from the centre of the image's first column, not from the
+  // edge of the image. This centre lies half a column behind the edge.
   return isBilinear ? centre - 0.5 : centre;
 }
 
@@ -228,19 +232,21 @@ struct AxisRegisters {
 };
 
 // Creates a command that computes the scale and the start of a resize along one axis when the
-// network runs. Of `edges`, it reads the first number and the third: where the box begins and ends.
+// network runs. The first number of `edges` says where the box begins along this axis, and the
+// third number says where it ends. The whole image has `from` rows or columns, and the result has
+// `to`.
 Value ComputeAxisOfBox(LoweringContext& context, const AxisRegisters& registers, Value edges,
                        uint32_t from, uint32_t to) {
   return context.Create<CalSfOp>(context.GetNode(NodeKind::CtrlResult), registers.scale,
                                  registers.startLow, registers.startHigh, edges, from, to);
 }
 
-// If the network computes the box that is resized, commands compute the starts and scales of the
-// resize when the network runs. They write them to these registers.
+// The registers for the starts and scales of a resize whose box is computed by the network. When
+// the network runs, a CalSfOp for each axis writes the start and the scale to these registers.
 constexpr AxisRegisters kRegistersX{.scale = 0, .startLow = 2, .startHigh = 3};
 constexpr AxisRegisters kRegistersY{.scale = 1, .startLow = 4, .startHigh = 5};
-// The numbers of these registers, for the fields of the loader's command that would otherwise hold
-// the starts and scales themselves.
+// The fields of the loader's command if the starts and scales are in registers. Each field has the
+// number of a register, instead of a start or scale.
 constexpr PositionFields kRegisterFields{.startX = {kRegistersX.startLow, kRegistersX.startHigh},
                                          .startY = {kRegistersY.startLow, kRegistersY.startHigh},
                                          .scaleX = kRegistersX.scale,
@@ -269,8 +275,9 @@ Positions ComputePositions(LoweringContext& context, const Crop& crop, Value box
 // Cuts a box that the network computes out of an image, and resizes it.
 LogicalResult CropComputedBox(LoweringContext& context, const Crop& crop, uint32_t imageIndex) {
   const Value image = GetImage(context, crop, imageIndex), box = context.operands[kBoxes];
-  // A box consists of y1, x1, y2 and x2. A command reads a number and the one after the next, so
-  // the command for the columns needs a view that begins with x1.
+  // A box consists of y1, x1, y2 and x2. The command for the rows reads the first and the third
+  // number of the box: y1 and y2. The command for the columns also reads a first and a third
+  // number. To get x1 and x2, it needs a view that begins with x1.
   const Value boxFromX1 =
       LoadView(context, mlir::cast<ShapeType>(box.getType()), box, {0, 0, 0, 1});
 

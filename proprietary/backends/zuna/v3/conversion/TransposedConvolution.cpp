@@ -7,7 +7,8 @@
 // stride of 2 x 2, for example, such a layer computes 2 x 2 pixels for each pixel of its input. The
 // positions in this square are called phases. The layer becomes a plain convolution with a set of
 // outputs for each phase (see PhaseFilters.h). The store engine writes each pixel to its place in
-// the square. The layer's result is normally a part of the tensor that the store engine writes.
+// the square. The tensor that the store engine writes can have more rows and columns than the
+// layer's result, or fewer. Then the tensor is cut or extended.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -25,57 +26,64 @@ struct LayerAxis {
   uint32_t padBefore;
 };
 
-// The rows that the plain convolution computes, or the columns. It can compute more of them than
-// the layer's result has, or fewer.
+// A plain convolution replaces the layer, which is a transposed one. This structure describes the
+// rows that the plain convolution computes, or the columns. There can be more of them than the
+// layer's result has, or fewer.
 struct ComputedRange {
   uint32_t padBefore, padAfter;  // the padding of the plain convolution
-  // How many rows the plain convolution computes. If this is 0 or less, it can't be used.
+  // The number of rows that the plain convolution computes. If this number is 0 or less, the plain
+  // convolution can't replace the layer.
   int64_t extent;
   uint32_t begin;  // the first of these rows that belongs to the layer's result
-  // How many rows of the layer's result lie behind those that are computed. They depend on no
-  // input.
+  // The number of rows at the end of the layer's result that the plain convolution doesn't compute.
+  // These rows depend on no input, so all of their pixels equal the bias.
   uint32_t missing;
 };
 
-// The plain convolution that replaces `layer` computes `stride` rows of pixels at each position of
-// its window. Returns how many rows of the first position lie before the layer's result, and must
-// be cut off.
+// The plain convolution that replaces `layer` computes its rows in groups of `layer.stride` rows.
+// The first group can begin before the layer's result. Returns how many rows of this group lie
+// before the result and must be cut off. With a stride of 2, for example, this is 1 row if the
+// layer has no padding.
 uint32_t CountRowsBeforeResult(const LayerAxis& layer) {
-  // Without padding, only the last of the `stride` rows at the first position belongs to the
-  // layer's result. With each row of padding, the result begins one row earlier. But every `stride`
-  // rows of padding become a row of padding for the plain convolution, so only the remainder counts
-  // here.
+  // Without padding, only the last row of the first group belongs to the layer's result. Each row
+  // of padding adds one more. But whole multiples of the stride don't count here: for these, the
+  // plain convolution gets padding of its own (see GetComputedRange). With a stride of 3 and a
+  // padding of 4 rows, for example, 1 + 1 rows belong to the result.
   const uint32_t rowsOfResult = 1 + layer.padBefore % layer.stride;
   return layer.stride - rowsOfResult;
 }
 
-// A plain convolution takes the place of `layer`, a transposed one. Returns which rows it computes,
-// and the padding that it needs for them.
+// `layer` is a transposed convolution, which a plain convolution replaces. Returns which rows the
+// plain convolution computes, and the padding that it needs for them.
 //
-// For example, a layer turns 4 rows into 8, with a window of 3 rows, a stride of 2 and a padding of
-// 1. The plain convolution has a window of 2 rows, which fits into the input at 3 positions. Each
-// position yields 2 rows, which makes only 6. A row of padding behind the input allows a fourth
-// position, for the last 2 rows.
+// For example, a layer has 4 input rows, 8 output rows, a window of 3 rows, a stride of 2 and a
+// padding of 1:
+// - The window of the plain convolution has 2 rows: 3 / 2, rounded up.
+// - The stride of 2 means that there are 2 output rows for each input row. So the plain convolution
+//   computes 2 rows at each position of its window. For 8 rows, the window needs 4 positions.
+// - In an input of 4 rows, a window of 2 rows only has 3 positions: it can begin at row 0, 1 or 2.
+//   A row of padding behind the input adds the fourth position.
 ComputedRange GetComputedRange(const LayerAxis& layer) {
-  // The numbers on the right are for a layer that turns 4 rows into 8, with a window of 3 rows, a
-  // stride of 2 and a padding of 1.
   ComputedRange computed;
-  computed.padBefore = layer.padBefore / layer.stride;  // 0
-  computed.begin = CountRowsBeforeResult(layer);        // 0
+  computed.padBefore = layer.padBefore / layer.stride;
+  computed.begin = CountRowsBeforeResult(layer);
 
-  // At each position of its window, the plain convolution computes `stride` rows.
-  const int64_t plainWindow = DivideCeil(layer.window, layer.stride);     // 2
-  const int64_t paddedInput = int64_t{layer.input} + computed.padBefore;  // 4
-  const int64_t positions = paddedInput - plainWindow + 1;                // 3
-  const int64_t neededRows = int64_t{layer.output} + computed.begin;      // 8
-  const int64_t neededPositions = DivideCeil(neededRows, layer.stride);   // 4
+  // `positions` says at how many places the window of the plain convolution fits into the padded
+  // input. `neededPositions` says how many places it needs to compute all rows of the layer's
+  // result. At each place, the plain convolution computes `layer.stride` rows.
+  const int64_t plainWindow = DivideCeil(layer.window, layer.stride);
+  const int64_t paddedInput = int64_t{layer.input} + computed.padBefore;
+  const int64_t positions = paddedInput - plainWindow + 1;
+  const int64_t neededRows = int64_t{layer.output} + computed.begin;
+  const int64_t neededPositions = DivideCeil(neededRows, layer.stride);
 
-  // Each row of padding behind the input allows one more position of the window. With more than
-  // `maxPadding` rows, the last windows would only see padding.
+  // If the window has too few positions, add padding behind the input. Each row of padding adds a
+  // position. With `maxPadding` rows, the window at the last position still contains the last row
+  // of the input. With more rows, it would contain nothing but padding.
   const int64_t maxPadding = plainWindow - 1;
   computed.padAfter = std::max<int64_t>(std::min(maxPadding, neededPositions - positions), 0);
-  computed.extent = (positions + computed.padAfter) * layer.stride;       // 8
-  computed.missing = std::max<int64_t>(neededRows - computed.extent, 0);  // 0
+  computed.extent = (positions + computed.padAfter) * layer.stride;
+  computed.missing = std::max<int64_t>(neededRows - computed.extent, 0);
   return computed;
 }
 
@@ -97,8 +105,9 @@ mlir::qir::DataCopyAttr ConvertElements(mlir::MLIRContext* context, const Shape&
   return mlir::qir::DataCopyAttr::get(context, bytes);
 }
 
-// Returns a constant that has the bias in all pixels, for pixels that depend on no input. Returns
-// null if the bias doesn't suit `type`, or can't be converted to it.
+// Returns a constant tensor in which each pixel equals the bias. If the last rows or columns of the
+// layer's result depend on no input, they consist of such pixels. Returns null if the bias doesn't
+// suit `type`, or can't be converted to it.
 Value MakeBiasTensor(LoweringContext& context, const Shape& type, const ConstantOperand& bias) {
   const std::optional<std::vector<float>> numbers = ReadBias(bias);
   if (!numbers) return nullptr;
@@ -113,25 +122,27 @@ Value MakeBiasTensor(LoweringContext& context, const Shape& type, const Constant
   return contents ? context.Create<ConstTensorOp>(context.GetType(type), contents) : Value();
 }
 
-// The filters of plain convolutions that were created for this module. The key consists of the
-// transposed convolution's filter, the type of this filter, and the stride. If a layer was cut into
-// tiles, it has become several layers, which can have the same filter.
+// Maps filters of transposed convolutions to the filters of the plain convolutions that replace
+// them. The key consists of the transposed convolution's filter, the type of this filter, and the
+// stride. Several layers can have the same key, for example if they are tiles of one layer.
 using PhaseFilterCache =
     llvm::DenseMap<std::tuple<mlir::Attribute, mlir::Type, mlir::Attribute>, mlir::qir::DataAttr>;
 
-// Creates a filter of a plain convolution from the filter of a transposed one.
+// Returns the filter of the plain convolution that replaces a transposed one. `filter` and `stride`
+// are those of the transposed convolution.
 mlir::qir::DataAttr MakePhaseWeights(mlir::MLIRContext* context, const ConstantOperand& filter,
                                      NNSize stride) {
   const size_t bytes = GetPhaseFilterShape(filter.shape, stride).GetByteSize();
-  // The attribute owns its bytes, which no other attribute shares. They are written only now.
+  // The bytes of this new attribute are 0 until WritePhaseFilters sets them.
   const auto weights = mlir::qir::DataAttr::get(context, bytes);
   uint8_t* const destination = weights.getBuffer().data();
   WritePhaseFilters(filter.shape, filter.data.getBytes().data(), stride, destination);
   return weights;
 }
 
-// Returns the filter that computes all phases. If a layer was cut into tiles, several layers can
-// have the same filter, so `filterCache` keeps the filters that already exist.
+// Returns the filter of the plain convolution that replaces `layer`, a transposed one. `filter` is
+// the filter of `layer`. If a layer was cut into tiles, several layers can have the same filter, so
+// `filterCache` keeps the filters that already exist.
 mlir::qir::DataAttr GetPhaseWeights(mlir::qir::TransposeConv2DVariantOp layer,
                                     const LoweringContext& context, const ConstantOperand& filter,
                                     PhaseFilterCache& filterCache) {
@@ -144,9 +155,9 @@ mlir::qir::DataAttr GetPhaseWeights(mlir::qir::TransposeConv2DVariantOp layer,
   return weights;
 }
 
-// Appends `count` rows, or columns, that depend on no input to `tensor`, which has the shape
-// `shape`. All of their pixels equal the bias. Updates both arguments. Returns false if
-// MakeBiasTensor can't create these pixels.
+// Extends `tensor` by `count` rows or columns, as `axis` says, and updates its shape, `shape`. The
+// new pixels depend on no input, so all of them equal the bias. Returns false if MakeBiasTensor
+// can't create them.
 bool AppendBiasPixels(LoweringContext& context, const ConstantOperand& bias, Dimensions::Index axis,
                       uint32_t count, Value& tensor, Shape& shape) {
   if (count == 0) return true;
@@ -159,9 +170,10 @@ bool AppendBiasPixels(LoweringContext& context, const ConstantOperand& bias, Dim
   return true;
 }
 
-// The rows and columns that the plain convolution computes.
+// A plain convolution replaces the layer, which is a transposed one. This structure tells which
+// rows and columns the plain convolution computes.
 struct ComputedArea {
-  // Returns the padding that the plain convolution needs.
+  // Returns the padding of the plain convolution that replaces the layer.
   NNPadding GetPadding() const {
     return {.top = rows.padBefore,
             .right = columns.padAfter,
@@ -173,7 +185,8 @@ struct ComputedArea {
 };
 // The plain convolution that replaces `layer` can compute more rows and columns than the layer's
 // result has, or fewer. With a stride of 2, for example, it always computes an even number of rows.
-// Returns which rows and columns it computes, or std::nullopt if there are none.
+// Returns which rows and columns the plain convolution computes, or std::nullopt if it would
+// compute no pixels.
 std::optional<ComputedArea> GetComputedArea(mlir::qir::TransposeConv2DVariantOp layer,
                                             const LoweringContext& context, const Shape& filter) {
   const Dimensions input = NormalizeTo4D(GetValueShape(context.operands[kInput]));
@@ -195,8 +208,9 @@ std::optional<ComputedArea> GetComputedArea(mlir::qir::TransposeConv2DVariantOp 
   return area;
 }
 
-// Sets the filter of the plain convolution that replaces `layer`. For each phase, it has as many
-// outputs as `filter`, the filter of the layer.
+// Sets the filter of `convolution`, the plain convolution that replaces `layer`. `filter` is the
+// filter of `layer`. With a stride of 2 x 2, for example, `layer` computes 4 pixels for each input
+// pixel, so the new filter has 4 times as many outputs as `filter`.
 void SetPhaseFilter(Convolution& convolution, mlir::qir::TransposeConv2DVariantOp layer,
                     LoweringContext& context, const ConstantOperand& filter,
                     PhaseFilterCache& filterCache) {
@@ -225,9 +239,9 @@ Convolution MakePlainConvolution(mlir::qir::TransposeConv2DVariantOp layer,
                                  const ConstantOperand& filter, const ConstantOperand& bias,
                                  PhaseFilterCache& filterCache) {
   Convolution convolution;
-  // In this mode, the convolution engine computes a plain convolution with a stride of 1. The field
-  // `stride` has another meaning: for each pixel of the input, the result has a block of
-  // stride.height x stride.width pixels.
+  // In the mode TnpsConv, the engine computes a plain convolution, whose window always moves by one
+  // pixel. The field `stride` doesn't change that. It says how many pixels the result has for each
+  // input pixel: a block of stride.height x stride.width pixels.
   convolution.mode = ConvMode::TnpsConv;
   convolution.stride = layer.getStride();
   convolution.input = context.operands[kInput];
@@ -279,8 +293,9 @@ LogicalResult LowerTransposedConvolution(mlir::qir::TransposeConv2DVariantOp lay
       context, MakePlainConvolution(layer, context, *area, *filter, *bias, filterCache));
   if (!image) return mlir::failure();
 
-  // Append the rows and columns that the image lacks. Then cut off those that don't belong to the
-  // layer's result.
+  // The image can end before the layer's result does. Then append the missing rows and columns. The
+  // image can also begin before the layer's result, or end behind it. Then cut off the surplus rows
+  // and columns.
   const Value extendedImage = AppendMissingPixels(context, *bias, *area, image);
   if (!extendedImage) return mlir::failure();
   return context.Replace(CutOutResult(context, *area, extendedImage));

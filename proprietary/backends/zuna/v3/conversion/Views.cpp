@@ -87,8 +87,9 @@ bool IsOnlyFullyConnectedFilter(mlir::qir::ConstOp constant) {
 LogicalResult LowerConstant(mlir::qir::ConstOp constant, LoweringContext& context) {
   if (!constant.getValueAttr()) return mlir::failure();
   const ShapeType type = mlir::cast<ShapeType>(constant.getType());
-  // The two axes of a fully connected layer's filter, outputs and inputs, become the first and the
-  // last one. If other layers read the constant, too, LowerFullyConnected takes care of that.
+  // The filter of a fully connected layer gets the extents {outputs, 1, 1, inputs}. If other layers
+  // read the constant, too, it gets other extents here, and LowerFullyConnected provides the filter
+  // with the right ones.
   const ShapeType converted =
       IsOnlyFullyConnectedFilter(constant) ? type.ToFullyConnected4D() : type.NormalizeTo4D();
   auto tensor = context.Create<ConstTensorOp>(converted, constant.getValueAttr());
@@ -108,16 +109,18 @@ LogicalResult LowerConcat(mlir::qir::ConcatLayerOp layer, LoweringContext& conte
   const qir::Shape& result = GetValueShape(layer->getResult(0));
   const int64_t axis = int64_t{layer.getAxis()} + 4 - result.GetRank();  // in the NHWC view
   if (axis < 0 || axis > 3) return mlir::failure();
-  // If the result has five axes, axis 0 of its NHWC view joins batch and depth. Parts that the
-  // layer concatenates along the depth can only be concatenated along this axis if the batch is 1.
+  // If the result has five axes, its NHWC view joins batch and depth into axis 0. The layer can
+  // concatenate parts `a` and `b` along the depth. With a batch of 2, they would alternate on axis
+  // 0: a, b, a, b. Concatenate can't do that, so the batch must be 1.
   if (axis == 0 && result.GetRank() == 5 && result[0] != 1) return mlir::failure();
   return context.Replace(Concatenate(context, context.GetResultType(), context.operands,
                                      static_cast<Dimensions::Index>(axis)));
 }
 
-// Converts a layer that writes several tensors into one. `offsets` says where in the result each
-// tensor begins. `multipliers` says how large the gaps between its pixels, rows and images are:
-// with a factor of 2 for columns, for example, the tensor only fills every second column.
+// Converts a StoreLayer, which writes its operands to different places in its result. `offsets`
+// says where in the result each operand begins. `multipliers` says how far apart the operand's
+// columns, rows and images lie there. With a factor of 2 for columns, for example, the operand only
+// fills every second column of the result.
 LogicalResult LowerStore(mlir::qir::StoreLayerOp layer, LoweringContext& context) {
   const ShapeType result = context.GetResultType();
   const mlir::ArrayAttr offsets = layer.getOffsetsAttr(),

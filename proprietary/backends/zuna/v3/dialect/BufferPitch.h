@@ -22,12 +22,14 @@ inline constexpr uint32_t kDenseCMode = 0x8000;  // neither pixels nor rows are 
 //
 // of the buffer's elements, unless `interleaved` is set.
 struct BufferPitch {
-  // What the buffer holds: a tensor, or a part of a tile that the shuffler (HSFL) keeps for later.
-  // That is the right edge, the bottom edge, or the part that a later operation reads.
+  // What the buffer holds: a tensor, or a part of each tile that the shuffler engine (HSFL) keeps.
+  // The right edge and the bottom edge of a tile are kept for later tiles. kMiddleHistory is the
+  // part that a later operation reads.
   enum Kind : uint32_t { kTensor = 1, kRightHistory = 4, kBottomHistory = 5, kMiddleHistory = 6 };
 
-  // Whether a view lets the store engine write the tensor in groups or parts. Then the pitches have
-  // another meaning, which Buffers.cpp explains for each such view.
+  // If true, the pitches have other meanings. Some views set this, such as those for depth to
+  // space, where the store engine writes the elements in groups. Buffers.cpp explains the pitches
+  // for each of these views.
   bool interleaved = false;
   uint32_t kind = kTensor;
   Value value = {};  // the tensor that takes the whole buffer
@@ -35,8 +37,10 @@ struct BufferPitch {
   int64_t pitchW = 0;
   int64_t pitchH = 0;
   int64_t pitchN = 0;
-  // Normally the distance between images, like pitchN, but ScalePitch doesn't change it. If
-  // `interleaved` is set, this is another distance, which Buffers.cpp explains for each view.
+  // Normally the distance between images, like pitchN. But if a view selects every second image,
+  // for example, ScalePitch doubles pitchN and leaves pitchNCopy as it is. If `interleaved` is
+  // true, the meaning of pitchNCopy depends on the kind of view (see Buffers.cpp). For depth to
+  // space, it is the distance between the groups of elements that the store engine writes.
   int64_t pitchNCopy = 0;
   uint8_t elemBytes = 0;
   bool dense = false;  // the buffer has kDenseCMode

@@ -2,11 +2,14 @@
 #include "common/Log.h"
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 
-// Tells where tensors lie in memory. These are methods of operations that own a buffer, by the
-// DramBufferInterface, and of views, by the TensorViewInterface. Normally, a view is an operation
-// whose result lies in the buffer of its input, or whose input lies in the buffer of its result.
-// But an operation can also be both: a constant, for example, owns the buffer of its result, and
-// counts as a view of this result.
+// Tells where tensors lie in memory. An operation with the DramBufferInterface can own a buffer. An
+// operation with the TensorViewInterface is called a view, and tells where in a buffer a tensor
+// lies:
+// - The result of a load view lies in the buffer of the view's input.
+// - The input of a store view lies in the buffer of the view's result.
+//
+// Some operations have both interfaces: a constant, for example, owns a buffer, and tells that its
+// result fills this buffer.
 
 namespace mlir::zuna::V3_0 {
 namespace {
@@ -14,8 +17,7 @@ namespace {
 using quiren::qir::Dimensions;
 
 // Sets the distance between neighbouring images, which have `rows` rows each. `pitchNCopy` gets the
-// same value. Views that set `interleaved` replace it later, since they use `pitchNCopy` for
-// another distance.
+// same value as `pitchN`. BufferPitch.h explains when they differ.
 void SetImagePitch(BufferPitch& pitch, uint32_t rows) {
   pitch.pitchN = pitch.pitchH * rows;
   pitch.pitchNCopy = pitch.pitchN;
@@ -152,8 +154,9 @@ Value TensorLoadViewOp::getSource() { return getInput(); }
 void TensorLoadViewOp::applyViewTransform(BufferPitch& pitch) { ApplyWindow(*this, pitch); }
 
 // The result of a reshape lies in the same memory as its input. With the attribute
-// `DelegateActualTensor`, the reshape also owns the buffer of its input. If the input is a window
-// of a larger tensor, it may have to be copied before, see NeedsCopy in Canonicalization.cpp.
+// `DelegateActualTensor`, the reshape owns this memory. Then isViewOf returns true for the input,
+// too, because the reshape decides where the input lies. If the input is a window of a larger
+// tensor, it may have to be copied to the reshape's memory (see NeedsCopy in Canonicalization.cpp).
 Value ReshapeLoadViewOp::getSource() { return getInput(); }
 bool ReshapeLoadViewOp::isViewOf(Value value) {
   return value == getResult() || (getDelegateActualTensor() && value == getInput());
@@ -165,7 +168,8 @@ static bool KeepsWidthAndChannels(ReshapeLoadViewOp reshape) {
   return from[Dimensions::W] == to[Dimensions::W] && from[Dimensions::C] == to[Dimensions::C];
 }
 
-// Returns how pixels are filled up in the buffer that holds the tensor (see BufferPitch.h).
+// Returns the channel mode of the buffer that holds the tensor. It tells how much room a pixel
+// takes there (see BufferPitch.h).
 static uint32_t GetChannelModeOfBuffer(Value tensor) {
   return WalkToInterfaceOp(tensor).getBufferCMode();
 }
@@ -175,8 +179,8 @@ static uint32_t GetChannelModeOfBuffer(Value tensor) {
 void ReshapeLoadViewOp::applyViewTransform(BufferPitch& pitch) {
   const quiren::qir::Shape& result = qir::GetValueShape(getResult());
   if (KeepsWidthAndChannels(*this)) {
-    // Pixels and rows lie where they did. But an image can have another number of rows now, and
-    // this changes the distance between images.
+    // The result has rows of the same size as the input, so all rows stay where they are in memory.
+    // Only the number of rows in an image can change, and with it the distance between images.
     SetImagePitch(pitch, quiren::qir::NormalizeTo4D(result.dims())[Dimensions::H]);
     return;
   }
@@ -199,18 +203,19 @@ void TensorStoreViewOp::applyViewTransform(BufferPitch& pitch) { ApplyWindow(*th
 bool TensorMergeOp::isViewOf(Value value) {
   return value != getResult() && llvm::is_contained(value.getUsers(), getOperation());
 }
-// Normally, the inputs are store views, which describe their part of the merged tensor already.
+// Leaves `pitch` as it is, because each input has the same extents as the merged tensor, and takes
+// the same place. A smaller tensor is merged through a view, a TensorStoreViewOp. This view has the
+// extents of the merged tensor, and tells where in it the smaller tensor lies.
 void TensorMergeOp::applyViewTransform(BufferPitch&) {}
 
-// All views from here on set `interleaved`: the store engine brings the elements into another order
-// while it writes them.
+// The views D2sSingleReshapeStoreViewOp, D2sMultipleReshapeStoreViewOp, S2dStoreViewOp and
+// TnpsConvInterleaveOp set `interleaved`, which gives the pitches other meanings.
 //
-// For depth to space and space to depth, it gets the elements in groups. Element (h, w, c) of group
-// g is number
+// For depth to space and space to depth, the store engine writes the elements in groups. For
+// example, depth to space turns each pixel into a block of pixels, and such a block can be a group.
+// Element (h, w, c) of group g is this element of the buffer:
 //
 //   base + g * pitchNCopy + h * pitchH + w * pitchW + c
-//
-// of the buffer's elements.
 bool D2sSingleReshapeStoreViewOp::isViewOf(Value value) {
   return value == getInput() || (getDelegateActualTensor() && value == getResult());
 }
@@ -234,13 +239,14 @@ void S2dStoreViewOp::applyViewTransform(BufferPitch& pitch) {
   pitch.pitchH = getS2dReshapePitchW();
 }
 
-// A transposed or dilated convolution computes its result in several parts. The result consists of
-// blocks of stride.height x stride.width pixels, and part (i, j) has the pixel in row i and column
-// j of each block. Pixel (row, column) of part (i, j) is number
+// A transposed or dilated convolution computes its result in several parts. With a stride of 2 x 2,
+// for example, one part has the pixels in even rows and odd columns of the result. The pitches are
+// the distances in the buffer between:
 //
-//   base + i * pitchNCopy + row * pitchH + j * pitchN + column * pitchW
-//
-// of the buffer's elements.
+//   pitchW      neighbouring columns of a part, e.g. columns 1 and 3 of the result
+//   pitchH      neighbouring rows of a part, e.g. rows 0 and 2 of the result
+//   pitchN      neighbouring columns of the whole result
+//   pitchNCopy  neighbouring rows of the whole result
 bool TnpsConvInterleaveOp::isViewOf(Value value) { return value == getInput(); }
 void TnpsConvInterleaveOp::applyViewTransform(BufferPitch& pitch) {
   pitch.interleaved = true;

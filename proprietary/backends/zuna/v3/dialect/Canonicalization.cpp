@@ -1,12 +1,13 @@
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 
 // Patterns for MLIR's canonicaliser, which simplify views. A view is an operation that tells where
-// a tensor lies in the memory of another one. The patterns remove views that change nothing, let
-// loaders and stores do what views describe, and normally leave each tensor with one owner.
+// a tensor lies in the memory of another one. The patterns remove views that change nothing, merge
+// reshapes, and let loaders and stores do what some views describe: for example, a loader can read
+// only a window of a tensor.
 //
-// The owner is the operation in whose buffer the tensor lies. Some operations can own a tensor that
-// they read or write, but don't have to: they own it if they have the attribute
-// `DelegateActualTensor`.
+// The owner of a tensor is the operation in whose buffer the tensor lies. Some operations only own
+// a tensor if they have the attribute `DelegateActualTensor`. The patterns add and remove this
+// attribute, so that each tensor normally has one owner.
 
 namespace mlir::zuna::V3_0 {
 namespace {
@@ -16,8 +17,9 @@ using quiren::qir::Dimensions;
 
 constexpr quiren::NNMultiplier kNoScaling = {1, 1, 1};
 
-// Returns whether the view has no offsets, and doesn't skip every second row, for example. A load
-// view can still end before its input does.
+// Returns whether the view begins at the tensor's first element, and doesn't leave out every second
+// row, for example. Doesn't check the extents: the view can still end early, e.g. after 10 of 20
+// rows.
 template <typename View>
 bool SelectsAll(View view) {
   return view.getMultiplier() == kNoScaling && view.getOffsets() == NNTesseract();
@@ -39,7 +41,7 @@ LogicalResult DropIdentity(View view, PatternRewriter& rewriter) {
 
 // Returns whether an operation already decides where in memory the tensor lies. For example, it can
 // be an output of the network, or a part of a larger tensor. A TensorLoadViewOp that reads the
-// tensor doesn't count: it tells where its result lies, not where the tensor does.
+// tensor doesn't count: it selects a part of the tensor, wherever the tensor lies.
 bool HasFixedPlace(Value tensor) { return CountTensorViews(tensor, /*most=*/1) != 0; }
 
 // Returns whether the operation that computes a tensor can write it with rows and columns
@@ -48,16 +50,17 @@ bool CanStoreTransposed(Value tensor) {
   if (HasFixedPlace(tensor)) return false;
   // The result of a transposed or dilated convolution is already rearranged while it is stored.
   if (tensor.getDefiningOp<TnpsConvInterleaveOp>()) return false;
-  // Wait until DropIdentity has removed the views that change nothing. Their users then read the
-  // tensor directly, so that HasFixedPlace takes them into account.
+  // HasFixedPlace doesn't see operations that read the tensor through a load view, e.g. an output
+  // of the network. If the view changes nothing, return false: DropIdentity will remove the view,
+  // and then the canonicaliser will try again.
   return llvm::none_of(tensor.getUsers(), [](Operation* user) {
     auto view = dyn_cast<TensorLoadViewOp>(user);
     return view && IsIdentity(view);
   });
 }
 
-// Replaces a load view that exchanges rows and columns by a store view. Then the tensor is already
-// written as the users of the view need it.
+// If `view` exchanges the rows and columns of a tensor in memory, tries to replace `view` by a
+// store view. Then the tensor is already written to memory with rows and columns exchanged.
 LogicalResult TransposeWhileStoring(TensorLoadViewOp view, PatternRewriter& rewriter) {
   if (!view.getHWTnps() || !SelectsAll(view)) return failure();
   if (!CanStoreTransposed(view.getInput())) return failure();
@@ -66,9 +69,10 @@ LogicalResult TransposeWhileStoring(TensorLoadViewOp view, PatternRewriter& rewr
   return success();
 }
 
-// Returns whether the tensor must be copied to get its new shape. Only the result of a load view,
-// such as a window of a larger tensor, can need a copy, because there can be gaps between its rows.
-// It needs none if it is a single image whose rows stay as they are.
+// Returns whether the input of `view` must be copied before it can get its new shape. Only the
+// result of a TensorLoadViewOp can need a copy: a window of a larger tensor, for example, can have
+// gaps between its rows. A single image needs no copy if the reshape keeps its width and its
+// channels.
 bool NeedsCopy(ReshapeLoadViewOp view) {
   if (!view.getInput().getDefiningOp<TensorLoadViewOp>()) return false;
   const Dimensions from = NormalizeTo4D(qir::GetValueShape(view.getInput()));
@@ -77,9 +81,10 @@ bool NeedsCopy(ReshapeLoadViewOp view) {
          from[Dimensions::C] != to[Dimensions::C];
 }
 
-// Removes the view's attribute `DelegateActualTensor`, so that the view no longer owns a tensor.
-// Call this when an operation that reads the view is about to read the view's input instead. The
-// view stays the owner if it needs a copy of its input, and has other readers.
+// Call this when an operation that reads the result of `view` is about to read the input of `view`
+// instead. Removes the attribute `DelegateActualTensor`, so that `view` no longer owns the buffer
+// of its input. Keeps the attribute if other operations read the result, too, and the input must be
+// copied for them: BufferMaterializationPass only inserts this copy if it finds the attribute.
 void StopOwning(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
   if (NeedsCopy(view) && !view->hasOneUse()) return;
   rewriter.modifyOpInPlace(view, [&] { view.removeDelegateActualTensorAttr(); });
@@ -90,8 +95,8 @@ void StopOwning(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
 void MergeReshapes(ReshapeLoadViewOp first, ReshapeLoadViewOp second, PatternRewriter& rewriter) {
   StopOwning(first, rewriter);
   const Location location = rewriter.getFusedLoc({second.getLoc(), first.getLoc()});
-  // The new view owns its input at first. The canonicaliser also applies SimplifyReshape to the new
-  // view, and then ReleaseInput decides whether it stays the owner.
+  // This builder gives `merged` the attribute `DelegateActualTensor`, which makes `merged` an owner
+  // of its input. If the input has another owner, too, ReleaseInput can remove the attribute later.
   auto merged = rewriter.create<ReshapeLoadViewOp>(location, second.getType(), first.getInput());
   rewriter.replaceOp(second, merged.getResult());
 }
@@ -99,21 +104,22 @@ void MergeReshapes(ReshapeLoadViewOp first, ReshapeLoadViewOp second, PatternRew
 // Returns whether several operations own the tensor, that is, hold it in their buffers.
 bool HasSeveralOwners(Value tensor) { return CountTensorHolders(tensor, /*most=*/2) == 2; }
 
-// If a reshape isn't the only owner of its input and needs no copy of it, makes it give up the
-// input.
+// The attribute `DelegateActualTensor` means that `view` owns the buffer of its input. Removes the
+// attribute if another operation owns a buffer for this input, too, e.g. an output of the network.
+// Keeps the attribute if the input must be copied.
 LogicalResult ReleaseInput(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
   const bool ownsInput = view.getDelegateActualTensor().has_value();
   if (!ownsInput || !HasSeveralOwners(view.getInput())) return failure();
-  // If the reshape needs a copy of its input, it goes on owning the input. A later pass inserts the
-  // copy.
+  // If the input must be copied, keep the attribute `DelegateActualTensor`: because of it,
+  // BufferMaterializationPass will insert the copy.
   if (NeedsCopy(view)) return failure();
   rewriter.replaceOpWithNewOp<ReshapeLoadViewOp>(view, view.getType(), view.getInput(),
                                                  /*DelegateActualTensor=*/nullptr);
   return success();
 }
 
-// Merges a reshape with the one before it. If there is none, and the reshape isn't the only owner
-// of its input, makes it give up the input, unless it needs a copy of it.
+// If the input of `view` is the result of another reshape, merges both reshapes into one.
+// Otherwise, lets ReleaseInput remove the view's attribute `DelegateActualTensor` where possible.
 LogicalResult SimplifyReshape(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
   auto previous = view.getInput().getDefiningOp<ReshapeLoadViewOp>();
   if (!previous) return ReleaseInput(view, rewriter);
@@ -121,7 +127,8 @@ LogicalResult SimplifyReshape(ReshapeLoadViewOp view, PatternRewriter& rewriter)
   return success();
 }
 
-// Makes sure that this view doesn't own its result when another operation does.
+// The attribute `DelegateActualTensor` means that `view` owns the buffer of its result. Removes the
+// attribute if another operation owns a buffer for this result, too, e.g. an output of the network.
 LogicalResult ReleaseDepthToSpace(D2sSingleReshapeStoreViewOp view, PatternRewriter& rewriter) {
   const bool ownsResult = view.getDelegateActualTensor().has_value();
   if (!ownsResult || !HasSeveralOwners(view.getResult())) return failure();

@@ -65,8 +65,8 @@ inline bool IsNode(Type type, NodeKind kind) {
   return node && node.getKind() == kind;
 }
 
-// The attribute for one of the enumerations in Modes.def: ConvModeAttr holds a ConvMode. A module
-// shows it with the name of the enumeration in front, such as `#zuna.ConvMode_Dw`.
+// The attribute for one of the enumerations in Modes.def: ConvModeAttr holds a ConvMode. In the
+// text of an MLIR module, the value `Dw` of this attribute is written `#zuna.ConvMode_Dw`.
 template <typename Concrete, typename ModeType>
 class ModeAttr : public Attribute::AttrBase<Concrete, Attribute, qir::RecordStorage<ModeType>> {
  public:

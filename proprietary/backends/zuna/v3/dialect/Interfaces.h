@@ -18,7 +18,7 @@ class DependencyAnalysis;
 // What a buffer in memory is for: a constant, an input, ...
 using MemoryKind = quiren::dla::ObjectKind;
 
-// Functions that default methods in Interfaces.td call.
+// The methods in Interfaces.td call these functions if an operation doesn't define its own method.
 namespace detail {
 uint32_t GetBufferCMode(Operation* op);
 uint64_t GetBufferSize(Operation* op);

@@ -18,9 +18,8 @@ bool StandsBefore(Operation* a, Operation* b) {
     behindA = behindA->getNextNode();
     behindB = behindB->getNextNode();
   }
-  // One search has reached the end of the region, where the next block is null. The search from the
-  // earlier block can't do so without finding the later block. So this search began at the later
-  // block.
+  // The search that started at the later block has reached the end first, and its pointer is null
+  // now. So if `behindB` is null, `b` comes later.
   const bool isBLater = behindB == nullptr;
   return isBLater;
 }
@@ -46,8 +45,10 @@ TensorViewInterface GetViewOf(Operation* op, Value value) {
   return view && view.isViewOf(value) ? view : TensorViewInterface();
 }
 
-// Returns the operation that tells where the tensor `value` lies, or null. The operation that
-// computes `value` has precedence over those that use it.
+// Returns the operation that decides where in memory the tensor `value` lies, or null. This can be
+// the operation with the result `value`, e.g. if it takes `value` out of a larger tensor. Otherwise
+// it is the first user of `value` that decides, e.g. one that makes `value` a part of a larger
+// tensor.
 TensorViewInterface FindView(Value value) {
   if (auto view = GetViewOf(value.getDefiningOp(), value)) return view;
   return GetViewOf(FindFirst(value.getUsers(),
@@ -55,8 +56,9 @@ TensorViewInterface FindView(Value value) {
                    value);
 }
 
-// Counts the views of the tensor `value`: the operations that compute or use it, and tell where in
-// memory it lies. Returns how many of them satisfy `condition`, but at most `most`.
+// Returns how many operations decide where in memory the tensor `value` lies, and also satisfy
+// `condition`. For example, an operation can make `value` a part of a larger tensor. Stops counting
+// at `most`.
 template <typename Condition>
 uint32_t CountViews(Value value, uint32_t most, Condition&& condition) {
   const auto counts = [&](Operation* op) {
@@ -150,9 +152,9 @@ SmallVector<Operation*, 4> detail::GetCfgConsumers(Operation* op) {
 
 bool IsTensor(Value value) { return isa<qir::ShapeType>(value.getType()); }
 
-// Returns the operation that owns the memory in which the tensor `value` lies, or null. The tensor
-// can be a view: then this function follows the views, from one to the next, until an operation
-// owns the memory that they show. Appends the views to `views`.
+// Returns the operation that owns the buffer in which the tensor `value` lies, or null. `value` can
+// be a view, e.g. a slice of another tensor, which can be a view itself. Appends all these views to
+// `views`, beginning with that of `value`.
 DramBufferInterface WalkToInterfaceOp(Value value, SmallVectorImpl<TensorViewInterface>* views) {
   while (auto view = FindView(value)) {
     const Value source = view.getSource();
@@ -193,8 +195,8 @@ BufferPitch GetSlicePitch(Operation* loader) {
   return pitch;
 }
 
-// Returns where in memory `shuffler`, an operation of the shuffler engine, keeps its part of a
-// tile. Later tiles or operations read this part again.
+// The shuffler engine copies a part of each tile to memory, because a later tile or operation needs
+// this part again. Returns where in memory the part lies.
 BufferPitch GetHistoryPitch(Operation* shuffler) {
   auto buffer = dyn_cast<DramBufferInterface>(shuffler);
   if (!buffer) detail::FailMissingMethod(shuffler, __func__);
@@ -206,10 +208,10 @@ BufferPitch GetHistoryPitch(Operation* shuffler) {
   return pitch;
 }
 
-// Engines read memory in whole lines of 16 bytes, and a tensor may begin inside of a line. Returns
-// how many channels and how many pixels lie before the tensor in this line. Pixels are only counted
-// in buffers with channel mode 4, where a line holds several of them. In other buffers, the first
-// number counts all channels.
+// Memory is read in lines of 16 bytes. If a tensor is a part of a larger one, it can begin in the
+// middle of a line. Returns how many channels and how many whole pixels lie before the tensor in
+// this line. For example, 9 elements before the tensor are 1 channel and 2 pixels in a buffer with
+// channel mode 4: {1, 2}. In other buffers, all elements count as channels: {9, 0}.
 std::pair<uint32_t, uint32_t> SplitLineOffset(const BufferPitch& pitch) {
   constexpr uint32_t kNarrowCMode = 4;  // pixels take the room of 4 channels
   const uint32_t offset = static_cast<uint64_t>(pitch.base) % (kLineBytes / pitch.elemBytes);
@@ -227,13 +229,13 @@ uint32_t CountTensorHolders(Value value, uint32_t most) {
 
 //===-- Convolutions --===//
 
-// Returns the first convolution that uses `op`, which is a constant, a table or a loader. Returns
-// null if there is none, or if `op` is first used for something else. Other operations can stand
-// between `op` and the convolution.
+// Returns the convolution that uses `op`, which is a constant, a table or a loader. Loaders and
+// views, for example, can stand between `op` and the convolution. Only follows the first user of
+// each operation. Returns null if this path doesn't lead to a convolution.
 ConvOp GetConvolution(Operation* op) {
   while ((op = GetFirstUser(op))) {
     if (auto convolution = dyn_cast<ConvOp>(op)) return convolution;
-    // Only these operations can stand between `op` and its convolution.
+    // This user isn't a convolution. Only go on to its own users if it has one of these types.
     if (!isa<CbldActOp, CbldFuseOp, CbldWtOp, CfldConvTablesOp, FusedCbActOp, ReshapeLoadViewOp,
              TensorLoadViewOp>(op)) {
       break;
@@ -326,8 +328,8 @@ CfldBnOp FindElementwiseBatchNorm(Operation* op) {
 // pass that `op` ends. They can have either order. If the pass has only one of them, the other one
 // is null.
 std::pair<EweActiOp, EweElwOp> FindEwePair(Operation* op) {
-  // `last` computes the result of the pass. If the pass has two operations, `before` is the first
-  // one.
+  // In this pass, the engine computes one or two operations. `last` is the last one. If there are
+  // two, `before` is the first one.
   Operation* last = GetProducer(op);
   Operation* before = GetProducer(last);
   if (auto activation = dyn_cast_or_null<EweActiOp>(last)) {

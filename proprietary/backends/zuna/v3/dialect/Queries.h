@@ -41,39 +41,48 @@ SmallVector<Operation*, 4> GetUsersInOrder(Operation* op, function_ref<bool(Oper
 // Returns whether the value is a tensor in memory. Otherwise it is a value inside of the
 // accelerator, such as the configuration of an engine, or data that one engine passes to another.
 bool IsTensor(Value value);
-// Returns the operation that owns the memory in which the tensor `value` lies, or null. Views, such
-// as slices, can lead from the tensor to this owner. They are appended to `views` in this order.
+// Returns the operation that owns the buffer in which the tensor `value` lies, or null. `value` can
+// be a view, e.g. a slice of another tensor, which can be a view itself. Appends all these views to
+// `views`, beginning with that of `value`.
 DramBufferInterface WalkToInterfaceOp(Value value,
                                       SmallVectorImpl<TensorViewInterface>* views = nullptr);
-// Returns the value that stands for the whole buffer of `op`: the source of a view, or else the
-// first result.
+// Returns the tensor that the buffer of `op` holds. Normally, this is the result of `op`. But a
+// `zuna.output_tensor`, for example, has no result: its buffer holds the tensor that it reads.
 Value GetBufferRoot(Operation* op);
 // Sets `pitch` so that it describes where the tensor `value` lies. `pitch.kind` must be set before.
 void GetPitch(Value value, BufferPitch& pitch);
 // Returns where in memory the tensor lies that a loader reads.
 BufferPitch GetInputPitch(Operation* loader);
-// A loader can read only a part of its tensor. Its annotation SliceBeginSizes says how many
-// elements it leaves out before that. Returns where in memory this part lies.
+// Returns where in memory the part of a tensor lies that `loader` reads. The loader's annotation
+// SliceBeginSizes says how many elements lie before this part along each axis, e.g. 2 rows. Without
+// this annotation, the part begins at the tensor's first element.
 BufferPitch GetSlicePitch(Operation* loader);
-// Returns where a `zuna.HSFL_R`, `zuna.HSFL_B` or `zuna.HSFL_M` keeps its part of a tile.
+// The shuffler engine copies a part of each tile to memory, because a later tile or operation needs
+// this part again. Returns where in memory the part lies. `shuffler` is the `zuna.HSFL_R`,
+// `zuna.HSFL_B` or `zuna.HSFL_M` that copies it.
 BufferPitch GetHistoryPitch(Operation* shuffler);
 
-// Engines read memory in lines of 16 bytes. A tensor that is a part of a larger tensor may begin
-// inside of a line. Returns how many channels and how many pixels lie before the tensor in this
-// line. Pixels are only counted in buffers with channel mode 4, where a line holds several of them.
+// Memory is read in lines of 16 bytes. If a tensor is a part of a larger one, it can begin in the
+// middle of a line. Returns how many channels and how many whole pixels lie before the tensor in
+// this line. For example, 9 elements before the tensor are 1 channel and 2 pixels in a buffer with
+// channel mode 4: {1, 2}. In other buffers, all elements count as channels: {9, 0}.
 std::pair<uint32_t, uint32_t> SplitLineOffset(const BufferPitch& pitch);
 
-// Returns how many operations tell where the tensor `value` lies. Stops counting at `most`, because
-// thousands of operations can use a tensor, and callers only ask whether there are one or two.
+// Returns how many operations tell where in memory the tensor `value` lies. For example, a store
+// view tells that `value` is a part of a larger tensor. Stops counting at `most`, because thousands
+// of operations can use a tensor.
 uint32_t CountTensorViews(Value value, uint32_t most);
-// Returns how many of the operations that CountTensorViews counts also own the tensor's memory, but
-// at most `most`. In a finished module there is at most one.
+// A computed tensor normally lies in the buffer of the `zuna.STE` that stores it. But some
+// operations have a buffer of their own for it, e.g. an output of the network. Returns how many
+// such operations there are for the tensor `value`. Operations that make `value` a part of a larger
+// tensor don't count. Stops counting at `most`.
 uint32_t CountTensorHolders(Value value, uint32_t most);
 
 //===-- Convolutions --===//
 
-// Returns the first convolution that uses `op`, which is a loader, a filter or a table. Returns
-// null if there is none, or if `op` is first used for something else.
+// Returns the convolution that uses `op`, which is a constant, a table or a loader. Loaders and
+// views, for example, can stand between `op` and the convolution. Only follows the first user of
+// each operation. Returns null if this path doesn't lead to a convolution.
 ConvOp GetConvolution(Operation* op);
 // Returns the stride of the convolution that uses `op`. Returns 1 for a transposed convolution,
 // because the layout of its filter accounts for the stride.
@@ -87,8 +96,8 @@ bool IsDilated(ConvOp convolution);
 ConvWeightMode GetProducerWeightMode(ConvOp convolution);
 // Returns whether the convolution reads two tensors as if they were concatenated.
 bool IsActFromFusion(ConvOp convolution);
-// The convolution's input may begin inside of a line of 16 bytes in memory. Returns how many
-// channels lie before the input in this line, as SplitLineOffset counts them. Returns 0 for an
+// Returns how many channels lie before the convolution's input in memory, in the line of 16 bytes
+// where the input begins. This is the first number that SplitLineOffset returns. Returns 0 for an
 // input that is concatenated or comes from the share buffer.
 uint32_t GetActAlignment(ConvOp convolution);
 
@@ -98,18 +107,18 @@ bool IsWeightNonConstant(CbldWtOp loader);
 bool HasCompressibleWeightMode(CbldWtOp loader);
 // Returns the filter if the pass FilterRepacking has laid it out for the engine, or null.
 RepackWeightOp GetSparseRepack(CbldWtOp loader);
-// Returns whether the filter is compressed, that is, leaves out a certain value. In filters of
-// 16-bit integers, each byte counts as a value.
+// Returns whether the filter is compressed, that is, a certain value, e.g. 0, has been left out.
+// Filters of 16-bit integers are compressed byte by byte, so this value is a byte for them, too.
 bool HasSparseWeight(CbldWtOp loader);
-// Returns the value that a compressed filter leaves out. If it has 8 bits, both bytes of the
-// returned number are this value.
+// Returns the value that has been left out of a compressed filter. For integers, this value is a
+// byte, and both bytes of the returned number are equal to it: 0x0505 stands for 5.
 uint16_t SparseValue(CbldWtOp loader);
 
 //===-- Resizes --===//
 
-// Returns the operation that tells from which positions in its input a resize computes its result:
-// where the first position lies, and how far the next ones are apart. Returns null if the resize
-// has no such operand.
+// A resize computes column c of its result from column start + c * scale of its input, and rows
+// likewise. Returns the operation that has these starts and scales, or null if the resize has no
+// such operand.
 SbldBlOp FindPositions(ResizeOp resize);
 
 //===-- Element-wise operations --===//
@@ -127,14 +136,17 @@ CfldBnOp FindElementwiseBatchNorm(Operation* op);
 // Given the `zuna.EWE_TO_SB` that ends a pass of the element-wise engine, returns the
 // `zuna.EWE_ACTI` and the `zuna.EWE_ELW` of this pass. Either is null if the pass doesn't have it.
 std::pair<EweActiOp, EweElwOp> FindEwePair(Operation* op);
-// Returns the `zuna.SB_TO_EWE_ACT1` with which the pass of `op` begins, or null if there is none.
-// `op` must be a later operation of the same pass.
+// `op` is an operation in a pass of the element-wise engine, but not the first one. Returns the
+// `zuna.SB_TO_EWE_ACT1` that begins this pass, or null if there is none.
 SbToEweAct1Op FindSbToEweAct1(Operation* op);
-// Given the `zuna.SB_TO_EWE_ACT1` of a pass that loads exactly what a `zuna.STE` has stored for an
-// earlier pass, returns the operation that ends that earlier pass. Returns null for any other
-// input.
+// `op` is the `zuna.SB_TO_EWE_ACT1` that begins a pass of the element-wise engine. The pass can
+// begin with a tensor that this engine has computed in an earlier pass, and that a `zuna.STE` has
+// stored in memory. If so, returns the `zuna.EWE_TO_SB` that ends the earlier pass. Otherwise,
+// returns null.
 EweToSbOp FindEweToSbThroughSte(Operation* op);
-// Returns the coefficient of the activation that reads a `zuna.act_lut_const`, or 1 if it has none.
+// `op` is a `zuna.act_lut_const`, the lookup table of an activation. Returns the annotation `alpha`
+// of this activation, which is the coefficient of an ELU. Returns 1 if the activation has no
+// `alpha`.
 float GetActivationAlpha(Operation* op);
 
 }  // namespace mlir::zuna::V3_0

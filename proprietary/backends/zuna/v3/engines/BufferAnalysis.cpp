@@ -62,18 +62,20 @@ bool BufferAnalysis::RequireAligned(ValueRange values, Position position) {
 }
 
 uint32_t BufferAnalysis::Origin::CountBefore(Position position) const {
-  // If the loaded tensor will be copied because channels, or pixels, lie before it in its first
-  // line of memory, none will lie before the copy: it starts at the beginning of a line.
+  // `position` says what to count: the channels (kChannel) or the whole pixels (kPixel) before the
+  // loaded tensor in its line of 16 bytes. Return 0 if the tensor will be copied because of these
+  // channels or pixels, since the copy will begin at the start of a line.
   const bool willBeCopied = tensor->reasonsForCopy & position;
-  // A resize gives pixels new places. So for its result, it doesn't matter how many pixels lie
-  // before the loaded tensor in the line of memory in which that tensor begins.
+  // Also return 0 if `ignored` contains `position`. For example, the pixels are ignored for the
+  // result of a resize, because a resize gives pixels new places.
   const bool isIgnored = ignored & position;
   if (willBeCopied || isIgnored) return 0;
   return position == kChannel ? tensor->channel : tensor->pixel;
 }
 
-// Asks for copies of loaded tensors unless all `values` begin at the same position in a line of
-// memory, that is, behind equally many channels and pixels. Returns whether it has asked for one.
+// Checks whether all `values` begin at the same position in a line of 16 bytes, e.g. behind 2
+// pixels and 1 channel. If they don't, marks loaded tensors for copying. Returns whether it has
+// marked a tensor.
 bool BufferAnalysis::RequireSamePosition(ValueRange values) {
   const SmallVector<Origin> origins = GetOrigins(values);
   uint8_t differences = 0;  // kChannel, kPixel or both
@@ -101,8 +103,9 @@ bool SbldAct2Op::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   return !getEnableCBroadcast() && DeclareTensor(*this, GetSlicePitch(*this), analysis);
 }
 bool CfldBnOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  // This table must begin at a multiple of 128 bytes in memory, or else be copied. To get the copy,
-  // declare the bytes since the last such multiple as channels that lie before the table.
+  // This table must begin at a multiple of 128 bytes in memory. `begin` is the number of bytes
+  // between the last such multiple and the table. Pass `begin` to DeclareLoaded as if it were a
+  // number of channels: then RequireAligned marks the table for copying if `begin` isn't 0.
   constexpr int64_t kTableLineBytes = 128;
   const BufferPitch pitch = GetInputPitch(*this);
   const uint8_t begin = pitch.base * pitch.elemBytes % kTableLineBytes;
@@ -112,8 +115,9 @@ bool CfldBnOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
 
 bool CbldActOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   if (getInput().getDefiningOp<FusedConcatOp>()) return false;
-  // The loader's command has the exact address of the tensor, not only the number of the memory
-  // line in which the tensor begins. So the pixels that lie before it in this line don't matter.
+  // Channels and whole pixels can lie before the tensor in the line of 16 bytes where it begins.
+  // Only declare the channels. The pixels don't matter: the loader's command has the exact address
+  // of the tensor, so the loader can begin at any pixel of the line.
   const uint8_t channel = SplitLineOffset(GetInputPitch(*this)).first;
   const bool wantsCopy = analysis.DeclareLoaded(getResult(), (*this)->getOpOperand(1), channel, 0);
   if (!GetConvolution(*this)->hasAttr(annotations::CannotHaveInvalidC)) return wantsCopy;
@@ -146,8 +150,9 @@ bool TnpsOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   return wantsCopy;
 }
 
-// Declares that the result of `op` has the same position as its input. Only for operations that can
-// read their input at any position.
+// For operations that can read an input that begins anywhere in a line of 16 bytes. Declares that
+// the result begins at the same position in a line as the input. Returns false, which means that no
+// tensor has been marked for copying.
 template <typename Op>
 static bool InheritFromInput(Op op, BufferAnalysis& analysis) {
   analysis.InheritPosition(op->getOperand(0), op->getResult(0));

@@ -16,8 +16,9 @@ void SetTable(CommandBuilder<Command>& command, typename Command::Field address,
   if (table) SetAddress(command, address, table);
 }
 
-// Adds a command that loads a table. The annotations of `loader` have the two addresses on the chip
-// to which the table goes. They are equal unless each tile loads its own part of the table.
+// Adds a command that loads a table to the chip. The command has fields for two addresses there,
+// which are normally equal. But if each tile loads its own part of the table, the parts go to the
+// two addresses in turn.
 template <typename Command>
 CommandBuilder<Command>& AddLoadCommand(EngineCmdGroup& group, Operation* loader) {
   auto& command = group.Add<Command>();
@@ -42,8 +43,9 @@ void AddLookupTable(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldAc
 }
 
 // Adds the signals between `loader`, which loads factors or slopes, and the element-wise engine:
-// the engine waits for the new table, and CFLD waits until earlier ones have been read. Both kinds
-// of tables share these fields, so a loader without a signal must leave them as they are.
+// the engine waits for the new table, and the loader waits until the engine has read the old one.
+// A loader of factors and a loader of slopes can share `cfg`, and then set the same two fields. So
+// this function never sets a field to 0: the other loader may need the signal.
 void AddSignalsForFactorsOrSlopes(CommandBuilder<CFLD_CFG>& cfg, Operation* loader) {
   const bool waits = HasAnySignal(loader, {annotations::ewe_cfld_const.wait});
   const bool wakesEngine = HasAnySignal(loader, {annotations::cfld_ewe_const.wakeup});
@@ -73,13 +75,15 @@ void AddSlopes(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldPreluOp
 // loads tables. A scale that all channels share is in the convolution's own command instead.
 bool HasScaleForEachChannel(CfldConvTablesOp loader) { return bool(loader.getMul()); }
 
-// Sets the fields of `cfg` that tell which tables `loader` loads for a convolution, and by which
-// signals CFLD and the convolution engine wait for each other.
+// Sets the fields of `cfg` that tell which tables are loaded for a convolution. Also sets those for
+// the signals between the convolution engine and CFLD, the engine that loads the tables.
 void AnnounceConvolutionTables(CommandBuilder<CFLD_CFG>& cfg, CfldConvTablesOp loader) {
-  if (loader.getAdd()) cfg.Set(CFLD_CFG::conv_add_upd, 1);
+  // Each field `…_upd` stands for a table, and is 1 if the table is loaded.
+  if (loader.getAdd()) cfg.Set(CFLD_CFG::conv_add_upd, 1);  // addends, such as the bias
   if (HasScaleForEachChannel(loader)) {
-    cfg.Set(CFLD_CFG::conv_mul_upd, 1);
-    cfg.Set(CFLD_CFG::rqu_mul_upd, 1).Set(CFLD_CFG::rqu_shift_upd, 1);
+    cfg.Set(CFLD_CFG::conv_mul_upd, 1);   // zero points of the filter
+    cfg.Set(CFLD_CFG::rqu_mul_upd, 1);    // multipliers that rescale the sums
+    cfg.Set(CFLD_CFG::rqu_shift_upd, 1);  // shifts that rescale the sums
   }
   // CFLD wakes the convolution engine when the tables have been loaded, and waits until the engine
   // has read earlier ones.
@@ -108,9 +112,9 @@ void AddConvolutionTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
   }
 }
 
-// Adds the commands of `loader`, which loads tables with the configuration `cfg`. Also sets the
-// fields of `cfg` that announce these tables, and those for their signals. Reports an error if
-// there is no command for `loader`.
+// Adds the commands of `loader`, which loads one or more tables for another engine. Also sets
+// fields of `cfg`, the command before them: they tell which tables are loaded, and by which signals
+// the two engines wait for each other. Reports an error if there is no command for `loader`.
 LogicalResult AddTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, Operation* loader) {
   if (auto table = dyn_cast<CfldActLutOp>(loader)) {
     AddLookupTable(group, cfg, table);
@@ -141,7 +145,8 @@ void SetElementTypes(CommandBuilder<CFLD_CFG>& cfg, CfldCfgOp configuration) {
 void SetLoadingOrder(CommandBuilder<CFLD_CFG>& cfg, CfldCfgOp configuration) {
   // With PingPongMode, each tile loads its own part of a table, into one of two places in turn.
   cfg.Set(CFLD_CFG::buf_ctrl_mode, !configuration->hasAttr(annotations::PingPongMode));
-  // If the network computes a table, the store engine (STE) must write it to memory first.
+  // If the network computes a table, CFLD may have to wait until the store engine (STE) has written
+  // this table to memory.
   SetFromAttrs(cfg, configuration, {{CFLD_CFG::wait_ste_cfld, annotations::ste_cfld.wait}});
   // cfld_cnt_dist depends on whether lookup tables are loaded later than other tables (see
   // AnnotateOrderOfTables).
@@ -156,11 +161,14 @@ LogicalResult CfldCfgOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::CFLD);
   auto& cfg = group.Add<CFLD_CFG>();
   SetLoadingOrder(cfg, *this);
-  cfg.Set(CFLD_CFG::oc, getOc());  // normally the number of channels
+  // Normally, `oc` is the number of output channels. For a transposed convolution, `oc` can be
+  // greater than this number, because the tables can have several values for each channel.
+  cfg.Set(CFLD_CFG::oc, getOc());
   SetElementTypes(cfg, *this);
 
   // Add the commands that load the tables. This also sets the fields of `cfg` that depend on the
-  // kinds of tables.
+  // kinds of tables. Go on after an error, to report further ones. The compiler discards all
+  // commands then.
   LogicalResult result = success();
   for (Operation* loader : detail::GetCfgConsumers(*this)) {
     if (failed(AddTables(group, cfg, loader))) result = failure();

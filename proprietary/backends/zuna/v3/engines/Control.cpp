@@ -16,21 +16,22 @@ LogicalResult TnpsOp::encode(CmdStreamAssembler& assembler) {
   return success();
 }
 
-// Returns an operation for each signal for which `wait` waits: the one that gives the signal, or
-// `wait` itself if another accelerator gives it.
+// Returns the operations that give the signals for which `wait` waits. If another accelerator gives
+// the signal, there is no such operation, and the list has `wait` itself instead.
 static SmallVector<Operation*, kMaxSignalsOfCommand> GetSignals(WaitOp wait) {
   SmallVector<Operation*, kMaxSignalsOfCommand> signals;
   for (Value input : wait.getInputs()) signals.push_back(input.getDefiningOp());
-  // Without inputs, the operation itself has the number of a signal.
+  // Without inputs, `wait` waits for another accelerator. The number of the signal is then in the
+  // annotation `hseId` of `wait`, where SetSignals reads it.
   if (signals.empty() && wait->hasAttr(annotations::hseId)) signals.push_back(wait);
   return signals;
 }
 
 // Lets a core wait for signals of other cores or accelerators.
 LogicalResult WaitOp::encode(CmdStreamAssembler& assembler) {
-  // The list has one operation for each signal for which the core must wait.
+  // Each of these operations stands for a signal for which the core must wait.
   const SmallVector<Operation*, kMaxSignalsOfCommand> signals = GetSignals(*this);
-  if (signals.empty()) return ReportNoEncoder(*this);  // doesn't say for which signals to wait
+  if (signals.empty()) return ReportNoEncoder(*this);  // there is no signal to wait for
 
   EngineCmdGroup group = assembler.NewGroup(Engine::CTRL);
   ArrayRef<Operation*> remaining = signals;  // a command has room for eight

@@ -119,9 +119,9 @@ class ConvolutionEncoder {
     }
   }
 
-  // Returns whether the engine can skip zeros with this window, which must be small compared to its
-  // stride. If the engine computes several neighbouring pixels at once, their windows count as one
-  // that covers all of them.
+  // Returns whether the filter is small enough for the engine to skip zeros of the input. The limit
+  // depends on the stride, e.g. 5 columns for a stride of 1 if the engine computes one pixel at a
+  // time. If it computes several neighbouring pixels at once, `window` covers all their windows.
   bool HasSmallWindow() {
     using quiren::qir::Dimensions;
     const NNSize pixels = GetPixelsAtOnce(filterLoader_.getWeightMode()), &stride = op_.getStride();
@@ -141,7 +141,8 @@ class ConvolutionEncoder {
   }
 
   // Returns whether the engine can skip zeros of the input instead of multiplying them. `isSparse`
-  // tells whether the filter is compressed, that is, leaves out a certain value.
+  // tells whether the filter is compressed, that is, leaves out a certain value. If this value
+  // isn't 0, the engine can't skip zeros of the input.
   bool CanSkipZeros(bool isSparse) {
     const bool lacksOtherValue = isSparse && SparseValue(filterLoader_) != 0;
     const bool hasZeroPoint = quiren::zuna::IsAsym8Bit(input_.type);  // another number stands for 0
@@ -274,13 +275,14 @@ class ConvolutionEncoder {
     if (auto mover = dyn_cast_or_null<ConvToSbOp>(GetFirstUser(op_))) SetResultBanks(mover);
   }
 
-  // Sets the banks of the share buffer to which the result goes. `mover` is the operation that
-  // brings it there, or to the element-wise engine.
+  // Sets the fields that tell which banks of the share buffer are written. `mover` is the operation
+  // that brings the result of the convolution to the share buffer, or directly to the element-wise
+  // engine.
   void SetResultBanks(ConvToSbOp mover) {
     Operation* writer = mover;
     if (mover->hasAttr(annotations::IsDirectLink)) {
-      // The element-wise engine takes the result directly. So set the banks to which this engine
-      // writes its own result.
+      // The element-wise engine takes the result of the convolution directly, without the share
+      // buffer. So let `writer` be the operation that writes the element-wise engine's own result.
       Set(CONV_CFG::rqu_direct2ewe, 1);
       while (!isa<EweToSbOp>(writer)) writer = GetFirstUser(writer);
     }

@@ -64,9 +64,10 @@ class ConvolutionLoaderEncoder {
     return success();
   }
 
-  // Returns how far apart neighbouring windows lie that the engine computes, or groups of windows
-  // if it computes several pixels at once. A dilated convolution is computed in parts, and the
-  // windows of a part lie as far apart as the dilation says.
+  // Returns the values for the fields `stride_x` and `stride_y`. For a dilated convolution, this
+  // is the dilation. Otherwise, it is the stride, times the columns or rows that the engine
+  // computes at once: e.g. 4 for a stride of 2 and two columns at once. The stride of a transposed
+  // convolution counts as 1.
   static quiren::NNSize GetDistanceOfWindows(Operation* loader, ConvOp convolution) {
     if (IsDilated(convolution)) return convolution.getDilationRate();
     const quiren::NNSize pixels = GetPixelsAtOnce(GetProducerWeightMode(convolution));
@@ -190,7 +191,7 @@ class ConvolutionLoaderEncoder {
     command.Set(CBLD_WT::wt_bank_pitch, size.linesPerPart);
     command.Set(CBLD_WT::wt_psize, size.linesPerLoad);
 
-    // Describe its layout and its extents, and tell where it goes in the convolution buffer.
+    // Tell the layout and the extents of the filter, and its place in the convolution buffer.
     command.Set(CBLD_WT::conv_weight_mode, GetWeightModeCode(loader.getWeightMode()));
     command.Set(CBLD_WT::it_mode, GetInputMode(input.type, filter.type));
     command.Set(CBLD_WT::wt_c, filter[Dimensions::C]);
@@ -203,8 +204,9 @@ class ConvolutionLoaderEncoder {
     return success();
   }
 
-  // Loads the edge of an earlier tile: the last `size` of the `kept` rows or columns that the
-  // shuffler has kept. `sizeField` is the field for `size`.
+  // Adds the command that loads the edge of an earlier tile. The shuffler has written the last
+  // `kept` rows or columns of that tile to memory. The command loads the last `size` of these,
+  // e.g. 2 of 3 rows. `sizeField` is the command's field for `size`.
   template <typename Command, typename Shuffler>
   void AddStrip(Shuffler shuffler, typename Command::Field sizeField, uint16_t size,
                 uint16_t kept) {
@@ -218,11 +220,12 @@ class ConvolutionLoaderEncoder {
     if (!historyPitch_) historyPitch_ = pitch.pitchW;
   }
 
-  // Sets where the input comes from: from memory, from the share buffer, or from both. This is
-  // known when all operations of the loader have been encoded.
+  // Sets the fields that tell whether the input comes from memory, from the share buffer, or from
+  // both. Call this after EncodeUser, which finds out where the input comes from.
   void SetSources() {
-    // af_src is 0 for memory, and 1 for the share buffer. If the input has a part from each, the
-    // field tells where the second part comes from.
+    // af_src is 0 if the whole input comes from memory, and 1 if all of it comes from the share
+    // buffer. The input can also be a concatenation of two parts, of which only one comes from the
+    // share buffer. Then af_src is 0 if this is the first part, and 1 if it is the second part.
     const bool isFromMemory = readsMemory_ && !readsSharedBuffer_;
     Set(CBLD_CFG::af_src, readsMemory_ && readsSharedBuffer_ ? isSecondPart_ : !isFromMemory);
     // If the whole input comes from memory, ae_src is always 1. Otherwise, it tells which edges of

@@ -8,8 +8,10 @@
 namespace mlir::zuna::V3_0 {
 namespace {
 
-// Returns whether tiles are computed row by row, not column by column. Then the next tile needs the
-// columns that the shuffler keeps of a tile, and only later tiles need the rows.
+// Returns whether the tiles of an image are computed row by row, not column by column. The shuffler
+// can keep the right and the bottom edge of each tile for later tiles. Only the edge that the next
+// tile needs has signals: the right edge if tiles are computed row by row, and else the bottom
+// edge.
 bool WalksXBeforeY(Operation* op) {
   const auto mode =
       static_cast<TileWalkMode>(GetIntAttr(&op->getBlock()->back(), annotations::TileWalkerMode));
@@ -48,10 +50,12 @@ void SbldCfgOp::analyzeDependency(DependencyAnalysis& analysis) {
 
 //===-- Engines wait for tables, and the loader of tables until a table has been read --===//
 
-// Adds the signals between the loader of factors or slopes and the element-wise engine. A pass of
-// this engine can use both tables, which share a signal in each direction: the first loader waits
-// until the places are free, and the second one wakes the engine. `other` loads the other table, or
-// is null.
+// Adds the signals between `loader`, which loads factors or slopes, and the element-wise engine:
+// the loader waits until the engine has read the old table, and the engine waits for the new table.
+//
+// If the engine uses both factors and slopes in a pass, `other` is the loader of the other table.
+// Otherwise, `other` is null. Of two loaders, only the one that comes first in the block waits for
+// the engine, and the engine only waits for the one that comes last.
 static void AddTableSignals(Operation* loader, Operation* other, DependencyAnalysis& analysis) {
   const Value table = loader->getResult(0);
   if (!other || other->isBeforeInBlock(loader)) {
@@ -61,10 +65,12 @@ static void AddTableSignals(Operation* loader, Operation* other, DependencyAnaly
     analysis.OpenReleaseChannel(loader, table, annotations::ewe_cfld_const);
   }
 }
-// Lets `user`, an operation of the element-wise engine, wait for the table of `loader`, and release
-// the table's place afterwards. If the engine's pass also reads a table that `other` loads, only
-// the user of the table that is loaded last waits, and only the user of the table that is loaded
-// first releases a place.
+// `user` is an operation of the element-wise engine that reads the table of `loader`. Lets `user`
+// wait until the table has been loaded, and give a signal when it has read the table.
+//
+// If the engine uses both factors and slopes in a pass, `other` is the loader of the other table.
+// Otherwise, `other` is null. Of two loaders, the engine only waits for the one that comes last in
+// the block, and only gives a signal to the one that comes first.
 static void UseTable(Operation* user, Operation* loader, Operation* other,
                      DependencyAnalysis& analysis) {
   const Value table = loader->getResult(0);
@@ -85,7 +91,8 @@ static void WaitForComputedFactors(CfgProducerInterface configuration,
   analysis.WaitForProducers(configuration, factors, annotations::ste_cfld);
 }
 
-// Returns whether `loader` is the first one that loads factors with its configuration.
+// Several loaders can use the same configuration, a CfldCfgOp. Returns whether `loader` is the
+// first of them that loads factors.
 static bool IsFirstFactorLoader(CfldBnOp loader) {
   for (Operation* user : cast<CfgProducerInterface>(loader.getCfgOp()).getCfgConsumers()) {
     if (isa<CfldBnOp>(user)) return user == loader;
@@ -93,11 +100,14 @@ static bool IsFirstFactorLoader(CfldBnOp loader) {
   return false;
 }
 
-// Factors are the second operand of an element-wise operation, with a value for each channel or one
-// for all. The same pass of the engine may also need a table with the slopes of a PReLU.
+// Adds the signals for a loader of factors. Factors are the second operand of an element-wise
+// operation, with a value for each channel or one for all.
 void CfldBnOp::analyzeDependency(DependencyAnalysis& analysis) {
+  // The element-wise engine may also compute a PReLU in the pass that uses these factors. Then
+  // `other` is the loader of the PReLU's slopes.
   AddTableSignals(*this, /*other=*/FindActivationPrelu(*this), analysis);
-  // The configuration waits for the factors of all its loaders. So only the first one calls this.
+  // Several loaders of factors can share a configuration. WaitForComputedFactors handles all of
+  // them, so only call it for the first one.
   if (IsFirstFactorLoader(*this)) {
     WaitForComputedFactors(cast<CfgProducerInterface>(getCfgOp()), analysis);
   }

@@ -7,17 +7,19 @@ namespace {
 
 // The most signals that a channel can hold until another engine takes them.
 constexpr uint32_t kMaxSignals = 15;
-// A producer is pending until an operation has waited for it. If more producers than this are
-// pending, the next operation that must wait for one of them waits for as many as possible, so that
-// the channel can hold their signals.
+// A producer is pending until an operation has waited for it. If more producers than `kMaxPending`
+// are pending, their signals might not fit into the channel. Then a single signal stands for as
+// many producers as possible (see WaitForProducers).
 constexpr size_t kMaxPending = kMaxSignals - 1;
-// The most operations of a flow that can each give a signal on one channel of the shuffler.
+// The shuffler writes edges of tiles to memory, and gives a loader a signal for each edge. But if a
+// flow has more than `kMaxWakes` edges for this loader, there is only one signal for all of them
+// (see MarkWakes).
 constexpr size_t kMaxWakes = 12;
 
-// Some channels tell an engine that a place has been read, so that it can be filled again. Returns
-// how many places of a flow can have a signal of their own on such a channel. There is no limit for
-// tables with values for channels, such as biases: they usually stay in their places until the flow
-// ends, and then a single signal is enough for all.
+// Before an engine overwrites data, such as a table on the chip, it waits for a signal that the old
+// data has been read. Returns how many of these signals a flow can have on `channel`. Returns
+// SIZE_MAX, that is, no limit, for `conv_cfld` and `ewe_cfld_const`. These two channels are for
+// tables such as biases. MarkReleases normally uses a single signal for all tables of a channel.
 size_t GetMaxReleases(const Channel& channel) {
   if (channel == annotations::conv_cfld || channel == annotations::ewe_cfld_const) return SIZE_MAX;
   return channel.name.starts_with("sbld_hsfl_") ? 7 : kMaxSignals;
@@ -33,22 +35,24 @@ Value GetStoredTensor(Value value) {
   return value;
 }
 
-// The tensor `value` can be a part of a larger tensor, which can be a part of a still larger one.
-// Returns the views that say so, beginning with the view of `value`.
+// A view tells that a tensor lies in the memory of another tensor, e.g. because it is a slice. If
+// `value` is a slice of tensor A, and A is a slice of tensor B, returns the view of `value` and
+// then the view of A.
 SmallVector<TensorViewInterface> GetEnclosingViews(Value value) {
   SmallVector<TensorViewInterface> views;
   if (IsTensor(value)) WalkToInterfaceOp(value, &views);
   return views;
 }
 
-// Returns how many of `producers`, counted from the first one, `consumer` can wait for. This
-// includes the first `numAwaited`, for which other operations have already waited.
+// Returns the number of `producers` for which `consumer` can wait. These are all producers, except
+// for stores of the consumer's own flow, which are at the end of the list. The result is at least
+// `numAwaited`, the number of producers for which operations have already waited.
 size_t CountWaitable(ArrayRef<Operation*> producers, size_t numAwaited, Operation* consumer,
                      const Channel& channel) {
   const bool areStores = channel.name.starts_with("ste_");
   if (!areStores) return producers.size();
-  // A loader can't wait for a store of its own flow, because it loads the flow's next tiles before
-  // that store has written the first one.
+  // A loader can't wait for a store of its own flow: the loader may have to load the second tile
+  // before the store has written the first one.
   while (producers.size() > numAwaited && producers.back()->getBlock() == consumer->getBlock()) {
     producers = producers.drop_back();
   }
@@ -115,33 +119,31 @@ void DependencyAnalysis::AddPendingProducer(Operation* producer, Value result,
 }
 
 // Lets `consumer` wait until another engine has written `values`. That engine runs its operations,
-// the producers, in order. So a signal from the fifth producer, for example, says that the first
-// five have finished.
+// the producers, in order. So a single signal is enough: one from the fifth producer, for example,
+// says that the first five have finished.
 void DependencyAnalysis::WaitForProducers(Operation* consumer, ValueRange values,
                                           const Channel& channel) {
   Producers& producers = GetProducers(channel, consumer);
-  // `consumer` can wait for all producers, except for stores of its own flow: it loads the next
-  // tiles before such a store has written the first one.
-  const size_t maxToAwait =
+  // `consumer` can wait for the first `numPossible` producers: for all of them, except for stores
+  // of its own flow. The first `numNeeded` of these must finish before `values` can be read.
+  const size_t numPossible =
       CountWaitable(producers.operations, producers.numAwaited, consumer, channel);
+  const size_t numNeeded = CountNeeded(producers.ofValue, values, /*limit=*/numPossible);
+  // Return if no producer is needed, or if an earlier operation has already waited for them.
+  if (numNeeded <= producers.numAwaited) return;
 
-  // Find the last of these producers that writes one of the `values`. To wait for it means to wait
-  // for all producers up to this one.
-  size_t numToAwait = CountNeeded(producers.ofValue, values, /*limit=*/maxToAwait);
-  const bool haveOthersWaited = numToAwait <= producers.numAwaited;
-  if (haveOthersWaited) return;
-
-  // No operation has waited for the pending producers yet. If their signals might not fit into the
-  // channel, wait for as many producers as possible now.
-  const bool mightOverflow = producers.CountPending() > kMaxPending;
-  if (mightOverflow) numToAwait = maxToAwait;
-
+  // Producers are pending if no operation has waited for them yet. If there are too many, their
+  // signals might not fit into the channel. Then wait for as many producers as possible, not only
+  // for those that are needed. The signal of the last one is enough for that, since producers
+  // finish in their order.
+  const bool areTooManyPending = producers.CountPending() > kMaxPending;
+  const size_t numToAwait = areTooManyPending ? numPossible : numNeeded;
   Operation* const lastToAwait = producers.operations[numToAwait - 1];
   AddEventPair(/*producer=*/lastToAwait, consumer, channel);
   producers.numAwaited = numToAwait;
 }
 
-//===-- Waiting with every tile of a flow --===//
+//===-- Signals between two operations of a flow --===//
 
 // Remembers that `waker` writes `value`, so that a later call of CloseWakeChannel can let another
 // operation wait for that.
@@ -156,49 +158,60 @@ void DependencyAnalysis::CloseWakeChannel(Operation* waiter, Value value, const 
   Wake* const found = FindByValue(wakes, value);
   if (found == wakes.end()) return;
   found->waiter = waiter;
-  // Drop earlier wakes that have no waiter yet. The signals of a channel are taken in the order in
-  // which they are given. So if a later operation waited for such a wake, `waiter` would take its
-  // signal instead of the one for `value`.
+  // Wakers give their signals in the order of `wakes`, and each waiter takes the next signal. So
+  // drop the wakes before `found` that have no waiter yet. Otherwise, `waiter` would take the
+  // signal of one of these wakes.
   wakes.erase(std::remove_if(wakes.begin(), found, [](const Wake& wake) { return !wake.waiter; }),
               found);
 }
 
-// Lets `waiter`, which writes `value` to a place on the chip or in memory, wait until another
-// engine has read what the place still holds. A later call of CloseReleaseChannel tells which
-// operation reads the place.
+// `waiter` writes `value`, such as a table on the chip. Lets `waiter` wait for a signal before it
+// overwrites old data. A later call of CloseReleaseChannel with the same `value` tells which
+// operation reads `value` and gives such a signal.
 void DependencyAnalysis::OpenReleaseChannel(Operation* waiter, Value value,
                                             const Channel& channel) {
   ReleaseChannel& releases = releases_[channel];
-  if (releases.hasSharedSignal) return;
-  releases.places.push_back({/*writer=*/waiter, /*reader=*/nullptr, value});
-  // If there are too many places to give each a signal of its own, they share one. Only the
-  // operation that fills the first place waits for it, so the list only keeps this place.
-  if (releases.places.size() > GetMaxReleases(channel)) {
-    releases.hasSharedSignal = true;
-    releases.places.truncate(1);
+  if (releases.hasSharedSignal) return;  // only the `waiter` of the first call waits then
+
+  // Normally, each place has a signal of its own.
+  if (releases.places.size() < GetMaxReleases(channel)) {
+    releases.places.push_back({/*writer=*/waiter, /*reader=*/nullptr, value});
+    return;
   }
+  // There are too many places to give each its own signal. So a single signal will say that all
+  // places have been read. Only the operation that fills the first place waits for this signal. The
+  // operations that fill the other places run after it, and needn't wait. So only keep the first
+  // place.
+  releases.hasSharedSignal = true;
+  releases.places.truncate(1);
 }
 
-// Drops places that need no signal of their own, after the place `latest` has been read. They are
-// in the order in which they are filled. If place A is filled before place B, but read after it,
-// the signal that A has been read is enough for both.
+// `latest` is the place that has just been read. Drops the places that are filled after `latest`,
+// but were read before it, since they need no signal of their own. For example, an engine fills
+// place 1 and then place 2, and another engine reads place 2 and then place 1. When place 1 has
+// been read, both places can be filled again, so only place 1 needs a signal.
 void DependencyAnalysis::DropNeedlessPlaces(SmallVectorImpl<Place>& places, Place* latest) {
   const auto hasBeenRead = [](const Place& place) { return place.reader != nullptr; };
   places.erase(std::remove_if(latest + 1, places.end(), hasBeenRead), places.end());
 }
 
-// Lets `waker`, which reads `value` from a place, give a signal when it has done so, unless a later
-// signal is enough. The operation that fills the place waits for this signal. It is the `waiter`
-// that was passed to OpenReleaseChannel with the same `value`.
+// Lets `waker` give a signal when it has read `value`, such as a table on the chip. An earlier call
+// of OpenReleaseChannel with the same `value` has told which operation writes `value`. That
+// operation waits for such a signal before it overwrites old data. Leaves out signals that aren't
+// needed (see DropNeedlessPlaces).
 void DependencyAnalysis::CloseReleaseChannel(Operation* waker, Value value,
                                              const Channel& channel) {
   ReleaseChannel& releases = releases_[channel];
-  // If there are too many places, they share one signal, and the list only has the first place.
-  // Each operation that reads any of the places then becomes the `reader` in the list, so that the
-  // last of these operations gives the signal.
-  Place* const place =
-      releases.hasSharedSignal ? releases.places.begin() : FindByValue(releases.places, value);
-  if (place == releases.places.end()) return;
+  if (releases.hasSharedSignal) {
+    // A single signal says that all places have been read, and the list has a single element for
+    // it. The operation that reads last must give this signal. Operations are passed to this
+    // function in their order, so each call replaces the `reader` of the previous call.
+    releases.places.front().reader = waker;
+    return;
+  }
+
+  Place* const place = FindByValue(releases.places, value);
+  if (place == releases.places.end()) return;  // no operation waits for this signal
   place->reader = waker;
   DropNeedlessPlaces(releases.places, /*latest=*/place);
 }
@@ -208,8 +221,10 @@ void DependencyAnalysis::AddRelease(Operation* reader, Operation* writer, const 
   releasedBy_[{channel, writer}] = reader;
 }
 
-// Annotates the operations that fill the places with `numSignals`. Only the shuffler engine needs
-// this number: its commands have fields for it.
+// Operations that fill the `places` wait for signals that the old data has been read. Annotates
+// each of these operations with `numSignals`, the number of such signals on `channel` in this flow,
+// but at most with 15. Loaders of tables get this annotation, too, but only the encoder of the
+// shuffler engine reads it.
 void DependencyAnalysis::AnnotateCount(ArrayRef<Place> places, size_t numSignals,
                                        const Channel& channel) {
   constexpr size_t kMaxCount = 15;  // the annotation has 4 bits
@@ -217,47 +232,53 @@ void DependencyAnalysis::AnnotateCount(ArrayRef<Place> places, size_t numSignals
   for (const Place& place : places) SetAnnotations(place.writer, {{channel.count, count}});
 }
 
-// A place can hold a table on the chip, for example. It mustn't be filled again before its contents
-// have been read. So this lets the operation that fills a place wait for a signal from the one that
-// reads it. `channel` carries these signals.
+// Each of `places` is memory for a table, for example, which mustn't be overwritten before it has
+// been read. Lets the operation that writes to a place (`writer`) wait for a signal from the one
+// that reads it (`reader`). `channel` carries these signals.
 void DependencyAnalysis::MarkReleases(const Channel& channel, SmallVectorImpl<Place>& places,
                                       bool refillsForEachTile) {
-  // Drop places that no operation reads: only a reader can give the signal to fill a place again.
+  // The signal for a place comes from its `reader`. Drop places without a `reader`, since no
+  // operation would give their signal.
   llvm::erase_if(places, [](const Place& place) { return place.reader == nullptr; });
   if (places.empty()) return;
 
   if (refillsForEachTile) {
-    // Each element of `places` has its own signal.
+    // Each place has its own signal.
     for (const Place& place : places) AddRelease(place.reader, place.writer, channel);
     AnnotateCount(places, /*numSignals=*/places.size(), channel);
-  } else {
-    // In each flow, the places are filled only once, for all tiles. What they hold until then is
-    // from before the flow. So one signal is enough for all places: the last reader gives it, and
-    // the first writer waits for it. The other writers come after this one.
-    AddRelease(/*reader=*/places.back().reader, /*writer=*/places.front().writer, channel);
-    AnnotateCount(places, /*numSignals=*/1, channel);
+    return;
   }
+  // The flow writes each table only once, for all tiles, so it only overwrites tables of earlier
+  // flows. Each flow then needs only a single signal: its last reader tells a later flow that all
+  // tables have been read. The first writer waits for such a signal from an earlier flow.
+  Operation* const lastReader = places.back().reader;
+  Operation* const firstWriter = places.front().writer;
+  AddRelease(lastReader, firstWriter, channel);
+  AnnotateCount(places, /*numSignals=*/1, channel);
 }
 
-// Writes the annotations by which loaders wait for what the shuffler keeps of earlier tiles.
+// The shuffler writes the edges of tiles to memory, and loaders read them for later tiles. Writes
+// the annotations that let each loader wait until the shuffler has written an edge.
 void DependencyAnalysis::MarkWakes(const Channel& channel, SmallVectorImpl<Wake>& wakes) {
   llvm::erase_if(wakes, [](const Wake& wake) { return !wake.waiter; });
   if (wakes.size() > kMaxWakes) {
-    // So many operations can't each give a signal. A single one is enough: the last operation that
-    // wakes gives it to the first one that waits.
+    // There are too many `wakes` for a signal each. So use a single signal: the last `waker` gives
+    // it, and the first `waiter` waits for it.
     AddEventPair(wakes.back().waker, wakes.front().waiter, channel);
   } else {
     for (const Wake& wake : wakes) AddEventPair(wake.waker, wake.waiter, channel);
   }
 }
 
-// Turns the pairs of operations that were collected in this flow into annotations.
+// Annotates which operations of this flow give signals, and which ones wait for signals. The
+// functions `Open…` and `Close…` have collected these operations.
 void DependencyAnalysis::EndFlow(FlowIndicatorOp flow) {
   for (auto& [channel, releases] : releases_) {
-    // Tables with values for channels, such as biases, usually stay on the chip for all tiles, and
-    // their places are released after the last one.
-    const bool stays = channel == annotations::conv_cfld || channel == annotations::ewe_cfld_const;
-    MarkReleases(channel, releases.places, !stays || flow->hasAttr(annotations::UseConstReload));
+    // These two channels are for tables such as biases. The tables stay on the chip for all tiles,
+    // unless the flow has the annotation UseConstReload.
+    const bool canStay =
+        channel == annotations::conv_cfld || channel == annotations::ewe_cfld_const;
+    MarkReleases(channel, releases.places, !canStay || flow->hasAttr(annotations::UseConstReload));
   }
   for (auto& [channel, wakes] : wakes_) MarkWakes(channel, wakes);
   releases_.clear();

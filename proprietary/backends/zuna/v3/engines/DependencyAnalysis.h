@@ -25,28 +25,32 @@ class DependencyAnalysis {
 
   // Lets later operations wait until `producer` has written `result`, a tensor or a table.
   void AddPendingProducer(Operation* producer, Value result, const Channel& channel);
-  // Lets `consumer` wait for all of these values that its core writes, unless an operation before
-  // it has already waited for them on `channel`. A loader doesn't wait for stores of its own flow.
+  // Lets `consumer` wait until the producers of `values` have written them. Ignores producers on
+  // other cores, and stores of the consumer's own flow. `consumer` doesn't wait if an earlier
+  // operation has already waited for the same producers on `channel`.
   void WaitForProducers(Operation* consumer, ValueRange values, const Channel& channel);
 
-  // With the functions below, engines wait for each other within a flow, mostly with every tile.
-  // The two operations at the ends of a channel call one function each, with the same `value`. The
-  // one that comes first in the flow calls `Open…`, the other one `Close…`.
+  // The functions below add signals between two operations of the same flow. Each pair of
+  // operations needs two calls with the same `value`: first `Open…` for the operation that comes
+  // first in the flow, and then `Close…` for the other operation.
 
-  // Lets `waiter`, which loads what the shuffler engine has kept of earlier tiles, wait until
-  // `waker` has written it.
+  // The shuffler engine writes the edges of tiles to memory, and a loader reads them for later
+  // tiles. These two functions let the loader, `waiter`, wait until the shuffler, `waker`, has
+  // written the edge `value`.
   void OpenWakeChannel(Operation* waker, Value value, const Channel& channel);
   void CloseWakeChannel(Operation* waiter, Value value, const Channel& channel);
-  // Lets `waiter`, which fills a place, wait until `waker` has read what the place still holds, and
-  // so has released it. Such places hold tables on the chip, or what the shuffler keeps in memory.
+  // An engine may only overwrite data, such as a table on the chip or the edge of a tile in memory,
+  // when another engine has read it. These two functions let `waiter`, which writes new data, wait
+  // for a signal from `waker`, which reads the old data.
   void OpenReleaseChannel(Operation* waiter, Value value, const Channel& channel);
   void CloseReleaseChannel(Operation* waker, Value value, const Channel& channel);
 
-  // Writes the annotations for all channels that were opened and closed in this flow. The encoders
-  // make signals of them.
+  // Annotates which operations of this flow give signals, and which ones wait for signals. The
+  // functions `Open…` and `Close…` have collected these operations.
   void EndFlow(FlowIndicatorOp flow);
-  // Removes the annotation by which `waiter` waits for the release of a place, and the one by which
-  // another operation gives the signal for it.
+  // Removes the signal on `channel` for which `waiter` waits before it overwrites old data. That
+  // is, removes the annotation `channel.wait` of `waiter`, and the annotation `channel.wakeup` of
+  // the operation that gives the signal.
   void DropRelease(Operation* waiter, const Channel& channel);
 
  private:
@@ -55,8 +59,10 @@ class DependencyAnalysis {
     std::vector<Operation*> operations;
     // For each value, the indexes of the `operations` that write it.
     DenseMap<Value, SmallVector<size_t, 1>> ofValue;
-    size_t numAwaited = 0;  // for so many of the first `operations`, a consumer has already waited
-    // Returns for how many operations no consumer has waited yet.
+    // Consumers have already waited for the first `numAwaited` elements of `operations`. The other
+    // elements are pending.
+    size_t numAwaited = 0;
+    // Returns the number of operations for which no consumer has waited yet.
     size_t CountPending() const { return operations.size() - numAwaited; }
   };
   // Two operations of a flow: `waiter` waits until `waker` has written `value`.
@@ -65,7 +71,7 @@ class DependencyAnalysis {
     Operation* waiter = nullptr;  // null until CloseWakeChannel is called for `value`
     Value value;
   };
-  // A place that `writer` fills with `value`, and from which `reader` reads it.
+  // A place on the chip or in memory. `writer` fills it with `value`, and `reader` reads `value`.
   struct Place {
     Operation* writer = nullptr;
     Operation* reader = nullptr;  // null until CloseReleaseChannel sets it
@@ -73,18 +79,21 @@ class DependencyAnalysis {
   };
   struct ReleaseChannel {
     SmallVector<Place, 4> places;  // in the order in which they are filled
-    // Whether there are too many places to give each a signal of its own. Then a single signal says
-    // that the old contents of all places have been read. The last operation that reads a place
-    // gives it, and the first one that fills a place waits for it.
+    // Normally, each place has its own signal, which tells that the place has been read. If there
+    // are too many places for that, `hasSharedSignal` is true, and there is a single signal for all
+    // of them. The last operation that reads one of the places gives this signal, and the operation
+    // that fills the first place waits for it.
     bool hasSharedSignal = false;
   };
 
-  // The place `latest` has just been read. Drops the places that follow it in the list and were
-  // read earlier: the signal for `latest` is enough for them, too.
+  // `latest` is the place that has just been read. Drops the places behind `latest` in the list
+  // that have already been read. They need no signal of their own: the signal for `latest` comes
+  // later, and says that they have been read, too.
   static void DropNeedlessPlaces(SmallVectorImpl<Place>& places, Place* latest);
-  // Returns the producers on this channel, on the core of `op`.
+  // Returns the operations that can give signals on `channel` and run on the same core as `op`.
   Producers& GetProducers(const Channel& channel, Operation* op);
-  // Lets `writer` wait until `reader` has released a place.
+  // Lets `reader` give a signal when it has read its data, such as a table on the chip. Lets
+  // `writer` wait for this signal before it overwrites old data.
   void AddRelease(Operation* reader, Operation* writer, const Channel& channel);
   static void AnnotateCount(ArrayRef<Place> places, size_t numSignals, const Channel& channel);
   void MarkReleases(const Channel& channel, SmallVectorImpl<Place>& places,
@@ -92,11 +101,12 @@ class DependencyAnalysis {
   void MarkWakes(const Channel& channel, SmallVectorImpl<Wake>& wakes);
 
   std::map<std::pair<Channel, uint8_t>, Producers> producers_;  // by channel and core
-  // For each channel, the pairs of operations in the current flow of which one waits for the other.
+  // For each channel, pairs of operations in the current flow. In each pair, one operation waits
+  // for the other one.
   std::map<Channel, SmallVector<Wake, 4>> wakes_;
   std::map<Channel, ReleaseChannel> releases_;
-  // For each channel, and each operation that waits for a signal before it fills a place, the
-  // operation that gives this signal.
+  // For each operation that waits before it overwrites old data, the operation that gives the
+  // signal. The key consists of the signal's channel and the waiting operation.
   std::map<std::pair<Channel, Operation*>, Operation*> releasedBy_;
 };
 

@@ -39,8 +39,9 @@ std::optional<float> GetFloat(Operation* op, const RealAnnotation& annotation) {
   return attribute ? std::optional<float>(attribute.getValueAsDouble()) : std::nullopt;
 }
 
-// Return the function by which the command tells this mode, or std::nullopt if the encoder doesn't
-// support it. Most modes and functions have the same numbers.
+// Return the value that stands for `mode` in the command's field `ewe_func` or `acti_func`.
+// Usually, it is the number of the mode. Return std::nullopt if the encoder doesn't support the
+// mode.
 std::optional<ElementWiseFunction> GetFunction(ElwMode mode) {
   if (mode == ElwMode::None) return ElementWiseFunction::kNone;
   // No layer is converted to the BN_ modes or LN_Sub, and ElementWiseFunction doesn't have them.
@@ -78,9 +79,9 @@ class ElementWiseEncoder {
  private:
   void Set(EWE_CFG::Field field, int64_t value) { cfg_.Set(field, value); }
 
-  // Tells the engine the type of the result, and whether the pass begins with the activation
-  // function or with an operation, such as a sum. Also tells where to read the first operand, and
-  // where to write.
+  // Sets the type of the result, which is that of the last computation: `operation_` or
+  // `activation_`. Also sets which of the two comes first, where the engine reads its first
+  // operand, and where it writes the result.
   void SetFlow() {
     const bool endsWithOperation = bool(op_.getInput().getDefiningOp<EweElwOp>());
     const auto type = endsWithOperation ? operation_.getResultDataType().getDataType()
@@ -109,9 +110,9 @@ class ElementWiseEncoder {
     return (operation_ && HasAnySignal(operation_, {signal})) ||
            (activation_ && HasAnySignal(activation_, {signal}));
   }
-  // Sets how the table of `loader` is loaded: either as a whole, or each tile loads only its own
-  // part of the table, into one of two places in turn. Fails if the tables of the operation and of
-  // the activation differ in this, since the command has only one field for both.
+  // Sets whether the table of `loader` is loaded as a whole, or in parts: one for each tile. The
+  // operation and the activation can both have a table, but the command has a single field for
+  // this. So the function fails if one table is loaded as a whole and the other one in parts.
   LogicalResult SetTableMode(CfgConsumerInterface loader) {
     const bool isPingPong = loader.getCfgOp()->hasAttr(annotations::PingPongMode);
     if (isPingPong_.value_or(isPingPong) != isPingPong) return failure();
@@ -138,8 +139,9 @@ class ElementWiseEncoder {
     return success();
   }
 
-  // Tells the engine that it gets the second operand as its first one. To get the same difference,
-  // it must then subtract the other way round.
+  // Lets the engine exchange its two operands, which is what the field `large_scale_for_2nd_tensor`
+  // does. For the difference a - b, its first operand is then b. So its function must be
+  // kSubtractFrom: the second operand minus the first one.
   void ExchangeOperands(ElementWiseFunction function) {
     Set(EWE_CFG::large_scale_for_2nd_tensor, 1);
     if (function == ElementWiseFunction::kSubtract) {
@@ -179,10 +181,10 @@ class ElementWiseEncoder {
     return SetTableMode(table);
   }
 
-  // Converts the factors that bring the operands to the scale of the result to multipliers and
-  // shifts. The engine always shifts by some bits, the hidden shift, and FitShift returns what the
-  // command must say beyond that. Only sums and differences have a factor for the second operand.
-  // For any other operation, `second` is std::nullopt.
+  // The engine multiplies its operands by factors, to bring them to the scale of the result.
+  // Converts these factors to the form that the command holds: a multiplier and a shift. The engine
+  // always shifts by `hiddenShift` bits, and the command's shift only says how many more. `second`
+  // is std::nullopt unless the operation is a sum or a difference.
   void ComputeFactors(float first, std::optional<float> second) {
     const auto type = operation_.getResultDataType().getDataType();
     const bool isProduct = IsMultiplyingElwMode(operation_.getMode());
@@ -200,8 +202,9 @@ class ElementWiseEncoder {
     isExchanged_ = a.shift > b.shift;
     if (isExchanged_) std::swap(a, b);
 
-    // The engine shifts the sum as far as the first operand needs. Before the addition, it shifts
-    // the second operand by the bits that this operand needs beyond that.
+    // Say `a` needs a shift of 20 bits, and `b` needs 23. Then the engine shifts the second operand
+    // by 3 bits, adds it to the first one, and shifts the sum by 20 bits. These 20 bits include the
+    // hidden shift, so `first_.shift` only holds the rest.
     first_ = a.FitShift(hiddenShift);
     const int32_t shiftOfSum = first_.shift + hiddenShift;
     second_ = QuantizedMultiplier{b.multiplier, b.shift - shiftOfSum}.FitShift(/*hiddenShift=*/0);
@@ -314,7 +317,8 @@ class ElementWiseEncoder {
     }
   }
 
-  // Returns the factor as the command needs it, that is, without the hidden shift of the engine.
+  // Returns `factor` as a multiplier and a shift, as the command holds it. The engine always shifts
+  // by `hiddenShift` bits, and the command's shift only says how many more.
   QuantizedMultiplier QuantizeFactor(float factor) {
     const auto type = activation_.getResultDataType().getDataType();
     const int32_t hiddenShift = GetElwHWHiddenShift(type, /*isProduct=*/false).value_or(0);
@@ -326,9 +330,10 @@ class ElementWiseEncoder {
   // Returns the zero point of the operand that the engine takes as the first one.
   int64_t GetFirstOffset() const { return GetOffsets(operation_)[isExchanged_ ? 1 : 0]; }
 
-  // Adds the command EWE_REQUANT if `operation_`, or an activation that comes first, has zero
-  // points. The command holds the factors and the zero points of `operation_`. If the activation
-  // comes first, the zero point of its input replaces that of the operation's first operand.
+  // Adds the command EWE_REQUANT, which holds the factors and the zero points of `operation_`.
+  // There is one exception: if the engine computes the activation first, the field `act1_add_const`
+  // holds the zero point of the activation's input. Adds no command if none of these zero points
+  // exist, as for floats.
   void AddRescaling() {
     const SmallVector<int64_t, 3> offsets = GetOffsets(operation_);
     const SmallVector<int64_t, 3> activationOffsets = GetOffsets(activation_);

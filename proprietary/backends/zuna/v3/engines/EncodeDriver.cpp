@@ -155,7 +155,8 @@ bool EncodeBlock(Block& block, MutableArrayRef<CmdStreamAssembler> cores,
   return isSound;
 }
 
-// Gives the buffer in which `tensor` lies a number from `getId`, unless it has one already.
+// Gives a number to the buffer in which `tensor` lies, unless the buffer already has one. `getId`
+// chooses the number.
 void AssignBufferId(Value tensor, ObjectIdFunction getId) {
   const TensorBuffer buffer = FindBuffer(tensor);
   if (!buffer.owner) return;

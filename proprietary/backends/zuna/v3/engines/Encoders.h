@@ -25,9 +25,9 @@ using CommandBuilder = quiren::zuna::V3_0::OpBuilder<Command>;
 // Reports that `op`, or its mode, has no encoder, and returns a failure.
 LogicalResult ReportNoEncoder(Operation* op);
 
-// Returns the number by which commands tell the type, a quiren::zuna3::DataFormat. For a type that
-// ZUNA 3.0 doesn't support, returns a number that is too large for any field, so that setting it
-// fails.
+// Returns the number that stands for `type` in commands. quiren::zuna3::DataFormat lists these
+// numbers. For a type that ZUNA 3.0 doesn't support, returns a number that is too large for any
+// field, so that setting the field fails.
 uint32_t GetTypeCode(quiren::qir::DataType type);
 // Returns the value of a field that tells whether a type has a sign: false only for unsigned
 // integers.
@@ -120,8 +120,9 @@ CommandBuilder<Command>& SetKeptTensor(CommandBuilder<Command>& command, Operati
   return command.Set(Command::pitch_w, pitch.pitchH);
 }
 
-// Sets the eight fields from `first` on to the numbers of these operations' signals. The annotation
-// `hseId` of an operation tells the number. If an operation hasn't got this annotation,
+// A command has eight fields for signals, and `first` is the first of them. Sets each field to the
+// number of one signal, or to kNoSignal if there are fewer signals. The number is the annotation
+// `hseId` of an operation in `signals`. If the operation lacks this annotation,
 // BindHardwareSemaphores chooses the number later.
 inline constexpr size_t kMaxSignalsOfCommand = 8;
 template <typename Command>

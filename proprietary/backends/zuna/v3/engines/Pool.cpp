@@ -50,8 +50,9 @@ int64_t EncodeScale(FloatAttr scale) {
   return std::max<int64_t>(int64_t{fixed.high} << 32 | fixed.low, 1);
 }
 
-// Sets by what a global pool multiplies the sum of all pixels to get their mean. Earlier passes
-// have left this number, which takes four fields, as annotations. Other pools don't have it.
+// Sets the factor by which a global pool multiplies the sum of all pixels to get their mean. The
+// factor takes up to four fields, and `pool` has an annotation with the value of each. Only global
+// pools have these annotations.
 void SetFactorForMean(CommandBuilder<POOL_CFG>& cfg, PoolOp pool) {
   SetFromAttrs(cfg, pool,
                {{POOL_CFG::pool_recip_31_0, annotations::PoolRecip_31_0},
@@ -90,9 +91,8 @@ void AddScale(EngineCmdGroup& group, ResizeOp resize) {
   command.Set(POOL_FUSE_BL::sfx_tile_31_0, EncodeScale(scaleX));
   command.Set(POOL_FUSE_BL::sfy_tile_31_0, EncodeScale(scaleY));
 
-  // Tell how many of the result's columns are computed from the input's last column alone, and how
-  // many of its rows from the last row. If the result is twice as large as the input, for example,
-  // these are the last 2.
+  // Set how many columns of the result are computed from the input's last column alone: 2 columns,
+  // for example, if the scale is 0.5. Also set how many rows are computed from the last row alone.
   SetFromAttrs(command, resize,
                {{POOL_FUSE_BL::output_layer_extend_w, annotations::outputExtendW},
                 {POOL_FUSE_BL::output_layer_extend_h, annotations::outputExtendH}});

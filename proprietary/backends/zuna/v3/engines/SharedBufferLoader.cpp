@@ -47,8 +47,8 @@ void SetStartAndScale(CommandBuilder<SBLD_BL>& command, SbldBlOp op) {
   command.Set(SBLD_BL::sfy_tile_31_0, op.getScaleFactorYInt());
 }
 
-// Tells that the fields for the start and the scale don't hold these numbers themselves, but the
-// numbers of the registers where they will be.
+// Lets the engine read the start and the scale of a resize from registers. The fields for the start
+// and the scale then hold the numbers of these registers.
 void ReadStartAndScaleFromRegisters(CommandBuilder<SBLD_BL>& command) {
   for (const auto field :
        {SBLD_BL::sfx_layer_start_sign_35_32_idf, SBLD_BL::sfy_layer_start_sign_35_32_idf,
@@ -72,16 +72,17 @@ void AddResizePositions(EngineCmdGroup& group, CommandBuilder<SBLD_CFG>& cfg, Sb
   command.Set(SBLD_BL::input_act_w, op.getInputHW().width);
 }
 
-// Tells the loader where to write its one or two tensors in the share buffer, through which engines
-// pass on their results, and which engines will read them there.
-void SetBanks(CommandBuilder<SBLD_CFG>& cfg, Operation* op) {
+// SBLD loads one or two tensors into the share buffer. Sets where each of them begins and ends
+// there, and which engines will read them.
+void SetPlacesAndReaders(CommandBuilder<SBLD_CFG>& cfg, Operation* op) {
   cfg.Set(SBLD_CFG::wsbuf_mode, 1);  // the same in all commands that write there
   SetFromAttrs(cfg, op,
                {{SBLD_CFG::act1_wsbuf_startaddr, annotations::WSBufStartAddr1},
                 {SBLD_CFG::act1_wsbuf_endaddr, annotations::WSBufEndAddr1},
                 {SBLD_CFG::act2_wsbuf_startaddr, annotations::WSBufStartAddr2},
                 {SBLD_CFG::act2_wsbuf_endaddr, annotations::WSBufEndAddr2}});
-  // There is only one field for the reading engines. It is for the second tensor, if there is one.
+  // The command has a single field for the engines that read the tensors. If there are two tensors,
+  // this field only tells which engines read the second one.
   const bool hasSecondTensor = op->hasAttr(annotations::WSBufConsumers2);
   const IntegerAnnotation& readers =
       hasSecondTensor ? annotations::WSBufConsumers2 : annotations::WSBufConsumers1;
@@ -107,7 +108,8 @@ void AddSecondTensor(EngineCmdGroup& group, SbldAct2Op loader) {
   if (loader->hasAttr(annotations::enableNBroadcast)) command.Set(SBLD_ACT2::pitch_h, 0);
 }
 
-// Adds the command that loads the columns that the shuffler has kept of the tile on the left.
+// Adds the command that loads the last columns of the tile on the left. The shuffler engine has
+// kept these columns in memory.
 void AddLeftColumns(EngineCmdGroup& group, CommandBuilder<SBLD_CFG>& cfg, SbldLhOp loader) {
   cfg.Set(SBLD_CFG::lh_en, 1);
   auto& command = AddStrip<SBLD_LH>(group, loader.getInput().getDefiningOp<HsflROp>());
@@ -117,7 +119,8 @@ void AddLeftColumns(EngineCmdGroup& group, CommandBuilder<SBLD_CFG>& cfg, SbldLh
       {{SBLD_LH::init_offset, annotations::SliceTop}, {SBLD_LH::rvd, annotations::SliceBottom}});
 }
 
-// Adds the command that loads the rows that the shuffler has kept of the tile above.
+// Adds the command that loads the last rows of the tile above. The shuffler engine has kept these
+// rows in memory.
 void AddTopRows(EngineCmdGroup& group, CommandBuilder<SBLD_CFG>& cfg, SbldThOp loader) {
   cfg.Set(SBLD_CFG::th_en, 1);
   auto& command = AddStrip<SBLD_TH>(group, loader.getInput().getDefiningOp<HsflBOp>());
@@ -156,9 +159,14 @@ LogicalResult AddLoader(EngineCmdGroup& group, CommandBuilder<SBLD_CFG>& cfg, Op
   return success();
 }
 
-// Returns the value of the field `func`, which tells what these operations load: 1 stands for the
-// first tensor alone and 2 for both tensors. With the second tensor alone, or with anything that
-// the shuffler has kept, it is 3.
+// Returns the value of the field `func`, which tells what `loaders` load:
+//
+//   1  only the first tensor
+//   2  both tensors
+//   3  only the second tensor
+//
+// The value is always 3 if `loaders` load something that the shuffler engine has kept in memory,
+// such as the last rows of an earlier tile.
 uint32_t GetLoadFunction(ArrayRef<Operation*> loaders) {
   bool loadsFirst = false, loadsSecond = false, loadsHistory = false;
   for (Operation* loader : loaders) {
@@ -180,7 +188,7 @@ void SetSignalsOfOtherEngines(CommandBuilder<SBLD_CFG>& cfg, Operation* op) {
                {{SBLD_CFG::wait_ste_sbld, annotations::ste_sbld.wait},
                 {SBLD_CFG::wait_hsfl_m_sbld, annotations::hsfl_m_sbld.wait},
                 {SBLD_CFG::wakeup_sbld_hsfl_mid, annotations::sbld_hsfl_mid.wakeup}});
-  // Each of these fields is for both right edges and bottom edges.
+  // Each of these two fields (`rb`) is for the signals about right edges and about bottom edges.
   cfg.Set(SBLD_CFG::wait_hsfl_rb_sbld,
           HasAnySignal(op, {annotations::hsfl_r_sbld.wait, annotations::hsfl_b_sbld.wait}));
   cfg.Set(SBLD_CFG::wakeup_sbld_hsfl_rb,
@@ -195,7 +203,7 @@ void SetSignalsOfOtherEngines(CommandBuilder<SBLD_CFG>& cfg, Operation* op) {
 LogicalResult SbldCfgOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::SBLD);
   auto& cfg = group.Add<SBLD_CFG>();
-  SetBanks(cfg, *this);
+  SetPlacesAndReaders(cfg, *this);
   SetSignalsOfOtherEngines(cfg, *this);
 
   // Add the command of each loader. Some commands also need a bit in `cfg`, which AddLoader sets.

@@ -20,8 +20,9 @@ CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Op op) {
   return command.Set(Command::fifo_size, op.getFifoSize()).Set(Command::pitch_w, pitch.pitchH);
 }
 
-// Adds the command that keeps the part of each tile that a later operation reads. This part goes
-// from `start` to the row or column before `end`. The first tile has fields of its own.
+// Adds the command that keeps the part of each tile that a later operation reads. The `start`
+// fields hold the first column and row of this part, and the `end` fields the column and row behind
+// it. For the first tile, the `first_tile` fields count instead.
 void AddMiddlePart(EngineCmdGroup& group, HsflMOp op) {
   SetKeptTensor(group.Add<HSFL_M>(), op)
       .Set(HSFL_M::start_w, op.getStartW())
@@ -34,8 +35,9 @@ void AddMiddlePart(EngineCmdGroup& group, HsflMOp op) {
       .Set(HSFL_M::first_tile_end_h, op.getFirstTileEndH());
 }
 
-// Sets how many elements a pixel takes in the memory where the shuffler keeps its part of a tile.
-// All parts of a configuration have the same number, and share this field.
+// The shuffler copies `part`, such as the right edge of a tile, to memory. Sets how many elements
+// each pixel takes there. The number is the same for all parts that `cfg` configures, and they
+// share this field.
 void SetPixelSize(CommandBuilder<HSFL_CFG>& cfg, Operation* part) {
   const int64_t distanceOfPixels = GetHistoryPitch(part).pitchW;  // in a row
   cfg.Set(HSFL_CFG::pitch_c, distanceOfPixels);
@@ -62,41 +64,43 @@ LogicalResult AddPart(EngineCmdGroup& group, CommandBuilder<HSFL_CFG>& cfg, Oper
   return success();
 }
 
-// Returns how many signals the shuffler gets from SBLD for edges. Only one kind of edges has
-// signals: the right ones if the next tile lies to the right, and the bottom ones if it lies below.
+// SBLD gives the shuffler a signal when it has read the edge of a tile. Returns the number of these
+// signals in a flow, from the annotations of `op`. Right edges have signals if the next tile lies
+// to the right, and bottom edges if the next tile lies below.
 int64_t CountEdgeSignals(Operation* op) {
   const int64_t rightCount = GetIntAttr(op, annotations::sbld_hsfl_r.count);
   const int64_t bottomCount = GetIntAttr(op, annotations::sbld_hsfl_b.count);
   return rightCount != 0 ? rightCount : bottomCount;
 }
 
-// Returns a number of signals in the form that the command demands.
+// Returns the code for `count` signals in the command, e.g. 5 for 3 signals.
 int64_t EncodeCount(int64_t count) { return count ? 2 * count - 1 : 0; }
 
-// The shuffler keeps the right or the bottom edge of each tile in memory, for a later tile. Lets it
-// wait until the loader SBLD has read older edges, and wake the loaders that read the new one:
-// SBLD, or CBLD, which loads the inputs of convolutions.
+// The shuffler (HSFL) copies the right or the bottom edge of each tile to memory, where the loaders
+// SBLD and CBLD read it for a later tile. Sets the signals between these engines. In their names,
+// `r` stands for right edges, `b` for bottom edges, and `rb` for both.
 void SetSignalsForEdges(CommandBuilder<HSFL_CFG>& cfg, Operation* op) {
-  // The name of a signal begins with the engine that gives it: `sbld_hsfl_r` goes from SBLD to the
-  // shuffler (HSFL), and `hsfl_r_sbld` goes back. `r` stands for right edges, `b` for bottom edges,
-  // and `rb` for both.
+  // Set whether the shuffler waits for SBLD before it overwrites the old edge of a tile. SBLD gives
+  // a signal when it has read this edge.
   const bool waitsForSbld =
       HasAnySignal(op, {annotations::sbld_hsfl_r.wait, annotations::sbld_hsfl_b.wait});
+  const int64_t numAwaitedSignals = CountEdgeSignals(op);
+  cfg.Set(HSFL_CFG::wait_sbld_hsfl_rb, waitsForSbld);
+  cfg.Set(HSFL_CFG::hist_rb_cnt_dist, EncodeCount(numAwaitedSignals));
+
+  // Set whether the shuffler gives SBLD and CBLD a signal when it has written the new edge of a
+  // tile. These loaders can then read the edge.
   const bool wakesSbld =
       HasAnySignal(op, {annotations::hsfl_r_sbld.wakeup, annotations::hsfl_b_sbld.wakeup});
   const bool wakesCbld =
       HasAnySignal(op, {annotations::hsfl_r_cbld.wakeup, annotations::hsfl_b_cbld.wakeup});
-  cfg.Set(HSFL_CFG::wait_sbld_hsfl_rb, waitsForSbld);
   cfg.Set(HSFL_CFG::wakeup_hsfl_rb_sbld, wakesSbld);
   cfg.Set(HSFL_CFG::wakeup_hsfl_cbld, wakesCbld);
-
-  // Also tell how many signals SBLD gives the shuffler when it has read the edges of tiles.
-  const int64_t numAwaitedSignals = CountEdgeSignals(op);
-  cfg.Set(HSFL_CFG::hist_rb_cnt_dist, EncodeCount(numAwaitedSignals));
 }
 
-// The shuffler can keep a middle part of each tile in memory, for a later operation. Lets it wait
-// until the loader SBLD has read older parts there, and wake SBLD when the new part can be read.
+// The shuffler can copy a middle part of each tile to memory, where the loader SBLD reads it for a
+// later operation. Sets whether the shuffler must wait until SBLD has read an old part before
+// overwriting this part. Also sets whether SBLD gets a signal when a new part has been written.
 void SetSignalsForMiddleParts(CommandBuilder<HSFL_CFG>& cfg, Operation* op) {
   const bool waitsForSbld = HasAnySignal(op, {annotations::sbld_hsfl_mid.wait});
   const bool wakesSbld = HasAnySignal(op, {annotations::hsfl_m_sbld.wakeup});
@@ -107,9 +111,10 @@ void SetSignalsForMiddleParts(CommandBuilder<HSFL_CFG>& cfg, Operation* op) {
   cfg.Set(HSFL_CFG::hist_m_cnt_dist, EncodeCount(numAwaitedSignals));
 }
 
-// Sets the signals between the shuffler and the loaders that read its parts of tiles. Loaders wait
-// until new parts have been written. The shuffler waits until SBLD has read older parts, but gets
-// no signals from CBLD.
+// The shuffler copies parts of tiles to memory, where the loaders SBLD and CBLD read them. Sets the
+// signals between these engines. A signal from the shuffler tells a loader that a part has been
+// written. A signal from SBLD tells the shuffler that a part has been read and can be overwritten.
+// CBLD gives the shuffler no signals.
 void SetSignalsToAndFromLoaders(CommandBuilder<HSFL_CFG>& cfg, Operation* op) {
   SetSignalsForEdges(cfg, op);
   SetSignalsForMiddleParts(cfg, op);

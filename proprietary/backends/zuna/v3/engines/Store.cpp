@@ -23,13 +23,15 @@ ConvOp GetStoredConvolution(Value input) {
   return mover ? mover.getInput().getDefiningOp<ConvOp>() : ConvOp();
 }
 
-// Returns whether the engine must reshape a tensor to bring its pixels closer together. Without a
-// reshape, it can only write whole lines of 16 bytes, so each pixel or each row must fill them.
+// Returns whether the engine needs a reshape to write a tensor to memory. Without a reshape, the
+// engine can only write whole lines of 16 bytes. This isn't enough, for example, if pixels of 24
+// bytes must lie in memory without gaps.
 bool MustPackPixels(Operation* store, const BufferPitch& pitch) {
   if (store->hasAttr(annotations::EnableReshapeForOutput)) return true;
   if (!pitch.dense) return false;
   if (pitch.pitchW < 4) return true;
-  // A line can hold several pixels of four channels. Then a row must fill whole lines.
+  // Normally, no reshape is needed if each pixel fills whole lines. But several pixels of four
+  // channels can share a line. Then it is enough if each row fills whole lines.
   const bool sharesLines =
       pitch.pitchW == 4 && GetIntAttr(store, annotations::BufferCModeRequirement) != kDefaultCMode;
   return (sharesLines ? pitch.pitchH : pitch.pitchW) * pitch.elemBytes % kLineBytes != 0;
@@ -72,13 +74,14 @@ int64_t GetS2bPitchH(const BufferPitch& pitch, ConvOp convolution, bool isReshap
 // is stored, or null.
 void SetPitches(CommandBuilder<STE_CFG>& cfg, const BufferPitch& pitch, ConvOp convolution,
                 bool isReshape) {
-  // The fields are named after what they normally span: `act_pitch_c` spans a pixel's channels.
+  // Each field holds a distance in memory. `act_pitch_c`, for example, normally spans the channels
+  // of a pixel, so it is the distance to the next column.
   cfg.Set(STE_CFG::act_pitch_c, pitch.pitchW);                      // to the next column
   cfg.Set(STE_CFG::act_pitch_w, pitch.pitchH);                      // to the next row
   cfg.Set(STE_CFG::act_pitch_h, GetActPitchH(pitch, convolution));  // normally to the next image
-  // Normally, `s2b_pitch_h` is the distance to the next image, like `act_pitch_h`. If the store
-  // reorders elements, it is another distance: the `pitchNCopy` that Buffers.cpp explains for each
-  // way to reorder them.
+  // Like `act_pitch_h`, the field `s2b_pitch_h` normally holds the distance to the next image. If
+  // the store reorders elements, as for depth to space, `s2b_pitch_h` holds another distance.
+  // Buffers.cpp explains this distance, under the name `pitchNCopy`.
   cfg.Set(STE_CFG::s2b_pitch_h, GetS2bPitchH(pitch, convolution, isReshape));
 }
 
@@ -93,24 +96,24 @@ void SetAddressAndPitches(CommandBuilder<STE_CFG>& cfg, Operation* store, const 
   cfg.Set(STE_CFG::ring_start, ~0u).Set(STE_CFG::ring_end, ~0u);
 }
 
-// Sets where in memory the engine writes the tensor, and whether it reshapes it. `oldShape` is null
-// if the tensor keeps its shape.
+// Sets where in memory the engine writes the tensor, and adds a command that reshapes the tensor if
+// that is needed. `oldShape` is null if the tensor keeps its shape.
 void SetDestination(EngineCmdGroup& group, CommandBuilder<STE_CFG>& cfg, Operation* store,
                     const quiren::qir::Shape* oldShape) {
   const Value result = store->getResult(0);
   BufferPitch pitch;
   GetPitch(result, pitch);
-  // With a reshape, the engine can also write pixels without gaps. Some tensors keep their shape,
-  // and need a reshape only for that.
-  const bool isReshape = oldShape || MustPackPixels(store, pitch);
-  SetAddressAndPitches(cfg, store, pitch, isReshape);
+  // Without a reshape command, the engine can only write whole lines of 16 bytes. If pixels must
+  // lie closer together, it needs this command even if the tensor keeps its shape.
+  const bool changesShape = oldShape != nullptr;
+  const bool needsReshapeCommand = changesShape || MustPackPixels(store, pitch);
+  SetAddressAndPitches(cfg, store, pitch, /*isReshape=*/needsReshapeCommand);
+  if (!needsReshapeCommand) return;
 
-  if (isReshape) {
-    const quiren::qir::Shape& newShape = qir::GetValueShape(result);
-    const quiren::qir::Shape& inputShape = oldShape ? *oldShape : newShape;
-    cfg.Set(STE_CFG::reshape_en, 1);
-    AddReshape(group, /*input=*/inputShape, /*output=*/newShape);
-  }
+  cfg.Set(STE_CFG::reshape_en, 1);
+  const quiren::qir::Shape& newShape = qir::GetValueShape(result);
+  const quiren::qir::Shape& inputShape = changesShape ? *oldShape : newShape;
+  AddReshape(group, /*input=*/inputShape, /*output=*/newShape);
 }
 
 // Sets the signals that the store engine gives when it has written the tensor: to the loaders of

@@ -77,9 +77,9 @@ void WriteRows(const TableLayout& layout, const Values& values, uint8_t* table,
   }
 }
 
-// Returns a function that fills a table of a convolution with what `computeValues` returns, and the
-// free room at the end of each row with zeros. If there are too few values for a row, the function
-// ignores them, and fills the whole table with zeros.
+// Returns a function that fills a table of a convolution with the values that `computeValues`
+// returns. Free entries at the end of a row become 0. If there are fewer than
+// `layout.valuesPerRow` values, the whole table becomes 0.
 template <typename ComputeValues>
 ObjectFiller MakeTableFiller(const TableLayout& layout, ComputeValues computeValues) {
   return [layout, computeValues](uint8_t* destination, uint64_t size) {
@@ -146,22 +146,27 @@ ConvolutionOperands DescribeConvolution(Op op, ArrayRef<uint8_t> weights) {
   return operands;
 }
 
-// Returns a function that writes the bias table of a convolution. The convolution adds the numbers
-// of this table to its sums: the bias, and a correction for the zero point of the input.
-// `weights` is empty if the filter isn't constant. MakeBiasTable then leaves out the part of the
-// correction that depends on the weights, and the engine computes this part itself.
+// Returns by how many bits the bias of a convolution must be shifted to the right. A convolution
+// with a 16-bit input shifts its sums, so that they fit into 32 bits, and the bias must be shifted
+// by as many bits.
+template <typename Op>
+uint8_t GetBiasShift(Op op) {
+  const DataType input = op.getConvInputType().getShape().type;
+  const bool has16BitInput = BaseType(input) == DataType::Int16;
+  return has16BitInput ? GetAccumulatorShift(GetConvolution(op)) : 0;
+}
+
+// Returns a function that writes the bias table of a convolution, which has the numbers that the
+// convolution adds to its sums. `weights` is empty if the filter isn't constant.
 template <typename Op>
 ObjectFiller MakeBiasFiller(Op op, ArrayRef<uint8_t> weights) {
   const DataType input = op.getConvInputType().getShape().type;
   const DataType filter = op.getWeightType().getShape().type;
   if (!CanComputeBiasTable(input, filter, op.getMode())) return LogAndReturnEmptyFiller(input);
 
-  // A convolution with a 16-bit input shifts its sums to the right, so that they fit into 32 bits.
-  // The bias must be shifted by as many bits.
-  const bool has16BitInput = BaseType(input) == DataType::Int16;
-  const uint8_t shift = has16BitInput ? GetAccumulatorShift(GetConvolution(op)) : 0;
   // The returned function runs later, and mustn't refer to `op`. So collect now what it needs.
   const ConvolutionOperands operands = DescribeConvolution(op, weights);
+  const uint8_t shift = GetBiasShift(op);
   return MakeTableFiller(GetBiasLayout(op),
                          [operands, shift] { return MakeBiasTable(operands, shift); });
 }
@@ -264,7 +269,9 @@ std::vector<int32_t> MakeActivationTable(ActLutMode function, const Shape& input
 
 //===-- The methods of each constant --===//
 
-// ConvAddConstOp is for constant filters, ConvAddOp for all others.
+// The bias table of a convolution is a ConvAddConstOp if the filter is constant, and a ConvAddOp if
+// it isn't. The table also has a correction for the zero point of the input. A ConvAddOp leaves out
+// the part of it that depends on the weights, and the engine computes this part itself.
 uint64_t ConvAddOp::getBufferSize() { return sizeof(int32_t) * GetBiasLayout(*this).valuesPerRow; }
 ObjectFiller ConvAddOp::getConstantData() { return MakeBiasFiller(*this, /*weights=*/{}); }
 
@@ -361,7 +368,8 @@ ObjectFiller RepackWeightOp::getConstantData() {
   return [bytes = getWeightAttr()](uint8_t* destination, uint64_t) { bytes.copyTo(destination); };
 }
 
-// Returns a filler for a constant tensor, which writes it with the pitches of its buffer.
+// Returns a function that writes the constant tensor to its buffer. The buffer's pitches tell how
+// far columns, rows and images lie apart there.
 ObjectFiller ConstTensorOp::getConstantData() {
   const Shape& shape = qir::GetValueShape(getResult());
   if (!IsSupported(shape.type)) return LogAndReturnEmptyFiller(shape.type);

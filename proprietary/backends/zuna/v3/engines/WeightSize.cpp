@@ -5,9 +5,9 @@
 
 namespace mlir::zuna::V3_0 {
 
-// Returns how many slices the filter tensor of a convolution has. There is one for each position
-// within the stride of a transposed convolution, or for each layer of a 3-D filter's depth. Other
-// filters are a single slice.
+// Returns how many filters the filter tensor of a convolution holds. A transposed convolution with
+// a stride of 2 x 2, for example, has 4 filters. A 3-D convolution whose filter has a depth of 3
+// has 3 filters. Other convolutions have one.
 static uint32_t CountFilters(ConvOp convolution) {
   const quiren::NNSize stride = convolution.getStride();
   if (convolution.getMode() == ConvMode::TnpsConv) return stride.width * stride.height;

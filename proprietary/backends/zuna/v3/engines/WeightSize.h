@@ -7,18 +7,21 @@
 
 namespace mlir::zuna::V3_0 {
 
-// Returns the properties of a convolution on which the layout of its filter depends if the filter
-// is constant. `loader` loads this filter.
+// `loader` loads the filter of a convolution. Returns the properties of this convolution that
+// decide how a constant filter lies in memory.
 quiren::zuna::V3_0::FilterForm GetFilterForm(CbldWtOp loader);
 
-// The size of a filter in lines of 16 bytes. The convolution engine consists of 16 lanes, and a
-// constant filter has a part for each of them. Any other filter is a single part. Then
-// `linesPerPart` doesn't count the gaps behind pixels, but `linesPerLoad` does.
+// The size of a filter in memory, in lines of 16 bytes. A constant filter consists of 16 parts
+// there, one for each lane of the convolution engine. A filter that isn't constant is a single
+// part. It lies in memory like any other tensor, so there can be gaps between its pixels.
 struct WeightSize {
-  // The lines from the beginning of one part to that of the next, or 0 if the engine has no layout
-  // for a constant filter.
+  // For a constant filter: the size of each of its 16 parts in lines of 16 bytes, or 0 if the
+  // engine has no layout for this filter. For any other filter: the size of all its weights,
+  // without the gaps between pixels.
   uint32_t linesPerPart = 0;
-  uint32_t linesPerLoad = 0;  // the lines of a part that are loaded together
+  // For a constant filter: how many lines of 16 bytes are loaded at once from each of its 16 parts.
+  // For any other filter: its whole size, including the gaps between pixels.
+  uint32_t linesPerLoad = 0;
   uint32_t numParts = 16;
 };
 WeightSize GetWeightSize(CbldWtOp loader);

@@ -42,9 +42,10 @@ uint32_t GetConsumerCode(uint8_t consumers) {
          reads(kTnps) << 4 | reads(kHsfl) << 5 | reads(kAenc) << 6;
 }
 
-// Tiles can go through a tensor in two orders: over the whole image first, or over all channels
-// first. Returns how many bytes all tiles load from memory in the order that loads fewer bytes.
-// Logs a warning if `cfg` has the other order.
+// The tiles of a layer can be computed in two orders: over the whole image first, or over all
+// channels first. Returns how many bytes the tiles load from memory in the better one of these
+// orders. If `cfg` has the worse order, still returns the bytes for the better one, but logs a
+// warning.
 const TileCfg::Traffic& SelectReload(const TileCfg& cfg) {
   const TileCfg::Traffic& imageFirst = cfg.imageFirstTraffic;
   const TileCfg::Traffic& channelsFirst = cfg.channelsFirstTraffic;
@@ -54,10 +55,12 @@ const TileCfg::Traffic& SelectReload(const TileCfg& cfg) {
   using Order = quiren::zuna::TileWalkMode;  // X and Y go over the image, C over the channels
   const bool walksImageFirst = cfg.mode == Order::XYBC || cfg.mode == Order::YXBC;
   const TileCfg::Traffic& ownTraffic = walksImageFirst ? imageFirst : channelsFirst;
+  // The search chooses one order for all layers that are computed together. For a single layer, the
+  // other order can be better.
   if (lessTraffic.total() < ownTraffic.total()) {
     quiren::LogWarning("The reload size is not matched with TileWalkerMode");
   }
-  return lessTraffic;  // by a rule, even if `cfg` has the other order
+  return lessTraffic;
 }
 
 // Annotates a loader with an estimate of the bytes that it reads for all tiles together.
@@ -131,8 +134,9 @@ void AnnotateConvolution(ConvOp convolution, const TileContext& context, size_t 
   AnnotateWorkModes(convolution, context, index);
   AnnotateConvolutionPlaces(convolution, context.cbPlaces[index]);
   AnnotateConvolutionChannels(convolution, context.steps[index], context.cfgs[index].output);
-  // Memory is read in lines of 16 bytes, so channels that lie before the input in its first line
-  // are loaded, too. If the convolution buffer has no room for them, the input must begin a line.
+  // Memory is read in lines of 16 bytes. So if the input begins with channel 2 of a larger tensor,
+  // for example, channels 0 and 1 are loaded, too. If the convolution buffer has no room for such
+  // extra channels, an input that has them must be copied first.
   if (context.cb.dropsLeadingChannels) SetFlag(convolution, annotations::CannotHaveInvalidC);
 }
 
@@ -145,8 +149,9 @@ void AnnotateConvolutionInput(Operation* loader, const TileCfg& cfg, ConvWeightM
   }
 }
 
-// Annotates the loader of a filter with the filter's layout, and with the output channels of each
-// tile. Also annotates the loader of the input, which shares its configuration.
+// `loader` loads the filter of a convolution. Annotates `loader` with the filter's layout, and with
+// the output channels of each tile. Also annotates the operation that loads the convolution's
+// input.
 void AnnotateFilterAndInput(CbldWtOp loader, const TileContext& context, size_t index) {
   const TileCfg& cfg = context.cfgs[index];
   const ConvWeightMode mode = context.weightModes[index];
@@ -159,8 +164,9 @@ void AnnotateFilterAndInput(CbldWtOp loader, const TileContext& context, size_t 
   }
 }
 
-// Annotates a configuration of the loader for the share buffer with the places of the tiles. The
-// operations that load tensors with it get an estimate of the bytes that they read.
+// Annotates `op`, a configuration of the loader for the share buffer, with the distances from one
+// tile to the next. Also annotates the operations that load tensors with this configuration: each
+// gets an estimate of the bytes that it reads.
 void AnnotateLoader(SbldCfgOp op, const TileCfg& cfg) {
   AnnotateSteps(op, cfg);
   for (Operation* user : op->getUsers()) {
@@ -168,9 +174,10 @@ void AnnotateLoader(SbldCfgOp op, const TileCfg& cfg) {
   }
 }
 
-// Column i of a resized image is computed from the position i * `scale` in the input. Returns how
-// many of the `output` columns have a position at the last one of the `input` columns, or behind
-// it. Returns `output` if `scale` is 0. Also works for rows.
+// A resize computes column i of its result from the position i * `scale` in its input. Returns how
+// many columns of the result have a position at the input's last column, or behind it. `input` and
+// `output` are the numbers of columns. A `scale` of 0 is an exception: the function then returns
+// `output`. Also works for rows.
 uint64_t CountPixelsAtEnd(double scale, uint32_t input, uint32_t output) {
   constexpr uint32_t kFractionBits = 23;  // the engine computes with multiples of 2^-23
   const uint64_t distance = quiren::zuna::V3_0::EncodePoolRecip(scale).low;
@@ -184,8 +191,9 @@ uint64_t CountPixelsAtEnd(double scale, uint32_t input, uint32_t output) {
 // the pixels that a resize needs. There is no such loader here, so the engine must find the pixels
 // itself. The annotations tell it how.
 void AnnotateResizeOnChip(ResizeOp resize) {
+  // `positions` has the scale of the resize, and the sizes of the input and the result.
   SbldBlOp positions = FindPositions(resize);
-  if (!positions) return;
+  if (!positions) return;  // a resize without this optional operand has no scale to annotate
   const FloatAttr scaleX = positions.getScaleFactorXFPAttr();
   const FloatAttr scaleY = positions.getScaleFactorYFPAttr();
   resize->setAttr(annotations::scaleFactorX, scaleX);
@@ -250,8 +258,9 @@ struct TargetAnnotations {
   const IntegerAnnotation &firstBank, &lastBank, &readers;
 };
 
-// Returns the annotations for the tensor of `loader`. The loaders of an operation's first and
-// second operand share one configuration, so each of them has annotations of its own.
+// Returns the annotations for the tensor of `loader`. They are on the loader's configuration. Two
+// loaders can share a configuration, one for the first and one for the second operand of an
+// operation. So there are separate annotations for each operand.
 TargetAnnotations GetTargetAnnotations(Operation* loader) {
   using namespace annotations;  // NOLINT: six annotations
   const bool isSecondOperand = isa<SbldAct2Op>(loader);
@@ -262,7 +271,8 @@ TargetAnnotations GetTargetAnnotations(Operation* loader) {
 // Annotates the loader of a tensor with how the tensor must lie in memory. Annotates the loader's
 // configuration with how the tensor will lie in the share buffer, and which engines read it there.
 void AnnotateTensorLoader(Operation* loader, const SBCtx& sb, const Banks& banks) {
-  // The channel mode says how pixels are filled up in memory (see BufferPitch.h).
+  // The channel mode tells how pixels are padded in memory (see BufferPitch.h). In mode 4, for
+  // example, a pixel with 3 channels takes as much room as one with 4 channels.
   const uint32_t channelMode = GetChannelModeOfLoader(loader, sb.block);
   SetAnnotations(loader, {{annotations::BufferCModeRequirement, channelMode}});
 
@@ -297,8 +307,10 @@ void AnnotateEngineResult(Operation* writer, const SBCtx& sb, const Banks& banks
   }
 }
 
-// Annotates an operation that reads the share buffer with the banks where its data lies, and with
-// the order of the data's blocks. Normally also requires the channel mode that suits these blocks.
+// `reader` reads data from the share buffer. Annotates `reader` with the banks where this data
+// lies, with the order of its blocks, and with the channel mode that suits these blocks. A store
+// with `EnableReshapeForOutput` gets no channel mode. Such a store writes pixels closer together in
+// memory than they lie in the blocks.
 void AnnotateReader(Operation* reader, const SBCtx& sb, const Banks& banks) {
   SetAnnotations(reader, {{annotations::RSBufStartAddr, banks.first},
                           {annotations::RSBufEndAddr, banks.last},
@@ -337,38 +349,51 @@ void AnnotateConnections(const TileContext& context, const FlowPlan& plan) {
 
 //===-- The flow --===//
 
-// What the windows of a layer look like along one axis, with numbers of rows or of columns.
+// Describes the windows of a layer along one axis of the image. Each member is a number of rows, or
+// each is a number of columns.
 struct WindowAxis {
   uint32_t input, output;
   uint32_t kernel, stride, dilation;
   uint32_t padding;  // on both sides together
 };
 
+// The positions of a window that moves down an image. If the window moves to the right instead,
+// `rows` and `distance` are numbers of columns.
+struct Windows {
+  uint32_t rows;      // of each window
+  uint32_t count;     // how many positions the window takes
+  uint32_t distance;  // from one position to the next
+};
+// Returns how many rows all windows cover together.
+uint32_t CountCoveredRows(const Windows& windows) {
+  return windows.rows + (windows.count - 1) * windows.distance;
+}
+
 // Returns how many rows (or columns) of its input a layer of this kind reads, without padding. If
 // the stride is greater than 1, the windows may not reach the last ones.
 uint32_t CountReadRows(Kind kind, const WindowAxis& axis) {
-  uint32_t windowRows = axis.kernel, numWindows = axis.output, distance = axis.stride;
+  Windows windows;
   switch (kind) {
     case Kind::Conv:
     case Kind::Depthwise:
     case Kind::Pool:
+      windows = {.rows = axis.kernel, .count = axis.output, .distance = axis.stride};
       break;
-    case Kind::DilatedConv:
-      windowRows = (axis.kernel - 1) * axis.dilation + 1;
-      distance = 1;  // the engine can't compute a dilated convolution with a stride
+    case Kind::DilatedConv: {
+      const uint32_t dilatedRows = (axis.kernel - 1) * axis.dilation + 1;
+      // The engine can't compute a dilated convolution with a stride, so the distance is 1.
+      windows = {.rows = dilatedRows, .count = axis.output, .distance = 1};
       break;
+    }
     case Kind::TransposedConv:
-      // The engine computes a transposed convolution as a plain one, whose window has `kernel`
-      // rows. Each position of the window yields `stride` rows.
-      numWindows = axis.output / axis.stride;
-      distance = 1;
+      // Each position of the window yields `stride` rows of the result.
+      windows = {.rows = axis.kernel, .count = axis.output / axis.stride, .distance = 1};
       break;
     default:
       return axis.input;  // for all other kinds, the whole input counts
   }
   // The windows also cover the padding on both sides of the input, which isn't read.
-  const uint32_t coveredRows = windowRows + (numWindows - 1) * distance;
-  return coveredRows - axis.padding;
+  return CountCoveredRows(windows) - axis.padding;
 }
 
 struct ImageSize {
@@ -399,11 +424,13 @@ struct FlowTensors {
   bool isResize = false;
 };
 
-// Returns a flow's first operand and its result, and whether it computes a convolution or a resize.
+// `flow` has the operations of a layer. Returns the layer's first operand and its result, and
+// whether it is a convolution or a resize. How the layer is cut into tiles depends on this.
 FlowTensors FindFlowTensors(Block& flow) {
   constexpr unsigned kTensor = 1;  // operand 0 of a loader is its configuration
   FlowTensors tensors;
   for (Operation& op : flow) {
+    // CbldActOp loads the input of a convolution, and SbldAct1Op the first operand of other layers.
     const bool loadsInput = isa<CbldActOp, SbldAct1Op>(op);
     const bool selectsPixelsOfResize = isa<SbldBlOp>(op);
     const bool storesResult = isa<SteOp, SteReshapeOp>(op);
@@ -426,9 +453,11 @@ struct TiledExtents {
   uint32_t channels;
   const TileSeries &imageTiles, &channelTiles;
 };
-// Returns the extents that the layer of a flow cuts into tiles: normally those of its input, but
-// for a resize those of its result. For a convolution, only the channels are those of the result:
-// each tile has all channels of the input, but may have only some channels of the result.
+// Returns the rows, columns and channels that a layer cuts into tiles:
+//
+//   for a resize       those of its result
+//   for a convolution  the rows and columns of its input, but the channels of its result
+//   for other layers   those of their input
 TiledExtents GetTiledExtents(const TileCtx& step, const TileCfg& cfg, const FlowTensors& tensors) {
   const bool cutsResult = tensors.isResize;
   const bool cutsChannelsOfResult = tensors.isResize || tensors.convolution;
@@ -463,11 +492,12 @@ void AnnotateTiles(Operation* flow, const TiledExtents& extents) {
 
 // Annotates a flow with its number of images, and with how many of them a tile has.
 void AnnotateBatch(Operation* flow, const TileCtx& step, const FlowTensors& tensors) {
-  // `GetImageShape` counts each layer of a 3-D input as an image.
-  const uint32_t layers = GetImageShape(tensors.input)[quiren::qir::Dimensions::N];
+  // The input of a 3-D convolution also has a depth. `GetImageShape` counts each slice along the
+  // depth as an image: 2 images with a depth of 5, for example, are 10 slices.
+  const uint32_t slices = GetImageShape(tensors.input)[quiren::qir::Dimensions::N];
   const uint32_t depth = tensors.convolution ? GetInputDepth(tensors.convolution) : 1;
   const bool isFullyConnected = step.kind == Kind::FullyConnected;
-  SetAnnotations(flow, {{annotations::ActN, layers / depth},
+  SetAnnotations(flow, {{annotations::ActN, slices / depth},
                         {annotations::TileN, isFullyConnected ? step.batch : 1}});
 }
 
@@ -490,14 +520,15 @@ void AnnotateOrderOfTiles(Operation* flow, const TileContext& context) {
   const auto tileOrder = static_cast<uint64_t>(context.cfgs[0].mode);
   // Each connection has its own order of blocks. The flow gets that of the first one.
   const auto blockOrder = static_cast<uint64_t>(context.connections.front().sb.walkerMode);
-  // On a flow, this annotation has two bits, like the field of the command.
+  // Normally, the annotation BlkWalkerMode has four bits. On a flow, it has two, like the field of
+  // the command CFG_FLOW.
   constexpr IntegerAnnotation kBlockOrder(annotations::BlkWalkerMode, /*width=*/2);
   SetAnnotations(flow, {{kBlockOrder, blockOrder}, {annotations::TileWalkerMode, tileOrder}});
 }
 
-// A flow has the operations of a layer. Flows that are computed together will become one flow.
-// Annotates this joined flow with what all engines must know, such as its tiles. Most of this
-// describes the first layer, with which the joined flow begins.
+// Annotates the flow of the first layer with what all engines must know, such as its tiles. If
+// several layers are computed together, JoinFlows will move the operations of the later layers into
+// this flow. But most of the annotations only describe the first layer.
 void AnnotateJoinedFlow(const TileContext& context, const FlowPlan& plan) {
   const TileCtx& firstLayer = context.steps[0];
   const TileCfg& tilesOfFirstLayer = context.cfgs[0];
@@ -534,8 +565,8 @@ void AnnotateOperation(Operation& op, const TileContext& context, size_t index) 
 
 }  // namespace
 
-// Writes what the search for tiles has decided to the operations, as annotations for later passes.
-// The operations of a layer form a flow, which the search calls a step.
+// Annotates operations with the decisions of the search for tiles, which later passes need. The
+// operations of a layer form a flow, which the search calls a step.
 void WriteDecisions(const TileContext& context, const FlowPlan& plan) {
   for (size_t step = 0; step < plan.flows.size(); ++step) {
     for (Operation& op : *plan.flows[step]) AnnotateOperation(op, context, step);

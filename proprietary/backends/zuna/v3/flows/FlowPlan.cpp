@@ -50,8 +50,8 @@ static void RemoveStoreEngine(quiren::zuna::V3_0::SBCtx& data) {
   });
 }
 
-// Notes that one more use no longer needs the tensor that `store` writes to memory. When no use
-// needs this tensor any more, it isn't stored.
+// Call this for each loader that needn't read the result of `store` from memory any more. When no
+// other user of the result is left, the store engine doesn't store it at all.
 void FlowPlan::CountReplacedUse(Store& store) {
   ++store.numReplacedUses;
   const auto uses = store.op->getResult(0).getUses();
@@ -62,8 +62,9 @@ EngLinkCtx* FlowPlan::FindConnection(Value sharedBuffer) const {
   return connections.lookup(sharedBuffer.getDefiningOp());
 }
 
-// Tells the search for tiles that `reader`, an operation of `engine`, reads the data at
-// `sharedBuffer`. Returns the description of this data, or nullptr if there is none.
+// Adds `engine` to the engines that read `sharedBuffer`, a value in the share buffer. `reader` is
+// the operation that WriteDecisions will annotate with the place of this value. Returns the
+// connection that contains the value. If there is none, only returns nullptr.
 EngLinkCtx* FlowPlan::AddReader(Value sharedBuffer, Operation* reader, Engine engine,
                                 const EngineData& data) {
   EngLinkCtx* connection = FindConnection(sharedBuffer);
@@ -71,8 +72,8 @@ EngLinkCtx* FlowPlan::AddReader(Value sharedBuffer, Operation* reader, Engine en
   return connection;
 }
 
-// Tells the search for tiles that `reader`, an operation of `engine`, reads the data of
-// `connection`.
+// Adds `engine` to the engines that read the data of `connection`. `reader` is the operation that
+// WriteDecisions will annotate with the place of this data.
 void FlowPlan::AddReader(EngLinkCtx& connection, Operation* reader, Engine engine,
                          const EngineData& data) {
   connection.sb.consumers |= engine;

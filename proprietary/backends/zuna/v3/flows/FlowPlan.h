@@ -17,8 +17,8 @@ using quiren::zuna::V3_0::EngLinkCtx;
 using quiren::zuna::V3_0::TileContext;
 using Engine = quiren::zuna::V3_0::Engine;
 
-// Returns the shape of a tensor in memory with the axes N, H, W and C. If the tensor also has a
-// depth, N is the product of both.
+// Returns the shape of a tensor in memory with four axes: N, H, W and C. If the tensor also has a
+// depth, N is the batch times the depth.
 inline const quiren::qir::Shape& GetImageShape(Value tensor) {
   return cast<qir::ShapeType>(tensor.getType()).NormalizeTo4D().getShape();
 }
@@ -43,8 +43,8 @@ class FlowPlan {
   // Lets the users of `loader` read the share buffer instead. There they find the tensor that
   // `store` writes to memory.
   void ReplaceLoaderByResult(Operation* loader, Store& store);
-  // Lets the users of `loader` read the share buffer, to which `otherLoader` brings the same
-  // tensor.
+  // Makes `loader` unnecessary, because `otherLoader` brings the same tensor into the share buffer.
+  // The users of `loader` will read the tensor of `otherLoader` there.
   void ReplaceLoaderByOther(Operation* loader, SbldAct1Op otherLoader);
   // Lets the shuffler engine keep `tensor`, which `store` writes to memory, until `loader` needs it
   // as the second operand of an element-wise operation.
@@ -54,13 +54,13 @@ class FlowPlan {
   // Returns the connection that contains `sharedBuffer`, a value that a loader or an engine has
   // written into the share buffer. Returns nullptr if there is none.
   EngLinkCtx* FindConnection(Value sharedBuffer) const;
-  // Adds `engine` to the engines that read the connection of `sharedBuffer`. `reader` is the
-  // operation that must be told where the data lies. Returns the connection, or nullptr if there is
-  // none.
+  // Adds `engine` to the engines that read `sharedBuffer`, a value in the share buffer. `reader` is
+  // the operation that WriteDecisions will annotate with the place of this value. Returns the
+  // connection that contains the value. If there is none, only returns nullptr.
   EngLinkCtx* AddReader(Value sharedBuffer, Operation* reader, Engine engine,
                         const EngineData& data);
-  // Adds `engine` to the engines that read `connection`. `reader` is the operation that must be
-  // told where the data lies.
+  // Adds `engine` to the engines that read the data of `connection`. `reader` is the operation that
+  // WriteDecisions will annotate with the place of this data.
   void AddReader(EngLinkCtx& connection, Operation* reader, Engine engine, const EngineData& data);
   // Adds a connection that `engine` writes in the last flow. `writer` is the operation that must be
   // told where to write. `inputs` are the connections from which the engine reads its operands. An
@@ -70,27 +70,30 @@ class FlowPlan {
 
   llvm::SmallVector<Block*, 4> flows;  // one for each step of the TileContext
   std::list<Store> stores;
-  // Connections by the operation that writes them. If a loader isn't needed, because its tensor is
-  // already on the chip, this is the connection where the tensor lies.
+  // Maps each operation that writes data to the share buffer to the connection with this data. Also
+  // maps each loader in `replacedLoaders` to the connection that already has the loader's tensor.
   llvm::DenseMap<Operation*, EngLinkCtx*> connections;
-  // Operations that must be told where their connection lies, in the order in which they were
-  // added.
+  // The operations that write data to the share buffer, and the operations that read data from it.
+  // Each pair has an operation and the connection with its data. WriteDecisions will annotate the
+  // operation with the place of this data.
   llvm::SmallVector<std::pair<Operation*, EngLinkCtx*>, 8> writers, readers;
-  // Loaders that aren't needed, each with the value in the share buffer that takes the place of its
-  // result.
+  // Loaders that aren't needed, because their tensor is already in the share buffer. Each pair has
+  // a loader, and the value that stands for its tensor in the share buffer.
   llvm::SmallVector<std::pair<Operation*, Value>, 4> replacedLoaders;
-  // Loaders of tensors that the shuffler keeps, each with the operation that stores the tensor.
+  // Loaders that aren't needed, because the shuffler engine keeps their tensor. Each pair has a
+  // loader, and the operation that stores its tensor.
   llvm::SmallVector<std::pair<SbldAct2Op, Operation*>, 2> keptTensors;
   // The element-wise engine can compute an arithmetic operation and an activation in one pass, even
-  // if they belong to two flows. Each pair stands for two passes that become one: `first` is the
-  // operation that begins the later flow's pass, and `second` the one that ends the earlier flow's.
+  // if they belong to two flows. Each pair has the two operations that such a shared pass doesn't
+  // need: `first` begins the pass of the later flow, and `second` ends the pass of the earlier
+  // flow.
   llvm::SmallVector<std::pair<Operation*, Operation*>, 2> continuedPasses;
   // Loaders of the tables in `TileContext::tables`, in the same order.
   std::array<llvm::SmallVector<Operation*, 4>, 3> tables;
 
  private:
-  // Counts one more use that no longer needs what `store` writes to memory. If no other use is
-  // left, the store engine no longer reads the connection.
+  // Call this for each loader that needn't read the result of `store` from memory any more. When no
+  // other user of the result is left, the store engine doesn't store it at all.
   static void CountReplacedUse(Store& store);
 };
 

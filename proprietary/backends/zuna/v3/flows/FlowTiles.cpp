@@ -4,10 +4,9 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Adds a flow, which is a block with the operations for a layer, to those that are to be computed
-// together, tile by tile. The operations describe themselves to the search for tiles, which calls a
-// flow a step. Returns StepStatus::Joined, or why the flow can't be computed together with those
-// before it.
+// Adds `flow`, a block with the operations for a layer, to the flows that are to be computed
+// together, tile by tile. Calls `pushTileStep` for the operations, which tells the search for tiles
+// what it must know about them. FlowTiles.h explains the status that PushStep returns.
 StepStatus PushStep(FlowTiles& tiles, mlir::Block& flow) {
   const StepStatus status = tiles.context.AddStep();
   if (status != StepStatus::Joined) return status;

@@ -22,10 +22,11 @@ struct FlowTiles {
   mlir::zuna::V3_0::FlowPlan plan;  // what to change in the operations if tiles are found
 };
 
-// Adds a flow to those that are computed together. Returns StepStatus::Joined, or why that is
-// impossible. StepStatus::NeedsNextFlow means that the results of two flows would have to be
-// stored: the flow can only join if the next one joins, too. After any other failure, `tiles` must
-// be reset before it is used again.
+// Adds `flow` to the flows that are computed together, and returns StepStatus::Joined. Returns
+// StepStatus::NeedsNextFlow if `flow` has been added, but can only stay if the next flow joins,
+// too, and reads the result of `flow` on the chip. Otherwise, the store engine would have to store
+// two results, which it can't: that of `flow` and that of an earlier flow. Any other status tells
+// why `flow` can't join. Then `tiles` must be reset before it is used again.
 StepStatus PushStep(FlowTiles& tiles, mlir::Block& flow);
 
 // Annotates the operations with their tiles and with the places of their data on the chip, and

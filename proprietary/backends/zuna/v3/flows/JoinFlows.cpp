@@ -25,7 +25,8 @@ void EraseUnused(Operation* op) {
   SmallVector<Value, 4> operands(op->getOperands());
   op->erase();
   for (size_t i = 0; i < operands.size(); ++i) {
-    // An operand can occur twice. Its operation may be gone the second time.
+    // An operand can occur twice in `operands`. Skip it the second time, since the operation that
+    // computes it may have been erased the first time.
     const auto before = ArrayRef<Value>(operands).take_front(i);
     if (!llvm::is_contained(before, operands[i])) EraseUnused(operands[i].getDefiningOp());
   }
@@ -36,9 +37,10 @@ void EraseUnused(Operation* op) {
 // tile to memory, and the loader of the convolution brings them back for later tiles.
 class History {
  public:
-  // Creates the operations that keep the edges of tiles and load them again, if any edges are
-  // needed. `loader` has loaded the convolution's input until now, and `cfg` has the convolution's
-  // tiles.
+  // Creates operations that keep the edges of tiles in memory and load them again, if the
+  // convolution needs any edges. `cfg` has the convolution's tiles. `sharedBuffer` is the
+  // convolution's input on the chip, or the part of the input that lies there. `loader` is the old
+  // loader, which has loaded the whole input from memory. The caller will replace `loader`.
   History(OpBuilder& builder, CbldActOp loader, Value sharedBuffer, const TileCfg& cfg)
       : builder_(builder),
         loader_(loader),
@@ -58,27 +60,29 @@ class History {
   SmallVector<Value, 2> loaders;  // the results of the operations that load the edges
 
  private:
-  // A buffer in memory, which the shuffler uses as a ring of `length` rows or columns.
+  // The size of a buffer in memory, which the shuffler uses as a ring along one axis. `length` is
+  // the size along this axis, so it equals either `rows` or `columns`.
   struct EdgeBuffer {
     uint32_t rows, columns, length;
   };
 
-  // Returns whether the next tile lies to the right of a tile, not below it. Then it needs the
-  // right edge at once, and the bottom edge is needed only when the whole row of tiles has been
-  // computed.
+  // Returns whether tiles are computed row by row. If so, the right edge of a tile is needed for
+  // the next tile, and the bottom edge is needed later, for the next row of tiles.
   bool GoesRight() const { return cfg_.mode == Walk::XYBC || cfg_.mode == Walk::BCXY; }
 
-  // Returns how many rows a ring needs for the right edges of a column of `count` tiles, and for
-  // one edge more. A right edge has as many rows as its tile: `first` for the first tile, and
-  // `next` for any other. The additional edge can also have the `kept` rows that the shuffler keeps
-  // of a tile. For the bottom edges of a row of tiles, all of these are columns.
+  // Returns how many rows the buffer for the right edges of a column of tiles has. The column has
+  // `count` tiles: the first one has `first` rows, and each further one has `next` rows. The buffer
+  // has the rows of all these tiles, those of one more tile, and `kept` rows. For example, 3 tiles
+  // of 8 rows and a `kept` of 2 yield 3 * 8 + 8 + 2 = 34 rows. For the bottom edges of a row of
+  // tiles, all these numbers count columns.
   static uint32_t GetLengthOfAll(uint32_t first, uint32_t next, uint32_t count, uint32_t kept) {
     return first + kept + std::max(first, next) + (count - 1) * next;
   }
 
-  // Return the size of the buffer for the right (or bottom) edges of tiles. If the very next tile
-  // needs an edge, the buffer has room for two edges. Otherwise, it has room for the edges of a
-  // whole column (or row) of tiles.
+  // Returns the size of the buffer for the right edges of tiles. If tiles are computed row by row,
+  // the next tile reads the right edge, and the buffer has room for two edges. If tiles are
+  // computed column by column, the edges are only read in the next column of tiles. Then the buffer
+  // has room for the edges of a whole column.
   EdgeBuffer GetBufferOfRightEdges() const {
     const uint32_t first = cfg_.input.first.h, next = cfg_.input.next.h;
     if (GoesRight()) {
@@ -88,6 +92,11 @@ class History {
     const uint32_t rows = GetLengthOfAll(first, next, cfg_.counts.h, keptRows_);
     return {rows, keptColumns_, /*length=*/rows};
   }
+
+  // Returns the size of the buffer for the bottom edges of tiles. If tiles are computed row by row,
+  // the edges are only read in the next row of tiles, and the buffer has room for the edges of a
+  // whole row. If tiles are computed column by column, the next tile reads the bottom edge. Then
+  // the buffer has room for two edges.
   EdgeBuffer GetBufferOfBottomEdges() const {
     const uint32_t first = cfg_.input.first.w, next = cfg_.input.next.w;
     if (GoesRight()) {
@@ -154,8 +163,8 @@ Value LoadConcatenation(FusedConcatOp concat, CbldActOp oldLoader, CbldFuseOp ch
   return OpBuilder(oldLoader).create<FusedCbActOp>(oldLoader.getLoc(), first, second);
 }
 
-// Creates the operations that keep the edges of tiles for later tiles, if a convolution needs them.
-// Returns the results of those that load the edges again.
+// Lets the shuffler engine copy the edges of tiles to memory, if a convolution needs them for later
+// tiles. Also creates the operations that load these edges again, and returns their results.
 SmallVector<Value, 2> KeepEdgesOfTiles(OpBuilder& builder, CbldActOp loader, Value sharedBuffer,
                                        const TileCfg& cfg) {
   return History(builder, loader, sharedBuffer, cfg).loaders;
@@ -198,8 +207,11 @@ struct KeptRanges {
   Range inFirstTile, inOtherTiles;
 };
 
-// Returns which rows, or columns, of a tensor's tiles the shuffler engine must keep for a later
-// operation, which reads the tensor from `offset` on. The operation can have smaller tiles.
+// An earlier layer writes a tensor in the tiles `written`. A later operation, which has the tiles
+// `reader`, reads this tensor without its first `offset` rows (or columns). Returns which rows (or
+// columns) of each written tile the shuffler engine must keep for the later operation. With written
+// tiles of 8 rows and an offset of 2, for example, these can be rows 2 to 7 of the first tile, and
+// all rows of each other tile.
 KeptRanges GetKeptRanges(const TileSeries& written, const TileCfg& reader,
                          uint32_t quiren::zuna::TileSize::* axis, uint32_t offset) {
   const TileSeries& read = reader.input;
@@ -265,9 +277,9 @@ Value CopyPartOfTiles(HsflCfgOp shuffler, const quiren::qir::Shape& bufferShape,
       /*endW=*/otherColumns.end, /*endH=*/otherRows.end);
 }
 
-// Lets the shuffler engine copy a tensor to memory, where a later layer of the same flow reads it.
-// This layer can't read the result of `store`, because a loader can't wait for a store of its own
-// flow. `tiles` describes the tensor on the chip. Returns the copy.
+// Lets the shuffler engine copy a tensor to memory for a later layer of the same flow, and returns
+// the copy. The later layer can't read what `store` writes to memory, because a loader can't wait
+// for a store of its own flow. `tiles` describes the tensor on the chip.
 Value KeepTensor(Operation* store, const EngLinkCtx& tiles) {
   const TileCfg& tilesOfReader = *tiles.kept->reader;
   const quiren::qir::Shape bufferShape =
@@ -312,9 +324,9 @@ SbldAct2Op FindSecondLoader(Operation* user) {
   return second ? second.getInput().getDefiningOp<SbldAct2Op>() : SbldAct2Op();
 }
 
-// Lets the loaders of both operands use one configuration in a pass of the element-wise engine that
-// two layers share. `earlier` ends the earlier layer's part of the pass. `start` would begin a
-// separate pass for the later layer.
+// Two layers share a pass of the element-wise engine. `earlier` ends the earlier layer's part of
+// the pass, and `start` begins the later layer's part. If the earlier layer loads the first operand
+// of the pass, and the later layer loads the second one, lets both loaders use one configuration.
 void ShareLoaderConfiguration(SbToEweAct1Op start, EweToSbOp earlier) {
   auto firstLoader = FindSbToEweAct1(earlier).getInput().getDefiningOp<SbldAct1Op>();
   auto secondLoader = FindSecondLoader(GetFirstUser(start));
@@ -337,22 +349,23 @@ void RemoveUnneededResizePositions(Block* block) {
   }
 }
 
-// Chooses one of two places on the chip for each lookup table of an activation function. More than
-// two tables must be loaded again for each tile.
+// Chooses one of two places on the chip, 0 or 1, for each lookup table of an activation function.
+// If there are more than two tables, they are loaded again for each tile.
 void ChoosePlacesOfLookupTables(Block* block) {
   constexpr size_t kNumPlaces = 2;
   const auto tables = llvm::to_vector<4>(block->getOps<CfldActLutOp>());
-  const size_t numTables = tables.size();
-  // Commands have two fields for the place of a table, LutSel0 and LutSel1. Both alternate from one
-  // table to the next, and LutSel1 begins with the place that follows the last LutSel0. For three
-  // tables, for example, LutSel0 is 0, 1, 0, and LutSel1 is 1, 0, 1.
-  for (size_t i = 0; i < numTables; ++i) {
-    const size_t placeInFirstRound = i % kNumPlaces;
-    const size_t placeInSecondRound = (numTables + i) % kNumPlaces;
-    SetAnnotations(tables[i], {{annotations::LutSel0, placeInFirstRound},
-                               {annotations::LutSel1, placeInSecondRound}});
+  // The commands that load or use a table have two fields for its place, LutSel0 and LutSel1. As
+  // LutSel0, the tables get the places 0 and 1 in turn. LutSel1 is the same place if the number of
+  // tables is even, and the other place if it is odd.
+  const bool fieldsDiffer = tables.size() % 2 != 0;
+  size_t place = 0;
+  for (CfldActLutOp table : tables) {
+    const size_t otherPlace = 1 - place;
+    SetAnnotations(table, {{annotations::LutSel0, place},
+                           {annotations::LutSel1, fieldsDiffer ? otherPlace : place}});
+    place = otherPlace;  // for the next table
   }
-  if (numTables > kNumPlaces) SetFlag(block->getTerminator(), annotations::UseLutReload);
+  if (tables.size() > kNumPlaces) SetFlag(block->getTerminator(), annotations::UseLutReload);
 }
 
 // Returns the number of a branch of the graph, which decides on which core a flow runs. This is the
@@ -364,8 +377,8 @@ Attribute FindBranchId(ArrayRef<Block*> blocks) {
   return {};
 }
 
-// Lets the terminator of the first block stand for the flow that is made of all `blocks`, and lead
-// to the block behind them.
+// Changes the terminator of the first block so that it can end the flow that is made of all
+// `blocks`. This terminator then leads to the block behind the last one of `blocks`.
 void UpdateFirstTerminator(ArrayRef<Block*> blocks) {
   Operation* const first = blocks.front()->getTerminator();
   Operation* const last = blocks.back()->getTerminator();
@@ -428,10 +441,11 @@ void ReplaceByKeptTensors(const FlowPlan& plan) {
   }
 }
 
-// Removes the operations that nothing uses any more.
+// Removes the operations that the joined flow doesn't need, such as loaders that were replaced.
 void RemoveReplacedOperations(const FlowPlan& plan) {
-  // Where two flows share a pass of the element-wise engine, the later one reads what the earlier
-  // one has just computed, without a way through the share buffer.
+  // The operation `earlier` writes the result of a flow to the share buffer, and the operation
+  // `start` reads this result for a later flow. The element-wise engine computes both flows in one
+  // pass, so neither operation is needed. Let the later flow use the operand of `earlier` directly.
   for (const auto& [start, earlier] : plan.continuedPasses) {
     start->getResult(0).replaceAllUsesWith(earlier->getOperand(0));
     EraseUnused(start);
@@ -440,8 +454,9 @@ void RemoveReplacedOperations(const FlowPlan& plan) {
   for (const auto& [loader, store] : plan.keptTensors) EraseUnused(loader);
 }
 
-// Lets the joined flow do without `loaders`, since their tensors are already in the share buffer.
-// Also replaces the loaders of tensors that the shuffler engine keeps.
+// Replaces loaders after several flows have been joined to one. The tensors of `loaders` are
+// already in the share buffer, so the engines read them there. The shuffler engine keeps the
+// tensors of `plan.keptTensors` in memory, and new loaders read them there.
 void ReplaceLoaders(ArrayRef<ReplacedLoader> loaders, const FlowPlan& plan) {
   // ShareLoaderConfiguration finds a loader through the operation that uses it. So call it before
   // any loader is replaced.

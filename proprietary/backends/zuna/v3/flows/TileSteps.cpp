@@ -27,10 +27,10 @@ using namespace quiren::zuna::V3_0;
 
 namespace {
 
-// The cycles that the accelerator takes to set up each part of a flow. `flowCost` is their sum from
-// the last convolution on. From this sum, the search decides whether it pays to compute flows
-// together. Some parts take another number of cycles if their flow is the first one of those that
-// are computed together.
+// The cycles that the accelerator takes to set up a layer and its parts, such as loaders.
+// `TileContext::flowCost` adds them up, and begins anew with each convolution. From this sum, the
+// search for tiles decides whether it pays to compute several layers together. In the first one of
+// these layers, some loaders take fewer cycles: see the constants with `InFirstLayer`.
 constexpr uint32_t kFlowCycles = 456;
 constexpr uint32_t kFirstOperandCycles = 404;  // loads it into the share buffer
 constexpr uint32_t kSecondOperandCyclesInFirstLayer = 143, kSecondOperandCycles = 439;
@@ -69,8 +69,8 @@ LogicalResult AddTable(FlowTiles& tiles, TableKind kind, Operation* loader, uint
   return success();
 }
 
-// Returns the loader of `image` if a pool has computed the data of `connection` from this image.
-// Returns nullptr otherwise.
+// Looks for a pool that reads `image` and writes its result to `connection`. Returns the operation
+// that loads `image` for this pool, or null if there is no such pool.
 SbldAct1Op FindPoolSiblingInput(const FlowPlan& plan, const EngLinkCtx* connection, Value image) {
   for (const auto& [writer, written] : plan.writers) {
     auto pool = dyn_cast<PoolOp>(writer);
@@ -89,22 +89,29 @@ bool LoadsValuesOfPreviousLayer(const FlowPlan& plan, Block* flow) {
   });
 }
 
-// A layer can combine an image with values that the previous layer, a pool, has computed from the
-// same image. Then the image is still on the chip. Lets the layer read it there, so that `loader`
-// needn't load it again. Fails for any other layer.
+// If the previous layer is a pool of `image`, returns the operation that loads `image` for this
+// pool. Otherwise, returns null.
+SbldAct1Op FindLoaderOfPreviousPool(const FlowPlan& plan, Value image) {
+  const EngLinkCtx* resultOfPreviousLayer = plan.stores.back().connection;
+  return FindPoolSiblingInput(plan, resultOfPreviousLayer, image);
+}
+
+// Lets a layer read an image on the chip, so that `loader` needn't load it from memory. This is
+// only possible if the previous layer is a pool of the same image, and the layer also reads the
+// result of this pool. For example, the layer can multiply each channel by its mean. Fails for any
+// other layer.
 LogicalResult ReadImageOfPool(FlowPlan& plan, SbldAct1Op loader) {
   if (!LoadsValuesOfPreviousLayer(plan, loader->getBlock())) return failure();
   const Value image = loader.getInput();
-  const EngLinkCtx* pooledValues = plan.stores.back().connection;
-  SbldAct1Op loaderOfPool = FindPoolSiblingInput(plan, pooledValues, image);
-  if (!loaderOfPool) return failure();  // the values don't come from a pool of this image
+  SbldAct1Op loaderOfPool = FindLoaderOfPreviousPool(plan, image);
+  if (!loaderOfPool) return failure();
 
-  FlowPlan::Store* storeOfImage = plan.FindStore(image);
-  const bool isComputedOnChip = storeOfImage != nullptr;  // by a layer before the pool
-  if (isComputedOnChip) {
+  if (FlowPlan::Store* storeOfImage = plan.FindStore(image)) {
+    // A layer before the pool has computed the image. Read what that layer has left on the chip.
     plan.ReplaceLoaderByResult(loader, *storeOfImage);
   } else {
-    plan.ReplaceLoaderByOther(loader, loaderOfPool);  // which has loaded the image from memory
+    // The image comes from memory. Read what the pool's loader has brought to the chip.
+    plan.ReplaceLoaderByOther(loader, loaderOfPool);
   }
   return success();
 }
@@ -119,7 +126,8 @@ uint32_t GetRequiredMultiple(Operation* loader) {
   return hasSingleChannel ? 0 : GetIntAttr(loader, annotations::BlockCModeRequirement);
 }
 
-// Tells the search for tiles that `loader` brings a tensor from memory into the share buffer.
+// Adds a tensor to `tiles`, which describes layers for the search for tiles. `loader` brings this
+// tensor from memory into the share buffer.
 void AddLoadedTensor(FlowTiles& tiles, Operation* loader, bool is16Bit) {
   EngLinkCtx& tensor =
       tiles.plan.AddWriter(tiles.context, loader, kSbl, /*data=*/{}, /*inputs=*/{});
@@ -137,7 +145,8 @@ LogicalResult ReadFirstOperandOnChip(FlowPlan& plan, SbldAct1Op loader) {
     plan.ReplaceLoaderByResult(loader, storeOfPreviousLayer);
     return success();
   }
-  // The operand can also be the image that the previous layer has read, if that layer is a pool.
+  // Otherwise, the layer can only read the operand on the chip if the previous layer is a pool that
+  // has read the same tensor. ReadImageOfPool fails if this isn't so.
   return ReadImageOfPool(plan, loader);
 }
 
@@ -148,8 +157,8 @@ LogicalResult ReadFirstOperandOnChip(FlowPlan& plan, SbldAct1Op loader) {
 LogicalResult SbldCfgOp::pushTileStep(FlowTiles&) { return success(); }
 
 // Adds this loader of a layer's first operand to `tiles`, which describes layers that are to be
-// computed together, tile by tile. Only the first one of them loads this operand from memory. Fails
-// if a later one can't find it on the chip.
+// computed together, tile by tile. Only the first layer loads its first operand from memory. Any
+// later layer must read its first operand on the chip. Fails if the operand isn't there.
 LogicalResult SbldAct1Op::pushTileStep(FlowTiles& tiles) {
   TileCtx& layer = tiles.context.steps.back();  // the layer of this loader
   SetInput(layer, getInput());
@@ -162,8 +171,9 @@ LogicalResult SbldAct1Op::pushTileStep(FlowTiles& tiles) {
 
 namespace {
 
-// Returns how many images, rows, columns and channels of its tensor `loader` leaves out: at the
-// beginning or at the end of each axis, depending on `annotation`.
+// `loader` can leave out a part of its tensor. Returns how many images, rows, columns and channels
+// are left out: at the beginning of each axis if `annotation` is SliceBeginSizes, and at the end if
+// it is SliceEndSizes.
 quiren::NNTesseract GetMargin(SbldAct2Op loader, const Annotation& annotation) {
   auto margin = loader->getAttrOfType<qir::NNTesseractAttr>(annotation);
   return margin ? margin.getRecord() : quiren::NNTesseract();
@@ -187,57 +197,64 @@ bool CanBeKept(const FlowPlan::Store& store) {
          !llvm::hasNItemsOrMore(store.op->getResult(0).getUses(), kMaxUses + 1);
 }
 
-// An earlier layer computes the second operand of an element-wise operation. Normally, `store`
-// writes this tensor to memory, and `loader` reads it there. Returns which part of it the shuffler
-// engine must keep instead, or std::nullopt if it can't.
-std::optional<KeptTensor> GetKeptTensor(const TileContext& context, SbldAct2Op loader,
-                                        const FlowPlan::Store& store) {
-  // The operation belongs to the layer that was added last.
-  const TileSize& firstOperand = context.steps.back().input;
-  const TileCfg& tilesOfOperation = context.cfgs.back();
-
-  if (!context.options.reusesInputs || !CanBeKept(store)) return std::nullopt;
-  // The element-wise engine would have to repeat a tensor that is smaller than the first operand.
-  // The shuffler never keeps such a tensor.
-  if (!CoversFirstOperand(loader, firstOperand)) return std::nullopt;
-
-  // The operation may leave out rows and columns of the tensor, but no images or channels.
+// Returns whether `loader` leaves out images or channels of its tensor.
+bool LeavesOutImagesOrChannels(SbldAct2Op loader) {
   const quiren::NNTesseract begin = GetMargin(loader, annotations::SliceBeginSizes);
   const quiren::NNTesseract end = GetMargin(loader, annotations::SliceEndSizes);
-  if (begin.n || begin.c || end.n || end.c) return std::nullopt;
-  return KeptTensor{.reader = &tilesOfOperation, .top = begin.h, .left = begin.w};
+  return begin.n || begin.c || end.n || end.c;
 }
 
-// Lets the shuffler engine keep the tensor of `loader` if an earlier one of the flows that are
-// computed together writes it. Fails if that is impossible.
-LogicalResult KeepOperandIfComputed(FlowTiles& tiles, SbldAct2Op loader) {
-  auto& [context, plan] = tiles;
-  FlowPlan::Store* store = plan.FindStore(loader.getInput());
-  // If no flow stores exactly this tensor, the shuffler can't keep it. Then fail if a flow still
-  // writes to the tensor's buffer, for instance because it stores a larger tensor that contains
-  // this one.
-  if (!store) return failure(plan.WritesBufferOf(loader.getInput()));
-  const std::optional<KeptTensor> tensor = GetKeptTensor(context, loader, *store);
-  if (!tensor) return failure();
-  plan.KeepForSecondOperand(loader, *store, *tensor);
+// Returns whether the shuffler engine can keep the tensor that `store` writes, until `loader` needs
+// it as the second operand of an element-wise operation.
+bool CanKeepSecondOperand(const TileContext& context, const FlowPlan::Store& store,
+                          SbldAct2Op loader) {
+  const TileSize& firstOperand = context.steps.back().input;  // of the same operation
+  return context.options.reusesInputs && CanBeKept(store) &&
+         CoversFirstOperand(loader, firstOperand) && !LeavesOutImagesOrChannels(loader);
+}
+
+// Lets the shuffler engine keep the tensor that `store` writes, until `loader` needs it as the
+// second operand of an element-wise operation. This operation may leave out the tensor's first rows
+// and columns.
+void KeepSecondOperand(FlowTiles& tiles, FlowPlan::Store& store, SbldAct2Op loader) {
+  const TileCfg& tilesOfOperation = tiles.context.cfgs.back();
+  const quiren::NNTesseract leftOut = GetMargin(loader, annotations::SliceBeginSizes);
+  tiles.plan.KeepForSecondOperand(
+      loader, store, {.reader = &tilesOfOperation, .top = leftOut.h, .left = leftOut.w});
+}
+
+// Makes sure that `loader` will find its tensor in memory, even if an earlier one of the layers in
+// `tiles` computes this tensor. Fails if that is impossible.
+LogicalResult ProvideTensorInMemory(FlowTiles& tiles, SbldAct2Op loader) {
+  const Value tensor = loader.getInput();
+  FlowPlan::Store* store = tiles.plan.FindStore(tensor);
+  if (!store) {
+    // No layer in `tiles` stores exactly this tensor, so it should be in memory already. But a
+    // layer can store a larger tensor that contains this one, for example. So fail if any layer
+    // writes to the tensor's buffer.
+    return failure(tiles.plan.WritesBufferOf(tensor));
+  }
+
+  // The layers are computed together, and `loader` can't wait until one of them has stored the
+  // tensor. But it can wait for the shuffler engine, which can copy the tensor to memory, too.
+  if (!CanKeepSecondOperand(tiles.context, *store, loader)) return failure();
+  KeepSecondOperand(tiles, *store, loader);
   return success();
 }
 
 }  // namespace
 
 // Adds this loader of an element-wise operation's second operand to `tiles`, which describes layers
-// that are to be computed together, tile by tile. If one of these layers computes the operand, the
-// loader can't read what this layer stores. Then the shuffler engine must keep it. Fails if that is
-// impossible.
+// that are to be computed together, tile by tile. The loader always brings the operand from memory
+// to the chip. Fails if the operand can't be in memory when the loader needs it.
 LogicalResult SbldAct2Op::pushTileStep(FlowTiles& tiles) {
   TileContext& context = tiles.context;
+  // Add the time to set up the loader.
   context.flowCost +=
       IsFirstLayer(context) ? kSecondOperandCyclesInFirstLayer : kSecondOperandCycles;
-  if (failed(KeepOperandIfComputed(tiles, *this))) return failure();
+  if (failed(ProvideTensorInMemory(tiles, /*loader=*/*this))) return failure();
 
   const quiren::qir::DataType type = qir::GetValueShape(getInput()).type;
-  // The shuffler engine keeps tensors in memory. So even if it keeps the operand, the loader must
-  // still bring it into the share buffer.
   AddLoadedTensor(tiles, *this, /*is16Bit=*/GetElementByteSize(type) == 2);
   return success();
 }
@@ -305,19 +322,19 @@ void DescribeConvolution(TileCtx& step, ConvOp convolution) {
 }
 
 // The ways in which the loader of a convolution reads the share buffer, as `ConvData::actMode` has
-// them. The first one needs twice as much room there as the second one, which only depthwise
-// convolutions use.
-constexpr uint8_t kNeedsDoubleRoom = 1;
-constexpr uint8_t kNeedsSingleRoom = 3;
+// them. The normal one needs twice as much room there as the one for depthwise convolutions.
+constexpr uint8_t kNormalReadMode = 1;
+constexpr uint8_t kDepthwiseReadMode = 3;
 
 // Returns how far the window of a convolution moves in the input from one pixel of the result to
 // the next. Normally, this is the stride.
 quiren::NNSize GetStrideInInput(ConvOp convolution) {
-  // The stride of a transposed convolution spreads its result. In the input, its window moves by
-  // one pixel.
+  // The stride of a transposed convolution is a distance in its result. In the input, the window
+  // moves by one pixel.
   if (convolution.getMode() == ConvMode::TnpsConv) return {1, 1};
-  // A dilated convolution is computed in parts, and neighbouring pixels of a part lie as far apart
-  // as the elements of the window.
+  // A dilated convolution always has a stride of 1, but the engine computes its result in several
+  // parts. With a dilation of 2, for example, a part has every second pixel of a row. So the window
+  // moves by 2 pixels from one pixel of a part to the next.
   return IsDilated(convolution) ? convolution.getDilationRate() : convolution.getStride();
 }
 
@@ -328,7 +345,7 @@ ConvData GetConvData(ConvOp convolution) {
   const quiren::NNPadding& padding = convolution.getPadding();
   const ConvMode mode = convolution.getMode();
   ConvData data;
-  data.actMode = kNeedsDoubleRoom;  // ReadPreviousResult changes this for depthwise convolutions
+  data.actMode = kNormalReadMode;
   data.strideX = stride.width;
   data.strideY = stride.height;
   data.paddingY = padding.top;
@@ -339,8 +356,8 @@ ConvData GetConvData(ConvOp convolution) {
   return data;
 }
 
-// Returns how many channels lie before `tensor` in the same 16 bytes of memory, as SplitLineOffset
-// counts them.
+// A tensor that is a part of a larger one can begin in the middle of a line of 16 bytes. Returns
+// how many channels lie before `tensor` in this line, as SplitLineOffset counts them.
 uint32_t GetLeadingChannels(Value tensor) {
   BufferPitch pitch;
   GetPitch(tensor, pitch);
@@ -375,12 +392,12 @@ void SetChannelsOfParts(TileCtx& step, ArrayRef<Value> parts, Value onChip) {
   }
 }
 
-// A convolution loads `inMemory` from memory, and also the edges of earlier tiles of `onChip`.
-// Returns whether pixels lie equally far apart in both. This is necessary, since the loader has a
-// single field for this distance.
+// A convolution reads the tensor `onChip` from the share buffer. From memory, it loads the tensor
+// `inMemory`, and the edges of earlier tiles of `onChip`, which the shuffler engine has copied
+// there. Returns whether neighbouring pixels have the same distance in `inMemory` and in these
+// edges. This is necessary, since the loader has a single field for the distance.
 bool HaveSamePitchInMemory(Value onChip, Value inMemory, uint32_t elementSize) {
-  // The shuffler engine has kept the edges of earlier tiles in memory, and has filled up each pixel
-  // there to whole lines of 16 bytes.
+  // The shuffler engine has filled up each pixel of the edges to whole lines of 16 bytes.
   const uint32_t channels = GetImageShape(onChip)[Dimensions::C];
   const int64_t pitchOfEdges = quiren::AlignTo(channels, kLineBytes / elementSize);
   BufferPitch pitch;
@@ -392,36 +409,39 @@ bool HaveSamePitchInMemory(Value onChip, Value inMemory, uint32_t elementSize) {
 // them, `onChip`, from the share buffer. Returns whether it can load `other` from memory.
 bool CanLoadOtherPart(FlowTiles& tiles, Value onChip, Value other) {
   auto& [context, plan] = tiles;
-  // If one of the layers that are computed together writes `other`, it isn't in memory yet when the
-  // convolution needs it.
+  // If one of the layers that are computed together writes `other`, the convolution can't load
+  // `other`, which isn't in memory yet.
   if (plan.WritesBufferOf(other)) return false;
-  // With this option, the edges of earlier tiles of `onChip` are loaded from memory, too.
+  // With the option `keepsHistory`, the convolution can also load edges of earlier tiles of
+  // `onChip` from memory. The loader has a single field for the distance between neighbouring
+  // pixels. So the pixels of `other` must lie as far apart as the pixels of these edges.
   const bool loadsEdges = context.options.keepsHistory;
   return !loadsEdges || HaveSamePitchInMemory(onChip, other, context.steps.back().elementSize);
 }
 
-// Returns the one of `parts` that a convolution reads on the chip. This is its whole input or, if
-// the input is a concatenation, one of two tensors. Returns null if the convolution can read none
-// of them there, or can't load the other one from memory.
+// Returns the tensor that a convolution reads on the chip. `parts` has the convolution's input or,
+// if the input is a concatenation, its two tensors. Returns null if none of `parts` can be read on
+// the chip. Also returns null if the convolution can't load the other tensor of a concatenation
+// from memory.
 Value FindUsablePartOnChip(FlowTiles& tiles, ArrayRef<Value> parts) {
   const Value onChip = FindPartOnChip(tiles.plan, tiles.context.steps.back(), parts);
   if (!onChip) return {};
 
   const bool isConcatenation = parts.size() == 2;
   if (isConcatenation) {
-    // If a tensor is concatenated with itself, `other` is `onChip`, and isn't in memory yet.
     const Value other = parts[0] == onChip ? parts[1] : parts[0];
     if (!CanLoadOtherPart(tiles, onChip, other)) return {};
   }
   return onChip;
 }
 
-// Tells the search that a convolution reads the previous flow's result on the chip.
+// Lets a convolution read the previous flow's result on the chip, so that `loader` needn't load it
+// from memory. Also describes this to the search for tiles.
 void ReadPreviousResult(FlowTiles& tiles, CbldActOp loader) {
   auto& [context, plan] = tiles;
   plan.ReplaceLoaderByResult(loader, plan.stores.back());
   ConvData data = GetConvData(GetConvolution(loader));
-  if (data.isDepthwise) data.actMode = kNeedsSingleRoom;
+  if (data.isDepthwise) data.actMode = kDepthwiseReadMode;
   EngLinkCtx* connection = plan.AddReader(loader.getResult(), loader, kConv, data);
   connection->readerCfg = &context.cfgs.back();
 }
@@ -436,9 +456,10 @@ LogicalResult LoadWholeInput(FlowTiles& tiles, ArrayRef<Value> parts) {
   return success();
 }
 
-// Lets a convolution read its input on the chip, where the previous layer has left it. `loader`
-// would load this input from memory. `parts` are the tensors of which it consists: two for a
-// concatenation, of which only one can be on the chip. Fails if the convolution can't read them.
+// Lets a convolution read its input on the chip, where the previous layer has left it, so that
+// `loader` needn't load it from memory. `parts` has this input or, if the input is a concatenation,
+// its two tensors. The convolution then reads one tensor on the chip, and loads the other one from
+// memory. Fails if the convolution can't read its input like that.
 LogicalResult ReadInputOnChip(FlowTiles& tiles, CbldActOp loader, ArrayRef<Value> parts) {
   const Value onChip = FindUsablePartOnChip(tiles, parts);
   if (!onChip) return failure();
@@ -446,7 +467,8 @@ LogicalResult ReadInputOnChip(FlowTiles& tiles, CbldActOp loader, ArrayRef<Value
   // Describe the input to the search for tiles.
   TileCtx& layer = tiles.context.steps.back();  // the layer of this convolution
   SetChannelsOfParts(layer, parts, onChip);
-  layer.input.c = GetImageShape(onChip)[Dimensions::C];  // without the channels of the other part
+  // `input.c` only counts the channels of the part on the chip, not those of a part in memory.
+  layer.input.c = GetImageShape(onChip)[Dimensions::C];
   ReadPreviousResult(tiles, loader);
   return success();
 }
@@ -454,23 +476,21 @@ LogicalResult ReadInputOnChip(FlowTiles& tiles, CbldActOp loader, ArrayRef<Value
 }  // namespace
 
 // Adds a convolution and this loader of its input to `tiles`, which describes layers that are to be
-// computed together, tile by tile. The first one of them loads its whole input from memory. A later
-// one must read its input on the chip or, if two tensors are concatenated, one of the two. Fails if
-// the convolution can't get its input like that.
+// computed together, tile by tile. In the first layer, the convolution loads its input from memory.
+// In any later layer, it must read the input on the chip, except for one part of a concatenation.
+// Fails if it can't.
 LogicalResult CbldActOp::pushTileStep(FlowTiles& tiles) {
   TileContext& context = tiles.context;
   TileCtx& layer = context.steps.back();  // the layer of this convolution
   SetInput(layer, getInput());
   DescribeConvolution(layer, GetConvolution(*this));
 
+  // The input can be a concatenation of two tensors. FindPartOnChip tells them apart by the
+  // operations that they come from, so these must differ.
   const SmallVector<Value, 2> parts = GetParts(*this);
   const bool isConcatenation = parts.size() == 2;
-  if (isConcatenation) {
-    // The parts are told apart by the operations that compute them, so these must differ.
-    if (parts[0].getDefiningOp() == parts[1].getDefiningOp()) return failure();
-  } else {
-    context.flowCost += kConvolutionInputCycles;  // not counted for a concatenation
-  }
+  if (isConcatenation && parts[0].getDefiningOp() == parts[1].getDefiningOp()) return failure();
+  if (!isConcatenation) context.flowCost += kConvolutionInputCycles;
 
   if (IsFirstLayer(context)) return LoadWholeInput(tiles, parts);
   return ReadInputOnChip(tiles, *this, parts);
@@ -487,12 +507,14 @@ LogicalResult CfldPreluOp::pushTileStep(FlowTiles& tiles) {
   return AddTable(tiles, TableKind::Slopes, *this, /*rows=*/1, /*isScalar=*/false);
 }
 
-// Describes the loader of an element-wise operation's second operand if this operand has one value
-// for each channel, or a single value. Fails if another flow of this group must write the operand
-// to memory first.
+// Adds this loader of an element-wise operation's second operand to `tiles`, which describes layers
+// that are to be computed together. The operand has one value for each channel, or a single value.
+// If the previous layer has computed the operand, the loader isn't needed, since the operand is
+// still on the chip. Otherwise, fails if a layer in `tiles` writes the operand, which isn't in
+// memory yet.
 LogicalResult CfldBnOp::pushTileStep(FlowTiles& tiles) {
   auto& [context, plan] = tiles;
-  // What the previous flow has computed is still on the chip.
+  // If the previous layer has computed the operand, this loader isn't needed.
   if (!IsFirstLayer(context) && getInput().getDefiningOp() == plan.stores.back().op) {
     plan.ReplaceLoaderByResult(*this, plan.stores.back());
     return success();
@@ -505,8 +527,8 @@ LogicalResult CfldBnOp::pushTileStep(FlowTiles& tiles) {
 // Describes the loader of a convolution's tables.
 LogicalResult CfldConvTablesOp::pushTileStep(FlowTiles& tiles) {
   ConvOp convolution = GetConvolution(*this);
-  // A transposed convolution has a filter for each pixel of its stride. With zero points, each of
-  // these filters needs its own addends.
+  // With a stride of 2 x 2, for example, a transposed convolution has 4 filters. If its input has a
+  // zero point, each filter needs its own addends to make up for it.
   const bool hasAddendsByFilter = convolution.getMode() == ConvMode::TnpsConv &&
                                   IsAsym8Bit(convolution.getActShape().getShape().type);
   const quiren::NNSize stride = convolution.getStride();
@@ -521,21 +543,18 @@ LogicalResult CfldConvTablesOp::pushTileStep(FlowTiles& tiles) {
 // the engines.
 LogicalResult ConvToSbOp::pushTileStep(FlowTiles& tiles) {
   auto& [context, plan] = tiles;
-  // The last elements of these lists belong to the convolution's layer. CbldActOp::pushTileStep has
-  // already described the layer. `weightMode` is a reference because the search for tiles, which
-  // runs later, will change it.
-  const TileCtx& layer = context.steps.back();
-  const ConvWeightMode& weightMode = context.weightModes.back();
+  auto convolution = getInput().getDefiningOp<ConvOp>();
+  const TileCtx& layer = context.steps.back();  // the layer of this convolution
 
   // These properties decide how much room the result needs in the share buffer.
-  auto convolution = getInput().getDefiningOp<ConvOp>();
   ConvData properties = GetConvData(convolution);
   properties.hasDynamicWeights = layer.hasComputedFilter;
 
   EngLinkCtx* input = plan.FindConnection(convolution.getAct());  // null if it is in memory
   EngLinkCtx& result = plan.AddWriter(context, *this, kConv, properties, /*inputs=*/{input});
   result.sb.is16Bit = GetElementByteSize(convolution.getResultType().getShape().type) == 2;
-  result.weightMode = &weightMode;
+  // The search for tiles will choose the layer's weight mode later. So keep a pointer to it.
+  result.weightMode = &context.weightModes.back();
   return success();
 }
 
@@ -587,9 +606,10 @@ LogicalResult TnpsOp::pushTileStep(FlowTiles& tiles) {
 
 namespace {
 
-// Returns whether a resize reads the last row or column of its input. With a scale above 1, this
-// counts as false, and with a scale of 0 as true. `scale` is the distance, in the input, between
-// the positions of two neighbouring pixels of the output.
+// Returns whether the output of a resize has enough rows (or columns) to reach the end of its
+// input. `scale` is the number of input rows for each output row. With a scale of 0.5, for example,
+// output row 6 lies at input row 3. So an input of 4 rows needs an output of at least 7 rows.
+// Always returns false for a scale above 1, and true for a scale of 0.
 bool ReachesEnd(double scale, uint32_t input, uint32_t output) {
   return scale <= 1 && (scale == 0 || std::floor((input - 1) / scale) < output);
 }
@@ -624,12 +644,21 @@ void DescribeResize(TileCtx& layer, SbldBlOp positions) {
   layer.scaleY = positions.getScaleFactorYFP().convertToDouble();
 }
 
+// Tells the search for tiles that the engine reads the input of `resize` from the share buffer, the
+// memory between the engines, and writes the result there. `scaleY` is the number of input rows for
+// each row of the result.
+void AddInputAndResult(FlowTiles& tiles, ResizeOp resize, double scaleY) {
+  const ReszData scale = {.scaleFactorH = static_cast<float>(scaleY)};
+  EngLinkCtx* input = tiles.plan.AddReader(resize.getInput(), /*reader=*/resize, kResz, scale);
+  tiles.plan.AddWriter(tiles.context, /*writer=*/resize, kResz, scale, /*inputs=*/{input});
+}
+
 }  // namespace
 
 // Adds a resize to `tiles`, which describes layers that are to be computed together, tile by tile.
 // If the resize isn't the first one of them, it must read its input on the chip. Fails if it can't.
 LogicalResult ResizeOp::pushTileStep(FlowTiles& tiles) {
-  auto& [context, plan] = tiles;
+  TileContext& context = tiles.context;
   context.flowCost += kPoolCycles;        // the pooling engine also computes resizes
   TileCtx& layer = context.steps.back();  // the layer of this resize
   SbldBlOp positions = FindPositions(*this);
@@ -638,16 +667,10 @@ LogicalResult ResizeOp::pushTileStep(FlowTiles& tiles) {
   const bool followsOtherLayer = !IsFirstLayer(context);
   if (followsOtherLayer) {
     if (!CanReadOnChip(*this, positions, context)) return failure();
-    // On the chip, the resize finds exactly the pixels that each tile needs. If a loader brought
-    // them from memory, it could bring more.
+    // A resize that reads its input on the chip reads exactly the pixels that each tile needs.
     layer.readsExactly = true;
   }
-
-  // The engine reads its input from the share buffer, the memory between the engines, and writes
-  // its result there. How much room both need depends on the scale.
-  const ReszData scale = {.scaleFactorH = static_cast<float>(layer.scaleY)};
-  EngLinkCtx* input = plan.AddReader(getInput(), *this, kResz, scale);
-  plan.AddWriter(context, *this, kResz, scale, /*inputs=*/{input});
+  AddInputAndResult(tiles, *this, layer.scaleY);
   return success();
 }
 
@@ -675,9 +698,11 @@ bool HasExchangedOperands(EweElwOp operation) {
   return getShift(annotations::realMultiplier2) < getShift(annotations::realMultiplier1);
 }
 
-// Returns whether the element-wise engine would use a wrong zero point if `operation` followed
-// `activation` in one pass. The command only has the zero point of the operation's first operand,
-// which is wrong if the encoder exchanges the operands and their zero points differ.
+// Returns whether the result of `activation` could get a wrong zero point if the element-wise
+// engine computed `operation` in the same pass. This result is then the first operand of
+// `operation`. If the encoder exchanges the operands of `operation`, it gives the result of
+// `activation` the zero point of the second operand. This is wrong if the operands have different
+// zero points.
 bool WouldHaveWrongZeroPoint(EweActiOp activation, EweElwOp operation) {
   const bool hasZeroPoint = activation->hasAttr(annotations::outputOffset) &&
                             IsAsym8Bit(activation.getResultDataType().getDataType()) &&
@@ -713,8 +738,8 @@ bool IsPassFull(const FlowPlan& plan, EweToSbOp endOfPass) {
 // The element-wise engine has computed a layer in a pass that ends with `endOfPass`. Returns
 // whether it can compute `nextOperation`, which belongs to the next layer, in the same pass.
 bool CanJoinPass(const FlowPlan& plan, EweToSbOp endOfPass, Operation* nextOperation) {
-  // If the engine computes both layers in one pass, it doesn't write the first layer's result. So
-  // only the next layer may read this result.
+  // In a common pass, the engine uses the earlier layer's result at once, and doesn't write it to
+  // the share buffer. So the layers can't have a common pass if anything else reads this result.
   Operation* const storeOfResult = GetFirstUser(endOfPass);
   const bool hasOtherReaders = !storeOfResult->getResult(0).hasOneUse();
   if (hasOtherReaders || IsPassFull(plan, endOfPass)) return false;
@@ -734,17 +759,18 @@ EweData GetEweData(const EngLinkCtx* first, Operation* user) {
   return data;
 }
 
-// Returns the end of the element-wise engine's pass that has computed `operand`, if this pass
-// belongs to an earlier one of the flows that are computed together. Returns null if it doesn't, or
-// if a SteReshapeOp stores the result of the pass.
+// Returns the EweToSbOp that ends the pass in which the element-wise engine has computed `operand`
+// for an earlier layer of `plan`. Returns null if there is no such pass. Also returns null if
+// `operand` isn't the whole tensor that the earlier layer stores, but a part of it, for example.
 EweToSbOp FindPassThatComputes(const FlowPlan& plan, SbToEweAct1Op operand) {
   EweToSbOp endOfPass = FindEweToSbThroughSte(operand);
   const bool isInEarlierFlow = endOfPass && plan.connections.count(endOfPass);
   return isInEarlierFlow ? endOfPass : EweToSbOp();
 }
 
-// Lets the element-wise engine go on with the layer that begins with `start` in the pass over a
-// tile that ends with `endOfPass`. Fails if the engine can't compute both layers in one pass.
+// The element-wise engine has computed a layer in a pass that ends with `endOfPass`. `start` begins
+// the engine's work on the next layer. Lets the engine do this work in the same pass. Fails if the
+// engine can't compute both layers in one pass.
 LogicalResult JoinPass(FlowPlan& plan, EweToSbOp endOfPass, SbToEweAct1Op start) {
   if (!CanJoinPass(plan, endOfPass, /*nextOperation=*/GetFirstUser(start))) return failure();
   plan.continuedPasses.emplace_back(start, endOfPass);
@@ -753,10 +779,10 @@ LogicalResult JoinPass(FlowPlan& plan, EweToSbOp endOfPass, SbToEweAct1Op start)
 
 }  // namespace
 
-// Adds the first operand of the element-wise engine to `tiles`, which describes layers that are to
-// be computed together. Between two convolutions, the engine goes through each tile only once. So
-// if it has also computed this operand, for an earlier layer, both must share one pass. Fails if
-// they can't.
+// Tells the search for tiles how the element-wise engine gets the first operand of a layer. Between
+// two convolutions, this engine can make only one pass over each tile. So if the operand is the
+// result of an earlier layer that the engine computes, the engine must compute both layers in the
+// same pass. Fails if the engine can't do that.
 LogicalResult SbToEweAct1Op::pushTileStep(FlowTiles& tiles) {
   FlowPlan& plan = tiles.plan;
   EweToSbOp endOfEarlierPass = FindPassThatComputes(plan, *this);
@@ -787,8 +813,8 @@ namespace {
 // Returns the description of the layer before the one that is being added.
 TileCtx& GetPreviousLayer(TileContext& context) { return context.steps[context.steps.size() - 2]; }
 
-// Returns whether the previous layer, a global pool, has computed the data of `connection` from the
-// image that `first` reads.
+// `first` is the operation by which the element-wise engine reads an image. Returns whether the
+// previous layer is a global pool of this image, and has written its result to `connection`.
 bool IsPooledFrom(FlowTiles& tiles, SbToEweAct1Op first, const EngLinkCtx& connection) {
   auto loader = first ? first.getInput().getDefiningOp<SbldAct1Op>() : SbldAct1Op();
   return GetPreviousLayer(tiles.context).kind == Kind::GlobalPool && loader &&
@@ -804,9 +830,10 @@ EweData DescribeChannelValues(const FlowPlan& plan, EweElwOp operation, SbToEweA
   return data;
 }
 
-// An element-wise operation can multiply an image by one value for each channel, for instance. Lets
-// it read these values on the chip, where `pooledValues` describes them, instead of loading them
-// from memory. Fails unless the previous layer, a global pool, has computed them from this image.
+// `operation` combines an image with one value for each channel: for example, it multiplies them.
+// The previous layer has left these values on the chip, where `pooledValues` describes them. Lets
+// `operation` read them there, so that `loader` needn't load them from memory. Fails if the
+// previous layer isn't a global pool of the same image.
 LogicalResult ReadPooledOperand(FlowTiles& tiles, EweElwOp operation, CfldBnOp loader,
                                 EngLinkCtx& pooledValues) {
   auto image = operation.getAct1().getDefiningOp<SbToEweAct1Op>();
@@ -814,26 +841,27 @@ LogicalResult ReadPooledOperand(FlowTiles& tiles, EweElwOp operation, CfldBnOp l
   TileCtx& pool = GetPreviousLayer(tiles.context);
   pool.kind = Kind::WholePool;  // must go through the whole image before this layer begins
 
-  // Add the element-wise engine to the readers of the values. `loader` stands for the operation
-  // that will read them: JoinFlows replaces `loader`, which reads memory, by an operation that
-  // reads the values on the chip.
-  tiles.plan.AddReader(pooledValues, /*reader=*/loader, kEwe,
-                       DescribeChannelValues(tiles.plan, operation, image));
+  // Add the element-wise engine to the readers of the values. JoinFlows will turn `loader` into the
+  // operation by which the engine reads them on the chip.
+  const EweData use = DescribeChannelValues(tiles.plan, operation, image);
+  tiles.plan.AddReader(pooledValues, /*reader=*/loader, kEwe, use);
   return success();
 }
 
 }  // namespace
 
-// Describes an element-wise operation to the search for tiles. Its operands are described by the
-// operations that bring them, with one exception: values for each channel that an earlier flow has
-// computed. Fails if the engine can't read these on the chip.
+// Describes an element-wise operation to the search for tiles. Its second operand can consist of
+// one value for each channel. If the previous layer has computed these values, the engine must read
+// them on the chip. Fails if the engine can't do that.
 LogicalResult EweElwOp::pushTileStep(FlowTiles& tiles) {
   tiles.context.steps.back().kind = getAct2() ? Kind::ElementWiseOfTwo : Kind::ElementWise;
 
-  // `connection` is null unless an earlier flow has computed the values that `values` would load.
-  auto values = getAct2() ? getAct2().getDefiningOp<CfldBnOp>() : CfldBnOp();
-  EngLinkCtx* connection = values ? tiles.plan.connections.lookup(values) : nullptr;
-  return connection ? ReadPooledOperand(tiles, *this, values, *connection) : success();
+  // `loader` loads the second operand if this is a table: one value for each channel, or a single
+  // value. Otherwise, `loader` is null. `connection` is null unless the previous layer has computed
+  // this table and left it on the chip.
+  auto loader = getAct2() ? getAct2().getDefiningOp<CfldBnOp>() : CfldBnOp();
+  EngLinkCtx* connection = loader ? tiles.plan.connections.lookup(loader) : nullptr;
+  return connection ? ReadPooledOperand(tiles, *this, loader, *connection) : success();
 }
 
 LogicalResult EweActiOp::pushTileStep(FlowTiles& tiles) {
@@ -852,9 +880,9 @@ void ReplaceWriter(FlowPlan& plan, EngLinkCtx& connection, Operation* newWriter)
   }
 }
 
-// Adds the work of a later layer to the pass of the element-wise engine that ended with `earlier`.
-// It now ends with `last`, an operation of the later layer, which reads `second` on the chip if
-// that isn't null. Returns the result of the pass on the chip.
+// Adds the work on a later layer to a pass of the element-wise engine. Until now, `earlier` has
+// ended this pass. From now on, `last` ends it. `second` describes the later layer's second operand
+// on the chip, and can be null. Returns the description of the pass's result on the chip.
 EngLinkCtx& ContinuePass(FlowTiles& tiles, EweToSbOp earlier, EweToSbOp last, EngLinkCtx* second) {
   auto& [context, plan] = tiles;
   EngLinkCtx& connection = *plan.connections.lookup(earlier);
@@ -867,8 +895,9 @@ EngLinkCtx& ContinuePass(FlowTiles& tiles, EweToSbOp earlier, EweToSbOp last, En
   return connection;
 }
 
-// Describes a new pass of the element-wise engine, which ends with `last`. `second` is the second
-// operand on the chip, or nullptr. Returns the result of the pass on the chip.
+// Describes a new pass of the element-wise engine, which ends with `last`. `second` describes the
+// pass's second operand, or is nullptr if the share buffer has no such operand. Returns the
+// description of the pass's result.
 EngLinkCtx& AddPass(FlowTiles& tiles, EweToSbOp last, EngLinkCtx* second) {
   auto& [context, plan] = tiles;
   context.flowCost += kElementWiseCycles;
@@ -881,8 +910,9 @@ EngLinkCtx& AddPass(FlowTiles& tiles, EweToSbOp last, EngLinkCtx* second) {
   return plan.AddWriter(context, last, kEwe, data, {first, second});
 }
 
-// Returns the end of the earlier pass to which the work that begins with `start` belongs, or null
-// if it has a pass of its own.
+// `start` begins the element-wise engine's work on a layer. If this work continues the pass of an
+// earlier layer, returns the earlier layer's EweToSbOp, which would otherwise end that pass.
+// Returns null if the work begins a new pass.
 EweToSbOp FindContinuedPass(const FlowPlan& plan, SbToEweAct1Op start) {
   for (const auto& [continuation, earlier] : plan.continuedPasses) {
     if (continuation == start.getOperation()) return cast<EweToSbOp>(earlier);
@@ -913,8 +943,8 @@ bool Has16BitResult(EweToSbOp end) {
 
 }  // namespace
 
-// Describes to the search for tiles what the element-wise engine computes in one pass over a tile,
-// which ends with this operation: an activation, an arithmetic operation, or both.
+// An EweToSbOp ends a pass of the element-wise engine. Describes this pass to the search for tiles.
+// In one pass over a tile, the engine computes an activation, an arithmetic operation, or both.
 LogicalResult EweToSbOp::pushTileStep(FlowTiles& tiles) {
   EngLinkCtx* second = FindSecondOperand(tiles.plan, FindEwePair(*this).second);
   EweToSbOp earlier = FindContinuedPass(tiles.plan, FindSbToEweAct1(*this));
@@ -934,9 +964,9 @@ bool SplitsPixels(Operation* store, const quiren::qir::Shape& output) {
   return view && view.getD2sBlockSize() == 2 && output[Dimensions::C] == 16;
 }
 
-// Describes the operation that stores a layer's result, which has the shape `output` on the chip.
-// Returns the connection from which the operation reads this result, or nullptr if the result isn't
-// in the share buffer.
+// Adds `store` to `tiles`, which describes layers for the search for tiles. `store` writes a
+// layer's result to memory. This result has the shape `output` on the chip. Returns the connection
+// that contains the result, or nullptr if the result isn't in the share buffer.
 EngLinkCtx* AddStore(FlowTiles& tiles, Operation* store, const quiren::qir::Shape& output) {
   auto& [context, plan] = tiles;
   const SteData data = {SplitsPixels(store, output)};
@@ -951,8 +981,8 @@ EngLinkCtx* AddStore(FlowTiles& tiles, Operation* store, const quiren::qir::Shap
 
 }  // namespace
 
-// Describes the operation that stores a layer's result in memory to the search for tiles. Fails if
-// no engine or loader has written this result into the share buffer.
+// Adds this store of a layer's result to `tiles`, which describes layers for the search for tiles.
+// Fails if no engine or loader has written the result into the share buffer.
 LogicalResult SteOp::pushTileStep(FlowTiles& tiles) {
   EngLinkCtx* connection = AddStore(tiles, *this, GetImageShape(getResult()));
   if (!connection) return failure();

@@ -38,8 +38,9 @@ bool IsMarkedAsHead(const Layer& layer) {
 
 bool IsConvolution(const Layer& layer) { return layer.Is<qir::ConvolutionBase>(); }
 
-// Returns the operand that must be the result of the previous layer if both shall run as a group.
-// Returns nullptr if the layer has no operands.
+// Returns the operand of `layer` that must be the previous layer's result, so that `layer` can join
+// the previous layer's group. Normally, this is the first operand. Returns nullptr if `layer` has
+// no operands.
 const Tensor* GetInputFromPreviousLayer(const Layer& layer) {
   const auto* function = layer.As<qir::ElementWiseBase>();
   if (!function) return layer.GetNumInputs() == 0 ? nullptr : layer.GetInput(0);
@@ -79,15 +80,16 @@ bool IsSkipConnection(const Tensor& tensor, llvm::ArrayRef<const Layer*> group) 
   return producer && producer != group.back() && llvm::is_contained(group, producer);
 }
 
-// Returns how many operands `layer` gets by skip connections, that is, from layers of the group
-// before the last one. Returns std::nullopt if the layer can't join the group because of them.
+// Returns how many skip connections `layer` has, that is, operands that come from a layer of
+// `group` other than the last one. Returns std::nullopt if `layer` can't join the group because of
+// its skip connections.
 std::optional<uint32_t> CountSkipConnections(const Layer& layer, llvm::ArrayRef<const Layer*> group,
                                              const GroupLimits& limits) {
   uint32_t count = 0;
   for (const Tensor* input : layer.GetInputTensors()) {
     if (!IsSkipConnection(*input, group)) continue;
     if (!limits.allowsSkipConnections) return std::nullopt;
-    // By a rule of this cost model, a tensor with a skip connection can only have two uses: one by
+    // The cost model only allows a skip connection if its tensor has no more than two uses: one by
     // the layer right behind its producer, and one by `layer`.
     if (std::distance(input->uses.begin(), input->uses.end()) > 2) return std::nullopt;
     ++count;
@@ -97,11 +99,11 @@ std::optional<uint32_t> CountSkipConnections(const Layer& layer, llvm::ArrayRef<
 
 // Layers that are computed together, so that results between them stay on the chip.
 struct LayerGroup {
-  // Adds the next layer to the group. Returns false if it can't join. Then the group is finished:
-  // `convolutions` can already include the refused layer.
+  // Adds the next layer to the group, or returns false if the layer can't join. Don't call TryAdd
+  // again after it has returned false: `convolutions` may already include the refused layer.
   bool TryAdd(const Layer& layer, const GroupLimits& limits) {
-    // A group with exactly one skip connection is complete. But a layer can bring two skip
-    // connections at once, and then the group can go on.
+    // No layer can join a group that has `limits.layers` layers, or exactly one skip connection.
+    // But if a single layer has brought two skip connections at once, more layers can still join.
     const bool isComplete = layers.size() == limits.layers || skipConnections == 1;
     if (isComplete || !layer.HasSingleOutput() || IsMarkedAsHead(layer)) return false;
     if (!layers.empty()) {
@@ -126,16 +128,17 @@ bool Has8BitData(const TileCosts& costs) {
          costs.dataClass == DataClass::kAsymmetric8Bit;
 }
 
-// Returns the bytes of a convolution's filter, if its elements are as large as those of the result.
-// With zero points, this includes another 4 bytes for each output channel.
+// Estimates how many bytes a convolution's filter takes. This model assumes that a weight takes as
+// many bytes as an element of the result. If the result is 8-bit with zero points, the estimate
+// includes another 4 bytes for each output channel.
 uint64_t GetFilterBytes(const TileCosts& costs) {
   const uint64_t weights = costs.layer.GetInput(1)->shape.GetNumElements();
   const bool hasZeroPoints = costs.dataClass == DataClass::kAsymmetric8Bit;
   return AlignTo(weights * costs.elementSize, 16) + (hasZeroPoints ? 4 * costs.channels : 0);
 }
 
-// Returns how many bytes of parameters this model counts for a layer, such as its weights, or the
-// table from which it takes its results.
+// Returns how many bytes of parameters this cost model counts for a layer: for example, the weights
+// of a convolution, or the lookup table of a quantized sigmoid.
 uint64_t GetParameterBytes(const TileCosts& costs) {
   const Layer& layer = costs.layer;
   if (IsConvolution(layer)) return GetFilterBytes(costs);
@@ -156,13 +159,14 @@ uint64_t GetNanoseconds(uint64_t operations, uint64_t operationsPerCycle, uint64
 }
 
 // Estimates how many operations a 2-D pool or an element-wise layer takes: one for each element of
-// the result, times the size of the pool's window. Each tile counts as one image with all channels,
-// whatever it has. Returns 0 for other layers.
+// the result, times the size of the pool's window. This model treats each tile as a single image
+// with all channels, even if the tile has several images or fewer channels. Returns 0 for all other
+// kinds of layers.
 uint64_t CountOperations(const TileCosts& costs) {
   const auto* pool = costs.layer.As<qir::Pool2DBase>();
   if (!pool && !costs.layer.Is<qir::ElementWiseBase>()) return 0;
   const uint64_t taps = pool ? uint64_t{pool->filterShape.width} * pool->filterShape.height : 1;
-  // The engines compute whole blocks of columns, rows and 16 channels.
+  // This model rounds each tile up to whole blocks of 4 rows, 8 columns and 16 channels.
   return AlignTo(costs.channels, 16) * taps * costs.CountAlignedPositions();
 }
 
@@ -238,8 +242,9 @@ CostModel::Transfers CostModel::SimulateTransfers(size_t position, const LayerWo
     const LayerWork::Operand& operand = work.operands[i];
     // Skip operands whose transfer this model doesn't count, such as results of the same group.
     if (!CountsTransfer(position, *work.layer->GetInput(i), operand)) continue;
-    // TryReadOperand also frees the operand's memory on the chip, once it has been called for all
-    // readers. If a reader was skipped above, the memory stays reserved.
+    // TryReadOperand also frees the operand's memory on the chip, once it has been called for every
+    // reader. It is never called for readers that were skipped above. In that case, this model
+    // treats the memory as occupied up to the last layer.
     const bool liesOnChip = memory_.TryReadOperand(position, operand);
     (liesOnChip ? transfers.chipBytes : transfers.bytes) += operand.bytes;
   }
@@ -275,12 +280,13 @@ bool CostModel::IsStored(size_t position, const LayerWork& work) const {
 // `tensor` is this operand, and `operand` tells which layer computes it.
 bool CostModel::CountsTransfer(size_t position, const Tensor& tensor,
                                const LayerWork::Operand& operand) const {
-  // The first layer of a group gets no operand from the same group.
+  // Count the transfers of all operands of a group's first layer: no other layer of the group can
+  // have computed them.
   if (places_[position].isFirst) return true;
 
-  // For later layers of a group, this model counts only tensors that have several uses, and that a
-  // layer outside of the group has computed. This is a simplification: it leaves out inputs of the
-  // network, for example.
+  // For later layers of a group, only count operands that have several uses and are computed by a
+  // layer outside of the group. This is a simplification: for example, it leaves out inputs of the
+  // network.
   const bool isComputed = tensor.GetProducer() != nullptr;
   if (!isComputed || tensor.HasSingleUse()) return false;
   return !IsComputedByOwnGroup(position, operand);

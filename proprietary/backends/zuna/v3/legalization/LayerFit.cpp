@@ -37,17 +37,18 @@ class Description {
     });
   }
 
-  // If the layer is a resize that computes only a part of the resized image, adds the numbers that
-  // tell where this part begins in the input, and how far apart its pixels lie there.
+  // A resize can compute only a part of the resized image. For such a layer, adds to the
+  // description where this part begins in the input, and how far apart its pixels lie there.
   void AddPartOfImage(const qir::Layer& layer) {
     const auto* part = layer.annotations.Find(qir::kResizeParameter);
     if (!part) return;
     for (const auto* element : part->elements) Add(element->number);
   }
 
-  // Adds the properties of operand `i` that decide whether the accelerator can run the layer. This
-  // is mainly the shape. The values of a constant are only added if they are a parameter, such as
-  // axes. Of the values of a convolution's bias, only adds whether any of them isn't 0.
+  // Adds the properties of operand `i` to the description, as far as they decide whether the
+  // accelerator can run the layer. The main property is the shape. The values of a constant are
+  // only added if they are a parameter, such as axes. For the bias of a convolution, a flag is
+  // added: it tells whether the bias has any value other than 0.
   void AddOperand(const qir::Layer& layer, uint32_t i) {
     const qir::Tensor* operand = layer.GetInput(i);
     if (!operand) return Add(uint8_t{0xFF});  // differs from IsConstant() below

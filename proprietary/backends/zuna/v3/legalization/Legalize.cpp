@@ -53,7 +53,8 @@ class LayerLegalizer : public LegalizationVisitor {
     if (SkipPixelsBeforehand(*this, layer) || SplitUnsupportedDilation(layer)) return;
     if (result.IsDynamic() || Fits(layer)) return;
 
-    // The layer doesn't fit on the chip. Split its dilation, or else its input channels.
+    // The layer doesn't fit on the chip. If it is dilated, replace it by several convolutions
+    // without dilation, where SplitDilated can do this. Otherwise, split the input channels.
     if (layer.dilationRate != kOne && SplitDilated(*this, layer)) return;
     // Splitting the input channels rounds the sum of each part. Quantized types can lose much
     // accuracy by that, so the option `aggressive` must allow it.
@@ -76,7 +77,9 @@ class LayerLegalizer : public LegalizationVisitor {
     const uint32_t allChannels = layer.GetInput(0)->shape.Back();
     const uint32_t channels =
         GetDepthMultiplier(layer) == 1 ? FindInputChannels(*this, layer, /*alignment=*/16) : 0;
-    // Split either the dilation or the channels, whichever gives fewer layers.
+    // Split the layer into the phases of its dilation (see DilatedConvolution.h), or into groups of
+    // `channels` channels, whichever gives fewer layers. If `channels` is 0, such groups are
+    // impossible.
     const uint32_t parts = channels == 0 ? UINT32_MAX : DivideCeil(allChannels, channels);
     if (parts > CountPhases(layer) && SplitDilated(*this, layer)) return;
     if (channels != 0 && channels < allChannels) SplitChannels(*this, layer, channels);
@@ -111,8 +114,9 @@ class LayerLegalizer : public LegalizationVisitor {
     const Shape& result = layer.GetOutput()->shape;
     if (result.IsDynamic() || result[0] <= layer.stride.width * layer.stride.height) return false;
 
-    // Bring the layer into the form that can be divided into phases. In the result, the pixels of a
-    // phase lie a multiple of the stride apart.
+    // Convert the layer to a TransposeConv2DVariant, which can be divided into phases. With a
+    // stride of 2, for example, a phase computes every second row and every second column of the
+    // result.
     qir::LayerList whole;
     qir::GraphBuilder builder(context, whole, layer.origin);
     const auto& variant = *CreateTransposeConv2DVariant(builder, layer);

@@ -8,8 +8,9 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Several ZUNA generations share the functions that replace layers by others. Returns what these
-// functions need to ask about ZUNA 3.0, for instance whether a layer fits on the chip.
+// Several ZUNA generations share the code that replaces layers by others. Returns functions by
+// which this code finds out what ZUNA 3.0 can compute, for instance whether a layer fits on the
+// chip.
 BufferQuestions MakeBufferQuestions(const LayerFit& fit);
 
 // Returns the layers by which `layer` should be replaced on ZUNA 3.0. Returns an empty expansion if
@@ -30,10 +31,10 @@ bool HasLargePadding(const NNPadding& padding);
 // is replaced by plain convolutions, one for each phase of the dilation, if that is possible.
 bool ShouldEngineDilate(const qir::Conv2DBase& layer);
 
-// Returns the smallest and the largest size of a window that the pooling engine supports. If
-// `global` is true, the window covers the whole image, and its size is the number of its pixels.
-// For a volume, the limits then apply to the pixels of a slice, and to the number of slices. If
-// `global` is false, they apply to each extent of the window.
+// Returns the smallest and the largest window that the pooling engine supports for a layer. If
+// `global` is false, these limits apply to each extent of the window. If `global` is true, the
+// window covers the whole image, and the limits apply to its number of pixels, height * width. If
+// the window covers a whole volume, they apply to height * width, and separately to the depth.
 std::pair<uint32_t, uint32_t> PoolWindowLimits(bool global, const qir::Layer& layer);
 
 // Returns how many input channels the engine supports in a convolution.

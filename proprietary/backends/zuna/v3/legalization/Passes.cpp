@@ -10,9 +10,10 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-// Lets a new layer rescale the result of a product, because the engine can't do that while it
-// multiplies. `scale` is the product of the operands' scales. The result of the product gets a
-// scale just above it, and the new layer converts it to the former scale. Returns the new layer.
+// Adds a layer that brings the result of `product` to the scale that the graph requires, because
+// the engine can't do that while it multiplies. `scale` is the product of the operands' scales. The
+// next float above `scale` becomes the scale of the result of `product`. So while the engine
+// multiplies, it only rescales by a factor just below 1. Returns the new layer.
 qir::Layer& RequantizeProduct(qir::Context& context, qir::Layer& product, float scale) {
   qir::OpResult* output = product.GetOutput();
   const qir::Shape required = output->shape;

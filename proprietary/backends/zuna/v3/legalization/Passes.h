@@ -33,8 +33,9 @@ struct CanonicalizeGraphPass : qir::Pass {
   const BufferQuestions questions;
 };
 
-// Replaces convolutions whose window covers the whole image by fully connected layers where that is
-// possible. For example, these must fit on the chip.
+// Replaces convolutions whose window covers the whole image by fully connected layers. A
+// convolution stays if IsFullWindowConv refuses it, for example because it has padding, or if the
+// accelerator can't run the fully connected layer.
 struct FCLikeConv2DToFCPass : qir::Pass {
   explicit FCLikeConv2DToFCPass(const BufferQuestions& asked) : questions(asked) {}
   bool Run(qir::Graph& graph) override;

@@ -52,8 +52,6 @@ mlir::LogicalResult AnnotateEarlyStart(mlir::func::FuncOp function) {
     const auto loaders = FindFilterLoaders(block);
     if (!ShouldLoadFiltersEarly(flow, loaders)) continue;  // depends on the flow's layers and tiles
     for (CbldWtOp loader : loaders) {
-      // This excludes filters that aren't constant, since they may not be complete yet, and
-      // those of depthwise convolutions.
       if (CanLoadEarly(loader)) SetFlag(loader, annotations::WgtEarlyStart);
     }
   }

@@ -26,8 +26,9 @@ void InsertView(mlir::Operation& op, mlir::Value tensor) {
   });
 }
 
-// Returns whether later passes would take long to find out where in memory `tensor` lies. If `op`,
-// which has this result, doesn't decide that, they search all readers for one that does.
+// Returns whether later passes would take long to find out where in memory `tensor`, a result of
+// `op`, lies. This is the case if `op` doesn't decide the place, and the tensor has many readers.
+// Later passes then search these readers for an operation that decides the place.
 bool IsSlowToLocate(mlir::Operation& op, mlir::Value tensor) {
   constexpr unsigned kManyReaders = 64;
   return !DecidesPlace(&op, tensor) && llvm::hasNItemsOrMore(tensor.getUses(), kManyReaders);
@@ -66,7 +67,8 @@ mlir::Block* FindFirstUserBlock(mlir::Operation& op, const BlockPositions& posit
 // Returns the last block in which `op` still comes before all its users, and which isn't a flow.
 mlir::Block* FindLastPossibleBlock(mlir::Operation& op, const BlockPositions& positions) {
   mlir::Block* const block = FindFirstUserBlock(op, positions);
-  // Right before each flow, ScheduleBlocks has inserted a block that isn't a flow.
+  // `op` can't move into a flow, only to the block right before it. That block isn't a flow, since
+  // ScheduleBlocks has inserted it for such operations.
   return GetFlow(*block) ? block->getPrevNode() : block;
 }
 
@@ -83,7 +85,8 @@ void MoveDescriptionsToFirstUsers(mlir::func::FuncOp function) {
     // move to a later block.
     for (mlir::Operation& op : llvm::make_early_inc_range(llvm::reverse(block))) {
       if (op.use_empty()) continue;  // such as the branch to the next block
-      // The target is the block of the first user or, if that is a flow, the block right before it.
+      // Move `op` to the block of its first user. If this block is a flow, move `op` to the block
+      // right before the flow instead.
       mlir::Block* const target = FindLastPossibleBlock(op, positions);
       if (target != &block) op.moveBefore(&target->front());
     }
@@ -94,7 +97,8 @@ void MoveDescriptionsToFirstUsers(mlir::func::FuncOp function) {
 // first flow that needs it. A flow is a block whose operations run on ZUNA's engines. All other
 // blocks are called plain.
 mlir::LogicalResult ScheduleBlocks(mlir::func::FuncOp function) {
-  // Give each flow a plain block right before it, to which operations can move.
+  // Move each flow to a new block. Its old block becomes an empty plain block right before the
+  // flow, to which operations can move.
   for (mlir::Block& block : llvm::make_early_inc_range(function)) {
     if (GetFlow(block)) MoveFlowToNewBlock(block);
   }

@@ -19,11 +19,14 @@ using mlir::func::FuncOp;
 using Dimensions = qir::Dimensions;
 
 // The operations that decide where a certain tensor lies in memory. There can be several: for
-// instance, one operation has taken the tensor out of a larger one, and others make it a part of
-// other tensors.
+// instance, one operation takes the tensor out of a larger tensor, and another operation makes it a
+// part of yet another tensor.
 struct PlaceDeciders {
-  bool includesProducer = false;  // whether the operation with the tensor as its result decides
-  // Uses of the tensor by operations that read it and decide where it lies.
+  // Whether the tensor's defining operation decides where the tensor lies.
+  bool includesProducer = false;
+  // The operands by which all other deciding operations read the tensor. For example, an operation
+  // can make the tensor a part of a larger tensor. The tensor must then lie inside of the larger
+  // tensor's memory.
   llvm::SmallVector<OpOperand*, 2> readers;
 };
 
@@ -38,7 +41,8 @@ llvm::MapVector<Value, PlaceDeciders> FindPlaceDeciders(FuncOp function) {
       if (IsTensor(tensor) && DecidesPlace(op, tensor))
         deciders[tensor].readers.push_back(&operand);
     }
-    // An operation that takes a part of its operand decides where this part, its result, lies.
+    // An operation can also decide where its own result lies. For example, if it takes a part of a
+    // larger tensor, its result lies inside of that tensor's memory.
     for (Value result : op->getResults()) {
       if (IsTensor(result) && DecidesPlace(op, result)) deciders[result].includesProducer = true;
     }
@@ -46,8 +50,9 @@ llvm::MapVector<Value, PlaceDeciders> FindPlaceDeciders(FuncOp function) {
   return deciders;
 }
 
-// Returns the reader that may decide where the tensor lies in memory, while the others get copies.
-// Returns nullptr if the operation that has the tensor as its result decides.
+// Returns the reader in `deciders` that may decide where `tensor` lies in memory. All other readers
+// in `deciders` will get copies. Returns nullptr if the tensor's defining operation decides where
+// the tensor lies.
 const OpOperand* ChooseReader(Value tensor, const PlaceDeciders& deciders) {
   if (deciders.includesProducer) return nullptr;
   for (const OpOperand* reader : deciders.readers) {
@@ -94,9 +99,10 @@ llvm::SmallVector<std::pair<Operation*, uint32_t>> TakeAnnotations(
   return modes;
 }
 
-// Gives the buffer of a result the channel mode `mode`, which tells how much room a pixel takes
-// there. The buffer may already have another mode if a later operation makes the result a part of
-// its own buffer. Then this operation gets a copy of the result.
+// Gives the buffer of `result` the channel mode `mode`, which tells how much room a pixel takes
+// there. `result` can lie in the buffer of a later operation, for example as a part of a larger
+// tensor. If this buffer already has another mode, the later operation gets a copy of `result`, and
+// `result` gets a buffer of its own.
 LogicalResult SetModeOfResult(Value result, uint32_t mode) {
   if (SetBufferCMode(result, mode)) return mlir::success();
   for (OpOperand& use : llvm::make_early_inc_range(result.getUses())) {
@@ -165,11 +171,12 @@ Value ReplaceByCopy(OpOperand& operand) {
   return isReplaced ? operand.get() : Value();
 }
 
-// The convolution engine can only read a filter that lies in memory as in a buffer of its own. If
-// the filter isn't constant, it may lie there differently, for instance as a part of a larger
-// tensor. Copies such filters.
+// Copies filters that the convolution engine can't read as they lie in memory. For example, a
+// filter that isn't constant can be a part of a larger tensor, with other data between its pixels.
+// The copy has a buffer of its own.
 LogicalResult CopyScatteredFilters(FuncOp function) {
-  // Find all of these filters before copying one, since that changes the function.
+  // First find all filters that must be copied, and copy them afterwards. Each copy adds blocks to
+  // the function, which mustn't happen while `walk` goes through it.
   llvm::SmallVector<OpOperand*> scattered;
   function.walk([&](CbldWtOp loader) {
     if (IsWeightNonConstant(loader) && !LiesAsInOwnBuffer(loader.getInput())) {
@@ -227,16 +234,18 @@ bool CanStoreWithoutGaps(Operation* store, OutputTensorOp output) {
 // writes the output.
 bool CanPackOutput(OutputTensorOp output, Operation* store, const BufferAnalysis& analysis) {
   const bool hasOtherMode = output->hasAttr(annotations::BufferCMode);
-  // Layers can't read tensors without gaps.
+  // Layers can't read tensors with the mode kDenseCMode, which leaves no gaps between pixels. So
+  // don't use this mode if layers of the network read the output, too.
   const bool isReadByLayers = !output.getInput().hasOneUse();
   if (hasOtherMode || isReadByLayers || !CanStoreWithoutGaps(store, output)) return false;
-  // By a rule of this pass, a tensor isn't packed if it may begin inside of a line of 16 bytes on
-  // the chip.
+  // Don't use kDenseCMode either if the tensor possibly begins in the middle of a line of 16 bytes
+  // on the chip.
   const bool mayBeginInsideOfLine = analysis.IsShifted(store->getOperand(0));
   return !mayBeginInsideOfLine;
 }
 
-// Finds out which tensors may begin inside of a line of 16 bytes on the chip.
+// Lets `analysis` find out which tensors on the chip possibly begin in the middle of a line of 16
+// bytes, e.g. behind 2 channels that belong to another tensor.
 void AnalyzeFlows(FuncOp function, BufferAnalysis& analysis) {
   for (mlir::Block& block : function) {
     if (GetFlow(block)) analysis.Analyze(block);
@@ -267,9 +276,9 @@ void PackOutputs(FuncOp function) {
   }
 }
 
-// Returns whether a loader can read tensors with the channel mode 1. The loaders of second
-// operands, filters and tables can. Those of first operands only can if the tensor is copied, that
-// is, if the store engine reads it next. Those of convolution inputs can't.
+// Returns whether a loader can read tensors with the channel mode 1. Loaders of second operands,
+// filters and factors can do this. A loader of first operands can do it only to copy a tensor, that
+// is, if the store engine is the next to read the data. Loaders of convolution inputs can't.
 bool CanReadSingleCMode(Operation* loader) {
   const bool loadsSecondOperandOrConstants = mlir::isa<SbldAct2Op, CbldWtOp, CfldBnOp>(loader);
   return loadsSecondOperandOrConstants || mlir::isa<SteOp>(GetFirstUser(loader));
@@ -288,8 +297,8 @@ void ResetModeIfUnreadable(Operation* loader, Value tensor) {
   owner->removeAttr(annotations::BufferCMode);
 }
 
-// Removes the channel mode of a buffer if one of its loaders can't read it, so that another one can
-// be chosen.
+// Removes the channel mode of a buffer if one of its loaders can't read this mode. The buffer then
+// has the mode 16, unless NarrowSmallTensors changes it to 4 later.
 void ResetUnreadableModes(FuncOp function) {
   function.walk([](Operation* loader) {
     if (!mlir::isa<CbldActOp, SbldAct1Op, SbldAct2Op, CbldWtOp, CfldBnOp>(loader)) return;
@@ -326,8 +335,9 @@ void NarrowSmallTensors(FuncOp function) {
   });
 }
 
-// Annotates the loaders of the share buffer with the channel mode of their blocks there, 4 or 16,
-// unless they already have one. The mode depends on how far apart the pixels lie in memory.
+// Annotates the loaders that copy tensors to the share buffer on the chip with the channel mode of
+// their blocks there, unless they already have one. The mode is 4 if neighbouring pixels lie at
+// most 4 elements apart in memory, and otherwise 16.
 void SetBlockModes(FuncOp function) {
   function.walk([](Operation* loader) {
     if (!mlir::isa<SbldAct1Op, SbldAct2Op>(loader)) return;

@@ -3,10 +3,10 @@
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
 
 // The element-wise engine uses three kinds of constant tables: factors for each channel, slopes for
-// each channel, and lookup tables of functions. Loaders of tables belong to a configuration, a
-// `zuna.CFLD_CFG`, and all tables of a configuration are loaded with one group of commands. When
-// flows are joined, each brings a configuration of its own. This pass lets their tables share one
-// if possible, which takes fewer commands.
+// each channel, and lookup tables of functions. Each table belongs to a configuration, a
+// `zuna.CFLD_CFG`. One group of commands loads all tables of a configuration. If several flows have
+// been joined to one, the joined flow has the configurations of all of them. This pass lets tables
+// of different configurations use the same configuration where possible, which saves commands.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -27,8 +27,9 @@ Operation* FindConstantConsumer(CfldCfgOp cfg) {
   return nullptr;
 }
 
-// Returns whether two tables can share a configuration. They must be of different kinds. Factors
-// and slopes must also be for the same pass of the engine.
+// Returns whether the tables of two loaders can share a configuration. The tables must be of
+// different kinds: factors (CfldBnOp), slopes (CfldPreluOp) or a lookup table. If one table has
+// factors and the other one slopes, the engine must use both tables in the same pass.
 bool CanLoadTogether(Operation* loader, Operation* candidate) {
   if (loader->getName() == candidate->getName()) return false;
   if (mlir::isa<CfldBnOp>(candidate) && mlir::isa<CfldPreluOp>(loader)) {
@@ -52,17 +53,19 @@ bool HaveTypes(CfldCfgOp cfg, CfldCfgOp candidate) {
   return cfg->hasAttr(kInputType) && candidate->hasAttr(kInputType);
 }
 
-// Returns whether `cfg` can hold the element types of both configurations, if both have types. It
-// has room for one input type and one output type. That is enough if the tables of the two
-// configurations are for successive operations: the engine then only needs the input type of the
-// first operation and the output type of the second.
+// Returns whether `cfg` has room for its own element types and those of `candidate`. A
+// configuration only holds one input type and one output type. So if both configurations have
+// types, their tables must be for two successive operations: the engine then only needs the input
+// type of the first operation and the output type of the second.
 bool HasRoomForTypes(CfldCfgOp cfg, CfldCfgOp candidate) {
   return !HaveTypes(cfg, candidate) || AreUsedInSuccession(cfg, candidate) ||
          AreUsedInSuccession(candidate, cfg);
 }
 
-// Lets `cfg` hold the element types for two successive operations: the input type of the first one,
-// and the output type of the second. Removes both types from `candidate`.
+// Merges the element types of two configurations. Their tables are for two successive operations,
+// and either configuration can belong to the operation that runs first. `cfg` gets the input type
+// of the operation that runs first, and the output type of the other one. `candidate` loses its
+// types.
 void MergeTypes(CfldCfgOp cfg, CfldCfgOp candidate) {
   const bool comesFirst = AreUsedInSuccession(cfg, candidate);
   const llvm::StringRef missingType = comesFirst ? kOutputType : kInputType;
@@ -121,9 +124,9 @@ void MergeSuccessiveCfgs(llvm::ArrayRef<CfldCfgOp> cfgs) {
   }
 }
 
-// Annotates the configurations of a flow with a number that their commands need, in the field
-// `cfld_cnt_dist`. It is 2 if the first configuration is for factors or slopes, and only later ones
-// are for lookup tables. Otherwise, or if each tile loads its tables again, it is 1.
+// Annotates the configurations of a flow with the value for the field `cfld_cnt_dist` of their
+// commands. The value is 2 if the first configuration is for factors or slopes, only later ones are
+// for lookup tables, and tiles don't load their tables again. Otherwise, the value is 1.
 void AnnotateOrderOfTables(llvm::ArrayRef<CfldCfgOp> cfgs, mlir::Block& flow) {
   const bool reloadsForEachTile = flow.back().hasAttr(annotations::UseConstReload);
   const uint32_t countDistance = !reloadsForEachTile && LoadsLookupTablesLater(cfgs, flow) ? 2 : 1;
@@ -141,8 +144,9 @@ bool HaveTilesAllChannels(FlowIndicatorOp flow) {
 }
 
 // A flow, which is a block with work for engines, can load several tables of constants. Each table
-// needs a configuration, a `CfldCfgOp`. Lets tables of different kinds share one where possible, to
-// save commands. Also annotates each configuration with the value of its field `cfld_cnt_dist`.
+// needs a configuration, a `CfldCfgOp`. Lets tables of different kinds use the same configuration
+// where possible, which saves commands. Also annotates each configuration with the value of its
+// field `cfld_cnt_dist`.
 mlir::LogicalResult MergeAndAnnotateConfigurations(mlir::func::FuncOp function) {
   for (mlir::Block& block : function) {
     FlowIndicatorOp flow = GetFlow(block);
@@ -150,9 +154,10 @@ mlir::LogicalResult MergeAndAnnotateConfigurations(mlir::func::FuncOp function) 
     const auto configurations = llvm::to_vector<4>(block.getOps<CfldCfgOp>());
     if (configurations.empty()) continue;  // the flow loads no tables
 
-    // By a rule of this compiler, tables only share a configuration if each tile has all channels.
+    // Tables only share a configuration if each tile has all channels.
     if (HaveTilesAllChannels(flow)) MergeSuccessiveCfgs(configurations);
-    // The list is still valid: configurations without tables stay until a later pass removes them.
+    // MergeSuccessiveCfgs lets tables use another configuration, but erases no configuration. So
+    // `configurations` can still be used here.
     AnnotateOrderOfTables(configurations, block);
   }
   return mlir::success();

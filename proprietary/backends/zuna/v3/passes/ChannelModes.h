@@ -8,17 +8,18 @@
 
 namespace quiren::zuna::V3_0 {
 
-// A mode for tensors of at most 4 channels. Tensors with more channels mostly have kDefaultCMode,
-// which is 16.
+// A channel mode for tensors of at most 4 channels. Tensors with more channels mostly have the
+// mode kDefaultCMode, which is 16.
 inline constexpr uint32_t kNarrowCMode = 4;
-// A mode for tensors with a single channel. Not all loaders can read it.
+// A channel mode for tensors with a single channel. Not all loaders can read tensors with this
+// mode.
 inline constexpr uint32_t kSingleCMode = 1;
 
 // The index of the operand that is the tensor which a loader loads. Operand 0 is its configuration.
 inline constexpr unsigned kLoaderInput = 1;
 
-// Returns the channel mode with which a loader sees the buffer of its tensor. It can differ from
-// the buffer's own mode if the loader reads a view of the buffer.
+// Returns the channel mode of the tensor that a loader reads. If this tensor is a view of a buffer,
+// its mode can differ from that of the buffer.
 uint32_t GetBufferCModeForLoaderView(mlir::Operation* loader);
 
 }  // namespace quiren::zuna::V3_0

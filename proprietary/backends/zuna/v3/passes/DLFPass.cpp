@@ -60,7 +60,7 @@ void MoveBeforeGroup(Block& after, llvm::ArrayRef<Block*> group, Block& before) 
 // Returns whether a block has no operation but the branch to the next block.
 bool IsEmptyBlock(Block& block) { return mlir::isa<BranchOp>(block.front()); }
 
-// Removes a block that only leads to the next one, which it returns.
+// Removes a block that only branches to the next block. Returns the next block.
 Block* RemoveEmptyBlock(Block& block) {
   Block* const next = mlir::cast<BranchOp>(block.front()).getDest();
   block.replaceAllUsesWith(next);
@@ -76,10 +76,10 @@ void RemoveFlow(Block& flow) {
   flow.erase();
 }
 
-// Returns the flow behind `group`. Moves the operations between the group and this flow to the
-// block `before` the group, so that the flow follows the group directly. Returns nullptr if there
-// is no such flow, or if an operation can't move, for instance because it needs a result of the
-// group.
+// Returns the next flow behind `group`. If operations stand between the group and this flow, moves
+// them to the block `before`, which runs before the group. Returns nullptr if there is no next
+// flow. Also returns nullptr if an operation can't move, for instance because it needs a result of
+// the group.
 Block* ClearWayToNextFlow(llvm::ArrayRef<Block*> group, Block& before) {
   Block* next = GetNextBlock(*group.back());
   while (!GetFlow(*next)) {
@@ -131,7 +131,8 @@ TensorMergeOp DescribeConcatenation(mlir::OpBuilder& builder, FusedConcatOp conc
 // Lets a convolution read a single tensor in memory, into which both parts of its input are
 // written, instead of reading the parts separately.
 void ConcatenateInMemory(FusedConcatOp concat) {
-  // Descriptions of tensors stand before the flow, in a block of their own.
+  // Move the convolution's flow to a new block. The old block then runs before the flow, and gets
+  // the operations that describe the concatenated tensor.
   Block& blockBeforeFlow = EndBlockBefore(/*position=*/concat->getBlock()->front());
   mlir::OpBuilder builder(blockBeforeFlow.getTerminator());
   concat.getResult().replaceAllUsesWith(DescribeConcatenation(builder, concat));
@@ -155,10 +156,13 @@ class Fusion {
   }
 
  private:
-  // Handles a convolution that reads both parts of a concatenation. It can only read them
-  // separately if it is computed together with a flow that makes one of them.
+  // Handles a convolution whose input is the concatenation of two tensors. The convolution can read
+  // one tensor on the chip if the previous flow of its group has left it there, and load the other
+  // one from memory. If that is impossible, the convolution reads a single tensor in memory, into
+  // which both tensors are written.
   LogicalResult FuseConcat(FusedConcatOp concat) {
-    // Insert a flow that copies the first part, and try to join the convolution with it.
+    // Insert a flow that copies the first tensor. If the convolution can join this flow, it reads
+    // the copy on the chip.
     mlir::OpOperand& part = concat->getOpOperand(0);
     const Value tensor = part.get();
     mlir::Operation* const copy = InsertDMAFlow(part);
@@ -167,16 +171,18 @@ class Fusion {
     const bool canJoin = group.size() > 1;
     if (canJoin) return JoinGroup(group);
 
-    // The convolution can't join the flow that makes the copy. So remove the copy again, and let
-    // the convolution read a single tensor.
+    // The convolution can't join the flow that copies the first tensor. So remove this flow again.
+    // Instead, let the convolution read one tensor in memory that contains both operands of
+    // `concat`.
     part.set(tensor);
     RemoveFlow(*copy->getBlock());
     ConcatenateInMemory(concat);
     return mlir::success();
   }
 
-  // Returns flows that can be computed together, beginning with the one in `first`. This flow moves
-  // to a new block, so that `first` can take operations that must run before the group.
+  // Returns a group of flows that can be computed together. It begins with the flow in `first`,
+  // which moves to a new block. `first` stays in front of the group as a plain block. Operations
+  // that stand between the flows of the group move to `first`.
   Group FindGroup(Block& first) {
     Group group = {&MoveFlowToNewBlock(first)};
     tiles_.Reset();
@@ -199,25 +205,26 @@ class Fusion {
     return group;
   }
 
-  // Adds `next` to the flows for which tiles are searched. Returns StepStatus::Joined if `next` can
-  // join the group, and StepStatus::NeedsNextFlow if it can only join together with the flow after
-  // it. Any other status says why it can't join.
+  // Returns StepStatus::Joined if `next` can join `group`, and StepStatus::NeedsNextFlow if `next`
+  // can only join together with the flow after it. In both cases, adds `next` to `tiles_`,
+  // the flows for which tiles are searched. Any other status says why `next` can't join.
   StepStatus TryJoin(Block& next, const Group& group) {
     const TileContext& context = tiles_.context;
     const bool hadConvolution = context.countedSteps > 0;
     const StepStatus status = PushStep(tiles_, next);
-    // `fusedSteps` counts the convolutions behind the first flow.
+    // `fusedSteps` tells how many flows use the convolution buffer, not counting the group's first
+    // flow.
     if (context.fusedSteps > settings_.maxConvolutionsBehindFirst) return StepStatus::Refused;
 
-    // The first convolution can't join a group in which a flow has narrow blocks. These are made
-    // for tensors with few channels.
+    // If `next` uses the convolution buffer, and no flow of `group` does, then no flow of `group`
+    // may have narrow blocks. Such blocks are made for tensors with few channels.
     const bool isFirstConvolution = !hadConvolution && context.fusedSteps == 1;
     if (isFirstConvolution && llvm::any_of(group, HasNarrowBlocks)) return StepStatus::Refused;
     return status;
   }
 
-  // Returns whether there are tiles for all flows that have joined, and it pays to compute these
-  // flows together.
+  // Returns whether DoTile finds tiles in which all flows of the group can be computed together.
+  // DoTile also returns false if it expects that computing them together doesn't pay.
   bool HasTiles() {
     tiles_.context.SetLinksInFlow(settings_.mayBypassBuffer);
     return DoTile(tiles_.context);

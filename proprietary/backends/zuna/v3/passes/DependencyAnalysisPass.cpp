@@ -19,8 +19,8 @@ bool HasAny(Operation* op, llvm::ArrayRef<IntegerAnnotation> annotations) {
 // The loaders of tables form groups, which load their tables together. All loaders of a group use
 // the result of the same CfldCfgOp, which stands for the group.
 
-// Returns whether `op` stands for a group of loaders that waits until the element-wise engine no
-// longer needs its old tables, which the group replaces.
+// Returns whether `op` is the CfldCfgOp of a group of loaders that must wait. Such a group replaces
+// tables of the element-wise engine, and waits until the engine no longer needs the old tables.
 bool IsWaitingGroup(Operation& op) {
   return mlir::isa<CfldCfgOp>(op) && llvm::any_of(op.getUsers(), [](Operation* loader) {
            return HasAny(loader,

@@ -32,8 +32,8 @@ struct PackedFilter {
   std::optional<CompressedFilter> compressed = std::nullopt;
 };
 
-// Returns the tiles with which an operation is annotated: the loader of a filter, or the last
-// operation of a flow.
+// Returns how many output channels each tile has, according to the annotations of `op`. `op` must
+// be the loader of a filter or the last operation of a flow.
 FilterTiles GetTiles(mlir::Operation* op) {
   FilterTiles tiles;
   tiles.tileC = GetIntAttr(op, annotations::TileC);
@@ -41,14 +41,16 @@ FilterTiles GetTiles(mlir::Operation* op) {
   return tiles;
 }
 
-// Returns whether the filter can be compressed if it consists of several tiles. For this, it must
-// have the same tiles as its flow, because the flow's command tells the tiles for both.
+// Returns whether the filter has the same tiles as its flow. If the tiles differ, only a filter
+// that consists of a single tile can be compressed, because the flow's command has no separate
+// fields for the filter's tiles.
 bool CanCompressSeveralTiles(CbldWtOp loader) {
   mlir::Operation* const flow = &loader->getBlock()->back();
   return GetTiles(loader) == GetTiles(flow);
 }
 
-// Returns whether to compress the filter if possible. An earlier pass annotates such filters.
+// Returns whether to try to compress the filter. FilterAnalysisPass must have annotated its loader
+// for that, and the convolution must be of a kind that supports compressed filters.
 bool ShouldCompress(CbldWtOp loader) {
   return HasCompressibleWeightMode(loader) && loader->hasAttr(annotations::WgtCompress);
 }
@@ -72,8 +74,9 @@ const uint8_t* GetWeights(PackedFilter& filter) {
   return filter.constant.getValueAttr().getBytes().data();
 }
 
-// Returns an attribute for the bytes of the filter in its new layout. If the filter is compressed,
-// its bytes move to the attribute.
+// Returns an attribute for the bytes of the filter in its new layout. For a compressed filter,
+// moves the bytes from `filter` to the attribute. For any other filter, the attribute only computes
+// the bytes when they are needed.
 mlir::qir::DataAttr MakeData(PackedFilter& filter) {
   size_t size;
   std::function<void(uint8_t*)> write;  // will be called when the bytes are needed
@@ -110,8 +113,7 @@ CompressionAttributes DescribeCompression(mlir::OpBuilder& builder, const Packed
 void ReplaceConstant(PackedFilter& filter) {
   mlir::OpBuilder builder(filter.constant);
   const auto [leftOut, tileRows, totalRows] = DescribeCompression(builder, filter);
-  // Take the stride of the first loader. The others have the same one, unless some of them belong
-  // to dilated convolutions, for which the layout of a filter doesn't depend on the stride.
+  // All loaders of this filter have the same stride, so take that of the first one.
   const NNSize stride = GetConsumerStride(filter.loaders.front());
   auto packed = builder.create<RepackWeightOp>(
       filter.constant.getLoc(), filter.constant.getType(), MakeData(filter),
@@ -126,7 +128,8 @@ std::vector<PackedFilter> FindDifferentFilters(mlir::ModuleOp module) {
     const bool isConstant = loader.getInput().getDefiningOp<ConstTensorOp>() != nullptr;
     if (!isConstant) return;
 
-    // Add the loader to a filter with the same bytes, or to a new one if there is none.
+    // Loaders share an element of `filters` if they need the same bytes in memory. Add the loader
+    // to such an element, or to a new one.
     PackedFilter filter = DescribeFilter(loader);
     auto same = llvm::find_if(filters, [&](auto& other) { return other.HasSameBytes(filter); });
     if (same == filters.end()) same = filters.insert(same, std::move(filter));

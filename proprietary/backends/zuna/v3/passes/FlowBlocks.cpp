@@ -4,14 +4,15 @@ namespace quiren::zuna::V3_0 {
 
 using namespace mlir::zuna::V3_0;
 
-// Moves `first` and all operations behind it to a new block, which runs after the old one. Returns
-// the new block. A flow is a block that ends with a `zuna.flow_indicator`. So if the old block was
-// a flow, the new one is, and the old one only keeps the operations before `first`.
+// Moves `first` and all operations behind it to a new block, which runs right after the old one.
+// Returns the new block. If the old block was a flow, the new block is the flow from now on,
+// because the `zuna.flow_indicator` that marks a flow has moved there.
 mlir::Block& SplitFlowBlock(mlir::Operation& first) {
   mlir::Block* const block = first.getBlock();
   mlir::Block* const rest = block->splitBlock(&first);
   mlir::OpBuilder::atBlockEnd(block).create<BranchOp>(first.getLoc(), rest);
-  // Successor 0 of a `zuna.flow_indicator` is the block that it stands in, which is now `rest`.
+  // If `block` was a flow, its last operation, the `zuna.flow_indicator`, has moved to `rest`.
+  // Successor 0 of a `zuna.flow_indicator` must be the block in which it stands.
   if (FlowIndicatorOp flow = GetFlow(*rest)) flow->setSuccessor(rest, 0);
   return *rest;
 }
@@ -67,7 +68,7 @@ TensorMergeOp DescribeCopyInParts(mlir::OpBuilder& builder, mlir::Location locat
     const auto partType = mlir::qir::ShapeType::get(builder.getContext(), partShape);
     // Describe where the part lies in `tensor`.
     mlir::Value partOfTensor = TakePart(builder, location, partType, tensor, firstChannel);
-    // The part gets the same place in the copy. PlacePart needs the type of the whole copy.
+    // In the copy of `tensor`, this part also begins at the channel `firstChannel`.
     const mlir::Type copyType = tensor.getType();
     mlir::Value partOfCopy = PlacePart(builder, location, copyType, partOfTensor, firstChannel);
     parts.push_back(partOfCopy);
@@ -75,9 +76,9 @@ TensorMergeOp DescribeCopyInParts(mlir::OpBuilder& builder, mlir::Location locat
   return builder.create<TensorMergeOp>(location, tensor.getType(), parts);
 }
 
-// Creates a flow that copies a tensor: it loads it to the share buffer on the chip, and stores it
-// elsewhere in memory. The flow runs after the block `before`, which has led to `after` so far.
-// Returns the store.
+// Creates a flow that copies `tensor`: the flow loads the tensor to the share buffer on the chip,
+// and stores it elsewhere in memory. Inserts the flow between the blocks `before` and `after`,
+// which have followed each other until now. Returns the operation that stores the copy.
 SteOp CreateCopyFlow(mlir::Block& before, mlir::Block& after, mlir::Location location,
                      mlir::Value tensor) {
   mlir::OpBuilder builder(location.getContext());
@@ -89,9 +90,9 @@ SteOp CreateCopyFlow(mlir::Block& before, mlir::Block& after, mlir::Location loc
   return store;
 }
 
-// Lets `operand` read a copy of its tensor. The flow that copies it comes right before `position`,
-// an operation of a plain block, or the first one of a flow. Returns the operation that stores the
-// copy.
+// Lets `operand` read a copy of its tensor. Inserts a flow that makes this copy right before the
+// operation `position`. If `position` is in a flow, it must be the first operation there. Returns
+// the operation that stores the copy.
 SteOp CopyBefore(mlir::Operation& position, mlir::OpOperand& operand) {
   mlir::Block* const before = position.getBlock();
   mlir::Block& after = SplitFlowBlock(position);
@@ -101,7 +102,7 @@ SteOp CopyBefore(mlir::Operation& position, mlir::OpOperand& operand) {
 }
 
 // Lets `operand` read a copy of its tensor, which has too many channels for one flow. So several
-// flows before `position` copy a part each. Returns the operation that owns the copy's memory.
+// flows before `position` copy a part each. Returns the operation whose result is the whole copy.
 TensorMergeOp CopyPartsBefore(mlir::Operation& position, mlir::OpOperand& operand) {
   mlir::OpBuilder builder(EndBlockBefore(position).getTerminator());
   TensorMergeOp copy = DescribeCopyInParts(builder, operand.getOwner()->getLoc(), operand.get());
@@ -116,8 +117,8 @@ TensorMergeOp CopyPartsBefore(mlir::Operation& position, mlir::OpOperand& operan
 }  // namespace
 
 // Inserts flows that copy the tensor of `operand`, and lets `operand` read the copy. A flow is a
-// block whose operations run on ZUNA's engines. Returns the operation that owns the copy's memory,
-// or nullptr if the tensor is computed in the same flow that reads it.
+// block whose operations run on ZUNA's engines. Returns the operation whose result is the copy, or
+// nullptr if the tensor is computed in the same flow that reads it.
 mlir::Operation* InsertDMAFlow(mlir::OpOperand& operand) {
   mlir::Operation* const reader = operand.getOwner();
   mlir::Block* const block = reader->getBlock();

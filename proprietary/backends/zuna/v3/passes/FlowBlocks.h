@@ -15,17 +15,19 @@ namespace quiren::zuna::V3_0 {
 using mlir::zuna::V3_0::GetFlow;
 namespace annotations = mlir::zuna::V3_0::annotations;
 
-// Moves `first` and all operations behind it to a new block, and lets the old block continue with
-// that one. Returns the new block.
+// Moves `first` and all operations behind it to a new block, which runs right after the old one.
+// Returns the new block. If the old block was a flow, the new block is the flow from now on, and
+// the old one is a plain block.
 mlir::Block& SplitFlowBlock(mlir::Operation& first);
 
-// Moves the operations of a flow to a new block behind `block`, and returns the new block, which is
-// the flow from now on. `block` becomes an empty plain block, for operations that must come before
-// the flow.
+// Moves all operations of the flow `block` to a new block, and returns the new block, which is the
+// flow from now on. `block` becomes an empty plain block, which runs right before the flow. Callers
+// can insert operations there.
 inline mlir::Block& MoveFlowToNewBlock(mlir::Block& block) { return SplitFlowBlock(block.front()); }
 
 // Moves `position` and all operations behind it to a new block, like SplitFlowBlock. But returns
-// the old block, which now ends right before `position`, and runs before the new one.
+// the old block, which keeps the operations before `position`. If the old block was a flow, the new
+// block is the flow from now on.
 inline mlir::Block& EndBlockBefore(mlir::Operation& position) {
   mlir::Block* const block = position.getBlock();
   SplitFlowBlock(position);
@@ -36,10 +38,10 @@ inline mlir::Block& EndBlockBefore(mlir::Operation& position) {
 // last block.
 void CleanUpBlocks(mlir::func::FuncOp function);
 
-// Lets an operation read a copy of its operand. Inserts a flow for the copy before the operation,
-// or before the operation's own flow. If the tensor has too many channels for one flow, several
-// flows copy its parts. Returns the operation that owns the copy's memory. If the operation's own
-// flow computes the operand, reports an error and returns nullptr.
+// Inserts a flow that copies the tensor of `operand`, and lets `operand` read the copy. If the
+// tensor has too many channels for one flow, inserts several flows, which copy a part each. Returns
+// the operation whose result is the copy. If the same flow computes the tensor and reads it by
+// `operand`, reports an error and returns nullptr.
 mlir::Operation* InsertDMAFlow(mlir::OpOperand& operand);
 
 // The next two functions only describe where tensors lie in memory. They copy nothing.
@@ -53,9 +55,9 @@ mlir::zuna::V3_0::TensorStoreViewOp PlacePart(mlir::OpBuilder& builder, mlir::Lo
                                               mlir::Type type, mlir::Value part,
                                               uint32_t firstChannel);
 
-// Returns whether `op` decides where in memory `tensor` lies. This can be an operation with the
-// result `tensor`, such as one that takes a part of another tensor, or one that makes `tensor` a
-// part of a larger one. An engine's store doesn't decide this.
+// Returns whether `op` decides where in memory `tensor` lies. For example, `op` can take `tensor`
+// out of a larger tensor, or make `tensor` a part of a larger one. But the operation with which an
+// engine stores `tensor` doesn't decide this.
 inline bool DecidesPlace(mlir::Operation* op, mlir::Value tensor) {
   auto view = mlir::dyn_cast<mlir::zuna::V3_0::TensorViewInterface>(op);
   return view && view.isViewOf(tensor);

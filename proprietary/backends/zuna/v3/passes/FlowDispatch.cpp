@@ -70,7 +70,8 @@ class GeneticSearch {
   // Returns a random number below the limit. All numbers are equally likely. The distributions of
   // the standard library aren't used, since each implementation of it draws other numbers.
   uint64_t Draw(uint64_t limit) {
-    // Of the 2^64 values, the last 2^64 % limit would make small numbers more likely.
+    // Exclude the largest values, so that the number of possible values is a multiple of `limit`.
+    // Otherwise, small results would be more likely. `numExcluded` is 2^64 % limit.
     const uint64_t numExcluded = (UINT64_MAX % limit + 1) % limit;
     uint64_t value;
     do {
@@ -121,8 +122,8 @@ class GeneticSearch {
     return survivors;
   }
 
-  // Adds children of the fittest candidates, slightly fewer than half of the population. The
-  // partners of these candidates are drawn from the whole population.
+  // Adds children of the fittest candidates. Slightly fewer than half of all candidates count as
+  // the fittest. For each of these, partners are drawn from all candidates.
   void AddChildren(Population& population) {
     std::sort(population.begin(), population.end(), IsLessFit);
     const size_t count = population.size();
@@ -138,8 +139,9 @@ class GeneticSearch {
     }
   }
 
-  // Returns a child with the cores of the fitter parent. Up to a random position, its flows are
-  // also in the order of that parent. The others follow in the order of the other parent.
+  // Returns a child of two candidates. The child takes the cores from the fitter parent, and also
+  // the order of its first flows, up to a random position. The remaining flows have the order of
+  // the less fit parent.
   DispatchCandidate Cross(const DispatchCandidate& a, const DispatchCandidate& b) {
     DispatchCandidate child = IsLessFit(a, b) ? b : a;
     const auto cut = child.order.begin() + Draw(child.order.size());

@@ -23,8 +23,8 @@ struct DispatchSearch {
 double ScoreCandidate(const Precedence& precedence, const std::vector<uint32_t>& order,
                       const FlowCores& cores, uint32_t numCores);
 
-// Returns the best cores that the search finds, beginning with `cores`. Only flows in `freeFlows`
-// may get another core.
+// Searches for better cores for the flows in `freeFlows`. All other flows keep their cores. `cores`
+// tells the core of each flow before the search. Returns the core of each flow after the search.
 FlowCores ImproveDispatch(const Precedence& flows, FlowCores cores,
                           const std::vector<uint32_t>& freeFlows, uint32_t numCores,
                           const DispatchSearch& search);

@@ -8,24 +8,25 @@ namespace {
 
 using namespace mlir::zuna::V3_0;
 
-// Returns whether the flow before this one is the only flow whose results it reads, and no other
-// flow reads these results.
+// Returns whether `flow` reads the results of the previous flow, `flow - 1`, but of no other flow.
+// Also, `flow` must be the only flow that reads the results of `flow - 1`.
 bool ContinuesChain(uint32_t flow, const Precedence& order) {
   const Precedence::Numbers& sources = order.GetPredecessors(flow);
   return flow > 0 && sources.size() == 1 && sources[0] == flow - 1 &&
          order.GetSuccessors(flow - 1).size() == 1;
 }
 
-// Returns the core for the branch of the network to which the graph has assigned the flow, or
-// std::nullopt if there is none.
+// The graph can assign a flow to a branch of the network. All flows of a branch run on the same
+// core. Returns this core, or std::nullopt if the flow has no branch.
 std::optional<uint8_t> GetCoreOfBranch(FlowIndicatorOp flow, uint32_t numCores) {
   if (!flow->hasAttr(annotations::BranchId)) return std::nullopt;
   const int64_t branch = GetIntAttr(flow, annotations::BranchId) % int64_t{numCores};
   return (branch + numCores) % numCores;  // the number of a branch can be negative
 }
 
-// Gives the flows of a network the cores in turn, but a chain of flows stays on one core. If the
-// graph has assigned a flow to a branch, the branch decides instead.
+// Returns a core for each flow. Normally, the flows get the cores in turn, but a chain of flows
+// stays on one core. If a flow has been assigned to a branch of the network, it gets the core of
+// this branch instead, see GetCoreOfBranch.
 FlowCores ChooseCores(const FlowGraph& graph, uint32_t numCores) {
   FlowCores cores(graph.flows.size());
   uint32_t coreInTurn = 0;
@@ -57,7 +58,8 @@ void SetCores(const FlowGraph& graph, uint32_t numCores, const DispatchSearch& s
   }
 }
 
-// Puts the flows into the order in which they become ready.
+// Reorders the flows. A flow is ready when all flows whose results it reads have been placed before
+// it. The next flow is always the one that has been ready for the longest time.
 mlir::LogicalResult ReorderFlows(mlir::func::FuncOp function, const FlowGraph& graph) {
   const auto order = graph.order.Sort([](size_t /*numReady*/) { return 0; });
 

@@ -53,8 +53,8 @@ static std::vector<Block*> FindFlows(mlir::func::FuncOp function) {
 
 namespace {
 
-// Finds the flows whose results an operation reads, directly or through views, which are operations
-// between the flows. Flows have their positions in `flows` as numbers.
+// Finds the flows whose results an operation reads, directly or through views. Views are operations
+// in the blocks between the flows. The number of a flow is its index in `flows`.
 class SourceFinder {
  public:
   SourceFinder(mlir::func::FuncOp function, llvm::ArrayRef<Block*> flows) {
@@ -82,8 +82,9 @@ class SourceFinder {
   }
 
  private:
-  // Remembers the flows whose results the views in `block` describe. Views can read earlier views,
-  // so those must have been added before.
+  // Remembers for each view in `block` which flows compute the data that the view reads. A view can
+  // read the results of earlier views, so call AddViews for the blocks in their order in the
+  // function.
   void AddViews(Block& block) {
     for (Operation& view : block) {
       Precedence::Numbers sources = FindOtherFlows(view);
@@ -139,8 +140,9 @@ static void SeparateOperationsBetweenFlows(mlir::func::FuncOp function) {
   }
 }
 
-// Lets `block` branch to `target`, which becomes the last successor of its terminator. The
-// terminator of a flow has two successors, and the first one is the flow's own block.
+// Lets `target` run after `block`, by making it the last successor of the block's terminator. The
+// terminator of a flow has two successors: first the block of the flow itself, and then the block
+// that runs next.
 static void SetBranchTarget(Block& block, Block& target) {
   Operation* const terminator = block.getTerminator();
   terminator->setSuccessor(&target, terminator->getNumSuccessors() - 1);
@@ -156,7 +158,8 @@ static void ArrangeBlocks(mlir::func::FuncOp function, llvm::ArrayRef<Block*> bl
     // Let the block run after the previous one.
     if (previous) SetBranchTarget(*previous, /*target=*/*block);
     previous = block;
-    // Move it to the end of the function's list. In the end, this list has the new order, too.
+    // The function also has a list of its blocks. Move each block to the end of this list, so that
+    // the list gets the order of `sorted`.
     auto& list = function.getBlocks();
     list.splice(list.end(), list, block->getIterator());
   }

@@ -31,8 +31,9 @@ class Precedence {
   std::vector<Numbers> predecessors_, successors_;
 };
 
-// The flows of a function, and the order in which they must run: each flow comes after those whose
-// results it reads. It may read them directly, or by views between the flows.
+// The flows of a function, and the order in which they must run: each flow comes after the flows
+// whose results it reads. A flow can also read a result through a view, which is an operation
+// between the flows that describes, for instance, a part of the result.
 struct FlowGraph {
   explicit FlowGraph(mlir::func::FuncOp function);
 
@@ -40,9 +41,9 @@ struct FlowGraph {
   Precedence order;
 };
 
-// Reorders the blocks of a function. Afterwards, the first flow of each pair comes before the
-// second one, and each flow still comes after those whose results it reads. A flow stays in the
-// same `Block` object. Fails and reports an error on the function if there is no such order.
+// Reorders the blocks of a function so that the first flow of each pair comes before the second.
+// Each block still comes after the blocks whose results it reads. A flow stays in the same `Block`
+// object. Fails and reports an error on the function if there is no such order.
 using BlockPair = std::pair<mlir::Block*, mlir::Block*>;
 mlir::LogicalResult ReorderFlowBlocks(mlir::func::FuncOp function, llvm::ArrayRef<BlockPair> pairs);
 

@@ -4,11 +4,12 @@
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
 
-// Both the buffer of a tensor in memory and the blocks in which an engine reads and writes the
-// tensor have a channel mode, which tells how much room a pixel takes (see ChannelModes.h). If both
-// modes differ, the store engine can put the pixels closer together while it writes them. A loader
-// can't convert, so this pass normally inserts a copy of the tensor for it. The annotation
-// "BufferCModeRequirement" of an operation tells the mode of its blocks.
+// A channel mode tells how much room a pixel takes (see ChannelModes.h). The buffer of a tensor in
+// memory has a channel mode, and so have the blocks in which an engine reads or writes the tensor.
+// If the two modes differ when a tensor is stored, the store engine can put the pixels closer
+// together. If they differ when a tensor is loaded, this pass normally inserts a copy of the tensor
+// for the loader, since loaders can't convert. The annotation "BufferCModeRequirement" of a load or
+// store tells the channel mode of its blocks.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -32,8 +33,9 @@ bool MustPackPixels(uint32_t bufferMode, uint32_t blockMode) {
   return false;
 }
 
-// Annotates a store if MustPackPixels returns true for these channel modes. Fails for an
-// unsupported `bufferMode`.
+// Lets a store put pixels closer together if MustPackPixels says that it must. The annotation
+// EnableReshapeForOutput tells the store to do so. The pixels have the channel mode `blockMode` on
+// the chip, and `bufferMode` in memory. Fails for an unsupported `bufferMode`.
 LogicalResult HandleReshapeOutput(Operation* store, uint32_t bufferMode, uint32_t blockMode) {
   constexpr uint32_t kSupportedModes[] = {kDenseCMode, kDefaultCMode, kNarrowCMode, kSingleCMode};
   if (!llvm::is_contained(kSupportedModes, bufferMode)) {
@@ -44,10 +46,10 @@ LogicalResult HandleReshapeOutput(Operation* store, uint32_t bufferMode, uint32_
   return mlir::success();
 }
 
-// The results of transposed and dilated convolutions can be computed in parts. The store engine
-// writes the pixels of each part between those of the other parts. While it does so, it can't give
-// pixels less room in memory than they have on the chip. The channel mode tells how much room that
-// is. So if this mode is 16 on the chip and less in memory, sets it to 16 in memory, too.
+// Transposed and dilated convolutions can be computed in parts. The store engine then writes the
+// pixels of each part between those of the other parts. A store that does this can't also reduce
+// the room that each pixel takes. So if the pixels have the channel mode 16 on the chip, and a
+// smaller mode in memory, this function raises the mode in memory to 16.
 void WidenInterleavedOutputs(mlir::func::FuncOp function) {
   function.walk([](TnpsConvInterleaveOp view) {
     Operation* const store = view.getInput().getDefiningOp();
@@ -60,9 +62,9 @@ void WidenInterleavedOutputs(mlir::func::FuncOp function) {
 }
 
 // Lets loaders read copies of their tensors, for instance because a loader needs another channel
-// mode than the tensor has. Loaders that need the same tensor with the same mode share a copy.
-// InsertHandlerForInput must be called for them in the order of the function, so that the copy
-// comes before all of them.
+// mode than the tensor has. Loaders that need the same tensor with the same mode share a copy,
+// which is inserted before the first of them. So call InsertHandlerForInput for the loaders in the
+// order in which they stand in the function.
 class CopyInserter {
  public:
   // Lets the loader with the operand `loaded` read a copy of its tensor. `fromMode` is the channel
@@ -75,7 +77,8 @@ class CopyInserter {
       return mlir::success();
     }
 
-    // Insert a flow that copies the tensor. Its store brings the copy into the new mode.
+    // Insert a flow that copies the tensor. On the chip, the pixels still have the mode `fromMode`.
+    // The store then writes them to memory with the mode `toMode`.
     Operation* const store = InsertDMAFlow(loaded);
     if (!store) return mlir::failure();
     copy = loaded.get();
@@ -138,9 +141,9 @@ llvm::SmallVector<Operation*> FindLoadersWithMode(mlir::func::FuncOp function) {
   return loaders;
 }
 
-// Lets the loader read a copy of its tensor if it can't read the tensor with the channel mode of
-// its buffer. With the mode 4, for instance, the channels of each pixel are filled up to a multiple
-// of 4.
+// Lets the loader read a copy of its tensor if it can't read the channel mode that the tensor has
+// in memory. The copy gets the mode that the loader needs. With the mode 4, for instance, the
+// channels of each pixel are filled up to a multiple of 4.
 LogicalResult ConvertLoadedTensor(Operation* loader, CopyInserter& inserter) {
   const uint32_t bufferMode = GetBufferCModeForLoaderView(loader);
   const uint32_t blockMode = GetIntAttr(loader, annotations::BufferCModeRequirement);
@@ -162,9 +165,9 @@ LogicalResult ConvertLoadedTensors(mlir::func::FuncOp function) {
   return mlir::success();
 }
 
-// Finds all tensors for which the channel mode of their buffer in memory differs from that of the
-// blocks in which engines read and write them, and converts them where necessary. With the mode 4,
-// for instance, the channels of each pixel are filled up to a multiple of 4.
+// Makes sure that engines can read and write each tensor with the channel mode that it has in
+// memory. Converts tensors where necessary. With the mode 4, for instance, the channels of each
+// pixel are filled up to a multiple of 4.
 LogicalResult ConvertModes(mlir::func::FuncOp function) {
   if (failed(ConvertStoredTensors(function))) return mlir::failure();
   return ConvertLoadedTensors(function);
@@ -206,7 +209,8 @@ LogicalResult LegalizeInputsAndOutputs(mlir::func::FuncOp function, uint32_t lev
     if (failed(AlignInputs(function, BufferAnalysis::kAlways))) return mlir::failure();
     return ConvertModes(function);
   }
-  // The copies that this inserts are aligned, so fewer tensors remain for AlignInputs.
+  // Call ConvertModes first. The copies that it inserts are aligned, so AlignInputs needn't copy
+  // these tensors again.
   if (failed(ConvertModes(function))) return mlir::failure();
   return AlignInputs(function, BufferAnalysis::kAsNeeded);
 }

@@ -48,17 +48,18 @@ LayerFlow FindLayers(Block* flow) {
 using FlowLists = std::vector<std::vector<LayerFlow>>;  // the flows of each core, in order
 using RemainingFlows = llvm::ArrayRef<LayerFlow>;       // the last flows of a core
 
-// Where a core finishes a certain layer. If several flows of the core compute parts of the layer,
-// `lastFlow` is only the first of them. Barriers then come too early, which does no harm, since
-// results are correct without them.
+// The flow with which a core finishes a certain layer, and the core's next flow. A barrier can
+// come between them. If several flows of the core compute parts of the layer, `lastFlow` is the
+// first of these flows instead of the last. The barrier then comes too early. The results are still
+// correct, since barriers only serve to save memory bandwidth.
 struct LayerEnd {
-  Block* lastFlow;  // normally the one with which the core finishes the layer
+  Block* lastFlow;  // normally finishes the layer
   Block* nextFlow;  // the core's flow after `lastFlow`, or nullptr
 };
 
-// Removes the flows of a core up to the one with which it finishes `layer`, and returns that flow
-// and the next one. If the first flow with this layer goes on to another layer, or if there is no
-// such flow, removes nothing and returns std::nullopt.
+// Finds the first flow of a core that computes `layer`. Removes this flow and all flows before it
+// from `flows`. Returns the found flow and the next one. If the found flow goes on to another
+// layer, or if no flow computes `layer`, removes nothing and returns std::nullopt.
 std::optional<LayerEnd> RemoveUntilLayerEnds(uint32_t layer, RemainingFlows& flows) {
   const auto* const found = llvm::find_if(
       flows, [&](const LayerFlow& flow) { return llvm::is_contained(flow.layers, layer); });
@@ -70,8 +71,8 @@ std::optional<LayerEnd> RemoveUntilLayerEnds(uint32_t layer, RemainingFlows& flo
                   .nextFlow = flows.empty() ? nullptr : flows.front().flow};
 }
 
-// Removes the flows of each core up to the one with which it finishes `layer`. Returns where each
-// core finishes the layer, and leaves out the cores that don't finish it.
+// Removes the flows of each core up to the end of `layer`, including the flow that finishes it.
+// Returns where each core finishes the layer, and leaves out the cores that don't finish it.
 std::vector<LayerEnd> RemoveUntilLayerEnds(uint32_t layer, std::vector<RemainingFlows>& cores) {
   std::vector<LayerEnd> ends;
   for (RemainingFlows& flows : cores) {
@@ -165,8 +166,9 @@ std::vector<BlockPair> PairSuccessiveFlows(const FlowGraph& graph, uint32_t numC
   return pairs;
 }
 
-// Returns pairs of flows by which cores wait for each other after layers on which all of them work:
-// the second flow of a pair will wait for the first.
+// After a layer on which all cores work, each core should wait for the others. Returns pairs of
+// flows for this: the second flow of a pair will wait for the first. Leaves out a pair if the
+// second flow must run before the first, since the second would wait forever.
 std::vector<BlockPair> FindBarriers(const FlowGraph& graph, uint32_t numCores) {
   FlowOrder order(graph, numCores);
   std::vector<BlockPair> barriers;
@@ -179,8 +181,9 @@ std::vector<BlockPair> FindBarriers(const FlowGraph& graph, uint32_t numCores) {
   return barriers;
 }
 
-// Reorders the flows of a function so that the first flow of each barrier comes before the second.
-// The flows of each core keep their order.
+// Each barrier is a pair of flows, of which the second waits for the first. Reorders the flows of a
+// function so that the first flow of each pair comes before the second. The flows of each core keep
+// their order.
 LogicalResult MoveBehindAwaitedFlows(mlir::func::FuncOp function, const FlowGraph& graph,
                                      uint32_t numCores, llvm::ArrayRef<BlockPair> barriers) {
   if (barriers.empty()) return mlir::success();
@@ -206,10 +209,11 @@ struct PendingFlows {
     if (keepsLatest) flows.clear();
     flows.push_back(flow);
   }
-  // Returns the flow for which the other core must wait before it reads the results of `flow`, and
-  // removes it and the flows before it. This is the latest flow if the list only keeps that one.
-  // Otherwise it is `flow`, or std::nullopt if the other core has already waited for `flow` or for
-  // a later one.
+  // Returns the flow for which the other core must wait before it reads the results of `flow`.
+  // Normally, this is `flow` itself. If the list only keeps the latest flow, returns that one: when
+  // its results are stored, the results of `flow` are, too. Returns std::nullopt if no wait is
+  // necessary, because the other core has already waited for `flow` or for a later flow. Removes
+  // the returned flow and all flows before it from the list.
   std::optional<uint32_t> TakeFlowToAwait(uint32_t flow) {
     const bool hasOnlyLatest = keepsLatest && !flows.empty();
     const auto found = hasOnlyLatest ? flows.end() - 1 : llvm::find(flows, flow);
@@ -224,7 +228,8 @@ struct PendingFlows {
   bool keepsLatest = false;
 };
 
-// Returns the last operation of a flow that stores a tensor in memory, or nullptr.
+// Returns the last operation of a flow that stores a tensor in memory, or nullptr if there is none.
+// Only such operations have the HSESyncInterface.
 Operation* FindLastStore(Block* flow) {
   for (Operation& op : llvm::reverse(*flow)) {
     if (mlir::isa<HSESyncInterface>(op)) return &op;
@@ -239,8 +244,9 @@ mlir::Value CreateSignal(mlir::OpBuilder& builder, Operation* store) {
   return builder.create<WakeUpOp>(store->getLoc(), type, store->getResult(0))->getResult(0);
 }
 
-// Lets a flow wait until other cores have finished `stores`. The flow moves to a new block, and the
-// block `flow` only keeps the wait.
+// Lets the flow in the block `flow` wait until other cores have finished the operations `stores`.
+// The flow's own operations move to a new block, which runs after `flow`. The old block `flow` then
+// only contains the wait.
 void InsertWait(Block& flow, llvm::ArrayRef<Operation*> stores) {
   const uint8_t core = GetCore(&flow);
   Operation& first = flow.front();
@@ -290,7 +296,8 @@ class AwaitedStoreFinder {
   }
 
  private:
-  // Adds the flow to the pending flows of each other core that will read its results.
+  // Finds the cores that will read the results of `flow`, except for the core that runs `flow`.
+  // Adds `flow` to the pending flows of each of these cores.
   void AddToPendingFlows(uint32_t flow) {
     std::set<uint8_t> readers;
     for (uint32_t reader : order_.GetSuccessors(flow)) readers.insert(flows_[reader].core);
@@ -325,9 +332,9 @@ void AddBarriers(FlowGraph& graph, llvm::ArrayRef<BlockPair> barriers) {
   }
 }
 
-// Finds the barriers, by which cores wait for each other after layers on which all of them work:
-// the second flow of each pair will wait for the first. Reorders the flows of the function, because
-// a flow can only wait for flows that come before it.
+// Plans where the cores wait for each other, after layers on which all cores work. Writes these
+// waits to `barriers`, as pairs of flows: the second flow of a pair will wait for the first.
+// Reorders the flows of the function, because a flow can only wait for flows that come before it.
 LogicalResult PlanBarriers(mlir::func::FuncOp function, uint32_t numCores,
                            std::vector<BlockPair>& barriers) {
   const FlowGraph graph(function);

@@ -16,8 +16,8 @@ namespace quiren::zuna::V3_0 {
 // expect that an operation owns the memory of each tensor.
 std::unique_ptr<mlir::Pass> CreateLegalizeZUNAPass();
 
-// Removes operations whose results nothing uses, unless they must stay, and empty blocks. Runs
-// after the passes that may leave some.
+// Removes empty blocks, and operations whose results nothing uses. Some operations always stay,
+// such as those that stand for the network's outputs. Runs after passes that may leave unused ones.
 std::unique_ptr<mlir::Pass> CreateDCEPass();
 
 // Moves operations that only describe tensors to the block before the first flow that uses them. If

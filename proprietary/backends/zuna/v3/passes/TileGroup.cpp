@@ -9,9 +9,9 @@ namespace quiren::zuna::V3_0 {
 static bool PushSteps(FlowTiles& tiles, llvm::ArrayRef<mlir::Block*> flows) {
   for (mlir::Block* flow : flows) {
     const StepStatus status = PushStep(tiles, *flow);
-    // A flow with the status NeedsNextFlow can join the flows before it if the next flow joins
-    // them, too. DLFPass, which forms the groups of several flows, makes sure that there is a next
-    // one.
+    // NeedsNextFlow means that `flow` can only join the flows before it if the next flow joins
+    // them, too. This needn't be checked here: DLFPass, which forms the groups of several flows,
+    // never ends a group with such a flow.
     if (status != StepStatus::Joined && status != StepStatus::NeedsNextFlow) return false;
   }
   return true;

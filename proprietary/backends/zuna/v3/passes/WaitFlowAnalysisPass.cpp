@@ -31,7 +31,8 @@ enum Writer : uint8_t {
   kResize = kPool | 8  // the same engine, but a resize and a pool count as different writers
 };
 
-// Returns the number by which the command of a flow names the engine of `writer`.
+// Returns the number that stands for an engine in the command of a flow. For example, this is 3 for
+// kPool and for kResize.
 uint64_t GetEngineNumber(Writer writer) {
   constexpr uint64_t kEngineNumberMask = 7;
   return writer & kEngineNumberMask;

@@ -40,7 +40,7 @@ bool DoTypesMatch(DataType input, DataType filter, bool isComputed) {
 // Returns whether a command can hold the shift by which the engine brings the sums of a convolution
 // to the scale of an integer result.
 bool IsShiftSupported(const Shape& input, const Shape& filter, const Shape& output) {
-  // This limit doesn't apply to 8-bit results if the filter has a scale for each channel.
+  // Any shift is accepted for 8-bit results if the filter has a scale for each channel.
   const bool is8Bit = GetDataTypeSize(output.type) == 1;
   if (is8Bit && filter.IsPerChannelQuantized()) return true;
 
@@ -70,7 +70,9 @@ bool AreScalesSupported(const LayerReport& report) {
 // filters that the network computes: their weights can all be large and have the same sign, for
 // instance if a tensor is multiplied by itself.
 bool CanExceedAccumulator(const LayerReport& report) {
-  constexpr uint64_t kMaxProducts = 512;  // of 2^30 each fit into 40 bits
+  // A product of two 16-bit numbers is at most about 2^30. The accumulator has 40 bits, so it can
+  // hold the sum of 512 such products.
+  constexpr uint64_t kMaxProducts = 512;
   const Shape& filter = GetFilter(report);
   const auto weights = filter.GetNumElements64();
   return report.layer.HasDynamicWeight() && weights > kMaxProducts * report.output.Back() &&
@@ -173,7 +175,8 @@ void CheckPadding(const Conv2DBase& layer, LayerReport& report) {
   if (HasLargePadding(padding) && report.IsSupported()) CheckLargePadding(padding, report);
 }
 
-// Checks the dilation of a convolution, the gaps between the pixels of a window, and its stride.
+// Checks the stride and the dilation of a convolution. The dilation tells how far apart the pixels
+// of a window lie.
 void CheckDilation(const Conv2DBase& layer, LayerReport& report) {
   const bool isDilated = layer.dilationRate != kOne;
   if (!isDilated) return CheckStrides(report, layer.stride);
@@ -293,8 +296,8 @@ void Check(const FullyConnectedLayer& layer, LayerReport& report) {
   constexpr uint32_t kMaxInputs = (1 << 20) - 1;  // the command has 20 bits for the number
   report.Need(inputs <= kMaxInputs, "size of filter channel is not in the range {}", kMaxInputs);
 
-  // As a plain convolution, the layer has `inputs` input channels. Their number has a limit of its
-  // own.
+  // If StaysFullyConnected returns false, the compiler replaces the layer by a plain convolution
+  // with `inputs` input channels. The limit for these is lower than `kMaxInputs`.
   const bool canRunAsConvolution = inputs <= GetMaxInputChannels(report.input.type);
   report.Need(StaysFullyConnected(layer, report.output) || canRunAsConvolution,
               "filter channel ({})", inputs);

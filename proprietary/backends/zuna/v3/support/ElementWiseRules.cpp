@@ -39,12 +39,14 @@ void NeedSameNumberFormat(const Shape& first, const Shape& second, LayerReport& 
 }
 
 // Returns whether the command for a sum has enough bits to shift one operand to the right by
-// `first` bits, and the other one by `second` bits. The engine shifts the operand with the larger
-// shift in two steps: first alone, before the addition, and then as a part of the sum.
+// `first` bits, and the other one by `second` bits. The engine does this in two steps. For shifts
+// of 20 and 15 bits, for example, it first shifts the one operand by 5 bits. Then it adds both
+// operands, and shifts the sum by 15 bits.
 bool FitShiftsIntoCommand(int32_t first, int32_t second, int32_t hiddenShift) {
   constexpr int32_t kShiftLimit = 32;  // the command has five bits for each step
   const int32_t shiftBeforeSum = std::abs(first - second);
-  // The engine always shifts sums by `hiddenShift` bits. The command only tells how many more.
+  // The sum is shifted by the smaller one of `first` and `second`. The engine always shifts sums by
+  // `hiddenShift` bits, so the command only has the number of additional bits.
   const int32_t shiftOfSum = std::min(first, second) - hiddenShift;
   return shiftBeforeSum < kShiftLimit && shiftOfSum < kShiftLimit;
 }
@@ -74,8 +76,9 @@ bool IsQuantizedProduct(const Layer& layer) {
          layer.GetOutput()->shape.IsQuantized();
 }
 
-// Checks whether ZUNA 3.0 can run a division. The compiler replaces a division by a constant by a
-// product with its reciprocals, whose scale the engine must support.
+// Checks whether ZUNA 3.0 can run a division. The compiler replaces the division by other layers,
+// which normally multiply by the reciprocals of the divisor. If such a product is quantized, the
+// engine must be able to bring it to the scale of the result.
 void CheckDivision(const ElementWiseBase& layer, LayerReport& report) {
   if (!report.Need(IsDivisorSupported(layer), "Invalid 2nd constant input for Div")) return;
   const auto& expansion = report.GetExpansion();  // the layers that replace the division

@@ -18,8 +18,8 @@ constexpr const char kUnsupportedFactor[] = "Act1 shift exceeds range of ZUNA co
 // Returns whether a layer has this operand. Optional operands can be left out.
 bool IsPresent(const Tensor* tensor) { return tensor && !tensor->IsInvalid(); }
 
-// Returns true for kDynamic, which stands for an extent that isn't known yet, and for the number
-// below it.
+// Returns whether `extent` is dynamic, which means that it isn't known yet. Two numbers stand for
+// dynamic extents here: kDynamic and kDynamic - 1.
 bool IsDynamic(uint32_t extent) { return extent >= kDynamic - 1; }
 
 // Returns the limit for the first extent that is too large, or std::nullopt if none is. The last
@@ -120,8 +120,8 @@ void LayerReport::CheckTypes() {
   };
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
     const Tensor* input = layer.GetInput(i);
-    // The second operand of this layer holds the boxes to cut out of images. Its type has a rule of
-    // its own.
+    // The second operand of a CropAndResizeLayer holds the boxes to cut out of images. There is a
+    // separate rule for its type.
     const bool isBoxes = layer.Is<CropAndResizeLayer>() && i == 1;
     if (IsPresent(input) && !input->IsConstant() && !isBoxes) check(*input, "input");
   }

@@ -45,8 +45,9 @@ void Check(const TileLayer& layer, LayerReport& report) {
   report.Need(layer.GetInput(1)->IsConstant(), "Only support constant multiples");
 }
 
-// Rejects transposes that ZUNA 3.0 can't compute. The compiler replaces some by several layers,
-// whose tensors can have larger extents than those of the transpose itself.
+// Rejects transposes that ZUNA 3.0 can't compute. The compiler replaces some transposes by several
+// simpler layers. The tensors of these layers can have larger extents than those of the transpose,
+// so their extents are checked, too.
 void Check(const TransposeLayer& layer, LayerReport& report) {
   if (!IsAcceptedTransposePermutation(layer)) {
     std::ostringstream text;

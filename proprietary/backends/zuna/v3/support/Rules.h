@@ -3,9 +3,10 @@
 #include "proprietary/backends/zuna/v3/support/LayerReport.h"
 
 // The rules that decide whether ZUNA 3.0 can run a layer, for single kinds of layers and for
-// families of kinds. Each function records in `report` which rules the layer breaks. If several
-// functions accept a layer, the one for the most derived type is called. They are only called for
-// layers that LayerReport::CheckCommonRules hasn't rejected.
+// families of kinds. Each function records in `report` which rules the layer breaks. The function
+// for the most derived class is called: an L2Pool2DLayer, for example, is also a Pool2DBase, but
+// only the function for L2Pool2DLayer checks it. These functions are only called for layers that
+// satisfy LayerReport::CheckCommonRules.
 
 namespace quiren::zuna::V3_0 {
 

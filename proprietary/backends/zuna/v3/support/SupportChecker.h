@@ -12,8 +12,8 @@ class SupportChecker : public quiren::SupportChecker {
   SupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& checkedGraph,
                  LayerFit layerFit);
 
-  // Visits all layers. The base class rejects resizes that compute only a part of the resized
-  // image, but this backend supports them.
+  // Visits the layer without the check in the base class's Visit. That check rejects resizes that
+  // compute only a part of the resized image, but this backend supports such resizes.
   void Visit(const qir::Layer& layer) override { GraphVisitor::Visit(layer); }
   void VisitLayer(const qir::Layer& layer) override;
   void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }

@@ -26,8 +26,9 @@ double GetScale(bool alignCorners, double inputExtent, double outputExtent) {
   return outputExtent == 1 ? 0 : (inputExtent - 1) / (outputExtent - 1);
 }
 
-// Returns the scale of a resize along one axis if a box is the whole image. The corner pixels of
-// the image become those of the result.
+// Returns the scale along one axis for a layer that cuts a box out of an image and resizes it.
+// Assumes that the box is the whole image. The corner pixels of the image then become the corner
+// pixels of the result.
 double GetScaleOfWholeImage(const LayerReport& report, Dimensions::Index axis) {
   return GetScale(/*alignCorners=*/true, report.input[axis], report.output[axis]);
 }
@@ -36,7 +37,8 @@ double GetScaleOfWholeImage(const LayerReport& report, Dimensions::Index axis) {
 // it is 2, the result takes every second pixel. Each box has four numbers from 0 to 1, for its top,
 // left, bottom and right edge.
 void CheckScalesOfConstantBoxes(llvm::ArrayRef<float> boxes, LayerReport& report) {
-  // All results have the same size. So a box of half the image's height is shrunk half as much.
+  // All boxes are resized to the same size, so a small box is shrunk less than a large one. For a
+  // box with half of the image's height, for example, the scale is half of `imageScaleY`.
   const double imageScaleY = GetScaleOfWholeImage(report, Dimensions::H);
   const double imageScaleX = GetScaleOfWholeImage(report, Dimensions::W);
   for (size_t i = 0; i < boxes.size() / 4; ++i) {
@@ -62,8 +64,8 @@ void CheckScaleOfComputedBox(LayerReport& report) {
   check("Y", Dimensions::H);
 }
 
-// Returns whether `axes` contains `axis`. It can also be counted from the end there: -1 is the last
-// of `rank` axes.
+// Returns whether the list `axes` contains `axis`, which isn't negative. The list can also have
+// negative numbers, which count from the end: -1 is the last of `rank` axes.
 bool ContainsAxis(llvm::ArrayRef<int32_t> axes, int32_t axis, int32_t rank) {
   return llvm::is_contained(axes, axis) || llvm::is_contained(axes, axis - rank);
 }
@@ -90,7 +92,9 @@ void Check(const Pool3DBase& layer, LayerReport& report) {
 // compiler can do this axis by axis, from the first to the last. The axes before the current one
 // then count as a batch, whose size is limited.
 void Check(const ReduceBase& layer, LayerReport& report) {
-  constexpr uint64_t kBatchLimit = 65535;  // is itself refused, although the message allows it
+  // The batch must be smaller than this. The message "cannot exceed 65535" is wrong: a batch of
+  // exactly 65535 is refused, too.
+  constexpr uint64_t kBatchLimit = 65535;
   const auto axes = GetConstantValues<int32_t>(layer.GetInput(1));
   const int32_t rank = report.input.GetRank();
   uint64_t batch = 1;
@@ -128,8 +132,8 @@ void Check(const CropAndResizeLayer& layer, LayerReport& report) {
   if (!report.IsSupported()) return;
 
   CheckBoxes(layer, report);  // constant boxes must lie inside of an image
-  // There is a limit to how much a box can be shrunk. A box that the network computes could be as
-  // large as the image.
+  // There is a limit to how much a box can be shrunk. If the network computes the box, its size
+  // isn't known. CheckScaleOfComputedBox then assumes that the box is as large as the image.
   if (boxes.IsConstant()) {
     CheckScalesOfConstantBoxes(GetConstantValues<float>(&boxes), report);
   } else {

@@ -30,8 +30,9 @@ static bool IsInputOrOutput(DramBufferInterface buffer) {
   return kind == MemoryKind::kInput || kind == MemoryKind::kOutput;
 }
 
-// Marks the inputs of the network that no operation reads. They have no buffer, so their ids aren't
-// in `usedIds`, which lists the ids from `operands` that NumberBuffers has given to buffers.
+// Marks the inputs of the network that no operation reads. Such an input has no buffer. `usedIds`
+// contains the ids of all inputs that have a buffer, so an input is unread if its id is missing
+// there.
 static void MarkUnreadInputs(const std::set<uint64_t>& usedIds, dla::IOOpndToTensorMap& operands) {
   for (auto& [link, entries] : operands.mInputMap) {
     for (dla::IOEntry& entry : entries) {
@@ -92,12 +93,14 @@ static bool AddBuffersOfFlow(mlir::Block& flow, dla::ObjectDeclTable& objects,
 
 namespace {
 
-// Adds the flows of a function to the order in which flows run.
+// Adds the flows of a function to an OrderGraph, which knows which flows must run before which
+// others.
 class FlowScheduler {
  public:
   explicit FlowScheduler(OrderGraph& order) : order_(order) {}
 
-  // Lets the next flow run after those for whose signals the operations in `block` wait.
+  // The operations in `block` can wait for signals, which other flows send. Collects these flows.
+  // AddFlow will then demand that the next flow runs after them.
   void LetNextFlowWait(mlir::Block& block) {
     for (auto wait : block.getOps<WaitOp>()) {
       for (mlir::Value signal : wait.getInputs()) awaited_.push_back(signal.getParentBlock());
@@ -167,9 +170,10 @@ static double GetTransferTime(std::span<const compiler::ProposedObject> objects,
 // Finds a place for each buffer, in ordinary memory or in L1, the memory on the chip. Temporary
 // buffers that are never in use at the same time can share a place.
 dla::MemoryMap PlaceBuffers(const BufferPlan& plan, const CompilerOptions& options) {
-  // The allocator compares proposals for which buffers go to L1, and prefers low costs. The cost is
-  // the time to transfer each buffer once. If a proposal doesn't fit into L1, the allocator passes
-  // the bytes that it would take there as `weight`, and otherwise 1.
+  // Returns the cost of a proposal, which tells for each buffer whether it goes to L1. The
+  // allocator prefers low costs. The cost is the time to transfer each buffer once, multiplied by
+  // `weight`. This factor makes proposals more expensive if they don't fit into L1, see
+  // CostFunction.
   const auto getCost = [&](std::span<const compiler::ProposedObject> buffers, uint32_t weight) {
     return weight * GetTransferTime(buffers, options);
   };

@@ -49,14 +49,14 @@ LayerFit MakeLayerFit() {
 }
 
 // Returns for how many cores to compile. Cores give each other signals by semaphores, and each pair
-// of cores needs one in each direction. The chip has 32 semaphores, some of which other
-// accelerators use, so that there are enough for 5 cores.
+// of cores needs one in each direction. The 5 cores of `kMaxCores` need 20 of the chip's 32
+// semaphores. Other accelerators also use some.
 uint32_t CountCores(const CompilerOptions& options, const qir::Graph& graph, bool isPacked) {
   constexpr uint32_t kMaxCores = 5;
   if (options.zunaCores > kMaxCores) LogWarning("ZUNA 3.0 uses {} cores", kMaxCores);
-  // No semaphores are left for the cores if the graph itself chooses their numbers. It does so if
-  // it has layers that wait for signals or send them, or if its layers belong to a pack, see
-  // DirectCouple.h.
+  // The graph itself can have layers that wait for signals or send them. These layers already have
+  // the numbers of their semaphores. Compile such a graph for a single core, so that no semaphores
+  // are needed between cores. Do the same if the layers belong to a pack, see DirectCouple.h.
   const bool hasSignals = llvm::any_of(
       graph, [](const qir::Layer& layer) { return layer.Is<qir::WaitLayer, qir::WakeLayer>(); });
   return isPacked || hasSignals ? 1 : std::clamp<uint32_t>(options.zunaCores, 1, kMaxCores);

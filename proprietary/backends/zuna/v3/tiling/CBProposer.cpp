@@ -13,8 +13,8 @@ namespace {
 using Kind = TileComputationKind;
 using Mode = ConvWeightMode;
 
-// Proposals assume that tiles can use all rows of the convolution buffer except 256. This is the
-// size of the buffer's smallest regions.
+// How many rows of the convolution buffer the estimates in this file use for tiles. They leave out
+// 256 rows, which is the size of the smallest region of the buffer.
 constexpr uint32_t kUsableRows = kCBRows - 256;
 
 bool Is2DConvolution(Kind kind) { return IsConvolution(kind) && !IsConv3D(kind); }
@@ -43,10 +43,11 @@ llvm::SmallVector<Mode, 5> GetWeightModes(const TileCtx& step, std::optional<Mod
   for (const Mode mode : {k4ChannelsOf4Pixels, k16ChannelsOf2Pixels}) {
     if (IsUsable(step, mode)) modes.push_back(mode);
   }
-  // The other modes compute one pixel at a time. Prefer those that compute many channels of it.
+  // All further modes compute one pixel at a time. Prefer the modes that compute more of the
+  // pixel's channels at once.
   if (step.output.c > 16) {
     modes.push_back(k64ChannelsOfPixel);
-    // By a rule of this compiler, 8-bit types with a zero point don't use the mode for 32 channels.
+    // The compiler doesn't use the mode for 32 channels with 8-bit types that have a zero point.
     const bool hasZeroPoint = IsAsym8Bit(step.inputType) || IsAsym8Bit(step.filterType);
     if (!hasZeroPoint) modes.push_back(k32ChannelsOfPixel);
   }
@@ -54,8 +55,8 @@ llvm::SmallVector<Mode, 5> GetWeightModes(const TileCtx& step, std::optional<Mod
   return modes;
 }
 
-// Returns how many places in the convolution buffer the tiles of an input take in turn, or those of
-// a filter. If there are two, the next tile can be loaded while the engine reads the current one.
+// Returns how many places the convolution buffer has for the tiles of an input, or of a filter: 1
+// or 2. With two places, the next tile can be loaded while the engine reads the current one.
 uint32_t CountPlaces(CBMode mode) { return GetNumOfMemoryRequests(mode); }
 
 // Returns for how many output channels the weights fit into `rows` rows of the convolution buffer.
@@ -91,19 +92,22 @@ NNSize GetMaxInputSize(const CBFormulaV2& formula, uint64_t rows) {
 // convolution buffer as `placements` says. Returns std::nullopt if there is no room for any tile.
 std::optional<CBProposal> EstimateTiles(const TileCtx& step, ActAndWgtPlacements placements,
                                         Mode mode) {
-  // If the buffer holds two tiles of the filter at once, each gets half of the buffer's rows. The
-  // same goes for the input. This estimate ignores that filter and input also share the rows.
-  const uint32_t rowsForFilter = kUsableRows / CountPlaces(placements.weights);
-  const uint32_t rowsForInput = kUsableRows / CountPlaces(placements.activations);
-
-  // The formula tells how many of the buffer's rows a tile takes. Memory is read in pieces of 16
-  // bytes, so the buffer can also get channels that lie right before the input in memory. This
-  // estimate leaves them out.
+  // Tells how many rows of the buffer a tile takes. Only counts the channels that the tile needs.
   const CBFormulaV2 formula{step, mode, /*hasLeadingChannels=*/false};
-  const uint32_t maxChannels = GetMaxOutputChannels(formula, rowsForFilter);
-  const NNSize maxInput = GetMaxInputSize(formula, rowsForInput);
-  if (maxChannels == 0 || maxInput.width == 0) return std::nullopt;
-  const TileSize room = {.w = maxInput.width, .h = maxInput.height, .c = maxChannels};
+
+  // Estimate how many output channels a tile of the filter can have, as if the buffer held no
+  // input. If the buffer holds two tiles of the filter at once, each gets half of the rows.
+  const uint32_t rowsPerFilterTile = kUsableRows / CountPlaces(placements.weights);
+  const uint32_t maxOutputChannels = GetMaxOutputChannels(formula, rowsPerFilterTile);
+  if (maxOutputChannels == 0) return std::nullopt;
+
+  // Estimate how wide and how high a tile of the input can be, as if the buffer held no filter. If
+  // the buffer holds two tiles of the input at once, each gets half of the rows.
+  const uint32_t rowsPerInputTile = kUsableRows / CountPlaces(placements.activations);
+  const NNSize maxInput = GetMaxInputSize(formula, rowsPerInputTile);
+  if (maxInput.width == 0) return std::nullopt;
+
+  const TileSize room = {.w = maxInput.width, .h = maxInput.height, .c = maxOutputChannels};
   return CBProposal{.placements = placements, .weightMode = mode, .room = room};
 }
 
@@ -159,9 +163,10 @@ uint32_t GetOutputHeight(const TileCtx& step, uint32_t inputHeight) {
 
 }  // namespace
 
-// Estimates how large the tiles of a convolution can be, for each way in which its input and its
-// filter can share the convolution buffer, and for each weight mode that suits it. If it can use
-// the mode `forced`, only looks at that one. Returns the preferred estimates first.
+// Estimates how large the tiles of a convolution can be. Makes an estimate for each way in which
+// the input and the filter can share the convolution buffer, with each weight mode that suits the
+// convolution. If the convolution can use the weight mode `forced`, makes estimates only for this
+// mode. Returns the preferred estimates first.
 llvm::SmallVector<CBProposal, 16> Propose(const TileCtx& step, std::optional<Mode> forced) {
   llvm::SmallVector<CBProposal, 16> proposals;
   if (!Is2DConvolution(step.kind)) return proposals;
@@ -183,16 +188,16 @@ llvm::SmallVector<CBProposal, 16> Propose(const TileCtx& step, std::optional<Mod
   return proposals;
 }
 
-// Returns the largest output tile (OTile) that the search for tiles should try. The tiles of a 2-D
-// convolution are limited by the convolution buffer, which holds its input and its filter.
+// Returns the cutoff for the search for tiles: the largest output tile (OTile) that it should try.
+// The tiles of a 2-D convolution are limited by the buffer that holds its input and its filter.
 // `placements` says how these share the buffer. If it is std::nullopt, they can share it in any
 // way. Returns std::nullopt if no tile fits, or if the convolution can't use `placements`.
 std::optional<TileSize> GetCutoffLargestOTile(const TileCtx& step,
                                               std::optional<ActAndWgtPlacements> placements,
                                               Mode weightMode) {
   if (!Is2DConvolution(step.kind)) return step.output;  // try the whole output
-  // The room also depends on how many channels and pixels the engine computes at once, which
-  // `weightMode` says.
+  // `weightMode` says how many channels and pixels the engine computes at once. The data for all of
+  // these must fit into the buffer together.
   const Room room = FindLargestRoom(step, placements, weightMode);
   const bool hasRoom = room.outputChannels != 0;
   if (!hasRoom) return std::nullopt;

@@ -20,9 +20,10 @@ struct CBProposal {
   TileSize room;
 };
 
-// Returns all proposals for a convolution, the best one first. Returns none for fully connected
-// layers, for 3-D convolutions, and for steps that aren't convolutions. If `forced` is set and the
-// convolution can use this weight mode, proposes no other one.
+// Proposes how a convolution can use the convolution buffer, and how large its tiles can be then.
+// Returns the best proposal first. Returns none for fully connected layers, for 3-D convolutions,
+// and for steps that aren't convolutions. If the convolution can use the weight mode `forced`, all
+// proposals have this mode.
 llvm::SmallVector<CBProposal, 16> Propose(const TileCtx& step,
                                           std::optional<ConvWeightMode> forced = std::nullopt);
 

@@ -17,9 +17,10 @@ bool HasKind(Steps steps, std::initializer_list<Kind> kinds) {
                       [&](const TileCtx& step) { return llvm::is_contained(kinds, step.kind); });
 }
 
-// Returns the size of all tiles but the first one, along one axis. It is normally the size of the
-// first tile. If at most `smallRest` rows or columns would be left for the last tile, the tiles get
-// larger by this rest.
+// Returns the size of the second tile along one axis. All later tiles have this size, too, but the
+// last one can be smaller. Normally, this is the size of the first tile. But if at most `smallRest`
+// rows (or columns) would be left for a third or later tile, the second tile gets larger by these
+// rows. For example, 93 rows are cut into tiles of 30, 33 and 30 rows, and not of 30, 30, 30 and 3.
 uint32_t GetNextSize(uint32_t first, uint32_t whole, uint32_t smallRest) {
   const uint32_t next = std::min(first, whole - first);
   const uint32_t rest = (whole - next) % first;
@@ -115,7 +116,8 @@ AxisTiles GetInputColumns(const TileCtx& layer, const TileCfg& cfg) {
 bool IsLeadingPaddingInFirstTile(const AxisTiles& tiles) {
   if (tiles.leadingPadding == 0) return true;
   const bool isFirstAllPadding = tiles.firstExtent <= tiles.leadingPadding;
-  // The second tile gets the first `history` rows (or columns) of its window from the first one.
+  // The second tile gets the first `history` rows (or columns) of its window from the first tile,
+  // and only loads the rows behind them. The loaded rows must not contain padding.
   const uint32_t secondWindow = tiles.secondOutputStart * tiles.stride;
   const uint32_t firstLoadedRow = secondWindow + tiles.history;
   return !isFirstAllPadding && firstLoadedRow >= tiles.leadingPadding;
@@ -174,8 +176,9 @@ uint64_t EstimateInputBytes(const TileCtx& step, const TileCfg& cfg) {
 void SetInputTraffic(const TileCtx& step, TileCfg& cfg) {
   const uint64_t bytes = EstimateInputBytes(step, cfg);
   cfg.channelsFirstTraffic.activations = bytes;
-  // With the image first, all tiles of the image are computed before the next tile of channels. If
-  // the image is cut, this estimate counts the whole input again for each tile of output channels.
+  // In the order "image first", the whole image is computed for some output channels, then again
+  // for the next ones, and so on. If the image is cut into tiles, this estimate assumes that the
+  // whole input is loaded again each time.
   const bool isImageCut = uint64_t{cfg.counts.w} * cfg.counts.h > 1;
   cfg.imageFirstTraffic.activations = isImageCut ? bytes * cfg.counts.c : bytes;
 }
@@ -184,8 +187,9 @@ void SetInputTraffic(const TileCtx& step, TileCfg& cfg) {
 // image first, and channels first.
 void SetFilterTraffic(const TileCtx& step, TileCfg& cfg) {
   cfg.imageFirstTraffic.weights = step.filterBytes;
-  // With the channels first, all tiles of channels are computed before the next part of the image.
-  // If the channels are cut, the filter is loaded again for each part.
+  // In the order "channels first", all channels of one part of the image are computed, then all
+  // channels of the next part, and so on. If the channels are cut into tiles, the whole filter is
+  // loaded again for each part of the image.
   const uint64_t tilesPerImage = uint64_t{cfg.counts.w} * cfg.counts.h;
   const bool areChannelsCut = cfg.counts.c > 1;
   cfg.channelsFirstTraffic.weights = step.filterBytes * (areChannelsCut ? tilesPerImage : 1);
@@ -212,13 +216,15 @@ llvm::SmallVector<uint8_t, 4> BuildIndexSequenceForEngines(Steps steps,
   return BuildIndexSequenceForLayer(traits, sizes);
 }
 
-// Returns the best order in which the tiles of these steps can be computed. `imageFirst` and
-// `channelsFirst` are the bytes that all steps together read from memory in these two orders.
+// Returns the best order in which the tiles of these steps can be computed. `imageFirst` has the
+// bytes that all steps together read from memory if the whole image is computed before the next
+// channels. `channelsFirst` has these bytes for the case that all channels are computed before the
+// next part of the image.
 TileWalkMode FindBestWalkMode(Steps steps, const TileCfg::Traffic& imageFirst,
                               const TileCfg::Traffic& channelsFirst) {
-  // The names `outer...` and `inner...` say whether the outermost loop or an inner one goes over
-  // the tiles of channels. If the image comes first, the inner loops go over the tiles of the
-  // image, and the outermost loop goes over those of the channels.
+  // The members `outer...` are for orders whose outermost loop goes over the channels. `imageFirst`
+  // is such an order: the inner loops compute the whole image before the outermost loop moves on to
+  // the next channels.
   const WalkTransferSizes sizes = {.outerInput = imageFirst.activations,
                                    .outerWeight = imageFirst.weights,
                                    .innerInput = channelsFirst.activations,
@@ -236,19 +242,21 @@ struct TileOverlap {
 // Returns whether a tile can have only some of the output's channels. `steps` are the layers that
 // are computed together, tile by tile, and the tiles are parts of the last one's output.
 static bool CanCutChannels(Steps steps, ConvWeightMode weightMode) {
-  // In the weight mode WgtOC4, a convolution computes all of its channels at once, at most 4.
+  // The weight mode WgtOC4 is only for convolutions with at most 4 output channels. It computes all
+  // of these at once, so they can't be cut.
   const bool usesWgtOC4 = weightMode == ConvWeightMode::WgtOC4 && CanUseWgtOC4(steps.back());
   if (usesWgtOC4) return false;
 
-  // This compiler doesn't cut the channels if one of these layers is among the steps.
+  // This compiler never cuts the channels if one of the layers has one of these kinds.
   if (HasKind(steps, {Kind::Depthwise, Kind::DilatedDepthwise, Kind::TransposedConv})) return false;
   const bool isSingleLayer = steps.size() == 1;
   if (isSingleLayer) return true;
 
-  // If several steps are computed together, this compiler doesn't cut the channels for these kinds
-  // of layers, either.
+  // If several layers are computed together, this compiler doesn't cut the channels for these
+  // kinds either.
   if (HasKind(steps, {Kind::FullyConnected, Kind::GlobalPool, Kind::Pool})) return false;
-  // A convolution needs all channels of the layer before it, even for a tile with few channels.
+  // The channels can't be cut if there is a convolution behind the first step. Even for a tile with
+  // few channels, a convolution needs all channels of the step before it.
   const bool hasConvolutionBehindFirst = llvm::any_of(
       steps.drop_front(), [](const TileCtx& step) { return IsConvolution(step.kind); });
   return !hasConvolutionBehindFirst;
@@ -263,9 +271,10 @@ TilingFlags GetTilingFlags(const TileContext& context, ConvWeightMode weightMode
           .c = CanCutChannels(steps, weightMode)};
 }
 
-// Returns how many columns of its input a layer with a window needs for both of two neighbouring
-// tiles, if both contain `overlap` columns of its output. For each output column, the window moves
-// on by `stride` columns. For example, windows of 3 columns with a stride of 1 share 2 columns.
+// Returns how many columns two neighbouring tiles share in the input of a layer with a window, if
+// they share `overlap` columns in its output. For each output column, the window moves on by
+// `stride` columns. For example, with a window of 3 columns, a stride of 1 and an `overlap` of 0,
+// the tiles share 2 columns of the input.
 static int32_t GetOverlapOfWindows(int32_t window, int32_t stride, int32_t overlap) {
   const int32_t sharedWithNextWindow = window - stride;
   return sharedWithNextWindow + overlap * stride;
@@ -286,8 +295,8 @@ static int32_t GetOverlapOfInput(Kind kind, int32_t kernel, int32_t stride, int3
       return GetOverlapOfWindows(window, /*stride=*/1, outputOverlap);
     }
     case Kind::TransposedConv:
-      // Its window moves on by one column of the input at a time. Its output tiles never overlap,
-      // since no other layer can read them on the chip.
+      // The window of a transposed convolution moves on by one column of the input at a time. The
+      // output tiles don't overlap, since a transposed convolution is always the last step.
       return GetOverlapOfWindows(kernel, /*stride=*/1, /*overlap=*/0);
     case Kind::Resize:  // interpolates, so neighbouring tiles normally share a column
       return 1;
@@ -300,8 +309,9 @@ static int32_t GetOverlapOfInput(Kind kind, int32_t kernel, int32_t stride, int3
 // how many of them neighbouring tiles share. The layer keeps none if there is a gap between the
 // tiles.
 static RBHistoryType GetHistory(Kind kind, const TileOverlap& overlap) {
-  // This compiler only lets these two kinds keep what tiles share. For others, the previous layer
-  // computes the overlap again for each tile.
+  // This compiler only lets these two kinds of layers keep the rows and columns that two
+  // neighbouring tiles share. For other kinds, the previous layer computes the shared part again
+  // for each tile.
   if (kind != Kind::Conv && kind != Kind::Depthwise) return {};
   const auto fitToField = [](int32_t shared) {
     return static_cast<uint16_t>(std::clamp<int32_t>(shared, 0, UINT16_MAX));
@@ -319,34 +329,34 @@ static TileOverlap GetOverlapOfInput(const TileCtx& step, const TileOverlap& out
                                     output.rows)};
 }
 
-// Returns whether the overlap of neighbouring tiles is the same everywhere in a step's input, if it
-// is `output` everywhere in the step's output. For a resize, the overlap differs from tile to tile
-// unless `output` is empty.
+// Returns whether all neighbouring tiles overlap equally in the input of a step. In the step's
+// output, all of them overlap by `output`. For a resize, the overlap in the input differs from tile
+// to tile, unless `output` has 0 columns and 0 rows.
 static bool HasFixedOverlapOfInput(const TileCtx& step, const TileOverlap& output) {
   const bool isEmpty = output.columns == 0 && output.rows == 0;
   return step.kind != Kind::Resize || isEmpty;
 }
 
-// Returns for each step, which is a layer, how many columns and rows of its input are kept for the
-// next tile, which needs them again. For a convolution with a window of 3 x 3 pixels and a stride
-// of 1, it is normally 2 of each.
+// Returns for each layer how many columns and rows of its input are kept for the next tile, which
+// needs them again. For a convolution with a window of 3 x 3 pixels and a stride of 1, it is
+// normally 2 of each.
 llvm::SmallVector<RBHistoryType, 4> GetHistories(const TileContext& context) {
-  const Steps steps = context.steps;
-  llvm::SmallVector<RBHistoryType, 4> kept(steps.size());  // nothing yet
+  const Steps layers = context.steps;
+  llvm::SmallVector<RBHistoryType, 4> kept(layers.size());  // nothing yet
   if (!context.options.keepsHistory) return kept;
 
-  // Go from the last layer to the second one. The first layer keeps no part of its input for the
-  // next tile, since it reads its input from memory.
-  TileOverlap outputOverlap;  // of neighbouring tiles: 0 in the output of the last layer
-  for (size_t i = steps.size() - 1; i > 0; --i) {
-    // If the overlap of neighbouring tiles isn't the same everywhere, this layer and all before it
-    // keep no part of their input for the next tile.
-    if (!HasFixedOverlapOfInput(steps[i], outputOverlap)) break;
-    const TileOverlap inputOverlap = GetOverlapOfInput(steps[i], outputOverlap);
-    kept[i] = GetHistory(steps[i].kind, inputOverlap);
+  // Go from the last layer to the second one. The first layer keeps no columns or rows of its
+  // input for the next tile, since it reads its input from memory.
+  TileOverlap outputOverlap;  // tiles of the last layer's output don't overlap
+  for (size_t i = layers.size() - 1; i > 0; --i) {
+    // If the overlap differs from tile to tile, this layer and all layers before it keep no columns
+    // or rows for the next tile.
+    if (!HasFixedOverlapOfInput(layers[i], outputOverlap)) break;
+    const TileOverlap inputOverlap = GetOverlapOfInput(layers[i], outputOverlap);
+    kept[i] = GetHistory(layers[i].kind, inputOverlap);
 
-    // The previous layer computes this input, but needn't compute again what is kept. So if tiles
-    // share 2 rows here, its output tiles overlap by 0 rows if these are kept, and otherwise by 2.
+    // Layer i - 1 computes this input. It needn't compute the kept columns and rows again for the
+    // next tile. So subtract them from the overlap of its output tiles.
     outputOverlap = {.columns = inputOverlap.columns - kept[i].w,
                      .rows = inputOverlap.rows - kept[i].h};
   }
@@ -367,7 +377,8 @@ std::optional<TileCfg> MakeTileCfg(const TileCtx& step, const TileSize& first,
   return cfg;
 }
 
-// Returns whether a step can compute as many channels at once as the next step reads for a tile.
+// Returns whether a step can compute tiles with this number of channels. `channels` is the number
+// that the next step reads for its first tile.
 static bool CanComputeChannels(const TileCtx& step, uint32_t channels) {
   // A depthwise convolution must compute all of its channels for each tile.
   if (IsDepthwise(step.kind)) return channels == step.output.c;
@@ -407,12 +418,14 @@ static TileSeries GetInputTiles(const TileCtx& layer, const TileSeries& output,
   return RunTileCfgDerivation(layer, output, channels.first, channels.next, history);
 }
 
-// Finds the tiles in which a layer must be computed, so that the next layer can read its own tiles,
-// `tilesOfNext`. Writes them to `tiles`. Returns false if the layer can't be computed like this.
-// `history` tells how much of the layer's input each tile gets from the previous one.
+// Finds the tiles in which `layer` must be computed, so that the next layer can be computed in the
+// tiles `tilesOfNext`. Writes the found tiles to `tiles`. Returns false if `layer` can't be
+// computed in such tiles. `history` tells how many rows and columns of its input each tile of
+// `layer` gets from the previous tile.
 static bool SetTilesForNextLayer(const TileCtx& layer, const TileCfg& tilesOfNext,
                                  const RBHistoryType& history, TileCfg& tiles) {
-  // The next layer decides which output is needed, and the output decides about the input.
+  // The tiles of the next layer tell which output tiles `layer` must compute. These output tiles
+  // tell which input tiles `layer` must read.
   const std::optional<TileSeries> output = GetOutputTiles(layer, tilesOfNext);
   if (!output) return false;
   const TileSeries input = GetInputTiles(layer, *output, history);
@@ -422,8 +435,9 @@ static bool SetTilesForNextLayer(const TileCtx& layer, const TileCfg& tilesOfNex
   return CanComputeTiles(layer, tiles, tilesOfNext);
 }
 
-// Finds out which tiles all earlier steps must compute for the tiles of the last one. Returns false
-// if an engine can't compute such tiles.
+// Sets the tiles of all steps before the last one, in `context.cfgs`. The tiles of the last step,
+// which must already be set, tell what the earlier steps must compute. Returns false if one of the
+// steps can't be computed in its tiles.
 bool DeriveTileCfgs(TileContext& context, llvm::ArrayRef<RBHistoryType> histories) {
   for (size_t i = context.steps.size() - 1; i > 0; --i) {
     const TileCfg& tilesOfNext = context.cfgs[i];

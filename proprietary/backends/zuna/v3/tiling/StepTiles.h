@@ -19,23 +19,25 @@ TilingFlags GetTilingFlags(const TileContext& context, ConvWeightMode weightMode
 // one, because it reads its input from memory.
 llvm::SmallVector<RBHistoryType, 4> GetHistories(const TileContext& context);
 
-// Returns the tiles of the last step if the first tile of its output has the size `first`, or
-// std::nullopt if the step can't be computed in such tiles.
+// Cuts the last step into tiles, and returns them. The first tile of its output gets the size
+// `first`. Returns std::nullopt if the step can't be computed in such tiles.
 std::optional<TileCfg> MakeTileCfg(const TileCtx& step, const TileSize& first,
                                    const TilingFlags& flags, const RBHistoryType& history);
-// Sets the tiles of all other steps, in `context.cfgs`. They follow from those of the last step,
-// which must already be set. Returns false if one of the steps can't be computed in its tiles.
+// Sets the tiles of all steps before the last one, in `context.cfgs`. The tiles of the last step,
+// which must already be set, tell what the earlier steps must compute. Returns false if one of the
+// steps can't be computed in its tiles.
 bool DeriveTileCfgs(TileContext& context, llvm::ArrayRef<RBHistoryType> histories);
-// Returns whether these tiles suit the history, the window and the padding of a step. Each tile
-// must be larger than its history. For most layers with a window, only the first tile may begin
-// with padding, only the last one may end with it, and the last one must contain a whole window.
+// Returns whether the tiles `cfg` suit a step. Each tile must read more rows and columns of the
+// input than it gets from the previous tile. For most layers with a window, only the first tile may
+// begin with padding, only the last one may end with it, and the last one must contain a whole
+// window.
 bool IsTileCfgRealisable(const TileCtx& step, const TileCfg& cfg);
 
 // Estimates how many bytes each step reads from memory, for both orders of its tiles, and writes
 // the numbers to `context.cfgs`.
 void ComputeTraffic(TileContext& context);
-// Sets the order in which all steps together read the least, if they support it. Call
-// ComputeTraffic before.
+// Chooses the order in which the tiles are computed, so that all steps together read little from
+// memory. Call ComputeTraffic first.
 void ChooseWalkMode(TileContext& context);
 
 }  // namespace quiren::zuna::V3_0

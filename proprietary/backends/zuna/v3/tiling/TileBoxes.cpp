@@ -27,12 +27,12 @@ TileSize GetAlignmentOfConvolution(ConvWeightMode mode, uint32_t channels) {
   return {1, 1, 16};
 }
 
-// Returns the number of which the channels of a tile must be a multiple. This isn't for layers
-// whose alignment GetAlignmentOfConvolution returns.
+// Returns the alignment of a tile's channels: their number should be a multiple of it. Don't call
+// this for layers whose alignment GetAlignmentOfConvolution returns.
 uint32_t GetChannelAlignment(const TileCtx& layer) {
   if (IsDepthwise(layer.kind)) return layer.output.c;  // tiles must have all channels
-  // The engine that pools a whole image computes 16 bytes at once. For other layers, the rule is 16
-  // channels, whatever their size in bytes.
+  // A global pool computes 16 bytes at once, e.g. 8 channels of 16 bits. Tiles of other layers are
+  // aligned to 16 channels, whatever the size of an element.
   return layer.kind == Kind::GlobalPool ? 16 / layer.elementSize : 16;
 }
 
@@ -48,7 +48,8 @@ TileSize GetAlignmentOfLayer(const TileCtx& layer, ConvWeightMode mode) {
 
   TileSize alignment = GetAlignmentOfConvolution(mode, layer.output.c);
   if (layer.kind == Kind::TransposedConv) {
-    // The filter moves over the output in strides, which tiles must not cut.
+    // At each position of its window, a transposed convolution computes a block of output pixels
+    // that is as wide and as high as the stride. Tiles must not cut these blocks.
     alignment.w = std::lcm(alignment.w, layer.stride.width);
     alignment.h = std::lcm(alignment.h, layer.stride.height);
   }
@@ -81,9 +82,9 @@ uint32_t FitSize(uint32_t size, const AxisLimits& limits) {
   return std::min(std::max(aligned, limits.smallest), limits.whole);
 }
 
-// Returns the first width or height to try if the search goes from larger tiles to smaller ones. It
-// is normally half of `whole`, since larger tiles would cut the output into just as many, but less
-// even parts.
+// Returns the first width or height to try if the search goes from larger tiles to smaller ones.
+// This is normally half of `whole`. A larger tile would also cut the output into two parts, but one
+// part would be larger than the other.
 uint32_t GetFirstExtent(uint32_t whole, uint32_t largest, uint32_t smallest, uint32_t step) {
   const uint32_t half = std::min(whole / 2, largest);
   const bool isHalfWorthTrying = half > step;
@@ -163,8 +164,8 @@ void TileCandidateSpace::AddWidthShrinkBox(const TileSize& increments) {
          {minWidth, largest_.h, largest_.c}, increments);
 }
 
-// Adds tile sizes of which only the number of channels changes. It normally grows up to about half
-// of the largest number.
+// Adds tile sizes that differ only in their number of channels. The search begins with few
+// channels, and normally goes up to about half of `largest_.c`.
 void TileCandidateSpace::AddChannelGrowBox(const TileSize& increments) {
   const uint32_t half = largest_.c / 2;
   const uint32_t end = half > increments.c ? RoundUp(half, increments.c) : largest_.c;
@@ -174,7 +175,8 @@ void TileCandidateSpace::AddChannelGrowBox(const TileSize& increments) {
 }
 
 // Adds boxes, which are ranges of tile sizes, for the search to try one after the other. In each
-// box, the search takes the first tile that fits, so all boxes but one begin with large tiles.
+// box, the search takes the first tile that fits. The boxes begin with large tiles, except for that
+// of AddChannelGrowBox, which begins with few channels.
 void TileCandidateSpace::AddShrinkBoxes(const TileSize& increments) {
   if (IsConvolution(last_.kind) && !IsConv3D(last_.kind)) {
     AddWidthHeightShrinkBox(increments);

@@ -16,9 +16,8 @@ using TileBoxes = llvm::SmallVector<TileBox, 6>;
 // Collects boxes.
 class TileCandidateSpace {
  public:
-  // No tile size will be smaller than `smallest`, except for fully connected layers. Where the
-  // search goes from larger tiles to smaller ones, it normally begins with `largest` or a smaller
-  // size.
+  // No tile size will be smaller than `smallest`, except for fully connected layers. The functions
+  // with "Shrink" in their names normally add no tile size that is larger than `largest`.
   TileCandidateSpace(const TileContext& context, ConvWeightMode weightMode,
                      const TileSize& smallest, const TileSize& largest);
 
@@ -35,16 +34,18 @@ class TileCandidateSpace {
   void AddHeightShrinkBox(const TileSize& increments);
   void AddWidthHeightShrinkBox(const TileSize& increments);
   void AddAllShrinkBox(const TileSize& increments);
-  // Adds a box, which is a range of tile sizes, that goes from larger tiles to smaller ones along
-  // all axes. For 2-D convolutions, first adds boxes whose sizes differ along some axes only.
+  // Adds the box of AddAllShrinkBox, where the tiles get smaller along all axes. For 2-D
+  // convolutions, first adds boxes where the tile size only changes along some axes, such as the
+  // height.
   void AddShrinkBoxes(const TileSize& increments);
 
   TileBoxes boxes;
 
  private:
   // Returns the tile size with which a search should begin if it goes from larger tiles to smaller
-  // ones. It normally has half of the output's width and height, since larger tiles would cut the
-  // output into just as many, but less even parts. It has as many channels as `largest_`.
+  // ones. It normally has half of the output's width and height. Larger tiles would be just as
+  // many, but less even: for 40 rows, for example, 28 + 12 rows instead of 20 + 20. The size has as
+  // many channels as `largest_`.
   TileSize GetShrinkStart(const TileSize& increments) const;
   void AddWidthShrinkBox(const TileSize& increments);
   void AddChannelGrowBox(const TileSize& increments);

@@ -58,40 +58,43 @@ struct UsedEngines {
 };
 
 // Marks the engine that writes `operand`, the second operand of an element-wise operation, as used.
-// Returns StepStatus::SharedEngine if the element-wise engine can't read this operand. The
-// element-wise engine isn't marked as used, since it also reads the first operand over another
-// connection.
+// Returns StepStatus::SharedEngine if the element-wise engine can't read this operand. Doesn't mark
+// the element-wise engine as used, because it must still be free to read the first operand.
 StepStatus UseEnginesForSecondOperand(const SBCtx& sb, const EweData& operand, UsedEngines& used) {
   if (!CanReadSecondOperand(sb, operand, used.writers)) return StepStatus::SharedEngine;
   used.writers |= sb.producer;
   return StepStatus::Joined;
 }
 
-// Returns StepStatus::Joined if the engines of a connection are free, and otherwise why the layers
-// can't be computed together. `used` are the engines of earlier connections.
-StepStatus CheckFreeEngines(const SBCtx& sb, bool isLastConnection, const UsedEngines& used) {
+// Checks the connection `sb`, over which one engine passes data to others. `used` tells which
+// engines have already written or read other data. Returns StepStatus::Joined if the writer of `sb`
+// hasn't written yet, and its readers haven't read yet. Otherwise returns why the layers can't be
+// computed together.
+StepStatus CheckFreeEngines(const SBCtx& sb, bool mayNextLayerRead, const UsedEngines& used) {
   if (sb.producer & used.writers) return StepStatus::SharedEngine;
   const uint8_t readTwice = sb.consumers & used.readers;
   if (readTwice == 0) return StepStatus::Joined;
 
-  // The store engine would have to store this tensor and an earlier one. But if the next layer is
-  // computed together with these layers, it may read this tensor on the chip. Then only the earlier
-  // tensor must be stored.
+  // If `readTwice` contains the store engine, this engine would have to store two tensors: the
+  // tensor of `sb`, and that of an earlier connection. NeedsNextFlow means that the next layer may
+  // help: if it reads the tensor of `sb` on the chip, this tensor needn't be stored.
   const bool wouldStoreTwo = readTwice & kSte;
-  return wouldStoreTwo && isLastConnection ? StepStatus::NeedsNextFlow : StepStatus::SharedEngine;
+  return wouldStoreTwo && mayNextLayerRead ? StepStatus::NeedsNextFlow : StepStatus::SharedEngine;
 }
 
-// A connection is data that one engine writes and others read. Marks these engines as used, since
-// each can normally write only once and read only once. Returns StepStatus::Joined if they were
-// free, and otherwise why the layers can't be computed together. `isLastConnection` only affects
-// this reason.
-StepStatus UseEngines(const SBCtx& connection, bool isLastConnection, UsedEngines& used) {
-  // The element-wise engine can read from two connections, since it has two operands.
-  const auto* operand = connection.FindConsumerData<EweData>();  // null if only others read
+// Marks the engine that writes the data of a connection, and those that read it, as used. Returns
+// StepStatus::Joined if they were free, and otherwise why the layers can't be computed together.
+// `mayNextLayerRead` tells whether the next layer may read the data on the chip, so that the data
+// needn't be stored. If the store engine isn't free, the reason can then be
+// StepStatus::NeedsNextFlow instead of StepStatus::SharedEngine.
+StepStatus UseEngines(const SBCtx& connection, bool mayNextLayerRead, UsedEngines& used) {
+  // Normally, an engine can read only one connection between two convolutions. But the element-wise
+  // engine can read a second operand from another connection, for which there are other rules.
+  const auto* operand = connection.FindConsumerData<EweData>();  // null if only other engines read
   const bool isSecondOperand = operand && operand->isSecondInput;
   if (isSecondOperand) return UseEnginesForSecondOperand(connection, *operand, used);
 
-  const StepStatus status = CheckFreeEngines(connection, isLastConnection, used);
+  const StepStatus status = CheckFreeEngines(connection, mayNextLayerRead, used);
   if (status != StepStatus::Joined) return status;
   used.writers |= connection.producer;
   used.readers |= connection.consumers;
@@ -104,16 +107,16 @@ StepStatus UseEngines(const SBCtx& connection, bool isLastConnection, UsedEngine
 StepStatus CheckEngines(const ConnectionList& connections) {
   UsedEngines used;
   for (const EngLinkCtx& connection : connections) {
-    // By a rule of this compiler, engines that have written or read before a convolution may do so
-    // again behind it. So forget the engines of all earlier connections.
+    // Behind a convolution, all engines are free again, even if they have written or read before
+    // it. So replace `used`: only the engines of the convolution's own connection are used now.
     const bool isWrittenByConvolution = connection.sb.producer == kConv;
     if (isWrittenByConvolution) {
       used = {.writers = kConv, .readers = connection.sb.consumers};
       continue;
     }
-    // Whether a connection is the last one only affects the reason that is returned.
-    const bool isLastConnection = &connection == &connections.back();
-    const StepStatus status = UseEngines(connection.sb, isLastConnection, used);
+    // If another layer follows, it normally reads the data of the last connection.
+    const bool mayNextLayerRead = &connection == &connections.back();
+    const StepStatus status = UseEngines(connection.sb, mayNextLayerRead, used);
     if (status != StepStatus::Joined) return status;
   }
   return StepStatus::Joined;
@@ -166,9 +169,10 @@ EngLinkCtx& TileContext::AddConnection() {
   return connection;
 }
 
-// Moves a connection, which is data that one engine passes to others, from an earlier step to the
-// last one. A step is a layer. This is needed if an engine computes a part of both steps before it
-// writes its result.
+// Moves a connection, over which one engine passes its result to others, from an earlier step to
+// the last step. This is needed if the element-wise engine computes an operation of each of these
+// two steps in one pass: for example, first an addition and then a ReLU. The connection then has
+// the result of the ReLU.
 void TileContext::MoveToLastStep(EngLinkCtx& connection) {
   const auto position = std::ranges::find_if(
       connections, [&](const EngLinkCtx& other) { return &other == &connection; });
@@ -184,8 +188,8 @@ void TileContext::CountConvolution() {
   const bool followsOtherStep = steps.size() > 1;
   if (!followsOtherStep) return;
   ++fusedSteps;
-  // `flowCost`, the time to set up the engines, only counts the steps from the last convolution on.
-  // This is now the step that was added last, so take away the cost of all steps before it.
+  // `flowCost` is the time to set up the last convolution and the steps behind it. The step that
+  // was just added is now the last convolution, so subtract the time to set up all earlier steps.
   flowCost -= flowCostBeforeLastStep_;
 }
 

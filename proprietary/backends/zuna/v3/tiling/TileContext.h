@@ -16,8 +16,9 @@ struct TileOptions {
   // Whether engines may keep rows and columns of a tile that the next tile needs again. Otherwise
   // these are computed twice.
   bool keepsHistory = false;
-  // Whether the shuffler engine may keep the result of a step in memory, so that a later step can
-  // read it as the second operand of an element-wise operation.
+  // Whether the shuffler engine may copy the result of a step to memory, so that a later
+  // element-wise operation can load it as its second operand. For example, if three steps compute
+  // `x`, `Conv(x)` and `Conv(x) + x`, the third one needs `x` again.
   bool reusesInputs = false;
   bool fusesResizes = false;  // whether a resize can follow another step; needs `keepsHistory`
 };
@@ -26,11 +27,11 @@ struct TileOptions {
 enum class StepStatus : uint8_t {
   Joined = 0,  // it has become the next step
   TooManySteps = 1,
-  Refused = 2,       // one of its operations can't be computed in tiles, or after the other steps
+  Refused = 2,       // it can't be computed in tiles, or it can't follow the earlier steps
   SharedEngine = 3,  // the engines can't serve all connections at the same time
-  // The store engine would have to store both an earlier result and that of this flow, which is
-  // impossible. The flow can only become a step together with the flow after it, which may then
-  // read its result on the chip.
+  // The flow can only become a step together with the next flow. The store engine already stores
+  // the result of an earlier flow, and can't store this flow's result as well. But the next flow
+  // may read this flow's result on the chip. Then this result needn't be stored.
   NeedsNextFlow = 4,
   ReadsPart = 5,  // it doesn't read all rows and columns that the step before makes
   BehindConv3D = 6,
@@ -48,25 +49,25 @@ struct TileContext {
   // call CheckStep. Both return StepStatus::Joined, or why the flow can't become a step.
   StepStatus AddStep();
   StepStatus CheckStep();
-  // Adds a connection: the way of data, normally through the share buffer, from an engine of the
-  // last step to the engines that read it.
+  // Adds a connection, over which an engine of the last step passes data to other engines.
   EngLinkCtx& AddConnection();
-  // Moves a connection from an earlier step to the last step. Call this if the engine that sends
-  // data over the connection computes a part of the last step, too, before it sends the result.
+  // Moves a connection from an earlier step to the last step. Call this if the element-wise engine
+  // computes an operation of each of these two steps in one pass: for example, first an addition
+  // and then a ReLU. The connection then has the result of the ReLU.
   void MoveToLastStep(EngLinkCtx& connection);
 
-  // Sets for all connections that were added so far whether the element-wise engine may take the
-  // results of convolutions directly, without the share buffer.
+  // Sets `mayBeDirect` of all connections that were added so far. It tells whether the element-wise
+  // engine may take the results of convolutions directly, without the share buffer.
   void SetLinksInFlow(bool mayBeDirect);
-  // Returns whether several tables share two places on the chip, so that their parts must be loaded
-  // again for each tile.
+  // Returns whether several tables share the same two places on the chip. Each tile must then load
+  // its part of these tables again.
   bool ReloadsTables() const;
 
   const TileOptions options;
   uint32_t countedSteps = 0;  // steps that use the convolution buffer
   uint32_t fusedSteps = 0;    // those of them that follow another step
-  // The cycles that it takes to set up the steps from the last convolution on. If there is none,
-  // all steps count.
+  // How many cycles it takes to set up the last convolution or fully connected layer, and all steps
+  // behind it. If no step is such a layer, this is the time to set up all steps.
   uint32_t flowCost = 0;
 
   // These lists have an element for each step. `cbPlaces` only gets its elements in Allocate. Those
@@ -91,9 +92,9 @@ struct TileContext {
  private:
   void CountConvolution();
 
-  // The value of `flowCost` before the last step was added. If that step is a convolution,
-  // CountConvolution subtracts this value from `flowCost`, which only counts the steps from the
-  // last convolution on.
+  // The value that `flowCost` had before the last step was added. If the last step is a convolution
+  // or a fully connected layer, CountConvolution subtracts this value from `flowCost`. Then
+  // `flowCost` only has the time to set up the last step.
   uint32_t flowCostBeforeLastStep_ = 0;
 };
 

@@ -38,7 +38,8 @@ Mode ChooseLastWeightMode(const TileCtx& step, Mode wanted, bool avoidsWgtOC4) {
 }
 
 // Sets the weight modes of all convolutions, which tell how many outputs the engine computes at
-// once. Most of those that can use the mode `wanted` get it.
+// once. The last convolution gets WgtOC4 if it may use this mode. Otherwise, a convolution gets
+// the mode `wanted`, or its default mode if `wanted` is std::nullopt or can't be used.
 void SetWeightModes(TileContext& context, std::optional<Mode> wanted) {
   const Mode mode = wanted.value_or(Mode::Wgt1OC);
   bool isLast = true;
@@ -81,9 +82,9 @@ bool SetHistory(const TileCfg& cfg, SBCtx& connection) {
   return columns != 0 || rows != 0;
 }
 
-// Makes the shuffler engine (kHsfl) a reader of a connection to a convolution, if it must keep
-// parts of each tile for the next tile. Otherwise removes it, unless it keeps the tensor for a
-// later layer.
+// Adds the shuffler engine (kHsfl) to the engines that read `connection`, if the shuffler must keep
+// parts of each tile for the convolution's next tile. Removes the shuffler if it has nothing to
+// keep: neither parts of tiles nor a tensor for a later layer.
 void UpdateShuffler(EngLinkCtx& connection, const TileCfg& convolutionTiles) {
   const bool keepsPartsOfTiles = SetHistory(convolutionTiles, connection.sb);
   const bool keepsTensor = connection.kept.has_value();
@@ -94,8 +95,11 @@ void UpdateShuffler(EngLinkCtx& connection, const TileCfg& convolutionTiles) {
   }
 }
 
-// Adapts the connection to the current tiles of the layers at its ends. Returns false if a later
-// layer needs the tensor again, but can't use these tiles.
+// Call this when layers have got new tiles. With some tiles, the shuffler engine must read the
+// connection to keep parts of each tile for the next one. Adds the shuffler to the engines that
+// read the connection, or removes it. The shuffler can also keep the whole tensor for a later
+// layer. Returns false if the tiles that this later layer reads don't lie within the tiles of the
+// connection.
 bool RefreshFromStep(EngLinkCtx& connection) {
   const bool isReadAgainLater = connection.kept.has_value();
   if (isReadAgainLater && !HoldsKeptTensor(connection)) return false;
@@ -112,9 +116,9 @@ class TileTime {
   explicit TileTime(const TileContext& context)
       : context_(context), is8Bit_(context.steps[0].elementSize == 1) {}
 
-  // Returns the cycles for a tile, or 0 if there is no plain or depthwise convolution before the
-  // last step. Only counts the last four of these convolutions. If there aren't more, also counts
-  // the time to load the data of the first step.
+  // Estimates how many cycles a tile takes: the time to load the data of the first step, and to
+  // compute all plain and depthwise convolutions before the last step. If there are more than four
+  // such convolutions, only counts the last four, without the loading. Returns 0 if there are none.
   uint64_t EstimateCycles() const {
     constexpr size_t kMaxConvolutions = 4;
     const llvm::ArrayRef<TileCtx> steps = context_.steps;
@@ -126,7 +130,7 @@ class TileTime {
 
     uint64_t cycles = convolutions <= kMaxConvolutions ? EstimateLoading() : 0;
 
-    // Add the time to compute the last convolutions.
+    // Add the time to compute the last `kMaxConvolutions` convolutions before the last step.
     size_t remaining = kMaxConvolutions;
     for (size_t i = steps.size() - 1; i-- > 0 && remaining > 0;) {
       if (!isCounted(steps[i])) continue;
@@ -154,7 +158,8 @@ class TileTime {
 
   // Returns the cycles for a block of 4 rows, 8 columns and 16 channels.
   uint64_t EstimateBlock(const TileCtx& step) const {
-    // Taps are the positions in the window. A window that is smaller than the stride is filled up.
+    // Taps are the positions in the window. If the window is narrower or lower than the stride, it
+    // counts as wide or as high as the stride.
     const uint64_t taps = uint64_t{std::max(step.kernel.width, step.stride.width)} *
                           std::max(step.kernel.height, step.stride.height);
     const uint64_t cycles = step.kind == Kind::Conv ? EstimatePlainBlock(step.output.c, taps)
@@ -190,12 +195,15 @@ class TileTime {
 // What became of an attempt to use tiles of a certain size.
 enum class Trial {
   Fits,
-  TooLarge,   // normally, there is no room for the data on the chip
+  // Allocate finds no places on the chip for the data of the tiles. The usual reason is that there
+  // is too little room.
+  TooLarge,
   Impossible  // the steps can't be computed in such tiles
 };
 
-// Goes on from a tile size that is too large, and can skip many others that are too large as well.
-// Calls `attempt` for a few sizes to find out which. The next size can still be too large.
+// Call this if the size `sizes.tile()` is too large. Goes on to another size, and can skip many
+// that are too large as well. To find out which sizes to skip, calls `attempt` for a few of them.
+// The size at which this function stops can still be too large.
 template <typename Attempt>
 void SkipTooLargeSizes(TileBox& sizes, Attempt& attempt) {
   sizes.StepToFit([&](const TileSize& tile) { return attempt(tile) != Trial::TooLarge; });
@@ -239,8 +247,9 @@ std::optional<TileSize> GetLargestTile(const TileCtx& layer, const Placements& p
   return hasRoom ? largest : std::nullopt;
 }
 
-// Adds the tile sizes for layers with a global pool among them. It needs whole images, so tiles can
-// only differ in their number of channels.
+// Adds the tile sizes to try if one of the layers is a global pool. The pool needs whole images, so
+// all tiles have the full width and height. If one of the layers is a convolution, all tiles also
+// have all channels.
 void AddGlobalPoolBoxes(const TileContext& context, const TileSize& largest,
                         TileCandidateSpace& space) {
   space.AddFullOutputBox();
@@ -265,8 +274,9 @@ bool HasGlobalPool(llvm::ArrayRef<TileCtx> steps) {
 }
 
 // Returns the tile sizes that the search should try for the output of the last layer. A box is a
-// range of sizes, which normally change by multiples of `increments`. `weightMode` says how many
-// outputs of a convolution are computed at once.
+// range of tile sizes. Between its two ends, the widths, heights and numbers of channels are
+// normally multiples of `increments`. `weightMode` says how many outputs of a convolution are
+// computed at once.
 TileBoxes BuildStepSearchBoxes(const TileContext& context, const TileSize& smallest,
                                const TileSize& largest, const TileSize& increments,
                                Mode weightMode) {
@@ -277,10 +287,11 @@ TileBoxes BuildStepSearchBoxes(const TileContext& context, const TileSize& small
   } else if (last.kind == Kind::FullyConnected) {
     space.AddFCBox();
   } else if (PrefersWideTiles(last)) {
-    // In each of these boxes, tiles get smaller along the axes that its name tells.
-    space.AddHeightShrinkBox(increments);
-    space.AddWidthHeightShrinkBox(increments);
-    space.AddAllShrinkBox(increments);  // width, height and channels
+    // As a heuristic, begin with wide tiles for convolutions with 1 or 4 output channels.
+    space.AddHeightShrinkBox(increments);       // first tiles of the largest width
+    space.AddWidthHeightShrinkBox(increments);  // then narrower ones
+    // This adds the same sizes again, since tiles of these convolutions always have all channels.
+    space.AddAllShrinkBox(increments);
   } else {
     space.AddFullOutputBox();          // the whole output as a single tile
     space.AddShrinkBoxes(increments);  // smaller tiles
@@ -308,9 +319,9 @@ uint64_t GetLeastTraffic(const TileCfg& cfg) {
   return std::min(cfg.imageFirstTraffic.total(), cfg.channelsFirstTraffic.total());
 }
 
-// Lets `context`, which has a single step, hold the tiles `cfg` and the places of their data again,
-// after other tiles have been tried. Does nothing if `cfg` was tried last. Returns false if there
-// is no room for the data.
+// Writes the tiles `cfg`, which were found earlier, back to `context`, and finds places for their
+// data again. `context` must have a single step. Does nothing if `context` still holds these tiles.
+// Returns false if there is no room for the data.
 bool RestoreTiles(TileContext& context, const TileCfg& cfg, const ConvolutionSettings& settings) {
   const bool havePlaces = context.cfgs[0] == cfg;
   if (havePlaces) return true;
@@ -326,8 +337,8 @@ void ChooseTileOrder(TileContext& context) {
 
 // Returns along which axes the search may cut the output of the last step.
 TilingFlags GetCuttableAxes(const TileContext& context) {
-  // The weight mode only matters if it is WgtOC4, for which the channels can't be cut. It is for at
-  // most 4 channels, which the search never cuts. So any other mode gives the right answer.
+  // The weight mode only matters for outputs with at most 4 channels, which WgtOC4 can't cut. The
+  // search never cuts so few channels anyway, so any mode will do here.
   return GetTilingFlags(context, Mode::Wgt1OC);
 }
 
@@ -395,15 +406,17 @@ TileSize GetTileComputedAtOnce(const TileSize& whole, const TilingFlags& cuttabl
           .c = cuttableAxes.c ? std::min(whole.c, kComputedAtOnce.c) : whole.c};
 }
 
-// Returns `tile` with 8 more columns and 4 more rows, each only if the output `whole` has as many.
+// Returns `tile` with 8 more columns and 4 more rows. Adds no columns if the tile would become
+// wider than the output `whole`, and no rows if it would become higher.
 TileSize Enlarge(TileSize tile, const TileSize& whole) {
   if (tile.w + kComputedAtOnce.w <= whole.w) tile.w += kComputedAtOnce.w;
   if (tile.h + kComputedAtOnce.h <= whole.h) tile.h += kComputedAtOnce.h;
   return tile;
 }
 
-// Searches for tiles in which several steps can be computed together. A step is a layer. If a tile
-// takes no longer than it takes to set up the next flow, the engines have to wait.
+// Searches for tiles in which several steps, which are layers, can be computed together.
+// TakeLongTiles looks for tiles that take more than `setUpCycles` cycles, the time to set up the
+// next flow. With shorter tiles, which TakeAnyTiles accepts, the engines normally have to wait.
 class JointSearch {
  public:
   JointSearch(TileContext& context, uint32_t setUpCycles)
@@ -414,32 +427,35 @@ class JointSearch {
         needsLongTiles_(llvm::none_of(
             context.steps, [](const TileCtx& step) { return step.kind == Kind::WholePool; })) {}
 
-  // Searches for tiles that normally take more than `setUpCycles_` cycles, so that the engines
-  // needn't wait. `context_` then holds these tiles. Returns false if none fit on the chip, or if
-  // even the whole output takes too little time.
+  // Searches for tiles that take more than `setUpCycles_` cycles, so that the engines needn't wait
+  // until the next flow is set up. `context_` then holds the tiles that were found. These can still
+  // be too short, since the search isn't exact. Returns false if `setUpCycles_` is 0, if
+  // TakesLongEnough returns false for the whole output, or if no tiles fit on the chip.
   bool TakeLongTiles() {
     if (setUpCycles_ == 0) return false;  // there is nothing to wait for, so any tiles will do
     if (!TakesLongEnough(context_.steps.back().output)) return false;
     return TakeFirstFit(/*smallest=*/GetSmallestLongTile());
   }
-  // Searches for any tiles that fit on the chip, however little time they take. `context_` then
-  // holds these tiles. Returns false if there are none.
+  // Searches for any tiles that fit on the chip, even if they take so little time that the engines
+  // have to wait for the next flow. `context_` then holds these tiles. Returns false if there are
+  // none.
   bool TakeAnyTiles() { return TakeFirstFit(/*smallest=*/GetSmallestTile(context_.steps.back())); }
 
  private:
-  // Returns whether a tile of this size takes more than `setUpCycles_` cycles, so that the engines
-  // needn't wait. Also returns true if waiting doesn't matter, and false if the steps can't be
-  // computed in such tiles.
+  // Returns whether a tile of this size takes more than `setUpCycles_` cycles. Also returns false
+  // if the steps can't be computed in such tiles. Always returns true if `needsLongTiles_` is
+  // false.
   bool TakesLongEnough(const TileSize& tile) { return !needsLongTiles_ || !FitsRVBound(tile); }
 
-  // Returns about the smallest tile size for which the engines needn't wait for the next flow, so
-  // that smaller ones aren't worth trying. If there is none, or if waiting doesn't matter, returns
-  // the smallest size of all.
+  // Returns about the smallest tile size that takes more than `setUpCycles_` cycles. With smaller
+  // tiles, the engines would have to wait for the next flow. If no such size is found, or if
+  // waiting doesn't matter, returns the result of GetSmallestTile.
   TileSize GetSmallestLongTile() {
     const TileCtx& last = context_.steps.back();
     if (!needsLongTiles_) return GetSmallestTile(last);
 
-    // Let the tile grow along its width and its height until it takes long enough.
+    // Let the tile grow along its width and its height until it takes more than `setUpCycles_`
+    // cycles.
     TileSize tile = GetTileComputedAtOnce(last.output, cuttableAxes_);
     while (!TakesLongEnough(tile)) {
       const TileSize larger = Enlarge(tile, last.output);
@@ -489,8 +505,9 @@ class JointSearch {
     return Allocate(context_, kLetAllocateChoose) ? Trial::Fits : Trial::TooLarge;
   }
 
-  // Returns whether a tile of this size takes at most `setUpCycles_` cycles. Also returns true if
-  // the steps can't be computed in such tiles. Overwrites the tiles in `context_`.
+  // Returns whether a tile of this size takes at most `setUpCycles_` cycles. This is too short for
+  // TakeLongTiles, because the engines normally have to wait for the next flow then. Also returns
+  // true if the steps can't be computed in such tiles. Overwrites the tiles in `context_`.
   bool FitsRVBound(const TileSize& tile) {
     return !SetTiles(tile) || TileTime(context_).EstimateCycles() <= setUpCycles_;
   }
@@ -500,9 +517,8 @@ class JointSearch {
   // How many columns and rows of its input each step keeps from the previous tile.
   const llvm::SmallVector<RBHistoryType, 4> histories_;
   const uint32_t setUpCycles_;  // the time to set up the next flow
-  // Whether a tile should take longer than it takes to set up the next flow, so that the engines
-  // needn't wait for that. This doesn't matter if one of the steps is a WholePool, which must go
-  // through the whole image before the next step can begin.
+  // Whether TakeLongTiles looks for tiles that take more than `setUpCycles_` cycles. This is false
+  // if one of the steps is a WholePool. TakeLongTiles then takes any tiles that fit on the chip.
   const bool needsLongTiles_;
 };
 
@@ -515,10 +531,11 @@ Verdict SearchTileStep(TileContext& context, uint32_t setUpCycles) {
   const bool hasTiles = hasLongTiles || search.TakeAnyTiles();
   if (!hasTiles) return Verdict::NoTiles;
   if (HasSmallTiles(context)) return Verdict::SmallTiles;
-  if (!hasLongTiles) return Verdict::GoodTiles;  // by a rule, although they may take little time
+  // Tiles that TakeAnyTiles has found count as good, even if they take so little time that the
+  // engines have to wait. Only tiles that TakeLongTiles has found can get the verdict ShortTiles.
+  if (!hasLongTiles) return Verdict::GoodTiles;
 
-  // TakeLongTiles can also find tiles that take little time, because it sometimes tries all sizes.
-  // So check the time of these tiles.
+  // TakeLongTiles can also find tiles that are too short. So check how long the found tiles take.
   const bool areShort = TileTime(context).EstimateCycles() <= setUpCycles;
   return areShort ? Verdict::ShortTiles : Verdict::GoodTiles;
 }
@@ -537,8 +554,9 @@ bool AllowsWgt2OC(const TileCtx& step) {
 // Returns whether the search should try a proposal for a convolution.
 bool IsWorthTrying(const CBProposal& proposal, const TileCtx& step) {
   if (IsDepthwise(step.kind)) return true;
-  // Skip proposals in which the input and the filter have a single place each. SearchMinimalTiles
-  // tries these.
+  // With CBMode::Ping, the convolution buffer holds only one tile at a time. Skip proposals that
+  // use this mode for both the input and the filter. SearchMinimalTiles tries this if nothing else
+  // fits.
   if (proposal.placements == ActAndWgtPlacements{CBMode::Ping, CBMode::Ping}) return false;
   if (proposal.weightMode == Mode::Wgt2OC) return AllowsWgt2OC(step);
   if (proposal.weightMode == Mode::Wgt4OC) return !step.hasPrunedFilter;
@@ -567,7 +585,8 @@ llvm::SmallVector<ConvolutionSettings, 16> GetSettingsToTry(const TileCtx& layer
     if (!IsWorthTrying(proposal, layer)) continue;
     settings.push_back({.weightMode = proposal.weightMode, .placements = proposal.placements});
   }
-  // Some layers, such as pools, have no proposals, or none that is worth trying.
+  // `settings` is empty if Propose returns nothing, as for pools, or nothing that is worth trying.
+  // Allocate then chooses the settings.
   if (settings.empty()) settings.push_back(kLetAllocateChoose);
   return settings;
 }
@@ -577,15 +596,14 @@ llvm::SmallVector<ConvolutionSettings, 16> GetSettingsToTry(const TileCtx& layer
 constexpr TileSize kBlocks[] = {{8, 1, 64}, {4, 2, 64}, {2, 4, 64}, {8, 4, 16},
                                 {8, 2, 32}, {4, 4, 32}, {16, 8, 4}, {1, 1, 16}};
 
-// Returns whether tiles of a layer can consist of blocks of the size `block` without needless
-// channels. The engines compute 16 channels at once, so a block can have as many even if the output
-// has fewer.
+// Returns false if `block` has more channels than the output of the layer. But blocks with up to 16
+// channels suit any layer, because the engines compute 16 channels at once.
 bool SuitsChannels(const TileSize& block, const TileCtx& layer) {
   return block.c <= std::max(layer.output.c, kComputedAtOnce.c);
 }
 
-// Searches for tiles of a single layer. Apart from the whole output, their sizes are normally
-// multiples of `block`. Returns false if none of them fits on the chip.
+// Searches for tiles of a single layer. Normally tries the whole output as a single tile, and
+// smaller tiles whose sizes are multiples of `block`. Returns false if no tiles fit on the chip.
 bool SearchTilesOfBlocks(TileContext& context, const TileSize& block,
                          const ConvolutionSettings& settings) {
   const TileCtx& layer = context.steps[0];
@@ -612,8 +630,8 @@ bool SearchSingleStep(TileContext& context) {
   return false;
 }
 
-// Returns how the input and the filter of a layer share the convolution buffer if they shall take
-// little room there: each of them normally has a single place.
+// Returns settings with which the input and the filter of a layer take little room in the
+// convolution buffer. Normally, the buffer then holds one tile of each at a time (CBMode::Ping).
 ConvolutionSettings GetSettingsForLittleRoom(const TileCtx& step) {
   if (!step.UsesConvolutionBuffer()) return kLetAllocateChoose;
   ActAndWgtPlacements placements = {.activations = CBMode::Ping, .weights = CBMode::Ping};
@@ -636,7 +654,8 @@ TileBoxes BuildMinimalBoxes(const TileContext& context, Mode mode, const TileSiz
     const TileSize onePixel = {.w = 1, .h = 1, .c = whole.c};
     space.AddBox(/*from=*/fewChannels, /*to=*/fewChannels);
     space.AddBox(/*from=*/onePixel, /*to=*/onePixel);
-    // Then let the width, the height and the channels grow.
+    // Then add the sizes from `smallest` to `largest`. For each number of channels, the search goes
+    // through the widths, and for each width through the heights.
     space.AddBox(/*from=*/smallest, /*to=*/largest);
   }
   return std::move(space.boxes);
@@ -672,7 +691,8 @@ bool SearchWithAndWithoutWgtOC4(TileContext& context, Search search) {
 // Returns false if that is impossible.
 static bool PlaceDataBetweenEngines(TileContext& context) {
   ConnectionList& connections = context.connections;
-  // The current tiles decide which engines read a connection.
+  // A connection passes data from one engine to others. Whether the shuffler engine must read this
+  // data, too, can depend on the current tiles.
   if (!llvm::all_of(connections, RefreshFromStep)) return false;
   // The engines of a connection decide which layouts are possible for its data.
   if (!SetUpConnections(connections) || !SelectLayouts(connections)) return false;
@@ -731,8 +751,8 @@ static bool PaysToJoin(Verdict verdict, uint32_t laterConvolutions) {
 // Searches for tiles in which several steps can be computed together. Returns false if there are
 // none, or if it is better to compute the steps by themselves.
 static bool SearchSeveralSteps(TileContext& context) {
-  // `flowCost` tells how many cycles it takes to set up the steps from the last convolution on. The
-  // engines have to wait if a tile takes less time.
+  // `flowCost` is the time to set up the last convolution and the steps behind it, in cycles. The
+  // search prefers tiles that take longer than that, because the engines have to wait otherwise.
   const Verdict verdict = SearchTileStep(context, /*setUpCycles=*/context.flowCost);
   // `fusedSteps` counts the convolutions and fully connected layers behind the first step.
   return PaysToJoin(verdict, /*laterConvolutions=*/context.fusedSteps);
@@ -787,17 +807,17 @@ static void DescribeConvolution(const qir::Shape& input, const qir::Shape& filte
                  CountWindows(step.input.h, step.kernel.height, stride.height), filter[0]};
 }
 
-// Despite its name, returns no requests, but an estimate: whether a convolution fits on the chip if
-// it reads its input from two tensors, instead of from their concatenation `input`.
+// Returns whether a convolution probably fits on the chip if it reads its input from two tensors,
+// instead of from their concatenation `input`. The name is misleading: there are no requests.
 bool GetWgtMemoryRequests(const qir::Shape& input, const qir::Shape& filter, NNSize stride) {
   TileContext context({.maxSteps = 1});
   context.AddStep();
   TileCtx& step = context.steps[0];
   DescribeConvolution(input, filter, stride, step);
-  // How many channels each of the two tensors has isn't known here. Both get as much room as the
-  // larger one, so assume the worst case: that one tensor has all channels of `input`.
+  // It isn't known how the channels are divided between the two tensors. The larger tensor decides
+  // how much room both get on the chip, so assume that it has all channels.
   step.parts[0].count = step.input.c;
-  step.parts[1].count = 1;
+  step.parts[1].count = 1;  // 0 would mean that there is no second tensor
   return DoTile(context);
 }
 

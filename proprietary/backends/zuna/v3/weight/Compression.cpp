@@ -43,12 +43,13 @@ std::vector<uint32_t> CountValues<uint8_t>(llvm::ArrayRef<uint8_t> bytes) {
   return counts;
 }
 
-// Keeps only one of the values that occur `highestCount` times: the one whose last occurrence is
-// nearest to the beginning. Sets the counts of the others to 0.
+// If several values occur `highestCount` times, keeps the count of only one of them, and sets the
+// counts of the others to 0. Keeps the value whose last occurrence comes first. For example, this
+// is 7 in the items 5 7 7 5.
 template <typename Item>
 void BreakTie(llvm::ArrayRef<uint8_t> bytes, uint32_t highestCount, std::vector<uint32_t>& counts) {
-  // Go backwards through the items. Drop each value that occurs `highestCount` times when it
-  // appears, until only one such value is left.
+  // Go through the items from the last to the first. Set the count of each value that occurs
+  // `highestCount` times to 0, until only one such value is left.
   auto candidates = std::count(counts.begin(), counts.end(), highestCount);
   for (size_t i = bytes.size() / sizeof(Item) - 1; candidates > 1; --i) {
     const Item value = GetItem<Item>(bytes, i);
@@ -114,8 +115,9 @@ uint8_t* FillLastRow(uint8_t* begin, uint8_t* end) {
   return endOfRow;
 }
 
-// Puts back the first item of a group that consists only of zeros, after compression has left out
-// all of them. Returns the end of the kept items.
+// Call this if compression has left out all items of a group because they are zeros. Keeps the
+// first item after all: writes a zero to `items`, and marks it in `mask`. Returns the end of this
+// zero.
 template <typename Item>
 uint8_t* KeepFirstZero(uint8_t* mask, uint8_t* items) {
   mask[0] = 1;
@@ -148,7 +150,8 @@ FrequentItem FindMostFrequentItem(llvm::ArrayRef<uint8_t> bytes, uint32_t itemSi
   return itemSize == 1 ? FindMostFrequent<uint8_t>(bytes) : FindMostFrequent<uint16_t>(bytes);
 }
 
-// Returns how many groups of outputs each tile has. The last tile can have fewer than that.
+// Returns how many groups of outputs each tile has. The last tile can be smaller, but gets the
+// number of a full tile. For 5 groups in tiles of 2, for example, returns {2, 2, 2}.
 static std::vector<size_t> CountGroupsOfTiles(const LaneGroups& filter, const FilterTiles& tiles) {
   const size_t groups = filter.bytes.size() / kLanes / filter.groupBytes;
   const bool isCut = filter.outputs > tiles.firstTileC && tiles.tileC != 0;
@@ -159,15 +162,17 @@ static std::vector<size_t> CountGroupsOfTiles(const LaneGroups& filter, const Fi
   return counts;
 }
 
-// Returns how many bytes of a filter a lane reads for each tile. `laneBytes` is what it reads for
-// all tiles together.
+// Each of the convolution engine's 16 lanes reads its own part of a filter, tile by tile. Returns
+// how many bytes a lane reads for each tile. `laneBytes` is what it reads for all tiles together.
 static std::vector<size_t> GetBytesOfTiles(const LaneGroups& filter, const FilterTiles& tiles,
                                            size_t laneBytes) {
   std::vector<size_t> bytesOfTiles;
   size_t rest = laneBytes;
+  // A group has the weights for the outputs that are computed at once.
   for (const size_t groups : CountGroupsOfTiles(filter, tiles)) {
-    // The last tile can have fewer groups than CountGroupsOfTiles says.
-    const size_t bytes = std::min<uint64_t>(uint64_t{groups} * filter.groupBytes, rest);
+    const uint64_t bytesOfFullTile = uint64_t{groups} * filter.groupBytes;
+    // The last tile can be smaller than a full one, and then gets what is left.
+    const size_t bytes = std::min<uint64_t>(bytesOfFullTile, rest);
     bytesOfTiles.push_back(bytes);
     rest -= bytes;
   }

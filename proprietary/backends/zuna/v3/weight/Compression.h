@@ -8,9 +8,9 @@
 
 namespace quiren::zuna::V3_0 {
 
-// A filter is compressed by leaving out one value, normally the most frequent one, item by item.
-// Returns the bytes of an item: 2 for half-precision numbers, and 1 for integers, even if a weight
-// has 16 bits.
+// Compression goes through a filter item by item, and leaves out all items with a certain value.
+// Returns the size of an item in bytes: 2 for half-precision numbers, and 1 for integers. A 16-bit
+// integer consists of two items.
 inline uint32_t GetItemSize(qir::DataType filter) { return qir::IsFloat(filter) ? 2 : 1; }
 
 struct FrequentItem {
@@ -21,13 +21,13 @@ struct FrequentItem {
 // returns the one whose last occurrence is nearest to the beginning.
 FrequentItem FindMostFrequentItem(llvm::ArrayRef<uint8_t> bytes, uint32_t itemSize);
 
-// A filter in the layout for the convolution engine. The engine has sixteen lanes, and the parts of
-// the lanes lie one behind the other. Each part consists of groups, with the weights for the
-// outputs that are computed at once.
+// A filter in the layout for the convolution engine. The engine's sixteen lanes together compute a
+// group of outputs at once. `bytes` first has the weights that lane 0 needs, group after group,
+// then those that lane 1 needs, and so on.
 struct LaneGroups {
   llvm::ArrayRef<uint8_t> bytes;
-  size_t groupBytes = 0;      // of one lane
-  uint32_t groupOutputs = 0;  // of all lanes together
+  size_t groupBytes = 0;      // that one lane needs for a group
+  uint32_t groupOutputs = 0;  // that all lanes together compute for a group
   uint32_t outputs = 0;       // of the whole filter
 };
 // Sets all items from `begin` to `end` to `value`.

@@ -25,9 +25,9 @@ class ConvolutionShaper<kWeightSize, kPack>::WeightWriter {
 
   WeightWriter(const ConvolutionLayout& layout, const void* weights)
       : layout_(layout), weights_(weights, layout.type) {
-    // Several lanes can compute the same output channels, each for another pixel. The windows of
-    // these pixels begin at different places of the input, so each pixel has its own order of taps,
-    // which are the positions in the window.
+    // A tap is a position in the filter's window. If the lanes compute several neighbouring pixels
+    // at once, each pixel has its own order of taps. The order for the first pixel begins in column
+    // 0 of the window, for example, and that for the pixel to its right in column `stride.width`.
     const NNSize pixels = layout.lanes.pixels;
     for (uint32_t i = 0; i < pixels.width * pixels.height; ++i) {
       taps_.push_back(OrderTaps(
@@ -36,9 +36,10 @@ class ConvolutionShaper<kWeightSize, kPack>::WeightWriter {
     }
   }
 
-  // Writes a unit to `destination`, and returns its end. The last group can have fewer outputs than
-  // others. The weights of the missing ones get the value `absent`, or padding if `absent` is
-  // std::nullopt.
+  // Writes the weights of a unit to `destination`, and returns their end. The unit can be for
+  // output channels that the filter lacks: with 20 channels in groups of 16, for example, the last
+  // group lacks 12. The weights of such channels get the value `absent` or, if `absent` is
+  // std::nullopt, the value that stands for a weight of 0.
   uint8_t* Write(const Unit& unit, uint8_t* destination, std::optional<uint16_t> absent = {}) {
     for (uint32_t layer = 0; layer < layout_.depth; ++layer) {
       FindOutputs(unit, layer, absent);
@@ -51,15 +52,19 @@ class ConvolutionShaper<kWeightSize, kPack>::WeightWriter {
  private:
   using Pack = std::array<uint8_t, kPack * kWeightSize>;
 
-  // The weights of one tap and one output, for all input channels.
+  // The weights of one tap and one output, for all input channels. If the filter has no such
+  // weights, `isPadding` is true. `channels` then only has padding for `kPack` input channels,
+  // which is written again and again.
   struct Source {
     const uint8_t* channels;
-    bool isPadding;  // there are no weights: `channels` is a pack of padding, which is repeated
+    bool isPadding;
   };
 
-  // Sets `outputs_` to the weights of each output channel that a lane computes in a group, and
-  // `paddings_` to what replaces missing weights. If `absent` is set, it replaces the weights of
-  // channels that the filter lacks. `layer` is the position along the depth of a 3-D filter.
+  // Sets `outputs_` and `paddings_` for the output channels that a lane computes in a group.
+  // `outputs_` points to the weights of each channel, or is nullptr if the filter lacks the
+  // channel. `paddings_` has the value that fills gaps in these weights. Normally, this value
+  // stands for a weight of 0. But if the filter lacks the channel, and `absent` isn't std::nullopt,
+  // the value is `absent`. `layer` is the position along the depth of a 3-D filter.
   void FindOutputs(const Unit& unit, uint32_t layer, std::optional<uint16_t> absent) {
     const FilterExtents& filter = layout_.filter;
     const LaneScheme& lanes = layout_.lanes;
@@ -105,7 +110,7 @@ class ConvolutionShaper<kWeightSize, kPack>::WeightWriter {
       channel += kPack;
     }
 
-    // Packs of which the filter has all channels can be copied at once.
+    // Copy the packs whose `kPack` channels all belong to the filter.
     const int64_t wholePacks = std::max<int64_t>(inputs - channel, 0) / kPack;
     destination = WritePacks(channel, wholePacks, destination);
     channel += wholePacks * kPack;
@@ -169,8 +174,9 @@ void ConvolutionShaper<kWeightSize, kPack>::Write(const void* weights, uint8_t* 
 }
 
 // Writes a filter in the order in which the convolution engine reads it. The engine has 16 lanes,
-// which compute output channels in groups. What a lane needs for a group is called a unit, and
-// begins in a new row of memory. First come the units of lane 0, then those of lane 1, and so on.
+// which compute output channels in groups. A unit has the weights that a lane needs for a group,
+// and begins in a new row of memory. First come the units of lane 0, then those of lane 1, and so
+// on.
 template <uint32_t kWeightSize, uint32_t kPack>
 void ConvolutionShaper<kWeightSize, kPack>::Write(WeightWriter& writer,
                                                   uint8_t* destination) const {
@@ -189,17 +195,17 @@ void ConvolutionShaper<kWeightSize, kPack>::Write(WeightWriter& writer,
   }
 }
 
-// Returns a weight that consists of items with this value only. Compression goes through filters
-// item by item, and a 16-bit integer consists of two items.
+// Returns a weight whose items all have the value `item`. Compression goes through the weights item
+// by item: a 16-bit integer consists of two items, its bytes, and any other weight is one item.
 template <uint32_t kWeightSize>
 static uint16_t RepeatItem(uint16_t item, uint32_t itemSize) {
   const bool hasTwoItems = itemSize < kWeightSize;
   return hasTwoItems ? item << 8 | item : item;
 }
 
-// Returns where the weights begin that a lane of the engine needs for a group of output channels.
-// `filter` has those of lane 0, group after group, then those of lane 1, and so on. It mustn't have
-// several phases.
+// Returns the place in `filter` where the weights of a lane for a group of output channels begin.
+// The weights of lane 0 come first, group after group, then those of lane 1, and so on. Don't call
+// this for a transposed convolution with several filters, which are called phases.
 static uint8_t* FindWeights(const ConvolutionLayout& layout, uint32_t lane, uint32_t group,
                             uint8_t* filter) {
   const size_t position = size_t{lane} * layout.GetNumGroups() + group;
@@ -207,18 +213,19 @@ static uint8_t* FindWeights(const ConvolutionLayout& layout, uint32_t lane, uint
 }
 
 // The convolution engine computes output channels in groups. If the filter has too few channels for
-// the last group, sets the weights of the missing ones to `value`. This is a half-precision number
-// if the weights are, and otherwise a byte.
+// the last group, sets each byte, or each half-precision number, of the missing weights to `value`.
 template <uint32_t kWeightSize, uint32_t kPack>
 void ConvolutionShaper<kWeightSize, kPack>::FillMissingOutputs(WeightWriter& writer, uint16_t value,
                                                                uint8_t* filter) const {
   const bool isLastGroupFull = layout_.filter.outputs % layout_.lanes.groupOutputs == 0;
   if (isLastGroupFull) return;
 
-  // If weights are 16-bit integers, `value` is a byte, and both bytes of a missing weight get it.
+  // A missing weight gets the value `value`. But for 16-bit integers, `value` is only a byte, and
+  // both bytes of a missing weight get it.
   const uint16_t missingWeight = RepeatItem<kWeightSize>(value, GetItemSize(layout_.type.type));
-  // `writer` can only write a whole group, so write the last one again, lane by lane. Existing
-  // channels get the weights that they already have, and missing ones get `missingWeight`.
+  // The last group was written before, but its missing channels must now get `missingWeight`.
+  // `writer` can't write these channels alone, so write the whole group again, for each of the
+  // engine's 16 lanes. The channels that the filter has get the same weights as before.
   const uint32_t lastGroup = layout_.GetNumGroups() - 1;
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
     uint8_t* const weights = FindWeights(layout_, lane, lastGroup, filter);
@@ -249,7 +256,8 @@ void ConvolutionShaper<kWeightSize, kPack>::FillUnusedBytes(WeightWriter& writer
   FillGapsBehindUnits(value, filter);
 }
 
-// Returns `bytes`, a filter in the order in which the engine reads it, with the sizes of its parts.
+// Returns what CompressLanes must know about a filter: its weights and how they are grouped.
+// `bytes` has the weights in the order in which the engine reads them.
 static LaneGroups DescribeLanes(const ConvolutionLayout& layout, llvm::ArrayRef<uint8_t> bytes) {
   return {.bytes = bytes,
           .groupBytes = layout.GetBytesToNextUnit(),
@@ -265,18 +273,20 @@ std::optional<CompressedFilter> ConvolutionShaper<kWeightSize, kPack>::Compress(
     const void* weights, const FilterTiles& tiles) const {
   if (!layout_.isCompressible) return std::nullopt;
 
-  // Bring the weights into the order in which the engine's 16 lanes read them.
+  // Copy the weights to `bytes`, in the order in which the engine's 16 lanes read them. `writer`
+  // has the weights, and knows this order.
   WeightWriter writer(layout_, weights);
   std::vector<uint8_t> bytes(GetSizeInBytes());
-  Write(writer, bytes.data());
+  Write(writer, /*destination=*/bytes.data());
 
-  // Choose the value to leave out. It is a byte, or a half-precision number of two bytes.
+  // Choose the value that compression leaves out of the filter. It is a byte, or a half-precision
+  // number of two bytes.
   const uint32_t valueSize = GetItemSize(layout_.type.type);
   const uint16_t leftOut = tiles.leavesOutZeros ? 0 : FindMostFrequentItem(bytes, valueSize).value;
 
-  // Some bytes only fill gaps, and affect no result. Set them to the value `leftOut`, so that the
-  // compression leaves them out, too.
-  FillUnusedBytes(writer, leftOut, bytes.data());
+  // Some of the bytes only fill gaps, and affect no result. Set them to the value `leftOut`, so
+  // that the compression leaves them out, too.
+  FillUnusedBytes(writer, /*value=*/leftOut, /*filter=*/bytes.data());
   return CompressLanes(DescribeLanes(layout_, bytes), tiles, leftOut, valueSize);
 }
 

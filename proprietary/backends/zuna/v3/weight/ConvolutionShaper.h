@@ -12,7 +12,9 @@ namespace quiren::zuna::V3_0 {
 struct LaneScheme {
   // Returns how many lanes compute different outputs of the same pixel.
   uint32_t GetNumDifferentLanes() const { return groupOutputs / laneOutputs; }
-  // Returns which output of the group a lane computes as its output `i`.
+  // A lane computes `laneOutputs` outputs of each group. Returns the position in the group of the
+  // lane's output number `i`. If `laneOutputs` is 4, neighbouring lanes don't compute neighbouring
+  // outputs: lane 0 computes outputs 0 to 3, lane 1 computes 16 to 19, and lane 4 computes 4 to 7.
   uint32_t GetOutput(uint32_t lane, uint32_t i) const {
     return laneOutputs == 4 ? lane % 4 * 16 + lane / 4 * 4 + i
                             : lane % GetNumDifferentLanes() + i * GetNumDifferentLanes();
@@ -25,8 +27,8 @@ struct LaneScheme {
 
 // What ConvolutionShaper must know to lay out a filter.
 struct ConvolutionLayout {
-  // Returns the distance, in pixels of the input, from one group of pixels that are computed at
-  // once to the next.
+  // The lanes compute `lanes.pixels` pixels at once. Returns how far the filter's window then moves
+  // in the input. With 2 pixels side by side and a stride of 4, for example, this is 8 columns.
   NNSize GetStep() const {
     return {stride.width * lanes.pixels.width, stride.height * lanes.pixels.height};
   }
@@ -45,10 +47,10 @@ struct ConvolutionLayout {
   bool isCompressible = true;
 };
 
-// Writes plain, fully connected, transposed and 3-D filters. What a lane needs for a group of
-// outputs is called a unit. A unit consists of packs, which have `kPack` input channels each. The
-// weights of a pack are ordered by their taps, which are the positions in the filter's window, and
-// those of a tap by their outputs.
+// Writes plain, fully connected, transposed and 3-D filters in units. A unit has the weights that a
+// lane needs for a group of outputs. It consists of packs, which have `kPack` input channels each.
+// The weights of a pack are ordered by their taps, which are the positions in the filter's window,
+// and those of a tap by their outputs.
 template <uint32_t kWeightSize, uint32_t kPack>
 class ConvolutionShaper : public FilterShaperBase {
  public:

@@ -11,9 +11,10 @@ uint32_t DepthwiseShaper::GetTapsPerStep() const {
   return layout_.reads16BitData && GetWeightSize(layout_.type.type) == 1 ? 8 : 4;
 }
 
-// Returns how many rows the filter takes in memory. A row has 16 bytes for each lane of the engine.
-// Four steps share a row, and in each step the engine computes some taps, which are positions in
-// the filter's window, for 16 channels, or for 8 of them if the data has 16 bits.
+// Returns how many rows of 256 bytes the filter takes in memory. The engine computes in steps, and
+// a row has the weights for four steps. In each step, the engine computes 4 or 8 taps, which are
+// positions in the filter's window. It computes them for 16 channels, or for 8 channels if the data
+// has 16 bits.
 uint32_t DepthwiseShaper::GetNumRows() const {
   const FilterExtents& filter = layout_.filter;
   const uint64_t taps = uint64_t{std::max(filter.width, layout_.stride.width)} *
@@ -47,8 +48,9 @@ void DepthwiseShaper::Write(const void* weights, uint8_t* destination) const {
     }
   };
 
-  // Writes the weights of a step. The 16 channels are divided among four lanes. Four successive
-  // steps share a row of all 16 lanes.
+  // Writes the weights of a step: one row of 16 bytes for each of four lanes. Step 0 writes the
+  // first row of the lanes 0, 4, 8 and 12, and step 1 that of the lanes 1, 5, 9 and 13. After step
+  // 3, all 16 lanes have their first row. Step 4 writes the second row of the lanes 0, 4, 8 and 12.
   const auto writeStep = [&](uint32_t step, uint32_t firstChannel, size_t firstTap) {
     for (uint32_t quarter = 0; quarter < 4; ++quarter) {
       const size_t lane = quarter * 4 + step % 4;

@@ -13,11 +13,13 @@ struct DepthwiseLayout {
   bool reads16BitData = false;
 };
 
-// Writes the filters of depthwise convolutions. The engine has 16 lanes, and each lane reads
-// weights of its own, in rows of 16 bytes. In a step, the engine computes four or eight taps, which
-// are positions in the filter's window, of 8 or 16 channels. Four lanes share these channels, and
-// each of them reads one row. The next steps use other lanes, so each lane reads one row in four
-// steps.
+// Writes the filters of depthwise convolutions. The engine computes them in steps. Each step needs
+// the weights of four or eight taps, which are positions in the filter's window, for 8 or 16
+// channels.
+//
+// The engine has 16 lanes, and each lane reads its own part of the weights. Four lanes share the
+// weights of a step, and read 16 bytes each. Step 0 uses the lanes 0, 4, 8 and 12, step 1 the lanes
+// 1, 5, 9 and 13, and so on. Step 4 uses the same lanes as step 0.
 class DepthwiseShaper : public FilterShaperBase {
  public:
   explicit DepthwiseShaper(const DepthwiseLayout& layout) : layout_(layout) {}

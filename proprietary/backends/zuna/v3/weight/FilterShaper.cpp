@@ -37,7 +37,8 @@ std::optional<FilterExtents> GetExtents(const qir::Shape& filter) {
 
 // Returns how the engine's sixteen lanes share its work: how many output channels each lane
 // computes at once (`laneOutputs`), how many all lanes together (`groupOutputs`), and for how many
-// pixels. Returns std::nullopt for other weight modes, such as the one for depthwise filters.
+// pixels. Returns std::nullopt for weight modes that ConvolutionShaper doesn't support, such as
+// that of depthwise filters.
 std::optional<LaneScheme> GetLaneScheme(ConvWeightMode mode) {
   switch (mode) {
     // The 16 lanes compute different channels of the same pixel.
@@ -49,10 +50,10 @@ std::optional<LaneScheme> GetLaneScheme(ConvWeightMode mode) {
     case ConvWeightMode::WgtFCBatch1248:
       return LaneScheme{.laneOutputs = 4, .groupOutputs = 64};
 
-    // There are 4 lanes for each of 4 pixels.
+    // The lanes compute 4 pixels at once. For each pixel, 4 lanes compute one channel each.
     case ConvWeightMode::WgtOC4:
       return LaneScheme{.laneOutputs = 1, .groupOutputs = 4, .pixels = {.width = 2, .height = 2}};
-    // There are 8 lanes for each of 2 pixels.
+    // The lanes compute 2 pixels at once. For each pixel, 8 lanes compute 2 channels each.
     case ConvWeightMode::WgtOC8:
       return LaneScheme{.laneOutputs = 2, .groupOutputs = 16, .pixels = {.width = 2, .height = 1}};
     default:
@@ -60,9 +61,9 @@ std::optional<LaneScheme> GetLaneScheme(ConvWeightMode mode) {
   }
 }
 
-// Returns whether a filter with these extents can have the weight mode `form.weightMode`, which
-// says how many output channels and pixels the engine computes at once. Doesn't check whether there
-// is a layout for this mode, which FindLayout does.
+// Returns whether a filter with these extents can have the weight mode `form.weightMode`. The mode
+// tells how the engine's 16 lanes share the output channels, and how many pixels they compute at
+// once.
 bool CanHaveWeightMode(const FilterExtents& filter, const FilterForm& form) {
   const bool isTransposed = form.mode == ConvMode::TnpsConv;
   const bool is3D = form.mode == ConvMode::Conv3D;
@@ -70,24 +71,26 @@ bool CanHaveWeightMode(const FilterExtents& filter, const FilterForm& form) {
     // For fully connected layers, whose filters have no window.
     case ConvWeightMode::WgtFCBatch1248:
       return !isTransposed && !is3D && filter.width == 1 && filter.height == 1;
-    // Computes 2 pixels at once. There is no layout for transposed or 3-D filters.
+    // Computes 2 pixels at once, with 8 lanes for each. Not for transposed or 3-D convolutions.
     case ConvWeightMode::WgtOC8:
       return !isTransposed && !is3D;
-    // Computes 4 pixels at once, with 4 lanes for each, and each lane computes one output. There is
-    // no layout for 3-D filters.
+    // Computes 4 pixels at once, with 4 lanes for each, and one output channel in each lane. Not
+    // for 3-D convolutions.
     case ConvWeightMode::WgtOC4:
       return !is3D && filter.outputs <= 4;
     default:
-      return true;
+      return true;  // FindLayout refuses modes that aren't supported
   }
 }
 
 // Returns an object that writes the filter of a depthwise convolution in the order in which the
-// convolution engine reads it, or nullptr if the outputs aren't all on the filter's last axis.
+// convolution engine reads it. Such a filter has all channels on its last axis, so `extents.inputs`
+// is their number. Its first axis must have a single element: if `extents.outputs` isn't 1, returns
+// nullptr.
 std::unique_ptr<FilterShaperBase> CreateDepthwiseShaper(const qir::Shape& filter,
                                                         FilterExtents extents,
                                                         const FilterForm& form) {
-  if (extents.outputs != 1) return nullptr;  // the channels are on the last axis
+  if (extents.outputs != 1) return nullptr;
   extents.outputs = extents.inputs;
   return std::make_unique<DepthwiseShaper>(
       DepthwiseLayout{filter, extents, form.stride, !Is8Bit(form.activation)});
@@ -96,8 +99,8 @@ std::unique_ptr<FilterShaperBase> CreateDepthwiseShaper(const qir::Shape& filter
 // Returns how many input channels lie in a pack. Filters are stored in packs of channels.
 uint32_t GetPackChannels(const FilterForm& form) { return Is8Bit(form.activation) ? 4 : 2; }
 
-// Returns how many filters the tensor of a transposed convolution holds: one for each pixel of its
-// stride. Returns 1 for other convolutions.
+// Returns how many filters, called phases, the tensor of a transposed convolution holds. With a
+// stride of 2 x 2, for example, there are 4. Returns 1 for other convolutions.
 uint32_t CountPhases(const FilterForm& form) {
   return form.mode == ConvMode::TnpsConv ? form.slices : 1;
 }
@@ -115,35 +118,40 @@ NNSize GetStrideForOrder(const FilterForm& form) {
   return isTransposed || isFullyConnected ? NNSize{1, 1} : form.stride;
 }
 
-// Returns how many other channels lie in the same pack as the filter's first channel, before it.
-// For example, if 6 other channels come first and a pack has 4 channels, 2 of them lie in this
-// pack.
+// In memory, `form.leadingChannels` other channels lie directly before the convolution's input.
+// Returns how many of them share a pack with the first input channel. For example, if there are 6
+// and a pack has 4 channels, the first 4 fill a pack, and the other 2 share the next pack with the
+// input.
 uint32_t CountLeadingChannels(const FilterForm& form) {
   return form.leadingChannels % GetPackChannels(form);
 }
 
-// Returns the layout of a filter, which tells in which order its weights lie in memory. `tensor`
-// can hold several filters, each with the extents `filter`. `lanes` tells how the engine's lanes
-// share the output channels. FindLayout adds the size, `unitBytes`.
-ConvolutionLayout DescribeLayout(const qir::Shape& tensor, const FilterExtents& filter,
+// Returns the layout of a filter, which tells in which order its weights lie in memory. `extents`
+// are those of each filter in `tensor`. `lanes` tells how the engine's 16 lanes share the output
+// channels, and `form` describes the convolution. FindLayout adds the size, `unitBytes`.
+ConvolutionLayout DescribeLayout(const qir::Shape& tensor, const FilterExtents& extents,
                                  const LaneScheme& lanes, const FilterForm& form) {
-  ConvolutionLayout layout = {.type = tensor, .filter = filter, .lanes = lanes};
+  ConvolutionLayout layout = {.type = tensor, .filter = extents, .lanes = lanes};
   layout.stride = GetStrideForOrder(form);
   // Input channels lie in packs of 2 or 4. The filter can begin in the middle of a pack.
   layout.leadingChannels = CountLeadingChannels(form);
 
-  // Only the tensors of transposed and 3-D convolutions can hold several filters: one for each
-  // pixel of the stride, or one for each position along the depth.
+  // Normally, a tensor holds one filter. For a transposed convolution with a stride of 2 x 2, it
+  // holds 4 filters, called phases. For a 3-D convolution, it holds one for each position along the
+  // depth.
   layout.phases = CountPhases(form);
   layout.depth = GetDepth(form);
-  const bool canHaveSeveralFilters =
-      form.mode == ConvMode::TnpsConv || form.mode == ConvMode::Conv3D;
-  layout.isCompressible = !canHaveSeveralFilters;
+
+  // Rule: the filters of transposed and 3-D convolutions are never compressed.
+  const bool isTransposed = form.mode == ConvMode::TnpsConv;
+  const bool is3D = form.mode == ConvMode::Conv3D;
+  layout.isCompressible = !isTransposed && !is3D;
   return layout;
 }
 
-// Returns how many bytes a lane needs for a group of outputs, or std::nullopt if they don't fit
-// into 64 bits. Input channels lie in packs of `packChannels`.
+// Returns the size of a unit in bytes, or std::nullopt if it doesn't fit into 64 bits. A unit has
+// the weights for the output channels that one of the engine's 16 lanes computes at once. In a
+// unit, input channels lie in packs of `packChannels`, and the last pack is filled up.
 std::optional<uint64_t> ComputeUnitBytes(const ConvolutionLayout& layout, uint32_t packChannels) {
   const FilterExtents& filter = layout.filter;
   const uint32_t packs = DivideCeil(uint64_t{filter.inputs} + layout.leadingChannels, packChannels);
@@ -174,19 +182,19 @@ bool DoesRowCountFit(const ConvolutionLayout& layout) {
 }
 
 // Returns the layout of a filter, which tells in which order its weights lie in memory. Returns
-// std::nullopt if its weight mode has no layout, or if the filter is too large for the integers
+// std::nullopt if the weight mode isn't supported, or if the filter is too large for the integers
 // that describe it. `tensor` can hold several filters, each with the extents `filter`.
 std::optional<ConvolutionLayout> FindLayout(const qir::Shape& tensor, const FilterExtents& filter,
                                             const FilterForm& form) {
-  // The engine has 16 lanes, which share the output channels in a way that depends on the mode.
+  // The weight mode decides how the engine's 16 lanes share the output channels.
   const std::optional<LaneScheme> lanes = GetLaneScheme(form.weightMode);
   if (!lanes) return std::nullopt;
   ConvolutionLayout layout = DescribeLayout(tensor, filter, *lanes, form);
 
-  // Compute the size of a unit: the weights that one lane needs for a group of output channels. It
-  // depends on the packs, in which 2 or 4 input channels lie together.
-  const std::optional<uint64_t> unitBytes = ComputeUnitBytes(layout, GetPackChannels(form));
-  if (!unitBytes) return std::nullopt;
+  // Add the size of a unit, that is, of the weights for the outputs that one lane computes at once.
+  const uint32_t inputsStoredTogether = GetPackChannels(form);
+  const std::optional<uint64_t> unitBytes = ComputeUnitBytes(layout, inputsStoredTogether);
+  if (!unitBytes) return std::nullopt;  // the size doesn't fit into 64 bits
   layout.unitBytes = *unitBytes;
   if (!DoesRowCountFit(layout)) return std::nullopt;  // the filter is too large
   return layout;
@@ -218,16 +226,17 @@ std::unique_ptr<FilterShaperBase> CreateConvolutionShaper(const qir::Shape& tens
   return MakeShaper(*layout, GetPackChannels(form));
 }
 
-// Returns whether the engine can multiply weights and inputs of these sizes. Both must have 8 bits,
-// or both 16 or 32 bits. Symmetric 8-bit filters can also be used with larger inputs.
+// Returns whether the engine can multiply weights and inputs of these sizes. Weights of 8 bits go
+// with inputs of 8 bits. Weights of 16 or 32 bits go with inputs of 16 or 32 bits, in any
+// combination. Symmetric 8-bit weights go with inputs of any of these sizes.
 bool CanMultiply(qir::DataType weights, qir::DataType inputs) {
   if (!GetDataClass(inputs) || GetWeightSize(weights) == 0) return false;
   if (Is8Bit(weights) == Is8Bit(inputs)) return true;
   return GetDataClass(weights) == DataClass::kSymmetric8Bit;
 }
 
-// Returns whether the weights can be put into an order that depends on this stride. It can't be 0,
-// and numbers could overflow if it were huge.
+// Returns whether the stride is valid: neither 0 nor so large that numbers could overflow when the
+// weights are put into order.
 bool IsValidStride(const NNSize& stride) {
   const auto isValid = [](uint32_t extent) { return extent >= 1 && extent <= 0xFFFF; };
   return isValid(stride.width) && isValid(stride.height);

@@ -22,11 +22,12 @@ struct FilterForm {
   mlir::zuna::V3_0::ConvWeightMode weightMode = mlir::zuna::V3_0::ConvWeightMode::Wgt1OC;
   qir::DataType activation = qir::DataType::Invalid;
   NNSize stride = {1, 1};  // 1 for dilated convolutions; not used for transposed ones
-  // How many filters one tensor holds. A transposed convolution has one for each phase, that is for
-  // each pixel of its stride, and a 3-D convolution has one for each layer of its depth.
+  // How many filters one tensor holds. A transposed convolution has one for each phase: 4 if its
+  // stride is 2 x 2, for example. A 3-D convolution has one for each position along the filter's
+  // depth. Other convolutions have one.
   uint32_t slices = 1;
-  // How many other channels the engine reads before those of the input, since it reads whole pieces
-  // of 16 bytes.
+  // How many other channels lie before the convolution's input in memory, in the same 16 bytes as
+  // the first input channel. The engine reads them, too, since it always reads 16 bytes at once.
   uint8_t leadingChannels = 0;
 
   bool operator==(const FilterForm&) const = default;
@@ -55,8 +56,8 @@ class FilterShaperBase {
   virtual ~FilterShaperBase() = default;
 
   virtual uint32_t GetNumRows() const = 0;
-  // Returns the rows for the outputs that the lanes compute at once, or all rows of a depthwise
-  // filter.
+  // Returns how many rows the weights for one group of output channels take. The lanes compute the
+  // channels of a group together. For a depthwise filter, returns the number of all rows.
   virtual uint32_t GetRowsPerGroup() const = 0;
   uint64_t GetSizeInBytes() const { return uint64_t{GetNumRows()} * 256; }
 

@@ -27,17 +27,18 @@ WeightBytes::WeightBytes(const void* weights, const qir::Shape& filter)
   data_ = reinterpret_cast<const uint8_t*>(converted_.data());
 }
 
-// Returns the value that stands for a weight of 0, to fill places where the filter has no weight.
-// For a quantized filter, this is the zero point of the output channel, or the first zero point if
-// the filter lacks this channel.
+// Returns the value that stands for a weight of 0. It fills places where the filter has no weight.
+// For a quantized filter, this is the zero point of the channel `output`. The filter has `outputs`
+// channels, but its layout can have room for more. Such extra channels get the first zero point.
 uint16_t GetPadding(const qir::Shape& filter, uint32_t output, uint32_t outputs) {
   if (!filter.IsQuantized()) return 0;
   const auto zeroPoints = filter.quant.GetZeroPoints();
   return zeroPoints[output < outputs ? output % zeroPoints.size() : 0];
 }
 
-// Appends `first` and the taps of the window that lie whole steps to the right of it, below it, or
-// both.
+// Goes through the window from the tap `first` on, in steps of `step`, and appends the taps that it
+// reaches. If `first` is {1, 0}, `step` is 2 x 2 and `window` is 4 x 4, for example, these are
+// {1, 0}, {3, 0}, {1, 2} and {3, 2}.
 static void AppendTapsInSteps(Tap first, NNSize step, NNSize window, std::vector<Tap>& taps) {
   for (uint32_t y = first.y; y < window.height; y += step.height) {
     for (uint32_t x = first.x; x < window.width; x += step.width) taps.push_back({x, y});
@@ -45,21 +46,17 @@ static void AppendTapsInSteps(Tap first, NNSize step, NNSize window, std::vector
 }
 
 // Returns the taps of a filter, which are the positions in its window, in the order in which the
-// convolution engine needs them. `step` is how far the window moves at a time. Taps whose distance
-// is a multiple of `step` form a set, and follow each other. With a window of 3 x 3 and a step of
-// 2 x 2, for example, the order is this one if `first` is the tap at the top left:
-//   1 5 2
-//   7 9 8
-//   3 6 4
-// The sets are the four corners (1 to 4), then 5 and 6, then 7 and 8, and then 9.
+// convolution engine needs them. `step` is how far the window moves at a time. If it is 2 x 2, for
+// example, and `first` is {0, 0}, the taps in even columns of even rows come first. Then come odd
+// columns of even rows, even columns of odd rows, and odd columns of odd rows.
 std::vector<Tap> OrderTaps(const FilterExtents& filter, NNSize step, Tap first) {
-  // If the window is smaller than a step, the engine needs taps for the whole step.
+  // If the window is smaller than `step`, the result must have a tap for each position in a step.
+  // Some of these taps then lie outside of the filter.
   const NNSize window{std::max(filter.width, step.width), std::max(filter.height, step.height)};
   std::vector<Tap> taps;
   taps.reserve(size_t{window.width} * window.height);
-  // Taps that lie whole steps apart form a set, and follow each other in the result. Each set
-  // begins with a tap in the first `step.height` rows and `step.width` columns of the window. Go
-  // through the sets, beginning with the one of `first`.
+  // Taps whose distances are whole steps form a set, for example all taps in even columns of even
+  // rows. Append the taps set by set, beginning with the set of `first`.
   for (uint32_t i = 0; i < step.height; ++i) {
     const uint32_t y = (first.y + i) % step.height;
     for (uint32_t j = 0; j < step.width; ++j) {

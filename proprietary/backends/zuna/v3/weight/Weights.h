@@ -36,20 +36,20 @@ class WeightBytes {
   const uint8_t* data_;
 };
 
-// Returns the value for places where the layout of a filter needs a weight but the filter has none.
-// It stands for 0: the zero point of the filter for this output, or 0 if the filter isn't
-// quantized. If `output` isn't one of the filter's `outputs`, this is the first zero point.
+// Returns the value that stands for a weight of 0. It fills places where the filter has no weight.
+// For a quantized filter, this is the zero point of the channel `output`. The filter has `outputs`
+// channels, but its layout can have room for more. Such extra channels get the first zero point.
 uint16_t GetPadding(const qir::Shape& filter, uint32_t output, uint32_t outputs);
 
 // A tap is a position in the window of a filter.
 struct Tap {
   uint32_t x = 0, y = 0;
 };
-// Returns all taps in the order in which the convolution engine needs them. `step` is the distance
-// from one window to the next. First come `first` and the taps that lie whole steps away from it.
-// Then come the taps that lie whole steps away from the right neighbour of `first`, and so on. If
-// the window is smaller than a step, it is filled up to that size, so that some taps lie outside of
-// the filter.
+// Returns the taps of a filter's window in the order in which the convolution engine needs them.
+// `step` is how far the window moves at a time. If it is 2 x 2, for example, and `first` is {0, 0},
+// the taps in even columns of even rows come first. Then come odd columns of even rows, even
+// columns of odd rows, and odd columns of odd rows. If the window is smaller than `step`, the
+// result has a tap for each position in a step, and some of these taps lie outside of the filter.
 std::vector<Tap> OrderTaps(const FilterExtents& filter, NNSize step, Tap first = {});
 
 }  // namespace quiren::zuna::V3_0

@@ -9,12 +9,12 @@
 
 namespace quiren::zuna::V1_X::ci {
 
-// The constants that EnlargeConvIC has made, by the constant that each replaces and its new number
-// of channels. Layers that share a constant also share the new one.
+// Maps a constant and a number of channels to the copy of this constant that EnlargeConvIC has made
+// with this many channels. Each copy is made only once, even if several layers need it.
 using WidenedConstants = std::map<std::pair<const qir::Tensor*, uint32_t>, qir::Constant*>;
 
-// Gives an operand of the layer `channels` channels, if it is a constant: replaces it by one with
-// additional channels of zeros.
+// If the layer's operand with the index `operand` is a constant, replaces it by a copy that has
+// `channels` channels. The additional channels are zeros.
 static void WidenConstant(qir::Layer& layer, uint32_t operand, uint32_t channels,
                           qir::Context& context, WidenedConstants& widened) {
   const qir::Constant* constant = AsConstant(layer.GetInput(operand));
@@ -24,8 +24,8 @@ static void WidenConstant(qir::Layer& layer, uint32_t operand, uint32_t channels
   layer.SetInput(operand, wide);
 }
 
-// Gives the command `channels` input channels. Its filter gets zeros for the new channels, which
-// are padding in memory.
+// Lets the command read `channels` input channels, more than the layer's filter has. The filter
+// gets weights of 0 for the additional channels.
 static void EnlargeInput(CommandInfo& command, qir::Conv2DBase& layer, uint32_t channels,
                          qir::Context& context, WidenedConstants& widened) {
   constexpr uint32_t kFilter = 1, kBias = 2;  // operands
@@ -54,8 +54,7 @@ bool EnlargeConvIC(CommandInfoList& commands, PassContext& context) {
     const bool needsMoreChannels = is1x1 && filter[qir::Dimensions::C] < minChannels;
     if (!needsMoreChannels) continue;
 
-    // Usually, the command reads as many channels as the filter has. If it already reads more than
-    // `minChannels`, it stays as it is.
+    // Let the command read `minChannels` channels, unless it already reads more.
     if (command.inputShape.c <= minChannels) {
       EnlargeInput(command, *convolution, minChannels, context.context, widened);
     }
@@ -63,8 +62,10 @@ bool EnlargeConvIC(CommandInfoList& commands, PassContext& context) {
   return true;
 }
 
-// Returns whether the tensor may become a result of the network. For that, a single command must
-// write it, and it must have padding behind its pixels or rows that this command can leave out.
+// A copy of `tensor` is a result of the network. Returns whether `tensor` can be this result
+// itself, so that the copy isn't needed. For that, a single command must write `tensor`, and
+// `tensor` must have padding behind its pixels or rows that this command can leave out. Without
+// such padding, the copy stays.
 static bool CanBecomeGraphOutput(const CommandInfoList& commands, const qir::Tensor& tensor) {
   const auto writers = commands.WritersOf(tensor);
   if (writers.size() != 1) return false;

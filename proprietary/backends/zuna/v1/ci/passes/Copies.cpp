@@ -21,7 +21,7 @@ bool SwapsRowsWhileReading(const qir::TransposeLayer& transpose) {
 // command has to copy the part beforehand. The part can begin at any row and column, and leave out
 // rows or columns.
 bool CanReadPart(const qir::Layer& layer) {
-  using namespace qir;  // NOLINT: thirty kinds
+  using namespace qir;  // NOLINT: many kinds of layers are named below
   if (const auto* transpose = layer.As<TransposeLayer>()) return !SwapsRowsWhileReading(*transpose);
   return layer
       .Is<ReLULayer, ReLU1Layer, ReLU6Layer, SigmoidLayer, TanhLayer, ClipLayer, PReluLayer,
@@ -35,15 +35,16 @@ bool CanReadPart(const qir::Layer& layer) {
 // before those that it needs. `elementSize` is the size of an input element in bytes.
 bool CanFilterSkipChannels(const qir::ConvolutionBase& convolution, uint32_t count,
                            uint32_t elementSize) {
-  // A depthwise filter must get weights for the skipped channels, too, which is only possible for
-  // constants with one output for each channel.
+  // A depthwise convolution also computes results for the channels that nobody needs, so its filter
+  // needs additional weights for these channels. Only a constant filter with one output for each
+  // input channel can get these weights.
   if (convolution.Is<qir::DepthwiseConv2DLayer>()) {
     return GetDepthMultiplier(convolution) == 1 && !convolution.HasDynamicWeight();
   }
-  // If the convolution isn't depthwise, an 8-bit filter holds channels in pairs, so it can only
-  // skip an even number of them.
-  const bool holdsPairs = elementSize == 1;
-  return !holdsPairs || count % 2 == 0;
+  // Any other convolution can skip any number of 16-bit input channels, but only an even number of
+  // 8-bit ones.
+  const bool is8Bit = elementSize == 1;
+  return !is8Bit || count % 2 == 0;
 }
 
 // Returns whether the command has tiles that fit the buffers if it also reads `count` channels
@@ -70,8 +71,8 @@ bool CanSkipChannels(const CommandInfo& reader, uint32_t count, const PassContex
   return HasTilesWithLeadingChannels(reader, count, context);
 }
 
-// Returns whether the layer is a convolution that can only read its input from the first channel
-// on.
+// Returns whether the layer must read its input from the first channel on. Convolutions with 4 or
+// fewer output channels must do that, unless they are depthwise.
 bool MustReadFirstChannel(const qir::Layer& layer) {
   constexpr uint32_t kFewChannels = 4;
   return layer.Is<qir::ConvolutionBase>() && !layer.Is<qir::DepthwiseConv2DLayer>() &&
@@ -97,7 +98,8 @@ bool CanReadFromChannel(const CommandInfo& reader, uint32_t firstChannel, bool i
   const bool hasTwoOperands = isSecond || first.Is<qir::ElementWiseBase>();
   if (hasTwoOperands) return firstChannel % 16 == 0;
 
-  // Other layers may have to read some channels before `firstChannel`, and skip them.
+  // Reads should begin at a multiple of 16 bytes. So the command may also have to read some
+  // channels before `firstChannel`, and must then be able to skip them.
   const uint32_t skippedChannels = CountLeadingChannels(firstChannel, elementSize);
   return skippedChannels == 0 || CanSkipChannels(reader, skippedChannels, context);
 }
@@ -110,7 +112,9 @@ bool CanReadPartAsSecond(const CommandInfo& reader, bool isAlsoFirst,
   // Only element-wise layers with two operands can read a part of a tensor as their second operand.
   const auto* operation = qir::FindLayer<qir::ElementWiseBase>(*reader.layer);
   if (!operation) return false;
-  if (isAlsoFirst) return true;  // then only the rules for the first operand count
+  // A command can read the same part as both operands, for example to add the part to itself.
+  // CanReadSource has then already checked the first operand, and the rules below don't count.
+  if (isAlsoFirst) return true;
 
   // On ZUNA 1.5, a command of several layers has to read its whole second operand.
   const bool hasSeveralLayers = reader.layer->Is<qir::CompositeLayer>();
@@ -130,7 +134,7 @@ bool CanReadSource(const CommandInfo& reader, const CommandInfo& load, const Pas
     return false;
   }
 
-  // The part can begin behind the tensor's first channel, which only some commands can read.
+  // Only some commands can read a part that begins behind the tensor's first channel.
   const uint32_t firstChannel = load.input().offset[qir::Dimensions::C];
   const uint32_t elementSize = GetElementByteSize(copy->shape.type);
   return CanReadFromChannel(reader, firstChannel, isSecond, elementSize, context);
@@ -144,8 +148,8 @@ bool IsRemovableLoad(const CommandInfoList& commands, const CommandInfo& command
   if (!load || load->volatility) return false;  // volatile copies aren't removed here
 
   const qir::Tensor& result = *command.output().tensor;
-  // The copy is needed if it is a result of the network or a filter. Nor can it be removed if
-  // several commands make it, as for a large batch.
+  // The copy is needed if it is a result of the network, or if a command uses it as a filter. It
+  // also stays if several commands write it, because the batch is too large for one command.
   if (result.IsGraphOutput() || !commands.WeightUsersOf(result).empty() ||
       commands.WritersOf(result).size() != 1) {
     return false;
@@ -155,9 +159,9 @@ bool IsRemovableLoad(const CommandInfoList& commands, const CommandInfo& command
   });
 }
 
-// Returns whether a command that reshapes its result can write it directly to its place in the
-// tensor that `layer` puts together from parts. That is only possible for a concatenation, and only
-// if the parts aren't joined along axis 1. If the tensor has four axes, axis 1 is the height.
+// `layer` puts a tensor together from parts. Returns whether a command that computes and reshapes a
+// part can write it directly into this tensor. That only works for a ConcatLayer that joins the
+// parts along another axis than axis 1, which is the height if the tensor has four axes.
 bool TakesReshapedParts(const qir::Layer& layer) {
   const auto* concat = layer.As<qir::ConcatLayer>();
   return concat && concat->axis != 1;
@@ -247,7 +251,8 @@ bool IsReshapedByWriter(const CommandInfoList& commands, const qir::Tensor& tens
   });
 }
 
-// Lets the commands that write the copy's source write its result instead, and removes the copy.
+// The command `copy` copies one tensor into another. Lets the commands that write the first tensor
+// write directly into the second one, and removes `copy`.
 void EraseCopyOfPart(CommandInfoList& commands, CommandInfo& copy) {
   for (CommandInfo* writer : commands.WritersOf(*copy.input().tensor).vec()) {
     RedirectOutput(commands, *writer, copy.output());
@@ -255,8 +260,9 @@ void EraseCopyOfPart(CommandInfoList& commands, CommandInfo& copy) {
   commands.Erase(copy);
 }
 
-// Returns whether the copy is needed because a command that writes its source also reshapes it.
-// Such a command can only write directly into some concatenations.
+// The command `copy` copies a tensor into a larger one. Returns whether `copy` must stay because of
+// a reshape: a command that computes and reshapes the tensor can't always write it directly into
+// the larger one, see TakesReshapedParts.
 bool IsNeededBehindReshape(const CommandInfoList& commands, const CommandInfo& copy) {
   return IsReshapedByWriter(commands, *copy.input().tensor) && !TakesReshapedParts(*copy.layer);
 }
@@ -273,8 +279,8 @@ void EraseCopiesOfParts(CommandInfoList& commands) {
   }
 
   for (CommandInfo* copy : copies) {
-    // This can't be checked in the loop above: erasing a copy changes which commands write its
-    // result, and the result can be the source of a later copy.
+    // Call IsNeededBehindReshape only now, not in the loop above. It depends on which commands
+    // write the source of `copy`, and removing an earlier copy can have changed that.
     if (!IsNeededBehindReshape(commands, *copy)) EraseCopyOfPart(commands, *copy);
   }
 }
@@ -287,7 +293,8 @@ static void EraseLoad(CommandInfoList& commands, CommandInfo& load) {
   const TensorView& source = load.input();
   const qir::Tensor& result = *load.output().tensor;
   for (CommandInfo* reader : commands.ReadersOf(result).vec()) {
-    // The reader begins with the first element of the copy, so it has no offset of its own.
+    // `view` says what `reader` reads. So far, that was the whole result of `load`. Now it is the
+    // part of `source.tensor` that `load` used to copy.
     RedirectInputs(commands, *reader, result, [&](TensorView& view) {
       view.tensor = source.tensor;
       view.offset = source.offset;

@@ -60,8 +60,9 @@ class TensorPitchAnalysis {
                                  {.skipPitches = true, .block = static_cast<uint8_t>(block)});
   }
 
-  // Returns k16C, and the narrower modes in whose blocks the command can be cut into tiles: k4C,
-  // and k1C for a single channel.
+  // Returns a set of modes for the command's result. It always has k16C. It also has k4C if the
+  // command can be cut into tiles with blocks of 4 channels. It also has k1C if `channels` is 1,
+  // and the command can be cut into tiles with blocks of 1 channel.
   uint32_t GetModesWithTiles(const CommandInfo& command, uint32_t channels) const {
     uint32_t modes = k16C;
     if (channels == 1 && CanTileWith(command, tile::Block::W32H16C1)) modes |= k1C;
@@ -87,23 +88,26 @@ class TensorPitchAnalysis {
       return channels == 4 ? k4C : k1C;
     }
 
-    // For some commands, the modes don't depend on whether there are tiles: for those that reshape
-    // their result on ZUNA 1.5 and 1.7, and for copies of a part of a tensor.
+    // Most commands can only write in k4C or k1C if they can be cut into tiles for this mode, which
+    // is checked below. Two kinds of commands aren't checked: commands that reshape their result on
+    // ZUNA 1.5 and 1.7, and commands that copy a part of a tensor.
     const uint32_t modes = QueryOutputTensorModes(commands_.target, *command.layer);
     const bool hasReshape = command.reshapeShape.type != qir::DataType::Invalid;
     if (hasReshape && commands_.target < compiler::TargetId::ZUNA_2_0) return modes;
     if (Has<qir::LoadLayer>(command)) return modes & GetDefaultModes(result);
 
-    // Any other command can only write a narrow mode, k1C or k4C, if it can be cut into tiles whose
-    // blocks have just as few channels.
+    // GetModesWithTiles searches for tiles. That isn't needed if only k16C is allowed.
     const uint32_t modesWithTiles =
         MayBeNarrow(result) ? GetModesWithTiles(command, channels) : k16C;
     return modesWithTiles & modes & GetDefaultModes(result);
   }
 
-  // Removes the modes that the command can't handle from those of its result and its operands.
+  // Each tensor has a set of possible modes. Removes those in which the command can't write its
+  // result or read its operands. Returns false if no mode is left for a tensor.
   bool RestrictOperands(const CommandInfo& command) {
-    changed_ |= IsCopy(command);  // PropagateForward can give the result of a copy further modes
+    // Run only calls PropagateForward if `changed_` is true. Copies need this call, because
+    // PropagateForward can add modes to the result of a copy.
+    changed_ |= IsCopy(command);
     const qir::Tensor& result = *command.output().tensor;
     const auto stored = modes_.find(&result);
     const uint32_t readable = stored == modes_.end() ? kAllModes : stored->second;
@@ -113,8 +117,7 @@ class TensorPitchAnalysis {
     const uint32_t resultModes = modes_[&result];
     const uint32_t inputModes = IsDecoupled(command) ? kAllModes : resultModes;
     if (!RestrictInput(command, command.input(), inputModes, /*isSecond=*/false)) return false;
-    // A filter that isn't constant also needs a mode. The filter gets its mode here because it can
-    // be an input of the network, which no command writes.
+    // A filter that isn't constant always has the mode k16C.
     if (command.weight() && !RestrictModes(*command.weight().tensor, k16C, kAllModes)) {
       return false;
     }
@@ -122,18 +125,21 @@ class TensorPitchAnalysis {
            RestrictInput(command, command.second(), resultModes, /*isSecond=*/true);
   }
 
-  // Removes the modes in which the command can't read this operand. `allowed` has the modes that
-  // are possible with those of the command's result.
+  // The command reads the tensor of `view`, which has a set of possible modes. Removes from this
+  // set the modes in which the command can't read the tensor, and the modes that aren't in
+  // `allowed`. Returns false if no mode is left.
   bool RestrictInput(const CommandInfo& command, const TensorView& view, uint32_t allowed,
                      bool isSecond) {
     uint32_t modes = QueryInputTensorModes(commands_.target, *command.layer, isSecond);
     if (!command.layer->Is<qir::ConvolutionBase>()) modes &= GetDefaultModes(*view.tensor);
-    // A step size over columns other than 1 is only possible in k16C.
+    // `pitchMultiplier[2]` is the step from one column to the next. Any step but 1, for example 2
+    // for every second column, is only possible in the mode k16C.
     if (view.pitchMultiplier[2] != 1) modes &= k16C;
     return RestrictModes(*view.tensor, modes, allowed);
   }
 
-  // Removes the tensor's modes that aren't in both sets. Returns false if none would be left.
+  // Each tensor has a set of possible modes. Removes from the set of this tensor all modes that are
+  // missing in `modes` or in `allowed`. Returns false if no mode would be left.
   bool RestrictModes(const qir::Tensor& tensor, uint32_t modes, uint32_t allowed) {
     const auto [stored, isNew] = modes_.try_emplace(&tensor, kAllModes);
     const uint32_t left = modes & allowed & stored->second;
@@ -156,8 +162,10 @@ class TensorPitchAnalysis {
     return IsDecoupled(command) && !IsCopy(command);
   }
 
-  // The walk backward can remove modes of a command's input after those of its result were chosen.
-  // This function then adapts the modes of the result, and of what later commands compute from it.
+  // Adapts the modes of each command's result to the modes of the command's input, unless
+  // EndsPropagation returns true for the command. Run has gone from the last command to the first.
+  // So Run may have removed modes of an input after it had set the modes of the result, for example
+  // because the command that writes this input doesn't support them.
   void PropagateForward() {
     std::unordered_set<const CommandInfo*> visited;
     for (const CommandInfo& start : commands_) {
@@ -174,11 +182,12 @@ class TensorPitchAnalysis {
     }
   }
 
-  // Gives the command's result modes that suit those of its input, if there are any. Returns
-  // whether that has changed the modes of the result. Can also remove modes of an element-wise
-  // layer's operands.
+  // Removes the modes of the command's result that the command's input doesn't have. Changes
+  // nothing in the result if no mode would be left. The result of a copy can also get additional
+  // modes. Returns whether the modes of the result have changed.
   bool AdaptResultToInput(const CommandInfo& command) {
-    // A command that begins with an element-wise layer reads both operands in the same mode.
+    // A command that begins with an element-wise layer reads both operands in the same mode. So
+    // each operand loses the modes that the other one doesn't have.
     uint32_t inputModes = modes_[command.input().tensor];
     if (command.second() && GetFirstLayer(*command.layer).Is<qir::ElementWiseBase>()) {
       inputModes &= modes_[command.second().tensor];
@@ -188,7 +197,8 @@ class TensorPitchAnalysis {
     uint32_t& resultModes = modes_[command.output().tensor];
     if (resultModes == inputModes) return false;
     uint32_t newModes = inputModes & resultModes;
-    // The result of a copy can have the narrowest mode of its input, and every wider mode.
+    // A copy can also write in a wider mode than it reads. For example, if the narrowest mode of
+    // its input is k4C, the result can have k4C or k16C.
     if (IsCopy(command) && inputModes & (k1C | k4C)) {
       newModes = inputModes & k1C ? k1C | k4C | k16C : k4C | k16C;
     }
@@ -236,8 +246,9 @@ class TensorPitchAnalysis {
   // Returns the pitch with which the command reads an input that has `pitch`.
   static TensorPitch GetInputPitch(const CommandInfo& command, const TensorPitch& pitch) {
     if (const auto* layer = qir::FindLayer<qir::FullyConnectedLayer>(*command.layer)) {
-      // The command reads each element of the batch as a single pixel. If an element has several
-      // pixels in the tensor, the single pixel has the channels of all of them.
+      // A fully connected layer reads images of a single pixel, which has as many channels as the
+      // filter. If the tensor's pixels have another number of channels, the command regroups them.
+      // For example, it reads 4 pixels of 8 channels as one pixel of 32 channels.
       const bool isRegrouped = layer->GetInput(0)->shape.Back() != layer->GetInput(1)->shape[1];
       return {1, 1, isRegrouped ? command.inputShape.c : pitch.c};
     }
@@ -257,23 +268,24 @@ struct Lead {
   uint32_t channels = 0, columns = 0;
 };
 
-// Returns how many columns before `column` a read should begin if pixels take less than 16 bytes.
-// If they have room for 4 channels, 16 bytes hold 4 pixels of 8-bit elements, or 2 of 16-bit ones.
-// The same numbers are used for pixels with room for 1 channel, although 16 bytes hold more of
-// them.
+// Returns how many columns before `column` a command begins to read. The command begins at a
+// multiple of 4 columns, or of 2 columns for 16-bit elements. For example, a command that needs
+// column 7 begins 3 columns earlier, at column 4. With 8-bit elements, column 4 begins at a
+// multiple of 16 bytes if pixels have room for 4 channels, but not if they have room for only 1.
 uint32_t CountLeadingColumns(uint32_t column, uint32_t elementBytes) {
-  const uint32_t pixelsIn16Bytes = elementBytes == 2 ? 2 : 4;
-  return column % pixelsIn16Bytes;
+  const uint32_t columnAlignment = elementBytes == 2 ? 2 : 4;
+  return column % columnAlignment;
 }
 
-// Returns how much earlier a command should begin to read if pixels take less than 16 bytes, and it
-// needs a tensor from this column and channel on. The command reads whole pixels, so it begins with
-// channel 0. It should also begin at a multiple of 16 bytes. If pixels take 4 bytes, for example,
-// column 3 begins at byte 12, so the command begins to read at column 0.
+// A command needs a tensor from `column` and `channel` on. Returns how many channels and columns
+// earlier the command should begin to read. This function is for tensors whose pixels take less
+// than 16 bytes. The command reads whole pixels, so it begins with channel 0. Reads should also
+// begin at a multiple of 16 bytes. If pixels take 4 bytes, for example, column 3 begins at byte 12,
+// so most commands begin to read at column 0.
 Lead GetLeadBeforeSmallPixel(const CommandInfo& command, uint32_t column, uint32_t channel,
                              uint32_t elementBytes) {
-  // Convolutions never begin to read at an earlier column, even if `column` doesn't lie at a
-  // multiple of 16 bytes.
+  // Convolutions always begin to read at `column` itself. Other commands may begin some columns
+  // earlier.
   const bool isConvolution = Has<qir::ConvolutionBase>(command);
   return {.channels = channel,
           .columns = isConvolution ? 0 : CountLeadingColumns(column, elementBytes)};
@@ -296,14 +308,14 @@ Lead GetLead(const CommandInfoList& commands, const CommandInfo& command,
   if (pixelBytes < kReadAlignment) {
     return GetLeadBeforeSmallPixel(command, column, channel, elementBytes);
   }
-  // Pixels of 16 bytes or more begin at multiples of 16 bytes. So the command doesn't need earlier
-  // columns: it begins to read at an earlier channel of the same pixel.
+  // Here, each pixel begins at a multiple of 16 bytes. So the command begins to read at an earlier
+  // channel of the same pixel, for example at channel 16 instead of 19.
   return {.channels = excessBytes / elementBytes};
 }
 
-// Returns whether the command's extents count the leading channels, which it only reads because
-// reads should begin at a multiple of 16 bytes. The extents don't count these channels if the
-// command begins with a layer that combines two tensors, such as an addition.
+// Reads should begin at a multiple of 16 bytes, so a command may also read some channels before the
+// first one that it needs. Returns whether `inputShape` must include these leading channels. It
+// must not if the command begins with a layer that combines two tensors, such as an addition.
 bool CountsLeadingChannels(const CommandInfo& command) {
   return !GetFirstLayer(*command.layer).Is<qir::ElementWiseBase>();
 }

@@ -60,13 +60,14 @@ bool IsOnlyReadAsData(const CommandInfoList& commands, const qir::Tensor& tensor
 // the same way. Only their division into rows may differ.
 bool KeepsPixelsInMemory(const CommandInfoList& commands, const CommandInfo& reshape) {
   const qir::Tensor &source = *reshape.input().tensor, &result = *reshape.output().tensor;
-  // `outputShape` has the extents before the reshape, and `reshapeShape` those behind it.
+  // `outputShape` has the channels of the source, and `reshapeShape` has those of the result.
   const bool keepsChannels = reshape.outputShape.c == reshape.reshapeShape.c;
   if (!keepsChannels || source.shape.type != result.shape.type) return false;
 
   const uint32_t elementsPerPixel = commands.pitches.at(&source).c;  // with padding
   if (elementsPerPixel != commands.pitches.at(&result).c) return false;
-  // If pixels take less than 16 bytes, there can be padding behind rows, which a reshape moves.
+  // Each row takes a multiple of 16 bytes. If a pixel takes less than 16, there can be padding
+  // behind each row. Rows of another length then have their pixels at other places in memory.
   return elementsPerPixel * GetElementByteSize(reshape.inputShape.type) >= 16;
 }
 
@@ -75,8 +76,10 @@ bool KeepsPixelsInMemory(const CommandInfoList& commands, const CommandInfo& res
 bool IsRemovableReshape(const CommandInfoList& commands, const CommandInfo& command) {
   if (!command.layer->Is<qir::ReshapeLayer>()) return false;
   const qir::Tensor& result = *command.output().tensor;
-  const bool writesPartOfOther = &result != command.layer->GetOutput();  // of a concatenation, say
-  if (writesPartOfOther || result.shape.IsDynamic()) return false;
+  // An earlier pass may have let the command write into another tensor than the layer's result, for
+  // example directly into a concatenation.
+  const bool writesOtherTensor = &result != command.layer->GetOutput();
+  if (writesOtherTensor || result.shape.IsDynamic()) return false;
   if (!IsOnlyReadAsData(commands, result)) return false;
   return IsWholeTensor(command.input()) && IsWholeTensor(command.output()) &&
          KeepsPixelsInMemory(commands, command);
@@ -104,13 +107,15 @@ bool WritesPart(const CommandInfo& command) {
 
 uint32_t GetPixelBytes(const CIShape& shape) { return shape.c * GetElementByteSize(shape.type); }
 
-// Returns whether the padding behind rows or pixels could lie elsewhere in memory if the command
-// didn't reshape its result.
+// The command writes its result in `reshapeShape` instead of `outputShape`. There can be padding in
+// memory behind each pixel and each row. Returns whether this padding may lie at other places than
+// if the command wrote its result in `outputShape`.
 bool MayMovePadding(const CommandInfo& command) {
   const bool hasPaddedRows = !IsRowDense(command.input()) || !IsRowDense(command.output());
   if (hasPaddedRows) return true;
 
-  // If pixels keep their channels, they also keep the padding behind them.
+  // Rows have no padding here, but pixels can have some. It stays where it is if the reshape
+  // doesn't change the number of channels.
   const bool keepsChannels = command.outputShape.c == command.reshapeShape.c;
   if (keepsChannels) return false;
   return GetPixelBytes(command.outputShape) % kPixelUnit != 0 || !IsChannelDense(command.output());
@@ -122,15 +127,17 @@ bool ReshapesNeedlessly(const CommandInfo& command) {
   const bool isReshaped = command.reshapeShape.type != qir::DataType::Invalid;
   if (!isReshaped) return false;
 
-  // DisableReshape sets new pitches. These can be wrong for a part of a larger tensor, and for
-  // pixels of less than 16 bytes.
+  // Without the reshape, the command would write with the pitch that DisableReshape sets, which
+  // pads each pixel to a multiple of 16 bytes. This pitch can be wrong for pixels of less than 16
+  // bytes, and for a part of a larger tensor. Such commands keep their reshape.
   const bool hasSmallPixels = GetPixelBytes(command.outputShape) < kPixelUnit ||
                               GetPixelBytes(command.reshapeShape) < kPixelUnit;
   if (WritesPart(command) || hasSmallPixels) return false;
   return !MayMovePadding(command);
 }
 
-// Lets the command write its result in the shape that it has before the reshape.
+// The command computes its result in `outputShape`, and reshapes it to `reshapeShape` while it
+// writes it. Removes this reshape, so that the command writes the result in `outputShape`.
 void DisableReshape(CommandInfo& command) {
   const CIShape& shape = command.outputShape;
   const uint32_t channelUnit = kPixelUnit / GetElementByteSize(shape.type);
@@ -141,8 +148,8 @@ void DisableReshape(CommandInfo& command) {
 }  // namespace
 
 // Returns whether the layer is a transpose for which the accelerator exchanges rows and columns
-// while it writes the result. Also returns true for a transpose that has no permutation code, for
-// example because it moves the batch. `layer` can be nullptr.
+// while it writes the result. Also returns true if GetPermutationCode returns std::nullopt, for
+// example because the transpose moves the batch. `layer` can be nullptr.
 static bool SwapsRowsWhileWriting(const qir::Layer* layer) {
   const auto* transpose = layer ? layer->As<qir::TransposeLayer>() : nullptr;
   if (!transpose) return false;
@@ -153,9 +160,9 @@ static bool SwapsRowsWhileWriting(const qir::Layer* layer) {
 // Returns whether the command writes more channels than its result has, or may do so once the later
 // pass RewriteInvalidCAndInvalidX has changed it.
 static bool MayWriteExtraChannels(const CommandInfo& command) {
-  // RewriteInvalidCAndInvalidX lets commands begin to read at a multiple of 16 bytes. So a command
-  // that doesn't need the first channels of an input may then read, and write, some of them
-  // nevertheless.
+  // Reads should begin at a multiple of 16 bytes. So if a command needs an input from channel 3 on,
+  // for example, RewriteInvalidCAndInvalidX lets it read from channel 0 on. Many commands then also
+  // write a result for the additional channels.
   const bool skipsChannels = command.input().offset[qir::Dimensions::C] != 0 ||
                              command.second().offset[qir::Dimensions::C] != 0;
   return skipsChannels || WritesExtraChannels(command);
@@ -167,7 +174,8 @@ static bool CanReshapeWhileWriting(const CommandInfo& writer, const qir::Tensor&
   if (writer.layer->Is<qir::StoreLayer>()) return false;
   // A command can't reshape its result and also move pixels to other places.
   if (SwapsRowsWhileWriting(tensor.GetProducer()) || RearrangesBlocks(writer)) return false;
-  // The new shape only has room for the channels of the result.
+  // Some commands write more channels than their result has. Such a command can't reshape its
+  // result, since the new shape has no room for the additional channels.
   return !MayWriteExtraChannels(writer);
 }
 
@@ -176,17 +184,18 @@ static bool CanReshapeWhileWriting(const CommandInfo& writer, const qir::Tensor&
 static bool CanReshapeResult(const CommandInfo& writer, const CommandInfo& reshape,
                              TargetId::Kind target) {
   const qir::Tensor &source = *reshape.input().tensor, &result = *reshape.output().tensor;
-  // For example, a command that moves pixels to other places can't reshape its result as well.
+  // Some commands can't reshape their result, for example those that move pixels into channels.
   if (!CanReshapeWhileWriting(writer, source)) return false;
 
-  // Both commands must divide the tensor into the same number of feature maps.
+  // `writer` can't do the reshape if `reshape` reads another number of feature maps than `writer`
+  // writes. For example, `writer` may write 2 feature maps with 6 rows each, which `reshape` reads
+  // as a single one with 12 rows.
   if (writer.outputShape.n != reshape.inputShape.n) return false;
 
-  // On ZUNA 1.5 and 1.7, `writer` can't replace `reshape` if the reshape may change the layout of
-  // pixels. The layout can differ between tensors with 1 channel, with 2 to 4 channels, and with
-  // more.
-  const bool mayChangeLayout = target >= TargetId::ZUNA_2_0;
-  return mayChangeLayout || HaveSimilarChannels(source, result);
+  // On ZUNA 1.5 and 1.7, `writer` can only do the reshape if `source` and `result` both have 1
+  // channel, both have 2 to 4 channels, or both have more. Later versions have no such rule.
+  const bool acceptsAnyChannels = target >= TargetId::ZUNA_2_0;
+  return acceptsAnyChannels || HaveSimilarChannels(source, result);
 }
 
 // Returns whether the command only reshapes a tensor, which the command before it can do as well.
@@ -223,7 +232,8 @@ bool ReshapeErasing(CommandInfoList& commands, PassContext&) {
 }
 
 // Lets the commands that read the reshaped tensor read its source instead, and removes the reshape.
-// Both tensors must have the same bytes in memory. Only the lengths of their rows can differ.
+// Both tensors must have the same pixels at the same places in memory. Only the number of pixels
+// that form a row can differ.
 static void EraseReshape(CommandInfoList& commands, CommandInfo& reshape) {
   qir::Tensor& source = *reshape.input().tensor;
   const qir::Tensor& result = *reshape.output().tensor;
@@ -250,13 +260,16 @@ bool ReshapeDisable(CommandInfoList& commands, PassContext&) {
       DisableReshape(command);
     }
   }
-  // This changes what other commands read, so it has to wait until all of them are checked.
+  // EraseReshape changes what other commands read. So only call it now that the loop above has
+  // checked all commands.
   for (CommandInfo* reshape : removable) EraseReshape(commands, *reshape);
   return true;
 }
 
-// Returns whether ZUNA 1.5 and 1.7 can't leave out the padding of pixels with so few channels. In
-// memory, a pixel has room for `channelPitch` elements.
+// In memory, each pixel of a tensor has room for `channelPitch` elements: for 1, for 4, or for as
+// many as fill a multiple of 16 bytes. Returns whether ZUNA 1.5 and 1.7 must keep the tensor's
+// padding. They must if the channels would also fit into a smaller pitch. For example, 3 channels
+// fit into a pitch of 4, so the padding must stay if the pitch is 16.
 static bool KeepsPadding(uint32_t channels, uint32_t channelPitch) {
   if (channelPitch == k1C) return false;
   return channelPitch == k4C ? channels == 1 : channels <= 4;

@@ -52,7 +52,8 @@ bool HasPrivateResult(const CommandInfoList& commands, const CommandInfo& first,
                              !commands.WeightUsersOf(tensor).empty() || tensor.IsGraphOutput();
   if (hasOtherUsers) return false;
 
-  // Pixels that take less than 16 bytes, and the results of reshapes, have to go through memory.
+  // The first command must write `tensor` to memory if a pixel of `tensor` takes less than 16
+  // bytes, or if a ReshapeLayer computes `tensor`.
   const uint32_t pixelBytes =
       commands.pitches.at(&tensor).c * GetElementByteSize(tensor.shape.type);
   const qir::Layer* producer = tensor.GetProducer();
@@ -66,9 +67,9 @@ bool FusesElementWise(const CommandInfo& command) {
          qir::FindLayer<qir::ElementWiseBase>(*command.layer);
 }
 
-// Returns whether two commands can't be fused because of an element-wise layer that one of them
-// computes together with other layers. ZUNA 1.5 has no such rule. On later versions, the second
-// command can't have such a layer at all, and the first one can't have it beside a convolution.
+// Returns whether the two commands can't be fused because of an element-wise layer. ZUNA 1.5 has no
+// such rule. On later versions, `second` must not compute an element-wise layer together with any
+// other layer, and `first` must not compute one together with a convolution.
 bool HasUnfusableElementWise(compiler::TargetId::Kind target, const CommandInfo& first,
                              const CommandInfo& second) {
   if (target == compiler::TargetId::ZUNA_1_5) return false;
@@ -90,8 +91,9 @@ bool ReadsLeadingColumns(const CommandInfo& command) {
   return command.input().leadingColumns != 0 || command.second().leadingColumns != 0;
 }
 
-// Returns whether the accelerator can run both commands as one, if there are tiles for both.
-// `producer` then hands its result to `consumer` on the chip.
+// Returns whether the two commands may run as one, so that `producer` hands its result to
+// `consumer` on the chip. Doesn't check whether there are tiles for the two: the caller does that
+// afterwards.
 bool CanFuse(const CommandInfoList& commands, const CommandInfo& producer,
              const CommandInfo& consumer) {
   // The producer's result stays on the chip, so no other command may need it.
@@ -101,7 +103,8 @@ bool CanFuse(const CommandInfoList& commands, const CommandInfo& producer,
   if (ReadsLeadingColumns(producer)) return false;
   if (HasUnfusableElementWise(commands.target, producer, consumer)) return false;
 
-  // Each command must begin with a layer of certain kinds. For the consumer, that is a convolution.
+  // `producer` can begin with various kinds of layers, but `consumer` must begin with a
+  // convolution.
   const qir::Layer& head = GetFirstLayer(*producer.layer);
   const qir::Layer& convolution = GetFirstLayer(*consumer.layer);
   if (!CanHeadFusedCommand(head) || !CanTailFusedCommand(convolution)) return false;
@@ -121,9 +124,10 @@ struct WindowMoves {
   uint32_t window, dilation, stride;
 };
 
-// Returns whether the windows reach the last row or column of the input. For example, windows of 3
-// columns with a stride of 2 begin at the columns 0, 2 and 4 of 8. The last one ends with column 6,
-// so column 7 is unread, and must be padding.
+// Returns whether the windows reach the last row or column of the input. For example, an input has
+// 8 columns with its padding. Windows of 3 columns with a stride of 2 begin at the columns 0, 2 and
+// 4. The last window ends with column 6, so no window reads column 7. This function then returns
+// true if column 7 is padding, and false if it belongs to the input itself.
 bool ReachEndOfInput(const WindowMoves& moves) {
   const uint32_t paddedInput = moves.input + moves.paddingBefore + moves.paddingBehind;
   // A dilation spreads out the rows and columns of a window.
@@ -170,8 +174,8 @@ static std::unique_ptr<tile::TilingResult> FindBestTiles(const PassContext& cont
   return std::make_unique<tile::TilingResult>(std::move(tilings[0]));
 }
 
-// Finds the best tiles for each command that has none yet, on all cores of the CPU. Returns false
-// if there are none for a command.
+// Finds the best tiles for each command that has none yet. Returns false if there are no tiles for
+// a command. Several threads search at the same time, each for another command.
 bool Tiling(CommandInfoList& commands, PassContext& context) {
   std::vector<CommandInfo*> untiled;
   for (CommandInfo& command : commands) {
@@ -196,8 +200,8 @@ static std::vector<tile::TilingResult> FindTilesForPair(const PassContext& conte
   const auto firstInfo = tile::MakeTileLayerInfo(first);
   const auto secondInfo = tile::MakeTileLayerInfo(second);
   if (!firstInfo || !secondInfo) return {};
-  // If the commands are fused, the first one only computes the part of its result that the second
-  // one reads. This part must be the whole result.
+  // Two commands can only be fused if the second one reads the result of the first one up to the
+  // last row and column.
   if (!ReadsToTheEnd(*secondInfo)) return {};
   return tile::FindTiles(context.tiling, {*firstInfo, *secondInfo});
 }
@@ -220,9 +224,10 @@ bool CommandFusion(CommandInfoList& commands, PassContext& context) {
   return true;
 }
 
-// Chooses one of the tilings that the search has found for a command, if the command begins with a
-// Conv2DLayer and isn't fused with another one. The search has named the best one for each case:
-// only the output lies on the chip (1), only the input (2), both (3), or neither (0).
+// The search can find several tilings for a command. Which one is the best can depend on whether
+// the command's input and output lie in memory on the chip. This pass chooses the best one for
+// commands that begin with a Conv2DLayer and aren't fused. `selector` is 0 if neither tensor lies
+// on the chip, 1 if only the output does, 2 if only the input does, and 3 if both do.
 bool PostTiling(CommandInfoList& commands, PassContext&) {
   for (CommandInfo& command : commands) {
     const bool isFused = command.isFusedWithPrevious || command.isFusedWithNext;
@@ -256,8 +261,9 @@ bool FixupFullyConnectedCTile(CommandInfoList& commands, PassContext&) {
     const qir::Dimensions& dims = layer->GetOutput()->shape;
     const uint32_t batch = dims.GetRank() < 2 ? 1 : dims[dims.GetRank() - 2];
 
-    // The batch has 1, 2, 4 or 8 elements, since other batches are left to convolutions. With 8, a
-    // tile has 4 rows of 2 pixels.
+    // For a batch of 1, 2 or 4, the tile gets 1, 2 or 4 rows of one pixel. For a batch of 8, it
+    // gets 4 rows of 2 pixels. RewriteFullyConnected replaces layers with other batches by
+    // convolutions.
     TileSize& computedTile = command.tiling->current().cTile;
     computedTile.h = std::min(batch, 4u);
     if (batch > 4) computedTile.w = 2;

@@ -15,13 +15,13 @@ namespace {
 uint64_t GetBytes(const CIShape& shape) {
   return uint64_t{shape.n} * shape.h * shape.w * shape.c * GetElementByteSize(shape.type);
 }
-// Returns how many channels GetBytesOfOnePass counts for each pixel of a tile, and GetFilterBytes
-// for each tap of a filter. In memory, a pixel with few channels can also have room for 16 of them,
-// or for only one.
+// Rounds `channels` up to 4, or to a multiple of 16 if there are more than 4. GetBytesOfOnePass and
+// GetFilterBytes assume that each pixel has room for this many channels.
 uint32_t RoundChannels(uint32_t channels) { return AlignTo(channels, channels <= 4 ? 4 : 16); }
 
-// Tiles at the edges can be smaller than `iTile`, and reach into the padding. Returns how many
-// pixels fewer all tiles together read because of that.
+// `iTile` is the size of a tile, but tiles at the edges of the input can be smaller. Returns how
+// many pixels these smaller tiles lack in total. For example, a tile of 10 x 8 pixels lacks 20 if
+// `iTile` has 10 x 10 pixels.
 uint64_t CountPaddedPixels(const tile::TileEncodeConfig& tiles) {
   const uint64_t columnsOfTiles = uint64_t{tiles.tileCount.w} * tiles.iTile.w;
   const uint64_t rowsOfTiles = uint64_t{tiles.tileCount.h} * tiles.iTile.h;
@@ -48,17 +48,18 @@ bool AreChannelsOuterLoop(TileWalkMode order) {
   return order == TileWalkMode::XYBC || order == TileWalkMode::YXBC;  // the innermost axis is first
 }
 
-// The last tile along the channels can reach beyond the last channel of the input. Returns `bytes`,
-// which all tiles have together, without the share of the channels that don't exist.
+// All tiles together have `bytes` bytes, but the last tile along the channels can reach beyond the
+// last channel of the input. Returns `bytes` without the share of these additional channels: three
+// quarters of it, for example, if the tiles have 64 channels and the input has 48.
 uint64_t LeaveOutPaddedChannels(uint64_t bytes, const CommandInfo& command) {
   const tile::TileEncodeConfig& tiles = command.tiling->current();
   const double channelsOfTiles = double(tiles.iTile.c) * tiles.tileCount.c;
   return static_cast<double>(bytes) * GetChannels(*command.input().tensor) / channelsOfTiles;
 }
 
-// Returns how often the estimate counts all rows and columns of the input, for tiles that are
-// computed channel by channel: once for each tile along the channels. But if a single tile has all
-// rows and columns, they only count once.
+// Returns how many times GetTiledBytes counts the rows and columns of the input if the tiles are
+// computed channel by channel: once for each tile along the channels. But if the input isn't cut
+// along rows or columns, GetTiledBytes counts them only once in total.
 uint32_t CountPasses(const TileSize& tileCount) {
   const bool hasAllPixelsInOneTile = tileCount.w == 1 && tileCount.h == 1;
   return hasAllPixelsInOneTile ? 1 : tileCount.c;
@@ -70,9 +71,10 @@ uint64_t GetTiledBytes(const CommandInfo& command) {
   const uint64_t bytesOfOnePass = GetBytesOfOnePass(command);  // over all rows and columns
   if (!AreChannelsOuterLoop(tiles.tileWalkMode)) return bytesOfOnePass;
 
-  // If the channels are the outer loop, there can be a pass for each tile along the channels.
+  // The command can go over all rows and columns again for each tile along the channels.
   const uint64_t bytes = bytesOfOnePass * CountPasses(tiles.tileCount);
-  // The last tile can have padding behind the last channel. Only convolutions count as reading it.
+  // The last tile can reach beyond the last channel of the input. The estimate only includes these
+  // additional channels for convolutions.
   const bool isConvolution = qir::FindLayer<qir::ConvolutionBase>(*command.layer);
   return isConvolution ? bytes : LeaveOutPaddedChannels(bytes, command);
 }
@@ -86,8 +88,9 @@ uint64_t GetInputBytes(const CommandInfo& command) {
   return hasWindows && isReadInTiles ? GetTiledBytes(command) : GetBytes(command.inputShape);
 }
 
-// Returns how many bytes the estimate counts for a filter that the network computes. If the filter
-// has four axes, the estimate leaves out the first one, which normally has the outputs.
+// Estimates how many bytes a command reads of a filter that isn't constant. If the filter has four
+// axes, the estimate leaves out the first extent, which is normally the number of outputs. So it
+// only counts the weights of a single output.
 uint64_t GetFilterBytes(const qir::Shape& shape) {
   using qir::Dimensions;
   const Dimensions filter = qir::NormalizeTo4D(shape);
@@ -95,8 +98,8 @@ uint64_t GetFilterBytes(const qir::Shape& shape) {
          filter[Dimensions::W] * GetElementByteSize(shape.type);
 }
 
-// Returns how many bytes the estimate counts for the command's result: its size, or four times its
-// size if it has a single channel.
+// Estimates how many bytes the command writes: the size of its result, or four times this size if
+// the result has a single channel.
 uint64_t GetOutputBytes(const CommandInfo& command) {
   const uint64_t bytes = GetBytes(command.outputShape);
   return command.outputShape.c == 1 ? 4 * bytes : bytes;
@@ -125,8 +128,9 @@ dla::ObjectDeclTable ListWrittenTensors(const CommandInfoList& commands) {
   return tensors;
 }
 
-// Returns which tensors the commands read from memory and write to it, in the order in which they
-// run. Two fused commands count as one, which reads what both read, and writes the second result.
+// Returns which tensors each command reads from memory and writes to memory, in the order in which
+// the commands run. Two fused commands count as one: it reads all tensors that the first or the
+// second command reads from memory, and writes the result of the second command.
 OrderGraph ListMemoryAccesses(const CommandInfoList& commands) {
   OrderGraph schedule;
   schedule.AddSequence();
@@ -142,8 +146,9 @@ OrderGraph ListMemoryAccesses(const CommandInfoList& commands) {
   return schedule;
 }
 
-// Notes for each tensor that a command uses whether the allocator has put it into memory on the
-// chip, that is, L1 or L2. Tensors that it hasn't placed stay as they are.
+// Sets `isOnChip` for the tensors that the commands use: to true if the allocator has put the
+// tensor into L1 or L2, the memory on the chip, and to false if it has put the tensor elsewhere.
+// Changes nothing for tensors that the allocator hasn't placed.
 void SetIsOnChip(CommandInfoList& commands, const compiler::AllocationResult& result) {
   for (CommandInfo& command : commands) {
     for (TensorView& view : command.views) {
@@ -186,7 +191,8 @@ bool BufferMappingDrill(CommandInfoList& commands, PassContext& context) {
   const dla::ObjectDeclTable tensors = ListWrittenTensors(commands);
   const OrderGraph schedule = ListMemoryAccesses(commands);
 
-  // The allocator looks for the places with which the tensors are moved fastest.
+  // `cost` estimates how long the commands take to read and write the tensors at the places that
+  // the allocator proposes. The allocator only uses it for interval colouring.
   const compiler::CostFunction cost =
       std::bind_front(GetMemoryCost, std::cref(context.transfers), std::cref(context.options));
   const auto allocator = compiler::CreateBufferMapping(

@@ -20,9 +20,10 @@ inline uint32_t GetChannelMode(const CommandInfoList& commands, const qir::Tenso
   return channels == k1C || channels == k4C ? channels : k16C;
 }
 
-// Returns the pitch with which the command writes its result into a tensor that has `pitch`. Two
-// kinds of commands see the tensor's memory with other extents than the tensor has: those that
-// reshape their result, and fully connected layers, for which each pixel is a batch element.
+// Returns the pitch with which the command writes its result. Normally, that is `pitch`, the pitch
+// of the tensor that it writes. If the command reshapes its result, the number of rows comes from
+// `reshapeShape`. A fully connected layer writes images of a single pixel, so its pitch has one row
+// and one column.
 inline TensorPitch GetOutputPitch(const CommandInfo& command, const TensorPitch& pitch) {
   if (command.reshapeShape.type != qir::DataType::Invalid) {
     return {pitch.w, command.reshapeShape.h, pitch.c};
@@ -31,8 +32,8 @@ inline TensorPitch GetOutputPitch(const CommandInfo& command, const TensorPitch&
   return isFullyConnected ? TensorPitch{1, 1, pitch.c} : pitch;
 }
 
-// Makes the command write its result into `destination`, which is another tensor or a part of one.
-// So far, a copy of the result has filled `destination`.
+// Makes the command write its result directly into `destination`, which is another tensor or a part
+// of one. The caller then removes the command that used to copy the result there.
 inline void RedirectOutput(CommandInfoList& commands, CommandInfo& command,
                            const TensorView& destination) {
   TensorView& output = command.output();
@@ -40,8 +41,9 @@ inline void RedirectOutput(CommandInfoList& commands, CommandInfo& command,
   const std::array<int32_t, 4> steps = {batchStep, rowStep, columnStep, 1};
   output.tensor = destination.tensor;
 
-  // In its former tensor, the command may have begun at an offset, or written only every second
-  // row, for example. Combine these offsets and steps with those of `destination`.
+  // `output` still has the offsets and steps with which the command would have written its former
+  // tensor. For example, a step of 2 rows stands for every second row. Combine these offsets and
+  // steps with those of `destination`.
   for (size_t i = 0; i < steps.size(); ++i) {
     output.offset[i] = destination.offset[i] + output.offset[i] * steps[i];
   }
@@ -65,16 +67,16 @@ inline void RedirectInputs(CommandInfoList& commands, CommandInfo& command, cons
 }
 
 // Returns whether the command writes more channels than its result has: EnlargeConvIC adds channels
-// to some depthwise convolutions. These go into the padding behind each pixel, so the command can't
-// write into a part of another tensor.
+// to some depthwise convolutions. If the result is a whole tensor, the new channels go into the
+// padding behind each pixel. If it is a part of a larger tensor, they could overwrite another part.
 inline bool WritesExtraChannels(const CommandInfo& command) {
   return command.outputShape.c > GetChannels(*command.layer->GetOutput()) &&
          qir::FindLayer<qir::DepthwiseConv2DLayer>(*command.layer);
 }
 
-// Returns whether the command's result also has the channels that the command only reads because a
-// read has to begin at a multiple of 16 bytes (leadingChannels). Only convolutions that add all
-// channels up can leave them out.
+// Reads should begin at a multiple of 16 bytes. So a command that needs its input from channel 3
+// on, for example, may read it from channel 0 on. Returns whether the command then also writes
+// results for the channels 0 to 2. Convolutions don't do that, except for depthwise ones.
 inline bool WritesLeadingChannels(const CommandInfo& command) {
   const qir::Layer& first = GetFirstLayer(*command.layer);
   return first.Is<qir::DepthwiseConv2DLayer>() || !first.Is<qir::ConvolutionBase>();
@@ -87,8 +89,8 @@ inline bool IsUnstepped(const TensorView& view) {
 }
 inline bool IsAtOrigin(const TensorView& view) { return view.offset == std::array<uint32_t, 4>{}; }
 
-// Returns whether the tensor that the command writes has padding behind its pixels or rows which
-// the command could leave out. The network's results should have none, since the application
+// Returns whether the command's result, `tensor`, has padding behind its pixels or rows that the
+// command could leave out. The network's results should have no padding, since the application
 // doesn't expect it. `channelPitch` is the number of elements from one pixel to the next.
 bool IsPaddedBlockOutput(const CommandInfo& command, uint32_t channelPitch,
                          const qir::Tensor& tensor, compiler::TargetId::Kind target);

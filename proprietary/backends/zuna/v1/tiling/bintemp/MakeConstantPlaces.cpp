@@ -1,12 +1,14 @@
 // Writes the tables that say where the constants of a command, or of two fused ones, lie in the
-// configuration buffer. The search takes ten seconds, so the library contains its result:
+// configuration buffer. Finding these places takes ten seconds, so the library contains the
+// finished tables:
 //
 //   g++ -O2 -std=c++20 MakeConstantPlaces.cpp -o make && ./make | gzip -9n > bintemp.gz
 //
-// The buffer has 512 places. A command has pointers to its constants, which have values for all
-// channels of a tile. If a constant takes `width` places for each 16 channels, it begins at the
-// place width x pointer. Some constants take two ranges of places, with different widths but the
-// same pointer.
+// The buffer is divided into 512 places. The width of constants is the number of places that they
+// take for each 16 channels of a tile. Their pointer is a number in the command: the constants
+// begin at the place width x pointer. With the width 4 and the pointer 10, for example, the
+// constants for 32 channels take the places 40 to 47. Some constants take two ranges of places,
+// which have different widths but the same pointer.
 //
 // ../ConstantPlaces.cpp reads the tables.
 
@@ -38,9 +40,10 @@ enum ChannelWise : uint32_t { kNoChannelWise, kAdds, kMultiplies, kMultipliesAnd
 constexpr ChannelWise kChannelWiseLayers[] = {kNoChannelWise, kAdds, kMultiplies,
                                               kMultipliesAndAdds};
 
-// How many places in the configuration buffer the constants of each kind of layer take for 16
-// channels. For each `Type` of constants, there is an entry, such as {4}. An entry with two
-// numbers, such as {4, 1}, is for constants that lie in two separate ranges of places.
+// The configuration buffer is divided into 512 places. These tables say how many places the
+// constants of a layer take for each 16 channels. They have an entry for each `Type`: the constants
+// of a 16-bit convolution, for example, take 4 places. The entry {4, 1} means that the constants
+// lie in two separate ranges, one with 4 places for each 16 channels, and one with 1 place.
 constexpr Widths kConvolutionWidths[] = {{1}, {4}, {1}};
 constexpr Widths kPReluWidths[] = {{4, 1}, {4, 1}, {2}};
 constexpr Widths kChannelWiseWidths[][std::size(kTypes)] = {{},               // no such layer
@@ -48,11 +51,12 @@ constexpr Widths kChannelWiseWidths[][std::size(kTypes)] = {{},               //
                                                             {{1}, {2}, {2}},  // kMultiplies
                                                             {{4, 1}, {kNever}, {kNever}}};
 
-// The six pointers of a command, in the order of its fields: two for each kind of constant. If two
-// commands are fused, the first pointer is for the first command, and the second one for the
-// second. A single command uses both if there are several tiles along the channels: then the
-// constants of two tiles lie in the buffer at a time. If there is one tile, both name the same
-// place.
+// The six pointers of a command, in the order of its fields: two for each kind of constant. What
+// the two are for depends on the command:
+// - Two fused commands: `kFirst...` is for the first command, `kSecond...` for the second one.
+// - A single command with several tiles along the channels: the buffer holds the constants of two
+//   tiles at a time, and each of these tiles has a pointer.
+// - A single command with one tile along the channels: the two pointers are equal.
 enum Pointer : uint32_t {
   kFirstChannelWise,
   kSecondChannelWise,
@@ -72,9 +76,9 @@ struct Constants {
   uint32_t blocks;  // of 16 channels
 };
 
-// Finds places in the configuration buffer for all constants of a list. There can be many
-// solutions. `Find` stops at the first one, so the order of its attempts decides what the tables
-// contain.
+// Finds places in the configuration buffer for all constants of a list. There can be many ways to
+// place them, and `Find` takes the first one that it finds. Keep the order in which it tries them:
+// another order could change the tables that are built into the library.
 class Placement {
  public:
   explicit Placement(const std::vector<Constants>& list) : list_(list) {
@@ -91,9 +95,10 @@ class Placement {
     if (!canFit_) return false;
     for (const bool aligned : {true, false}) {
       step_ = aligned ? widest_ : 1;
-      // Constants with two ranges get no pointer below `lowest_`. After a failed attempt, set this
-      // bound to one more than the lowest pointer that such a constant had. Any smaller bound would
-      // lead to the same attempt.
+      // Some constants take two ranges of places. PlaceRest gives these constants pointers from
+      // `lowest_` on, and sets `firstPair_` to the lowest pointer that it tried for them. If
+      // PlaceRest fails, raise `lowest_` above `firstPair_`, so that the next call tries other
+      // pointers.
       for (lowest_ = 0; lowest_ < kPointers; lowest_ = firstPair_ + 1) {
         firstPair_ = kPointers;
         if (PlaceRest(0)) return true;
@@ -109,17 +114,21 @@ class Placement {
     uint32_t begin, end;
   };
 
-  // Returns the lowest pointer from `p` on with which the constant overlaps no range of `taken_`. A
-  // constant with one range must also begin at a multiple of `step_`.
+  // Constants begin at the place width * pointer of the configuration buffer. Returns the lowest
+  // pointer, from `p` on, with which the constants overlap no range of `taken_`. If they take only
+  // one range of places, this range must also begin at a multiple of `step_`.
   uint32_t FindPointer(const Constants& constants, uint32_t p) const {
     const auto& [pointer, widths, blocks] = constants;
     const bool isPair = widths.second != 0;
-    // The two ranges of a pair must not overlap each other.
+    // With the widths {4, 1}, constants take two ranges of places: from p to p + blocks, and from
+    // 4 * p to 4 * (p + blocks). The first range must end before the second one begins:
+    // p + blocks <= 4 * p. So `p` must be at least blocks / 3, rounded up.
     if (isPair) p = std::max(p, (blocks + widths.first - 2) / (widths.first - 1));
     for (size_t i = 0; i < taken_.size();) {
       while (!isPair && widths.first * p % step_ != 0) ++p;
-      // If the constant would overlap this taken range, increase its pointer until it lies behind
-      // the range. Then compare it with all taken ranges again.
+      // The constants take one or two ranges of places, each with a width of its own. With the
+      // pointer `p`, a range begins at the place width * p. If it overlaps `taken_[i]`, raise the
+      // pointer until the range begins behind `taken_[i]`. Then start again with `taken_[0]`.
       uint32_t next = p;
       for (const uint32_t width : {widths.first, widths.second}) {
         if (width * p < taken_[i].end && taken_[i].begin < width * (p + blocks)) {
@@ -132,8 +141,9 @@ class Placement {
     return p;
   }
 
-  // Places the constants of the list that have no bit in `done`. It tries all orders, and gives
-  // each constant the lowest free pointer.
+  // Sets `pointers` for all constants that have no place yet. Bit `i` of `done` says whether
+  // `list_[i]` has one. Tries all orders of these constants, and gives each the lowest pointer that
+  // FindPointer allows. Returns false if the constants don't fit in any order.
   bool PlaceRest(uint32_t done) {
     if (done == (1u << list_.size()) - 1) return true;
     const size_t numTaken = taken_.size();
@@ -180,16 +190,18 @@ void WriteEntry(const Entry& entry) {
   std::fwrite(words, sizeof words, 1, stdout);
 }
 
-// Sets the first pointer of each constant to the value of the second one.
+// A command has two pointers for each kind of constant, such as kFirstPRelu and kSecondPRelu. Sets
+// the first pointer of each kind to the value of the second one.
 void CopySecondPointers(Pointers& pointers) {
   pointers[kFirstConvolution] = pointers[kSecondConvolution];
   pointers[kFirstPRelu] = pointers[kSecondPRelu];
   pointers[kFirstChannelWise] = pointers[kSecondChannelWise];
 }
 
-// Finds places for the constants of a command, for as many channels as possible: first tries
-// `maxBlocks` blocks of 16 channels, and then fewer. For two fused commands, these are the channels
-// of the first one. `makeList` returns the constants for a number of blocks.
+// Finds places for the constants of a command, or of two fused ones. First tries tiles with
+// `maxBlocks` blocks of 16 channels, and then tiles with fewer blocks, until the constants fit. If
+// two commands are fused, only the tiles of the first command get fewer blocks. `makeList` returns
+// the constants for a number of blocks.
 template <class MakeList>
 Entry FindPlaces(uint32_t maxBlocks, MakeList makeList) {
   for (uint32_t blocks = maxBlocks; blocks != 0; --blocks) {
@@ -208,7 +220,7 @@ struct Layers {
 };
 
 // Two fused commands. All constants of both have the type `type`. The second command always has a
-// convolution.
+// convolution, since other commands can't be fused with the one before them.
 struct FusedPair {
   Layers first, second;
   Type type;
@@ -226,68 +238,81 @@ void AddPairs(Layers first, Layers second, std::vector<FusedPair>& pairs) {
   }
 }
 
-// Returns all kinds of fused pairs: one for each combination of layers with constants that the two
-// commands can have, and for each type of these constants. The pairs have the order of the table
-// `ofTwoCommands` in ConstantPlaces.cpp.
+// Returns all kinds of fused pairs, in the order of the table `ofTwoCommands` in
+// ConstantPlaces.cpp. The pairs differ in the type of their constants, and in the layers of their
+// commands. For example, each command can have a PReLU or none.
 std::vector<FusedPair> ListPairs() {
   std::vector<FusedPair> pairs;
   for (const bool firstHasConvolution : {false, true}) {
     for (const ChannelWise ofFirst : kChannelWiseLayers) {
       for (const ChannelWise ofSecond : kChannelWiseLayers) {
-        AddPairs({.hasConvolution = firstHasConvolution, .channelWise = ofFirst},
-                 {.hasConvolution = true, .channelWise = ofSecond}, pairs);
+        const Layers first = {.hasConvolution = firstHasConvolution, .channelWise = ofFirst};
+        // Only a command with a convolution can be fused with the command before it.
+        const Layers second = {.hasConvolution = true, .channelWise = ofSecond};
+        AddPairs(first, second, pairs);
       }
     }
   }
   return pairs;
 }
 
-// Returns the constants of two fused commands, for which places must be found. The tiles of the
-// commands have `firstBlocks` and `secondBlocks` blocks of 16 channels.
+// How many places in the configuration buffer the constants of each layer of a command take for a
+// block of 16 channels. The widths are 0 for layers that the command doesn't have.
+struct LayerWidths {
+  Widths convolution, pRelu, channelWise;
+};
+
+// Returns how many places in the configuration buffer the constants of each layer take for a block
+// of 16 channels. All of these constants have the type `type`.
+LayerWidths GetLayerWidths(const Layers& layers, Type type) {
+  return {.convolution = layers.hasConvolution ? kConvolutionWidths[type] : Widths{},
+          .pRelu = layers.hasPRelu ? kPReluWidths[type] : Widths{},
+          .channelWise = kChannelWiseWidths[layers.channelWise][type]};
+}
+
+// Removes constants that take no room in the configuration buffer, such as the slopes of a PReLU
+// that the command doesn't have.
+void RemoveEmptyConstants(std::vector<Constants>& list) {
+  std::erase_if(list, [](const Constants& constants) { return constants.widths.first == 0; });
+}
+
+// Returns the constants of two fused commands, for which places must be found in the configuration
+// buffer. The tiles of the commands have `firstBlocks` and `secondBlocks` blocks of 16 channels.
 std::vector<Constants> ListConstants(const FusedPair& pair, uint32_t firstBlocks,
                                      uint32_t secondBlocks) {
-  const auto& [first, second, type] = pair;
-  std::vector<Constants> list;
-  // Adds the constants of a layer to the list. For each block of 16 channels, they take `widths`
-  // places in the configuration buffer: 4 for a 16-bit convolution, for example. `pointer` names
-  // the command's pointer to them.
-  const auto add = [&](Pointer pointer, const Widths& widths, uint32_t blocks) {
-    list.push_back({.pointer = pointer, .widths = widths, .blocks = blocks});
-  };
-
-  // Keep this order. There can be many solutions, and it decides which one the search finds first.
-  add(kSecondConvolution, kConvolutionWidths[type], secondBlocks);
-  if (second.hasPRelu) add(kSecondPRelu, kPReluWidths[type], secondBlocks);
-  if (first.hasConvolution) add(kFirstConvolution, kConvolutionWidths[type], firstBlocks);
-  if (second.channelWise != kNoChannelWise) {
-    add(kSecondChannelWise, kChannelWiseWidths[second.channelWise][type], secondBlocks);
-  }
-  if (first.hasPRelu) add(kFirstPRelu, kPReluWidths[type], firstBlocks);
-  if (first.channelWise != kNoChannelWise) {
-    add(kFirstChannelWise, kChannelWiseWidths[first.channelWise][type], firstBlocks);
-  }
+  // How many places in the configuration buffer each layer's constants take for 16 channels.
+  const LayerWidths first = GetLayerWidths(pair.first, pair.type);
+  const LayerWidths second = GetLayerWidths(pair.second, pair.type);
+  // Keep this order. Placement tries it first, so another order could lead to other places.
+  std::vector<Constants> list = {
+      {.pointer = kSecondConvolution, .widths = second.convolution, .blocks = secondBlocks},
+      {.pointer = kSecondPRelu, .widths = second.pRelu, .blocks = secondBlocks},
+      {.pointer = kFirstConvolution, .widths = first.convolution, .blocks = firstBlocks},
+      {.pointer = kSecondChannelWise, .widths = second.channelWise, .blocks = secondBlocks},
+      {.pointer = kFirstPRelu, .widths = first.pRelu, .blocks = firstBlocks},
+      {.pointer = kFirstChannelWise, .widths = first.channelWise, .blocks = firstBlocks}};
+  RemoveEmptyConstants(list);
   return list;
 }
 
-// Returns the table's entries for a pair, which say where its constants lie. The first one is
-// for 1 to 8 channels in the tiles of the second command, the next one for 9 to 16, and so on. Each
-// entry also says how many channels the tiles of the first command can have.
+// Returns the table's entries for a pair, which say where its constants lie. Entry 0 is for 1 to 8
+// channels in the tiles of the second command, entry 1 for 9 to 16, and so on. Each entry also says
+// how many channels the tiles of the first command can have.
 std::vector<Entry> FindPlacesOfPair(const FusedPair& pair) {
-  constexpr uint32_t kMaxChannels = 1024;  // of each command
+  constexpr uint32_t kMaxBlocks = 1024 / 16;  // a tile has up to 1024 channels, in blocks of 16
   std::vector<Entry> entries;
-  // There is an entry for each 8 channels of the second command. But constants take places for
-  // whole blocks of 16 channels, so FindPlaces and ListConstants get numbers of blocks.
-  uint32_t maxFirstBlocks = kMaxChannels / 16;
-  for (uint32_t secondChannels = 8; secondChannels <= kMaxChannels; secondChannels += 8) {
-    const uint32_t secondBlocks = (secondChannels + 15) / 16;  // rounded up
-    // FindPlaces tries `maxFirstBlocks` blocks for the first command, and then fewer, until there
-    // is room for all constants. It calls the lambda for each of these numbers.
-    entries.push_back(FindPlaces(maxFirstBlocks, [&](uint32_t firstBlocks) {
+  uint32_t maxFirstBlocks = kMaxBlocks;
+  for (uint32_t secondBlocks = 1; secondBlocks <= kMaxBlocks; ++secondBlocks) {
+    const auto listConstants = [&](uint32_t firstBlocks) {
       return ListConstants(pair, firstBlocks, secondBlocks);
-    }));
-    // The more channels the second command has, the less room there is for the first one. So the
-    // next search begins with the number of blocks that was found now.
-    maxFirstBlocks = entries.back().maxBlocks;
+    };
+    const Entry entry = FindPlaces(maxFirstBlocks, listConstants);
+    // An entry is for 8 channels, but a block has 16, so each block has two equal entries.
+    entries.push_back(entry);
+    entries.push_back(entry);
+    // The next turn of this loop gives the second command one more block. The first command then
+    // has no more room than now, so its search can begin with the number of blocks that fit now.
+    maxFirstBlocks = entry.maxBlocks;
   }
   return entries;
 }
@@ -309,9 +334,9 @@ struct SingleCommand {
   Type type;
 };
 
-// Returns all kinds of single commands: one for each combination of layers with constants that a
-// command can have, and for each type of these constants. The table that this program writes has
-// its entries in the same order.
+// Returns all kinds of single commands, in the order of the table `ofOneCommand` in
+// ConstantPlaces.cpp. The commands differ in the type of their constants, and in their layers. For
+// example, a command can have a PReLU or none.
 std::vector<SingleCommand> ListSingleCommands() {
   std::vector<SingleCommand> commands;
   for (const bool hasConvolution : {false, true}) {
@@ -326,41 +351,24 @@ std::vector<SingleCommand> ListSingleCommands() {
   return commands;
 }
 
-// The constants of a layer in a single command, and the two pointers that the command has to them.
-struct LayerConstants {
-  Pointer firstPointer, secondPointer;
-  Widths widths;  // how many places they take for 16 channels
-};
-
-// Returns the constants of each layer that has some.
-std::vector<LayerConstants> GetConstantsOfLayers(const SingleCommand& command) {
-  const auto& [layers, type] = command;
-  std::vector<LayerConstants> constants;
-  if (layers.hasConvolution) {
-    constants.push_back({kFirstConvolution, kSecondConvolution, kConvolutionWidths[type]});
-  }
-  if (layers.hasPRelu) constants.push_back({kFirstPRelu, kSecondPRelu, kPReluWidths[type]});
-  if (layers.channelWise != kNoChannelWise) {
-    constants.push_back(
-        {kFirstChannelWise, kSecondChannelWise, kChannelWiseWidths[layers.channelWise][type]});
-  }
-  return constants;
-}
-
-// Returns the constants of a single command, for which places must be found. Its tiles have
-// `blocks` blocks of 16 channels.
+// Returns the constants of a single command, for which places must be found in the configuration
+// buffer. Its tiles have `blocks` blocks of 16 channels. If there are several tiles along the
+// channels, the buffer holds the constants of two tiles at a time, so the list has them twice.
 std::vector<Constants> ListConstants(const SingleCommand& command, uint32_t blocks,
                                      bool isSingleTile) {
-  // Keep the order of this list. There can be many solutions, and the order decides which one the
-  // search finds first.
-  std::vector<Constants> list;
-  for (const auto& [firstPointer, secondPointer, widths] : GetConstantsOfLayers(command)) {
-    list.push_back({.pointer = secondPointer, .widths = widths, .blocks = blocks});
-    // If there are several tiles along the channels, the buffer holds the constants of two tiles at
-    // a time. The second pointer is for one of them, and the first pointer for the other one.
-    if (isSingleTile) continue;
-    list.push_back({.pointer = firstPointer, .widths = widths, .blocks = blocks});
-  }
+  // `first` and `second` each stand for one tile, and say how many places in the configuration
+  // buffer its constants take for 16 channels. If there is only one tile, `first` is empty.
+  const LayerWidths second = GetLayerWidths(command.layers, command.type);
+  const LayerWidths first = isSingleTile ? LayerWidths{} : second;
+  // Keep this order. Placement tries it first, so another order could lead to other places.
+  std::vector<Constants> list = {
+      {.pointer = kSecondConvolution, .widths = second.convolution, .blocks = blocks},
+      {.pointer = kFirstConvolution, .widths = first.convolution, .blocks = blocks},
+      {.pointer = kSecondPRelu, .widths = second.pRelu, .blocks = blocks},
+      {.pointer = kFirstPRelu, .widths = first.pRelu, .blocks = blocks},
+      {.pointer = kSecondChannelWise, .widths = second.channelWise, .blocks = blocks},
+      {.pointer = kFirstChannelWise, .widths = first.channelWise, .blocks = blocks}};
+  RemoveEmptyConstants(list);
   return list;
 }
 
@@ -380,8 +388,9 @@ void WriteSingleCommands(bool isSingleTile, uint32_t maxBlocks) {
 
 int main() {
   WritePairs();
-  // The part of the table for single commands: first those with several tiles along the channels,
-  // each of up to 512 channels, then those with one tile.
+  // Write the entries for single commands. The first ones are for commands whose channels are
+  // divided among several tiles, with up to 512 channels each. The other ones are for commands with
+  // all channels in one tile, which can have up to 2048.
   WriteSingleCommands(/*isSingleTile=*/false, /*maxBlocks=*/512 / 16);
   WriteSingleCommands(/*isSingleTile=*/true, /*maxBlocks=*/kPointers);
 }
