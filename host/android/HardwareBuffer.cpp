@@ -51,8 +51,9 @@ EXPORTED void AHardwareBuffer_describe(const AHardwareBuffer* buffer, AHardwareB
   *desc = buffer->desc;
 }
 
-// Makes the buffer's memory available to the CPU, until it is unlocked. Refuses a buffer that is
-// locked already: a phone may refuse that, too, or mix up what both users write.
+// Makes the buffer's memory available to the CPU, until it is unlocked. Returns -EBUSY if the
+// buffer is locked already. On a phone, locking a buffer twice to write to it may also fail, or
+// leave wrong data in the buffer.
 EXPORTED int AHardwareBuffer_lock(AHardwareBuffer* buffer, uint64_t, int32_t, const void*,
                                   void** address) {
   if (buffer->isLocked.exchange(true)) return -EBUSY;

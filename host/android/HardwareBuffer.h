@@ -4,8 +4,8 @@
 
 #include "common/Platform.h"
 
-// A hardware buffer of a phone, for Linux machines: a file in memory, which is mapped as long as
-// the buffer exists.
+// Stands in for a phone's AHardwareBuffer on Linux machines. The buffer is a file in memory, which
+// is mapped as long as the buffer exists.
 struct AHardwareBuffer {
   AHardwareBuffer_Desc desc;
   size_t size;

@@ -170,7 +170,8 @@ std::optional<size_t> ArmnnNetwork::FindOrAddTensor(const ArmnnTensorInfo& info)
   std::vector<Graph::Value>& graphTensors = recording->graph.values;
   const size_t index = graphTensors.size();
   graphTensors.push_back({*tensor, isConstant ? Graph::Role::kConstant : Graph::Role::kTemporary});
-  // A number that AddNumber has made has no id of its own, so it can't be found again.
+  // Store the index, so that the next operation with this tensor finds it. Constants that AddNumber
+  // has made are left out: they all have the same id, kNoId.
   if (info.id != Request::kNoId) indexesByTensorId.emplace(info.id, index);
   return index;
 }
@@ -210,7 +211,7 @@ bool ArmnnNetwork::AddInput(const ArmnnTensorInfo& info, uint32_t id) {
 // Makes a tensor an output of the network.
 bool ArmnnNetwork::AddOutput(const ArmnnTensorInfo& info, uint32_t id) {
   const std::optional<size_t> found = FindOrAddTensor(info);
-  // An output is appended to `outputs`, where its id must be its index.
+  // Outputs must be added in the order of their ids: 0, 1, 2 and so on.
   if (!found || id != outputs.size()) return false;
   std::vector<Graph::Value>& graphValues = recording->graph.values;
   size_t value = *found;

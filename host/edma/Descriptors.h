@@ -40,8 +40,8 @@ inline void CheckPlanes(const Walk& singles, const Walk& pairs) {
   }
 }
 
-// Returns a walk through memory that reads each row of the plane `pairs` twice, because two rows of
-// pixels share it.
+// Returns a walk that reads each row of `pairs` twice, since a pair of bytes belongs to two rows of
+// pixels. In this walk, each row of `pairs` is a plane of 2 rows with a distance of 0 bytes.
 inline Walk RepeatRows(const Walk& pairs) {
   return {pairs.address, pairs.x, 2, pairs.y, 0, pairs.rowDistance};
 }

@@ -39,8 +39,9 @@ void Pick(Sources from, Destinations to, size_t units) {
   }
 }
 
-// Makes pixels of four bytes from an image in two planes. Two pixels have their first byte from the
-// plane of single bytes, `from[1]`, and share a pair from the other plane.
+// Makes pixels of four bytes from an image in two planes. `from[1]` has a single byte for each
+// pixel. `from[0]` has a pair of bytes for every two neighbouring pixels of a row. A pixel gets its
+// single byte, the pair, and a 0.
 void PairsAndSinglesToFour(Sources from, Destinations to, size_t units) {
   for (size_t i = 0; i < units; ++i) {
     const uint8_t* pair = from[0] + 2 * i;
@@ -50,7 +51,8 @@ void PairsAndSinglesToFour(Sources from, Destinations to, size_t units) {
   }
 }
 
-// Distributes the source to two destinations, `kBytes` bytes each time.
+// Distributes the bytes of a source to two destinations in turn: `kBytes` bytes go to to[0], the
+// next `kBytes` bytes to to[1], and so on.
 template <size_t kBytes>
 void Split(Sources from, Destinations to, size_t units) {
   for (size_t i = 0; i < units; ++i) {
@@ -68,9 +70,9 @@ void Join(Sources from, Destinations to, size_t units) {
   }
 }
 
-// A camera's sensor has samples of `kBits` bits, 10 or 12. In each row, as few of them are packed
-// or unpacked at a time as fill whole bytes: 4 samples of 10 bits fill 5 bytes, and 2 samples of 12
-// bits fill 3 bytes.
+// A camera's sensor has samples of `kBits` bits, 10 or 12, which are packed without gaps. `Samples`
+// holds the smallest group of samples that fills whole bytes: 4 samples of 10 bits fill 5 bytes,
+// and 2 samples of 12 bits fill 3 bytes.
 template <size_t kBits>
 using Samples = std::array<uint16_t, kBits == 10 ? 4 : 2>;
 template <size_t kBits>
@@ -108,8 +110,8 @@ template <size_t kBits>
 void SplitAndPack(Sources from, Destinations to, size_t units) {
   const uint8_t* source = from[0];
   for (size_t unit = 0; unit < units; ++unit) {
-    // A unit has the next two or four samples of both rows. Packed, those of a row fill whole
-    // bytes.
+    // A unit has samples of an even and an odd row: 4 of each row if `kBits` is 10, and 2 of each
+    // row if it is 12.
     Samples<kBits> evenRow, oddRow;
     for (size_t i = 0; i < evenRow.size(); i += 2) {
       uint16_t square[4];
@@ -134,8 +136,8 @@ template <size_t kBits>
 void UnpackAndJoin(Sources from, Destinations to, size_t units) {
   uint8_t* destination = to[0];
   for (size_t unit = 0; unit < units; ++unit) {
-    // A unit has the next two or four samples of both rows. Packed, those of a row fill whole
-    // bytes.
+    // A unit has samples of an even and an odd row: 4 of each row if `kBits` is 10, and 2 of each
+    // row if it is 12.
     const auto evenRow = UnpackSamples<kBits>(from[0] + unit * kPackedBytes<kBits>);
     const auto oddRow = UnpackSamples<kBits>(from[1] + unit * kPackedBytes<kBits>);
     for (size_t i = 0; i < evenRow.size(); i += 2) {

@@ -29,23 +29,30 @@ extern const Format kFloat16ToFloat32, kFloat32ToFloat16;
 // the fourth byte of each pixel.
 extern const Format kThreeToFourBytes, kFourToThreeBytes;
 
-// Convert images in two planes to images with four bytes for each pixel, and back. The first plane
-// has a single byte for each pixel. The second plane has a pair of bytes for each square of 2 x 2
-// pixels.
-//   kPairsAndSinglesToFour  makes each pixel of its single byte, the pair of its square, and a 0;
-//                           its first source is the second plane, with each row given twice
-//   kFirstOfFour            makes the first plane, of the first byte of each pixel
-//   kMiddleOfFour           makes the second plane, of the second and third byte of every second
-//                           pixel in a row; the caller gives it only every second row
+// Formats that convert between two kinds of images:
+// - An image in two planes. The plane `singles` has one byte for each pixel. The plane `pairs` has
+//   two bytes for each square of 2 x 2 pixels, so two rows of pixels share a row of `pairs`.
+// - An image with four bytes for each pixel: its byte of `singles`, its two bytes of `pairs`, and a
+//   fourth byte.
+//
+// kPairsAndSinglesToFour joins the planes, and sets the fourth byte to 0. The first source is
+// `pairs`, and the caller must pass each of its rows twice. The second source is `singles`.
+// kFirstOfFour gets `singles` from an image with four bytes for each pixel.
+// kMiddleOfFour gets `pairs` from every second pixel of each row of such an image. The caller must
+// leave out every second row.
 extern const Format kPairsAndSinglesToFour, kFirstOfFour, kMiddleOfFour;
 
 // kSplitBy2 and kSplitBy4 distribute the bytes of a source to two destinations: 2 or 4 bytes go to
 // the first one, the next ones to the second, and so on. kJoinBy2 and kJoinBy4 do the opposite.
 extern const Format kSplitBy2, kSplitBy4, kJoinBy2, kJoinBy4;
 
-// Convert the samples of a camera's sensor. Packed, they have 10 or 12 bits without gaps, from the
-// lowest bit on, and the even and the odd rows are two sources or destinations. Joined, they have
-// 16 bits each, and the samples of each square of 2 x 2 follow one another, row by row.
+// Formats for the samples of a camera's sensor. kSplitTo10Bits and kSplitTo12Bits read samples of
+// 16 bits, and write samples of 10 or 12 bits without gaps, from the lowest bit on. The even rows
+// of the sensor go to the first destination, and the odd rows to the second one:
+//   source              even0 even1 odd0 odd1, even2 even3 odd2 odd3, ...
+//   first destination   even0 even1 even2 even3 ...
+//   second destination  odd0 odd1 odd2 odd3 ...
+// kJoinFrom10Bits and kJoinFrom12Bits do the opposite.
 extern const Format kSplitTo10Bits, kSplitTo12Bits, kJoinFrom10Bits, kJoinFrom12Bits;
 
 }  // namespace quiren::host::edma

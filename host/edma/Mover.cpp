@@ -46,8 +46,9 @@ void Copy(Stream& from, Stream& to) {
   Buffer buffer;
   uint64_t bytesLeft = to.GetSize();
   while (bytesLeft > 0) {
-    // On each side, count the bytes up to the next gap. Many bytes, or all that are left, are
-    // copied at once, without the buffer.
+    // Count the bytes up to the next gap in the source, and up to the next gap in the destination.
+    // If one of these runs is long, or has all bytes that are left, it is copied directly.
+    // Otherwise, bytes are first collected in `buffer`.
     const uint64_t sourceRun = std::min<uint64_t>(bytesLeft, from.CountContiguousBytes());
     const uint64_t destinationRun = std::min<uint64_t>(bytesLeft, to.CountContiguousBytes());
     const auto isLong = [&](uint64_t run) { return run >= kMinBytesInPlace || run == bytesLeft; };
@@ -64,7 +65,8 @@ void Copy(Stream& from, Stream& to) {
       from.Read(to.GetPosition(), size);
       to.Skip(size);
     } else {
-      // Collect many short runs in the buffer, and write them from there.
+      // `sourceRun` and `destinationRun` are both short. Collect the bytes of several rows of the
+      // source in `buffer`, and write them from there to the destination.
       size = std::min<uint64_t>(bytesLeft, kBufferSize);
       from.Read(buffer.bytes, size);
       to.Write(buffer.bytes, size);
@@ -91,7 +93,9 @@ struct UnitStream {
     return allowsInPlace && isAligned ? stream.CountContiguousBytes() / unitSize : 0;
   }
 
-  // Returns the next `count` units without gaps between them, and moves on behind them.
+  // Returns where the next `count` units lie without gaps between them: in the stream's memory if
+  // they can be read in place, and otherwise in `buffer`, after copying them there. Moves the
+  // stream's position behind the units.
   const uint8_t* Read(size_t count) {
     if (CountInPlace() >= count) {
       const uint8_t* units = stream.GetPosition();
@@ -102,13 +106,15 @@ struct UnitStream {
     return buffer.bytes;
   }
 
-  // Returns memory for the next `count` units: their place, or the buffer. After the caller has
-  // written them there, it must call FinishWriting.
+  // Returns where the caller must write the next `count` units: directly at the stream's position
+  // if they can be written in place, and otherwise in `buffer`. Afterwards, the caller must call
+  // FinishWriting.
   uint8_t* StartWriting(size_t count) {
     return CountInPlace() >= count ? stream.GetPosition() : buffer.bytes;
   }
-  // Brings the units from the buffer to their place if they aren't there yet, and moves on behind
-  // them.
+  // The caller has written `count` units to where StartWriting told it to. If that was `buffer`,
+  // copies them to the stream's memory. Otherwise, they are already there. In both cases, moves the
+  // stream's position behind the units.
   void FinishWriting(size_t count) {
     if (CountInPlace() >= count) {
       stream.Skip(count * unitSize);
@@ -118,8 +124,9 @@ struct UnitStream {
   }
 };
 
-// Returns how many units to convert next: a long run of them if no side needs its buffer for that,
-// and otherwise at most kBufferedUnits.
+// Returns how many units to convert next. If a long run of units can be read and written in place
+// in all sources and destinations, this is the length of the run. Otherwise, it is at most
+// kBufferedUnits, the number of units for which a buffer has room.
 size_t ChooseUnitCount(std::span<const UnitStream> sources,
                        std::span<const UnitStream> destinations, uint64_t unitsLeft) {
   uint64_t inPlace = unitsLeft;
@@ -142,9 +149,9 @@ bool Overlap(std::span<const UnitStream> sources, std::span<const UnitStream> de
   return false;
 }
 
-// Converts the next `count` units of the sources, and writes the results to the destinations. There
-// are one or two of each. Read and StartWriting return where the units lie in memory, or a buffer
-// if they can't be converted in place.
+// Converts the next `count` units of one or two sources, and writes the results to one or two
+// destinations. Units that can't be read or written in place go through the buffer of their source
+// or destination.
 void ConvertUnits(const Format& format, std::span<UnitStream> sources,
                   std::span<UnitStream> destinations, size_t count) {
   const uint8_t* from[2] = {};
@@ -161,8 +168,9 @@ void ConvertUnits(const Format& format, std::span<UnitStream> sources,
 void Convert(const Format& format, std::span<UnitStream> sources,
              std::span<UnitStream> destinations) {
   // Units are converted where they lie in memory if possible. But if a destination overlaps a
-  // source, that could overwrite a unit before it is read, so they all go through buffers. This
-  // only protects the units in the buffers: later ones may still be overwritten.
+  // source, writing a result could overwrite units that are still to be read. In this case, up to
+  // kBufferedUnits units at a time are read into buffers before their results are written. This
+  // doesn't protect later units: if a result overwrites them, the new bytes are converted.
   const bool allowsInPlace = !Overlap(sources, destinations);
   for (UnitStream& source : sources) source.allowsInPlace = allowsInPlace;
   for (UnitStream& destination : destinations) destination.allowsInPlace = allowsInPlace;
@@ -189,15 +197,16 @@ bool HaveSameUnitCount(std::span<const UnitStream> sources,
 void CheckSizes(std::span<const UnitStream> sources, std::span<const UnitStream> destinations) {
   if (HaveSameUnitCount(sources, destinations)) return;
 
-  // For example, 10 bytes in half precision don't fill 32 bytes of floats: "10 bytes, 2 of which
-  // make 4, don't fill 32". The text is only about the first source and the first destination.
+  // For example, 10 bytes in half precision become 20 bytes of floats. If the destination has 32
+  // bytes, the text is "10 bytes, 2 of which make 4, don't fill 32". It only names the sizes of the
+  // first source and the first destination.
   const UnitStream &source = sources[0], &destination = destinations[0];
   Refuse(fmt::format("{} bytes, {} of which make {}, don't fill {}", source.stream.GetSize(),
                      source.unitSize, destination.unitSize, destination.stream.GetSize()));
 }
 
-// Returns how many sources or destinations a format has. The second size of a unit is 0 if there is
-// only one of them.
+// Returns how many sources or destinations a format has: 1 or 2. `unitSizes` is Format::from for
+// the sources, and Format::to for the destinations. If there is only one, unitSizes[1] is 0.
 size_t CountStreams(const uint8_t (&unitSizes)[2]) { return unitSizes[1] > 0 ? 2 : 1; }
 
 }  // namespace

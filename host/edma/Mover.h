@@ -31,8 +31,9 @@ class Mover {
   static constexpr size_t kOwnMemory = 64 * 64 * 4;
 
   Stream Open(const Walk& walk) { return Stream(walk, memory_, ownMemory_); }
-  // Opens a walk that is written to. Refuses one with more bytes than the memory that it
-  // covers, since its rows overlap. Counts the bytes for the limit of 4 GB.
+  // Returns a stream that writes to the bytes of `walk`. Refuses a walk that has more bytes than
+  // the memory that it covers: for example, 4 rows of 100 bytes that begin 50 bytes apart have 400
+  // bytes, but cover only 250. Also refuses a walk if the job would write more than 4 GB in all.
   Stream OpenDestination(const Walk& walk);
 
   soc::Memory memory_;

@@ -56,8 +56,9 @@ Stream::Stream(const Walk& walk, const soc::Memory& memory, std::span<uint8_t> o
   const int64_t lowest = walk.address + below;
   const int64_t size = above - below;
 
-  // Find out where the lowest byte lies in this process. `start` stays nullptr if any of the `size`
-  // bytes from there on lies outside the memory.
+  // `lowest` is a device address, or an offset in the copy engine's own memory. Convert it to
+  // `start`, a pointer by which this process can access the same byte. `start` stays nullptr if any
+  // of the `size` bytes from `lowest` on is outside the memory.
   uint8_t* start = nullptr;
   if (walk.isInOwnMemory) {
     const int64_t end = ownMemory.size();
@@ -103,15 +104,16 @@ void Stream::Skip(size_t size) {
   if (static_cast<uint64_t>(at_[0]) == axes_[0].count) SkipRows(1);
 }
 
-// Goes over the next `size` bytes. For each piece of them, calls f(start of the piece, its bytes in
-// each row, number of rows). A piece is a number of whole rows, or a part of a single row.
+// Goes over the next `size` bytes in pieces. For each piece, calls f(start, rowSize, rows): the
+// piece has `rows` rows of `rowSize` bytes, and its first row begins at `start`. A piece consists
+// of whole rows, or is a part of a single row.
 template <class F>
 void Stream::ForEachPart(size_t size, F f) {
   const size_t rowSize = axes_[0].count;
   while (size > 0) {
     uint8_t* position = GetPosition();
     if (at_[0] > 0 || size < rowSize) {
-      // Only a part of this row: the position is inside it, or `size` ends before it does.
+      // Only a part of this row: the position is inside the row, or `size` is less than a row.
       const size_t part = std::min(size, CountContiguousBytes());
       f(position, part, 1);
       Skip(part);

@@ -23,7 +23,8 @@ struct Walk {
 // Throws the reason why a descriptor can't be executed. The simulator logs it, and the run fails.
 [[noreturn]] void Refuse(const std::string& reason);
 
-// Reads or writes the bytes of a walk as if there were no gaps between them.
+// Goes through the bytes of a Walk, whose rows and planes can have gaps between them. Reads or
+// writes the bytes as if there were no gaps.
 class Stream {
  public:
   Stream() = default;
@@ -55,17 +56,19 @@ class Stream {
     ptrdiff_t distance = 0;
   };
 
-  // Moves the position by `rows` rows, to the start of a row. That may lead at most to the end of
-  // the plane.
+  // Moves the position to the start of the row that is `rows` rows after the current one. At most,
+  // this can be the first row of the next plane.
   void SkipRows(size_t rows);
-  // Goes over the next `size` bytes. For each piece of them, calls f(start of the piece, its bytes
-  // in each row, number of rows). A piece is a number of whole rows, or a part of a single row.
+  // Goes over the next `size` bytes in pieces. For each piece, calls f(start, rowSize, rows): the
+  // piece has `rows` rows of `rowSize` bytes, and its first row begins at `start`. A piece consists
+  // of whole rows, or is a part of a single row.
   template <class F>
   void ForEachPart(size_t size, F f);
 
-  // Normally the bytes of a row, the rows, and the planes. Rows or planes that continue the axis
-  // before them are merged with it, so that a walk without gaps is one long row. The planes can
-  // also be axes_[1], for example if each has only one row.
+  // Normally, axes_[0] is for the bytes of a row, axes_[1] for the rows, and axes_[2] for the
+  // planes. But axes are merged where possible: 10 rows of 100 bytes without gaps between them
+  // become one row of 1000 bytes, and 2 planes of 10 rows become one plane of 20 rows if all rows
+  // are equally far apart. If each plane has only one row after that, axes_[1] is for the planes.
   Axis axes_[3];
   ptrdiff_t at_[3] = {};      // the position along each axis
   uint8_t* first_ = nullptr;  // the first byte of the walk

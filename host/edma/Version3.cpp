@@ -9,15 +9,17 @@ namespace {
 
 enum Side : uint32_t { kSource, kDestination };
 
-// Returns the walk of a descriptor, that is, the bytes that it reads from a source or writes to a
-// destination, in their order. For the first source and destination, it is in these words:
-//   7, 8        the addresses of source and destination
-//   9, 10       the distances between rows, of source and destination
-//   11, 12      the distances between planes, of source and destination
-//   13, 14, 15  the numbers of bytes in a row, of rows, and of planes: the source's in the low half
-//               of the word, the destination's in the high half
-// Those of a second source or destination (`index` is 1) are 16 words further on. `isInOwnMemory`
-// is left false.
+// Returns which bytes a descriptor reads from a source or writes to a destination, and in which
+// order. For the first source and the first destination, the descriptor has these words:
+//                            source         destination
+//   address                  7              8
+//   distance between rows    9              10
+//   distance between planes  11             12
+//   bytes in a row           13, low half   13, high half
+//   number of rows           14, low half   14, high half
+//   number of planes         15, low half   15, high half
+// For a second source or destination, `index` is 1, and 16 must be added to the numbers of all
+// these words. `isInOwnMemory` is left false.
 Walk GetWalk(const Words& words, Side side, size_t index = 0) {
   const uint32_t* firstWord = &words[7 + 16 * index];
   const auto getExtent = [&](size_t axis) { return firstWord[6 + axis] >> 16 * side & 0xFFFF; };
@@ -28,14 +30,16 @@ Walk GetWalk(const Words& words, Side side, size_t index = 0) {
           getExtent(2),    getDistance(1), getDistance(2)};
 }
 
-// The words that tell how a descriptor converts bytes, unless it is a basic one. What most of their
-// bits mean is unknown. So a descriptor is only executed if all these words have the values of a
-// known conversion.
+// The indexes of the words that tell how a descriptor converts bytes. What most of their bits mean
+// is unknown. So a descriptor is only executed if all these words have the values of an entry in
+// kKnownConversions. Descriptors with Code::kBasic have other rules: see ExecuteBasic.
 constexpr size_t kConversionWords[] = {1, 2, 32, 33, 34, 38};
 
-// The values of word 38, by the numbers of sources and destinations.
+// The values that word 38 of a descriptor with Code::kExtended can have. They depend on the numbers
+// of sources and destinations: kOneToTwo is for one source and two destinations.
 constexpr uint32_t kOneToOne = 0x11000011, kOneToTwo = 0x31000021, kTwoToOne = 0x13000012;
-// The value of word 1 if the destination lies in the copy engine's own memory.
+// The value of word 1 of a descriptor with Code::kExtended that writes to the copy engine's own
+// memory.
 constexpr uint32_t kToOwnMemory = 0xB00;
 
 struct KnownConversion {

@@ -19,8 +19,9 @@ EXPORTED const char* LoadHMPConfigFileDataInternal() {
   return std::getenv("QUIREN_HOST_HMP_CONFIG");
 }
 
-// Returns a number that becomes the value of the compiler's option --h2o-information. The compiler
-// ignores this option. Which number a phone's own library returns is unknown.
+// Returns a number that Quiren passes to its compiler as the option --h2o-information. The compiler
+// ignores this option, so any number will do. Which number the vendor's library returns on a phone
+// is unknown.
 EXPORTED uint32_t HMPReadFileInternal() { return 0; }
 
 // The shortest execution of a network on one kind of device.
@@ -29,8 +30,9 @@ struct TimeRecord {
   double seconds;
 };
 
-// If there are configuration data, this is called when a compilation is destroyed, with the times
-// of its shortest executions. Here they only go into the log.
+// Quiren calls this when a compilation is destroyed, if LoadHMPConfigFileDataInternal has returned
+// configuration data. `records` has the shortest time that each kind of device, except for EDMA,
+// took for an inference. Here, the times only go into the log.
 EXPORTED void HMPSetTimeInfoInternal(const void* network, std::vector<TimeRecord> records) {
   for (const TimeRecord& record : records) {
     const std::string text = fmt::format("network {}: {} s on target kind {}", network,

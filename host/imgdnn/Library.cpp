@@ -520,7 +520,8 @@ Error imgdnnNetworkObjectExecute(Handle object, Handle binding, uint32_t /*block
     BindMemory(*target->network, target->inputs, memory->inputs);
     BindMemory(*target->network, target->outputs, memory->outputs);
     const bool hasRun = target->network->Run();
-    // Run also fails if XNNPACK does. The message is the same then.
+    // Run returns false if an input or output has no memory, but also if XNNPACK fails. The message
+    // only names the first reason.
     Require(hasRun, "an input or output isn't bound", Error::kFailure);
   });
 }

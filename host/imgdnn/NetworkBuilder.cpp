@@ -16,8 +16,8 @@ using kernels::Shape;
 using kernels::Type;
 using Order = std::vector<int32_t>;
 
-// The dimensions of images as the kernels compute them. The library's interface has the order N, C,
-// H, W instead: kImageOrder lists the kernels' dimensions in this order.
+// The dimensions of an image, in the order that the kernels use. Callers of the library use the
+// order N, C, H, W instead: their dimension i is dimension kImageOrder[i] of the kernels.
 enum Dimension { kN, kH, kW, kC };
 const Order kImageOrder = {kN, kC, kH, kW};
 
@@ -59,7 +59,7 @@ Shape GetShape(const TensorDescriptor& descriptor) {
   for (uint32_t i = 0; i < descriptor.rank; ++i) {
     shape.Append(ToExtent(descriptor.extents[i]));
     count *= shape[i];
-    // Refuse a tensor that would exceed the same limit in bytes if its elements were 32-bit floats.
+    // Refuse a tensor of 2 GB or more. Each element counts as 4 bytes, even in half precision.
     ToExtent(count * int64_t{sizeof(float)});
   }
   return shape;
@@ -93,8 +93,9 @@ bool HasFilter(Op op) {
   return op == Op::kConv2D || op == Op::kDepthwiseConv2D || op == Op::kFullyConnected;
 }
 
-// Returns how many rows or columns of an image a filter covers. `taps` is how many it has itself:
-// with a dilation, there are gaps between them.
+// Returns how many rows of an image a filter with `taps` rows covers. With a dilation, there are
+// gaps between the filter's rows: 3 rows with a dilation of 2 cover 5 rows of the image. Columns
+// work in the same way.
 int64_t GetFilterExtent(int64_t taps, int64_t dilation) { return (taps - 1) * dilation + 1; }
 
 // Returns the shape of the result of a convolution. `image` and `filter` are the shapes of its
@@ -270,21 +271,24 @@ NetworkBuilder::Tensor NetworkBuilder::Transpose(const Tensor& x, const int32_t*
   return result;
 }
 
-// Inserts a dimension of extent `size` at `axis`, along which the elements are repeated. Only the
-// caller sees them repeated: the graph still has each element once.
+// Returns `x` with a new dimension at `axis`, along which its elements are repeated `size` times.
+// They aren't repeated in memory: the caller sees an extent of `size`, but in the graph the new
+// dimension has an extent of 1.
 NetworkBuilder::Tensor NetworkBuilder::Broadcast(const Tensor& x, uint32_t axis, uint32_t size) {
   Require(axis <= x.shape.rank() && x.shape.rank() < kernels::kMaxRank,
           "there can't be a dimension at this axis");
   Tensor result;
   result.shape = InsertDimension(x.shape, axis, ToExtent(size));
 
-  // In the graph, the new dimension comes first, and has an extent of 1.
+  // Insert the new dimension in the graph. There, it is always the first one, whatever `axis` is,
+  // and has an extent of 1.
   const kernels::Tensor source = TensorOf(x.value);
   const Shape graphShape = InsertDimension(source.shape, /*axis=*/0, /*extent=*/1);
   result.value = Add({Op::kReshape}, {x.value}, source.type, graphShape);
 
-  // `order` lists the graph's dimensions as the caller sees them. The new one, 0, is inserted at
-  // `axis`, and the others have moved on by one. With axis 1, {0, 1} becomes {1, 0, 2}.
+  // Dimension i that the caller sees is dimension order[i] in the graph. Suppose that `x` has the
+  // order {0, 1}, and `axis` is 1. In the graph, the new dimension is number 0, so the old ones get
+  // the numbers 1 and 2. The caller sees the new one at `axis`, so the new order is {1, 0, 2}.
   result.order = x.order;
   for (int32_t& dimension : result.order) ++dimension;
   result.order.insert(result.order.begin() + axis, 0);
@@ -320,8 +324,9 @@ NetworkBuilder::Tensor NetworkBuilder::Binary(Tensor a, Tensor b, Op op) {
   // Bring the dimensions of both operands into the same order in the graph.
   MatchOrders(a, b);
 
-  // The result's shape for the caller can be greater than in the graph: the caller sees broadcast
-  // elements repeated, but the graph has them only once.
+  // Get the result's shape as the caller sees it. In the graph, the result can be smaller, because
+  // `Broadcast` repeats elements only in the caller's view: where the caller sees an element 5
+  // times, the graph can have it once, with an extent of 1.
   const Shape callersShape = GetElementwiseShape(a.shape, b.shape);
 
   // If this adds `b` to the result of a convolution or matrix product, try to make `b` its bias.
@@ -334,10 +339,10 @@ NetworkBuilder::Tensor NetworkBuilder::Binary(Tensor a, Tensor b, Op op) {
   return {.value = *result, .order = a.order, .shape = callersShape};
 }
 
-// Callers add the bias of a convolution or a matrix product by an operation of its own. Here it
-// becomes part of a copy of the operation that computes `x`, which saves a pass over the data if
-// nothing else uses `x`. Returns std::nullopt if that operation can't have a bias or has one
-// already, or if `bias` can't be one.
+// Callers add the bias of a convolution or a matrix product by a separate sum. AddAsBias avoids the
+// sum: it adds a copy of the operation that computes `x`, with `bias` as its bias. `Finish` leaves
+// out the original operation if nothing else uses `x`. Returns std::nullopt if the operation can't
+// have a bias or has one already, or if `bias` can't be one.
 std::optional<size_t> NetworkBuilder::AddAsBias(size_t x, size_t bias) {
   if (!IsConstant(bias) || !CanBeBias(TensorOf(bias), TensorOf(x))) return std::nullopt;
 
@@ -525,8 +530,8 @@ NetworkBuilder::Tensor NetworkBuilder::Concat(std::span<const Tensor> inputs, ui
 // is stride[i] farther.
 NetworkBuilder::Tensor NetworkBuilder::SubTensor(const Tensor& x, const int32_t* start,
                                                  const int32_t* end, const int32_t* stride) {
-  // `start`, `end` and `stride` are in the caller's order of dimensions. Bring the dimensions of
-  // `x` into this order in the graph, too.
+  // `start`, `end` and `stride` have a number for each dimension, in the order that the caller
+  // sees. If the graph has the dimensions in another order, transpose `x`.
   const size_t source = TransposeToCallersOrder(x);  // its index in the graph
 
   const size_t rank = x.shape.rank();
@@ -583,7 +588,8 @@ StoredNetwork NetworkBuilder::Finish(std::span<const Tensor> inputs,
     for (size_t input : node.inputs) isNeeded[input] = true;
   }
 
-  // Copy the values that are needed: inputs, outputs, and then all others.
+  // Copy values to the new graph: first all inputs, then all outputs, and then the other values
+  // that an output depends on.
   StoredNetwork network;
   std::vector<size_t> positions(graph_.values.size());  // by old index: the new one
   const auto copyValue = [&](size_t value, Graph::Role role) {

@@ -26,9 +26,9 @@ class NetworkBuilder {
   struct Tensor {
     size_t value;                // the index of the value in the graph
     std::vector<int32_t> order;  // dimension i of the tensor is dimension order[i] of the value
-    // The extents that the caller sees. They can only differ from those of the value along a
-    // dimension that `Broadcast` has inserted: there, the value has an extent of 1, and its
-    // elements are repeated.
+    // The extents that the caller sees. Usually, shape[i] is the extent of the value's dimension
+    // order[i]. But if `Broadcast` has repeated elements 5 times along this dimension, shape[i] is
+    // 5, while the value has each element only once.
     kernels::Shape shape;
   };
   // Two numbers: the first one is for the height, and the second one for the width.
@@ -62,8 +62,9 @@ class NetworkBuilder {
   Tensor Resize(const Tensor& x, kernels::Op op, uint32_t height, uint32_t width);
   Tensor Pad(const Tensor& x, const int32_t* before, const int32_t* behind);
 
-  // Returns the elements of `x` in the order in which they lie in memory. `Transpose` doesn't
-  // change this order. Throws a Failure unless `x` is an Int32 constant with `count` elements.
+  // Returns the elements of `x` in the order in which they lie in memory. If `x` is the result of
+  // `Transpose`, this is the order before the transposition, since `Transpose` moves no elements.
+  // Throws a Failure unless `x` is an Int32 constant with `count` elements.
   std::span<const int32_t> ReadConstant(const Tensor& x, size_t count) const;
 
   // Returns the finished network, without operations that no output depends on. The data of its
@@ -88,36 +89,39 @@ class NetworkBuilder {
   // Adds an operation without any checks.
   size_t AddNode(const kernels::Operation& operation, std::vector<size_t> inputs,
                  kernels::Type type, const kernels::Shape& shape);
-  // Adds an operation that has a filter and a bias. The interface has no biases: callers add them
-  // by another operation. So the bias consists of zeros, and AddAsBias adds a copy of the operation
-  // with the real one if it can.
+  // Adds an operation that has a filter and a bias. The bias consists of zeros, since the library's
+  // interface has no biases: callers add a bias to the result by a separate sum. AddAsBias
+  // replaces this sum, if it can, by a copy of the operation that has the caller's bias.
   size_t AddWithFilter(const kernels::Operation& operation, size_t x, size_t filter,
                        const kernels::Shape& shape);
 
-  // Return the value of a tensor with its dimensions in the order that an operation needs:
-  // dimension order[i] of the returned value is dimension i of `x`. Add a transposition if the
-  // elements lie in another order. `ToOrder` is for element-wise operations, which repeat elements
-  // themselves along dimensions that `Broadcast` has inserted. The other functions refuse tensors
-  // that repeat elements.
+  // Return a value of the graph that has the elements of `x`, with the dimensions in the order that
+  // an operation needs. Dimension i of `x` becomes dimension order[i] of the value. If `x.value`
+  // has another order, these functions add a transposition.
+  //
+  // If `Broadcast` has repeated the elements of `x`, `x.value` still has each element only once.
+  // Only element-wise operations can use such a value. ToOrder accepts it, and the other functions
+  // throw a Failure.
   size_t ToOrder(const Tensor& x, const std::vector<int32_t>& order);
   size_t ToOrderUnlessBroadcast(const Tensor& x, const std::vector<int32_t>& order);
-  size_t TransposeToCallersOrder(const Tensor& x);
-  size_t ToNHWC(const Tensor& x);  // for an image that the caller sees as NCHW
+  size_t TransposeToCallersOrder(const Tensor& x);  // in the order that the caller sees
+  size_t ToNHWC(const Tensor& x);                   // for an image that the caller sees as NCHW
   // Returns the filter of a depthwise convolution in the layout that the kernel needs.
   size_t ToDepthwiseFilter(const Tensor& filter);
 
-  // Transposes one of two tensors in the graph if their dimensions have different orders there.
+  // Brings the dimensions of `a` and `b` into the same order in the graph. If their orders differ,
+  // transposes one of the two tensors.
   void MatchOrders(Tensor& a, Tensor& b);
 
-  // Return `value` as the tensor that the caller sees. Dimension i of this tensor is dimension
-  // order[i] of `value`. Without an `order`, both have their dimensions in the same order.
+  // Return a tensor for the caller that has the elements of `value`. Dimension i of the tensor is
+  // dimension order[i] of `value`, or dimension i if there is no `order`.
   Tensor MakeTensor(size_t value, std::vector<int32_t> order) const;
   Tensor MakeTensor(size_t value) const;
   Tensor FromNHWC(size_t value) const;  // for an image that the caller sees as NCHW
 
-  // Tries to add x + bias without an operation for the sum: if `x` is the result of a convolution
-  // or matrix product without a bias, adds a copy of this operation that has the bias. Returns
-  // std::nullopt if that isn't possible.
+  // Tries to add `bias` to `x` without a separate sum. If a convolution or matrix product computes
+  // `x`, adds a copy of this operation with `bias` as its bias, and returns the copy's result.
+  // Returns std::nullopt if that isn't possible, for example if the operation has a bias already.
   std::optional<size_t> AddAsBias(size_t x, size_t bias);
 
   kernels::Graph graph_;

@@ -39,8 +39,9 @@ double Overlap(const Corners& a, const Corners& b) {
 // The inputs of kBoxTransform.
 enum BoxTransformInput : size_t { kBoxes, kDeltas, kImageIndexes, kImageSizes };
 
-// How kBoxTransform moves and resizes a box for a class. The moves are in widths and heights of the
-// box, and the growths are the logarithms of the factors by which these grow.
+// How kBoxTransform moves and resizes a box for a class. The box moves to the right by `moveX`
+// times its width, and down by `moveY` times its height. Its width is multiplied by exp(growthX),
+// and its height by exp(growthY).
 struct Deltas {
   float moveX, moveY, growthX, growthY;
 };
@@ -122,8 +123,9 @@ struct ScoredBox {
   int64_t row, classIndex;
 };
 
-// Returns the new score of a box, of which `overlap` tells how far it overlaps a better one of its
-// class. `suppression` is of a kind that lowers scores: kLinear or kGaussian.
+// Returns the new score of a box that was compared with a better box of the same class. `overlap`
+// tells how far the two boxes overlap, from 0 to 1. `suppression.kind` must be kLinear or
+// kGaussian, which lower scores.
 float ReduceScore(const Suppression& suppression, float score, double overlap) {
   double factor = 1;
   if (suppression.kind == Suppression::kGaussian) {
@@ -155,7 +157,8 @@ void SuppressOverlaps(const Suppression& suppression, const Corners* boxes, int6
       continue;
     }
 
-    // The other kinds lower the scores, and then remove boxes whose score is too low.
+    // For kLinear and kGaussian, compute new scores from the overlaps with `bestBox`, and remove
+    // the boxes whose score is then too low.
     for (ScoredBox& other : pending) {
       other.score = ReduceScore(suppression, other.score, Overlap(bestBox, getBox(other)));
     }
@@ -191,7 +194,8 @@ const char* CheckBoxNms(const Call& call) {
 
 namespace {
 
-// Keeps only the `maxBoxes` boxes with the highest scores, in the order of their classes.
+// Removes all but the `maxBoxes` boxes with the highest scores. `boxes` must be sorted by class,
+// and stays so.
 void KeepBestBoxes(size_t maxBoxes, std::vector<ScoredBox>& boxes) {
   if (boxes.size() <= maxBoxes) return;
   std::ranges::stable_sort(boxes, std::greater(), &ScoredBox::score);
@@ -272,14 +276,16 @@ int64_t MirrorIndex(int64_t index, int64_t extent) {
   return index == extent ? extent - 2 : index;
 }
 
-// One of the maps of kHeatmapMax. The maps of a box are interleaved, so neighbours in a row of this
-// map are `stride` elements apart.
+// A map in which kHeatmapMax finds the peak. The maps of a box are interleaved in memory: first
+// come the first elements of all maps, then their second elements, and so on. So neighbours in a
+// row of a map are `stride` elements apart.
 struct Heatmap {
   const float* first;
   int64_t height, width, stride;
 
   float Get(int64_t column, int64_t row) const { return first[(row * width + column) * stride]; }
-  // Also returns elements just outside the map, where its mirror image lies.
+  // Returns an element like Get, but `column` and `row` may also be one outside the map. Then
+  // MirrorIndex chooses one inside instead: in a map with 5 columns, column 1 for column -1.
   float GetMirrored(int64_t column, int64_t row) const {
     return Get(MirrorIndex(column, width), MirrorIndex(row, height));
   }
@@ -348,14 +354,15 @@ Distance FindPeak(const Surface& surface, float epsilon) {
       std::abs(determinant) > epsilon * (curvatureX * curvatureX + curvatureY * curvatureY);
   if (!isCurved) return {0, 0};
 
-  // Both slopes are 0 at the peak, or at a saddle, which is taken for one. Solve these equations
-  // for x and y:
+  // Find the point where both slopes are 0. It is the peak or, in some surfaces, a saddle point,
+  // which is returned like a peak. Solve these equations for x and y:
   //   slopeX + curvatureX * x + twist * y = 0
   //   slopeY + twist * x + curvatureY * y = 0
   const double x = (twist * slopeY - curvatureY * slopeX) / determinant;
   const double y = (twist * slopeX - curvatureX * slopeY) / determinant;
 
-  // A peak farther away than this along x or y is moved closer.
+  // The peak may be at most kMaxDistance from the element that the surface was fitted to, along x
+  // and along y. If it is farther away, move it straight towards this element.
   constexpr double kMaxDistance = 1.5;
   const double factor = std::min(1.0, kMaxDistance / std::max(std::abs(x), std::abs(y)));
   return {x * factor, y * factor};
@@ -402,8 +409,8 @@ void HeatmapMax(const Call& call) {
       const Heatmap map = {mapsOfBox + point, height, width, /*stride=*/points};
       const MapPeak peak = FindMapPeak(map, call.attributes.epsilon);
 
-      // The map covers the box. Convert the position in the map to the coordinates that the box's
-      // corners have, too.
+      // The map covers the box: `peak.x` is 0 at the left edge of the box, and 1 at its right edge.
+      // Convert the position to the coordinates in which the box's corners are given.
       const int64_t i = boxIndex * points + point;
       peakValues[i] = static_cast<float>(peak.value);
       positions[i] = {static_cast<float>(box.x1 + peak.x * (box.x2 - box.x1)),

@@ -73,8 +73,9 @@ const char* CheckSelect(const Call& call);
 void Select(const Call& call);
 const char* CheckLookup(const Call& call);
 void Lookup(const Call& call);
-// For each byte that an 8-bit element can be stored as, the byte that an operation makes of it.
-// Looking it up is faster than computing the operation for every element of a large tensor.
+// A ByteTable has the result of an operation for each of the 256 bytes that an 8-bit element can be
+// stored as. For a large tensor, looking up the results is faster than computing the operation for
+// every element.
 inline constexpr int kByteValues = 256;
 using ByteTable = std::array<uint8_t, kByteValues>;
 // Returns the table for an operation that Unary computes, with x as its input and y as its result.

@@ -9,8 +9,8 @@ namespace {
 // Tells where the elements of a filter lie, so that Convolve can use the filters of all
 // convolutions, whose dimensions have different orders.
 struct FilterLayout {
-  // The distances between neighbouring output channels, rows and columns. Input channels lie side
-  // by side.
+  // The distances between neighbouring output channels, rows and columns of the filter, in
+  // elements. Neighbouring input channels lie side by side.
   int64_t outputStride, rowStride, columnStride;
   int64_t height, width;
   int64_t inputsPerOutput;      // input channels that one output channel reads
@@ -22,7 +22,7 @@ FilterLayout GetFilterLayout(const Call& call) {
   const Shape& filter = call.inputs[kFilter]->shape;
   const int64_t outputChannels = call.result().shape[kChannel];
   if (call.op == Op::kDepthwiseConv2D) {
-    // [1, height, width, output channel]
+    // The filter's dimensions are [1, height, width, output channel].
     return {.outputStride = 1,
             .rowStride = filter[kWidth] * outputChannels,
             .columnStride = outputChannels,
@@ -31,7 +31,7 @@ FilterLayout GetFilterLayout(const Call& call) {
             .inputsPerOutput = 1,
             .outputsPerGroup = outputChannels / call.input().shape[kChannel]};
   }
-  // [output channel, height, width, input channel / groups]
+  // The filter's dimensions are [output channel, height, width, input channel / groups].
   return {.outputStride = filter.Count(1, 4),
           .rowStride = filter.Count(2, 4),
           .columnStride = filter[kChannel],
@@ -46,9 +46,10 @@ struct Axis {
   int64_t extent, stride, dilation, paddingBefore;
   bool isTransposed;
 
-  // Returns the row or column of the input that the filter's row or column `filterPosition` is
-  // multiplied with to compute row or column `output` of the result. Returns -1 if that lies
-  // outside the input, or in a gap between its pixels.
+  // To compute row `output` of the result, each row of the filter is multiplied with a row of the
+  // input. Returns which row of the input belongs to row `filterPosition` of the filter. Returns -1
+  // if that row lies outside the input or, in a transposed convolution, in a gap between its rows.
+  // Columns work in the same way.
   int64_t FindInput(int64_t output, int64_t filterPosition) const {
     int64_t input = output * stride - paddingBefore + filterPosition * dilation;
     if (isTransposed) {
@@ -154,11 +155,11 @@ bool DoesFilterFitChannels(const Call& call) {
   const int32_t outputChannels = call.result().shape[kChannel];
   const int32_t groups = call.attributes.groups;
   if (call.op == Op::kDepthwiseConv2D) {
-    // [1, height, width, output channel]
+    // The filter's dimensions are [1, height, width, output channel].
     return filter[0] == 1 && filter[kChannel] == outputChannels &&
            outputChannels % inputChannels == 0;
   }
-  // [output channel, height, width, input channel / groups]
+  // The filter's dimensions are [output channel, height, width, input channel / groups].
   return filter[0] == outputChannels && int64_t{filter[kChannel]} * groups == inputChannels &&
          outputChannels % groups == 0;
 }

@@ -19,7 +19,8 @@ namespace {
 // The result is 2 to the power of x * log2(e). This exponent is split into an integer and a rest,
 // and the powers of both are multiplied.
 float Exp(float x) {
-  // At these limits the result is 0 and infinite. Beyond them, `exponentBits` below would overflow.
+  // Clamp x, since `exponentBits` below would overflow for lower or higher numbers. At -88 the
+  // result is 0, and at 89 it is infinite.
   constexpr float kLog2OfE = 1.442695f;
   const float exponent = std::clamp(x, -88.0f, 89.0f) * kLog2OfE;
 
@@ -28,9 +29,10 @@ float Exp(float x) {
   const float sum = exponent + kRoundingOffset;
   const float rest = exponent - (sum - kRoundingOffset);  // from -0.5 to 0.5
 
-  // Compute 2 to the power of the integer. The integer is in the lowest bits of the sum. With a
-  // bias added, these are the exponent bits of the result. The shift moves them there, and drops
-  // the upper bits of the sum.
+  // Compute 2 to the power of the integer, by making a float that has the integer as its exponent.
+  // The integer is in the lowest bits of `sum`. A float stores its exponent plus kExponentBias, in
+  // the bits above its fraction. The shift moves the exponent there, and drops the upper bits of
+  // `sum`.
   constexpr uint32_t kExponentBias = 127, kFractionBits = 23;
   const uint32_t exponentBits = std::bit_cast<uint32_t>(sum) + kExponentBias;
   const auto powerOfInteger = std::bit_cast<float>(exponentBits << kFractionBits);
@@ -60,8 +62,8 @@ float Tanh(float x) {
   return x * numerator / denominator;
 }
 
-// Calls f with a function that computes an operation on one input, such as kRelu, for one number.
-// f is compiled for each operation, so that its loop over the elements is fast.
+// Calls f(compute), where compute(x) returns the result of `op` for one number: for kNeg, for
+// example, -x. f is compiled for each operation, so that its loop over the elements is fast.
 template <class F>
 void WithUnary(Op op, const Attributes& attributes, F&& f) {
   switch (op) {
@@ -100,8 +102,9 @@ void WithUnary(Op op, const Attributes& attributes, F&& f) {
   }
 }
 
-// Calls f with a function that computes an operation on two inputs, such as kAdd, for two numbers.
-// f is compiled for each operation, so that its loop over the elements is fast.
+// Calls f(compute), where compute(a, b) returns the result of `op` for two numbers: for kMaximum,
+// for example, the greater one. f is compiled for each operation, so that its loop over the
+// elements is fast.
 template <class F>
 void WithBinary(Op op, const Attributes& attributes, F&& f) {
   const auto clamped = [&](auto compute) {
@@ -119,7 +122,8 @@ void WithBinary(Op op, const Attributes& attributes, F&& f) {
       return clamped([](auto a, auto b) { return a * b; });
     case Op::kDiv:
       return clamped([](auto a, auto b) {
-        // Only Int32 elements are read as doubles. Their quotient is rounded down to an integer.
+        // Int32 elements are read as doubles, and all others as floats. So doubles are integers
+        // here, and their quotient is rounded down to an integer.
         constexpr bool isInteger = std::is_same_v<decltype(a), double>;
         return isInteger ? std::floor(a / b) : a / b;
       });
@@ -152,9 +156,9 @@ void WithBinary(Op op, const Attributes& attributes, F&& f) {
 
 bool IsComparison(Op op) { return op >= Op::kEqual && op <= Op::kLogicalOr; }
 
-// Sets the first `count` elements of y to f(x[i]...). The compiler can compute many of them at
-// once, since the attribute inlines everything, and since the views `y` and `x` are passed as
-// copies, which writing an element can't change.
+// Sets the first `count` elements of y to f(x[i]...). The compiler can compute many elements at
+// once, for two reasons. The attribute inlines all calls. And `y` and `x` are passed by value, so
+// their pointers and scales are local variables, which can't change when an element is written.
 template <class F, class Y, class... X>
 __attribute__((flatten)) void Map(F f, int64_t count, Y y, X... x) {
   for (int64_t i = 0; i < count; ++i) y.Set(i, f(x[i]...));
@@ -167,9 +171,9 @@ void ReplaceBytes(const uint8_t* table, const Tensor& x, const Tensor& y) {
                  [=](uint8_t byte) { return table[byte]; });
 }
 
-// Returns the stride with which `operand` is read along dimension i of the result: the distance
-// between the elements that two neighbours of the result are computed from. It is 0 if the operand
-// has extent 1 there, or lacks the dimension, so that the same element is used for all of them.
+// Returns how many elements to go forward in `operand` for each step along dimension i of the
+// result. Returns 0 if `operand` has an extent of 1 along this dimension, or lacks the dimension:
+// then each step uses the same element of `operand`.
 int64_t BroadcastStride(const Shape& operand, const Shape& result, size_t i) {
   const size_t missing = result.rank() - operand.rank();
   if (i < missing || operand[i - missing] == 1) return 0;
@@ -210,8 +214,8 @@ void ComputeRow(F f, int64_t count, const Row<Result>& y, const Row<Input>& a, b
   Map(f, count, y, a, b);
 }
 
-// Returns loops over the elements of the result, which also visit the elements of both inputs that
-// each one is computed from.
+// Returns loops over the elements of the result. Together with each element of the result, they
+// visit the element of each input from which it is computed.
 LoopNest<3> MakeLoops(const Shape& a, const Shape& b, const Shape& result) {
   LoopNest<3> loops;
   const auto strides = Strides(result);
@@ -473,13 +477,15 @@ ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, co
   ByteTable values, results;
   std::iota(values.begin(), values.end(), uint8_t{0});
 
-  // Make a tensor like x that holds each value once, and one like y for the results.
+  // Make `from`, a tensor like x that holds each of the 256 possible bytes once, and `to`, a tensor
+  // like y for the results.
   Tensor from = x, to = y;
   from.shape = to.shape = {kByteValues};
   from.data = values.data();
   to.data = results.data();
 
-  // These tensors are so small that Unary doesn't make a table for them in turn.
+  // Unary calls MakeByteTable for 8-bit tensors with more than kByteValues elements. `from` and
+  // `to` have exactly kByteValues, so there is no endless recursion.
   const Tensor* const inputs[] = {&from};
   const Tensor* const outputs[] = {&to};
   Unary({op, attributes, inputs, outputs});

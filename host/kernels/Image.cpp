@@ -1,4 +1,4 @@
-// Pools, resizing and other operations on images that have no filter.
+// Pools, resizing, kRoiAlign and kInstanceNorm. Convolution.cpp has the operations with a filter.
 
 #include "host/kernels/Call.h"
 #include "host/kernels/Elements.h"
@@ -129,9 +129,9 @@ void ForEachWindow(const Call& call, F&& f) {
   }
 }
 
-// How a kind of pool makes one number of the pixels in a window. For a mean, `start` is 0,
-// combine(total, pixel) adds a pixel to the total, and finish(total, pixels) divides the total by
-// the number of pixels.
+// Tells how a kind of pool combines the pixels in a window into a single number. For a mean,
+// `start` is 0, combine(total, pixel) adds a pixel to the total, and finish(total, pixels) divides
+// the total by the number of pixels.
 template <class Combine, class Finish>
 struct PoolKind {
   double start;
@@ -163,11 +163,12 @@ void PoolWindow(const Shape& image, const Bounds& bounds, Kind kind, const Windo
   });
 }
 
-// Computes a pool: makes one pixel of its result of the pixels in each window. `kind` is a
-// PoolKind.
+// Computes a pool: combines the pixels in each window into one pixel of the result. `kind` is a
+// PoolKind, which tells how.
 template <class Kind>
 void PoolWindows(const Call& call, Kind kind) {
-  // Local copies are faster here: the compiler would read `call` again for each window.
+  // Copy the shape and the bounds, which is faster: otherwise, the code that the C++ compiler makes
+  // would read them from `call` again for each window.
   const Shape image = call.input().shape;
   const Bounds bounds{call.attributes.low, call.attributes.high};
   WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
@@ -227,7 +228,8 @@ const char* CheckResize(const Call& call) {
   if (x.rank() != 4 || y.rank() != 4 || x[kBatch] != y[kBatch] || x[kChannel] != y[kChannel])
     return kWrongShapes;
 
-  // A ratio of 0 is computed from the extents of both images.
+  // A ratio may be 0. This means that the caller gives no ratio, and Resize computes it from the
+  // extents of both images.
   const auto isPossible = [](float ratio) { return ratio >= 0 && std::isfinite(ratio); };
   const Sampling& sampling = call.attributes.sampling;
   const bool fits = isPossible(sampling.widthRatio) && isPossible(sampling.heightRatio);
@@ -242,21 +244,24 @@ namespace {
 float GetResizeRatio(const Call& call, float given, size_t dimension) {
   if (given != 0) return given;
   const int32_t in = call.input().shape[dimension], out = call.result().shape[dimension];
-  // With aligned corners, compare the distances between the first and the last centre, which are
-  // one pixel less than the extents.
+  // Normally, the ratio is in / out. With aligned corners, it is (in - 1) / (out - 1): the distance
+  // from the centre of the first pixel to that of the last one in the input, divided by the same
+  // distance in the result. If `out` is 1, the ratio is always in / out.
   const int32_t fewer = call.attributes.sampling.alignCorners && out > 1;
   return static_cast<float>(in - fewer) / static_cast<float>(out - fewer);
 }
 
-// Returns where in the input row (or column) `target` of a resized image lies. A row of the result
-// covers `ratio` rows of the input, which has `extent` rows.
+// Returns the position in the input that corresponds to row `target` of the resized image. Each row
+// of the resized image covers `ratio` rows of the input, which has `extent` rows. For columns, all
+// parameters count columns instead.
 Position LocateInInput(const Call& call, int64_t target, float ratio, int64_t extent) {
   const Sampling& sampling = call.attributes.sampling;
   const float half = sampling.halfPixelCenters ? 0.5f : 0;
   const float coordinate = (static_cast<float>(target) + half) * ratio;
   if (call.op == Op::kResizeNearest) {
     // kResizeNearest takes the row Position::first, which is the coordinate rounded down. With
-    // aligned corners, that must be the row whose centre is nearest, so a half is added.
+    // aligned corners, the coordinate must be rounded to the nearest row instead. So add a half
+    // first: 2.7 becomes 3.2, which is rounded down to row 3.
     return Locate(sampling.alignCorners ? coordinate + 0.5f : coordinate, extent);
   }
   return Locate(coordinate - half, extent);
@@ -343,7 +348,7 @@ namespace {
 constexpr int32_t kMaxSamples = (1 << 15) - 1;
 
 // Returns whether an operation can ask kRoiAlign for `samples` samples along the width or height of
-// a cell. 0 stands for about one sample a pixel.
+// a cell. It can also ask for 0: then kRoiAlign chooses the number by the size of the cell.
 bool IsPossibleSampleCount(int32_t samples) { return samples >= 0 && samples <= kMaxSamples; }
 
 }  // namespace
@@ -377,8 +382,10 @@ const char* CheckRoiAlign(const Call& call) {
 }
 
 Size MaxSamplesInCell(const Attributes& attributes, const Shape& image, const Shape& result) {
-  // If the attributes don't give the number of samples, a cell has about one for each pixel of its
-  // width and height. The maximum is the number for a box that is as large as the image.
+  // `given` is the number of samples in the attributes. If it is 0, RoiAlign takes about one sample
+  // for each pixel of a cell's width or height. The limit is then the width or height of a cell in
+  // a box that covers the whole image, rounded up to whole pixels. For example, if the image has
+  // 100 rows and a box is cut into 10 rows of cells, the limit along the height is 10 samples.
   const auto getSamples = [&](int32_t given, size_t dimension) {
     if (given > 0) return given;
     return std::min(kMaxSamples, (image[dimension] - 1) / result[dimension] + 1);
@@ -391,10 +398,11 @@ namespace {
 
 // The rows or columns of cells that kRoiAlign cuts a box into.
 struct Cells {
-  // The box reaches from coordinate `first` to `last`, and `ratio` units of these coordinates make
-  // up a pixel. A shorter box is made one pixel long. The box is cut into `count` cells. Along this
-  // dimension, each of them has `maxSamples` samples if `isFixed`, and otherwise about one for each
-  // of its pixels, up to that number.
+  // The box reaches from coordinate `first` to `last`. A pixel of the image is `ratio` units of
+  // these coordinates long. A box shorter than a pixel is made one pixel long. The box is cut into
+  // `count` cells of equal length. If `isFixed`, each cell has `maxSamples` samples along its
+  // length. Otherwise, it has one for each pixel of its length, rounded up, but at most
+  // `maxSamples`. For example, a cell of 2.5 pixels has 3 samples.
   Cells(float first, float last, float ratio, int32_t count, int32_t maxSamples, bool isFixed)
       : begin(first / ratio),
         size(std::max(1.0f, (last - first) / ratio) / static_cast<float>(count)),
@@ -482,8 +490,9 @@ const char* CheckInstanceNorm(const Call& call) {
 
 namespace {
 
-// Returns the means and the variances of `count` neighbouring channels of an image. They begin at
-// element `first` of x in the first pixel, and `channels` elements farther in each further pixel.
+// Returns the means and the variances of `count` neighbouring channels of an image. In the first
+// pixel of the image, the first of these channels is x[first]. In the second pixel, it is
+// x[first + channels], and so on.
 template <size_t count, class T>
 std::pair<std::array<double, count>, std::array<double, count>> GetMeansAndVariances(
     const Elements<T>& x, int64_t first, int64_t pixels, int64_t channels) {
@@ -527,7 +536,7 @@ void NormaliseChannels(const Call& call, const Elements<T>& x, int64_t image,
   const Shape& shape = call.input().shape;
   const int64_t pixels = shape.Count(kHeight, kChannel);  // in an image
   const int64_t channels = shape[kChannel];               // elements from one pixel to the next
-  // The index of the first of these channels in the first pixel of the image.
+  // The index in `x` of channel `firstChannel` in the first pixel of the image.
   const int64_t first = GetElementIndex(shape, image, /*row=*/0, /*column=*/0, firstChannel);
 
   const auto [means, variances] = GetMeansAndVariances<count>(x, first, pixels, channels);

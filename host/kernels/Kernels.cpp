@@ -162,8 +162,8 @@ const char* CheckTensors(Operands tensors, bool canBeAbsent) {
   return nullptr;
 }
 
-// Returns whether input kFilter of the operation is a filter. These two functions check all
-// operations that have one, and no others.
+// Returns whether input kFilter of the operation is a filter. That is so for all operations that
+// CheckConvolution or CheckFullyConnected checks, and for no others.
 bool HasFilter(const Kernel& kernel) {
   return kernel.check == CheckConvolution || kernel.check == CheckFullyConnected;
 }
@@ -214,8 +214,9 @@ int64_t EstimateIterations(const Operation& operation, Operands inputs, Operands
     case Op::kConv2D:
     case Op::kDepthwiseConv2D:
     case Op::kFullyConnected:
-      // Each result takes a multiplication for each weight of its output channel. The bias has one
-      // element for each of these channels.
+      // Each result takes a multiplication for each weight of its output channel. To count these
+      // weights, divide the size of the filter by the number of output channels, which is also the
+      // size of the bias.
       return results * (inputs[kFilter]->Count() / inputs[kBias]->Count());
     case Op::kTransposeConv2D: {
       // A transposed convolution spreads the pixels of the input: they lie a stride apart, with
@@ -244,8 +245,9 @@ int64_t EstimateIterations(const Operation& operation, Operands inputs, Operands
       for (const Tensor* tensor : inputs.subspan(kFirstWeights, kWeightTensors)) {
         weights += tensor ? tensor->Count() : 0;
       }
-      // All these weights are used once for each row of the input. Its rows are as long as those of
-      // the forget gate's weights, which are never absent.
+      // All these weights are used once for each row of the input. To count these rows, divide the
+      // input's elements by the length of a row. A row of the forget gate's weights has the same
+      // length, and these weights are never absent.
       const int64_t inputRows = inputs[0]->Count() / inputs[kForgetGateWeights]->shape[1];
       return weights * inputRows;
     }

@@ -18,8 +18,8 @@
 
 namespace quiren::kernels {
 
-// The comment on an operation lists its inputs in their order. An operation has one result unless
-// its comment lists several. Stored networks hold these numbers: add new ones at the end.
+// The comment on an operation names its inputs in their order. An operation has one result unless
+// its comment names several. Stored networks hold these numbers: add new ones at the end.
 enum class Op : uint8_t {
   // Operations on images. The filter of a convolution is [output channel, height, width,
   // input channel / groups], that of a depthwise one [1, height, width, output channel]. If the
@@ -40,8 +40,9 @@ enum class Op : uint8_t {
   kResizeNearest,   // image
   kInstanceNorm,    // image, gamma, beta
 
-  // input, filter [output, input], bias as for convolutions. The input may have any shape: it is
-  // read as rows that are as long as the filter's.
+  // Inputs: x, filter [output channel, input channel], bias. The bias has the same type and units
+  // as for a convolution. x may have any shape: it is read as rows that are as long as the rows of
+  // the filter.
   kFullyConnected,
 
   // Operations on two inputs, element by element. Dimensions of extent 1 and missing outer ones are
@@ -113,53 +114,55 @@ enum class Op : uint8_t {
 
   // The operations from here on were added later and are in no order.
 
-  // input; converts the stored numbers to another type, without regard to scales. Between 8-bit
-  // types, the bits stay as they are.
+  // Converts the stored numbers of the input to another type, without regard to scales. Between
+  // 8-bit types, the bits stay as they are.
   kCast,
-  // input, gamma, beta. Normalises over all dimensions from the axis on. gamma and beta are
-  // repeated until they have as many elements as the input.
+  // Inputs: x, gamma, beta. Normalises x over all dimensions from the axis on. gamma and beta are
+  // repeated until they have as many elements as x.
   kLayerNorm,
-  // input; interleaves groups of channels along the axis: of 6 channels in 2 groups, the result has
-  // 0, 3, 1, 4, 2, 5.
+  // Cuts the channels of the input into groups, and interleaves the groups. For example, 6 channels
+  // in 2 groups get the order 0, 3, 1, 4, 2, 5. `axis` is the dimension of the channels.
   kChannelShuffle,
-  kGather,     // input, Int32 indexes along the axis; those outside the input are clamped to it
+  kGather,     // inputs: x, Int32 indexes along the axis; indexes outside x are clamped
   kFill,       // an input of one element, which is copied to every element of the result
-  kTile,       // input; repeated along each dimension until the result is full
-  kReduceSum,  // input; over the same dimensions as kMean would
-  kReduceMax,  // input; if it is of type kBool, tells whether any element is true
-  kReduceMin,  // input
-  kTopK,       // input; results: its greatest elements along the axis, and their Int32 indexes
-  kSelect,     // condition, elements to take where it is true, elements to take where it is false
-  // Image, boxes [box, 4] of left, top, right and bottom, and for each box the Int32 index of its
-  // image in the batch. The result is [box, height, width, channel]: each box is cut into height *
-  // width cells, and each cell becomes the mean of some samples in it.
+  kTile,       // repeats the input along each dimension until the result is full
+  kReduceSum,  // adds up the input's elements along the same dimensions as kMean
+  kReduceMax,  // as kReduceSum, but takes the greatest element; for kBool: whether any is true
+  kReduceMin,  // as kReduceSum, but takes the least element
+  kTopK,       // results: the input's greatest elements along the axis, and their Int32 indexes
+  kSelect,     // inputs: condition, elements where it is true, elements where it is false
+  // Inputs: images, boxes [box, 4] of left, top, right and bottom, and for each box the Int32 index
+  // of its image in the batch. The result is [box, height, width, channel]: each box is cut into
+  // height * width cells, and each cell becomes the mean of some samples in it.
   kRoiAlign,
 
   // Operations on boxes, which are rows of left, top, right and bottom. All their operands are
   // Float32, also those that hold indexes.
 
-  // Boxes [box, 4], deltas [box, class * 4], the index of each box's image, and the heights and
-  // widths of the images [image, 2]. For each class a box is moved and resized by four deltas: how
-  // far its centre moves to the right and down, in widths and heights of the box, and the
-  // logarithms of the factors by which its width and height grow.
+  // Inputs: boxes [box, 4], deltas [box, class * 4], the index of each box's image, and the heights
+  // and widths of the images [image, 2].
+  // For each class, a box is moved and resized by four deltas: how far its centre moves to the
+  // right and down, in widths and heights of the box, and the logarithms of the factors by which
+  // its width and height grow.
   kBoxTransform,
   // Non-maximum suppression: leaves out boxes that overlap a better one of the same class, or
   // lowers their scores.
-  // Scores [box, class], boxes [box, class * 4], and the index of each box's image. The boxes of an
-  // image follow one another. Class 0 is the background and is left out.
+  // Inputs: scores [box, class], boxes [box, class * 4], and the index of each box's image. The
+  // boxes of an image follow one another. Class 0 is the background and is left out.
   // Results: scores, boxes, classes and image indexes of the boxes that are left, ordered by image,
   // class and falling score. What doesn't fit is dropped, and unused room is filled with zeros.
   kBoxNms,
-  // Maps [box, row, column, point], boxes [box, 4]. Finds where each map is highest.
-  // Results: the height there [box, point], and its x and y in the coordinates of the boxes
-  // [box, point, 2].
+  // Finds the peak of each map.
+  // Inputs: maps [box, row, column, point], boxes [box, 4].
+  // Results: the value of the map at its peak [box, point], and the x and y of the peak in the
+  // coordinates of the boxes [box, point, 2].
   kHeatmapMax,
 
-  // 8-bit input, table of 256 elements. Replaces each element by the entry whose index is the
-  // element's byte: a stored -1 becomes entry 255.
+  // Inputs: 8-bit elements, table of 256 entries. Replaces each element by the entry whose index is
+  // the element's byte: a stored -1 becomes entry 255.
   kLookup,
   kAbsoluteDifference,  // two inputs, as for kAdd
-  kLogSoftmax,          // input; the logarithm of kSoftmax
+  kLogSoftmax,          // the logarithm of the result of kSoftmax
 };
 inline constexpr Op kLastOp = Op::kLogSoftmax;
 
@@ -176,9 +179,10 @@ struct Size {
 
 // How resizing and kRoiAlign find the place in the input image that a pixel of the result shows.
 struct Sampling {
-  // For resizing: what must coincide if both images are laid on top of each other. With
-  // `alignCorners` these are the centres of the corner pixels, with `halfPixelCenters` the edges of
-  // the images, and with neither the centres of their first pixels.
+  // For resizing: how the result is stretched over the input. With `alignCorners`, the centres of
+  // their corner pixels coincide. With `halfPixelCenters`, the edges of both images coincide.
+  // Without these flags, the centres of their top left pixels coincide, and kResizeNearest rounds
+  // positions in the input down.
   bool alignCorners = false;
   bool halfPixelCenters = false;
   // For resizing: how many pixels of the input one pixel of the result covers, or 0 to compute that
@@ -198,12 +202,12 @@ struct Suppression {
   int32_t kind = kHard;
   int32_t maxBoxes = -1;  // the greatest number of boxes to keep for an image; negative: all
   float minScore = 0;     // boxes with a lower score are removed before any are compared
-  // kHard and kLinear: the smallest overlap that has an effect. If it is 0, kHard also removes
-  // boxes that don't overlap.
+  // kHard and kLinear: a smaller overlap than this has no effect. If this is 0, kHard keeps only
+  // the best box of each class in an image.
   float minOverlap = 0;
   float sigma = 1;  // kGaussian: the greater it is, the less the score falls
-  // kLinear and kGaussian: a box that was compared with a better one is removed if its score is
-  // below this.
+  // When kLinear or kGaussian compares a box with a better one, it may lower the box's score. If
+  // the score is below this after the comparison, the box is removed.
   float minReducedScore = 0;
 };
 
@@ -218,17 +222,18 @@ struct Attributes {
   Padding padding = {};
   Size stride = {};    // convolutions, pools
   Size dilation = {};  // convolutions
-  // Pools: the size of a window. kRoiAlign: how many samples are taken along the width and height
-  // of the area for a pixel of the result, or 0 to take about one for each pixel of the image.
+  // Pools: the size of a window.
+  // kRoiAlign: how many samples to take along the width and the height of each cell of a box. If
+  // this is 0, takes about one sample for each pixel of the cell's width or height.
   Size window = {};
   int32_t groups = 1;  // kChannelShuffle, convolutions but kDepthwiseConv2D
   Size block = {};     // kDepthToSpace, kSpaceToDepth, kBatchToSpace, kSpaceToBatch
   int32_t axis = -1;   // operations along one dimension, kLayerNorm; negative: from the end
   float alpha = 1;     // kElu
   float beta = 1;      // kSoftmax, kLogSoftmax
-  // kInstanceNorm, kLayerNorm: added to the variance. kHeatmapMax: how much a map must curve in all
-  // directions around its greatest element. If it is flatter, the result is the position of that
-  // element.
+  // kInstanceNorm, kLayerNorm: added to the variance.
+  // kHeatmapMax: how much a map must curve in all directions around its greatest element. If it is
+  // flatter, its peak is this element itself. Otherwise, the peak can lie between elements.
   float epsilon = 0;
   float padValue = 0;  // kPad; the number itself, not its quantised form
   // kMean, kReduceSum, kReduceMax, kReduceMin: the axes, or none to reduce all of them.

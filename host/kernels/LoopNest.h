@@ -13,8 +13,8 @@ namespace quiren::kernels {
 // loop goes backwards. Offsets and strides count elements, not bytes.
 //
 //   LoopNest<2> loops;         // transposes a matrix of 3 rows and 4 columns
-//   loops.AddLoop(3, {4, 1});  // rows of the input are 4 elements apart there, 1 in the output
-//   loops.AddLoop(4, {1, 3});  // its columns are 1 element apart there, 3 in the output
+//   loops.AddLoop(3, {4, 1});  // next row: 4 elements farther in the input, 1 in the output
+//   loops.AddLoop(4, {1, 3});  // next column: 1 element farther in the input, 3 in the output
 template <size_t N>
 class LoopNest {
  public:
@@ -23,8 +23,9 @@ class LoopNest {
   // `begin` has the offsets of the elements that are visited first.
   explicit LoopNest(const Offsets& begin = {}) : begin_(begin) {}
 
-  // Adds a loop with `extent` iterations inside those that were added before. Merges it with the
-  // loop around it if it can, so the rows of ForEachRow can have more iterations than `extent`.
+  // Adds a loop with `extent` iterations inside the loops that were added before. If possible,
+  // makes one loop of the new loop and the one around it: the loops over 3 rows and 4 columns of a
+  // matrix can become one loop over its 12 elements.
   void AddLoop(int64_t extent, const Offsets& strides) {
     if (extent == 1) return;
     if (rank_ > 0) {
@@ -55,9 +56,9 @@ class LoopNest {
     std::array<int64_t, kMaxLoops> position = {};
     for (size_t i = rank_; i > 0;) {
       f(offsets, row.extent, row.strides);
-      // Go to the next row, like a counter that goes from 199 to 200: the loop around the row steps
-      // on. If it is at its end, it starts again, and the next outer loop steps on. If the
-      // outermost loop starts again, too, `i` becomes 0, which ends the function.
+      // Go to the next row. The loops around it work like the digits of a counter: from 199 to 200,
+      // the last two digits start again, and the first one goes up by 1. If all loops start again,
+      // `i` becomes 0 and the function ends, because all rows are done.
       for (i = rank_ - 1; i > 0; --i) {
         const auto& [extent, strides] = loops_[i - 1];
         const bool startsAgain = ++position[i - 1] == extent;

@@ -23,7 +23,8 @@ class CopyLoops : public LoopNest<2> {
   // `begin` tells where the first element is.
   explicit CopyLoops(CopyDistance begin = {}) : LoopNest<2>({begin.input, begin.result}) {}
 
-  // Adds a loop inside the others. Its `count` iterations begin `stride` apart.
+  // Adds a loop with `count` iterations inside the others. From one iteration to the next, the
+  // position in the input moves by stride.input elements, and that in the result by stride.result.
   void AddLoop(int64_t count, CopyDistance stride) {
     LoopNest<2>::AddLoop(count, {stride.input, stride.result});
   }
@@ -86,8 +87,9 @@ void FillWith(const Tensor& y, float value) {
   });
 }
 
-// Returns whether CopyElements can copy elements from x to y. It only converts 8-bit elements, and
-// ignores the scales of Int32 ones.
+// Returns whether CopyElements can copy elements from x to y. 8-bit elements can have different
+// types, scales and zero points in x and y, since CopyElements converts them. Int16 elements need
+// the same scale and zero point in both. For all other elements, only the type must be the same.
 bool CanCopy(const Tensor& x, const Tensor& y) {
   if (x.type == Type::kInt16 && !SameQuantisation(x, y)) return false;
   return x.type == y.type || (IsEightBit(x.type) && IsEightBit(y.type));
@@ -157,10 +159,10 @@ void Transpose(const Call& call) {
   CopyElements(loops, call.input(), call.result());
 }
 
-// Returns why kConcat or kSplit can't be computed on these operands, or nullptr if it can. The
-// inputs of kConcat are parts of its result, and the results of kSplit are parts of its input.
-// These parts must fill that tensor along the axis, and have its extents along all other
-// dimensions.
+// Returns why kConcat or kSplit can't be computed on these operands, or nullptr if it can. kConcat
+// joins parts into a whole tensor, and kSplit cuts a whole tensor into parts. Along the axis, the
+// extents of the parts must add up to the extent of the whole tensor. Along all other dimensions,
+// each part must have the same extent as the whole tensor.
 const char* CheckConcat(const Call& call) {
   const bool splits = call.op == Op::kSplit;
   const Tensor& whole = splits ? call.input() : call.result();
@@ -300,8 +302,9 @@ void StridedSlice(const Call& call) {
 
 namespace {
 
-// Returns whether the packed image has the right number of channels and images. For example, blocks
-// of 2 x 2 pixels turn 3 channels into 12 (kSpaceToDepth), or 3 images into 12 (kSpaceToBatch).
+// Returns whether `blocking.packed` has the right number of channels, and the right number of
+// images in its batch. For example, blocks of 2 x 2 pixels turn 3 channels into 12 (kSpaceToDepth),
+// or a batch of 3 images into a batch of 12 (kSpaceToBatch).
 bool DoChannelsAndBatchFit(const Blocking& blocking, const Size& block) {
   const Shape& image = blocking.image.shape;
   const Shape& packed = blocking.packed.shape;
@@ -351,9 +354,9 @@ void RearrangeBlocks(const Call& call) {
   const auto imageStrides = Strides(image), packedStrides = Strides(packed);
   const auto& [width, height] = call.attributes.block;
 
-  // Along one dimension, pixel `inBlock` of block b is pixel b * blockExtent + inBlock - padding of
-  // the image. Returns the first block where that lies inside the image, and the one behind the
-  // last.
+  // Along one dimension, pixel `inBlock` of block b is the image's pixel
+  // b * blockExtent + inBlock - padding. Returns for which blocks this pixel lies inside the image:
+  // the first such block, and the block after the last one.
   const auto findBlocks = [](int64_t inBlock, int64_t padding, int64_t blockExtent,
                              int64_t imageExtent, int64_t blocks) {
     const int64_t first =
@@ -376,9 +379,9 @@ void RearrangeBlocks(const Call& call) {
           findBlocks(j, left, width, image[kWidth], packed[kWidth]);
       if (firstRow >= endRow || firstColumn >= endColumn) continue;
 
-      // Find the first pixel, and the steps to the next images, rows, columns and channels, for a
-      // copy from the image to the packed image. To unpack, exchange the numbers for input and
-      // result.
+      // Find the first pixel to copy, and the steps to the next image, row of blocks, column of
+      // blocks and channel. At first, `input` stands for the image, and `result` for the packed
+      // image. If the operation unpacks, the code below swaps the two.
       const int64_t pixelInBlock = i * width + j;
       CopyDistance begin = {
           (firstRow * height + i - top) * imageStrides[kHeight] +
@@ -497,10 +500,10 @@ void Tile(const Call& call) {
 
   CopyLoops loops;
   for (size_t i = 0; i < x.rank(); ++i) {
-    // Along this dimension, loop over the copies. All of them read the same elements of the input.
+    // Along this dimension, loop over the copies of the input. All copies read the same elements.
     const int64_t copies = y[i] / x[i];
     loops.AddLoop(copies, /*stride=*/{.input = 0, .result = x[i] * outputStrides[i]});
-    // Within a copy, loop over the elements.
+    // Inside each copy of the input, loop over the input's elements.
     loops.AddLoop(x[i], /*stride=*/{.input = inputStrides[i], .result = outputStrides[i]});
   }
   CopyElements(loops, call.input(), call.result());

@@ -16,8 +16,8 @@ bool Network::Bind(size_t value, void* data) {
   port->data = data;
   port->tensor->data = data;
 
-  // Where the kernels can't use the caller's memory, they get a buffer of the network. Run copies
-  // the data.
+  // If the kernels can't use the caller's memory, they use a buffer of the network instead.
+  // Network::Run copies the data between the two.
   const bool isAligned = reinterpret_cast<uintptr_t>(data) % SizeOf(port->tensor->type) == 0;
   if (data != nullptr && !(isAligned && XnnOperator::CanReadPastEnd(*port->tensor))) {
     if (!port->staging) port->staging = MakeBuffer(port->tensor->Bytes());

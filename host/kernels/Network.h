@@ -44,21 +44,21 @@ class Network {
   // copies of all constants, so the graph and its data can be freed afterwards.
   static std::unique_ptr<Network> Create(const Graph& graph, std::string& problem);
 
-  // Sets the memory that Run uses for an input or output, until this is called again for it.
-  // `value` is its index in the graph. Returns false if that value is neither an input nor an
-  // output.
+  // Sets the memory of an input or output of the graph. Run uses this memory until Bind sets
+  // another one for the same input or output. `value` is an index in Graph::values. Returns false
+  // if that value is neither an input nor an output.
   bool Bind(size_t value, void* data);
 
   // Computes the outputs from the inputs. Returns false if an input or output has no memory, or if
-  // XNNPACK fails. Adds the milliseconds that the graph's node i takes to times[i], for as many
-  // nodes as `times` has room for. A node that was merged into an earlier one normally takes no
-  // time.
+  // XNNPACK fails. Increases times[i] by the milliseconds that the graph's node i takes, for as
+  // many nodes as `times` has room for. A node that was merged into an earlier one normally takes
+  // no time.
   bool Run(std::span<double> times = {});
 
  private:
   friend class NetworkBuilder;
 
-  // The size of a cache line. Each buffer begins with one.
+  // The address of each buffer is a multiple of this number, the size of a cache line in bytes.
   static constexpr std::align_val_t kAlignment{64};
   struct Free {
     void operator()(std::byte* data) const { ::operator delete(data, kAlignment); }
@@ -84,8 +84,9 @@ class Network {
     Tensor* tensor;
     bool isInput;
     void* data = nullptr;  // the caller's memory
-    // The network's own memory, which operations use in place of `data` if that isn't aligned, or
-    // might not be readable past its end. Run copies between the two.
+    // Memory of the network. Operations use it in place of `data` if `data` isn't aligned, or might
+    // not be readable past its end. Network::Run then copies inputs from `data` to `staging`, and
+    // outputs from `staging` to `data`.
     Buffer staging;
   };
 

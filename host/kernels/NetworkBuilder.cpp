@@ -70,7 +70,8 @@ std::optional<Range> GetClampRange(Op op) {
 // Returns the description of a tensor that holds the same numbers in another type: 32-bit floats
 // instead of half precision, or the other 8-bit type. Doesn't convert the data.
 Tensor WithType(Tensor tensor, Type type) {
-  // UInt8 elements are stored as numbers that are greater by 128, and so is their zero point.
+  // UInt8 stores each number as an integer that is greater by 128 than in Int8. So the zero point
+  // also moves by 128: up for UInt8, and down for Int8.
   if (tensor.type != type && IsEightBit(type)) {
     tensor.zeroPoint += type == Type::kUInt8 ? 128 : -128;
   }
@@ -212,10 +213,11 @@ void NetworkBuilder::ChooseTypes() {
   nodes_ = std::move(newNodes);
 }
 
-// Returns the type in which the node reads and writes 8-bit data: UInt8 or Int8. Returns
-// std::nullopt if nothing decides between them, or if each value must keep its type.
+// Returns the type in which the node reads and writes 8-bit tensors other than constant filters:
+// UInt8 or Int8. Returns std::nullopt if each tensor keeps its own type, as in a cast.
 std::optional<Type> NetworkBuilder::ChooseEightBitType(const Node& node) const {
-  // A cast copies the numbers as they are stored, which differ between the types.
+  // A cast works on the integers that are stored. For the same number, Int8 and UInt8 store
+  // different integers. So each 8-bit tensor of a cast must keep its own type.
   if (node.operation.op == Op::kCast) return std::nullopt;
 
   const std::optional<Type> requiredType = GetRequiredEightBitType(node);
@@ -245,8 +247,9 @@ std::vector<NetworkBuilder::Node> NetworkBuilder::ChooseInputTypes(Node& node) {
     if (input == Graph::kAbsent) continue;
     if (IsConstant(input)) continue;  // converted later, when it is copied
 
-    // If the value was only written in another type, FindWritten returns its twin: a second value,
-    // which has the same numbers in that type.
+    // An earlier node may have written the input's numbers only in another type, for example as
+    // 32-bit floats in place of half precision. They are then in a second value, the input's twin.
+    // `written` is the input itself if that has been written, and otherwise its twin.
     const size_t written = FindWritten(input);
     const Type type = values_[written].tensor.type;
     const Type neededType = ChooseType(values_[input].tensor.type, node);
@@ -343,7 +346,8 @@ bool NetworkBuilder::CanMerge(const Node& activation, const Node& writer,
                               size_t readerCount) const {
   const Graph::Value& input = values_[activation.inputs[0]];
   const Graph::Value& output = values_[activation.outputs[0]];
-  // Nothing else may need the input, since `writer` then writes the output in its place.
+  // After the merge, `writer` writes `output`, and nothing writes `input` any more. So only
+  // `activation` may need `input`.
   const bool isNeededElsewhere = readerCount != 1 || input.role != Role::kTemporary;
   return CanClampResults(writer.operation.op) && !isNeededElsewhere &&
          SameQuantisation(input.tensor, output.tensor);
@@ -370,7 +374,8 @@ void NetworkBuilder::MergeActivations() {
       continue;
     }
 
-    // Let the writer clamp its results, and write them to the output of the activation function.
+    // Drop the activation function. The node that computes its input, keptNodes[writer], clamps its
+    // results itself from now on, and writes them to the output of the activation function.
     Attributes& attributes = keptNodes[writer].operation.attributes;
     attributes.low = std::max(attributes.low, range->low);
     attributes.high = std::min(attributes.high, range->high);
@@ -478,7 +483,7 @@ const Tensor* NetworkBuilder::CopyConstant(const Tensor& constant, Type type) {
 // Creates the network's operations from the nodes, and decides whether they use several threads.
 void NetworkBuilder::PrepareOperations() {
   // Find out how much work the whole network is. Several threads only save time if it is large.
-  double iterations = 0;  // of all operations together, they can exceed 64 bits in a damaged file
+  double iterations = 0;  // a double, since the sum can exceed 64 bits if a file is damaged
   for (Node& node : nodes_) {
     const Network::PreparedOperation& made =
         network_->operations_.emplace_back(MakeOperation(node));
@@ -491,8 +496,9 @@ void NetworkBuilder::PrepareOperations() {
   for (size_t i = 0; i < nodes_.size(); ++i) FinishOperation(nodes_[i], network_->operations_[i]);
 }
 
-// Moves the operation out of a node, and returns it with its operands. It can't run before
-// FinishOperation was called for it: until then, its constants are in the caller's memory.
+// Moves the operation out of a node, and returns it with its operands. Constant operands still
+// refer to the caller's memory, which may be freed before the network runs. FinishOperation later
+// replaces or removes these operands.
 Network::PreparedOperation NetworkBuilder::MakeOperation(Node& node) const {
   const auto getTensor = [&](size_t value) -> const Tensor* {
     if (value == Graph::kAbsent) return nullptr;
@@ -531,12 +537,15 @@ void NetworkBuilder::FinishOperation(const Node& node, Network::PreparedOperatio
   copyConstants(0, 1);  // the image, or whatever else the filter is applied to
   const size_t filterValue = node.inputs[kFilter], biasValue = node.inputs[kBias];
 
-  // Look for an operator that has packed the same filter. If there is none, `packed` is where this
-  // operation's operator is entered for later ones. Bounds out of a damaged file may be NaN, which
-  // can't be part of a key.
+  // `canShare` tells whether later operations can use the filter that this operation packs. It is
+  // also false if the bounds `low` and `high` are NaN, as they can be in a damaged file: NaN can't
+  // be part of the key of the map `packed_`.
   const auto& [op, attributes] = prepared.operation;
   const bool canShare = op == Op::kFullyConnected && IsFloat(prepared.inputs[0]->type) &&
                         attributes.low < attributes.high;
+  // `packed` is the operator that has already packed this filter, or nullptr. If `canShare` is
+  // true, `packed` refers to an entry of the map `packed_`. So when a new operator is assigned to
+  // `packed` below, later operations find this operator in the map.
   const XnnOperator* none = nullptr;
   const XnnOperator*& packed = canShare ? packed_[{filterValue, biasValue, attributes.low,
                                                    attributes.high, prepared.outputs[0]->Count()}]
@@ -558,8 +567,8 @@ void NetworkBuilder::FinishOperation(const Node& node, Network::PreparedOperatio
     network_->buffers_.resize(buffers);
   }
 
-  // The packed filter and bias belong to the operator. Without one, the plain kernel reads both in
-  // each run.
+  // An XNNPACK operator has packed copies of the filter and the bias, so it needs only the first
+  // input. Without an operator, the plain kernel reads the filter and the bias in each run.
   if (prepared.xnnOperator) {
     prepared.inputs.resize(1);
   } else {
@@ -572,8 +581,9 @@ namespace {
 // Returns about how many iterations an operation takes. Unlike EstimateIterations, also counts the
 // pixels in the windows of a pool.
 double EstimateWork(const Operation& operation, Operands inputs, Operands outputs) {
-  // Operations without windows normally have the default window of 1 x 1, so the product is the
-  // size of their result. It is a double, as damaged files can describe windows of any size.
+  // Count the pixels in all windows of a pool. Operations without windows normally have the default
+  // window of 1 x 1, which gives the number of elements in their result. `pixelsInWindows` is a
+  // double, as damaged files can describe windows of any size.
   const auto [width, height] = operation.attributes.window;
   const double pixelsInWindows = 1.0 * outputs[0]->Count() * width * height;
   return std::max<double>(EstimateIterations(operation, inputs, outputs), pixelsInWindows);

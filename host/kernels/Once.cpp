@@ -49,21 +49,22 @@ std::unique_ptr<XnnOperator> CreateOperator(const Operation& operation,
   return XnnOperator::Create(operation, inputPointers, outputPointers);
 }
 
-// Computes the operation by XNNPACK. Returns false if there is no XNNPACK operator for it, or if
-// that fails.
+// Computes the operation by XNNPACK. Returns false if XNNPACK has no operator for it, or if XNNPACK
+// fails.
 bool RunOnXnnpack(const Operation& operation, Operands inputs, Operands outputs) {
   if (std::ranges::count(inputs, nullptr) != 0) return false;
 
-  // Describe the operands anew for the operator, so that they can get other data below.
+  // Copy the description of each operand, but not its data. XNNPACK gets these copies, whose `data`
+  // can then point to other memory than the caller's.
   std::vector<Tensor> xnnInputs;
   for (const Tensor* input : inputs) xnnInputs.push_back(*input);
   Tensor xnnResult = *outputs[0];
   const auto xnnOperator = CreateOperator(operation, xnnInputs, xnnResult);
   if (!xnnOperator) return false;
 
-  // XNNPACK reads a few bytes past the end of an input. Give it a longer copy of each input where
-  // that isn't possible. An operator with a filter has already read the filter and the bias, so it
-  // only needs the first input.
+  // XNNPACK reads a few bytes past the end of each input. If these bytes might not be readable,
+  // GetDataForXnnpack makes a longer copy of the input. An operator with a filter has already read
+  // the filter and the bias, so it only needs the first input.
   const size_t inputsToRead = XnnOperator::PacksFilter(operation.op) ? 1 : inputs.size();
   std::vector<std::vector<uint8_t>> inputCopies(inputsToRead);
   for (size_t i = 0; i < inputsToRead; ++i) {

@@ -41,12 +41,12 @@ float DotProduct(const float* a, const float* b, int64_t count) {
 enum Gate { kInputGate, kForgetGate, kCellGate, kOutputGate };
 constexpr size_t kGates = 4;
 
-// The positions of the inputs. Each gate has its own weights and bias, and can have norm weights in
-// kLstm. They are separate inputs, in the order of Gate: the recurrent weights of gate g are input
-// kRecurrentWeights + g.
+// The positions of the inputs. There are four inputs with recurrent weights, one for each gate in
+// the order of Gate: those of gate g are input kRecurrentWeights + g. Input weights, biases and
+// norm weights work in the same way.
 constexpr size_t kInputWeights = 1, kRecurrentWeights = 5;
 // The positions of kLstm's inputs behind the input weights and recurrent weights. Peepholes are the
-// cell-to-gate weights, which the cell gate lacks.
+// cell-to-gate weights. There are only three of them, because the cell gate has none.
 constexpr size_t kPeepholes = 9, kBiases = 12;
 constexpr size_t kProjection = 16, kProjectionBias = 17, kOutputState = 18, kCellState = 19;
 constexpr size_t kCellClip = 20, kProjectionClip = 21, kNormWeights = 22;
@@ -134,7 +134,8 @@ class LstmCell {
                float* sums) const {
     const float* weights = GetValues(kInputWeights + gate);
     const float* recurrent = GetValues(kRecurrentWeights + gate);
-    // The cell gate has no peephole, so that of the output gate is the third one.
+    // There are only three peepholes, since the cell gate has none: 0 is that of the input gate, 1
+    // that of the forget gate, and 2 that of the output gate.
     const float* peephole =
         cell != nullptr ? GetValues(kPeepholes + (gate == kOutputGate ? 2 : gate)) : nullptr;
     const float* bias = GetValues(kBiases + gate);
@@ -203,7 +204,8 @@ const char* CheckLstm(const Call& call) {
             hasShape(call.inputs[kRecurrentWeights + gate], {units, outputs}) &&
             hasShape(call.inputs[kBiases + gate], {units}) &&
             hasShape(call.inputs[kNormWeights + gate], {units}) &&
-            // Here, `gate` counts peepholes. There are only three: the cell gate has none.
+            // There are only three peepholes, since the cell gate has none. The first three
+            // iterations check one each, and the last one (gate == 3) checks none.
             (gate == 3 || hasShape(call.inputs[kPeepholes + gate], {units}));
   }
 
@@ -288,9 +290,9 @@ float SumQuantizedGate(const Call& call, Gate gate, int64_t row, int64_t unit) {
   const auto stateSum = static_cast<float>(MultiplyRows(state, row, stateWeights, unit));
   const auto bias = static_cast<float>(call.inputs[kQuantizedBiases + gate]->As<int32_t>()[unit]);
 
-  // A product of two numbers has the scales of both. The bias has the same scales as products of
-  // the input and its weights. Still, each is multiplied by the scale of the weights separately:
-  // adding them before would round differently.
+  // `inputSum` and `bias` must be multiplied by the scales of the input and its weights, and
+  // `stateSum` by those of the state and its weights. Multiply `inputSum` and `bias` separately by
+  // the scale of the weights: (inputSum + bias) * inputWeights.scale can round differently.
   const float scaledInputSum = inputSum * inputWeights.scale;
   const float scaledBias = bias * inputWeights.scale;
   const float scaledStateSum = stateSum * stateWeights.scale;

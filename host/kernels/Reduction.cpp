@@ -16,18 +16,22 @@ struct Line {
   int64_t index;  // of the line, among all lines along this dimension
 };
 
-// All lines of elements along one dimension of a tensor.
+// All lines of elements along one dimension of a tensor. For example, along dimension 1 of a tensor
+// of 2 x 3 x 4 elements, there are 2 groups of 4 lines, and each line has 3 elements.
 struct Lines {
-  int64_t outer;           // the product of the extents outside this dimension
-  int64_t length, stride;  // The stride is also the number of lines for each of `outer`.
+  int64_t outer;  // the number of groups: 2 in the example
+  // `length` is the number of elements in a line: 3 in the example. `stride` is the distance
+  // between neighbouring elements of a line, and also the number of lines in a group: 4 in the
+  // example.
+  int64_t length, stride;
 
   Lines(const Shape& shape, int32_t axis)
       : outer(shape.Count(0, axis)),
         length(shape[axis]),
         stride(shape.Count(axis + 1, shape.rank())) {}
 
-  // Returns the offset of the first element of a line. The lines form groups of `stride` lines,
-  // whose first elements lie side by side. Each group has length * stride elements.
+  // Returns the offset of the first element of a line. For example, the 8 lines along dimension 1
+  // of a tensor of 2 x 3 x 4 elements begin at 0, 1, 2, 3, 12, 13, 14 and 15.
   int64_t GetBegin(int64_t line) const { return line / stride * length * stride + line % stride; }
 
   // Calls f(line) for each Line.
@@ -206,7 +210,7 @@ void Reduce(const Call& call) {
       int64_t element = 0;
       outer.ForEachRow([&](const auto& begin, int64_t length, const auto& outerStride) {
         const auto reduceRow = [&](auto stride) {
-          // Compute the results of several neighbours at once.
+          // Compute several neighbouring elements of the result at once, in the array `results`.
           ForEachGroup(length, [&](int64_t i, auto results) {
             results.fill(start);
             inner.ForEachRow([&](const auto& offset, int64_t innerLength, const auto& innerStride) {
@@ -277,7 +281,8 @@ const char* CheckTopK(const Call& call) {
   const int32_t axis = ResolveAxis(call.attributes.axis, x.shape);
   if (axis < 0) return kWrongAttributes;
 
-  // There can't be more elements to find than the input has along the axis.
+  // `y` gets the greatest elements of each line of `x` along the axis. It can't get more elements
+  // than the line has.
   if (y.shape.rank() != x.shape.rank() || y.shape[axis] > x.shape[axis]) return kWrongShapes;
 
   // Along all other dimensions, both results have the extents of the input.
@@ -301,12 +306,12 @@ void FindGreatest(Elements<T> x, const Line& line, int64_t count, std::vector<in
   std::partial_sort(order.begin(), order.begin() + count, order.end(), comesBefore);
 }
 
-// Computes kTopK for an input whose elements `x` reads.
+// Computes kTopK. `x` gives access to the elements of the input, which have the type T.
 template <class T>
 void FindTopK(const Call& call, Elements<T> x) {
   const int32_t axis = ResolveAxis(call.attributes.axis, call.input().shape);
   const Lines lines(call.input().shape, axis), resultLines(call.result().shape, axis);
-  // A line of the results has room for exactly as many elements as the caller wants.
+  // The extent of the result along `axis` tells how many elements to find: 5 for the five greatest.
   const int64_t count = resultLines.length;
 
   const Elements<T> y(call.result());

@@ -32,9 +32,10 @@ bool IsPossible(const Tensor& tensor) {
   });
 }
 
-// Returns whether a role that was read from a file exists.
+// Returns whether a role that was read from a file is one of the values of Graph::Role.
 bool IsPossible(Graph::Role role) {
-  // As an unsigned number, a negative role is too large, too.
+  // A damaged file can also have a negative role. As an unsigned number, it is greater than
+  // kConstant.
   return static_cast<uint32_t>(role) <= static_cast<uint32_t>(Graph::Role::kConstant);
 }
 
@@ -132,9 +133,9 @@ void Serialize(Archive& archive, Tensor& tensor) {
 // Reads or writes a graph: its values, and the nodes that read and write them.
 template <class Archive>
 void Serialize(Archive& archive, Graph& graph) {
-  // Damaged data can have a list with an impossible length. List refuses it if too few bytes are
-  // left for so many elements. A value has at least a shape, and a node the padding of its
-  // operation.
+  // Damaged data can have a list with an impossible length. The function List refuses a list if too
+  // few bytes are left for its elements, so it must know how many bytes an element takes at least.
+  // Each value has a shape, and each node has the padding of its operation.
   constexpr size_t kMinValueBytes = sizeof(Tensor::shape);
   constexpr size_t kMinNodeBytes = sizeof(Attributes::padding);
 

@@ -164,10 +164,10 @@ void ValueIndexes(Archive& archive, std::vector<size_t>& values) {
   List(archive, values, sizeof(uint32_t), [&](size_t& value) { ValueIndex(archive, value); });
 }
 
-// Read or write a record. `Archive` is Reader or Writer. A Reader fails if there is no such
-// operation, if a tensor's type or extents or a value's role are impossible, or if a graph's node
-// refers to a value that the graph doesn't have. Whether an operation or a graph can be computed is
-// left to Check and FindProblem.
+// Read or write a record. `Archive` is Reader or Writer. A Reader fails if the record has an
+// unknown Operation::op, a tensor with an impossible type or shape, a value with an unknown role,
+// or a node that refers to a value that the graph doesn't have. These functions don't check whether
+// an operation or a graph can be computed: Check and FindProblem do.
 template <class Archive>
 void Serialize(Archive& archive, Operation& operation);
 template <class Archive>

@@ -76,8 +76,8 @@ struct Tensor {
   }
 };
 
-// Returns whether both tensors have the same type, scale and zero point. If so, the same stored
-// number stands for the same value in both, unless they have a scale for each channel.
+// Returns whether both tensors have the same `type`, `scale` and `zeroPoint`, so that a stored
+// number stands for the same value in both. Doesn't compare `scales`, which only filters can have.
 inline bool SameQuantisation(const Tensor& a, const Tensor& b) {
   return a.type == b.type && a.scale == b.scale && a.zeroPoint == b.zeroPoint;
 }

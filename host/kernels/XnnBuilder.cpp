@@ -35,8 +35,9 @@ using Setup = XnnOperator::Setup;
 // its 32-bit arithmetic on positions in an image could overflow.
 constexpr int32_t kMaxAttribute = 1 << 14;
 
-// For many operations, XNNPACK has a function for each element type. Its name ends with the type,
-// for instance with _f32. Returns the one of the three functions that is for T.
+// Returns the XNNPACK function for elements of type T: `ofFloat`, `ofUnsigned` or `ofSigned`. For
+// many operations, XNNPACK has a function for each element type. Its name ends with the type, for
+// instance with _f32.
 template <class T, class Float, class Unsigned, class Signed>
 constexpr auto Pick(Float ofFloat, Unsigned ofUnsigned, Signed ofSigned) {
   if constexpr (std::is_same_v<T, float>) {
@@ -51,26 +52,31 @@ constexpr auto Pick(Float ofFloat, Unsigned ofUnsigned, Signed ofSigned) {
 #define PICK(name) Pick<T>(name##_f32, name##_qu8, name##_qs8)
 #define PICK_UNSIGNED(name) Pick<T>(name##_f32, name##_qu8, nullptr)   // there is none for int8_t
 #define PICK_UNSCALED(name) Pick<T>(name##_f32, name##_u8, name##_s8)  // these ignore scales
-// The functions that Builder::MakeSetup takes: xnn_reshape_`name`, if there is one, and
-// xnn_setup_`name`. `pick` is one of the macros above, or empty if the name ends with a type
-// already.
+// Gives the XNNPACK functions that Builder::MakeSetup takes. For example, if T is float,
+// SETUP(PICK, convolution2d_nhwc) gives xnn_reshape_convolution2d_nhwc_f32 and
+// xnn_setup_convolution2d_nhwc_f32. The old version of XNNPACK only has the second function. `pick`
+// is the macro that adds the type, here _f32. Leave `pick` empty if `name` already has a type:
+// SETUP(, softmax_nc_f32).
 #define SETUP(pick, name) NEW(pick(xnn_reshape_##name), ) pick(xnn_setup_##name)
 
-// Returns how many rows or columns of an image a filter covers. `taps` is how many it has itself:
-// with a dilation, there are gaps between them.
+// Returns how many rows of an image a filter with `taps` rows covers. With a dilation, there are
+// gaps between the filter's rows: 3 rows with a dilation of 2 cover 5 rows of the image. Columns
+// work in the same way.
 int64_t GetFilterExtent(int64_t taps, int64_t dilation) { return (taps - 1) * dilation + 1; }
 
-// XNNPACK computes the extent of a result itself, from the padding. Returns the padding behind the
-// image that makes XNNPACK compute the extent `out`, or std::nullopt if there is none, or only one
-// above kMaxAttribute. `in` is the extent of the image, and `window` that of the pool's window, or
+// For a convolution or pool, XNNPACK computes the height and width of the result itself, from the
+// padding. Returns how much padding XNNPACK must get at the bottom or right edge of the image, so
+// that the result has the extent `out`. Returns std::nullopt if no padding from 0 to kMaxAttribute
+// leads to `out`. `in` is the extent of the image. `window` is the extent of the pool's window, or
 // of the filter with its gaps.
 std::optional<uint32_t> GetPaddingAfter(int64_t in, int64_t paddingBefore, int64_t window,
                                         int64_t stride, int64_t out) {
   const int64_t paddingAfter = (out - 1) * stride + window - in - paddingBefore;
   if (paddingAfter > kMaxAttribute) return std::nullopt;
   if (paddingAfter >= 0) return paddingAfter;
-  // The last window ends before the image does, so no padding is needed. If at least a stride of
-  // the image remained behind this window, XNNPACK would compute another one.
+  // No padding is needed: the last window ends `-paddingAfter` rows or columns before the end of
+  // the image. If that is `stride` or more, there is room for another window. XNNPACK would compute
+  // it, and the result would be larger than `out`, so return std::nullopt.
   return -paddingAfter < stride ? std::optional<uint32_t>(0) : std::nullopt;
 }
 
@@ -88,8 +94,8 @@ Tensor JoinColumns(const Tensor& filter, int32_t columns, std::vector<uint8_t>& 
   data.assign(joined.Bytes() + XNN_EXTRA_BYTES, static_cast<uint8_t>(filter.zeroPoint));
   joined.data = data.data();
 
-  // Copy the old weights row by row. In memory, a row has the channels of its first column, then
-  // those of its second one, and so on. Joined columns have their channels in the same order.
+  // Copy the weights row by row. The weights of a row keep their order in memory: 4 columns with 3
+  // channels are the same 12 numbers as 2 columns with 6 channels.
   const int64_t rows = filter.shape.Count(0, kWidth);  // of all output channels
   const int64_t rowSize = filter.shape.Count(kWidth, filter.shape.rank());
   const int64_t joinedRowSize = joined.shape.Count(kWidth, joined.shape.rank());
@@ -156,11 +162,11 @@ class Builder {
   }
 
  private:
-  // Calls create(function, arguments...) for an operation with a filter, unless XNNPACK doesn't
-  // support such a filter. `function` is the one of the four XNNPACK functions `ofFloat` to
-  // `ofChannels` that fits the types of data and filter. The last one is for signed filters with a
-  // scale for each channel. `arguments` are the filter, the bias and the bounds, and for quantised
-  // data also scales and zero points, in the order in which `function` takes them.
+  // Calls create(function, arguments...) for an operation with a filter. `function` is the XNNPACK
+  // function for the type of the data: `ofFloat`, `ofUnsigned` or `ofSigned`. For signed data and a
+  // filter with a scale for each channel, it is `ofChannels`. `arguments` are the filter, the bias
+  // and the bounds, and for quantised data also scales and zero points, in the order in which
+  // `function` takes them. Doesn't call `create` if XNNPACK doesn't support the filter.
   template <class OfFloat, class OfUnsigned, class OfSigned, class OfChannels, class Create>
   void CreateWithFilter(const Tensor& filter, OfFloat ofFloat, OfUnsigned ofUnsigned,
                         OfSigned ofSigned, OfChannels ofChannels, Create create) {
@@ -207,10 +213,11 @@ class Builder {
     }
   }
 
-  // Returns how many neighbouring pixels of a row can become one pixel with all their channels.
-  // That is the filter's stride if the image, the padding and the filter allow it, and otherwise 1.
-  // With 8-bit data, XNNPACK computes with eight channels at once, so an image with fewer takes
-  // less memory and time this way.
+  // Returns how many neighbouring pixels of a row can be joined into one: e.g. 2 pixels with 3
+  // channels each become 1 pixel with 6 channels. The result is the filter's stride if the image,
+  // the padding and the filter allow it, and otherwise 1. With 8-bit data, XNNPACK computes with
+  // eight channels at once. So if an image has fewer channels, joining its pixels saves memory and
+  // time.
   int32_t CountJoinableColumns() const {
     constexpr int32_t kChannelsAtOnce = 8;
     const int32_t columns = attributes_.stride.width;
@@ -264,7 +271,8 @@ class Builder {
   }
 
   void BuildTransposeConvolution() {
-    // The code below describes the filter as a single group. Leave more groups to the plain loops.
+    // The code below only supports filters with a single group. The plain kernel computes
+    // operations with several groups.
     if (attributes_.groups != 1) return;
     const Shape& in = x_->shape;
     const Shape& filter = call_.inputs[kFilter]->shape;
@@ -272,8 +280,9 @@ class Builder {
     const Size &stride = attributes_.stride, &dilation = attributes_.dilation;
 
     // Each pixel of the input adds to an area of the result that is as large as the filter.
-    // `height` and `width` tell how many rows and columns lie behind the last of these areas. If
-    // they are negative, the areas reach beyond the result and are cut off by a padding.
+    // `height` is how many rows the result has below the area of the last pixel, and `width` is how
+    // many columns it has to the right of this area. A negative number means that the area reaches
+    // beyond the result: if `height` is -2, a padding of 2 cuts off the last 2 rows of the area.
     const int64_t height = int64_t{y_->shape[kHeight]} + padding.top -
                            GetFilterExtent(filter[kHeight], dilation.height) -
                            (in[kHeight] - int64_t{1}) * stride.height;
@@ -377,7 +386,7 @@ class Builder {
     if constexpr (!std::is_same_v<T, int8_t>) {
       CreateWithWindow(
           window, [&](uint32_t top, uint32_t right, uint32_t bottom, uint32_t left, auto... rest) {
-            // XNNPACK would count the padding as pixels.
+            // For quantised data, XNNPACK would include the padding in the averages.
             if (kQuantised && top + right + bottom + left > 0) return;
             create(PICK_UNSIGNED(xnn_create_average_pooling2d_nhwc), top, right, bottom, left,
                    rest... OLD(, in[kChannel], in[kChannel], in[kChannel]));
@@ -411,7 +420,7 @@ class Builder {
       return;
     }
 
-    // XNNPACK can't compute windows without any pixel.
+    // XNNPACK can't compute windows that lie completely in the padding.
     if (std::max<int64_t>(padding.top, *bottom) >= window.height ||
         std::max<int64_t>(padding.left, *right) >= window.width) {
       return;
@@ -427,7 +436,8 @@ class Builder {
                          std::isinf(attributes_.low) && std::isinf(attributes_.high);
     if (!isPlain || (kQuantised && !SameQuantisation(*x_, *y_))) return;
     const Shape &in = x_->shape, &out = y_->shape;
-    // In this mode XNNPACK aligns the centres of the first pixels, as the plain kernel does.
+    // With XNN_FLAG_TENSORFLOW_LEGACY_MODE, the centres of the first pixels of the input and the
+    // result coincide, as in the plain kernel.
     PICK_UNSCALED(xnn_create_resize_bilinear2d_nhwc)
     (OLD(in[kChannel], in[kChannel], in[kChannel]) NEW(out[kHeight], out[kWidth]),
      XNN_FLAG_TENSORFLOW_LEGACY_MODE, &op_);
@@ -438,8 +448,8 @@ class Builder {
   // Supports only quantised data. Floats are left to the plain kernel.
   void BuildBinary() {
     const Tensor* b = call_.inputs[1];
-    // XNNPACK takes the greater extent of the two inputs as that of the result, for each dimension.
-    // Return if the result has another one.
+    // XNNPACK expects that the result is as large as the larger input, along each dimension. Return
+    // if that isn't so: the plain kernel then computes the operation.
     const Shape& result = y_->shape;
     for (size_t i = 0; i < result.rank(); ++i) {
       const auto extent = [&](const Shape& shape) {
@@ -546,8 +556,10 @@ class Builder {
     }
   }
 
-  // Lets setup_ call the XNNPACK functions that prepare an operator for its operands. Callers name
-  // these functions by the macro SETUP, followed by the extents that they take.
+  // Sets setup_ to a function that tells XNNPACK the shapes and the data of the operands. XNNPACK's
+  // new version has two functions for that, `reshape` and `setUp`. The old version only has
+  // `setUp`. Callers normally pass these functions by the macro SETUP. `extents` are the arguments
+  // that describe the shapes.
 #if IS_NEW_XNNPACK
   void MakeSetup(auto reshape, auto setUp, auto... extents) {
     constexpr size_t kAlignment = 64;  // of the workspace
@@ -556,9 +568,10 @@ class Builder {
     };
     setup_ = [=, workspace = std::vector<Line>()](xnn_operator_t op, const Tensor* x,
                                                   const Tensor* y, pthreadpool_t pool) mutable {
-      // Depending on the operation, `reshape` returns the size and alignment of the workspace, the
-      // height and width of the result, all four numbers or none. Only the size of the workspace is
-      // needed. If there is no workspace, it doesn't matter that `size` gets the height.
+      // Some of XNNPACK's functions for `reshape` return the size and alignment of a workspace,
+      // some the height and width of the result, some all four numbers, and some nothing. Only the
+      // size of the workspace is needed. For a function that only returns the height and width,
+      // `size` gets the height, and isn't used.
       size_t size = 0, others[3];
       xnn_status status;
       if constexpr (requires { reshape(op, extents..., pool); }) {

@@ -47,8 +47,9 @@ bool XnnOperator::SetUp(pthreadpool_t pool) {
 // Computes the operation. If XNNPACK may have outdated addresses of the operands, first tells it
 // the current ones.
 bool XnnOperator::Run() {
-  // The addresses are outdated if operands have moved since the last run. They can also be those of
-  // another XnnOperator, if it shares the packed filter.
+  // XNNPACK's operator `op_` holds the addresses of the operands. They are outdated if an operand
+  // has moved since the last run. If another XnnOperator shares `op_`, it may have replaced them by
+  // the addresses of its own operands.
   const bool haveMoved = !std::equal(
       operands_.begin(), operands_.end(), addresses_.begin(),
       [](const Tensor* operand, const void* address) { return operand->data == address; });

@@ -17,8 +17,9 @@ namespace quiren::kernels {
 class XnnOperator {
  public:
   // Returns nullptr if XNNPACK can't compute the operation, wouldn't be faster than the plain
-  // kernel, or would give other results. These differences are accepted: results may be rounded
-  // differently, and the sigmoid of huge numbers can be NaN. The operands must have passed Check.
+  // kernel, or would give wrong results. Two differences from the plain kernel are accepted:
+  // results may be rounded differently, and the sigmoid of huge numbers can be NaN. The operands
+  // must have passed Check.
   static std::unique_ptr<XnnOperator> Create(const Operation& operation, Operands inputs,
                                              Operands outputs);
 
@@ -39,9 +40,9 @@ class XnnOperator {
   // Computes the operation. Returns false if XNNPACK fails.
   bool Run();
 
-  // A function that tells XNNPACK the shapes and addresses of the operands: the first input `x`,
-  // the result `y`, and for operations such as kAdd the second input, which the function knows
-  // itself.
+  // A function that tells XNNPACK the shapes and addresses of the operands: the first input `x` and
+  // the result `y`. For operations such as kAdd, the function object also holds a pointer to the
+  // second input.
   using Setup =
       std::function<xnn_status(xnn_operator_t, const Tensor* x, const Tensor* y, pthreadpool_t)>;
 

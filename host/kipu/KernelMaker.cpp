@@ -29,8 +29,8 @@ bool IsForImageProcessing(const quiren::kipu::KipuOpDesc& description) {
   return description.type == quiren::kipu::op::kNamed && description.name != "VYK_REQUANTIZE";
 }
 
-// Returns whether the compiler makes tiles for an input of an operation. It makes none for the few
-// inputs that don't stand for a tensor of the network, which KipuOpDesc lists.
+// Returns whether the compiler makes tiles for an input of an operation. A few inputs don't stand
+// for a tensor of the network, and so have no tiles. The comment on KipuOpDesc lists these inputs.
 bool HasTiles(const quiren::kipu::KipuOpDesc& description, size_t input) {
   namespace op = quiren::kipu::op;
   const KipuTensorDesc& tensor = description.inputs[input];
@@ -50,8 +50,8 @@ bool HasTiles(const quiren::kipu::KipuOpDesc& description, size_t input) {
       return !isAxis;
     }
     case op::kStridedSlice: {
-      // The inputs are data, begin, end and strides. The network's layer has no operand for the
-      // end: only its description for the KIPU has one.
+      // The inputs are data, begin, end and strides. The compiler makes no tiles for the end, since
+      // the layer in the network has no such operand.
       constexpr size_t kEnd = 2;
       return input != kEnd;
     }
@@ -74,8 +74,9 @@ TileBufferDesc MakeWholeTile(const quiren::kipu::Shape& extents,
 }
 
 // Returns where an element of a tensor lies in a tile of the tensor, along dimension `i`. For
-// example, row 9 of the tensor is row 1 of a tile that begins with row 8, and row 10 of a tile that
-// begins with 1 row of padding and then row 0.
+// example, if the tile begins with row 8 of the tensor, row 9 of the tensor is row 1 of the tile.
+// If the tile begins with 1 row of padding, and row 0 of the tensor follows, row 9 of the tensor is
+// row 10 of the tile.
 int64_t ToPositionInTile(const TileBufferDesc& tile, size_t i, int32_t positionInTensor) {
   const int32_t padding = i < tile.padding.size() ? tile.padding[i].first : 0;
   const int32_t firstInTensor = i < tile.offset.size() ? tile.offset[i] : 0;
@@ -119,7 +120,8 @@ bool AllowsCutByElements(const KipuTensorDesc& input, const quiren::kipu::Shape&
 }
 
 // Returns whether each element of the result is computed from a window of the first input, as in a
-// convolution or pool. Such an operation has windows even if it can't be cut into tiles.
+// convolution or pool. `kind.cut` is kWindow for all operations of such a kind, even for one that
+// can't be cut into tiles because of its inputs.
 bool HasWindows(const Kind& kind) { return kind.cut == Cut::kWindow; }
 
 // The windows of a convolution or pool along one dimension of its image.
@@ -231,18 +233,20 @@ KernelMaker::KernelMaker(const Kind& kind, const quiren::kipu::KipuOpDesc& descr
     : kind_(kind), description_(description), call_{description, {kind.op}} {
   Require(!description.outputs.empty(), "it has no results");
 
-  // All inputs have tiles but a few, such as the axis of ArgMax. Number those that have. For
-  // example, if input 1 of 3 has none, inputs 0 and 2 get the numbers 0 and 1.
+  // Number the inputs that have tiles. A few inputs have none, such as the axis of ArgMax. For
+  // example, if input 1 of 3 has no tiles, inputs 0 and 2 get the numbers 0 and 1.
   for (size_t i = 0; i < description.inputs.size(); ++i) {
     std::optional<size_t>& tileIndex = tileIndices_.emplace_back();
     if (HasTiles(description, i)) tileIndex = tiledInputCount_++;
   }
 
-  // Fill in the operation's attributes in `call_`. For a few operations, this also chooses the
-  // inputs of the kernel: that of a select, for example, takes them in another order.
+  // Fill in the operation's attributes in `call_`. For a few operations, `readAttributes` also sets
+  // `kernelInputs`, the inputs that the kernel gets. For example, the kernel of a select takes them
+  // in another order.
   kind.readAttributes(call_);
 
-  // All other kernels get the first `dataInputs` inputs, without those that have no tiles.
+  // If `readAttributes` hasn't set `kernelInputs`, the kernel gets the first `dataInputs` inputs.
+  // Of these, leave out inputs without tiles, such as an optional input that is absent.
   if (call_.kernelInputs.empty()) {
     for (size_t i = 0; i < std::min(kind.dataInputs, description.inputs.size()); ++i) {
       if (tileIndices_[i]) call_.kernelInputs.push_back(i);
@@ -334,9 +338,9 @@ kernels::Tensor KernelMaker::MakeTensor(const KipuTensorDesc& description) const
   return tensor;
 }
 
-// Returns the part of an input that is needed to compute the part `result` of the result. If the
-// input is the image of a convolution or pool, also sets the padding in `attributes` to what the
-// kernel must add around this part.
+// Returns the part of an input that the kernel needs to compute `result`, a part of the operation's
+// result. If the input is the image of a convolution or pool, also sets the padding in `attributes`
+// to what the kernel must add around the part of the image.
 KernelMaker::Region KernelMaker::GetNeededRegion(size_t input, const Region& result,
                                                  kernels::Attributes& attributes) const {
   const bool isUnderWindows = HasWindows(kind_) && input == call_.kernelInputs[0];
@@ -351,8 +355,9 @@ KernelMaker::Region KernelMaker::GetNeededRegion(size_t input, const Region& res
   return whole;
 }
 
-// Returns which part of an input is needed for the part `result` of the result, if the operation
-// works element by element: the elements at the same positions. `wholeShape` is the input's shape.
+// For an operation that works element by element, such as an addition: returns the part of an input
+// that the kernel needs to compute `result`, a part of the operation's result. These are the
+// elements at the same positions. `wholeShape` is the shape of the whole input.
 KernelMaker::Region KernelMaker::GetRegionOfElements(const Shape& wholeShape,
                                                      const Region& result) {
   // An input with fewer dimensions than the result lacks the first ones.
@@ -367,9 +372,9 @@ KernelMaker::Region KernelMaker::GetRegionOfElements(const Shape& wholeShape,
   return region;
 }
 
-// Returns the part of an image that a convolution or pool needs to compute the part `result` of its
-// result: all pixels under the windows. Sets the padding in `attributes` to what the kernel must
-// add around this part.
+// Returns the part of an image that a convolution or pool needs to compute `result`, a part of its
+// whole result: all pixels under the windows. Sets the padding in `attributes` to what the kernel
+// must add around the part of the image.
 KernelMaker::Region KernelMaker::GetRegionOfWindows(const Region& result,
                                                     kernels::Attributes& attributes) const {
   const Shape wholeShape = call_.GetShape(call_.kernelInputs[0]);
@@ -388,7 +393,7 @@ KernelMaker::Region KernelMaker::GetRegionOfWindows(const Region& result,
   if (ReadsPadding()) {
     attributes.padding = {};  // it is in the buffer already, around the image
   } else {
-    // The kernel only reads the image, and adds the padding itself.
+    // The buffer has no padding around the image. The kernel adds this padding itself.
     attributes.padding = {.top = std::max(0, -rows.begin),
                           .bottom = std::max(0, rows.end - height),
                           .left = std::max(0, -columns.begin),

@@ -11,8 +11,9 @@ namespace quiren::host::kipu {
 // the whole operation. Throws Unsupported if it can't make them. Whether a kernel supports the
 // operation must be checked by kernels::Check, with the call that MakeWhole returns.
 //
-// Most inputs have tiles, too, but constants are never cut. KipuOpDesc lists the inputs that have
-// none, such as the axis of ArgMax.
+// Most inputs have tiles, too. A constant input is never cut: each kernel gets it as a whole. A few
+// inputs have no tiles at all, such as the axis of ArgMax. The comment on KipuOpDesc lists these
+// inputs.
 class KernelMaker {
  public:
   // `kind` and `description` must live as long as the KernelMaker.
@@ -53,11 +54,11 @@ class KernelMaker {
   Cut FindCut() const;
   bool HasTable() const;  // whether MakeTable returns a table
   kernels::Tensor MakeTensor(const quiren::kipu::KipuTensorDesc& tensor) const;
-  // Return the part of an input that is needed to compute the part `result` of the result.
-  // GetRegionOfWindows is for the image of an operation with windows, such as a convolution. It
-  // also sets the padding in `attributes` to what the kernel must add around this part.
-  // GetRegionOfElements is for an input with the extents `wholeShape` of an operation that is cut
-  // element by element.
+  // Return the part of an input that the kernel needs to compute `result`, a part of the
+  // operation's result. GetRegionOfWindows is for the image of a convolution or pool. It also sets
+  // the padding in `attributes` to what the kernel must add around the part of the image.
+  // GetRegionOfElements is for operations that work element by element, such as an addition.
+  // `wholeShape` is the shape of the whole input.
   Region GetNeededRegion(size_t input, const Region& result, kernels::Attributes& attributes) const;
   Region GetRegionOfWindows(const Region& result, kernels::Attributes& attributes) const;
   static Region GetRegionOfElements(const kernels::Shape& wholeShape, const Region& result);

@@ -31,8 +31,9 @@ inline bool IsConstant(const quiren::kipu::KipuTensorDesc& tensor) {
 // inputs it gets. Kind::readAttributes reads the attributes from the description that the compiler
 // gives.
 struct Call {
-  // Returns the operation's parameters. Throws Unsupported unless KipuOpParams::kind is one of
-  // `kinds`, which tells that they are of the type Params.
+  // Returns the operation's parameters, which must be of the type Params. `kinds` are the values of
+  // KipuOpParams::kind that stand for this type. Throws Unsupported if the parameters have another
+  // kind, or if there are none.
   template <class Params>
   const Params& Get(std::initializer_list<uint32_t> kinds) const {
     const quiren::kipu::KipuOpParams* params = description.parameters.get();

@@ -24,8 +24,8 @@ using quiren::kipu::TileRegion;
 
 constexpr char kLibrary[] = "kipu_operations";
 
-// Returns the number by which the compiler knows `cut`. Two of the fields that it reads have this
-// number: OpInfo::fusionClass and OpTilingInfo::tileType.
+// Returns the number that stands for `cut` in OpInfo::fusionClass and OpTilingInfo::tileType. The
+// compiler reads these two fields.
 uint32_t GetNumberForCompiler(Cut cut) {
   switch (cut) {
     case Cut::kElements:
@@ -45,7 +45,7 @@ const Kind& FindKind(const KipuOpDesc& description) {
   return *kind;
 }
 
-// Throws Unsupported if the kernels can't compute the operation that `maker` makes them for.
+// Throws Unsupported if there is no kernel that can compute the operation of `maker`.
 void Check(const KernelMaker& maker) {
   const KernelCommand kernel = maker.MakeWhole();
   std::vector<const kernels::Tensor*> inputs, outputs;
@@ -86,8 +86,8 @@ class KernelOperation final : public quiren::kipu::Operation {
 
   std::vector<Shape> GetInputPitches(const std::vector<Shape>& paddedShapes) override {
     std::vector<Shape> pitches = paddedShapes;
-    // Make room for a fourth byte in pixels of three bytes. The compiler can then add it when it
-    // copies the pixels into a tile.
+    // If the pixels of the image have three bytes, make room for a fourth byte in each pixel of the
+    // tile's buffer. The command that copies pixels into this buffer can then add the fourth byte.
     if (HasThreeBytePixels() && !pitches.empty() && !pitches[0].empty()) pitches[0].back() = 4;
     return pitches;
   }
@@ -100,8 +100,8 @@ class KernelOperation final : public quiren::kipu::Operation {
   // kernel runs after the events in `waits`. The event of its end is added to `done`.
   bool EmitCommands(const RuntimeContext& runtime, const std::vector<BatchEvent>& waits,
                     std::vector<BatchEvent>& done, const KernelTiles& tiles) override {
-    // A tile without results needs no kernel. Later commands wait for the events in `done`. Without
-    // a kernel, these are the ones that it would have waited for.
+    // Later commands wait for the events in `done`. A tile without results needs no kernel, so
+    // there is no event of its end. Let later commands wait for the events in `waits` instead.
     const auto isEmpty = [](const TileBufferDesc& tile) {
       return tile.handle == quiren::kipu::kNoId || std::ranges::count(tile.bufferShape, 0) > 0;
     };
@@ -126,8 +126,8 @@ class KernelOperation final : public quiren::kipu::Operation {
   const TileRegion& FindCutPart(const std::vector<TileRegion>& inputParts) const;
   TileRegion GetComputableRegion(const TileRegion& imagePart) const;
 
-  // Returns whether the operation is a convolution that can be cut into tiles, on an 8-bit image
-  // with three channels.
+  // Returns whether the operation is a convolution on an 8-bit image with three channels, and can
+  // be cut into tiles. ReadsPadding returns true only for convolutions that can be cut.
   bool HasThreeBytePixels() const {
     if (!maker_.ReadsPadding()) return false;
     const quiren::kipu::KipuTensorDesc& image = info_.description.inputs[0];
@@ -157,7 +157,7 @@ Shape GetSmallestTile(const quiren::kipu::KipuTensorDesc& input) {
   Shape tile = input.dimensions;
   if (IsConstant(input)) return tile;  // constants are never cut
 
-  // The last two dimensions are never cut either.
+  // The last two dimensions are never cut. All others can be cut down to an extent of 1.
   for (size_t i = 0; i + 2 < tile.size(); ++i) tile[i] = 1;
   return tile;
 }
@@ -178,7 +178,9 @@ void KernelOperation::SetTilingInfo() {
         cut == Cut::kElements ? GetSmallestTile(inputs[i]) : inputs[i].dimensions;
     tiling_.basicTileShapes.push_back(smallest);
   }
-  // Of a convolution or pool, only the image is cut. SetWindowInfo sets its smallest tile.
+  // For a convolution or pool, `basicTileShapes` now has the shapes of the whole inputs. But the
+  // first input, the image, can be cut. SetWindowInfo replaces its shape by that of its smallest
+  // tile.
   if (cut == Cut::kWindow) SetWindowInfo();
   if (maker_.ReadsPadding()) SetPaddingInfo();
 }
@@ -230,19 +232,20 @@ struct WindowedDimension {
   int32_t imageExtent, resultExtent;
 };
 
-// Returns how many windows begin above row `row` of the image. For row 0, returns 0: windows can
-// begin in the padding above it, but no rows of the image lie there that they could need.
+// Returns how many windows begin above row `row` of the image, or 0 if `row` is 0. Some windows can
+// begin above row 0, but only padding lies there.
 int32_t CountWindowsThatBeginAbove(int32_t row, const WindowedDimension& dimension) {
   if (row == 0) return 0;
-  // In the image with its padding, the windows begin at rows 0, stride, 2 * stride and so on.
+  // In the image with its padding, `row` is `paddedRow`, and the windows begin at rows 0, stride,
+  // 2 * stride and so on.
   const int32_t paddedRow = row + dimension.paddingBefore;
   const int32_t count = (paddedRow + dimension.stride - 1) / dimension.stride;  // rounded up
   return std::min(count, dimension.resultExtent);
 }
 
 // Returns how many windows end above row `row` of the image. If `row` is the end of the image,
-// returns the number of all windows: they can end in the padding below it, but no rows of the image
-// lie there that they could need.
+// returns the number of all windows. Some of them can end farther below, but only padding lies
+// there.
 int32_t CountWindowsThatEndAbove(int32_t row, const WindowedDimension& dimension) {
   if (row == dimension.imageExtent) return dimension.resultExtent;
   const int32_t paddedRow = row + dimension.paddingBefore;
@@ -255,7 +258,8 @@ int32_t CountWindowsThatEndAbove(int32_t row, const WindowedDimension& dimension
 // columns from its columns. For example, rows 4 to 9 are enough for rows 4 to 7 of the result if
 // the windows have 3 rows, a stride of 1 and no padding.
 Range GetComputableRange(Range part, const WindowedDimension& dimension) {
-  // Row i of the result needs window i, which must neither begin before the part nor end behind it.
+  // Row i of the result needs all rows of the image that window i covers. So leave out the windows
+  // that begin above `part`, and those that end below it.
   const int32_t begin = CountWindowsThatBeginAbove(part.begin, dimension);
   const int32_t end = CountWindowsThatEndAbove(part.end, dimension);
   return {begin, std::max(begin, end)};  // empty if there is no such window
@@ -281,25 +285,27 @@ TileRegion KernelOperation::GetComputableRegion(const TileRegion& imagePart) con
           .offset = {offset[kN], rows.begin, columns.begin, 0}};
 }
 
-// Returns the part of the first input that is cut, for an element-wise operation. `inputParts` has
-// the parts of all inputs that have tiles.
+// Returns the entry of `inputParts` for the first input that isn't constant. Only serves
+// element-wise operations. `inputParts` has no entries for inputs without tiles, such as an
+// optional input that is left out.
 const TileRegion& KernelOperation::FindCutPart(const std::vector<TileRegion>& inputParts) const {
   const std::vector<std::optional<size_t>>& tileIndices = maker_.GetTileIndices();
-  // Pass over inputs without tiles, and over constants, which are never cut. At least one other
-  // input is left, since KernelMaker doesn't let an operation be cut without one.
+  // Skip constants, which are never cut, and inputs without tiles. At least one input remains,
+  // since KernelMaker only lets an operation be cut if it has an input that isn't constant.
   size_t input = 0;
   while (!tileIndices[input] || IsConstant(info_.description.inputs[input])) ++input;
   return inputParts.at(*tileIndices[input]);
 }
 
-// Returns the shape and the offset of the part of each output that can be computed from these parts
-// of the inputs. The compiler makes these parts the tiles of the outputs.
+// Returns which part of each output can be computed from `inputParts`, the parts of the inputs. The
+// compiler uses the returned parts as the tiles of the outputs.
 std::vector<TileRegion> KernelOperation::GetOutputShapeOffset(
     const std::vector<TileRegion>& inputParts) {
   const Cut cut = maker_.GetCut();
-  // An element-wise operation computes the same part of its output as it gets of a cut input.
+  // For an element-wise operation, the part of the output has the same shape and offset as the part
+  // of the first input that isn't constant.
   if (cut == Cut::kElements) return {FindCutPart(inputParts)};
-  // Of a convolution or pool, only the first input is cut, the image.
+  // A convolution or pool has an image as its first input. Only the image is cut.
   if (cut == Cut::kWindow) return {GetComputableRegion(/*imagePart=*/inputParts.at(0))};
 
   // All other operations are never cut, and compute their whole outputs.
@@ -347,7 +353,7 @@ bool IsSupportedOp(const KipuOpDesc& description, std::string* reason) {
 // Returns whether an activation can be fused with the operation, so that one kernel computes both.
 // The compiler asks that before it fuses them.
 bool IsActivationSupported(const KipuOpDesc& description, uint32_t activation) {
-  // No operation can be fused with kTanh, the only activation behind kReLU6.
+  // No operation can be fused with kTanh, the only activation with a greater number than kReLU6.
   if (activation > static_cast<uint32_t>(FusedActivation::kReLU6)) return false;
 
   using kernels::Op;

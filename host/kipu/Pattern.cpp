@@ -42,8 +42,8 @@ void Serialize(Archive& archive, Fill& fill) {
 // tensor, and the rows of a buffer where the tensor's elements lie.
 template <class Archive>
 void ReadOrWriteOperands(Archive& archive, std::vector<Operand>& operands) {
-  // A damaged pattern can have a list with an impossible length. List refuses it if fewer than
-  // kMinBytes bytes are left for each element.
+  // A damaged pattern can have a list with an impossible length. The function List refuses the list
+  // if fewer than kMinBytes bytes are left for each element.
   constexpr size_t kMinBytes = sizeof(Operand::rows);
   List(archive, operands, kMinBytes, [&](Operand& operand) {
     Serialize(archive, operand.tensor);
@@ -58,7 +58,8 @@ void Serialize(Archive& archive, Kernel& kernel) {
   archive.Field(kernel.way);
   ReadOrWriteOperands(archive, kernel.inputs);
   ReadOrWriteOperands(archive, kernel.outputs);
-  // `way` selects one of the kernel's algorithms. A damaged pattern can have an impossible one.
+  // `way` selects one of the kernel's algorithms. When a kernel is read from a damaged file, `way`
+  // can be a number that stands for no algorithm.
   if constexpr (Archive::kReads) {
     if (kernel.way > kernels::kLastWay) archive.Fail();
   }
@@ -100,8 +101,8 @@ void Serialize(Archive& archive, Argument& argument) {
 // Reads or writes the arguments of a pattern.
 template <class Archive>
 void ReadOrWriteArguments(Archive& archive, std::vector<Argument>& arguments) {
-  // A damaged pattern can have a list with an impossible length. List refuses it if fewer than
-  // kMinBytes bytes are left for each element.
+  // A damaged pattern can have a list with an impossible length. The function List refuses the list
+  // if fewer than kMinBytes bytes are left for each element.
   constexpr size_t kMinBytes = sizeof(Argument::size);
   List(archive, arguments, kMinBytes, [&](Argument& argument) { Serialize(archive, argument); });
 }
@@ -109,9 +110,9 @@ void ReadOrWriteArguments(Archive& archive, std::vector<Argument>& arguments) {
 // Reads or writes the commands of a pattern.
 template <class Archive>
 void ReadOrWriteCommands(Archive& archive, std::vector<Command>& commands) {
-  // List refuses the commands of a damaged pattern if fewer than kMinBytes bytes are left for each.
-  // The smallest command is a Wait: it only has two empty lists and a kind, which are a number
-  // each.
+  // A damaged pattern can have a list with an impossible length. The function List refuses the list
+  // if fewer than kMinBytes bytes are left for each command. The smallest command is a Wait: it is
+  // stored as three numbers, the lengths of two empty lists and a kind.
   constexpr size_t kMinBytes = 3 * sizeof(uint32_t);
   List(archive, commands, kMinBytes, [&](Command& command) { Serialize(archive, command); });
 }
@@ -130,8 +131,8 @@ std::span<const uint8_t> ReadConstants(kernels::Reader& reader, uint64_t size) {
 // Writes constants in the form that ReadConstants reads.
 void WriteConstants(kernels::Writer& writer,
                     const std::vector<std::span<const uint8_t>>& constants) {
-  // Each call of `Data` first writes zeros up to an aligned position. The reader skips these zeros
-  // even if there are no constants, so `Data` must be called at least once.
+  // ReadConstants expects zeros up to a multiple of 16 bytes before the constants, even if there
+  // are no constants. This call writes only these zeros.
   writer.Data(nullptr, /*size=*/0);
   for (const auto& constant : constants) writer.Data(constant.data(), constant.size());
 }
@@ -146,9 +147,9 @@ uint64_t CountBytes(const Rows& rows) {
 
 const char* FindProblem(const Wait&) { return nullptr; }
 
-// Returns what is wrong with a command that copies rows, or nullptr if nothing is: source and
-// target must have the same extents. If the copy adds a fourth element to pixels of three, rows of
-// both must have the same number of pixels.
+// Returns what is wrong with a command that copies rows, or nullptr if the command is valid. Its
+// source and its target must have the same extents. Normally, the length of a row is compared in
+// bytes. But if the copy adds a fourth element to pixels of three, it is compared in pixels.
 const char* FindProblem(const Copy& copy) {
   auto source = copy.source.region, target = copy.target.region;
   if (copy.elementBytes > 0) {
@@ -243,7 +244,7 @@ const char* FindProblemInPattern(const Pattern& pattern, size_t index) {
     const uint64_t end = rows.offset + rows.GetSpan();
     if (end > GetBufferSize(pattern, rows.buffer)) fits = false;
   });
-  // The text names an argument, but the buffer can also be that of the constants.
+  // This error text says "an argument" even if the buffer is that of the constants.
   return fits ? nullptr : "it reaches beyond an argument";
 }
 

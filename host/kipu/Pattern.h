@@ -1,8 +1,11 @@
 // A pattern is a compiled program for the KIPU: commands, and the constants that they read. All
-// other buffers that the commands use are the pattern's arguments. They can be others in each run,
-// so commands refer to them by number.
+// other buffers that the commands use are the pattern's arguments. Each run can use other memory
+// for the arguments, so commands refer to them by number.
 //
-//   a batch ─► Finish, Write ─► bytes ─► Read ─► the player, and the KIPU
+// 1. A ClBatch (in runtime/) records commands in a Pattern.
+// 2. Pattern::Finish and Pattern::Write turn the Pattern into bytes.
+// 3. The player (in player/) writes the addresses of the arguments into these bytes.
+// 4. The simulated KIPU (in core/) reads the bytes by Pattern::Read, and executes the commands.
 #pragma once
 
 #include <array>
@@ -31,7 +34,9 @@ struct Rows {
   bool IsDense() const;
   bool operator==(const Rows&) const = default;
 
-  uint32_t buffer = 0;  // in a finished pattern: the number of an argument, or kConstants
+  // The buffer's number: the index of an argument of the pattern, or kConstants. While a ClBatch
+  // still records commands, it is an index in ClBatch::buffers_ instead.
+  uint32_t buffer = 0;
   uint32_t offset = 0;  // of the first row in the buffer, in bytes
   // The number of bytes in a row, rows in a slice, slices in a block, and blocks.
   std::array<uint32_t, 4> region = {1, 1, 1, 1};
@@ -97,17 +102,17 @@ class Pattern {
   // constants or the scales of its tensors.
   bool Read(std::span<const uint8_t> bytes, std::string& problem);
 
-  // Sets the size in the header, and all addresses to 0. This must be called when everything else
-  // is complete, and before `Write`.
+  // Sets header.size to the size of the stored pattern, and fills `addresses` with zeros. This must
+  // be called when everything else is complete, and before `Write`.
   void Finish();
-  // Writes header.size bytes.
+  // Writes the pattern to `memory`, which must have room for header.size bytes.
   void Write(std::byte* memory);
 
-  // Adds a constant and returns its offset, for Rows::offset. `bytes` must exist whenever `Write`
-  // is called, which copies them.
+  // Adds a constant to a new pattern, and returns its offset, for Rows::offset. `bytes` must still
+  // exist when `Write` copies them.
   uint32_t AddConstant(std::span<const uint8_t> bytes);
-  // Returns the memory of all constants. This may only be called after `Read`: the constants that
-  // AddConstant adds don't lie together.
+  // Returns the memory of all constants of a pattern that `Read` has read. Must not be called for a
+  // new pattern: constants that were added by AddConstant don't lie together in memory.
   std::span<const uint8_t> GetConstants() const { return constants_.front(); }
 
   PatternHeader header;

@@ -113,21 +113,23 @@ soc::Block L1::GetBlock() {
   return block_;
 }
 
-// Gives a sub-command its context's own contents of L1, the fast memory on the chip. `memory` is
-// the memory that the sub-command sees, and `usage` is how many bytes of L1 it needs.
+// Adds L1, the fast memory on the chip, to `memory`, which is the memory that a sub-command sees.
+// Each context has its own contents of L1, and the sub-command sees those of `context`. `usage` is
+// how many bytes of L1 the sub-command needs.
 void L1::AddTo(soc::Memory& memory, uint64_t context, uint64_t usage) {
   const std::lock_guard lock(mutex_);
   if (!block_.host) return;  // the session hasn't allocated L1
 
-  // Sub-commands of the session's own context use the session's block of L1. They see it without
-  // an entry in `memory`.
+  // Sub-commands of kContextOfSession use `block_`, the session's block of L1. Accelerators can
+  // access this block without an entry in `memory`.
   if (context == kContextOfSession) return;
 
-  // A sub-command of another context gets its own block. It has the same device address as the
-  // session's block, and hides that one.
+  // Sub-commands of any context but kContextOfSession use `ownBlock` instead of `block_`. Both have
+  // the same device address. When `ownBlock` is added to `memory`, it hides `block_` from the
+  // sub-command.
   soc::Block ownBlock = {.host = nullptr, .address = block_.address, .size = block_.size};
 
-  // If the sub-command needs no L1, its block stays without memory, and any access to it fails.
+  // If the sub-command needs no L1, `ownBlock` stays without memory, and any access to it fails.
   if (usage > 0) {
     auto& contents = contents_[context];
     if (!contents) contents.reset(MapZeros(kSize));
@@ -154,8 +156,8 @@ int RunPacks(std::span<const Pack> packs, uint32_t abortTime) {
 }
 
 // Decides in which order the sub-commands run, and which of them run at the same time. The caller
-// has given pairs that belong to the same pack, and edges, which let a sub-command wait for another
-// one.
+// has given pairs that belong to the same pack, and edges, which make a sub-command wait for
+// another one.
 bool Command::Build() {
   packs_.clear();
 
@@ -186,11 +188,12 @@ bool Command::Build() {
     }
   }
 
-  // Order the packs. The next one is always the first in the list that waits for no other. So packs
-  // run in the order in which their first sub-commands were created, unless an edge demands another
-  // order.
+  // Order the packs. The next one is always the first in `packs` whose predecessors are all
+  // ordered. So packs run in the order in which their first sub-commands were created, unless an
+  // edge demands another order.
   constexpr size_t kIsOrdered = ~size_t{0};
-  // By pack: for how many edges it waits, or kIsOrdered.
+  // For each pack: how many edges make it wait for packs that aren't ordered yet, or kIsOrdered if
+  // the pack itself is ordered.
   std::vector<size_t> waitsFor(packs.size());
   for (const auto& [first, second] : edges_) ++waitsFor[packOf[second]];
   for (size_t ordered = 0; ordered < packs.size(); ++ordered) {
@@ -207,8 +210,8 @@ bool Command::Build() {
     if (!packs[next].empty()) packs_.push_back(std::move(packs[next]));
   }
 
-  // Fill in SubCommand::work, which is what an accelerator's simulator gets of a sub-command. Each
-  // run adds the buffers and signals.
+  // Fill in SubCommand::work, the description of a sub-command for the accelerator's simulator. Its
+  // members `buffers` and `signals` are set later, each time the command runs.
   for (const Pack& pack : packs_) {
     std::map<DeviceType, uint32_t> cores;  // by accelerator: how many cores the pack already uses
     for (SubCommand* subCommand : pack) {
@@ -322,8 +325,8 @@ int Command::RunNow() {
   return result;
 }
 
-// Writes into SubCommand::work, which the simulators get, where the buffers of each sub-command are
-// and how large. Returns 0, or -1 if a buffer was released, or if a sub-command has none.
+// Tells the simulators where the buffers of each sub-command are, and how large: sets `buffers` in
+// SubCommand::work. Returns 0, or -1 if a buffer was released, or if a sub-command has no buffers.
 int Command::SetSimulatorBuffers() {
   for (const auto& [handle, subCommand] : subCommands_) {
     soc::SubCommand& work = subCommand->work;

@@ -37,12 +37,17 @@ class L1 {
 
   // Returns L1 as the session itself sees it. The first call allocates it.
   host::soc::Block GetBlock();
-  // Adds L1 to the memory that a sub-command of `context` sees. `usage` is the number of bytes that
-  // it needs. If that is 0, it can't access L1, except in kContextOfSession. Does nothing before
-  // the first call of GetBlock.
+  // Adds L1 to `memory`, which is the memory that a sub-command sees. The sub-command belongs to
+  // `context`, and finds the contents of this context in L1. `usage` is how many bytes of L1 the
+  // sub-command needs. If `usage` is 0, the added block has no memory, so that any access to L1
+  // fails.
+  //
+  // Adds nothing if `context` is kContextOfSession: its sub-commands use the block that GetBlock
+  // returns, which every sub-command can access unless `memory` hides it. Adds nothing before the
+  // first call of GetBlock, either.
   void AddTo(host::soc::Memory& memory, uint64_t context, uint64_t usage);
   // Fills L1 with zeros for all contexts above kContextOfSession. This must be called after each
-  // run, because their contents don't outlast it.
+  // run, so that the next run doesn't find the contents of the last one.
   void ClearContexts();
 
  private:
@@ -56,9 +61,9 @@ class L1 {
   std::map<uint64_t, std::unique_ptr<uint8_t, Unmap>> contents_;  // by context
 };
 
-// Call L1::AddTo and L1::ClearContexts for the L1 of every session. The first function returns the
-// memory that it passes to L1::AddTo. The MicroP needs both, because its sub-commands belong to no
-// session.
+// These functions are for the MicroP, whose sub-commands belong to no session.
+// GetMemoryOfAllSessions makes the memory that such a sub-command sees, by calling L1::AddTo for
+// every session. ClearContextsOfAllSessions calls L1::ClearContexts for every session.
 host::soc::Memory GetMemoryOfAllSessions(uint64_t l1Context, uint64_t l1Usage);
 void ClearContextsOfAllSessions();
 
@@ -75,8 +80,8 @@ struct SubCommand {
   const DeviceType type;
   std::map<SubCommandParameter, uint64_t> parameters;
   std::vector<uint8_t*> buffers;  // host addresses
-  // How long the last successful run took, in microseconds: `ipTime` is the time of the
-  // accelerator's work, and `driverTime` also has the time that it took to start it.
+  // How long the last successful run took, in microseconds. `ipTime` is how long the accelerator
+  // worked. `driverTime` also includes the time for starting the accelerator.
   std::atomic<uint32_t> ipTime = 0, driverTime = 0;
 
   host::soc::SubCommand work = {};  // the same sub-command, as the accelerator's simulator gets it
@@ -85,13 +90,14 @@ struct SubCommand {
 // Sub-commands that run at the same time, and can send each other signals.
 using Pack = std::vector<SubCommand*>;
 
-// Runs packs one after the other. SubCommand::work must be complete, except for its signals. After
-// `abortTime` milliseconds, no further pack is started; 0 means no limit. Returns 0, -1 for a
-// failure, or kTimedOut, also if sub-commands would wait for signals forever.
+// Runs packs one after the other. The caller must have set all members of each SubCommand::work
+// except `signals`, which this function sets. After `abortTime` milliseconds, no further pack is
+// started; 0 means no limit. Returns 0 for success, or -1 for a failure. Returns kTimedOut if there
+// was no time to start all packs, or if sub-commands would wait for signals forever.
 int RunPacks(std::span<const Pack> packs, uint32_t abortTime);
 
 // A command of the kernel driver: sub-commands, and the order in which they run. An edge between
-// two of them lets the second one wait until the first one is done. Those in the same pack run at
+// two of them makes the second one wait until the first one is done. Those in the same pack run at
 // the same time. A command is built once, and can then run any number of times.
 class Command {
  public:
@@ -134,8 +140,8 @@ class Command {
   void Log() const;
   void WaitForFencedRun();
   int RunNow();
-  // Tells the simulators where the buffers of all sub-commands are. Returns 0, or -1 if a buffer
-  // was released, or if a sub-command has none.
+  // Tells the simulators where the buffers of each sub-command are, and how large. Returns 0, or -1
+  // if a buffer was released, or if a sub-command has no buffers.
   int SetSimulatorBuffers();
 
   std::shared_ptr<L1> l1_;

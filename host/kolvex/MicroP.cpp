@@ -30,10 +30,10 @@ struct ImageHeader {
   uint32_t status;    // bits 2 to 5 hold a RunStatus
   uint32_t coreWord;  // kOneCore or kTwoCores
   uint32_t count;     // of sub-commands
-  // The offsets of two tables. For each sub-command, `successors` leads to the number of
-  // sub-commands that wait for it, followed by their indices, and `predecessors` to the number of
-  // those that it waits for.
+  // The offset of a table with a list for each sub-command: first how many sub-commands wait for
+  // it, and then their indices. For example, the list is 2, 5, 6 if sub-commands 5 and 6 wait.
   uint32_t successors;
+  // The offset of a table with a number for each sub-command: how many sub-commands it waits for.
   uint32_t predecessors;
   // The offsets of the sub-commands follow.
 };
@@ -135,8 +135,8 @@ class Image {
   }
 
  private:
-  // Returns a piece of the image. Throws if the image doesn't have all of it, and `name` is then
-  // its name in the log.
+  // Returns the `size` bytes at `offset` in the binary image. Throws if the image is too short for
+  // that. The error message then calls these bytes `name`, for example "the header".
   std::span<uint8_t> GetBytes(uint64_t offset, uint64_t size, std::string_view name) const {
     if (offset > bytes_.size() || size > bytes_.size() - offset) {
       Refuse("{} has {} bytes at {}, but there are {}", name, size, offset, bytes_.size());
@@ -159,8 +159,8 @@ class Image {
     return words;
   }
 
-  // Returns, by sub-command, the indices of those that wait for it. The image has their number in
-  // front of each list.
+  // Returns a list for each sub-command, with the indices of the sub-commands that wait for it. In
+  // the image, each list begins with its length.
   std::vector<std::vector<uint32_t>> ReadSuccessors() const {
     constexpr char kTable[] = "the table of successors";
     std::vector<std::vector<uint32_t>> successors(header_.count);
@@ -184,8 +184,9 @@ class Image {
     const uint32_t count = header_.count;
     if (count == 0) Refuse("there are no sub-commands");
 
-    // The image tells twice how many others a sub-command waits for: by a number, and by the lists
-    // of successors. Both must agree.
+    // For each sub-command, the binary image has the number of sub-commands that it waits for, and
+    // a list of its successors, the sub-commands that wait for it. Check that they agree: if a
+    // sub-command waits for two others, it must be in two lists.
     std::vector<uint32_t> waitsFor =
         ReadWords(header_.predecessors, count, "the table of predecessors");
     const std::vector<std::vector<uint32_t>> successors = ReadSuccessors();
@@ -210,8 +211,8 @@ class Image {
     return order;
   }
 
-  // Returns what the accelerator's simulator needs to run a sub-command of the image: a pack with
-  // an entry for each core that takes part.
+  // Reads the sub-command at `offset` in the binary image. Returns it as a pack, which the
+  // accelerator's simulator can run. A pack has an entry for each core that takes part.
   Pack MakePack(uint32_t index, uint32_t offset) {
     const std::string name = fmt::format("sub-command {}", index);
     const auto header = Read<SubCommandHeader>(offset, name);
@@ -273,8 +274,9 @@ class Image {
     }
   }
 
-  // Writes into the image how long a sub-command took. Its cores work at the same time, so that is
-  // the longest time.
+  // Writes the run time of a sub-command into its header, which lies at `offset` in the binary
+  // image. `pack` has the time of each core. The cores work at the same time, so the longest time
+  // counts.
   void WriteTimes(uint32_t offset, const Pack& pack) {
     auto header = Read<SubCommandHeader>(offset, "a sub-command");
     header.driverTime = header.executionTime = 0;

@@ -1,5 +1,5 @@
-// The entry points of the NEON driver library, which runs networks on the CPU. This stand-in
-// computes them with host/kernels.
+// The entry points of the NEON driver library, which runs networks on the CPU. This stand-in for
+// the library computes the networks with host/kernels.
 
 #include <algorithm>
 #include <memory>
@@ -19,8 +19,8 @@ struct Model {
   // For each input and output: its index in the network's graph, by the id that the caller has
   // given it.
   std::unordered_map<uint64_t, size_t> ports;
-  // The caller's memory for the time that each operation takes in the next run. Empty if the caller
-  // doesn't want to know.
+  // An array of the caller, to which the next run writes how long each operation took. Empty if the
+  // caller doesn't want to know these times.
   std::span<double> times;
 };
 

@@ -27,8 +27,8 @@ constexpr Types TypesOf(NeonDataType type) {
                                                           : 0;
 }
 
-// Returns the type of a tensor with such elements. A constant without dimensions can have a type of
-// its own, such as FLOAT32, but the kernels treat it like a tensor.
+// Returns the tensor type that corresponds to the type of a single value, e.g. TENSOR_FLOAT32 for
+// FLOAT32. Returns any other type unchanged. The kernels treat a single value like a tensor.
 constexpr NeonDataType ToTensorType(NeonDataType type) {
   switch (type) {
     case NeonDataType::FLOAT32:
@@ -44,8 +44,8 @@ constexpr NeonDataType ToTensorType(NeonDataType type) {
   }
 }
 
-// Returns the kernels::Type that corresponds to `type`. If there is none, returns kFloat32, but no
-// operation can use such a tensor.
+// Returns the kernels::Type that corresponds to `type`, the data type of a tensor. If there is
+// none, returns kFloat32. In this case, no kernel ever gets the tensor.
 Type ToKernelType(NeonDataType type) {
   switch (ToTensorType(type)) {
     case NeonDataType::TENSOR_FLOAT16:
@@ -67,7 +67,8 @@ Type ToKernelType(NeonDataType type) {
   }
 }
 
-// Returns whether there is a kernels::Type that corresponds to `type`.
+// Returns whether there is a kernels::Type that corresponds to `type`. If there is none,
+// ToKernelType returns kFloat32, although `type` isn't that of 32-bit floats.
 bool HasKernelType(NeonDataType type) {
   return ToKernelType(type) != Type::kFloat32 || ToTensorType(type) == NeonDataType::TENSOR_FLOAT32;
 }
@@ -100,7 +101,8 @@ class Parameters {
   Parameters(const GraphReader& reader, const NeonOperation& operation)
       : reader_(reader), operation_(operation) {}
 
-  // Returns the words of the record as a parameter of type T, or as a record of several parameters.
+  // Returns the parameters that are stored in the operation's record. T is their type: a number
+  // such as float, or a struct such as NeonPoolWords if there are several parameters.
   template <class T = int32_t>
   T Words() const {
     return operation_.Get<T>();
@@ -169,8 +171,8 @@ bool ReadPool(const Parameters& parameters, Attributes& attributes) {
   return true;
 }
 
-// Returns whether a resize is supported: only without aligned corners. That is the default of the
-// attributes, so there are none to set.
+// Returns whether a resize is supported. Resizes with aligned corners aren't. No attributes are
+// set, since their defaults stand for a resize without aligned corners.
 bool CheckResize(const Parameters& parameters, Attributes&) {
   return parameters.Words<NeonResizeWords>().alignCorners == 0;
 }
@@ -202,8 +204,8 @@ bool ReadActivation(const Parameters& parameters, Attributes& attributes) {
   return true;
 }
 
-// Reads the size of square blocks. Words() returns the same number both times, which is the width
-// and the height.
+// Reads the size of square blocks. The operation's record has a single number for the width and the
+// height, and each call of Words() returns this number.
 bool ReadSquareBlock(const Parameters& parameters, Attributes& attributes) {
   attributes.block = {parameters.Words(), parameters.Words()};
   return true;
@@ -249,8 +251,8 @@ bool ReadPaddingsAndValue(const Parameters& parameters, Attributes& attributes) 
   return ReadPaddings(parameters, attributes);
 }
 
-// Returns whether an operation along the axes in input 1 is supported: only along the last one.
-// That is the default of Attributes::axis, so there is nothing to set.
+// Returns whether an operation works along the last axis only. Other axes aren't supported. Input 1
+// holds the operation's axes. Attributes::axis isn't set, since the last axis is its default.
 bool CheckLastAxis(const Parameters& parameters, Attributes&) {
   const auto axes = parameters.Integers(1);
   const auto last = static_cast<int32_t>(parameters.Input(0).shape.rank()) - 1;
@@ -369,8 +371,8 @@ Types GetInputTypes(const Row& row, size_t i, Types firstType) {
   }
 }
 
-// Returns the set of types that result i of an operation can have. `firstType` has only the type of
-// its first input.
+// Returns the set of types that result i of an operation can have. `firstType` is the type of the
+// operation's first input, as a set with one member.
 Types GetOutputTypes(const Row& row, size_t i, Types firstType) {
   if (row.op == Op::kQuantizedLstm && i == 1) return kUInt8;
   return row.output == kSameAsInput ? firstType : row.output;
@@ -476,8 +478,8 @@ bool GraphReader::ReadTensor(const NeonTensorDesc& record, std::string& problem)
     tensor.data = reinterpret_cast<void*>(address);
     if (tensor.data == nullptr) return refuse("its data are missing");
     const bool isAligned = record.memoryId % kernels::SizeOf(tensor.type) == 0;
-    // The kernels need an aligned copy. If they don't have the type, no operation can use the
-    // tensor, and the size of its data is unknown.
+    // The kernels need aligned data, so make an aligned copy if necessary. But don't copy data
+    // whose type no kernel supports: no operation can use them, and their size is unknown.
     if (!isAligned && HasKernelType(record.dataType)) {
       std::vector<int32_t> aligned(tensor.Bytes() / sizeof(int32_t) + 1);
       std::memcpy(aligned.data(), tensor.data, tensor.Bytes());

@@ -55,7 +55,7 @@ extern "C" int __android_log_write(int priority, const char* tag, const char* te
     log.records.push_back({priority, tag, text});
     if (log.records.size() > quiren::host::kMaxRecords) log.records.pop_front();
   } catch (const std::bad_alloc&) {
-    // Without memory, the text isn't kept for tests but still printed below.
+    // There is no memory left to keep the text for tests. Go on, since it can still be printed.
   }
   constexpr int kInfo = 4;  // the priority of informational texts; debug texts have a lower one
   if (priority >= kInfo) std::fprintf(stderr, "%s: %s\n", tag, text);

@@ -42,9 +42,9 @@ struct DeviceView {
   }
   ~DeviceView() { munmap(memory, 2 * size); }
 
-  // Copies what the host has written since the last call to the accelerators' copy, or the other
-  // way round if `toDevice` is false. Like a cache, it only copies whole lines that have changed,
-  // and keeps all others as the receiving side has them.
+  // Copies from `host` to `memory`, the accelerators' copy, or from `memory` to `host` if
+  // `toDevice` is false. Like a cache, this only copies lines of 64 bytes that have changed in the
+  // source since they were last copied. All other lines of the target stay as they are.
   void Synchronize(uint8_t* host, bool toDevice) {
     constexpr uint64_t kCacheLine = 64;
     const std::lock_guard lock(mutex);
@@ -117,7 +117,8 @@ class AddressSpace {
   }
 
   // Returns the block for `key`, which is a host address, a device address or a file. For a device
-  // address, the block may end before that address, so the caller has to check that.
+  // address, this is the last block that begins there or before. The caller has to check that the
+  // block is large enough to contain the address.
   template <class Key>
   Block Find(const Key& key) {
     const std::shared_lock lock(mutex_);
@@ -229,8 +230,9 @@ Block Import(int fd) {
   if (memory == MAP_FAILED) return {};
   if (!SimulatesCaches()) return GetAddressSpace().Add(memory, size, /*view=*/nullptr);
 
-  // To simulate the host's cache, accelerators get their own copy of the file. The mutex prevents
-  // that two threads, which import the same file at the same time, both make one.
+  // To simulate the host's cache, accelerators get a copy of the file. Only `Synchronize` copies
+  // the host's changes to it. If two threads import the same file at the same time, the mutex makes
+  // sure that they share one copy.
   static std::mutex mutex;
   const std::lock_guard lock(mutex);
   std::shared_ptr<DeviceView> view =
@@ -255,11 +257,11 @@ void SynchronizeFile(int fd, bool toDevice) {
   if (fstat(fd, &status) == 0) GetAddressSpace().Synchronize(GetFileId(status), toDevice);
 }
 
-// Returns where this process has the `size` bytes that accelerators see at a device address.
-// Returns nullptr and logs an error if they aren't all in one block, for example because the
-// accelerator's commands are wrong.
+// Converts a device address to a pointer, by which this process can access the same `size` bytes as
+// the accelerators. Returns nullptr, and logs an error, if the bytes don't all lie in one block,
+// for example because the accelerator's commands are wrong.
 uint8_t* Memory::At(uint32_t address, uint64_t size) const {
-  // The sub-command's own blocks come first.
+  // Search the sub-command's own blocks first, and then the blocks that all sub-commands share.
   const auto ownBlock =
       std::ranges::find_if(own_, [&](const Block& block) { return Covers(block, address); });
   const Block block = ownBlock != own_.end() ? *ownBlock : GetAddressSpace().Find(address);

@@ -18,8 +18,10 @@ namespace quiren::host::soc {
 // than the accelerators do. At least one unused page of device addresses follows each block, so
 // that an accelerator's access just behind a block fails.
 struct Block {
-  uint8_t* host = nullptr;  // nullptr if there is no such block, or if it has no memory
-  uint32_t address = 0;     // the device address
+  // The address for the host. nullptr in a block without memory, to which any access fails, and in
+  // the empty Block that functions such as Find return if there is no block to return.
+  uint8_t* host = nullptr;
+  uint32_t address = 0;  // the device address
   uint64_t size = 0;
   // The accelerators' copy of the contents, if the host's cache is simulated for the block. nullptr
   // if host and accelerators see the same memory.
@@ -40,7 +42,8 @@ void SynchronizeFile(int fd, bool toDevice);
 
 // Releases the block that begins at `host`.
 void Release(const void* host);
-// Returns the block that contains the address `host`. Its own `host` is nullptr if there is none.
+// Returns the block that contains the address `host`. If no block contains it, returns an
+// empty Block, whose member `host` is nullptr.
 Block Find(const void* host);
 // Returns the size of all blocks together.
 uint64_t CountBytes();
@@ -55,8 +58,9 @@ class Memory {
   // Adds a block for this sub-command only. It hides the shared block at the same device address.
   void Add(const Block& own) { own_.push_back(own); }
 
-  // Returns where this process has the `size` bytes that accelerators see from a device address on.
-  // Returns nullptr, and logs an error, if they don't all lie in one block.
+  // Converts a device address to a pointer, by which this process can access the same `size` bytes
+  // as the accelerators. Returns nullptr, and logs an error, if the bytes don't all lie in one
+  // block.
   uint8_t* At(uint32_t address, uint64_t size) const;
 
  private:

@@ -24,8 +24,9 @@ void WaitAndClose(int fence) {
 // made. The caller still has to close `first` and `second`.
 extern "C" __attribute__((visibility("default"))) int sync_merge(const char*, int first,
                                                                  int second) {
-  // The thread below waits for copies of `first` and `second`, and then signals fds[2]. The caller
-  // gets a copy of fds[2], and may close that at any time.
+  // The thread below waits until the fences `first` and `second` have signalled, and then signals
+  // fds[2]. The thread has file descriptors of its own, so the caller may close its fences at any
+  // time.
   int fds[] = {fcntl(first, F_DUPFD_CLOEXEC, 0), fcntl(second, F_DUPFD_CLOEXEC, 0),
                eventfd(0, EFD_CLOEXEC)};
   const int merged = fcntl(fds[2], F_DUPFD_CLOEXEC, 0);

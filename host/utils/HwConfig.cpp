@@ -10,9 +10,10 @@
 // The accelerators of a plain Linux machine: only its CPU, which is called NEON.
 static const char kDefaultConfig[] = R"({"devices": {"NEON": {"version": 1000000}}})";
 
-// Returns a description of the accelerators as JSON, and its length in `size`: the content of the
-// file that the environment variable QUIREN_HOST_DEVICES names, or the default. The caller frees
-// it. Returns nullptr if that fails, for example because the file can't be read.
+// Returns a description of the accelerators as JSON. This text is the content of the file that the
+// environment variable QUIREN_HOST_DEVICES names, or kDefaultConfig if the variable isn't set.
+// `size` gets the length of the text, and the caller frees the text. Returns nullptr on failure,
+// for example if the file can't be read.
 extern "C" __attribute__((visibility("default"))) char* queryHwConfigInternal(uint32_t* size) {
   return quiren::host::Guard<char*>("utilities", nullptr, [&]() -> char* {
     std::string text = kDefaultConfig;

@@ -37,10 +37,10 @@ struct VexlProgram {
   std::unique_ptr<kernels::Network> network;
   std::vector<double> times;  // milliseconds of each operation in the last run, if it was profiled
 
-  // While callers have a plain pointer to this program, `handle` points to the program itself, and
-  // so keeps it alive. It becomes nullptr when they release the program, or a VexlHandle whose
-  // `tree` lists it. Other owners, such as the program's parent or a VexlStream, have shared
-  // pointers of their own.
+  // Callers only have plain pointers to programs. So `handle` points to this program itself, which
+  // keeps the program alive for them. `handle` becomes nullptr when a caller releases the program,
+  // or when a caller releases a VexlHandle whose list `tree` contains the program. Other owners,
+  // such as the program's parent or a VexlStream, have shared pointers of their own.
   std::shared_ptr<VexlProgram> handle;
 };
 

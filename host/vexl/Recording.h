@@ -7,9 +7,10 @@
 
 namespace quiren::gpu {
 
-// What the GPU does when a program runs. On a phone, the command-list library records the commands
-// that another library gives to the GPU. Here there are no such commands, so a recording has the
-// operations of a network instead.
+// A recording of the work that a VexlProgram does when it runs. On a phone, the command-list
+// library records the commands that another library gives to the GPU. This stand-in for the
+// command-list library uses no GPU. Its recordings hold the operations of a neural network instead,
+// which the CPU computes.
 struct Recording {
   // An input or output of the graph, and its memory while the operations were recorded.
   struct Port {

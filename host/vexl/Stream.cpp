@@ -16,7 +16,7 @@ constexpr uint32_t kVersion = 3;
 // How deep programs may be nested.
 constexpr int kMaxDepth = 4;
 // Each stored program takes at least this number of bytes, because it begins with its phase. The
-// function List refuses a list of programs if fewer bytes are left for each.
+// function List refuses a list with more programs than the rest of the stream can hold.
 constexpr size_t kMinProgramBytes = sizeof(VexlPhase);
 
 void WriteRecording(kernels::Writer& writer, const Recording& recording) {
@@ -93,7 +93,8 @@ std::string FindProblem(const VexlProgram& program) {
     if (std::string problem = kernels::FindProblem(graph); !problem.empty()) return problem;
   }
 
-  // Check the programs that belong to this one, such as those that a root has for its phases.
+  // Check the program's children, too. For example, a root program has a child for the phase kInit,
+  // and another one for kExecute.
   for (const auto& child : program.children) {
     if (std::string problem = FindProblem(*child); !problem.empty()) return problem;
   }

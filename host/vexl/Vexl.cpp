@@ -41,9 +41,9 @@ void Attach(std::vector<VexlProgram::Tensor>& tensors, uint32_t index, const voi
   tensors[index].hostPointer = hostPointer;
 }
 
-// Finds out which values of a recording's graph the inputs or outputs of a program are. The only
-// thing that they have in common is the address of their memory. Returns false if one of them isn't
-// in the recording.
+// Sets Tensor::value, the index in the recording's graph, for each of a program's inputs or
+// outputs. The index comes from the recording's port that has the same `hostPointer` as the tensor.
+// Returns false if a tensor has no such port.
 bool FindValues(std::vector<VexlProgram::Tensor>& tensors, const Recording& recording) {
   return std::ranges::all_of(tensors, [&](VexlProgram::Tensor& tensor) {
     const auto port =
@@ -292,7 +292,7 @@ uint32_t Vexl_GetHostPtrSize(VexlHandle*, VexlProgram* root, VexlDirection direc
 }
 
 void Vexl_SetControl(VexlHandle* handle, VexlControl control, uint32_t value) {
-  // The other two controls are for the GPU's driver, which this machine doesn't have.
+  // kClFinish and kClProfile are for the GPU's driver, which this stand-in doesn't use.
   if (handle && control == VexlControl::kPerOpProfile) handle->profiles = value != 0;
 }
 
@@ -325,7 +325,8 @@ uint32_t Vexl_GetProfiledOpResult(VexlHandle*, VexlProgram* root, char** names, 
 }
 
 uint32_t Vexl_CheckDriverCompatibility(VexlHandle* handle, VexlProgram* program) {
-  // There is no driver that could be incompatible, and Vexl_LoadByBuffer has checked the program.
+  // This stand-in runs programs on the CPU. So there is no GPU driver that a program could be
+  // incompatible with.
   return handle && program ? kSuccess : kFailure;
 }
 

@@ -161,8 +161,9 @@ Status Driver::RunCommand(uint64_t id, RunInfo& info) {
   return Status::kSuccess;
 }
 
-// Gets the requests by which another driver, that of Kolvex, can run a prepared command: one for
-// each core. The first core does all the work, and the others get a request without any.
+// Gets pointers to the requests of a prepared command, one for each core that it uses. With these
+// requests, the driver of Kolvex can run the command. The first core does all the work, and the
+// requests for the other cores are empty.
 Status Driver::GetPreparedRequests(uint64_t id, std::span<vpu::xrp::PreparedRequest> requests) {
   return WithCommand(id, [&](const Command& command) {
     if (!command.isPrepared) return Status::kCommandError;

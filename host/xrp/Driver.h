@@ -28,11 +28,13 @@ enum class Status : uint32_t {
   kUnknownError,
 };
 
-// Memory that the host (the CPU) and the DSP share: a part of a block. The block is released when
-// the last Buffer that refers to it is destroyed. An empty buffer has no memory.
+// Memory that the host (the CPU) and the DSP share: a part of a block. An empty buffer has no
+// memory, and its `host` is nullptr.
 struct Buffer {
-  std::shared_ptr<const soc::Block> block;  // nullptr if the buffer doesn't keep its memory
-  uint32_t address = 0;                     // as the DSP sees it
+  // The block is released when the last Buffer that points to it is destroyed. nullptr if the
+  // buffer is empty, or if its memory is released elsewhere.
+  std::shared_ptr<const soc::Block> block;
+  uint32_t address = 0;  // as the DSP sees it
   uint32_t size = 0;
   uint8_t* host = nullptr;
   bool isShared = false;  // whether `Import` has made the buffer
@@ -40,8 +42,8 @@ struct Buffer {
 
 // Allocates a buffer. Returns an empty one if `size` is 0, or if there isn't enough memory.
 Buffer Allocate(uint32_t size);
-// Returns a buffer in memory of the caller, which is a part of the file `fd`. Returns an empty
-// buffer if that fails, for example because the file is too small.
+// Makes a buffer of memory that the caller shares as a file: `size` bytes of the file `fd`, from
+// `offset` on. Returns an empty buffer if that fails, for example because the file is too small.
 Buffer Import(int fd, uint32_t offset, uint32_t size);
 
 struct Command {
@@ -96,8 +98,8 @@ class Driver {
   // Runs a prepared command to its end, and writes the time that it took to `info`. Returns
   // Status::kSuccess even if the DSP answers with an error code, which is then in Command::result.
   Status RunCommand(uint64_t id, RunInfo& info);
-  // Gets pointers to the requests by which another driver can run the command: one for each of its
-  // cores.
+  // Gets pointers to the requests of a prepared command, one for each core that it uses. With these
+  // requests, the driver of Kolvex can run the command.
   Status GetPreparedRequests(uint64_t id, std::span<vpu::xrp::PreparedRequest> requests);
 
  private:

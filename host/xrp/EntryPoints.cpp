@@ -11,7 +11,8 @@ namespace {
 using host::xrp::Buffer;
 using host::xrp::Command;
 using host::xrp::Driver;
-// The driver's enumeration of status codes. In this interface, Status is a plain number.
+// The driver's enumeration of status codes. It is called Answer here, because this namespace
+// already has a type `Status`: the plain number that callers get.
 using Answer = host::xrp::Status;
 
 struct Instances {
@@ -151,7 +152,7 @@ Status XRP_FinalizeCommand(Instance instance, uint64_t command, const BufferDesc
     for (uint32_t number = 0; number < count; ++number) {
       const BufferDesc& buffer = buffers[number];
       if (buffer.id == kUnsetId) continue;  // no record of this command names this number
-      // The id must repeat the number.
+      // The field `id` of buffers[number] must hold the same number.
       if (buffer.id != number) return Answer::kInvalidArguments;
       const Answer answer = driver.Bind(number, buffer.deviceAddress, buffer.size);
       if (answer != Answer::kSuccess) return answer;

@@ -146,7 +146,8 @@ class XrpDevice : public v2::Device {
     return static_cast<Status>(
         host::Guard(host::xrp::kLibrary, Answer::kMemoryError, std::forward<F>(function)));
   }
-  // Returns the description that function(description) fills in, with the status that it returns.
+  // Calls function(buffer), which returns a status and, if it succeeds, fills in the description
+  // `buffer`. Returns the status, as Guarded does, and the description.
   template <class F>
   static v2::BufferAnswer AnswerBuffer(F&& function) {
     v2::BufferAnswer answer;

@@ -88,8 +88,9 @@ class Command {
            convolution == zuna1::Convolution::kDepthMultiplied;
   }
   // Returns how many entries to leave out at the beginning of a table for PReLU, or for functions
-  // such as kAddTable. These tables have an entry for each channel. A command can skip channels
-  // when it reads its input. Unless it convolves, the tables have entries for these channels, too.
+  // such as kAddTable. These tables have an entry for each channel. If the command doesn't
+  // convolve, they begin with entries for the channels that it skips when it reads its input. For
+  // example, this returns 2 if such a command skips the first 2 of 8 channels.
   uint64_t CountSkippedEntries() const {
     return Convolves() ? 0 : (*this)[Field::inputSkipChannels];
   }

@@ -14,7 +14,8 @@ using zuna1::Convolution;
 
 // --- The filter ---
 
-// Returns for how many input channels each output of the filter has weights.
+// Returns the number of the filter's input channels. Each output has weights for this many
+// channels.
 uint32_t GetFilterInputs(const Command& command) {
   if (command.IsDepthwise()) return 1;
   // If there are too many channels for the field filterInputs, it is 0.
@@ -42,8 +43,8 @@ void DescribeDepthwiseOutputs(const Command& command, const Tensor& input, Filte
     command.Refuse(Field::inputSkipChannels, "this convolution can't skip any");
   }
 
-  // The filter in memory also has an output for each channel of the image that the command skips.
-  // For example, if it skips 2 of 8 channels, `input` has the other 6, and `shape.outputs` is 6,
+  // `shape.outputs` doesn't count the channels that the command skips, but the filter in memory has
+  // outputs for them, too. For example, if the command skips 2 of 8 channels, `shape.outputs` is 6,
   // but the filter in memory has 8 outputs.
   const uint32_t outputsInMemory = shape.skippedChannels + shape.outputs;
   if (command[Field::filterOutputs] != outputsInMemory) {
@@ -118,9 +119,10 @@ struct ChannelRange {
   uint32_t first, count;
 };
 
-// Returns which of the filter's input channels belong to the channels of `input`. If the filter has
-// more channels, it begins with those that the command skips when it reads the input. For
-// example, if the command skips 2 of 6 channels, the filter's channels 2 to 5 belong to `input`.
+// Returns which of the filter's input channels belong to the channels of `input`. If the command
+// skips the first channels of the image, `input` lacks them, but the filter can still have weights
+// for them. For example, if the command skips 2 of 6 channels and the filter has all 6, the
+// filter's channels 2 to 5 belong to `input`.
 ChannelRange GetUsedChannels(const Command& command, const FilterShape& shape,
                              const Tensor& input) {
   // Each output of a depthwise filter has weights for a single channel.
@@ -129,7 +131,8 @@ ChannelRange GetUsedChannels(const Command& command, const FilterShape& shape,
   const uint32_t count = input.extents.channels;
   if (shape.inputs == count) return {.first = 0, .count = count};
 
-  // Otherwise, the filter must also have weights for the skipped channels.
+  // The filter has more or fewer channels than `input`. Refuse it unless it has weights for the
+  // channels that the command skips, and also for those of `input`.
   const uint32_t skipped = command[Field::inputSkipChannels];
   if (shape.inputs < skipped + count) {
     command.Refuse(Field::filterInputs, fmt::format("there are {} channels", count));
@@ -223,8 +226,8 @@ class Scaling {
       shifts = command.ReadTable<int8_t>(Field::shiftsAddress, outputs);
     }
 
-    // The factor of an output is its multiplier * 2^power. The constants belong to the format of
-    // the fields `shift` and `exponent`, which depends on the types of input and result.
+    // The factor of an output is its multiplier * 2^power. The command encodes `power` as a shift,
+    // an exponent, or both. The encoding depends on the types of the input and the result.
     const int exponent = command[Field::exponent];
     for (size_t i = 0; i < outputs; ++i) {
       int power = -31 - shifts[i];

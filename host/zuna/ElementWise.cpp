@@ -12,8 +12,9 @@ namespace {
 using zuna1::Activation;
 using zuna1::Function;
 
-// Returns by how many bits the accelerator always shifts products of two operands. That is further
-// than GetFixedShift.
+// Returns the fixed shift for products of two operands: by how many bits the accelerator shifts
+// such a product in addition to the shift in the command. For single operands and their squares,
+// see GetFixedShift.
 int GetFixedShiftOfProducts(Type type) { return type.IsWide() ? 31 : 19; }
 
 // Returns the factor that the fields `multiplier` and `shift` stand for. Numbers in half precision
@@ -34,8 +35,8 @@ void ReadScales(const Command& command, Type type, OperationParameters& operatio
   // The field secondShift says by how many bits b is shifted further than a.
   const int64_t secondShift = firstShift + command[Field::secondShift];
 
-  // The accelerator always shifts by some bits more than the command says. Products of a and b have
-  // a larger fixed shift than other numbers, but squares don't.
+  // The accelerator always shifts by more bits than the command says: by `fixedShift` more bits for
+  // a, b and the square of a, and by even more bits for the product of a and b.
   const int fixedShift = GetFixedShift(type);
   const bool isSquare = operation.function == Function::kSquare;
   const int fixedProductShift = isSquare ? fixedShift : GetFixedShiftOfProducts(type);
@@ -47,9 +48,9 @@ void ReadScales(const Command& command, Type type, OperationParameters& operatio
 
 // Reads the zero points of the operands, which have the type `type`.
 void ReadZeroPoints(const Command& command, Type type, OperationParameters& operation) {
-  // Normally, the field firstZeroPoint holds the zero point of the first operand. If the activation
-  // comes before this operation, activationZeroPoint holds it, and firstZeroPoint is for the input
-  // of the activation.
+  // Normally, the field firstZeroPoint holds the zero point of the first operand. But if the
+  // activation comes before this operation, firstZeroPoint holds the zero point of the activation's
+  // input. Then the first operand's zero point is in the field activationZeroPoint.
   const Field firstZeroPoint =
       command[Field::activatesFirst] ? Field::activationZeroPoint : Field::firstZeroPoint;
   operation.firstZero = type.DecodeZeroPoint(command[firstZeroPoint]);
@@ -184,8 +185,9 @@ Tensor Activate(const Command& command, const Tensor& input, Type result) {
       break;
   }
 
-  // If an element-wise operation follows, the result is one of its operands. If that is the second
-  // one, another field holds its zero point.
+  // Normally, the field activationZeroPoint holds the zero point of the result. But if an
+  // element-wise operation follows and reads the result as its second operand, the field
+  // secondZeroPoint holds it.
   const bool isSecondOperand = isFirst && command[Field::function] && command[Field::exchanged];
   const float resultZero = result.DecodeZeroPoint(
       command[isSecondOperand ? Field::secondZeroPoint : Field::activationZeroPoint]);

@@ -35,8 +35,9 @@ Extents GetInputExtents(const Command& command) {
 
 // Returns the extents of the command's result.
 Extents GetOutputExtents(const Command& command) {
-  // Usually, the field outputChannels also counts the channels that the command skips when it reads
-  // the input. It doesn't in convolutions that mix channels, that is, in all but depthwise ones.
+  // For a convolution that isn't depthwise, the field outputChannels holds the number of the
+  // result's channels. For all other commands, the field also counts the channels that the command
+  // skips when it reads the input: it is 8 if the command skips 2 channels and the result has 6.
   const bool mixesChannels = command.Convolves() && !command.IsDepthwise();
   return {GetExtent(command, Field::outputBatches), GetExtent(command, Field::outputRows),
           GetExtent(command, Field::outputColumns),
@@ -84,8 +85,8 @@ Tensor ReadChannelValues(const Command& command, const Tensor& input, uint64_t s
   return memory.Read(command.At(Field::factorsAddress), input.type);
 }
 
-// Reads a second operand that has a single value. Returns it as a tensor of one pixel, which has
-// this value in all channels of `input`.
+// Reads a second operand that has a single value. Returns a tensor of one pixel with as many
+// channels as `input`, all of which have this value.
 Tensor ReadSingleValue(const Command& command, const Tensor& input) {
   if (!command[Field::hasFactors]) command.Refuse(Field::hasFactors, "the function needs them");
   const TensorMemory memory = {.extents = {1, 1, 1, 1}};
@@ -111,11 +112,10 @@ Tensor ReadFactorTable(const Command& command, const Tensor& input) {
 
 // Reads a second operand that is a tensor as large as `input`.
 Tensor ReadSecondTensor(const Command& command, const Tensor& input) {
-  // If the command doesn't convolve, it needs no filter, and the field for the filter's address
-  // holds that of the operand.
+  // If the command convolves, the field convolvedSecondAddress holds the address of the second
+  // operand. Otherwise there is no filter, and the field filterAddress holds this address.
   const Field address = command.Convolves() ? Field::convolvedSecondAddress : Field::filterAddress;
-  // The tensor doesn't have to begin at the address itself. The command tells how many columns and
-  // channels lie before it.
+  // The tensor can begin some columns and channels behind this address. The command tells how many.
   const int64_t columnPitch = command[Field::secondColumnPitch];
   const int64_t offset =
       command[Field::secondSkipColumns] * columnPitch + command[Field::secondSkipChannels];
@@ -152,7 +152,8 @@ std::optional<Tensor> ReadSecondOperand(const Command& command, const Tensor& in
   }
   if (!CombinesTensors(function)) return std::nullopt;
 
-  // For all other functions with two operands, the command tells how large the second one is.
+  // The element-wise operation combines two tensors, as kAdd does. The field `broadcast` tells
+  // whether the second tensor is as large as `input`, or has only one pixel.
   enum : int64_t { kWholeTensor = 0, kOnePixel = 2 };
   switch (command[Field::broadcast]) {
     case kWholeTensor:
@@ -243,8 +244,9 @@ Tensor Execute(const Command& command, const Tensor* previousResult) {
     tensor = Convolve(command, tensor);
   }
 
-  // The command says what extents the result has in the end. Compute from these what `tensor`
-  // should have before the last stage, Rearrange, which moves elements to other dimensions.
+  // `output` has the extents of the final result. The last stage, Rearrange, can move elements to
+  // other dimensions, for example columns into batches. getExpectedExtents returns the extents that
+  // `tensor` must have before this stage.
   const Extents output = GetOutputExtents(command);
   const auto getExpectedExtents = [&] {
     return GetExtentsToRearrange(command, tensor.extents.batches, tensor.extents.channels, output);
@@ -258,7 +260,8 @@ Tensor Execute(const Command& command, const Tensor* previousResult) {
   tensor = ApplyFunctions(command, std::move(tensor));
   if (pools && !poolsFirst) pool();
 
-  // The command and its stages must agree about the extents of the result.
+  // `tensor` is now the result of all stages except Rearrange. Refuse the command if `tensor`
+  // doesn't have the extents that follow from the command's fields.
   const Extents& actual = tensor.extents;
   if (actual != getExpectedExtents() ||
       tensor.values.size() != output.CountPixels() * output.channels) {
@@ -285,7 +288,8 @@ static Extents GetReshapedExtents(const Command& command, const Tensor& result) 
     return {1, 1, 1, static_cast<uint32_t>(count)};
   }
 
-  // The command gives the rows and columns. The elements are divided among these pixels.
+  // The command gives the new numbers of rows and columns, and the number of batches stays the
+  // same. Divide the elements evenly among the pixels to get the number of channels.
   const uint32_t batches = result.extents.batches;
   const uint64_t pixels = uint64_t{batches} * rows * columns;
   if (pixels == 0 || count % pixels != 0) {

@@ -179,8 +179,9 @@ Tensor LookUp(std::span<const uint32_t> table, const Tensor& input, Type resultT
 
 namespace {
 
-// Returns what a pool such as kAverage makes of a window. `sum` and `mean` are those of the numbers
-// in the window, or of their squares for kRootMeanSquare.
+// Returns the result of a pool, such as kAverage, for one window. `sum` is the sum of the numbers
+// in the window, and `mean` is their mean. For kRootMeanSquare, `sum` and `mean` are computed from
+// the squares of the numbers.
 double GetPoolResult(zuna1::PoolFunction function, double sum, double mean) {
   switch (function) {
     case zuna1::PoolFunction::kRootMeanSquare:
@@ -267,7 +268,9 @@ uint32_t LimitToImage(int64_t row, uint32_t extent) {
   return static_cast<uint32_t>(std::clamp<int64_t>(row, 0, int64_t{extent} - 1));
 }
 
-// Returns the position of a row of the result that is taken from a single row of the source.
+// Returns the SourcePosition for a row of the result that is computed from a single row of the
+// source: from `row`, or from the nearest row if `row` lies outside the source. The source has
+// `extent` rows.
 SourcePosition GetPositionOnRow(int64_t row, uint32_t extent) {
   const uint32_t sourceRow = LimitToImage(row, extent);
   return {.first = sourceRow, .second = sourceRow, .fraction = 0};

@@ -15,12 +15,13 @@ inline double GetFactor(int64_t multiplier, int64_t shift) {
   return std::ldexp(static_cast<double>(multiplier), -static_cast<int>(shift));
 }
 
-// Returns by how many bits the accelerator always shifts when it scales integers, except for
-// products. Commands only hold how many more there are.
+// Returns the fixed shift: by how many bits the accelerator shifts integers when it scales them, in
+// addition to the shift in the command. Don't use this function for products of two operands, which
+// have a larger fixed shift.
 inline int GetFixedShift(Type type) { return type.IsWide() ? 19 : 11; }
 
-// Returns the factor for a multiplier and a shift of a command, in which the fixed shift is
-// missing.
+// Returns the factor for a multiplier and a shift from a command. `shift` doesn't include the fixed
+// shift, so this function adds it.
 inline double DecodeFactor(int64_t multiplier, int64_t shift, Type type) {
   return GetFactor(multiplier, shift + GetFixedShift(type));
 }
@@ -47,8 +48,9 @@ std::optional<Tensor> Combine(const OperationParameters& operation, const Tensor
 struct ActivationParameters {
   zuna1::Activation function;
   float zeroPoint = 0;  // of the input
-  // The factor by which a clamp, or kReLU for integers, multiplies its result, and by which kPReLU
-  // multiplies numbers above the zero point. Other functions ignore it.
+  // A factor for the results. kClampReLU1 and kClampReLU6 multiply all results by `scale`, and so
+  // does kReLU for integers. kPReLU only multiplies numbers above the zero point by `scale`. Other
+  // functions ignore `scale`.
   double scale = 1;
   // The bounds of a clamp, or of kReLU for integers, as numbers of the input's type.
   float low = 0, high = 0;
@@ -69,8 +71,8 @@ inline constexpr uint32_t kLookupEntries = 256;
 // difference to the next number, which is needed to interpolate.
 Tensor LookUp(std::span<const uint32_t> table, const Tensor& input, Type resultType);
 
-// The rows of an image that the windows for one row of the result cover, or its columns that the
-// windows for one column cover.
+// The rows of an image from which a pool computes one row of its result: from `first` to `end` - 1.
+// The same goes for columns.
 struct WindowRange {
   int64_t first, end;
 };

@@ -40,7 +40,8 @@ constexpr uint64_t kUnitsPerBlock = 256;
 // Finds out where the weights of each output, input and tap lie. That depends on the kind of
 // convolution.
 std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
-  // Refuse filters that are empty or too large. This also keeps the products below within 64 bits.
+  // Refuse filters that are empty or too large. This limit also keeps the offsets that are computed
+  // below small enough for 64 bits.
   if (double{1} * shape.outputs * shape.height * shape.width * shape.inputs > kMaxSize ||
       shape.outputs == 0 || shape.inputs == 0 || shape.height == 0 || shape.width == 0) {
     return std::nullopt;
@@ -49,9 +50,10 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
   filter.taps_ = shape.height * shape.width;
   filter.elementSize_ = shape.elementSize;
   const uint64_t block = shape.blockBytes, taps = filter.taps_;
-  // Returns the offsets of the input channels. Filters consist of units of 16 bits, which hold the
-  // weight of one 16-bit channel, or of two neighbouring 8-bit channels. getUnitOffset(i) returns
-  // where unit i of the channels begins.
+  // Returns the offset of each input channel's weights. The channels form units. For 16-bit
+  // weights, a unit is a single channel. For 8-bit weights, a unit is two channels, whose weights
+  // lie in neighbouring bytes: unit 0 has the channels 0 and 1. getUnitOffset(i) returns the offset
+  // of unit i.
   const auto listInputs = [&](auto getUnitOffset) {
     return ListOffsets(shape.inputs, [&](uint64_t i) {
       return shape.elementSize == 2 ? getUnitOffset(i) : getUnitOffset(i / 2) + i % 2;
@@ -71,9 +73,10 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
         filter.outputOffsets_ = ListOffsets(shape.outputs, [](uint64_t o) { return o * 2; });
         filter.inputOffsets_ = listInputs([&](uint64_t unit) { return unit * taps * 16; });
       } else {
-        // For each tap and unit of input channels, there are 32 bytes: 2 for each of 16 outputs.
-        // Every 16 outputs have two blocks: the first one for the even units, the second one for
-        // the odd units.
+        // Every 16 outputs have two blocks of the filter. The first block has the weights for the
+        // units 0, 2, 4 and so on, and the second block those for the units 1, 3, 5 and so on. A
+        // unit is one 16-bit input channel, or two 8-bit ones. The order in a block is
+        // [unit][tap][output], with 2 bytes for each output.
         filter.tapPitch_ = 32;
         filter.outputOffsets_ =
             ListOffsets(shape.outputs, [&](uint64_t o) { return o / 16 * 2 * block + o % 16 * 2; });
@@ -84,15 +87,17 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
     case Convolution::kFullyConnected:
       if (taps != 1) return std::nullopt;
       if (shape.blockShapes != 0) {
-        // This layout is for several input vectors. Every 64 outputs have two blocks: the
-        // first one for the even units of input channels, the second one for the odd units.
+        // This layout is for several input vectors. Every 64 outputs have two blocks: the first one
+        // for the units 0, 2, 4 and so on, the second one for the units 1, 3, 5 and so on. A unit
+        // is one 16-bit input channel, or two 8-bit ones.
         filter.outputOffsets_ =
             ListOffsets(shape.outputs, [&](uint64_t o) { return o / 64 * 2 * block + o % 64 * 2; });
         filter.inputOffsets_ = listInputs(
             [&](uint64_t unit) { return unit % 2 * block + unit / 8 * 512 + unit % 8 / 2 * 128; });
       } else {
-        // This layout is for a single input vector. Of every 128 outputs, the second 64 lie in
-        // the second half of the filter.
+        // This layout is for a single input vector. The first half of the filter has the weights
+        // for the outputs 0 to 63, 128 to 191 and so on. The second half has those for the outputs
+        // 64 to 127, 192 to 255 and so on.
         const uint64_t halfSize = RoundUp(shape.outputs, 512) / 512 * block;
         filter.outputOffsets_ = ListOffsets(shape.outputs, [&](uint64_t o) {
           return o / 64 % 2 * halfSize + o / 512 * block + o % 512 / 128 * 128 + o % 64 * 2;
@@ -114,10 +119,12 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
     case Convolution::kDepthMultiplied: {
       const uint64_t multiplier = shape.outputsPerChannel;
       if (multiplier == 0 || shape.outputs % multiplier != 0) return std::nullopt;
-      // A row of the filter holds the weights for one 16-bit channel, or for two 8-bit channels one
-      // behind the other. Each weight has a unit of two bytes to itself: 8-bit weights of the first
-      // channel lie in the lower byte, and those of the second channel in the upper one. For each
-      // tap, the weights for 16 outputs lie side by side.
+      // The filter consists of rows. A row holds the weights of one 16-bit channel, or of two 8-bit
+      // channels. Each weight has a slot of two bytes, and the slots of a channel have the order
+      // [output / 16][tap][output % 16]. An 8-bit weight fills only one byte of its slot: the first
+      // byte in a row's first channel, and the second byte in its second channel. The slots of the
+      // second channel begin `channelSize` bytes behind those of the first one, and the two
+      // channels can share slots.
       const uint64_t rowChannels = 2 / shape.elementSize;
       const uint64_t channelSize = 2 * taps * multiplier;
       const uint64_t rowSize = RoundUp(rowChannels * channelSize, 256);
@@ -176,9 +183,9 @@ uint64_t CountStoredUnits(std::span<const uint8_t> bitmap, uint64_t first, uint6
 
 }  // namespace
 
-// Returns how many bytes must be read from memory to get all stored units of 16 bits. The filter
-// consists of blocks, and each block begins where it would without compression. So the filter
-// ends with the last stored unit of the last block that has any.
+// Returns the number of bytes from the start of the compressed filter to the end of its last stored
+// unit of 16 bits. Each block of the filter begins where it would without compression. Its stored
+// units lie side by side there, and a gap can follow them.
 uint64_t CompressedFilter::GetSize() const {
   const uint64_t units = (size + 1) / 2;
   uint64_t end = 0;  // in units
@@ -190,8 +197,9 @@ uint64_t CompressedFilter::GetSize() const {
   return end * 2;
 }
 
-// Returns the filter without compression. It consists of units of 16 bits, and the bitmap has a bit
-// for each of them: 1 if the unit is stored in `bytes`, and 0 if it has the value `commonUnit`.
+// Decompresses the filter, and returns it. The filter consists of units of 16 bits, and the bitmap
+// has a bit for each unit: 1 if the unit is stored in `bytes`, and 0 if it has the value
+// `commonUnit`.
 std::vector<uint8_t> CompressedFilter::Expand(std::span<const uint8_t> bytes,
                                               uint16_t commonUnit) const {
   constexpr uint64_t kUnitBytes = 2;

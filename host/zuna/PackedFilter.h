@@ -11,9 +11,13 @@
 namespace quiren::host::zuna {
 
 // Two values of a command's field blockShapes, which holds the numbers of eight block shapes in 4
-// bits each. Here all of them are 9, which stands for blocks of 16 x 8 pixels, or all are 10, which
-// stands for 32 x 16 pixels. In both cases, the strides in the command can be larger than the
-// layer's strides, and a filter with up to 8 outputs can have a layout of its own.
+// bits each. Shape 9 is a block of 16 x 8 pixels, and shape 10 is one of 32 x 16 pixels. A plain
+// convolution with either value has at most 8 outputs, and its weights lie in an order that is only
+// used for so few outputs.
+//
+// The value also changes what the command's fields for the strides hold. With kBlocksOf16x8, stepX
+// holds twice the stride along x. With kBlocksOf32x16, stepX holds 4 times the stride along x, and
+// stepY holds twice the stride along y.
 inline constexpr uint32_t kBlocksOf16x8 = 0x99999999, kBlocksOf32x16 = 0xAAAAAAAA;
 
 // What a command says about its filter. That determines in which order the weights lie in memory.
@@ -37,8 +41,8 @@ class PackedFilter {
   // Returns the filter's layout, or std::nullopt if the shape is impossible or too large.
   static std::optional<PackedFilter> Describe(const FilterShape& shape);
 
-  // Returns the number of bytes from the filter's address to the end of its last weight, without
-  // compression.
+  // Returns the size of the packed filter: the number of bytes from its start to the end of its
+  // last weight. For a compressed filter, this is the size after it has been decompressed.
   uint64_t GetSize() const { return size_; }
 
   // Returns the bits of all weights, in the order output, row, column, input. `bytes` must hold at
@@ -55,8 +59,8 @@ class PackedFilter {
   uint64_t size_ = 0;
 };
 
-// A packed filter that is compressed: of its units of 16 bits, those that have a certain value, the
-// common unit, aren't stored. A bitmap tells where they are missing.
+// A packed filter that is compressed. The filter consists of units of 16 bits, and a bitmap tells
+// which units are stored. All other units have the same value, the common unit.
 struct CompressedFilter {
   std::span<const uint8_t> bitmap;  // a bit for each unit: 1 if it is stored, 0 if it is left out
   uint64_t size = 0;                // of the filter without compression, in bytes
@@ -67,8 +71,9 @@ struct CompressedFilter {
   // Returns the number of bytes from the start of the compressed filter to the end of its last
   // stored unit, including gaps between stored units.
   uint64_t GetSize() const;
-  // Returns the packed filter without compression. `bytes` has the compressed filter, at least
-  // GetSize() bytes, and `commonUnit` is the value of the units that aren't stored.
+  // Decompresses the filter, and returns the bytes that PackedFilter::Read takes. `bytes` has the
+  // compressed filter, at least GetSize() bytes. `commonUnit` is the value of the units that aren't
+  // stored.
   std::vector<uint8_t> Expand(std::span<const uint8_t> bytes, uint16_t commonUnit) const;
 };
 

@@ -76,8 +76,9 @@ Tensor PoolWholeImage(const Command& command, const Tensor& input) {
   return PoolWindows(function, input, zeroPoint, {&allRows, 1}, {&allColumns, 1}, reciprocal);
 }
 
-// Makes a pixel of the pixels in each window of the image, for instance their mean. Unless the
-// window is the whole image, the result has `rows` rows and `columns` columns.
+// Returns the pooled image. Each of its pixels is computed from the pixels in a window of `input`,
+// for instance as their mean. The result has `rows` rows and `columns` columns, or a single pixel
+// if the window is the whole image.
 Tensor ExecutePool(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns) {
   // GetWindows needs the extents of the window, but a command for the whole image doesn't hold
   // them.
@@ -123,9 +124,9 @@ int64_t ReadWideField(const Command& command, WideField field) {
 std::vector<SourcePosition> ReadSourcePositions(const Command& command, WideField start,
                                                 WideField scale, uint32_t extent,
                                                 uint32_t results) {
-  // The compiler normally makes the scales a little too large, so that a row of the result that
-  // should lie exactly on a row of the source comes to lie a little behind it. Ignore such small
-  // distances.
+  // The compiler normally makes the scales a little too large. So a row of the result that should
+  // lie exactly on row 5 of the source can get the position 5.0001. Ignore fractions below
+  // kLeastFraction.
   constexpr double kLeastFraction = 0x1p-9;
   return GetSourcePositions(command.As<PoolFunction>(Field::poolFunction),
                             ReadWideField(command, start), ReadWideField(command, scale), extent,

@@ -37,8 +37,9 @@ bool ExchangesColumnsAndChannels(const Command& command) {
 
 }  // namespace
 
-// Returns the extents that the input of Rearrange must have, so that its output has the extents
-// `output`. `batches` and `channels` are extents of the input.
+// Returns the extents that the input of Rearrange must have, so that the result has the extents
+// `output`. The required extents can depend on how many batches and channels the input has, so the
+// caller passes these two numbers.
 Extents GetExtentsToRearrange(const Command& command, uint32_t batches, uint32_t channels,
                               const Extents& output) {
   if (ExchangesColumnsAndChannels(command)) {

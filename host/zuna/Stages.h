@@ -33,8 +33,9 @@ Tensor Activate(const Command& command, const Tensor& input, Type result);
 // as many elements as the result.
 Tensor Rearrange(const Command& command, const Tensor& input, const Extents& output);
 
-// Returns the extents that a tensor with `batches` batches and `channels` channels must have before
-// Rearrange, so that it has the extents `output` afterwards.
+// Returns the extents that the input of Rearrange must have, so that the result has the extents
+// `output`. The required extents can depend on how many batches and channels the input has, so the
+// caller passes these two numbers.
 Extents GetExtentsToRearrange(const Command& command, uint32_t batches, uint32_t channels,
                               const Extents& output);
 

@@ -12,7 +12,8 @@ struct Axis {
   int64_t extent, pitch;
 };
 
-// Returns the axes of a tensor whose elements can lie apart. Channels always lie side by side.
+// Returns the extents and pitches of a tensor's batches, rows and columns. Channels have no pitch,
+// since the channels of a pixel always lie side by side.
 std::array<Axis, 3> GetAxes(const TensorMemory& memory) {
   const Extents& extents = memory.extents;
   return {{{extents.batches, memory.batchPitch},
@@ -136,7 +137,7 @@ decltype(&Store<int8_t>) GetStoreFunction(Type type) {
 
 }  // namespace
 
-// Reads a tensor run by run, and converts its elements to floats.
+// Reads the elements of a tensor from memory, and converts them to floats.
 Tensor TensorMemory::Read(const Address& address, Type type) const {
   uint8_t* const first = GetFirstElement(address, *this, type.GetSize());
   Tensor tensor(type, extents);
@@ -149,7 +150,7 @@ Tensor TensorMemory::Read(const Address& address, Type type) const {
   return tensor;
 }
 
-// Writes a tensor run by run, and converts its floats to elements of the tensor's type.
+// Converts the floats of a tensor to elements of the tensor's type, and writes them to memory.
 void TensorMemory::Write(const Address& address, const Tensor& tensor) const {
   const Type type = tensor.type;
   const auto store = GetStoreFunction(type);

@@ -6,8 +6,8 @@
 
 namespace quiren::host::zuna {
 
-// An address that a command holds. ZUNA 3.0 has other commands than the versions before, but both
-// read and write tensors through this.
+// An address that a command holds. ZUNA 3.0 has other commands than earlier versions, so there is a
+// subclass for each of the two kinds of commands.
 class Address {
  public:
   virtual ~Address() = default;

@@ -36,7 +36,8 @@ struct Windows {
 // Returns the sum of the products a[i] * b[i]. Like the accelerator's sums of 8-bit data, it wraps
 // around at 32 bits.
 inline int32_t MultiplyAndAdd(const int16_t* a, const int16_t* b, size_t count) {
-  // The signed sum of a chunk can't overflow: it has 2^15 products of numbers below 2^8.
+  // The signed sum of a chunk can't overflow: each product is at most 255 * 255, and 2^15 of them
+  // add up to less than 2^31.
   constexpr size_t kChunk = 1 << 15;
   uint32_t total = 0;
   for (size_t first = 0; first < count; first += kChunk) {
@@ -108,7 +109,8 @@ class WindowSums {
       // Prepare the images of the input from which image number `layer` of the result is computed.
       // Only a 3D convolution can need several of them.
       for (uint32_t tap = 0; tap < images.size(); ++tap) {
-        // If a window begins before the first image, this wraps around to a large number.
+        // A 3D convolution can have padding before the first image. In this padding, `source` wraps
+        // around to a large number.
         const uint32_t source = layer + tap - windows_.layer.before;
         if (source < from.batches) {
           images[tap].CopyImage(windows_, input, source);
@@ -169,8 +171,10 @@ class WindowSums {
     }
   };
 
-  // Puts the weights of a depthwise filter into the order layer, row, column, output. That is the
-  // order of the numbers in `window_`, so that SumChannels can go through both in one loop.
+  // Reorders the weights of a depthwise filter: first the weights of all outputs for the first tap,
+  // then those for the second tap, and so on. A tap is a position in the filter's window. The
+  // numbers in `window_` have the same order, so SumChannels can go through weights and numbers in
+  // one loop.
   void OrderByTap() {
     const size_t outputs = filter_.outputs, taps = filter_.weights.size() / outputs;
     std::vector<Element> ordered(filter_.weights.size());

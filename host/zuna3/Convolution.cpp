@@ -23,14 +23,15 @@ void CopyPackingFields(const Packet& packet, FilterFields& fields) {
   const auto get = [&](auto field) { return GetNumber(packet, field); };
   fields.wt_bank_pitch = get(CBLD_WT::wt_bank_pitch);  // the filter's size, in units of 256 bytes
 
-  // The order of the weights depends on how many outputs have their weights side by side, and on
-  // how many pixels are computed at once.
-  fields.dde_conv_weight_mode = get(CONV_CFG::dde_conv_weight_mode);  // a code for the outputs
-  fields.dde_ob_c_2XACC = IsSet(packet, CONV_CFG::dde_ob_c_2XACC);    // whether it is two pixels
-  fields.dde_blk_0_cfg = get(CONV_CFG::dde_blk_0_cfg);  // kFourPixelBlock if it is four pixels
+  // These fields tell in which order the weights lie. The order can depend on how many outputs have
+  // their weights side by side, and on how many pixels the accelerator computes at once.
+  fields.dde_conv_weight_mode = get(CONV_CFG::dde_conv_weight_mode);  // a code for how many outputs
+  fields.dde_ob_c_2XACC = IsSet(packet, CONV_CFG::dde_ob_c_2XACC);    // true: two pixels at once
+  fields.dde_blk_0_cfg = get(CONV_CFG::dde_blk_0_cfg);  // kFourPixelBlock: four pixels at once
   fields.dde_front_invalid_c_size = get(CONV_CFG::dde_front_invalid_c_size);  // unused inputs
 
-  // A compressed filter consists of tiles, in which a common value isn't stored.
+  // A compressed filter consists of tiles. Where a tile stores no value, the value is
+  // dde_sparse_value.
   fields.wt_compress = IsSet(packet, CBLD_CFG::wt_compress);
   fields.dde_sparse_value = static_cast<uint16_t>(get(CONV_CFG::dde_sparse_value));
   fields.wt_psize = get(CBLD_WT::wt_psize);           // size of a tile, in units of 256 bytes
@@ -148,8 +149,9 @@ void CheckTablePlaces(const Packet& packet, const Tables& tables) {
   tables.CheckPlaceOnChip(packet, CONV_CFG::conv_const_sram_startptr_1, CFLD_CONV::sram_startptr_1);
 }
 
-// Returns the zero point of the filter for each output. The command has one for all outputs, or
-// there is a table. Although their names say mul_const, both fields are for zero points.
+// Returns the zero point of the filter for each output. The zero points are in a table, whose
+// address is in the field CFLD_CONV::mul_const_addr, or conv_quant_mul_const holds one zero point
+// for all outputs. Despite their names, neither field is for multipliers.
 std::vector<float> ReadZeroPoints(const Packet& packet, const Tables& tables, Type filter,
                                   uint32_t outputs) {
   const bool hasTable = IsSet(packet, CONV_CFG::conv_rqu_const_channelwise_en) &&
@@ -174,12 +176,13 @@ struct ConvolutionTypes {
   Type input, filter, result;
 };
 
-// Returns by how many bits the products of sums and multipliers are shifted to the right, in
-// addition to the shift of each output. That includes the multiplier's fractional bits: 30 for
-// results in half precision, otherwise 31.
+// Returns the shift that all outputs have in common. To scale a sum, the accelerator multiplies it
+// by an integer, and shifts the product to the right by this common shift plus the output's own
+// shift.
 int GetCommonShift(const Packet& packet, const ConvolutionTypes& types) {
-  // If the input or the result has half precision, a field holds a further shift. For results in
-  // half precision, it is stored as 27 - shift, otherwise as shift + 151.
+  // The multipliers have 30 fractional bits for results in half precision, and otherwise 31. If the
+  // input or the result has half precision, the field rqu_fp_exp_bias adds a further shift. It
+  // holds 27 - shift for results in half precision, and otherwise 151 + shift.
   const int storedShift = packet.Get(CONV_CFG::rqu_fp_exp_bias);
   if (types.result.IsHalf()) return 30 + (27 - storedShift);
   if (types.input.IsHalf()) return 31 + (storedShift - 151);
@@ -190,8 +193,8 @@ int GetCommonShift(const Packet& packet, const ConvolutionTypes& types) {
 // accelerator multiplies a sum by an integer and shifts the product to the right.
 std::vector<double> ReadFactors(const Packet& packet, const Tables& tables,
                                 const ConvolutionTypes& types, uint32_t outputs) {
-  // The packet has a multiplier and a shift for all outputs. A table with one for each output can
-  // replace the multiplier, and another table the shift.
+  // The packet holds one multiplier and one shift for all outputs. Tables can replace them: one
+  // table has a multiplier for each output, and another table has a shift for each output.
   std::vector<int32_t> multipliers(outputs, packet.Get(CONV_CFG::rqu_mul_const));
   std::vector<int8_t> shifts(outputs, packet.Get(CONV_CFG::rqu_shift_const));
   if (IsSet(packet, CONV_CFG::conv_rqu_const_channelwise_en)) {
@@ -200,7 +203,7 @@ std::vector<double> ReadFactors(const Packet& packet, const Tables& tables,
       shifts = tables.Read<int8_t>(CFLD_RQU::shift_const_addr, outputs);
     }
   }
-  // If the input has half precision and the result hasn't, these shifts are ignored.
+  // The accelerator ignores `shifts` if the input has half precision and the result has integers.
   if (types.input.IsHalf() && !types.result.IsHalf()) std::ranges::fill(shifts, 0);
 
   // Each factor is multiplier / 2^shift.
@@ -265,8 +268,9 @@ double ReadSumFactor(const Packet& packet, Type input) {
   return std::ldexp(1, -shift);
 }
 
-// Returns what turns the sums of `outputs` outputs into results: an addend and a factor for each
-// output. `firstAddend` is the index of the first output's addend in the table of addends.
+// Returns the numbers with which Scaling turns a convolution's sums into results, such as an addend
+// and a factor for each of the `outputs` outputs. `firstAddend` is the index of the first output's
+// addend in the table of addends.
 Scaling ReadScaling(const Packet& packet, const Tables& tables, const ConvolutionTypes& types,
                     uint32_t outputs, uint32_t firstAddend) {
   Scaling scaling;
@@ -377,11 +381,13 @@ double SumStoredWeights(std::span<const Element> weights, float zeroPoint) {
 
 // Corrects the addend of each output for the input's zero point. For a stored input x and a stored
 // weight w, a convolution needs (x - inputZero) * (w - zeroPoint), but the sums only have
-// x * (w - zeroPoint). So this subtracts inputZero * w. The rest, inputZero * zeroPoint, doesn't
-// depend on the weights, so the compiler can include it in the addends.
+// x * (w - zeroPoint). The difference has two parts. This function subtracts inputZero * w. The
+// other part, inputZero * zeroPoint, doesn't depend on the weights, so the compiler can include it
+// in the addends.
 //
-// Commands only name the input's zero point if the network computes the filter. The weights of a
-// constant filter are known earlier, so its addends include the whole correction.
+// This is only needed for a filter that the network computes. The compiler knows the weights of a
+// constant filter, and includes both parts in the addends. `inputZero` is then 0, and this function
+// does nothing.
 template <class Element>
 void SubtractInputZero(float inputZero, const std::vector<Element>& weights,
                        const std::vector<float>& zeroPoints, Scaling& scaling) {
@@ -390,7 +396,8 @@ void SubtractInputZero(float inputZero, const std::vector<Element>& weights,
   for (size_t output = 0; output < zeroPoints.size(); ++output) {
     const auto ownWeights = std::span(weights).subspan(output * weightsOfOutput, weightsOfOutput);
     const double sum = SumStoredWeights(ownWeights, zeroPoints[output]);
-    // Sums are multiplied by `sumFactor` before the addend is added, so the correction is, too.
+    // The addend is added to sums that were already multiplied by `sumFactor`. So the correction,
+    // inputZero * sum, must be multiplied by `sumFactor`, too.
     scaling.addends[output] -= inputZero * sum * scaling.sumFactor;
   }
 }
@@ -411,8 +418,9 @@ Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input,
   const float resultZero = to.DecodeZeroPoint(packet.Get(CONV_CFG::rqu_add_const));
   const auto padding = static_cast<Element>(from.Decode(packet.Get(CBLD_CFG::pad_value)));
 
-  // If the input has a zero point, the addends correct the sums for it. They then depend on the
-  // weights, so each slice of a transposed convolution has its own, padded to a multiple of 16.
+  // In a transposed convolution of asymmetric data, the addends include a correction for the
+  // input's zero point. This correction depends on the weights, and each slice has its own weights.
+  // So the table has separate addends for each slice, padded to a multiple of 16.
   const bool hasAddendsPerSlice =
       fields.dde_deconv_en && from.dataClass == zuna1::DataClass::kAsymmetric8;
   const uint32_t addendsPerSlice = hasAddendsPerSlice ? (outputs + 15) / 16 * 16 : 0;
@@ -485,8 +493,9 @@ void CheckChannels(const Packet& packet, const Tensor& input) {
   // For a depthwise filter, wt_c holds the number of outputs, as dde_wt_k does.
   const bool isDepthwise = GetFilterFields(packet).IsDepthwise();
   if (isDepthwise && packet.Get(CBLD_WT::wt_c) != packet.Get(CONV_CFG::dde_wt_k)) {
-    // The message means that wt_c must be equal to dde_wt_k. The log says, for instance: "CBLD_WT
-    // wt_c is 0x10: a depthwise filter has as many outputs".
+    // The log then says, for instance, "CBLD_WT wt_c is 0x10: a depthwise filter has as many
+    // outputs". That means: if wt_c is 16, a depthwise filter must have 16 outputs, but dde_wt_k
+    // holds another number.
     Refuse(packet, CBLD_WT::wt_c, "a depthwise filter has as many outputs");
   }
 }

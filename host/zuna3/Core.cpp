@@ -8,12 +8,12 @@
 namespace quiren::host::zuna3 {
 namespace {
 
-// In the keys of soc::Signals, this number stands for a hardware semaphore in place of a sending
-// core. The second part of the key is the number of the semaphore.
+// soc::Signals counts the signals of a hardware semaphore under the key {kHardwareSemaphore, number
+// of the semaphore}.
 constexpr uint32_t kHardwareSemaphore = ~0u;
 
-// Returns a packet with the commands of both packets. Some engines need settings that were sent to
-// another engine.
+// Returns a packet with the commands of both packets. Each packet has the commands for one engine,
+// but functions such as zuna3::Convolve need those for several engines in a single packet.
 Packet Join(const Packet& packet, const Packet& other) {
   Packet joined = packet;
   joined.commands.insert(joined.commands.end(), other.commands.begin(), other.commands.end());
@@ -88,7 +88,8 @@ Extents GetExtentsInMemory(const Packet& packet, const Tensor* buffered) {
     return extents;
   }
 
-  // In a 3D convolution, the layers of the input take the place of the batches.
+  // The input of a 3D convolution is a stack of images. The tensor has these images as its batches,
+  // and the field conv3d_di holds their number.
   const bool is3D = packet.Get(CBLD_CFG::conv3d_en) != 0;
   return {
       .batches = is3D ? GetNumber(packet, CBLD_CFG::conv3d_di) : GetNumber(packet, CFG_FLOW::act_n),
@@ -115,7 +116,7 @@ bool HaveSameValues(const Tensor& a, const Tensor& b) {
   return std::memcmp(a.values.data(), b.values.data(), a.values.size() * sizeof(float)) == 0;
 }
 
-// Signals the semaphores that a packet for the engine STE names.
+// Sends a signal to each semaphore whose number is in `packet`, which is for the engine STE.
 void SendSignals(const Packet& packet, soc::Signals& signals) {
   for (const auto field :
        {STE_CFG::wakeup_ste_mrv_id_0, STE_CFG::wakeup_ste_mrv_id_1, STE_CFG::wakeup_ste_mrv_id_2,
@@ -126,12 +127,13 @@ void SendSignals(const Packet& packet, soc::Signals& signals) {
   }
 }
 
-// Refuses a packet for the engine HSFL if it keeps the edges of a tile with another distance
-// between pixels than the next convolution expects. `loader` is the packet that loads the input of
-// this convolution. If it is empty, nothing is checked.
+// The engine HSFL can keep the edges of a tile on the chip, and the next convolution can read them.
+// Checks that HSFL writes the pixels of an edge as far apart as the convolution expects them. This
+// distance is in the fields pitch_c. `packet` is for HSFL, and `loader` is the packet that loads
+// the convolution's input. If `loader` is empty, nothing is checked.
 void CheckKeptEdges(const Packet& packet, const Packet& loader) {
-  // CBLD_LH loads the right edge of the tile to the left, which HSFL_R has kept. CBLD_TH loads the
-  // bottom edge of the tile above, which HSFL_B has kept.
+  // The command HSFL_R keeps the right edge of a tile, and CBLD_LH loads this edge for the next
+  // tile to the right. HSFL_B keeps the bottom edge, and CBLD_TH loads it for the tile below.
   const bool readsRightEdge = packet.Find(CommandId::HSFL_R) && loader.Find(CommandId::CBLD_LH);
   const bool readsBottomEdge = packet.Find(CommandId::HSFL_B) && loader.Find(CommandId::CBLD_TH);
   const bool hasSameDistance = packet.Get(HSFL_CFG::pitch_c) == loader.Get(CBLD_CFG::pitch_c);
@@ -182,7 +184,7 @@ bool Core::Execute(const Packet& packet) {
     case Engine::STE:  // stores tensors in memory
       Store(packet);
       break;
-    default:  // CTRL: waits for signals, and computes registers
+    default:  // CTRL: waits for signals, and computes the scales of resizes
       return Control(packet);
   }
   return true;
@@ -225,8 +227,8 @@ void Core::WriteBuffer(const Packet& packet, Field first, Field last, BufferedTe
 
 // --- SBLD, which loads tensors into the share buffer ---
 
-// Executes a packet for the engine SBLD, which loads the tensors that an operation reads into the
-// share buffer.
+// Executes a packet for the engine SBLD. This engine loads tensors into the share buffer, where
+// other engines read them.
 void Core::LoadTensors(const Packet& packet) {
   // The command SBLD_BL has parameters of a resize, which the engine POOL reads later.
   if (packet.Find(CommandId::SBLD_BL)) batch_.resize = packet;
@@ -237,8 +239,9 @@ void Core::LoadTensors(const Packet& packet) {
                 {.tensor = MakeShared(LoadFirst(packet))});
   }
 
-  // The extents of a second tensor depend on the first one, and no command for SBLD tells them. So
-  // put only a function into the buffer. It loads the tensor when the operation is executed.
+  // The packet can also load the second tensor of an operation. The packet doesn't hold the extents
+  // of this tensor, which depend on the first tensor. So the tensor can't be loaded yet. Put a
+  // function into the buffer instead, which loads the tensor when the operation is executed.
   if (SecondTensorLoader loader = GetSecondTensorLoader(packet)) {
     WriteBuffer(packet, SBLD_CFG::act2_wsbuf_startaddr, SBLD_CFG::act2_wsbuf_endaddr,
                 {.tensor = nullptr, .load = std::move(loader)});
@@ -273,17 +276,17 @@ Core::SecondTensorLoader Core::GetSecondTensorLoader(const Packet& packet) {
   return nullptr;
 }
 
-// Reads a tensor from memory. Stores of earlier packets can still be delayed. On a device, they
-// could be done before or after this read, so they must not change what it reads. If one does,
-// FinishStores throws CommandError.
+// Reads a tensor from memory. Stores of earlier packets can still be delayed. On a device, such a
+// store could happen before or after this read, so it must not change the tensor. If a store does
+// change the tensor, FinishStores throws CommandError.
 template <class Field>
 Tensor Core::Load(const zuna::TensorMemory& layout, const FieldAddress<Field>& address, Type type) {
   Tensor tensor = layout.Read(address, type);
   const bool hasDelayedStores = !batch_.pending.empty();
   if (!hasDelayedStores) return tensor;
 
-  // Add a check to `pending`, behind the delayed stores. FinishStores calls the functions there in
-  // their order, so these stores have been done when the check reads the tensor again.
+  // The delayed stores are functions in `pending`, which FinishStores will call in their order. Add
+  // a function behind them that reads the tensor again, and throws if a store has changed it.
   batch_.pending.push_back([=] {
     const Tensor tensorAfterStores = layout.Read(address, type);
     if (!HaveSameValues(tensor, tensorAfterStores)) {
@@ -352,7 +355,7 @@ Tensor Core::LoadSecond(const Packet& packet, const Tensor& first, Broadcast bro
   return LoadWithCommand<SBLD_ACT2>(packet, first.type, extents);
 }
 
-// --- CBLD, which loads the input of a convolution, and CONV, which computes it ---
+// --- CBLD, which loads the input of a convolution, and CONV, which convolves it ---
 
 // Loads the input of a convolution from memory. If `buffered` isn't nullptr, it already holds some
 // of the channels, and only the others are loaded.
@@ -366,8 +369,8 @@ Tensor Core::LoadConvolutionInput(const Packet& packet, const Tensor* buffered) 
   const int64_t rowPitch = packet.Get(CBLD_ACT::pitch_w);
   int64_t batchPitch = packet.Get(CBLD_ACT::pitch_h);
 
-  // The fields pitch_c and pitch_w are in elements. So is pitch_h if the layer is fully connected,
-  // but otherwise it is in units of 16 bytes and must be converted.
+  // `columnPitch` and `rowPitch` are in elements. `batchPitch` is also in elements if the layer is
+  // fully connected. Otherwise the packet has it in units of 16 bytes, so convert it.
   const bool isFullyConnected = packet.Get(CBLD_CFG::fc_en) != 0;
   if (!isFullyConnected) batchPitch = ConvertUnitsToElements(batchPitch, type);
 
@@ -390,7 +393,8 @@ Tensor Core::ConcatenateConvolutionInput(const Packet& packet) {
   if (!buffered->type.StoresLike(GetInputType(packet))) {
     Refuse(packet, CONV_CFG::dde_it_mode, "the input has another type");
   }
-  // `buffered` tells how many rows and columns to load, and how many channels are still missing.
+  // `buffered` has some channels of the input. Load the other channels from memory. They have as
+  // many rows and columns as `buffered`.
   const Tensor loaded = LoadConvolutionInput(packet, buffered.get());
 
   // With a concatenation, af_src says which channels come last.
@@ -419,8 +423,8 @@ void Core::Convolve(const Packet& packet) {
   if (batch_.loader.commands.empty()) throw CommandError("CBLD_CFG is missing");
   const Packet loader = std::exchange(batch_.loader, {});  // the packet for CBLD, used only once
 
-  // The functions below need settings from both packets, and from the one for the whole batch. Put
-  // the commands of all three into one packet.
+  // The functions below need settings from three packets: `packet` for CONV, `loader` for CBLD, and
+  // batch_.flow for the whole batch. Put the commands of all three into one packet.
   const Packet joined = Join(Join(packet, loader), batch_.flow);
   CheckFilterPlaces(joined);
 
@@ -482,8 +486,8 @@ std::shared_ptr<const Tensor> Core::ApplyActivation(const Packet& packet,
                                                     Type resultType) const {
   if (!HasActivation(packet)) return input;
 
-  // If there is an element-wise operation too, a field says which of them converts the tensor to
-  // `resultType`. The other one keeps the type of its input.
+  // The activation converts its result to `resultType` if the packet has no element-wise operation,
+  // or if type_conv_in_acti is set. Otherwise the operation converts its own result.
   const bool converts = !HasOperation(packet) || packet.Get(EWE_CFG::type_conv_in_acti) != 0;
   return MakeShared(Activate(packet, tables_, *input, converts ? resultType : input->type));
 }
@@ -495,8 +499,8 @@ std::shared_ptr<const Tensor> Core::ApplyOperation(const Packet& packet,
                                                    Type resultType) const {
   if (!HasOperation(packet)) return input;
 
-  // If there is an activation function too, a field says which of them converts the tensor to
-  // `resultType`. The other one keeps the type of its input.
+  // The operation converts its result to `resultType` if the packet has no activation, or if
+  // type_conv_in_acti is 0. Otherwise the activation converts its own result.
   const bool converts = !HasActivation(packet) || packet.Get(EWE_CFG::type_conv_in_acti) == 0;
   const Type type = converts ? resultType : input->type;
   std::shared_ptr<const Tensor> second;
@@ -538,9 +542,9 @@ void Core::KeepOnChip(const Packet& packet) {
   // whole tensors and doesn't need these edges. It only checks such commands.
   CheckKeptEdges(packet, batch_.loader);
 
-  // The command HSFL_M keeps the part of the tensor that begins at `firstRow` and `firstColumn`.
-  // Keep the whole tensor here. When the command SBLD_MH loads the part from the same address,
-  // TakePart cuts it out.
+  // For the command HSFL_M, the accelerator only keeps the part of the tensor that begins at
+  // `firstRow` and `firstColumn`. The simulator keeps the whole tensor. If the command SBLD_MH
+  // loads the part later, TakePart cuts it out of this tensor.
   const bool keepsTensor = packet.Find(CommandId::HSFL_M) != nullptr;
   if (keepsTensor) {
     const int64_t addressOnChip = packet.Get(HSFL_M::start_addr1);
@@ -555,8 +559,8 @@ void Core::Store(const Packet& packet) {
   const BufferedTensor& buffered =
       ReadBuffer(packet, STE_CFG::rsbuf_startaddr, STE_CFG::rsbuf_endaddr);
 
-  // Don't store the tensor yet: on a device, too, the next packets can read memory before the
-  // tensor is there. FinishStores will call this function.
+  // A real accelerator can execute the next packets before the tensor is in memory. So the
+  // simulator delays the store: FinishStores will call this function.
   batch_.pending.push_back([this, packet, buffered] {
     zuna3::Store(packet, memory_, buffered.interleaving, *buffered.tensor);
     SendSignals(packet, signals_);
@@ -567,7 +571,7 @@ void Core::FinishStores() {
   for (const auto& next : std::exchange(batch_.pending, {})) next();
 }
 
-// --- CTRL, which waits for signals and computes registers ---
+// --- CTRL, which waits for signals, and computes the scales of resizes ---
 
 bool Core::Control(const Packet& packet) {
   if (!TakeSignals(packet)) return false;
@@ -595,7 +599,7 @@ bool Core::TakeSignals(const Packet& packet) {
   }
   if (!needed.empty()) FinishStores();
 
-  // Take either all of them or none.
+  // Take the needed signals only if all of them are available.
   for (const auto& [signal, count] : needed) {
     const auto available = signals_.find(signal);
     if (available == signals_.end() || available->second < count) return false;

@@ -21,13 +21,12 @@ class Core {
   // earlier one asks for something impossible, or for something that the simulator doesn't support.
   bool Execute(const Packet& packet);
 
-  // Writes the results that the current batch of packets has stored so far to memory, and sends the
-  // signals of these stores. Must be called at the end of each batch.
+  // Does all delayed stores: writes their tensors to memory, and sends their signals. Must be
+  // called at the end of each batch.
   //
-  // On a device, a load can read memory before an earlier store of the same batch has written it,
-  // unless the batch takes signals in between. So the simulator delays all stores until the batch
-  // waits for a signal or ends. FinishStores throws CommandError if a store is faulty, or if it
-  // changes memory from which an input was loaded in the meantime.
+  // Execute delays each store until the batch waits for a signal or ends. On a device, too, the
+  // next packets can run before the tensor is in memory. FinishStores throws CommandError if a
+  // store is faulty, or if it changes a tensor in memory that was loaded during the delay.
   void FinishStores();
 
  private:
@@ -124,9 +123,9 @@ class Core {
     std::map<std::pair<int64_t, int64_t>, BufferedTensor> buffer;  // by first and last bank
     BufferedTensor directResult;         // what CONV hands to EWE without the share buffer
     std::map<int64_t, KeptTensor> kept;  // by HSFL_M::start_addr1
-    // Delayed stores, and checks. If a tensor is loaded while stores are delayed, a check is added
-    // behind them. It throws CommandError if these stores have changed the tensor in memory.
-    // FinishStores calls all of these functions in their order.
+    // The functions that FinishStores will call, in this order. Some of them store a tensor. The
+    // others check a tensor that was loaded while stores were delayed: they read it again after
+    // these stores, and throw CommandError if it has changed.
     std::vector<std::function<void()>> pending;
   };
   Batch batch_;

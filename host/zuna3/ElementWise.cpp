@@ -11,14 +11,19 @@ using zuna::DecodeFactor;
 using zuna::GetFactor;
 using zuna::GetFixedShift;
 
-// Returns whether the packet has an activation that comes before the element-wise operation. The
-// packet can lack that operation: see ActivatesOperand.
+// Returns whether the packet has an activation that is applied first. An element-wise operation can
+// follow, but needn't. ActivatesOperand only returns true if one follows.
 bool ActivatesFirst(const Packet& packet) {
   return HasActivation(packet) && packet.Get(EWE_CFG::func_order);
 }
 
-// Return the zero points of the first and the second operand of the element-wise operation. With
-// large_scale_for_2nd_tensor, the first operand is the second tensor.
+// Return the zero points of the element-wise operation's operands. The first operand is the first
+// tensor, or the second tensor if the field large_scale_for_2nd_tensor is set.
+//
+// Normally, the field act1_add_const holds the zero point of the first operand. But an activation
+// can come before the operation, which then reads the activation's result. In that case,
+// act1_add_const holds the zero point of the activation's input, and acti_prelu_zp holds that of
+// the operation's first operand.
 float GetFirstZeroPoint(const Packet& packet, Type type) {
   return type.DecodeZeroPoint(ActivatesFirst(packet) ? packet.Get(EWE_ACT_PRELU::acti_prelu_zp)
                                                      : packet.Get(EWE_REQUANT::act1_add_const));
@@ -60,12 +65,13 @@ std::vector<float> ReadOperandNumbers(const Tables& tables, Type type, size_t co
 // Returns the second tensor of an element-wise operation that reads it from a table. This tensor
 // has one pixel, with a value for each channel of `input`.
 Tensor ReadOperandTable(const Packet& packet, const Tables& tables, const Tensor& input) {
-  // On the chip, tables can take turns in two places. The packet must name the same places as the
-  // command CFLD_BN, which has loaded the table.
+  // Two fields of the packet say where on the chip the table lies. Check that the command CFLD_BN,
+  // which has loaded the table, says the same.
   tables.CheckPlaceOnChip(packet, EWE_CFG::bn_const_sram_startptr_0, CFLD_BN::sram_startptr_0);
   tables.CheckPlaceOnChip(packet, EWE_CFG::bn_const_sram_startptr_1, CFLD_BN::sram_startptr_1);
 
-  // The simulator has no copy of the table on the chip, but reads it from memory.
+  // The accelerator has a copy of the table on the chip. The simulator has no such copy, and reads
+  // the table from memory.
   Tensor operand(input.type, {.channels = input.extents.channels});
   const bool hasOneValueForAllChannels = packet.Get(EWE_CFG::bn_1ch_en) != 0;
   if (hasOneValueForAllChannels) {
@@ -96,7 +102,8 @@ Tensor BroadcastTo(const Packet& packet, const Tensor& tensor, const Extents& ex
   for (uint32_t n = 0; n < extents.batches; ++n) {
     for (uint32_t r = 0; r < extents.rows; ++r) {
       for (uint32_t c = 0; c < extents.columns; ++c, pixel += extents.channels) {
-        // Where `tensor` has an extent of 1, the remainder is always 0, which repeats the element.
+        // If `tensor` has only one row, r % from.rows is always 0, so this row is repeated. The
+        // same goes for batches and columns.
         const uint64_t row = uint64_t{n % from.batches} * from.rows + r % from.rows;
         const float* source = tensor.GetPixel(row * from.columns + c % from.columns);
         if (from.channels == extents.channels) {
@@ -148,8 +155,9 @@ Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
   if (!type.IsHalf() && packet.Get(EWE_CFG::ewe_requant_en)) {
     const int64_t multiplier = packet.Get(EWE_REQUANT::act1_mul_const);
     const int64_t shift = packet.Get(EWE_REQUANT::act1_shift_const);
-    // The shift of the first operand also applies to the second operand and to products. Products
-    // are always shifted by kProductShift in addition, and not by GetFixedShift.
+    // Each factor is multiplier / 2^bits. The number of bits is the shift in the packet plus a
+    // fixed shift: GetFixedShift(result) for an operand, and kProductShift for a product. For the
+    // second operand, the shift in the packet is act2_shift_const + `shift`.
     constexpr int kProductShift = 31;
     operation.firstScale = GetFactor(multiplier, shift + GetFixedShift(result));
     operation.secondScale =
@@ -158,22 +166,24 @@ Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
     operation.productScale = GetFactor(multiplier, shift + kProductShift);
   }
 
-  // The tensor to combine with `input`, unless that is `second` itself: either a copy of `second`
-  // that is broadcast to the extents of `input`, or a table with a value for each channel.
-  std::optional<Tensor> other;
+  // The tensor that zuna::Combine gets in place of `second`. It is a copy of `second` that is
+  // broadcast to the extents of `input`, or a table with a value for each channel. If neither is
+  // needed, `replacement` stays std::nullopt, and zuna::Combine gets `second` itself.
+  std::optional<Tensor> replacement;
   if (HasSecondTensor(packet)) {
     if (!second->type.StoresLike(type)) {
       Refuse(packet, EWE_CFG::act2_rsbuf_startaddr, "the tensors have different types");
     }
-    if (second->extents != input.extents) other = BroadcastTo(packet, *second, input.extents);
+    if (second->extents != input.extents) replacement = BroadcastTo(packet, *second, input.extents);
   } else if (function >= ElementWiseFunction::kAdd && function <= ElementWiseFunction::kSmaller) {
-    other = ReadOperandTable(packet, tables, input);
+    replacement = ReadOperandTable(packet, tables, input);
   } else if (operation.isExchanged) {
     Refuse(packet, EWE_CFG::large_scale_for_2nd_tensor, "there is one tensor");
   }
 
-  const std::optional<Tensor> combined = zuna::Combine(operation, input, other ? &*other : second,
-                                                       result, GetResultZeroPoint(packet, result));
+  const std::optional<Tensor> combined =
+      zuna::Combine(operation, input, replacement ? &*replacement : second, result,
+                    GetResultZeroPoint(packet, result));
   if (!combined) Refuse(packet, EWE_CFG::ewe_func, "there is no such function");
   return *combined;
 }
@@ -201,9 +211,9 @@ std::vector<double> ReadSlopeTables(const Tables& tables, Type inputType, Type r
     return slopes;
   }
 
-  // For integers, each slope consists of a multiplier and a shift to the right, in two tables.
-  // DecodeFactor adds the bits by which the accelerator always shifts. They depend on the type of
-  // the result.
+  // For integers, each slope consists of a multiplier and a shift to the right, in two tables. The
+  // accelerator shifts by more bits than `shifts` says. DecodeFactor adds these further bits,
+  // whose number depends on the type of the result.
   const auto multipliers = tables.Read<int32_t>(CFLD_PRELU::mul_addr, channels);
   const auto shifts = tables.Read<int8_t>(CFLD_PRELU::shift_addr, channels);
   for (uint32_t i = 0; i < channels; ++i) {
@@ -229,8 +239,8 @@ std::vector<double> ReadSlopes(const Packet& packet, const Tables& tables, Type 
   return ReadSlopeTables(tables, inputType, resultType, channels);
 }
 
-// Returns whether the accelerator looks the activation up in a table for numbers of `type`. That is
-// the case for functions of integers that aren't made of straight lines, such as tanh.
+// Returns whether the accelerator looks up the results of `function` in a table. For integers, it
+// does so for functions such as tanh. For half precision, it never does.
 bool IsLookedUp(ActivationFunction function, Type type) {
   using enum ActivationFunction;
   if (type.IsHalf()) return false;
@@ -267,8 +277,9 @@ Tensor Activate(const Packet& packet, const Tables& tables, const Tensor& input,
   // Find the zero point of the result.
   float zeroPoint = result.DecodeZeroPoint(packet.Get(EWE_ACT_PRELU::acti_prelu_zp));
   if (ActivatesOperand(packet)) {
-    // The activation's result is an operand of the element-wise operation, and has the zero point
-    // of this operand: the second one with large_scale_for_2nd_tensor, and otherwise the first one.
+    // The element-wise operation reads the activation's result as its first operand, or as its
+    // second one if large_scale_for_2nd_tensor is set. Use the zero point that the operation
+    // subtracts from this operand.
     zeroPoint = packet.Get(EWE_CFG::large_scale_for_2nd_tensor) ? GetSecondZeroPoint(packet, result)
                                                                 : GetFirstZeroPoint(packet, result);
   }
@@ -291,8 +302,9 @@ Tensor Activate(const Packet& packet, const Tables& tables, const Tensor& input,
     if (packet.Get(EWE_CFG::acti_requant_en)) {
       activation.scale = getScale();
     } else {
-      // The result has the scale and the zero point of the input. So the stored numbers are clamped
-      // as they are.
+      // The stored numbers are only clamped, so the result keeps the scale and the zero point of
+      // the input. Pass 0 as both zero points, so that zuna::Activate neither subtracts nor adds
+      // one.
       activation.zeroPoint = zeroPoint = 0;
     }
   } else if (function == ActivationFunction::kPReLU) {

@@ -64,9 +64,10 @@ constexpr bool IsAlways0(std::string_view name) {
                                          "wt_invalid_c"};
   if (std::ranges::find(kNames, name) != std::end(kNames)) return true;
   if (name.starts_with("rvd") || name.starts_with("cbuf_") || name.ends_with("_sw")) return true;
-  // Fields with this ending say whether another field holds the number of a register. Only
-  // the start and the scale of a resize, sfx_ and sfy_, come from registers, so the others are
-  // always 0.
+  // A field such as sfx_tile_31_0_idf is set if the field sfx_tile_31_0 holds the number of a
+  // register, and not the value itself. In all known commands, only the start and the scale of a
+  // resize come from registers. The names of their fields begin with "sfx_" or "sfy_". So all other
+  // fields whose names end with "_idf" are always 0.
   if (name.ends_with("_idf")) return !name.starts_with("sfx_") && !name.starts_with("sfy_");
   return name.find("power_index") != name.npos;
 }

@@ -81,8 +81,10 @@ class FieldAddress : public zuna::Address {
   int64_t value_, lowBits_;
 };
 
-// Throws CommandError if the packet has a command that the simulator doesn't know, or if a field
-// isn't 0 that is 0 in all known streams. Only packets for CTRL may have a command twice.
+// Throws CommandError in each of these cases:
+// - The packet has a command that the simulator doesn't know.
+// - The packet has the same command twice, and isn't for CTRL.
+// - A field that is 0 in all known streams has another value.
 void CheckIsUnderstood(const Packet& packet);
 
 }  // namespace quiren::host::zuna3

@@ -80,8 +80,8 @@ class StreamJob : public soc::Job {
   }
 
  private:
-  // Reads the next packet into `packet_`. If it begins a new batch, ends the batch before. Returns
-  // false behind the last packet, or if `reader_` has found an error.
+  // Reads the next packet into `packet_`. If this packet begins a new batch, calls EndBatch for the
+  // previous one. Returns false after the last packet, or if `reader_` has found an error.
   bool TakePacket() {
     packet_ = reader_.Next();
     if (!packet_) return false;
@@ -103,7 +103,8 @@ class StreamJob : public soc::Job {
     if (packet_->commands.empty()) throw CommandError("a packet is empty");
     constexpr size_t kPartWords = (1 << 20) / sizeof(uint32_t);
     const Command& last = packet_->commands.back();
-    // A batch begins with the header of its first packet, a word before the first command.
+    // The packet at position 0 begins the batch. Its header is the word before its first command.
+    // Compute in which MiB of the stream this header lies.
     if (packet_->position == 0) {
       partOfStream_ = (packet_->commands[0].words - 1 - stream_.data()) / kPartWords;
     }
@@ -123,10 +124,10 @@ class StreamJob : public soc::Job {
   bool isLast_ = false;           // whether a batch was marked as the last one
 };
 
-// Returns the performance counters of a sub-command. They write to two of its buffers, whose
-// numbers are in the metadata. They are switched off if the metadata have no such numbers. If a
-// buffer is missing, or the one for the header is too small, logs an error and returns
-// std::nullopt.
+// Returns the performance counters of a sub-command. They write their settings to the buffer with
+// the index `counterHeader`, and their records to the one with the index `counterOutput`. If
+// `counterHeader` is 0, the counters are switched off. If a buffer is missing, or too small for the
+// settings, logs an error and returns std::nullopt.
 std::optional<Counters> CreateCounters(const soc::SubCommand& command, const Metadata& metadata) {
   if (metadata.counterHeader == 0) return Counters();
 

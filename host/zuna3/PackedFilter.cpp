@@ -26,8 +26,9 @@ enum class Layout {
 // The values of the field dde_conv_weight_mode.
 enum WeightMode : uint32_t { kMode1Output, kMode2Outputs, kMode4Outputs, kModeDepthwise };
 
-// Returns how the weights lie in a filter that isn't depthwise: how many output channels have their
-// weights side by side, or how many pixels the filter is packed for.
+// Returns how the weights lie in a filter that isn't depthwise. Normally, dde_conv_weight_mode says
+// how many output channels have their weights side by side. For the mode kMode1Output, there are
+// also layouts for convolutions that compute two or four pixels at once.
 Layout GetLayout(const FilterFields& fields) {
   // Fully connected layers always have this layout, whatever their mode is.
   if (fields.dde_func == ConvolutionFunction::kFullyConnected) return Layout::kFoursOfOutputs;
@@ -49,9 +50,9 @@ Layout GetLayout(const FilterFields& fields) {
   }
 }
 
-// Where the weights of an output channel lie. Neighbouring outputs form a group, whose weights are
-// spread over the lanes. In each group, a lane has CountSlots() slots side by side: one for each
-// output whose weights it holds.
+// Where the weights of an output channel lie. Neighbouring outputs form a group, which is spread
+// over the lanes. A lane has CountSlots() slots for each group, and each slot holds the weights of
+// one output. For instance, if a group has 64 outputs, the first four are in the slots of lane 0.
 struct OutputPosition {
   uint32_t lane, group, slot;
 };
@@ -83,11 +84,13 @@ OutputPosition GetOutputPosition(Layout layout, uint32_t output) {
     return {.lane = kLanesOfFours[i / 4], .group = group, .slot = i % 4};
   }
 
-  // In a filter for two pixels at once, lanes 8 to 15 hold the same outputs as lanes 0 to 7.
+  // If the convolution computes two pixels at once, lanes 8 to 15 have the same outputs as lanes 0
+  // to 7. So only use lanes 0 to 7.
   const uint32_t lanes = layout == Layout::kForTwoPixels ? 8 : 16;
 
-  // The lanes get outputs in turn: output 0 is in lane 0, output 1 in lane 1, and so on. If the
-  // group has more outputs than lanes, the others are in slot 1 of the same lanes.
+  // The first outputs of the group are in slot 0 of the lanes, and further outputs are in slot 1.
+  // For instance, if the group has 32 outputs, output 15 is in slot 0 of lane 15, and output 16 is
+  // in slot 1 of lane 0.
   return {.lane = i % lanes, .group = group, .slot = i / lanes};
 }
 
@@ -98,8 +101,8 @@ uint32_t CountSlots(Layout layout) {
 }
 
 // The taps of a filter, numbered in the order in which they are packed. A tap is a position in the
-// filter's window. If the window moves by more than its own size each time, the packed filter also
-// has room for taps that don't exist.
+// filter's window. The packed filter can have room for more taps than the window has. For instance,
+// if a window of 1 x 1 taps moves by 2 pixels each time, there is room for 2 x 2 taps.
 struct TapNumbers {
   uint32_t count = 0;  // of all taps in the packed filter
   // For each tap of the filter, row by row, its number in the packed filter.
@@ -110,8 +113,8 @@ struct ColumnsAndRows {
   uint32_t columns, rows;
 };
 
-// Returns for how many neighbouring pixels of the result a filter is packed. If there are several,
-// the convolution computes them at once.
+// Returns the size of the block of pixels that a filter is packed for: 1 x 1, 2 x 1 or 2 x 2 pixels
+// of the result. The convolution computes all pixels of such a block at once.
 ColumnsAndRows GetPixelsAtOnce(const FilterFields& fields) {
   // Depthwise filters are always packed for single pixels.
   if (fields.IsDepthwise()) return {.columns = 1, .rows = 1};
@@ -145,8 +148,8 @@ struct Tap {
 };
 
 // Returns the taps of a window that moves by `step` each time, in the order in which they are
-// packed. For instance, the 3 x 3 taps of a window that moves by 2 pixels are packed in the order
-// of these numbers:
+// packed. Taps whose distance is a multiple of `step` come one after the other. For instance, if a
+// window of 3 x 3 taps moves by 2 pixels, its four corners come first:
 //
 //   0 4 1
 //   6 8 7
@@ -157,7 +160,8 @@ std::vector<Tap> GetTapsInPackedOrder(uint32_t width, uint32_t height, ColumnsAn
     for (uint32_t x = 0; x < width; ++x) taps.push_back({.x = x, .y = y});
   }
 
-  // Bring those taps together that are a whole number of steps apart.
+  // Sort the taps by the remainders of `y` and `x` when they are divided by the step. Taps with the
+  // same remainders stay in their order, row by row.
   std::ranges::stable_sort(
       taps, {}, [&](Tap tap) { return std::pair(tap.y % step.rows, tap.x % step.columns); });
   return taps;
@@ -198,8 +202,10 @@ struct WeightOffsets {
   std::vector<uint64_t> pixels;  // by slice, output, layer, row, column
   std::vector<uint64_t> inputs;
 
-  // Adds the offset of the pixel that lies at `position` in the given slice. Refuses the filter if
-  // the pixel reaches beyond its lane. `inputs` must be complete.
+  // Appends the offset of one of the filter's pixels to `pixels`. The pixel lies in the lane
+  // `position.lane`, `position.offset` bytes behind the start of slice number `slice`. Refuses the
+  // filter if the pixel's weights reach beyond the end of the lane. This check reads `inputs`,
+  // which must be filled before.
   void AddPosition(const FilterFields& fields, uint64_t slice, const WeightPosition& position) {
     const uint64_t laneBytes = uint64_t{kRowBytes} * fields.wt_bank_pitch;
     const uint64_t sliceStart =
@@ -211,10 +217,11 @@ struct WeightOffsets {
   }
 };
 
-// Finds the weights of a filter that isn't depthwise. Each lane consists of slices, each slice has
-// a part for each group of outputs, and each of these parts consists of layers. A layer consists of
-// packs: a pack has the weights for 4 neighbouring 8-bit inputs, or for 2 neighbouring 16-bit ones.
-// The packs are sorted by input, then by tap, and then by slot (see OutputPosition).
+// Finds the weights of a filter that isn't depthwise. In each lane, the weights are sorted by
+// slice, then by group of outputs, layer, pack, tap and slot. CountSlices explains slices, and
+// OutputPosition explains groups and slots. Layers are the positions along the depth of a 3D
+// filter: any other filter has one layer. A pack is 4 neighbouring input channels of 8 bits, or 2
+// of 16 bits. Its weights for the same output and tap lie side by side.
 class GroupedFilter {
  public:
   explicit GroupedFilter(const FilterFields& fields)
@@ -231,7 +238,7 @@ class GroupedFilter {
     }
   }
 
-  // Returns where all weights lie if the filter isn't compressed.
+  // Returns where all weights lie. A compressed filter must be expanded before, see Expand.
   WeightOffsets GetWeightOffsets() const {
     WeightOffsets offsets;
     for (uint32_t c = 0; c < fields_.wt_c; ++c) {
@@ -256,8 +263,9 @@ class GroupedFilter {
 
   // Expands a compressed filter. The lanes of the result have GetPlainPitch() rows.
   //
-  // A lane of a compressed filter consists of tiles of wt_psize rows. The accelerator computes some
-  // outputs at a time, and a tile has the lane's weights for these outputs.
+  // A lane of a compressed filter consists of one or more tiles of wt_psize rows. If there are
+  // several tiles, each has the lane's weights for some of the outputs: for instance, the first
+  // tile for outputs 0 to 31, and the second tile for outputs 32 to 63.
   std::vector<uint8_t> Expand(std::span<const uint8_t> bytes) const {
     if (fields_.dde_deconv_en) {
       Refuse(CONV_CFG::dde_deconv_en, 1, "filters of transposed convolutions aren't compressed");
@@ -267,8 +275,8 @@ class GroupedFilter {
       Refuse(CBLD_WT::wt_psize, tileRows, "lanes aren't a multiple of it");
     }
     const uint32_t tiles = laneRows / tileRows;
-    // The bitmaps have at least one byte for each row of the expanded filter, so the compressed
-    // filter can't be smaller than this.
+    // An expanded lane has groups_ * groupRows_ rows. For each of them, the compressed lane has at
+    // least one byte of a bitmap. Refuse the filter if its lanes are too small for these bytes.
     if (groups_ * groupRows_ > uint64_t{kRowBytes} * laneRows) {
       Refuse(CBLD_WT::wt_bank_pitch, laneRows, "the filter is larger");
     }
@@ -311,7 +319,7 @@ class GroupedFilter {
     const uint64_t items = groupRows_ * kRowBytes / itemSize;
     const uint8_t commonItem[] = {static_cast<uint8_t>(fields_.dde_sparse_value),
                                   static_cast<uint8_t>(fields_.dde_sparse_value >> 8)};
-    // Removes the next bytes from the tile, up to the end of a row, and returns them.
+    // Removes the next `bytes` bytes from the tile, rounded up to whole rows, and returns them.
     const auto take = [&](uint64_t bytes) {
       const uint64_t rounded = DivideUp(bytes, kRowBytes) * kRowBytes;
       if (rounded > tile.size()) Refuse(CBLD_WT::wt_psize, fields_.wt_psize, "a tile is larger");
@@ -363,29 +371,34 @@ DepthwiseLayout GetDepthwiseLayout(const FilterFields& fields, uint32_t taps) {
           .rowsOfGroup = DivideUp(taps, tapsOfRow)};
 }
 
-// Returns where the weight for channel `c` and a tap lies in its row of a depthwise filter, in
-// bytes.
+// Returns where the weight for channel `c` and a tap lies in its row of a packed depthwise filter,
+// in bytes. Such a row has 16 bytes.
 uint32_t GetByteInDepthwiseRow(const DepthwiseLayout& layout, uint32_t c, uint32_t tap) {
-  // With an 8-bit input, a row has 4 taps of each of 4 channels.
+  // With an 8-bit input, the 16 bytes of a row hold 4 taps for each of 4 channels, one channel
+  // after the other.
   if (!layout.has16BitInput) return c % 4 * 4 + tap % 4;
-  // With a 16-bit input and a 16-bit filter, a row has 4 taps of each of 2 channels.
+  // With a 16-bit input and a 16-bit filter, the 16 bytes hold 4 taps for one channel, and then 4
+  // taps for the next channel.
   if (layout.has16BitFilter) return c % 2 * 8 + tap % 4 * 2;
-  // With a 16-bit input and an 8-bit filter, a row has 8 taps of each of 2 channels: the first 4
-  // taps of both channels, and then the other 4.
+  // With a 16-bit input and an 8-bit filter, the 16 bytes hold 8 taps for each of 2 channels: the
+  // first 4 taps for both channels, and then the other 4 taps for both.
   return tap % 8 / 4 * 8 + c % 2 * 4 + tap % 4;
 }
 
-// Returns how many rows of a depthwise filter lie before those of channel `c`, in the lanes that
-// hold this channel. They hold 4 of every 16 channels, for instance channels 0 to 3, 16 to 19, and
-// so on.
+// Returns how many rows of a depthwise filter lie before the first row of channel `c`. Only counts
+// rows in the 4 lanes that hold channel `c`. For instance, lanes 0 to 3 hold channels 0 to 3, then
+// channels 16 to 19, and so on. So only the rows of channels 0 to 3 lie before channel 16.
 uint64_t CountDepthwiseRowsBefore(const DepthwiseLayout& layout, uint32_t c) {
-  // The lanes hold one group of 4 neighbouring channels out of every 16 channels. With an 8-bit
-  // input, the channels of a group share their rows.
+  // The 4 lanes that hold channel `c` get one group of 4 channels out of every 16 channels. Count
+  // the groups in these lanes that lie before the group of channel `c`: none for channels 0 to 15,
+  // one for channels 16 to 31, and so on. With an 8-bit input, the 4 channels of a group share
+  // their rows.
   const uint32_t foursBefore = c / 16;
   if (!layout.has16BitInput) return foursBefore * layout.rowsOfGroup;
 
-  // With a 16-bit input, only 2 neighbouring channels share their rows. For instance, the lanes of
-  // channel 18 have three pairs before it: 0 and 1, 2 and 3, and 16 and 17.
+  // With a 16-bit input, only 2 neighbouring channels share their rows. For instance, lanes 0 to 3
+  // hold channels 0 to 3, and then channels 16 to 19. So three pairs of channels lie before channel
+  // 18: channels 0 and 1, 2 and 3, and 16 and 17.
   const uint32_t pairsBefore = foursBefore * 2 + c % 4 / 2;
   return pairsBefore * layout.rowsOfGroup;
 }
@@ -393,12 +406,13 @@ uint64_t CountDepthwiseRowsBefore(const DepthwiseLayout& layout, uint32_t c) {
 // Returns where the weight for a channel and a tap lies in a depthwise filter. The filter consists
 // of 16 lanes, and each lane of rows of 16 bytes.
 WeightPosition GetDepthwisePosition(const DepthwiseLayout& layout, uint32_t channel, uint32_t tap) {
-  // Channels 0 to 3 share lanes 0 to 3, channels 4 to 7 share lanes 4 to 7, and so on. Channels 16
-  // to 19 are in lanes 0 to 3 again.
+  // The rows of channels 0 to 3 are spread over lanes 0 to 3, those of channels 4 to 7 over lanes 4
+  // to 7, and so on. The rows of channels 16 to 19 are in lanes 0 to 3 again.
   const uint32_t firstLane = channel % 16 / 4 * 4;
 
-  // The 4 lanes get the rows of these channels in turn: row 0 is in the first lane, row 1 in the
-  // second one, and row 4 in the first one again.
+  // `row` is an index among the rows of all channels that the 4 lanes from `firstLane` on hold.
+  // These lanes get the rows in turn: row 0 is in the first lane, row 1 in the second one, and row
+  // 4 in the first one again.
   const uint64_t row = CountDepthwiseRowsBefore(layout, channel) + tap / layout.tapsOfRow;
   const uint64_t lane = firstLane + row % 4;
   const uint64_t rowInLane = row / 4;

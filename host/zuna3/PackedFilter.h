@@ -10,11 +10,12 @@
 
 namespace quiren::host::zuna3 {
 
-// A value of the field dde_blk_0_cfg: if dde_conv_weight_mode is 0, the convolution computes blocks
-// of 2 x 2 pixels at once.
+// The value of the field dde_blk_0_cfg with which the convolution computes blocks of 2 x 2 pixels
+// at once. It only does so if the field dde_conv_weight_mode is 0.
 inline constexpr uint32_t kFourPixelBlock = 9;
 
-// The fields of a convolution's commands that describe its filter, under their own names.
+// The fields of a convolution's commands that describe its filter. The members have the same names
+// as the fields in the commands.
 struct FilterFields {
   ConvolutionFunction dde_func = ConvolutionFunction::kPlain;
   DataFormat dde_it_mode = DataFormat::kSymmetric8;
@@ -56,9 +57,10 @@ struct FilterFields {
                ? 1
                : GetInputSize();
   }
-  // A transposed convolution is computed as convolutions with a stride of 1: one for each pixel of
-  // a block in the result that is as high and as wide as the strides. The packed filter has a slice
-  // of weights for each of these convolutions.
+  // Returns how many slices the packed filter has. A transposed convolution is computed as several
+  // convolutions with a stride of 1, and each of them has its own slice of weights. For instance,
+  // with strides of 2 there are 4 slices, one for each pixel in a block of 2 x 2 pixels of the
+  // result. Any other filter has one slice.
   uint32_t CountSlices() const { return dde_deconv_en ? dde_stride_w * dde_stride_h : 1; }
   // Returns the depth of a 3D convolution's filter, in layers. Any other filter has one layer.
   uint32_t CountLayers() const { return conv3d_en ? conv3d_df : 1; }

@@ -1,5 +1,5 @@
-// Pools, resizes and transposes of ZUNA 3.0. A packet describes pools and resizes, and
-// zuna/Functions.h computes them.
+// Pools, resizes and transposes of ZUNA 3.0. For a pool or a resize, this file reads the parameters
+// from a packet, and lets zuna/Functions.h compute. It computes transposes by itself.
 
 #include <cmath>
 
@@ -12,9 +12,9 @@ namespace {
 using zuna::SourcePosition;
 using zuna::WindowRange;
 
-// Returns which kind of pooling or resize the packet asks for. zuna/Functions.h takes the
-// enumeration of the earlier versions of ZUNA, in which each function has the same code, but not
-// always the same name: kNearest is called kNearestAligned there.
+// Returns which kind of pooling or resize the packet asks for, as zuna/Functions.h needs it. The
+// enumerations PoolFunction and zuna1::PoolFunction have the same numbers for the same functions,
+// but some names differ: PoolFunction::kNearest is zuna1::PoolFunction::kNearestAligned.
 zuna1::PoolFunction GetPoolFunction(const Packet& packet) {
   return static_cast<zuna1::PoolFunction>(packet.Get(POOL_CFG::func));
 }
@@ -51,7 +51,7 @@ double GetReciprocalOfPixelCount(const Packet& packet) {
   return (high + packet.Get(POOL_CFG::pool_recip_31_0)) * 0x1p-36;
 }
 
-// Pools each image as a whole: makes a single pixel of it, for instance its mean.
+// Pools each image as a whole: computes a single pixel from it, for instance its mean.
 Tensor PoolWholeImage(const Packet& packet, const Tensor& input, float zeroPoint) {
   // The window is always the whole image, so the fields that describe windows must be 0.
   for (const auto field :
@@ -76,7 +76,7 @@ Tensor PoolWholeImage(const Packet& packet, const Tensor& input, float zeroPoint
   return zuna::PoolWindows(function, input, zeroPoint, allRows, allColumns, reciprocalOfPixelCount);
 }
 
-// Makes one pixel of each window of the image.
+// Computes one pixel of the result from each window of the image.
 Tensor PoolEachWindow(const Packet& packet, const Tensor& input, float zeroPoint) {
   const std::vector<WindowRange> columns =
       GetWindows(packet, POOL_CFG::size_w, POOL_CFG::stride_w, POOL_CFG::pad_left,
@@ -85,8 +85,8 @@ Tensor PoolEachWindow(const Packet& packet, const Tensor& input, float zeroPoint
       GetWindows(packet, POOL_CFG::size_h, POOL_CFG::stride_h, POOL_CFG::pad_top,
                  POOL_CFG::pad_bottom, input.extents.rows);
 
-  // With a reciprocal of 0, a mean is the sum divided by the number of the image's pixels in the
-  // window.
+  // If `reciprocal` is 0, PoolWindows computes a mean as the sum divided by the number of pixels in
+  // the window. Padding doesn't count.
   return zuna::PoolWindows(GetPoolFunction(packet), input, zeroPoint, rows, columns,
                            /*reciprocal=*/0);
 }
@@ -157,10 +157,14 @@ constexpr FusedAxisFields kFusedRows = {POOL_FUSE_BL::sfy_tile_31_0,
                                         POOL_FUSE_BL::output_layer_extend_h};
 
 // Returns how many rows of a resized image lie before the last row of the source, which has
-// `extent` rows. Row i lies at i * scale, with kPositionFractionBits. The same works for columns.
+// `extent` rows. Row i of the resized image lies at i * scale in the source. `scale` is a
+// fixed-point number with kPositionFractionBits fractional bits. For instance, if the source has 4
+// rows and `scale` stands for 0.5, six rows lie before the last one: those at 0, 0.5, 1, 1.5, 2 and
+// 2.5. The same works for columns.
 uint64_t CountResultsBeforeLast(uint64_t scale, uint32_t extent) {
-  // The scale 1, the smallest positive one, is an exception: the field `furtherResults` then
-  // holds the total number of rows of the result.
+  // A `scale` of 1 stands for 2^-kPositionFractionBits, and is an exception: the result then has
+  // exactly as many rows as the field `furtherResults` says. The caller adds this field to the
+  // returned number, so return 0.
   if (scale == 1) return 0;
   const uint64_t lastPosition = (uint64_t{extent} - 1) << zuna::kPositionFractionBits;
   return (lastPosition + scale - 1) / scale;
@@ -170,13 +174,13 @@ uint64_t CountResultsBeforeLast(uint64_t scale, uint32_t extent) {
 // operation before it. The source has `sourceRows` rows. The same works for columns.
 std::vector<SourcePosition> GetFusedPositions(const Packet& packet, const Registers& registers,
                                               const FusedAxisFields& axis, uint32_t sourceRows) {
-  // The scale is the distance between neighbouring rows of the result, in rows of the source with
-  // kPositionFractionBits.
+  // The scale tells how far apart neighbouring rows of the result lie in the source, for instance
+  // half a row. It is a fixed-point number with kPositionFractionBits.
   const uint64_t scale = GetFieldOrRegister(packet, registers, axis.scale, axis.scaleIsRegister);
   if (scale == 0) Refuse(packet, axis.scale, "that is no scale");
 
-  // Find out how many rows the result has. The scale tells how many of them lie before the last row
-  // of the source, and a field how many more there are.
+  // CountResultsBeforeLast counts the rows of the result that lie before the last row of the
+  // source. The field `furtherResults` says how many rows the result has in addition.
   const uint64_t rowsBeforeLast = CountResultsBeforeLast(scale, sourceRows);
   const uint64_t furtherRows = GetNumber(packet, axis.furtherResults);
   const uint64_t resultRows = rowsBeforeLast + furtherRows;
@@ -223,7 +227,7 @@ float ReadFloat(const zuna::Address& address, int64_t offset) {
 }
 
 // Converts a number of pixels to fixed point with kPositionFractionBits, and rounds it away from 0.
-// The network can compute any number. NaN and huge numbers become 0.
+// `pixels` depends on what the network has computed. Returns 0 if it is NaN or huge.
 int64_t ToFixedPoint(double pixels) {
   const double exact = std::ldexp(pixels, zuna::kPositionFractionBits);
   const double rounded = std::copysign(std::ceil(std::abs(exact)), pixels);
@@ -231,7 +235,8 @@ int64_t ToFixedPoint(double pixels) {
 }
 
 // Where the pixels of a resized image lie in the source along one axis: pixel i lies at
-// start + i * scale. Both numbers have kPositionFractionBits.
+// start + i * scale. `start` and `scale` are fixed-point numbers with kPositionFractionBits
+// fractional bits.
 struct AxisScale {
   int64_t start, scale;
 };
@@ -244,8 +249,8 @@ AxisScale ComputeAxisScale(float partStart, float partEnd, int64_t sourceLength,
   const double lastSourcePixel = sourceLength - 1.0;
   const double lastResultPixel = resultLength - 1.0;
 
-  // If the result has several pixels, the first one lies at the start of the part, and the last one
-  // at its end.
+  // The first pixel of the result lies at `partStart` in the source, and the last one at `partEnd`.
+  // If the result has only one pixel, it lies at `partStart`.
   const double firstToLast = (double{partEnd} - partStart) * lastSourcePixel;
   return {.start = ToFixedPoint(partStart * lastSourcePixel),
           .scale = lastResultPixel == 0 ? 0 : ToFixedPoint(firstToLast / lastResultPixel)};
@@ -290,7 +295,8 @@ void ComputeScale(const Packet& packet, const soc::Memory& memory, Registers& re
   const int64_t resultLength = packet.Get(CAL_SF::imm2);
   const AxisScale axis = ComputeAxisScale(partStart, partEnd, imageLength, resultLength);
 
-  // The command names the registers to write. They have 32 bits, so the start takes two.
+  // The command holds the numbers of the registers to write. A register has 32 bits. `axis.start`
+  // can need more bits, so it takes two registers.
   const uint32_t scaleRegister = GetNumber(packet, CAL_SF::rd0);
   const uint32_t lowStartRegister = GetNumber(packet, CAL_SF::rd1);
   const uint32_t highStartRegister = GetNumber(packet, CAL_SF::rd2);

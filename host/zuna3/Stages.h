@@ -1,8 +1,8 @@
 // What the engines of a ZUNA 3.0 core compute. Functions such as Convolve take a tensor and return
-// a new one. `packet` has the commands for the engine, and for others that take part. `tables` has
-// the tables of constants that were loaded before. Functions throw an exception, normally
-// CommandError, if a command asks for something impossible, or for something that the simulator
-// doesn't support.
+// a new one. `packet` has the commands for the engine that computes, and can also have commands for
+// other engines, such as the one that loads the input. `tables` has the tables of constants that
+// were loaded before. Functions throw an exception, normally CommandError, if a command asks for
+// something impossible, or for something that the simulator doesn't support.
 #pragma once
 
 #include "host/zuna3/Tables.h"
@@ -22,8 +22,8 @@ Type GetInputType(const Packet& packet);
 
 // --- Element-wise operations and activations: EWE ---
 
-// Return whether the packet has an element-wise operation, such as an addition or a rescaling, or
-// an activation. It can have both.
+// HasOperation returns whether the packet has an element-wise operation, such as an addition or a
+// rescaling. HasActivation returns whether the packet has an activation. A packet can have both.
 bool HasOperation(const Packet& packet);
 bool HasActivation(const Packet& packet);
 // Returns whether the activation comes first, and an element-wise operation follows.
@@ -59,13 +59,14 @@ Tensor Transpose(const Tensor& input);
 // --- Stores to memory: STE ---
 
 // How the result of a transposed or dilated convolution is stored, unless STE reshapes it. The
-// accelerator computes it as `rows` x `columns` separate grids. A grid has every pixel that is a
-// multiple of `rows` rows and `columns` columns away from its first one. A command tells the
-// offsets of the grids in memory.
+// accelerator computes it as `rows` x `columns` separate grids. For instance, if `rows` and
+// `columns` are 2, the first grid has the pixels in even rows and even columns, and the second grid
+// has those in even rows and odd columns. A command tells the offsets of the grids in memory.
 struct Interleaving {
   uint32_t rows = 0, columns = 0;  // 0 for results that aren't interleaved
-  // Whether the offset between grids that begin in neighbouring columns is in bytes. Otherwise it
-  // is in units of 16 bytes.
+  // The unit of the field act_pitch_h: bytes if `countsBytes` is true, and otherwise 16 bytes. An
+  // interleaved result is stored as several grids of pixels. For such a result, act_pitch_h holds
+  // the distance in memory between two neighbouring grids that have the same rows.
   bool countsBytes = false;
 };
 

@@ -18,7 +18,7 @@ class Storer {
         rowPitch_(packet.Get(STE_CFG::act_pitch_w)),
         columnPitch_(packet.Get(STE_CFG::act_pitch_c)) {}
 
-  // Writes the tensor with its own extents.
+  // Writes the tensor as it is, without reshaping or interleaving it.
   void StorePlainly() const {
     const int64_t batchPitch =
         ConvertUnitsToElements(packet_.Get(STE_CFG::act_pitch_h), tensor_.type);
@@ -27,8 +27,9 @@ class Storer {
     layout.Write(address_, tensor_);
   }
 
-  // Writes an interleaved tensor grid by grid. A grid has every pixel that is a multiple of some
-  // rows and columns away from its first one, and begins at an offset of its own.
+  // Writes an interleaved tensor as several grids of pixels, each at an offset of its own. For
+  // instance, if `interleaving` has 2 rows and 2 columns, the first of four grids has the pixels in
+  // even rows and even columns.
   void StoreInterleaved(const Interleaving& interleaving) const {
     const Extents& extents = tensor_.extents;
     if (extents.batches != 1) {
@@ -86,7 +87,8 @@ class Storer {
   }
 
  private:
-  // Returns the grid of pixels that begins at `firstRow` and `firstColumn`.
+  // Returns a grid of the tensor's pixels. The grid begins at `firstRow` and `firstColumn`, and has
+  // one of every `step.rows` rows and one of every `step.columns` columns.
   Tensor TakeGrid(uint32_t firstRow, uint32_t firstColumn, const Interleaving& step) const {
     const Extents& from = tensor_.extents;
     const auto divide = [](uint32_t extent, uint32_t unit) { return (extent + unit - 1) / unit; };

@@ -17,8 +17,8 @@ void CheckIsMarked(const Packet& packet, Mark isLoaded, Field address) {
 // Executes a packet for the engine CFLD, which loads tables of constants. Only remembers its
 // commands, which hold the addresses of the tables: a table is read when another engine needs it.
 void Tables::Load(const Packet& packet) {
-  // For each table, one field says whether it is loaded, and another one has its address. Both must
-  // agree.
+  // For each table, one field says whether the table is loaded, and another field holds its
+  // address. Check that both fields are 0, or neither.
   CheckIsMarked(packet, CFLD_CFG::conv_add_upd, CFLD_CONV::add_const_addr);
   CheckIsMarked(packet, CFLD_CFG::conv_mul_upd, CFLD_CONV::mul_const_addr);
   CheckIsMarked(packet, CFLD_CFG::rqu_mul_upd, CFLD_RQU::mul_const_addr);

@@ -38,9 +38,9 @@ class Tables {
     return table;
   }
 
-  // Checks that an engine looks for a table where CFLD has put it on the chip. The engine's place
-  // is in the field `field` of its packet, and CFLD's place in the field `loaded` of its command.
-  // Throws CommandError if they differ.
+  // Checks that an engine looks for a table where CFLD has put it on the chip. `packet` is for this
+  // engine, and its field `field` says where the engine looks. The field `loaded` of CFLD's command
+  // says where CFLD has put the table. Throws CommandError if the two fields differ.
   template <class Field, class LoadedField>
   void CheckPlaceOnChip(const Packet& packet, Field field, LoadedField loaded) const {
     if (packet.Get(field) != Get(loaded)) {

@@ -205,8 +205,9 @@ class PatternJob : public soc::Job {
     AddRecord(CounterRecord::kStart, number);
 
     // The kernels in host/kernels/ need operands without gaps, whose addresses are multiples of the
-    // element's size. They also read inputs while they write outputs. So other operands, and
-    // outputs that overlap an input, are replaced by temporary memory in `copies`.
+    // element's size. An operand with gaps or a misaligned address is replaced by temporary memory
+    // in `copies`. So is an output that overlaps an input, because kernels read inputs while they
+    // write outputs.
     std::vector<kernels::Tensor> tensors;
     std::vector<std::vector<uint8_t>> copies;
     const auto addTensor = [&](const Operand& operand, bool isInput) {

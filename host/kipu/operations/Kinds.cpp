@@ -1,5 +1,6 @@
-// The operations for networks that the simulated KIPU has. Many of them have a function here that
-// reads the attributes of their kernel from the description that the compiler gives.
+// The simulated KIPU's operations for neural networks, such as convolutions and pools. Many of
+// these operations have a function here that reads the attributes of their kernel from the
+// description that the compiler gives.
 
 #include "host/kipu/Kinds.h"
 
@@ -212,8 +213,9 @@ void ReadRoiAlign(Call& call) {
   call.operation.attributes.sampling.heightRatio = params.heightRatio;
 }
 
-// Sets how flat a heat map may be in one direction around its greatest element, compared with the
-// other directions. If it is flatter, the kernel doesn't interpolate there.
+// Sets `epsilon`, by which the kernel decides whether a heat map curves in all directions around
+// its greatest element. If so, the map's peak can lie between elements. Otherwise, for example on a
+// straight ridge, the greatest element itself counts as the peak.
 void ReadHeatmapMax(Call& call) { call.operation.attributes.epsilon = 1e-5f; }
 
 constexpr Cut kNever = Cut::kNever, kElements = Cut::kElements, kWindow = Cut::kWindow;

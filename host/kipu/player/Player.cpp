@@ -112,8 +112,8 @@ struct PlayerPattern {
     }
   }
 
-  // Answers with all memory for CounterRecords. It begins with those of the last run, which tell
-  // when kernels have started and ended. CounterSummary::bytes is their size.
+  // Gets the whole memory for CounterRecords, which tell when kernels have started and ended. Each
+  // run writes its records to the first CounterSummary::bytes bytes of this memory.
   int32_t GetCounters(uint32_t buffer, uint32_t size, void* value, uint32_t* sizeOut) {
     const std::lock_guard lock(mutex_);
     if (!counters_ || buffer != 0) return kInvalid;
@@ -147,8 +147,8 @@ struct PlayerPattern {
     return kDone;
   }
 
-  // Sets how the KIPU measures the times of kernels. Only kCounterBytes makes a difference here,
-  // the size of the memory for its records.
+  // Sets a property of how the times of kernels are measured. The simulated KIPU only needs
+  // kCounterBytes: the size of the memory to which it writes these times.
   int32_t SetProperty(uint32_t property, uint32_t value) {
     const std::lock_guard lock(mutex_);
     if (property == kCounterMode || property == kCounterKind) return kDone;  // has no effect
@@ -162,8 +162,8 @@ struct PlayerPattern {
     return kDone;
   }
 
-  // Writes the addresses of arguments and counters into the pattern. The player's interface calls
-  // this decoding.
+  // Writes the addresses of arguments and counters into the pattern. In the player's interface,
+  // this is called decoding the pattern.
   int32_t Decode() {
     const std::lock_guard lock(mutex_);
     return DecodeWhileLocked();

@@ -27,14 +27,14 @@ class Constant {
   // Called with the rows that a command reads from this buffer. Adds the piece of the buffer that
   // has these rows.
   void AddRows(const Rows& rows) {
-    // The piece begins at a multiple of 16 bytes. So its elements are aligned in the stored pattern
-    // as they are in the buffer.
+    // The pattern stores each piece at a multiple of 16 bytes. Let the piece begin at such a
+    // multiple in the buffer, too, so that its elements stay aligned.
     constexpr uint32_t kAlignment = 16;
     pieces_.push_back({rows.offset / kAlignment * kAlignment, rows.offset + rows.GetSpan()});
   }
 
-  // Adds all pieces to the pattern, which copies them from `memory` when it is written. Pieces that
-  // overlap are merged first.
+  // Merges pieces that overlap, and adds all pieces to the pattern. `memory` has the contents of
+  // this buffer. This memory must stay valid until Pattern::Write copies the pieces.
   void AddToPattern(host::kipu::Pattern& pattern, const uint8_t* memory) {
     std::ranges::sort(pieces_, {}, &Piece::begin);
     std::vector<Piece> merged;
@@ -95,7 +95,8 @@ Place FindPlaceInBuffer(const KernelOperand& operand) {
     place.region[i] = extent;
     place.offset += first * pitch;
 
-    // Go on to the next dimension. First its pitch is that of rows, then of slices and of blocks.
+    // Make `pitch` the distance between rows if `i` is 0, between slices if `i` is 1, and between
+    // blocks if `i` is 2.
     pitch *= bufferExtents[dimension];
     Require(pitch <= buffer->size, "a buffer is smaller than its extents");
     if (i + 1 < rank) place.pitches[i] = pitch;
@@ -117,9 +118,9 @@ std::vector<Constant> FindConstants(const std::vector<host::kipu::Command>& comm
   return constants;
 }
 
-// Adds all buffers to the pattern: those of constants as constants, and all others as arguments.
-// `constants` is the result of FindConstants. Returns by which number the pattern knows each
-// buffer: the number of an argument, or Rows::kConstants.
+// Adds all buffers to the pattern. Each buffer becomes an argument, except for buffers of
+// constants: the pattern stores all constants together. Returns a number for each buffer: that of
+// its argument, or Rows::kConstants for constants. `constants` is the result of FindConstants.
 std::vector<uint32_t> AddBuffers(host::kipu::Pattern& pattern,
                                  const std::vector<host::kipu::Held<ClBuffer>>& buffers,
                                  std::vector<Constant>& constants) {
@@ -139,9 +140,9 @@ std::vector<uint32_t> AddBuffers(host::kipu::Pattern& pattern,
   return numbers;
 }
 
-// Returns pitches as the struct Rows stores them: as 32-bit numbers, and as 0 if there is only one
-// row, slice or block, so that its pitch doesn't matter. Throws if any other pitch is larger than
-// the buffer.
+// Returns the pitches as 32-bit numbers, as the struct Rows stores them. The pitch between rows is
+// unused if there is only one row. The same goes for slices and blocks. Unused pitches become 0.
+// Throws if a used pitch is larger than the buffer.
 std::array<uint32_t, 3> CheckPitches(const ClBatch::Pitches& pitches, const ClBatch::Region& region,
                                      uint32_t bufferSize) {
   std::array<uint32_t, 3> checked = {};
@@ -202,7 +203,8 @@ void ClBatch::Add(host::kipu::Command command, uint32_t waitCount, ClBatchEvent*
   });
   if (const char* problem = FindProblem(command)) throw std::invalid_argument(problem);
 
-  // Create the event before the batch changes, because that can throw.
+  // Create the event before the command is added. So if there is no memory for the event, the batch
+  // doesn't get the command either.
   const size_t number = pattern_.commands.size();
   auto newEvent = event ? std::make_unique<ClBatchEvent>(this, number) : nullptr;
   pattern_.commands.push_back(std::move(command));
@@ -218,8 +220,8 @@ std::vector<Operand> ClBatch::MakeOperands(const std::vector<KernelOperand>& ope
     const auto [offset, region, pitches] = FindPlaceInBuffer(operand);
     const Rows rows = MakeRows(operand.buffer.get(), offset, region, pitches);
 
-    // A tensor only refers to its scales. The caller's may be gone when the command is stored, so
-    // refer to a copy.
+    // `tensor.scales` only refers to memory of the caller, which may be gone when the command is
+    // stored. So copy the scales, and let the tensor refer to the copy.
     kernels::Tensor tensor = operand.tensor;
     if (!tensor.scales.empty()) {
       tensor.scales = scales_.emplace_back(tensor.scales.begin(), tensor.scales.end());
@@ -250,7 +252,7 @@ void ClBatch::Send(const ClBatchEvent* event, const std::vector<uint32_t>& semap
 // other buffers become its arguments, which get their memory before it runs.
 void ClBatch::Finalise() {
   Require(!IsFinalised(), "the batch is finished already");
-  // Both lists have an element for each of buffers_.
+  // `constants` and `patternNumbers` have an element for each buffer in buffers_.
   std::vector<Constant> constants = FindConstants(pattern_.commands, buffers_);
   const std::vector<uint32_t> patternNumbers = AddBuffers(pattern_, buffers_, constants);
 

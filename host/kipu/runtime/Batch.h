@@ -24,9 +24,9 @@ struct ClBatch : host::kipu::Counted {
 
   using Region = decltype(host::kipu::Rows::region);
   using Pitches = std::array<uint64_t, 3>;
-  // Returns the rows of a buffer that a command uses. The first one begins at byte `offset`.
-  // Rows::buffer is a number that only this batch knows, and `Finalise` replaces it by the number
-  // of an argument or by kConstants.
+  // Returns the rows of a buffer that a command uses. The first row begins at byte `offset`. In the
+  // result, Rows::buffer is an index in `buffers_`. `Finalise` later replaces this index by the
+  // number of an argument of the pattern, or by kConstants.
   host::kipu::Rows MakeRows(ClBuffer* buffer, uint64_t offset, const Region& region,
                             const Pitches& pitches);
 
@@ -55,8 +55,8 @@ struct ClBatch : host::kipu::Counted {
  private:
   std::vector<host::kipu::Operand> MakeOperands(
       const std::vector<host::kipu::KernelOperand>& operands);
-  // Returns the number that commands of this batch have for a buffer until `Finalise`. The first
-  // call gives the buffer its number.
+  // Returns the index of a buffer in `buffers_`, by which commands name the buffer until
+  // `Finalise`. Adds the buffer to `buffers_` if it isn't there yet.
   uint32_t GetNumber(ClBuffer* buffer);
 
   host::kipu::Pattern pattern_;

@@ -37,9 +37,10 @@ T Read(const void* command) {
   return copy;
 }
 
-// Returns how many bytes row number `first` of a buffer begins behind row 0. `count` is the number
-// of rows that a command uses from there on. Throws if the command uses other rows than row 0, but
-// `pitch`, the distance between rows, is 0. This function also serves for slices and blocks.
+// Returns the distance in bytes from row 0 of a buffer to row number `first`. `pitch` is the
+// distance from each row to the next one, and `count` is how many rows a command uses, beginning
+// with row `first`. Throws if `pitch` is 0 and the command uses other rows than row 0. This
+// function also serves for slices and blocks.
 uint64_t GetDistance(uint32_t first, uint32_t count, uint32_t pitch) {
   // Without a pitch, the buffer only has row 0.
   const bool usesOnlyRow0 = first == 0 && count == 1;
@@ -105,8 +106,8 @@ Command ReadFill(ClBatch& batch, const void* command) {
                                    {bytes, bytes + fill.patternSize}}};
 }
 
-// Returns the ids of the semaphores in a SemaphoreList. Throws if there are none, or if one has
-// another value than 1.
+// Returns the ids of the semaphores in a SemaphoreList. The list also has a value for each
+// semaphore, which must be 1. Throws if a value isn't 1, or if the list is missing or empty.
 std::vector<uint32_t> ReadSemaphores(const void* value) {
   constexpr char kProblem[] = "an event has no semaphores, or counts them";
   SemaphoreList list;
@@ -220,7 +221,8 @@ Status clSetBatchEventPropertyVYK(ClContext* context, ClBatch* batch, ClBatchEve
   return CatchErrors(batch, [&] {
     std::vector<uint32_t> semaphores = ReadSemaphores(value);
     if (property == kSendSemaphores) {
-      // `event` is that of an earlier command, which is to send a signal when it is done.
+      // `event` belongs to an earlier command. When that command is done, it will send a signal to
+      // each of the `semaphores`.
       batch->Send(*event, semaphores);
     } else if (property == kWaitForSemaphores && *event == nullptr) {
       // Add a command that only waits for signals. `event` gets its event, so that later commands

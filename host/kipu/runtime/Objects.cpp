@@ -32,7 +32,8 @@ Status List(Handle* only, uint32_t capacity, Handle** list, uint32_t* count) {
 
 // Returns whether a buffer is no larger than the memory that its flags choose: L1, L2 or DRAM.
 bool HasRoom(uint64_t flags, size_t size) {
-  // The bits that only buffers in L1 and L2 have.
+  // kL1Buffer and kL2Buffer combine several flags. Remove the flags that buffers in DRAM can have,
+  // too. This leaves one flag that stands for L1, and one that stands for L2.
   constexpr uint64_t kInL1 = kL1Buffer & ~kConstantBuffer, kInL2 = kL2Buffer & ~kScratchBuffer;
   if (flags & kInL1) return size <= kL1Size;
   if (flags & kInL2) return size <= kL2Size;

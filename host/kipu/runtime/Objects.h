@@ -108,9 +108,10 @@ struct ClBuffer : host::kipu::Counted {
   // Returns the buffer's memory, which the first call allocates. Returns nullptr if there isn't
   // enough.
   uint8_t* GetMemory();
-  // Returns the buffer that becomes an argument or a constant of a pattern if a command uses this
-  // buffer, and the offset of this buffer in it. Normally, that is this buffer itself. But if it is
-  // a part of `parent`, and its flags lack kNamedBuffer, the result is what `parent` returns here.
+  // Returns the root of this buffer, and at which byte of the root this buffer begins. If a command
+  // uses this buffer, the root becomes an argument or a constant of the pattern. A buffer without a
+  // `parent` is its own root, and so is a buffer with the flag kNamedBuffer. Any other buffer has
+  // the same root as its `parent`.
   std::pair<ClBuffer*, uint64_t> GetRoot();
   bool IsConstant() const { return !parent && flags == kConstantBuffer; }
 

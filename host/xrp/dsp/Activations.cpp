@@ -28,8 +28,8 @@ void TakeRoots(const vpu::TensorArithmeticQuantParams& params, const Call& call,
 // The reason to refuse a record whose elements have a type or a size that the operation lacks.
 constexpr char kWrongElements[] = "there are no such elements";
 
-// The field `type` in records of square-root operations is the type of the elements, plus
-// kDoesntDivide if the operation doesn't divide 1 by the root.
+// The field `type` in records of square-root operations. For 1 / sqrt(x), it is an ElementType. For
+// sqrt(x), it is an ElementType plus kDoesntDivide.
 enum ElementType { kFloat16Elements = 0, kUInt8Elements = 2, kInt8Elements = 4 };
 constexpr int kDoesntDivide = 1;
 
@@ -95,10 +95,11 @@ void HardSwish(const vpu::HardSwishParams& params, const Call& call) {
   const uint64_t count = Count(params.output, params.batchOut);
   Require(count == Count(params.input, params.batchIn), "the result has another size");
 
-  // The record has the input's scale, multiplied by 32768/384.
+  // The record holds inputScale * 32768 / 384.
   const double inputScale =
       FactorFromShortMultiplier(params.reluishMultiplier, params.reluishShift) * 384 / 32768;
-  // The record also has the input's scale, divided by 128 times the result's scale.
+  // `resultFactor` is the input's scale divided by the result's scale. The record holds
+  // resultFactor / 128.
   const double resultFactor =
       FactorFromShortMultiplier(params.outMultiplier, params.outShift) * 128;
 
@@ -177,10 +178,11 @@ void Softmax(const vpu::SoftmaxParams& params, const Call& call) {
   const vpu::Dims4 dims = WithBatch(params.input, params.batch);
   Tensor x = GetInput(call, 0, dims, type), y = GetOutput(call, 0, dims, type);
 
-  // This record counts axes from 1, which is the innermost one. ToAxis counts from 0.
+  // The record numbers the axes from 1, which is the innermost one. ToAxis numbers them from 0.
   const uint32_t axisFromInnermost = static_cast<uint32_t>(params.axis) - 1;
-  // For 8-bit elements, the record has the product of the input's scale, beta and 2^26. So x.scale
-  // includes beta, and the kernel gets a beta of 1.
+
+  // The kernel multiplies the elements by x.scale and by beta. For 8-bit elements, the record only
+  // has the product of both, times 2^26. So x.scale becomes this product, and beta becomes 1.
   const float beta = isQuantised ? 1 : params.beta;
   if (isQuantised) {
     const double recordedScale =

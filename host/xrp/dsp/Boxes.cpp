@@ -72,7 +72,8 @@ void WriteScores(const Call& call, size_t slot, const Tensor& scores, bool isFlo
   }
 }
 
-// Returns how many coordinates a row has that holds one box for each class.
+// Returns the number of coordinates in a row of boxes. A row has one box for each class, and each
+// box has 4 coordinates.
 uint32_t CountCoordinates(uint32_t classes) {
   Require(classes <= std::numeric_limits<int32_t>::max() / 4, "it has too many classes");
   return 4 * classes;
@@ -91,15 +92,16 @@ void CheckHeatmapParams(const vpu::HeatmapParams& params) {
   Require(std::abs(inverseWidth * params.input.w - 1) < kTolerance, "it has another width");
 }
 
-// Throws a Failure if a box lies on none of the `images` images. An input of the operation has the
-// number of its image for each box.
+// Checks the operation's input number `slot`, which tells for each box on which image the box lies.
+// Throws a Failure unless all of these image numbers are from 0 to `images` - 1.
 void CheckImageNumbers(const Call& call, size_t slot, uint32_t boxes, int64_t images) {
   const int32_t* numbers = call.GetInput<int32_t>(slot, Count(boxes));
   const auto isImage = [&](int64_t number) { return number >= 0 && number < images; };
   Require(std::all_of(numbers, numbers + boxes, isImage), "a box lies on no image");
 }
 
-// Return how the deltas, and the extents of images, are stored if they are integers.
+// Return the zero point and the scale of the deltas, and those of the extents of images. They have
+// no meaning if the operation's numbers have half precision.
 Quantisation GetDeltaQuantisation(const vpu::BoxTransformParams& params) {
   return {.zeroPoint = params.delta_zeroPt,
           .scale = FactorFromRightShift(params.delta_scale, params.delta_shift)};
@@ -142,8 +144,8 @@ void SelectBoxes(const vpu::BoxNmsParams& params, const Call& call) {
   const uint32_t boxes = params.totNumRois, classes = params.numClasses;
   Require(params.roiDims == 4, "its boxes have no corners");
   const bool isFloat16 = HasFloat16(params.elemSize);
-  // 8-bit scores have the same scale as the record's thresholds for scores, so both can be
-  // compared without being multiplied by it.
+  // Subtract the zero point from 8-bit scores, and from the record's thresholds for scores. Both
+  // have the same scale, so the kernel can compare them without knowing the scale.
   const int32_t zeroPoint = isFloat16 ? 0 : params.inputZeroPoint;
   const kernels::Suppression suppression = {
       .kind = params.softNmsKernel,
@@ -212,14 +214,16 @@ void FindKeypoints(const vpu::HeatmapParams& params, const Call& call) {
                                 {.zeroPoint = params.heatMapZeroPt});
   inputs.ReadCorners(kBoxes, {boxes, 4});
 
-  // Find the points. They can lie between the elements of a heat map, unless it is too flat there.
-  const kernels::Attributes attributes{.epsilon = params.fpRtol};  // how flat it may be
+  // Find the peak of each heat map. It can lie between the elements of the map. But if the map is
+  // flatter around its greatest element than `epsilon` allows, the peak is this element.
+  const kernels::Attributes attributes{.epsilon = params.fpRtol};
   Floats results(kOutputs);
   results.Add(kScores, {boxes, points});
   results.Add(kPositions, {boxes, points, 2});
   ComputeAll({Op::kHeatmapMax, attributes}, inputs.GetPointers(), results.GetPointers());
 
-  // Write the highest values as scores, and the positions in the same form as corners of boxes.
+  // Write the score of each keypoint, which is the peak of its heat map, and its position. The
+  // coordinates of positions are stored like those of the boxes' corners.
   const double scoreFactor = FactorFromLeftShift(params.outScoreMultiplier, params.outScoreShift);
   WriteScores(call, kScores, results[kScores], isFloat16, params.outScoreZeroPt, scoreFactor);
   WriteCorners(call, kPositions, results[kPositions], isFloat16);

@@ -18,9 +18,9 @@ using kernels::Type;
 
 using enum vpu::DataCode;
 
-// ComputeAll runs a kernel, and Compute one with a single output. They use XNNPACK where that is
-// faster. They throw a Failure if that fails, for example because the kernel doesn't take these
-// operands.
+// Run a kernel. ComputeAll takes a list of outputs, and Compute a single output. Both functions use
+// XNNPACK where that is faster. They throw a Failure if the kernel can't be computed, for example
+// because it doesn't take these operands.
 void ComputeAll(const kernels::Operation& operation, kernels::Operands inputs,
                 kernels::Operands outputs);
 inline void Compute(const kernels::Operation& operation,
@@ -34,8 +34,9 @@ inline double PowerOfTwo(int32_t shift) {
   constexpr int32_t kMaxShift = 1000;
   return std::ldexp(1, std::clamp(shift, -kMaxShift, kMaxShift));
 }
-// Return a factor that a record has as a multiplier with 31 fractional bits and a shift. Some
-// records shift to the right, which makes the factor smaller, and others to the left.
+// Return the factor that a record stores as two integers, `multiplier` and `shift`. The factor is
+// multiplier / 2^31, shifted by `shift` bits. Some records shift to the right, which makes the
+// factor smaller, and others to the left.
 inline double FactorFromRightShift(int32_t multiplier, int32_t shift) {
   return std::ldexp(multiplier, -31) / PowerOfTwo(shift);
 }
@@ -88,8 +89,9 @@ inline Tensor GetOutput(const Call& call, size_t slot, const vpu::Dims4& dims,
   return {type, ToShape(dims), call.GetOutput(slot, Count(dims), SizeOf(type))};
 }
 
-// Sets the bounds to which a kernel limits a result with the scale 1. The record has them as 8-bit
-// values, from which the zero point has to be subtracted.
+// Sets the bounds to which a kernel limits its result. The record has these bounds as 8-bit values,
+// from which the zero point is subtracted here. They aren't multiplied by a scale, so the result's
+// tensor must have the scale 1.
 template <class Params>
 void SetBounds(const Params& params, kernels::Attributes& attributes) {
   Require(params.reluMin <= params.reluMax, "its bounds leave nothing");

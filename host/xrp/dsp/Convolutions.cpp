@@ -30,16 +30,17 @@ struct Convolution {
   kernels::Attributes attributes;
   bool isPerChannel = false;  // whether each output channel has a scale of its own
   bool hasSignedWeights = true;
-  // Whether the program subtracts 128 from pixels, whatever their zero point is.
+  // Whether the DSP's program subtracts 128 from each pixel instead of the image's zero point.
   bool subtracts128 = false;
-  // Whether the DSP's program subtracts the zero points, as the kernel in host/kernels does, which
-  // computes the convolution here. Then the bias needs no correction.
+  // Whether the DSP's program subtracts the zero points of the image and the filter. The kernel
+  // that the simulator runs in place of the program always does. If the program doesn't, its sums
+  // differ from those of the kernel, and Convolve8Bit adds the difference to the bias.
   bool subtractsZeroPoints = false;
 };
 
-// Returns the padding above an image and on its left. Records have the position of the middle pixel
-// of the first window instead. For windows of 3 pixels, this is 0 if the padding is 1, and 1 if
-// there is no padding.
+// Returns the padding above an image and on its left. Records only tell at which pixel the middle
+// of the first window lies: offsetX and offsetY. For example, if a window of 3 pixels has its
+// middle at pixel 0, it begins one pixel before the image, so the padding is 1.
 template <class Params>
 kernels::Padding GetPadding(const Params& params, kernels::Size window) {
   return {.top = window.height / 2 - params.offsetY, .left = window.width / 2 - params.offsetX};
@@ -90,9 +91,9 @@ std::vector<float> GetScales(const Params& params, const Call& call, bool isPerC
   return scales;
 }
 
-// Converts the input `x` of a convolution to signed numbers, because XNNPACK only supports a scale
-// for each output channel with these. The result `y` is computed with signed numbers, too, and
-// becomes unsigned when this object is destroyed.
+// Converts the input `x` of a convolution from unsigned to signed numbers. The result `y` is
+// computed with signed numbers, too, and becomes unsigned when this object is destroyed. XNNPACK
+// needs signed numbers if each output channel has a scale of its own.
 class SignedConversion {
  public:
   explicit SignedConversion(Tensor& x, Tensor& y) : y_(y) {
@@ -200,8 +201,9 @@ void ConvolveFloat16(const vpu::ConvParams& params, const Call& call,
   Float16::FromFloats(resultFloats.data(), output.As<uint16_t>(), resultFloats.size());
 }
 
-// The DSP's programs for convolutions that are neither dilated nor transposed, by the number that a
-// record has. They differ in the layout of the filter, and in the convolutions that they support.
+// The DSP's programs for convolutions that are neither dilated nor transposed. The values are the
+// numbers by which the field `flags` of a convolution's record names the programs. The programs
+// differ in the layout of the filter, and in the convolutions that they support.
 enum ConvolutionProgram : uint32_t {
   kTilesProgram = 1,
   kTwoHalvesProgram1 = 2,
@@ -307,9 +309,10 @@ void ConvolveDilated(const vpu::DilatedConvParams& params, const Call& call) {
   Convolve8Bit(params, call, convolution);
 }
 
-// Executes a transposed convolution. There, the weights that contribute to a pixel of the result
-// depend on its phase, that is, on its row and column modulo the strides. So the filter has a table
-// with a number for each phase and output channel, which is added to the bias.
+// Executes a transposed convolution. Which weights contribute to a pixel of the result depends on
+// the pixel's phase, that is, on its row and column modulo the strides. The DSP's sums of products
+// include the zero point of the image. To correct that, the filter has a table with a number for
+// each phase and output channel, which is added to the bias.
 void ConvolveTransposed(const vpu::DeconvParams& params, const Call& call) {
   const auto [strideH, strideW] = std::pair<uint32_t, uint32_t>(params.strideH, params.strideW);
   const uint64_t phases = Count(strideH, strideW);
@@ -369,24 +372,24 @@ void ConvolveTransposed(const vpu::DeconvParams& params, const Call& call) {
   };
   compute(0, y);
 
-  // If all phases have the same biases, the result is complete now. For a phase with others,
-  // compute it again, and copy the pixels of that phase.
-  std::vector<uint8_t> other;
+  // So far, all pixels of `y` are computed with the biases of phase 0. For each phase that has
+  // other biases, compute the whole result again, and copy only the pixels of that phase to `y`.
+  std::vector<uint8_t> recomputed;
   for (uint64_t phase = 1; phase < phases; ++phase) {
     if (std::equal(biases.begin(), biases.begin() + shape.outputs,
                    biases.begin() + phase * shape.outputs)) {
       continue;
     }
-    other.resize(y.Count());
+    recomputed.resize(y.Count());
     Tensor result = y;
-    result.data = other.data();
+    result.data = recomputed.data();
     compute(phase, result);
     const int64_t width = y.shape[2], channels = y.shape[3];
     for (int64_t row = 0; row < int64_t{y.shape[0]} * y.shape[1]; ++row) {
       if (static_cast<uint64_t>(row % y.shape[1] % strideH) != phase / strideW) continue;
       for (int64_t column = phase % strideW; column < width; column += strideW) {
         const int64_t pixel = (row * width + column) * channels;
-        std::copy_n(&other[pixel], channels, y.As<uint8_t>() + pixel);
+        std::copy_n(&recomputed[pixel], channels, y.As<uint8_t>() + pixel);
       }
     }
   }

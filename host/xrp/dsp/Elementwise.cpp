@@ -90,9 +90,9 @@ void Combine8Bit(const vpu::ElementwiseParams& params, const Call& call) {
   const uint8_t* b = call.GetInput(1, Count(dimsB));
   uint8_t* y = call.GetOutput(0, Count(dims));
 
-  // Make tables of the numbers that the 8-bit elements of both inputs stand for, in the scale of
-  // the result. For products and quotients, one factor is enough: the numbers of `a` are multiplied
-  // by it, and those of `b` aren't scaled.
+  // Make a table for each input: valuesA[byte] is factorA * (byte - the zero point of `a`). The
+  // factors bring the result to the scale of `y`. In a product or quotient, factorA alone does
+  // that, so factorB is 1.
   const bool isProduct = params.type == kMultiply || params.type == kDivide;
   const int zeroPointSign = params.type <= kSubtract ? 1 : -1;  // some records hold -(zero point)
   const double outputFactor = params.type == kDivide
@@ -143,8 +143,8 @@ void Square8Bit(const vpu::ElementwiseParams& params, const Call& call) {
   });
 }
 
-// The result of a comparison of two numbers a and b: whether it is true if a is less than b, if
-// both are equal, and if a is greater.
+// A comparison of two numbers a and b, such as a <= b. The members tell whether it is true if a is
+// less than b, if a equals b, and if a is greater than b.
 struct Comparison {
   bool ifLess, ifEqual, ifGreater;
 };
@@ -224,9 +224,9 @@ void Select(const vpu::SelectParams& params, const Call& call) {
   const Tensor condition = GetInput(call, 0, dims, Type::kBool);
   Tensor a = GetInput(call, 1, dims), b = GetInput(call, 2, dims), y = GetOutput(call, 0, dims);
 
-  // The record doesn't have the scales themselves, but factors that convert the inputs to the scale
-  // of the result: one for each input, and two that apply to both. So each input gets the product
-  // of its factors as its scale, and the result keeps the scale 1.
+  // The record only has quotients of scales. factorA * commonFactor is the scale of `a` divided by
+  // the scale of the result `y`, and factorB * commonFactor is the same for `b`. So `a` and `b` get
+  // these quotients as their scales, and `y` keeps the scale 1.
   const double factorA = FactorFromRightShift(params.multiplierInpA, params.shiftInpA);
   const double factorB = FactorFromRightShift(params.multiplierInpB, params.shiftInpB);
   const double commonFactor =

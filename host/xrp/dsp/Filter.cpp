@@ -98,9 +98,10 @@ class Reader {
     }
   }
 
-  // Reads the weights of up to 64 outputs, `count` from number `first` on, from a filter with
-  // FilterLayout::kTwoHalves. There, the taps of a row are split: 0, 1, 4, 5 and so on are in the
-  // first half, and 2, 3, 6, 7 and so on in the second one.
+  // Reads the weights of `count` outputs, at most 64, from a filter with FilterLayout::kTwoHalves.
+  // `first` is the number of the first output. Each row of the filter is split between two halves.
+  // For example, if a row has 8 taps, the first half has the taps 0, 1, 4 and 5, and the second
+  // half has 2, 3, 6 and 7.
   void ReadTwoHalves(uint64_t first, uint64_t count) {
     // Rows are padded to a multiple of 4 taps, and all rows together to a multiple of 8.
     const uint64_t rowTaps = shape_.width * uint64_t{shape_.inputs};

@@ -19,8 +19,9 @@ enum class FilterLayout {
   kDenseTiles,    // [tile][row][column][input][output]
   kTilesByInput,  // [tile][input][column][row][output], padded to a whole tile
   // [tile][part][half][row][column and input][output], with padding. A part has up to 64 outputs of
-  // the tile. The first half has the weights 0, 1, 4, 5, 8, 9 and so on of each row, and the second
-  // half has all others.
+  // the tile. Each row of the filter is split between two halves. For example, if an output has 8
+  // weights in a row, the first half has the weights 0, 1, 4 and 5, and the second half has 2, 3, 6
+  // and 7.
   kTwoHalves,
   // [tile][output][row][column][input], with the last row and the last column first. Behind each
   // tile and its padding lie numbers that are added to the biases of its outputs: see

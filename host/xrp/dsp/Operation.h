@@ -55,11 +55,12 @@ inline uint64_t Count(const vpu::Dims3& dims, uint32_t batch = 1) {
 }
 inline uint64_t Count(const vpu::Dims4& dims) { return Count(dims.d, dims.w, dims.h, dims.n); }
 
-// Throws a Failure if a tile is empty. Some operations have an array of tiles, one for each input.
+// Throws a Failure if a tile is empty, that is, if one of its extents is 0.
 template <class Dims>
 void RequireTile(const Dims& tile) {
   Count(tile);
 }
+// Throws a Failure if any of the tiles is empty. Some operations have a tile for each input.
 template <class Dims, size_t count>
 void RequireTile(const Dims (&tiles)[count]) {
   for (const Dims& tile : tiles) Count(tile);

@@ -98,7 +98,7 @@ void QuantizedLstm(const vpu::LstmParams& params, const Call& call) {
   result.scale = kLstmScale;
   result.zeroPoint = kLstmZeroPoint;
 
-  // This kernel computes the whole step.
+  // Compute the new cell state and the result.
   const Tensor* const outputs[] = {&cellState, &result};
   ComputeAll({Op::kQuantizedLstm}, inputPointers, outputs);
 }
@@ -134,9 +134,12 @@ void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call) {
   const double projection = FACTOR(projection);
 #undef FACTOR
 
-  // The numbers of the kernel's operands. Some operands exist for several gates: then this is the
-  // number of the first gate's. The DSP's inputs have the same numbers, except that it has none for
-  // the two clips. So its input 20, kNormSlots, is operand 22.
+  // The numbers of the kernel's operands. Some operands, such as the biases, exist for several
+  // gates. Then the number is that of the first gate, and the other gates follow.
+  //
+  // The inputs of the DSP's operation are in the same order, but kCellClip and kProjectionClip
+  // aren't among them. So the weights of layer normalisation are the DSP's inputs 20 to 23, from
+  // kNormSlots on, and the kernel's operands 22 to 25.
   enum : size_t {
     kInput = 0,
     kInputWeights = 1,
@@ -198,8 +201,8 @@ void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call) {
   *operands.Add(kProjectionClip, {1}).As<float>() =
       static_cast<float>(params.quantizedProjectionClip);
 
-  // The kernel's results are memory for its own use, the hidden state, the cell state, and the
-  // output.
+  // The kernel has four results. Result 0 is memory that the kernel uses while it computes. The
+  // others are the new hidden state (1), the new cell state (2) and the output (3).
   Floats results(4);
   results.Add(0, {batch, 3 * units});
   results.Add(1, {batch, params.outputSize});
@@ -211,7 +214,8 @@ void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call) {
   Write<int8_t>(call, 0, results[1], zeroPoint, outputFactor);
   Write<int16_t>(call, 1, results[2], 0, 1 / cellScale);
   Write<int8_t>(call, 2, results[3], zeroPoint, outputFactor);
-  // The DSP keeps its sums in the last output. Check that it has room for them.
+  // Output 3 is memory that the DSP uses while it computes. The simulator doesn't need this memory,
+  // and only checks that it is large enough.
   call.GetOutput(3, 9 * Count(batch, units) + 36 * Count(units));
 }
 

@@ -29,14 +29,15 @@ void Mean(const vpu::MeanParams& params, const Call& call) {
   y.zeroPoint = params.zeroPtOutput;
   // qFlag is set if the input and the result have different scales or zero points.
   if (params.qFlag) {
-    // The record only has the quotient of both scales, x.scale / y.scale. Since y keeps the scale
-    // 1, this is the scale of x.
+    // The record doesn't hold the two scales, but only their quotient, input / result. The kernel
+    // needs no more than this quotient, so use it as x.scale, and leave y.scale at 1.
     const double quotient = GetRequantisingFactor(params.multiplierOut, params.shiftOut);
     x.scale = static_cast<float>(quotient);
   }
 
   if (attributes.dimensions.empty()) {
-    // There is nothing to reduce. Op::kMean would take an empty list for all dimensions.
+    // No dimension is reduced, so only convert the scale and the zero point. With an empty list of
+    // dimensions, Op::kMean would reduce all of them.
     Compute({Op::kConvert}, {&x}, y);
   } else {
     Compute({Op::kMean, attributes}, {&x}, y);

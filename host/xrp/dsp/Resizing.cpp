@@ -95,9 +95,9 @@ Type GetImageType(const vpu::RoiAlignParams& params) {
   return Type::kUInt8;
 }
 
-// Sets the scales and zero points of 8-bit images and of the result. The record only has the
-// quotient of the two scales, divided by 256. So the images get the quotient as their scale, and
-// the result keeps the scale 1.
+// Sets the scales and zero points of 8-bit images and of the result. The record doesn't hold the
+// two scales, but only their quotient, images / result, divided by 256. The kernel needs no more
+// than the quotient, so this function uses it as images.scale, and leaves result.scale at 1.
 void SetQuantisation(const vpu::RoiAlignParams& params, Tensor& images, Tensor& result) {
   const double quotient = FactorFromLeftShift(params.multiplierScale, params.multiplierShift) * 256;
   images.scale = static_cast<float>(quotient);

@@ -32,7 +32,8 @@ double EncodeChroma(double difference, double weight) {
   return kGreyChroma + kChromaScale * difference / GetDifferenceRange(weight);
 }
 
-// Returns the difference that a value of U or V stands for: the reverse of EncodeChroma.
+// Does the reverse of EncodeChroma: returns the difference (color - luma) for a value of U or V.
+// The color is blue for U and red for V, and `weight` is its weight in the luma.
 double DecodeChroma(double chroma, double weight) {
   return (chroma - kGreyChroma) / kChromaScale * GetDifferenceRange(weight);
 }

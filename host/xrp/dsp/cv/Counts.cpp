@@ -1,5 +1,5 @@
-// Operations of the simulated vision DSP on images that count pixels, add them up, or number
-// connected regions.
+// Operations of the simulated vision DSP that count the pixels of an image, add them up, or number
+// the image's connected regions.
 
 #include "host/xrp/dsp/cv/CvOperations.h"
 #include "host/xrp/dsp/cv/Image.h"
@@ -8,7 +8,7 @@ namespace quiren::host::xrp {
 
 // Computes the histogram of an 8-bit image: how many pixels have each value.
 void ComputeHistogram(const vpu::HistogramParams& params, const Call& call) {
-  // Other histograms, such as those with several values in a bin, aren't supported.
+  // The simulator only supports histograms with a bin for each of the 256 values of an 8-bit pixel.
   constexpr int kValues = 256;
   const bool countsEachValue = params.histDims == 1 && params.histSize == kValues &&
                                params.lowerBound == 0 && params.upperBound == kValues;

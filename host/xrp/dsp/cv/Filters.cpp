@@ -58,7 +58,8 @@ std::vector<float> GetRangeWeights(const uint16_t* table, Element element) {
   std::array<double, kRangeEntries> entries;
   std::copy_n(table, kRangeEntries, entries.begin());
 
-  // For 8-bit images, the entries are for the differences 0, 4, 8 and so on.
+  // For 8-bit images, the table has the weights of pixels that differ from the middle pixel by 0,
+  // 4, 8 and so on.
   size_t differences = 256;
   double entriesPerDifference = 0.25;
   if (element == Element::kInt16) {
@@ -107,8 +108,7 @@ void BoxFilter(const vpu::BoxFilterParams& params, const Call& call) {
   const Kernel kernel = ToKernel(params.kernelType);
   const bool isMean = params.srcElemSize == params.dstElemSize;
   const Element sourceElement = GetElementOfSize(params.srcElemSize);
-  // Refuse a result with smaller elements than the image. Elements of the same size are allowed:
-  // the result is the mean then.
+  // Refuse a result whose elements are smaller than those of the image.
   Require(isMean || params.srcElemSize < params.dstElemSize, "it has no narrower result");
   const Element resultElement = isMean ? sourceElement : Element::kUInt16;
 
@@ -137,8 +137,9 @@ void Erode(const vpu::MorphologyParams& params, const Call& call) {
 }
 
 // Blurs an image, but keeps its edges: each pixel becomes a weighted mean of the window around it.
-// The weight of a pixel is the product of two weights: one for its place in the window, and one
-// that is the smaller the more the pixel differs from the one in the middle.
+// The weight of a pixel is the product of two weights, which come from tables. One depends on the
+// pixel's place in the window. The other depends on how much the pixel differs from the one in the
+// middle of the window.
 void BilateralFilter(const vpu::BilateralParams& params, const Call& call) {
   enum Input : size_t { kImage, kRangeWeights, kWindowWeights };
   const int64_t size = params.kernelSize, radius = size / 2;  // of the window

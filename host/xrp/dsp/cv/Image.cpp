@@ -9,8 +9,8 @@
 namespace quiren::host::xrp {
 namespace {
 
-// Returns f(zero), where `zero` has the C++ type that these elements have in memory. So f can be a
-// template for this type.
+// Returns f(0), where the 0 has the C++ type that `element` stands for, such as uint8_t for
+// Element::kUInt8. So `f` can be a generic lambda that uses the type of its argument.
 template <class F>
 auto CallWithType(Element element, F&& f) {
   switch (element) {
@@ -55,7 +55,7 @@ int64_t GetRepeatedPixel(int64_t i, int64_t count, uint8_t code) {
   return std::min(i, period - i);
 }
 
-// Copies one channel of an image from a buffer to `plane`, without its margin.
+// Copies one channel of an image from a buffer to `plane`. Doesn't fill the margin of `plane`.
 void CopyPixels(const void* buffer, const Layout& layout, Plane& plane) {
   CallWithType(layout.element, [&](auto zero) {
     using T = decltype(zero);

@@ -53,8 +53,9 @@ struct Border {
   double value = 0;
 };
 
-// One channel of an image, with a margin of further pixels on all sides. A pixel in the margin has
-// a negative coordinate, or one from width() or height() on.
+// One channel of an image, with a margin of further pixels on all sides. The image has the columns
+// 0 to width() - 1 and the rows 0 to height() - 1. Pixels in the margin have coordinates outside of
+// these ranges, such as column -1.
 class Plane {
  public:
   Plane(int64_t width, int64_t height, int64_t margin = 0);

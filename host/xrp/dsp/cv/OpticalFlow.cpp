@@ -181,7 +181,8 @@ FollowedPoint FollowPoint(Tracker& tracker, const Pyramids& pyramids, Point star
 
     if (level > 0) guess = guess * 2;  // coordinates are twice as large at level - 1
   }
-  // Only the last search, in the largest images, decides whether the point was found.
+  // `isFound` now tells whether the point was found in the largest images, which came last. It
+  // doesn't matter whether it was found in the smaller ones.
   return {.position = guess, .isFound = isFound};
 }
 

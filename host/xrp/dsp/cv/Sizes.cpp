@@ -36,8 +36,9 @@ namespace {
 // Returns `i` if it is even, or else i + 1.
 int64_t RoundUpToEven(int64_t i) { return i + (i & 1); }
 
-// Returns the weighted sum of the pixels in the window around (x, y) in the enlarged image of
-// DoubleExtents. There, pixel (2 * i, 2 * j) is pixel (i, j) of `source`, and all others are 0.
+// Returns the weighted sum of the pixels around (x, y) in an image that is twice as wide and high
+// as `source`. Its pixel (2 * i, 2 * j) is pixel (i, j) of `source`, and all its other pixels are
+// 0. This larger image isn't stored anywhere.
 double SumEnlargedWindow(const Plane& source, const Kernel& kernel, int64_t x, int64_t y) {
   const int64_t left = x - kernel.radius(), right = x + kernel.radius();
   const int64_t top = y - kernel.radius(), bottom = y + kernel.radius();

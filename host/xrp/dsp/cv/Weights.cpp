@@ -39,9 +39,9 @@ Plane Filter(const Plane& plane, Weights alongX, Weights alongY) {
     }
   };
 
-  // Filter each row, also in the margin, since windows along y reach there. For example, the first
-  // of 3 weights is for the left neighbour of each pixel, so add the row that begins one pixel
-  // further left.
+  // Filter each row, also in the margin, since windows along y reach there. With 3 weights, for
+  // example, pixel x of a filtered row is
+  // alongX[0] * row[x - 1] + alongX[1] * row[x] + alongX[2] * row[x + 1].
   Plane filteredRows(plane.width(), plane.height(), plane.margin());
   for (int64_t y = -plane.margin(); y < plane.height() + plane.margin(); ++y) {
     for (size_t i = 0; i < alongX.size(); ++i) {
