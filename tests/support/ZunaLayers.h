@@ -86,12 +86,12 @@ Tensor* Pool(ZunaGraph& g, const Dimensions& image, const ZunaGraph::Window& win
 }
 
 // Adds a quantised LSTM, whose operands can only have the types below.
-inline Tensor* QLSTM(ZunaGraph& g, float weightScale) {
+inline Tensor* QLSTM(ZunaGraph& g, float weightScale, uint32_t batch = 2) {
   if (g.type != DataType::UInt8Asymmetric) return nullptr;
   const uint32_t inputs = 16, cells = 16;
-  const qir::Shape x(g.type, {2, inputs}, 1.0f / 128, 128),
-      output(g.type, {2, cells}, 1.0f / 128, 128);
-  const qir::Shape state(DataType::Int16Symmetric, {2, cells}, 0x1p-11f);
+  const qir::Shape x(g.type, {batch, inputs}, 1.0f / 128, 128),
+      output(g.type, {batch, cells}, 1.0f / 128, 128);
+  const qir::Shape state(DataType::Int16Symmetric, {batch, cells}, 0x1p-11f);
   const qir::Shape bias(DataType::Int32Symmetric, {cells}, weightScale / 128);
   std::vector<Tensor*> operands{g.AddInput(x)};
   const auto add = [&](const qir::Shape& type) {

@@ -390,12 +390,16 @@ static float GetScaleOfPartSums(const Shape& result) {
 // of the convolution's own result.
 static Shape GetTypeOfPartSums(const Rewriter& rewriter, const Shape& result) {
   if (!result.IsQuantized()) return {result.type, result};
-  // SplitInputChannels can cut a convolution into parts, and later cut such a part again. The
-  // result of a part already has the scale for adding up, so keep this scale. A part is recognised
-  // by its result, which is quantised differently from that of the original layer, `rewriter.root`.
-  const bool isPart = !HasSameQuantization(result, rewriter.root.GetOutput()->shape);
-  const float scale = isPart ? result.GetScale() : GetScaleOfPartSums(result);
-  return {DataType::Int16Symmetric, result, scale};
+  // Returns the type in which the results of the parts are added up if their sum is converted to
+  // the type `total` in the end.
+  const auto getSumType = [&](const Shape& total) {
+    return Shape(DataType::Int16Symmetric, result, GetScaleOfPartSums(total));
+  };
+  // SplitInputChannels can cut the original layer, `rewriter.root`, into parts, and later cut such
+  // a part again. The result of a part already has the type for adding up, so keep this type.
+  const Shape sumTypeOfRoot = getSumType(rewriter.root.GetOutput()->shape);
+  const bool isPart = HasSameQuantization(result, sumTypeOfRoot);
+  return isPart ? sumTypeOfRoot : getSumType(result);
 }
 
 // Adds up the tensors in pairs until one is left, and returns it.

@@ -1,6 +1,7 @@
 #include "proprietary/backends/zuna/legalization/InputChannels.h"
 #include "tests/support/DerivedExtents.h"
 #include "tests/support/ZunaGraph.h"
+#include "tests/support/ZunaLayers.h"
 
 namespace quiren::zuna {
 namespace {
@@ -132,6 +133,16 @@ TEST(ConvolutionLegalization, PartsCanBeLargerThanTheirSum) {
         graph.Convolve<qir::Conv2DLayer>(x, filter, graph.MakeBias(x, filter, 1), {1, 1}));
     ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(GetToleranceOfParts(type, 8)));
   }
+}
+
+// For a batch of 3, a convolution computes the gates of an LSTM. Here it is split by input
+// channels. The results of its parts are far larger than a gate can be, and mustn't be limited to
+// its range.
+TEST(ConvolutionLegalization, PartsOfTheGatesOfAnLstmCanBeLargerThanTheirSum) {
+  ZunaGraph graph(DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
+  graph.questions.fitsBuffers = FitsUpTo(20);
+  graph.AddOutput(test::zuna_layers::QLSTM(graph, /*weightScale=*/0.05f, /*batch=*/3));
+  graph.LegalizeAndCompare(4);
 }
 
 // The accelerator needs less room for the weights when a fully connected layer has two rows of
