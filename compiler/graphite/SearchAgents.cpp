@@ -97,23 +97,37 @@ Ranges SplitAxis(uint32_t extent, uint32_t count) {
 }
 
 // Finds out how long a run of layers takes in each grid, that is, with each number of tiles along
-// the axes. The run has the layers from `begin` to `end` - 1.
+// the axes.
 //
-// The same object also tells how long the last layers of the run take without the first ones. For
-// instance, if it was made for the layers 2 to 9, it can be used for the layers 3 to 9, too. This
-// works because the tiles of a layer only depend on the layers behind it, which read its result.
+// The same object normally also tells how long the last layers of the run take without the first
+// ones. For instance, if it was made for the layers 2 to 9, it can be used for the layers 3 to 9,
+// too. This works because the tiles of a layer only depend on the layers behind it, which read its
+// result. IsValidFor tells the exceptions.
 class RunCosts {
  public:
-  RunCosts(const Tiler& tiler, CostModel& model, const LayerTable& layers, size_t begin, size_t end)
-      : begin(begin),
-        end(end),
-        node_(layers.GetLayers(begin, end)),
+  RunCosts(const Tiler& tiler, CostModel& model, const LayerTable& layers, const LayerRun& run)
+      : run_(run),
+        node_(layers.GetLayers(run.begin, run.end)),
         model_(model),
         survey_(tiler, model, node_, SplitAxis) {
-    for (size_t i = begin, member = 0; i < end; ++i) {
+    for (size_t i = run.begin, member = 0; i < run.end; ++i) {
       members_.push_back(member);
       if (!layers[i].Is<qir::OutputLayer>()) ++member;
     }
+  }
+
+  // This object was made for the layers in `run_`. Returns whether GetLatency is also right for the
+  // layers in `later`, which begin at the same layer as `run_` or at a later one.
+  bool IsValidFor(const LayerRun& later) const {
+    // GetLatency cuts all layers of `run_` into tiles, even those before `later`. So GetLatency
+    // can't be used if there is an axis along which `later` can be cut, but `run_` can't.
+    if (later.end != run_.end || later.axes != run_.axes) return false;
+    // GetLatency returns kInfeasible for a grid if an output of `run_` is too small for it. If that
+    // output comes before `later`, the grid can still be possible for `later`. A cost model can
+    // refuse a grid, too, but the one of ZUNA 3.0, which uses this planner, never does.
+    const auto earlier = llvm::ArrayRef(node_.members).take_front(GetMember(later.begin));
+    const bool hasEarlierOutput = llvm::any_of(earlier, [](const auto& m) { return m.isOutput; });
+    return !hasImpossibleGrid_ || !hasEarlierOutput;
   }
 
   // Returns the extents of the last layer's result.
@@ -125,18 +139,24 @@ class RunCosts {
   uint64_t GetLatency(size_t first, const Grid& grid) {
     auto [works, isNew] = works_.try_emplace(grid);
     if (isNew) works->second = survey_.Describe(grid);
-    if (!works->second) return kInfeasible;
-    return model_.GetLatency(std::span(*works->second).subspan(members_[first - begin]));
+    if (!works->second) {
+      hasImpossibleGrid_ = true;
+      return kInfeasible;
+    }
+    return model_.GetLatency(std::span(*works->second).subspan(GetMember(first)));
   }
 
-  const size_t begin, end;
-
  private:
+  // Returns the position in `node_` of the layer at the position `layer` of the graph.
+  size_t GetMember(size_t layer) const { return members_[layer - run_.begin]; }
+
+  const LayerRun run_;
   const SuperNode node_;
   CostModel& model_;
   CostSurvey survey_;
-  std::vector<size_t> members_;  // for each layer from `begin` on: its position in `node_`
+  std::vector<size_t> members_;  // for each layer of the run: its position in `node_`
   std::map<Grid, std::optional<std::vector<LayerWork>>> works_;
+  bool hasImpossibleGrid_ = false;  // whether `works_` has no work for some grid
 };
 
 // Returns the grid, that is, the number of tiles along each axis, in which the layers from `first`
@@ -218,10 +238,11 @@ void NDFAgent::PlanGreedily(const Grid& minSizeToCut, uint32_t longestRun, bool 
       continue;
     }
 
-    // Find the grid in which these layers take the least time. `costs` can be used again if the
-    // previous run ended at the same layer: that run began earlier, so it had all of these layers.
-    const bool hasCosts = costs && costs->end == run.end;
-    if (!hasCosts) costs.emplace(tiler, *model, layers, begin, run.end);
+    // Find the grid in which the layers of `run` take the least time. If there is a `costs`
+    // already, it was made for a run that began earlier. If that run ended at the same layer as
+    // `run`, it contained all layers of `run`, and `costs` can often be used again.
+    const bool hasCosts = costs && costs->IsValidFor(run);
+    if (!hasCosts) costs.emplace(tiler, *model, layers, run);
     const Grid grid = FindGrid(*costs, begin, run.axes, minSizeToCut, GetNumCores());
 
     // Make a supernode of the run if tiles save time, and go on behind it.

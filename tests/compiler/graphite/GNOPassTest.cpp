@@ -20,11 +20,10 @@ using qir::Tensor;
 using testing::Contains;
 using testing::ElementsAre;
 
-// A cost model in which more tiles always cost less.
+// A cost model in which more rows of tiles always cost less.
 struct EagerCosts : CostModel {
   bool Describe(const TiledLayer& layer, LayerWork& work) const override {
-    work.isolatedNanoseconds = 1000;
-    for (const AxisSums& sums : layer.result) work.isolatedNanoseconds -= sums.count;
+    work.isolatedNanoseconds = 1000 - layer.result[qir::Dimensions::H].count;
     return true;
   }
   uint64_t GetLatency(std::span<const LayerWork> layers) override {
@@ -122,6 +121,28 @@ TEST_F(GNOPassTest, MovesOutputsBehindTheirTiles) {
   RunAndCompare(GNOPass(MakeOptions({"--gno=NDF"})));
   EXPECT_TRUE(CheckLayerOrder(graph));
   EXPECT_THAT(Kinds(), testing::HasSubstr("SliceLayer ReLULayer"));
+}
+
+// The ReLU can't be cut into 11 rows of tiles, one for each core, since its result has only one or
+// eight rows and is an output. The layer behind it can.
+TEST_F(GNOPassTest, CutsTheLayerBehindASmallOutput) {
+  for (const uint32_t rows : {1, 8}) {
+    Tensor* small = Add<qir::ReLULayer>({AddInput({1, rows, 8, 4})});
+    AddOutput(small);
+    const qir::Shape type(qir::DataType::Float32, {1, 64, 8, 4});
+    Tensor* large = rows == 1 ? Add<qir::ElementWiseAddLayer>(type, {AddInput(type), small})
+                              : Add<qir::ResizeLayer>(type, {small}, qir::ResizeMode::kNearest,
+                                                      /*alignCorners=*/false,
+                                                      /*halfPixelCenters=*/false);
+    AddOutput(large);
+    const qir::LayerKind kind = large->GetProducer()->GetKind();
+    ASSERT_TRUE(Run({"--gno=NDF", "--num-zuna=11"}));
+    const auto isTile = [&](const Layer& layer) { return layer.GetKind() == kind; };
+    EXPECT_GE(llvm::count_if(graph, isTile), 11) << rows;
+    graph.Clear();
+    graph.inputs.clear();
+    graph.outputs.clear();
+  }
 }
 
 // Here no target supports the slices that tiles begin with.
