@@ -25,13 +25,17 @@ CompilerOptions PrepareOptions(CompilerOptions options) {
   return options;
 }
 
-// Returns the name of the target that runs a layer: "NEON", if the compiler's text `plan` has
+// Returns the name of the target that runs a layer: "NEON", if the compiler's text `plans` has
 //
 //   ├ Target: NEON
 //   └ Subgraph:
 //     ├ ReLULayer<3>{RELU}
-std::string FindTargetName(std::string_view plan) {
-  constexpr std::string_view kBegin = "Target: ";
+std::string FindTargetName(std::string_view plans) {
+  constexpr std::string_view kBeginOfPlan = "===Graph[0]", kBegin = "Target: ";
+  // There can be several plans, for instance first one for half precision and then one for Float32.
+  // The last one has been carried out.
+  std::string_view plan = plans.substr(std::min(plans.rfind(kBeginOfPlan), plans.size()));
+
   // The plan can also list conversions, with targets of their own. But only the layer itself has a
   // number, such as "<3>". So find this number, and then the last target that is listed before it.
   const size_t layerNumber = plan.find('<');

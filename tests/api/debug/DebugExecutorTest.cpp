@@ -16,6 +16,7 @@
 #include "tests/api/mapping/TestModel.h"
 #include "tests/support/CallerNetwork.h"
 #include "tests/support/HardwareBuffer.h"
+#include "tests/support/SecondProcess.h"
 
 namespace quiren::test {
 namespace {
@@ -264,6 +265,31 @@ TEST_F(DebugExecutorTest, NamesTheLayerBehindItsConversions) {
     EXPECT_THAT(ReadFile(TakeRun() / "summary.html"),
                 HasSubstr(fmt::format("<th>{}</th>\n<th>ZUNA_1_5</th>", layer)));
   }
+}
+
+// The VPU would compute the layer in half precision, but the copy engine can't convert the input
+// and output, since its driver is missing. So the CPU computes the layer, and the report must say
+// so.
+TEST_F(DebugExecutorTest, NamesTheTargetThatReplacesAnotherOne) {
+  if (!ReplacedLibrary::kWorks) GTEST_SKIP();
+  const ReplacedLibrary missing("libvelnorakolvex_v2.vyk.so");
+  EXPECT_TRUE(PassInSecondProcess("*NamesTheCpuWithoutDriver"));
+}
+TEST_F(DebugExecutorTest, DISABLED_NamesTheCpuWithoutDriver) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                            "devices": {"NEON": {}, "EDMA": {"version": 3000000},
+                                        "VPU": {"version": 2000000, "attributes": {"fpu": true}}}})");
+  RegisterAll();
+  const Dimensions dims{1, 2, 2, 1};
+  TestModel model(QUIREN_INSTANCE_NORMALIZATION, {X(dims), F(1), F(0), F(0), B(false)}, {dims});
+  QuirenModel_relaxComputationFloat32toFloat16(&model.model, true);
+  model.Finish();
+  const CompilationPtr compilation = Compile(&model.model);
+  const Buffers outputs = Infer(Start(compilation), {ToValue<float>({1, 3, 3, 1})},
+                                Buffers(1, Buffers::value_type(16)));
+  EXPECT_EQ(outputs[0], ToValue<float>({-1, 1, 1, -1}));
+  EXPECT_THAT(ReadFile(TakeRun() / "summary.html"),
+              HasSubstr("<th>InstanceNormLayer</th>\n<th>NEON</th>"));
 }
 
 // The CPU doesn't support splits, so the compiler replaces this one by slices.
