@@ -259,7 +259,8 @@ static Value ReshapeBatch(LoweringContext& context, const Shape& from, ShapeType
 
 // Reshapes a tensor to a single pixel with more channels than the store engine can write. The store
 // engine writes many pixels with 16 channels each, and a view joins them to a single pixel. Returns
-// nullptr if `result` has several pixels, or if its number of channels isn't a multiple of 16.
+// nullptr if `result` has several pixels, if its number of channels isn't a multiple of 16, or if
+// the tensor has too many rows for ReshapeBatch.
 static Value ReshapeToLongPixel(LoweringContext& context, ShapeType result, Value tensor) {
   constexpr uint32_t kFewerChannels = 16;
   const Shape& to = result.getShape();
@@ -269,7 +270,8 @@ static Value ReshapeToLongPixel(LoweringContext& context, ShapeType result, Valu
 
   const ShapeType pixels =
       ReplaceExtents(context, to, {1, 1, channels / kFewerChannels, kFewerChannels});
-  return ReshapeByView(context, result, Reshape(context, pixels, tensor));
+  const Value copy = Reshape(context, pixels, tensor);
+  return copy ? ReshapeByView(context, result, copy) : nullptr;
 }
 
 // Gives a tensor the type `result`, which must have the axes N, H, W and C. The elements keep their

@@ -223,6 +223,11 @@ const struct {
        Tensor* x = g.Add<ReshapeLayer>(g.Type({257, 1, 300, 2}), {g.AddInput({257, 300, 1, 2})});
        return g.Add<ReshapeLayer>(g.Type({1, 100, 771, 2}), {x});
      }},
+    {"two reshapes to a single pixel, of images with 80,000 rows in all", kHalf,
+     [](ZunaGraph& g) {
+       Tensor* x = g.Add<ReshapeLayer>(g.Type({2, 200, 200, 2}), {g.AddInput({2, 40000, 1, 2})});
+       return g.Add<ReshapeLayer>(g.Type({1, 160000}), {x});
+     }},
     {"columns of padding before a convolution that leaves out a row", kUInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Add<PadLayer>(
