@@ -237,10 +237,10 @@ bool Runtime::SetInferenceInput(uint64_t index, const void* address, uint64_t le
   if (!entries) return false;
 
   // An `immediate` input keeps its value for later runs, so the caller needn't bind memory to it
-  // again. Record that for HoldsState.
-  frame->graph->holdsState[memory.index] = immediate;
-  return immediate ? CopyInputNow(*frame->graph, *entries, memory, settings_)
-                   : BindInputForRun(*frame, *entries, memory, settings_);
+  // again. Record that for HoldsState, unless the value couldn't be copied.
+  const bool isCopied = immediate && CopyInputNow(*frame->graph, *entries, memory, settings_);
+  frame->graph->holdsState[memory.index] = isCopied;
+  return immediate ? isCopied : BindInputForRun(*frame, *entries, memory, settings_);
 }
 
 // Binds the caller's memory to an output of the graph that runs next.

@@ -227,7 +227,9 @@ TEST_F(BindingTest, AnImmediateInputStaysForLaterInferences) {
   Load(network);
   {
     const Vector state = {5, 6, 7, 8};
-    EXPECT_FALSE(runtime->HoldsState(0));
+    EXPECT_FALSE(runtime->SetInferenceInput(0, state.data(), /*length=*/12, /*descriptor=*/nullptr,
+                                            /*immediate=*/true));
+    EXPECT_FALSE(runtime->HoldsState(0)) << "the state was too short";
     ASSERT_TRUE(runtime->SetInferenceInput(0, state.data(), 16, /*descriptor=*/nullptr,
                                            /*immediate=*/true));
   }
