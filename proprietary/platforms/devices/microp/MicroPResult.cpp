@@ -34,6 +34,24 @@ uint32_t GetRequestedCores(Runtime& runtime) {
   return std::clamp(cores, 1u, kMaxCores);
 }
 
+// Frees the buffers that only the code for two cores uses, if they have memory. In `map`, they come
+// behind the buffers of the compiled result `member`, which the base class of MicroPResult frees.
+void ReleaseFurtherBuffers(const dla::MemoryMap& map, const dla::CompiledResult& member,
+                           V2_0::KolvexEngine& memory) {
+  const size_t ownBuffers = member.mMemoryMap.mBufferMap.size();
+  for (const dla::BufferRecord& buffer : std::span(map.mBufferMap).subspan(ownBuffers)) {
+    if (buffer.mapped) memory.Release(buffer.handle);
+  }
+}
+
+// Removes the code for two cores from the result, and frees the buffers that only this code uses.
+void RemoveSplitCodes(MicroPResult& result) {
+  for (const MicroPResult::SplitCode& split : result.splitCodes) {
+    ReleaseFurtherBuffers(split.memoryMap, *split.member, *split.memory);
+  }
+  result.splitCodes.clear();
+}
+
 // Builds the image of a folded result, that is, of several compiled results, its members, that run
 // together. The image has a sub-command for each member, and MicroPImage.h describes its parts.
 class ImageBuilder {
@@ -74,6 +92,9 @@ class ImageBuilder {
     for (size_t i = 0; i < count; ++i) AddCode(i, works[i]);
 
     header.cores = ChooseCores();
+    // A single core runs the image if the code of any ZUNA member couldn't be divided. Then the
+    // other members don't need their code for two cores either.
+    if (header.cores == ImageHeader::kOneCore) RemoveSplitCodes(folded_);
     AddDependencies(header);
     // The image begins with its header, which is complete now.
     image_.Write(0, header);
@@ -139,7 +160,10 @@ class ImageBuilder {
       work.code = {commands->buffers[0][kCodeBuffer].memory.get(),
                    static_cast<size_t>(buffer.targetSize)};
       fields = isZuna ? sizeof(ZunaFields) : sizeof(EdmaFields);
-      if (isZuna) work.split = SplitForTwoCores(*member, device->GetMemoryManager(), work.code);
+      if (isZuna) {
+        auto& memory = static_cast<V2_0::KolvexEngine&>(device->GetMemoryManager());
+        work.split = SplitForTwoCores(*member, memory, work.code);
+      }
     }
 
     const V2_0::KolvexCommand::L1Use l1 = V2_0::GetL1Use(*member, i);
@@ -154,7 +178,7 @@ class ImageBuilder {
   // Divides the code of a ZUNA member between two cores. Returns std::nullopt if two cores aren't
   // wanted or don't exist, if the code can't be divided, or if there isn't enough memory.
   std::optional<multicore::TwoCoreCode> SplitForTwoCores(dla::CompiledResult& member,
-                                                         MemoryManager& manager,
+                                                         V2_0::KolvexEngine& memory,
                                                          std::span<const uint8_t> code) {
     if (requestedCores_ == 1 || !hasTwoCores_) return std::nullopt;
     const auto* sections =
@@ -167,8 +191,9 @@ class ImageBuilder {
     // them are only for the code that runs on two cores. Allocate these.
     std::vector<dla::BufferRecord>& buffers = split->memoryMap.mBufferMap;
     for (size_t i = member.mMemoryMap.mBufferMap.size(); i < buffers.size(); ++i) {
-      if (AllocateFrom(manager, buffers[i], &member)) continue;
+      if (AllocateFrom(memory, buffers[i], &member)) continue;
       LogError("Fail to allocate memory in Remapper");
+      ReleaseFurtherBuffers(split->memoryMap, member, memory);
       return std::nullopt;
     }
     return split;
@@ -317,16 +342,7 @@ class ImageBuilder {
 MicroPResult::MicroPResult(V2_0::KolvexEngine& memory, MicroPInstance driver)
     : KolvexCompiledResult(compiler::TargetId::KOLVEX_1_0, memory), instance(std::move(driver)) {}
 
-MicroPResult::~MicroPResult() {
-  // Free the buffers that only the code for two cores uses. They come last in `buffers`. The first
-  // buffers in this list belong to `split.member`, and the base class frees them.
-  for (const SplitCode& split : splitCodes) {
-    const std::vector<dla::BufferRecord>& buffers = split.memoryMap.mBufferMap;
-    for (size_t i = split.member->mMemoryMap.mBufferMap.size(); i < buffers.size(); ++i) {
-      split.memory->Release(buffers[i].handle);
-    }
-  }
-}
+MicroPResult::~MicroPResult() { RemoveSplitCodes(*this); }
 
 // Returns one result that replaces all compiled results of `segment`. Its image, a block of memory,
 // has the commands of all of them. The MicroP, the processor that controls the accelerators, runs

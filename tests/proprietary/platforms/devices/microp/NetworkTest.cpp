@@ -11,6 +11,7 @@
 
 #include "api/Registrations.h"
 #include "compiler/Compiler.h"
+#include "host/soc/Soc.h"
 #include "proprietary/platforms/devices/microp/MicroPResult.h"
 #include "tests/api/Surroundings.h"
 #include "tests/api/mapping/TestModel.h"
@@ -338,6 +339,55 @@ TEST(MicroPZunaTest, GivesTheNumbersOfTheSecondGeneration) {
     }
   }
   EXPECT_GT(split, count);
+}
+
+// If two cores share the work, some tensors need buffers of their own. Here the network has two
+// compiled results, and one of these tensors in the second one is too large for the memory, so a
+// single core does all the work. Then the other buffers of both results must be free again.
+TEST(MicroPZunaTest, ASingleCoreTakesNoMemoryForASecondOne) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 1000000},
+                            "devices": {"ZUNA": {"version": 2000000, "amount": 2}}})");
+  RegisterAll();
+  const auto compile = [](RandomZunaNetwork& network) {
+    CompilerOptions options(*GlobalOptions().Parse(std::vector<std::string>{"test"}));
+    options.targets = {TargetId::ZUNA_2_0};
+    return compiler::Compile(network.context.GetModule(), options).runtime;
+  };
+  // Loads the network for `cores` cores, and returns how many bytes it takes. Tensor number
+  // `tooLarge` of the second result gets a size of 8 GiB, unless `tooLarge` is -1.
+  size_t tensors = 0;
+  const auto load = [&](uint8_t cores, int tooLarge) {
+    const uint64_t bytesBefore = host::soc::CountBytes();
+    // Compile the same network twice, and add the result of one to the other. For two cores, this
+    // network needs several further buffers.
+    constexpr auto kPurpose = RandomZunaNetwork::Purpose::kNumbers;
+    RandomZunaNetwork network(39, TargetId::ZUNA_2_0, kPurpose);
+    RandomZunaNetwork sameNetwork(39, TargetId::ZUNA_2_0, kPurpose);
+    const auto other = compile(sameNetwork), runtime = compile(network);
+    dla::CompiledGraph& graph = runtime->GetCompiledNetwork()->GetFirstGraph();
+    auto& second = other->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0];
+    auto& objects = second->mMemoryMap.mObjectMap;
+    tensors = objects.size();
+    if (tooLarge >= 0) objects[tooLarge].objSize = uint64_t{1} << 33;
+    dla::SetIOMapResultIndex(*second, /*index=*/1);
+    graph.AddCompiledResult(std::move(second));
+    runtime->GetSettings().coreMode = cores;
+    EXPECT_TRUE(runtime->Prepare());
+    // The code for two cores stays in the image, so don't count the image.
+    const auto& folded = static_cast<const MicroPResult&>(*graph.mCompiledResults[0]);
+    return host::soc::CountBytes() - bytesBefore - folded.imageSize;
+  };
+  const uint64_t bytesForOneCore = load(1, -1);
+  int failures = 0;
+  for (size_t i = 0; i < tensors; ++i) {
+    host::TakeLogTexts();
+    const uint64_t bytes = load(2, i);
+    const auto texts = host::TakeLogTexts();
+    if (!llvm::is_contained(texts, "ERROR: Fail to allocate memory in Remapper")) continue;
+    EXPECT_EQ(bytes, bytesForOneCore) << i;
+    ++failures;
+  }
+  EXPECT_GT(failures, 1);
 }
 
 }  // namespace
