@@ -63,12 +63,13 @@ constexpr Form kForms[] = {{"floats", QUIREN_TENSOR_FLOAT32, false},
 // Returns an image of 8 x 8 pixels with 16 channels. It holds whole numbers from -127 to 127, but
 // `least` in place of smaller ones.
 std::vector<uint8_t> MakeImage(const Form& form, int least = -127) {
+  constexpr int kZeroPoint = 128;  // the byte that stands for 0
   std::vector<float> floats;
   std::vector<uint8_t> bytes;
   for (int i = 0; i < 8 * 8 * 16; ++i) {
     const int number = std::max(i % 255 - 127, least);
     floats.push_back(number);
-    bytes.push_back(number + 128);
+    bytes.push_back(number + kZeroPoint);
   }
   return form.type == QUIREN_TENSOR_FLOAT32 ? ToValue(floats) : bytes;
 }
@@ -87,6 +88,7 @@ class AcceleratorsTest : public testing::TestWithParam<Accelerator> {
     QuirenModel_relaxComputationFloat32toFloat16(&model.model, form.isRelaxed);
     model.Finish();
 
+    // With this variable, the log names the target that runs the model.
     const Variable plan("VYKNN_ADAPTER_SHOW_EXEC_PLAN", "1");
     const Variable targets("VYKNN_ADAPTER_CONFIG_TARGET", chosen);
     host::TakeLogTexts();
@@ -95,6 +97,7 @@ class AcceleratorsTest : public testing::TestWithParam<Accelerator> {
     const std::vector<std::string> log = host::TakeLogTexts();
     const auto isPlanned = Contains(HasSubstr(fmt::format(" {}\n", GetParam().name)));
     if (!isCompiled || !testing::Matches(isPlanned)(log)) return false;
+
     EXPECT_THAT(log, Not(Contains(StartsWith("WARNING"))));
     const std::vector<uint8_t> x = MakeImage(form), y = MakeImage(form, /*least=*/0);
     EXPECT_EQ(Infer(Start(compilation), {x}, {x}), Buffers{y});
@@ -106,6 +109,7 @@ INSTANTIATE_TEST_SUITE_P(, AcceleratorsTest, testing::ValuesIn(GetAccelerators()
 
 // Fails if a new accelerator is missing in one of the places that proprietary/README.md lists.
 TEST_P(AcceleratorsTest, TakeWorkFromTheCpu) {
+  // Simulate a machine that has only a CPU and this accelerator.
   const auto& [kind, name, device, version] = GetParam();
   const Machine machine(fmt::format(
       R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}},
@@ -116,11 +120,14 @@ TEST_P(AcceleratorsTest, TakeWorkFromTheCpu) {
   ASSERT_TRUE(target != GetDeviceTargets().end()) << "has no row in api/DeviceTable.cpp";
   EXPECT_TRUE(target->isPresent());
 
-  const auto runs = [](const char* chosen) {
+  // Returns in how many of the forms the accelerator runs a network.
+  const auto countForms = [](const char* chosen) {
     return std::ranges::count_if(kForms, [=](const Form& form) { return Runs(form, chosen); });
   };
-  EXPECT_GT(runs(name), 0) << "it takes none of the forms";
-  EXPECT_EQ(runs("") > 0, kind != TargetId::IMG);  // the compiler prefers the CPU to the IMG
+  EXPECT_GT(countForms(/*chosen=*/name), 0) << "it takes none of the forms";
+  // The accelerator must also get work if the compiler may choose between it and the CPU. The IMG
+  // is an exception: the compiler prefers the CPU to it.
+  EXPECT_EQ(countForms(/*chosen=*/"") > 0, kind != TargetId::IMG);
 }
 
 }  // namespace

@@ -45,8 +45,9 @@ class ExecutionTest : public testing::Test {
 
   ExecutionTest() { TestDevice::Register(kKind); }
 
-  // Loads the network. Inputs and outputs have four integers. A test can give the output other
-  // dimensions: those in the model, and those that the compiled network has.
+  // Loads the network and creates `execution`. The two inputs and the output have four integers
+  // each. A test can give the output other dimensions: those in the model, and those that the
+  // compiled network has.
   void Load(std::vector<uint32_t> outputDims = {4}, qir::Dimensions compiledDims = {4}) {
     const auto add = [this](std::vector<uint32_t> dims) {
       OperandRecord operand;
@@ -60,7 +61,8 @@ class ExecutionTest : public testing::Test {
     model.graph.inputIndexes = {0, 1};
     model.graph.outputIndexes = {2};
     TestNetwork network;
-    network.Add(kKind, {{0}, {1}}, {{.link = 0, .dims = compiledDims, .bufferSize = 256}});
+    network.Add(kKind, /*inputs=*/{{0}, {1}},
+                /*outputs=*/{{.link = 0, .dims = compiledDims, .bufferSize = 256}});
     runtime = Runtime::CreateDefault();
     ASSERT_TRUE(runtime->SetCompiledNetwork(network.Take()));
     ASSERT_TRUE(runtime->Prepare());
@@ -88,18 +90,24 @@ class ExecutionTest : public testing::Test {
 
 TEST_F(ExecutionTest, RefusesWhatItCantUse) {
   Load();
+
+  // An inference needs both inputs.
   EXPECT_EQ(SetInput(0, ones), 0);
   EXPECT_EQ(QuirenExecution_compute(&*execution), QUIREN_BAD_STATE);
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Input 1 was never set"));
 
+  // Input 0 has four elements, so it can't be given five. Without an address, there can't be 4
+  // bytes.
   const uint32_t dims[] = {5};
   const QuirenOperandType other = {QUIREN_TENSOR_INT32, 1, dims, 0, 0};
   EXPECT_EQ(QuirenExecution_setInput(&*execution, 0, &other, tens.data(), 20), QUIREN_BAD_DATA);
   EXPECT_EQ(QuirenExecution_setInput(&*execution, 0, nullptr, nullptr, 4), QUIREN_BAD_DATA);
   EXPECT_EQ(QuirenExecution_setOutput(&*execution, 0, nullptr, nullptr, 0), QUIREN_UNEXPECTED_NULL);
-  EXPECT_EQ(SetInput(0, Vector(3)), QUIREN_BAD_DATA);
-  EXPECT_EQ(SetInput(2, ones), QUIREN_BAD_DATA);
+  EXPECT_EQ(SetInput(0, Vector(3)), QUIREN_BAD_DATA);  // too short
+  EXPECT_EQ(SetInput(2, ones), QUIREN_BAD_DATA);       // there are only inputs 0 and 1
   EXPECT_EQ(SetInput(-1, ones), QUIREN_BAD_DATA);
+
+  // Whether the buffer of an output is large enough turns out only at the inference.
   Vector tooSmall(3);
   EXPECT_EQ(SetOutput(tooSmall), 0);
   EXPECT_EQ(SetInput(1, tens), 0);
@@ -113,9 +121,13 @@ TEST_F(ExecutionTest, RefusesWhatItCantUse) {
 
 TEST_F(ExecutionTest, ChecksItsHints) {
   Load();
+
+  // The boost hint is a percentage.
   EXPECT_EQ(QuirenExecution_setBoostHint(&*execution, 100), 0);
   EXPECT_EQ(QuirenExecution_setBoostHint(&*execution, 101), QUIREN_BAD_DATA);
   EXPECT_EQ(hints.boostHint, 100);
+
+  // The longest timeout for loops is 15 seconds. A longer one is reduced to that, with a warning.
   host::TakeLogTexts();
   EXPECT_EQ(QuirenExecution_setLoopTimeout(&*execution, 15'000'000'000), 0);
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre());
@@ -133,16 +145,19 @@ struct TimedDevice : TestDevice {
   static inline std::vector<uint32_t> loopTimeouts;
 };
 
+// The caller sets nanoseconds, and the device gets milliseconds. They are rounded down, but not to
+// 0, which stands for no limit.
 TEST_F(ExecutionTest, LoopTimeoutsAreRoundedToMilliseconds) {
   TestDevice::Register<TimedDevice>(kKind);
   Load();
   SetInput(0, ones);
   SetInput(1, tens);
-  QuirenExecution_compute(&*execution);
+  QuirenExecution_compute(&*execution);  // with the default timeout, 2 seconds
   for (const uint64_t nanoseconds : {uint64_t{0}, uint64_t{1}, uint64_t{1'999'999}, ~uint64_t{0}}) {
     QuirenExecution_setLoopTimeout(&*execution, nanoseconds);
     QuirenExecution_compute(&*execution);
   }
+  // The last timeout is the largest one that is allowed, 15 seconds.
   EXPECT_THAT(TimedDevice::loopTimeouts, ElementsAre(2000, 0, 1, 1, 15000));
 }
 
@@ -153,8 +168,9 @@ struct RememberingDevice : TestDevice {
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override {
     return TestDevice::Execute(result, options, qos) &&
-           GetSettings().runtime->SetInferenceInput(1, GetOperands(result)[0], kVectorSize, nullptr,
-                                                    true);
+           GetSettings().runtime->SetInferenceInput(/*index=*/1, GetOperands(result)[0],
+                                                    kVectorSize,
+                                                    /*descriptor=*/nullptr, /*immediate=*/true);
   }
 };
 
@@ -162,10 +178,14 @@ TEST_F(ExecutionTest, StateStaysUntilItIsSetAgain) {
   TestDevice::Register<RememberingDevice>(kKind);
   Load();
   ASSERT_EQ(SetInput(0, ones) + SetInput(1, tens) + SetOutput(output), 0);
+
+  // The first element of the state is 10 at first. Each run adds 1, the first element of `ones`.
   for (const int32_t expected : {11, 12, 13}) {
     ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
     EXPECT_EQ(output[0], expected);
   }
+
+  // The caller sets the state to 10 again.
   ASSERT_EQ(SetInput(1, tens), 0);
   ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
   EXPECT_EQ(output[0], 11);
@@ -181,9 +201,12 @@ struct ShapeDevice : TestDevice {
   static inline qir::Dimensions dims;
 };
 
+// In the model, the output has two dimensions, but in the compiled network it has three. So the
+// caller gets the dimensions without an additional 1. The last dimension is dynamic: it is only
+// known after an inference.
 TEST_F(ExecutionTest, OutputsHaveTheRankOfTheModel) {
   TestDevice::Register<ShapeDevice>(kKind);
-  Load({1, 0}, {1, 1, qir::kDynamic});
+  Load(/*outputDims=*/{1, 0}, /*compiledDims=*/{1, 1, qir::kDynamic});
   output.resize(64);
   ASSERT_EQ(SetInput(0, ones) + SetInput(1, tens) + SetOutput(output), 0);
   uint32_t rank = 0, dims[2] = {};
@@ -196,9 +219,12 @@ TEST_F(ExecutionTest, OutputsHaveTheRankOfTheModel) {
   EXPECT_EQ(QuirenExecution_getOutputOperandDimensions(&*execution, 0, dims), 0);
   EXPECT_THAT(dims, ElementsAre(1, 5));
 
+  // These dimensions have no 1 that could be left out.
   ShapeDevice::dims = {2, 3, 5};
   ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
   EXPECT_EQ(QuirenExecution_getOutputOperandDimensions(&*execution, 0, dims), QUIREN_BAD_DATA);
+
+  // There is no output 1.
   EXPECT_EQ(QuirenExecution_getOutputOperandDimensions(&*execution, 1, dims), QUIREN_BAD_DATA);
 }
 
@@ -209,18 +235,21 @@ struct FreeMemory {
 };
 using MemoryPtr = std::unique_ptr<QuirenMemory, FreeMemory>;
 
+// Returns a memory object for `size` bytes of a file, from `offset` on.
 MemoryPtr MakeMemory(const FileDescriptor& file, size_t size, size_t offset,
                      int32_t protect = PROT_READ) {
   QuirenMemory* memory = nullptr;
   EXPECT_EQ(QuirenMemory_createFromFd(size, protect, file.Get(), offset, &memory), 0);
   return MemoryPtr(memory);
 }
+// Returns a memory object for a whole hardware buffer.
 MemoryPtr MakeMemory(const HardwareBufferPtr& buffer) {
   QuirenMemory* memory = nullptr;
   EXPECT_EQ(QuirenMemory_createFromAHardwareBuffer(buffer.get(), &memory), 0);
   return MemoryPtr(memory);
 }
 
+// Returns a new file of zeros, which only exists in memory.
 FileDescriptor MakeFile(size_t size) {
   FileDescriptor file(memfd_create("memory", MFD_CLOEXEC));
   EXPECT_EQ(ftruncate(file.Get(), size), 0);
@@ -234,7 +263,8 @@ TEST_F(ExecutionTest, WorksInAFile) {
   // at the very end of another one.
   constexpr size_t kInputMemory = 4100, kInputOffset = 28, kOutputOffset = 4096 - kVectorSize;
   ASSERT_EQ(pwrite(file.Get(), ones.data(), kVectorSize, kInputMemory + kInputOffset), kVectorSize);
-  const MemoryPtr inputs = MakeMemory(file, 100, kInputMemory), outputs = MakeMemory(file, 4096, 0);
+  const MemoryPtr inputs = MakeMemory(file, /*size=*/100, kInputMemory),
+                  outputs = MakeMemory(file, /*size=*/4096, /*offset=*/0);
   ASSERT_EQ(QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, inputs.get(), kInputOffset,
                                                kVectorSize),
             0);
@@ -242,6 +272,9 @@ TEST_F(ExecutionTest, WorksInAFile) {
   ASSERT_EQ(QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, outputs.get(),
                                                 kOutputOffset, kVectorSize),
             0);
+
+  // The first elements of the inputs are 1 and 10. After the first run, the test writes 5 in place
+  // of the 1 into the file, and the second run must use it.
   for (const int32_t expected : {11, 15}) {
     ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
     ASSERT_EQ(pread(file.Get(), output.data(), kVectorSize, kOutputOffset), kVectorSize);
@@ -252,10 +285,15 @@ TEST_F(ExecutionTest, WorksInAFile) {
 }
 
 // The CPU writes five floats, and an accelerator writes bytes behind them, in the same cache line.
+// Neither output may get lost. The model has two ReLUs: the CPU computes the one for floats, and
+// ZUNA the one for bytes.
 TEST(ExecutionMemoryTest, TwoDevicesWriteToOneCacheLine) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"NEON": {}, "ZUNA": {"version": 2000000}}})");
   RegisterAll();
+
+  // Operands 0 and 1 are the input and output of the first ReLU, and 2 and 3 are those of the
+  // second.
   QuirenModel* created = nullptr;
   QuirenModel_create(&created);
   const ModelPtr model(created);
@@ -274,14 +312,22 @@ TEST(ExecutionMemoryTest, TwoDevicesWriteToOneCacheLine) {
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
 
   const ExecutionPtr execution = Start(compilation);
+
+  // Both outputs are in a file that is as long as a cache line.
+  constexpr size_t kBytesOffset = 32;
   const FileDescriptor file = MakeFile(64);
-  const MemoryPtr memory = MakeMemory(file, 64, 0, PROT_READ | PROT_WRITE);
+  const MemoryPtr memory = MakeMemory(file, /*size=*/64, /*offset=*/0, PROT_READ | PROT_WRITE);
   std::array<float, 5> floats;
   std::array<uint8_t, 5> bytes;
   QuirenExecution_setInput(execution.get(), 0, nullptr, &floats, sizeof floats);
   QuirenExecution_setInput(execution.get(), 1, nullptr, &bytes, sizeof bytes);
-  QuirenExecution_setOutputFromMemory(execution.get(), 0, nullptr, memory.get(), 0, sizeof floats);
-  QuirenExecution_setOutputFromMemory(execution.get(), 1, nullptr, memory.get(), 32, sizeof bytes);
+  QuirenExecution_setOutputFromMemory(execution.get(), 0, nullptr, memory.get(), /*offset=*/0,
+                                      sizeof floats);
+  QuirenExecution_setOutputFromMemory(execution.get(), 1, nullptr, memory.get(), kBytesOffset,
+                                      sizeof bytes);
+
+  // ReLU returns positive numbers as they are. Each run has other numbers, so that the test notices
+  // outputs of an earlier run.
   for (int i = 1; i < 20; ++i) {
     floats.fill(i);
     bytes.fill(100 + i);
@@ -289,7 +335,7 @@ TEST(ExecutionMemoryTest, TwoDevicesWriteToOneCacheLine) {
     decltype(floats) first;
     decltype(bytes) second;
     ASSERT_EQ(pread(file.Get(), &first, sizeof first, 0), sizeof first);
-    ASSERT_EQ(pread(file.Get(), &second, sizeof second, 32), sizeof second);
+    ASSERT_EQ(pread(file.Get(), &second, sizeof second, kBytesOffset), sizeof second);
     EXPECT_EQ(first, floats);
     EXPECT_EQ(second, bytes);
   }
@@ -299,12 +345,12 @@ TEST(ExecutionMemoryTest, TwoDevicesWriteToOneCacheLine) {
 TEST_F(ExecutionTest, WorksBehindTheStartOfADevice) {
   Load();
   const FileDescriptor zeros(open("/dev/zero", O_RDWR | O_CLOEXEC));
-  const MemoryPtr memory = MakeMemory(zeros, 4096, 8192);
+  const MemoryPtr memory = MakeMemory(zeros, /*size=*/4096, /*offset=*/8192);
   ASSERT_EQ(
       QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, memory.get(), 0, kVectorSize), 0);
   ASSERT_EQ(SetInput(1, tens) + SetOutput(output), 0);
   ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
-  EXPECT_EQ(output, tens);
+  EXPECT_EQ(output, tens);  // plus the zeros of /dev/zero
 }
 
 // The output begins one element behind the input. If the device wrote there directly, it would
@@ -312,6 +358,8 @@ TEST_F(ExecutionTest, WorksBehindTheStartOfADevice) {
 TEST_F(ExecutionTest, AnOutputMayOverlapAnInput) {
   constexpr size_t kWhole = 256;  // what the output's buffer has; with less, the device gets a copy
   Load();
+
+  // Both are in plain memory. The output begins at the second element of `shared`.
   Vector shared = ones;
   shared.resize(1 + kWhole / 4);
   ASSERT_EQ(QuirenExecution_setInput(&*execution, 0, nullptr, &shared[0], kVectorSize), 0);
@@ -321,9 +369,13 @@ TEST_F(ExecutionTest, AnOutputMayOverlapAnInput) {
   shared.resize(5);
   EXPECT_THAT(shared, ElementsAre(1, 11, 22, 33, 44));
 
+  // Both are in a file, but in two memory objects with different descriptors. The input begins at
+  // byte 128 of the file. The output begins at byte 100 of a memory object that begins at byte 32,
+  // that is, at byte 132 of the file.
   const FileDescriptor file = MakeFile(4096), sameFile(dup(file.Get()));
   ASSERT_EQ(pwrite(file.Get(), ones.data(), kVectorSize, 128), kVectorSize);
-  const MemoryPtr from = MakeMemory(file, 4096, 0), to = MakeMemory(sameFile, 4000, 32);
+  const MemoryPtr from = MakeMemory(file, /*size=*/4096, /*offset=*/0),
+                  to = MakeMemory(sameFile, /*size=*/4000, /*offset=*/32);
   ASSERT_EQ(
       QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, from.get(), 128, kVectorSize), 0);
   ASSERT_EQ(QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, to.get(), 100, kWhole), 0);
@@ -343,6 +395,8 @@ TEST_F(ExecutionTest, AnOutputMayOverlapAnInput) {
   munmap(mapped, 4096);
 }
 
+// The library flushes the CPU's caches for the memory objects before and after an inference. Each
+// flush is a section in the platform's trace, which the test counts.
 TEST_F(ExecutionTest, KeepsCachesCoherentAroundAnInference) {
   Load();
   const FileDescriptor file = MakeFile(4096);
@@ -355,25 +409,33 @@ TEST_F(ExecutionTest, KeepsCachesCoherentAroundAnInference) {
   const auto countSections = FindPlatformFunction<uint64_t()>("QuirenHost_getTraceSectionCount");
   const uint64_t before = countSections();
   ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
-  // The call itself, and a flush of the file before and after the run.
+  // The call itself, and a flush of the file before and after the run. Both inputs are in the same
+  // file, which is flushed only once each time.
   EXPECT_EQ(countSections() - before, 3u);
-  EXPECT_EQ(FindPlatformFunction<int()>("QuirenHost_getTraceDepth")(), 0);
+  EXPECT_EQ(FindPlatformFunction<int()>("QuirenHost_getTraceDepth")(), 0);  // all have ended
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre());
 }
 
+// An input or output must lie in its memory object, and the memory object in its file.
 TEST_F(ExecutionTest, NeverLeavesTheMemory) {
   Load();
   const FileDescriptor file = MakeFile(4096), fence(eventfd(0, 0));
-  const MemoryPtr whole = MakeMemory(file, 4096, 0), tooLong = MakeMemory(file, 4096, 4096),
-                  noFile = MakeMemory(fence, 4096, 0);
+  const MemoryPtr whole = MakeMemory(file, /*size=*/4096, /*offset=*/0),
+                  behindFile = MakeMemory(file, /*size=*/4096, /*offset=*/4096),
+                  noFile = MakeMemory(fence, /*size=*/4096, /*offset=*/0);
   const struct {
     const MemoryPtr& memory;
     size_t offset, length;
     bool isInside;
   } cases[] = {
-      {whole, 0, 4096, true},  {whole, 4080, 16, true},      {whole, 4081, 16, false},
-      {whole, 0, 4097, false}, {whole, SIZE_MAX, 16, false}, {whole, 16, SIZE_MAX, false},
-      {tooLong, 0, 16, false}, {noFile, 0, 16, false},
+      {whole, 0, 4096, true},        // the whole memory object
+      {whole, 4080, 16, true},       // its last bytes
+      {whole, 4081, 16, false},      // one byte too far
+      {whole, 0, 4097, false},       // one byte too long
+      {whole, SIZE_MAX, 16, false},  // offset + length overflows
+      {whole, 16, SIZE_MAX, false},  // offset + length overflows
+      {behindFile, 0, 16, false},    // the file has no such bytes
+      {noFile, 0, 16, false},        // an eventfd can't be mapped
   };
   for (const auto& [memory, offset, length, isInside] : cases) {
     const int result = isInside ? QUIREN_NO_ERROR : QUIREN_BAD_DATA;
@@ -385,46 +447,63 @@ TEST_F(ExecutionTest, NeverLeavesTheMemory) {
         QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, memory.get(), offset, length),
         result);
   }
+
+  // A memory object can't be empty, needs a file, and has to lie in the first 4 GB of it.
   QuirenMemory* memory = whole.get();
-  EXPECT_EQ(QuirenMemory_createFromFd(0, PROT_READ, 3, 0, &memory), QUIREN_BAD_DATA);
+  EXPECT_EQ(QuirenMemory_createFromFd(/*size=*/0, PROT_READ, /*fd=*/3, /*offset=*/0, &memory),
+            QUIREN_BAD_DATA);
   EXPECT_EQ(memory, nullptr);
-  EXPECT_EQ(QuirenMemory_createFromFd(16, PROT_READ, -1, 0, &memory), QUIREN_BAD_DATA);
-  EXPECT_EQ(QuirenMemory_createFromFd(16, PROT_READ, 3, SIZE_MAX, &memory), QUIREN_BAD_DATA);
+  EXPECT_EQ(QuirenMemory_createFromFd(/*size=*/16, PROT_READ, /*fd=*/-1, /*offset=*/0, &memory),
+            QUIREN_BAD_DATA);
+  EXPECT_EQ(
+      QuirenMemory_createFromFd(/*size=*/16, PROT_READ, /*fd=*/3, /*offset=*/SIZE_MAX, &memory),
+      QUIREN_BAD_DATA);
 }
 
 TEST_F(ExecutionTest, WorksInAHardwareBuffer) {
   Load();
-  const HardwareBufferPtr blob = MakeHardwareBuffer(AHARDWAREBUFFER_FORMAT_BLOB, 4096);
+  constexpr size_t kInputOffset = 16, kOutputOffset = 4080;  // bytes
+  const HardwareBufferPtr blob = MakeHardwareBuffer(AHARDWAREBUFFER_FORMAT_BLOB, /*width=*/4096);
   const MemoryPtr memory = MakeMemory(blob);
-  const auto set = [this](const MemoryPtr& memory, size_t offset) {
+  const auto setInput = [this](const MemoryPtr& memory, size_t offset) {
     return QuirenExecution_setInputFromMemory(&*execution, 0, nullptr, memory.get(), offset,
                                               kVectorSize);
   };
-  ASSERT_EQ(set(memory, 16), 0);
+  ASSERT_EQ(setInput(memory, kInputOffset), 0);
   ASSERT_EQ(SetInput(1, tens), 0);
-  ASSERT_EQ(
-      QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, memory.get(), 4080, kVectorSize),
-      0);
+  ASSERT_EQ(QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, memory.get(),
+                                                kOutputOffset, kVectorSize),
+            0);
+
+  // While the test has locked the buffer to write the input, an inference can't lock it, and fails.
+  // Afterwards, it runs.
   for (const int32_t value : {1, 2}) {
     {
       const HardwareBufferLock lock(blob);
-      static_cast<int32_t*>(lock.GetAddress())[4] = value;
+      static_cast<int32_t*>(lock.GetAddress())[kInputOffset / sizeof(int32_t)] = value;
       EXPECT_EQ(QuirenExecution_compute(&*execution), QUIREN_OP_FAILED);
     }
     ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
     const HardwareBufferLock lock(blob);
     ASSERT_NE(lock.GetAddress(), nullptr);
-    EXPECT_EQ(static_cast<int32_t*>(lock.GetAddress())[1020], 10 + value);
+    EXPECT_EQ(static_cast<int32_t*>(lock.GetAddress())[kOutputOffset / sizeof(int32_t)],
+              10 + value);
   }
 
+  // A hardware buffer can also be an image, of which each pixel has 4 bytes. An input can lie at
+  // its very end, but not beyond. Images with padding behind each row aren't supported: here, rows
+  // are padded to a multiple of 16 pixels.
   constexpr uint32_t kPixels = AHARDWAREBUFFER_FORMAT_R8G8B8A8_UNORM;
-  const HardwareBufferPtr dense = MakeHardwareBuffer(kPixels, 64, 32),
-                          padded = MakeHardwareBuffer(kPixels, 65, 32);
-  EXPECT_EQ(set(MakeMemory(dense), 8192 - 16), 0);
-  EXPECT_EQ(set(MakeMemory(dense), 8192 - 15), QUIREN_BAD_DATA);
-  EXPECT_EQ(set(MakeMemory(padded), 0), QUIREN_BAD_DATA);
+  constexpr size_t kImageSize = 64 * 32 * 4;
+  const HardwareBufferPtr dense = MakeHardwareBuffer(kPixels, /*width=*/64, /*height=*/32),
+                          padded = MakeHardwareBuffer(kPixels, /*width=*/65, /*height=*/32);
+  EXPECT_EQ(setInput(MakeMemory(dense), kImageSize - kVectorSize), 0);
+  EXPECT_EQ(setInput(MakeMemory(dense), kImageSize - kVectorSize + 1), QUIREN_BAD_DATA);
+  EXPECT_EQ(setInput(MakeMemory(padded), 0), QUIREN_BAD_DATA);
 }
 
+// If an inference can't read the new state, the next one must try again, and not go on with the
+// state that the network has kept.
 TEST_F(ExecutionTest, ANewStateWaitsUntilItsBufferCanBeRead) {
   TestDevice::Register<RememberingDevice>(kKind);
   Load();
@@ -442,7 +521,7 @@ TEST_F(ExecutionTest, ANewStateWaitsUntilItsBufferCanBeRead) {
     EXPECT_EQ(QuirenExecution_compute(&*execution), QUIREN_OP_FAILED);
   }
   ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
-  EXPECT_EQ(output[0], 101);
+  EXPECT_EQ(output[0], 101);  // 1 from `ones`, and 100 from the new state
 }
 
 // ---- Fences -------------------------------------------------------------------------------------
@@ -452,12 +531,16 @@ struct FreeEvent {
 };
 using EventPtr = std::unique_ptr<QuirenEvent, FreeEvent>;
 
+// Returns an event that happens when `fence` signals. In these tests, a fence is an eventfd, which
+// signals as soon as a number is written to it.
 EventPtr MakeEvent(const FileDescriptor& fence) {
   QuirenEvent* event = nullptr;
   EXPECT_EQ(QuirenEvent_createFromSyncFenceFd(fence.Get(), &event), 0);
   return EventPtr(event);
 }
 
+// A TestDevice can't run in the background. So the call returns only when all three fences have
+// signalled and the inference has ended.
 TEST_F(ExecutionTest, WaitsForAllItsDependencies) {
   Load();
   ASSERT_EQ(SetInput(0, ones) + SetInput(1, tens) + SetOutput(output), 0);
@@ -469,6 +552,8 @@ TEST_F(ExecutionTest, WaitsForAllItsDependencies) {
     events.push_back(MakeEvent(fences.back()));
     dependencies.push_back(events.back().get());
   }
+
+  // The fences signal one after the other, while the call below is waiting.
   std::atomic<int> signalled = 0;
   std::thread signaller([&] {
     for (const int i : {2, 0, 1}) {
@@ -477,14 +562,16 @@ TEST_F(ExecutionTest, WaitsForAllItsDependencies) {
       eventfd_write(fences[i].Get(), 1);
     }
   });
-  AdapterDebugLevel() |= kDebugExecution;
+
+  AdapterDebugLevel() |= kDebugExecution;  // logs when two fences are merged into one
   QuirenEvent* event = nullptr;
-  EXPECT_EQ(
-      QuirenExecution_startComputeWithDependencies(&*execution, dependencies.data(), 3, 0, &event),
-      0);
+  EXPECT_EQ(QuirenExecution_startComputeWithDependencies(&*execution, dependencies.data(),
+                                                         /*count=*/3, /*duration=*/0, &event),
+            0);
   EXPECT_EQ(signalled, 3);
   AdapterDebugLevel() &= ~kDebugExecution;
   signaller.join();
+  // The library merges the first two fences, and the result with the third one.
   EXPECT_THAT(host::TakeLogTexts(), Contains(StartsWith("INFO: fd1:")).Times(2));
   EXPECT_THAT(output, ElementsAre(11, 22, 33, 44));
 
@@ -505,7 +592,8 @@ TEST(Event, NeedsAFence) {
   }
   EXPECT_EQ(QuirenEvent_wait(nullptr), QUIREN_UNEXPECTED_NULL);
 
-  const FileDescriptor fence(eventfd(1, EFD_CLOEXEC));
+  // The caller gets a duplicate of the fence, which he has to close.
+  const FileDescriptor fence(eventfd(/*initval=*/1, EFD_CLOEXEC));  // has signalled already
   const EventPtr signalled = MakeEvent(fence);
   int32_t fd = -1;
   EXPECT_EQ(QuirenEvent_getSyncFenceFd(signalled.get(), &fd), 0);
@@ -548,7 +636,9 @@ struct FencedDevice : TestDevice {
   std::vector<IOBinding> outputs_;
 };
 
-// Runs a network on a FencedDevice, with all operands in one file.
+// Runs a network on a FencedDevice, with all operands in one file: the inputs at bytes 0 and 128,
+// and the output at byte 256. The device works directly in the file, since the buffers begin at
+// multiples of 128 bytes and are as large as the device's own.
 class FenceTest : public ExecutionTest {
  protected:
   static constexpr size_t kOutput = 256, kOutputSize = 256;
@@ -588,10 +678,12 @@ class FenceTest : public ExecutionTest {
     // Freeing an event waits for it, so the dependency must stay.
     const QuirenEvent* dependency = dependencies.emplace_back(MakeEvent(fence)).get();
     QuirenEvent* event = nullptr;
-    EXPECT_EQ(QuirenExecution_startComputeWithDependencies(&*execution, &dependency, 1, 0, &event),
+    EXPECT_EQ(QuirenExecution_startComputeWithDependencies(&*execution, &dependency, /*count=*/1,
+                                                           /*duration=*/0, &event),
               0);
     return EventPtr(event);
   }
+  // Lets `fence` signal in a moment, from the thread that it returns.
   std::thread SignalSoon() {
     return std::thread([this] {
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
@@ -600,21 +692,23 @@ class FenceTest : public ExecutionTest {
   }
 
   const FileDescriptor file = MakeFile(4096), fence{eventfd(0, EFD_CLOEXEC)};
-  const MemoryPtr memory = MakeMemory(file, 4096, 0);
+  const MemoryPtr memory = MakeMemory(file, /*size=*/4096, /*offset=*/0);
   std::vector<EventPtr> dependencies;
 };
 
+// In the second run, the device reports a timeout. Waiting for the event tells the caller of it.
 TEST_F(FenceTest, BeginsWhenAFenceSignalsAndSignalsTheEnd) {
-  for (const uint32_t status : {0, 1}) {
+  for (const uint32_t status : {0, 1}) {  // 1 is kStatusTimeout
     FencedDevice::status = status;
     const FileDescriptor fence(eventfd(0, EFD_CLOEXEC));
     const EventPtr done = StartAfter(fence);
-    EXPECT_THAT(ReadOutput(), Each(0));
+    EXPECT_THAT(ReadOutput(), Each(0));  // not written yet
     eventfd_write(fence.Get(), 1);
-    for (int i = 0; i < 2; ++i)
+    for (int i = 0; i < 2; ++i)  // waiting again returns the same
       EXPECT_EQ(QuirenEvent_wait(done.get()),
                 status == 0 ? QUIREN_NO_ERROR : QUIREN_MISSED_DEADLINE);
     EXPECT_THAT(ReadOutput(), ElementsAre(11, 22, 33, 44));
+    // Clear the output for the next run.
     ASSERT_EQ(pwrite(file.Get(), Vector(4).data(), kVectorSize, kOutput), kVectorSize);
   }
 }
@@ -631,15 +725,22 @@ TEST_F(FenceTest, FreeingAnEventWaitsForTheOutputs) {
 // outputs after the event has.
 TEST_F(FenceTest, ReturnsWhenAllIsDoneIfTheRuntimeHasToCopyABuffer) {
   eventfd_write(fence.Get(), 1);
+
+  // Expects that the outputs are written when the call returns, so that there is no fence for them.
   const auto expectNoFence = [&] {
     const EventPtr done = StartAfter(fence);
     EXPECT_THAT(ReadOutput(), ElementsAre(11, 22, 33, 44));
     int32_t fd = 0;
     EXPECT_EQ(QuirenEvent_getSyncFenceFd(done.get(), &fd), QUIREN_OP_FAILED);
+    // Clear the output for the next run.
     ASSERT_EQ(pwrite(file.Get(), Vector(4).data(), kVectorSize, kOutput), kVectorSize);
   };
+
+  // The caller's buffer is smaller than that of the device, so the runtime copies the output.
   SetOutputInFile(kOutputSize - 1);
   expectNoFence();
+
+  // An input is in plain memory, which may be a mapping of the output's file. So it is copied.
   SetOutputInFile(kOutputSize);
   ASSERT_EQ(SetInput(1, tens), 0);
   expectNoFence();
@@ -675,10 +776,11 @@ TEST_F(FenceTest, LeavesHardwareBuffersToOthers) {
   eventfd_write(fence.Get(), 1);
   EXPECT_EQ(QuirenEvent_wait(done.get()), 0);
   ASSERT_NE(lock.GetAddress(), nullptr);
-  EXPECT_EQ(static_cast<int32_t*>(lock.GetAddress())[3], 44);
+  EXPECT_EQ(static_cast<int32_t*>(lock.GetAddress())[3], 44);  // the last of the four sums
 }
 
-// Both executions use the buffers of the same network.
+// Both executions use the buffers of the same network. So `next` must not begin before the
+// inference in the background has ended, which waits for `fence`.
 TEST_F(FenceTest, TheNextExecutionWaitsForTheOneBeforeIt) {
   QuirenExecution next(*runtime, model, hints, times);
   Vector sum(4);

@@ -31,8 +31,11 @@ extern "C" void* malloc(size_t size) {
 namespace quiren::test {
 namespace {
 
-// Lets one allocation after the other fail. Each time, the caller must get a result code.
+// The tests repeat a call of the library until it no longer runs out of memory: at first, its first
+// allocation fails, then its second one, and so on. Each time, the caller must get a result code.
 // Afterwards, networks must compile and run as before.
+//
+// The parameter is what the machine has besides the CPU.
 class MemoryShortageTest : public testing::TestWithParam<const char*> {
  protected:
   void SetUp() override {
@@ -47,15 +50,19 @@ class MemoryShortageTest : public testing::TestWithParam<const char*> {
       GetParam())};
 };
 
+// Compiles a network while an allocation fails.
 TEST_P(MemoryShortageTest, EndsNoProcess) {
   const CallerNetwork network(/*isRelaxed=*/true);
-  const std::vector<float> classes = network.Run("");
+  const std::vector<float> classes = network.Run(/*target=*/"");  // with enough memory
   int failures = 0;
   for (int64_t allocations = 0;; ++allocations) {
     const CompilationPtr compilation = Create(network.GetModel());
     allocationsLeft = allocations;
     const int result = QuirenCompilation_finish(compilation.get());
-    if (allocationsLeft.exchange(-1) >= 0) break;  // there were fewer allocations than that
+    if (allocationsLeft.exchange(-1) >= 0) break;  // none failed, as there were fewer allocations
+
+    // The library can get by without some of the allocations. If it has compiled the network, it
+    // must be possible to store and restore it.
     if (result == QUIREN_NO_ERROR) {
       EXPECT_EQ(Restored(Store(compilation)).result, QUIREN_NO_ERROR) << allocations;
     }
@@ -67,25 +74,30 @@ TEST_P(MemoryShortageTest, EndsNoProcess) {
       EXPECT_THAT(computed, testing::Pointwise(testing::FloatNear(1e-2f), classes));
     }
   }
-  EXPECT_GT(failures, 100);
-  EXPECT_EQ(network.Run(""), classes);
+  EXPECT_GT(failures, 100);  // with far fewer, the test would hardly have tried anything
+  EXPECT_EQ(network.Run(/*target=*/""), classes);
 }
 
+// Creates an execution while an allocation fails. That loads the compiled network onto the devices.
+// Afterwards, another execution of the same compilation must run.
 TEST_P(MemoryShortageTest, LeavesACompilationThatRuns) {
   const CallerNetwork network(/*isRelaxed=*/true);
-  const std::vector<float> classes = network.Run("");
+  const std::vector<float> classes = network.Run(/*target=*/"");  // with enough memory
   int failures = 0;
   for (int64_t allocations = 0;; ++allocations) {
     const CompilationPtr compilation = Create(network.GetModel());
     ASSERT_EQ(QuirenCompilation_finish(compilation.get()), QUIREN_NO_ERROR);
-    QuirenCompilation_setOptimizationString(compilation.get(), "--opt=none");  // comes too late
+    // This option comes too late. It mustn't count even if the library has to compile again,
+    // because it couldn't load the network.
+    QuirenCompilation_setOptimizationString(compilation.get(), "--opt=none");
+
     allocationsLeft = allocations;
     const ExecutionPtr execution = Start(compilation);
-    if (allocationsLeft.exchange(-1) >= 0) break;
+    if (allocationsLeft.exchange(-1) >= 0) break;  // none failed, as there were fewer allocations
     if (!execution) ++failures;
     ASSERT_EQ(CallerNetwork::Compute(compilation.get()), classes) << allocations;
   }
-  EXPECT_GT(failures, 10);
+  EXPECT_GT(failures, 10);  // with far fewer, the test would hardly have tried anything
 }
 
 // Makes `value` the value of a new operand of `model`.

@@ -21,6 +21,7 @@ namespace {
 using testing::Each;
 using testing::ElementsAre;
 
+// Bind `values` to an input or output of the execution, and return the interface's result code.
 template <typename T>
 int SetInput(const ExecutionPtr& execution, int32_t index, const T& values) {
   return QuirenExecution_setInput(execution.get(), index, nullptr, std::data(values),
@@ -42,24 +43,29 @@ TEST(Network, CastsToHalfPrecision) {
   ASSERT_EQ(SetInput(execution, 0, input), 0);
   ASSERT_EQ(SetOutput(execution, 0, output), 0);
   ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
+  // The bits of the four inputs in half precision. 65504 is the largest number that it has.
   EXPECT_THAT(output, ElementsAre(0x3C00, 0xC000, 0x3800, 0x7BFF));
 }
 
 TEST(Network, RunsWithAnyBatchIfTheBatchIsDynamic) {
-  const ModelPtr model = MakeCastModel(0);
+  const ModelPtr model = MakeCastModel(/*batch=*/0);  // 0 stands for a dynamic batch
   const CompilationPtr compilation = Create(model);
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   const ExecutionPtr execution = Start(compilation);
-  const std::vector<float> input(4 * 5, 1.0f);
+  const std::vector<float> input(4 * 5, 1.0f);  // up to five images, which have four pixels each
+  // The caller must say how many images there are.
   EXPECT_EQ(SetInput(execution, 0, input), QUIREN_BAD_DATA);
   for (const uint32_t batch : {3, 5, 1}) {
     const uint32_t dims[] = {batch, 2, 2, 1};
     const QuirenOperandType type = {QUIREN_TENSOR_FLOAT32, 4, dims, 0, 0};
     std::vector<uint16_t> output(4 * 5);
-    ASSERT_EQ(QuirenExecution_setInput(execution.get(), 0, &type, input.data(), 16 * batch), 0);
+    const size_t length = 4 * sizeof(float) * batch;
+    ASSERT_EQ(QuirenExecution_setInput(execution.get(), 0, &type, input.data(), length), 0);
     ASSERT_EQ(SetOutput(execution, 0, output), 0);
     ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
-    EXPECT_EQ(std::ranges::count(output, 0x3C00), 4 * batch);
+    EXPECT_EQ(std::ranges::count(output, 0x3C00), 4 * batch);  // 0x3C00 is 1 in half precision
+
+    // The output has the batch of the input.
     uint32_t rank = 0, outputDims[4] = {};
     EXPECT_EQ(QuirenExecution_getOutputOperandRank(execution.get(), 0, &rank), 0);
     EXPECT_EQ(rank, 4u);
@@ -74,7 +80,8 @@ using Bytes = std::vector<uint8_t>;
 // level of optimisation. The parameter is the level.
 class LevelsTest : public testing::TestWithParam<const char*> {
  protected:
-  // Runs the model with operand `x` as its input and `y` as its output, which has to be `expected`.
+  // Finishes the model, with operand `x` as its input and `y` as its output. Both of its operations
+  // have to be supported. Then compiles and runs it, and compares the output with `expected`.
   static void Run(TestModel& model, uint32_t x, const Bytes& input, uint32_t y,
                   const std::vector<float>& expected) {
     QuirenModel_identifyInputsAndOutputs(&model.model, 1, &x, 1, &y);
@@ -97,6 +104,8 @@ TEST_P(LevelsTest, ComputeConstantsThatATargetNeeds) {
   RegisterAll();
   const TestOperand slopes = {QUIREN_TENSOR_FLOAT32, {4}, ToValue<float>({-3, -2, -1, 0})};
   TestModel model(QUIREN_ABS, {slopes}, std::vector<Dimensions>{{4}});
+  // The slopes are the absolute values 3, 2, 1 and 0 (operand 1). PRELU multiplies negative numbers
+  // by their slope.
   const uint32_t operands[] = {model.Add(X({1, 4})), 1}, result = model.Add(X({1, 4}));
   QuirenModel_addOperation(&model.model, QUIREN_PRELU, 2, operands, 1, &result);
   Run(model, operands[0], ToValue<float>({-2, -1, 0, 1}), result, {-6, -2, 0, 1});
@@ -106,11 +115,12 @@ TEST_P(LevelsTest, LeaveOutAnOperationWhoseResultNobodyReads) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"NEON": {}, "ZUNA": {"version": 3000000}}})");
   RegisterAll();
-  const TestOperand bytes = {QUIREN_TENSOR_QUANT8_ASYMM, {1, 4}, {}, false, 0.5f};
+  const TestOperand bytes = {
+      QUIREN_TENSOR_QUANT8_ASYMM, {1, 4}, {}, /*isInput=*/false, /*scale=*/0.5f};
   TestModel model(QUIREN_DEQUANTIZE, {bytes}, std::vector<Dimensions>{{1, 4}});
-  const uint32_t x = 0, unread = model.Add(bytes);
+  const uint32_t x = 0, floats = 1, unread = model.Add(bytes);
   QuirenModel_addOperation(&model.model, QUIREN_RELU, 1, &x, 1, &unread);
-  Run(model, x, {1, 2, 3, 4}, 1, {0.5f, 1, 1.5f, 2});
+  Run(model, x, {1, 2, 3, 4}, floats, {0.5f, 1, 1.5f, 2});
 }
 
 // ZUNA can't run the reshape of so many rows. It can only run the fully connected layer without it.
@@ -118,16 +128,20 @@ TEST_P(LevelsTest, RunAFullyConnectedLayerForManyImages) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"ZUNA": {"version": 3000000}}})");
   RegisterAll();
+
+  // There are 300 images with 300 numbers each, and 16 results for each image. All numbers are 0.
   constexpr int32_t kHalves = QUIREN_TENSOR_FLOAT16;
+  constexpr size_t kHalfSize = 2;  // bytes
   const std::vector<TestOperand> operands = {X({300, 300, 1, 1}, kHalves),
-                                             {kHalves, {16, 300}, Bytes(9600)},
-                                             {kHalves, {16}, Bytes(32)},
+                                             {kHalves, {16, 300}, Bytes(16 * 300 * kHalfSize)},
+                                             {kHalves, {16}, Bytes(16 * kHalfSize)},
                                              I(0)};
   const TestOperand rows = {kHalves, {300, 16}};
   TestModel model(QUIREN_FULLY_CONNECTED, operands, std::vector{rows});
   const uint32_t sums = 4, result = model.Add(rows);
   QuirenModel_addOperation(&model.model, QUIREN_RELU, 1, &sums, 1, &result);
-  Run(model, 0, Bytes(180'000), result, std::vector<float>(2400));
+  // The results are in half precision, so two of them are as long as a float.
+  Run(model, /*x=*/0, Bytes(300 * 300 * kHalfSize), result, std::vector<float>(300 * 16 / 2));
 }
 
 // The CPU only transposes tensors with four dimensions, so the compiler has to transpose the
@@ -142,6 +156,7 @@ TEST_P(LevelsTest, TransposeConstantWeights) {
   const uint32_t operands[] = {x, 2, model.Add(bias), model.Add(I(0))},
                  result = model.Add(X({1, 3}));
   QuirenModel_addOperation(&model.model, QUIREN_FULLY_CONNECTED, 4, operands, 1, &result);
+  // 1 * {1, 2, 3} + 10 * {4, 5, 6} + {0, 0, 7}
   Run(model, x, ToValue<float>({1, 10}), result, {41, 52, 70});
 }
 
@@ -151,18 +166,28 @@ TEST_P(LevelsTest, TurnAFullyConnectedLayerIntoAConvolution) {
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();
   const auto makeBytes = [](const Dimensions& dimensions) -> TestOperand {
-    return {QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, dimensions, {}, false, 0.5f, -1};
+    return {QUIREN_TENSOR_QUANT8_ASYMM_SIGNED,
+            dimensions,
+            {},
+            /*isInput=*/false,
+            /*scale=*/0.5f,
+            /*zeroPoint=*/-1};
   };
   const TestOperand weights = {QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL, {3, 2}, {1, 2, 3, 4, 5, 6}};
   TestModel model(QUIREN_FULLY_CONNECTED,
                   {makeBytes({2, 1, 2}), weights, Ints({0, 4, 8}), I(QUIREN_FUSED_RELU)},
                   std::vector{makeBytes({2, 3})});
   const float scales[] = {1, 0.5f, 0.25f};
-  const QuirenSymmPerChannelQuantParams params = {0, 3, scales};
+  const QuirenSymmPerChannelQuantParams params = {/*channelDim=*/0, /*scaleCount=*/3, scales};
   ASSERT_EQ(QuirenModel_setOperandSymmPerChannelQuantParams(&model.model, 1, &params), 0);
   const uint32_t sums = 4, result = model.Add(X({2, 3}));
   QuirenModel_addOperation(&model.model, QUIREN_DEQUANTIZE, 1, &sums, 1, &result);
-  Run(model, 0, {1, 3, 0xFF, 0xFB}, result, {5, 6.5f, 5, 0, 0, 0});
+
+  // The bytes stand for the inputs {1, 2} and {0, -2}. With their scales, the weights are {1, 2},
+  // {1.5, 2} and {1.25, 1.5}, and the bias is {0, 1, 1}. For the first input, the sums are 5, 6.5
+  // and 5.25. The results are multiples of 0.5, so 5.25 is rounded to 5. For the second input, all
+  // sums are negative, and ReLU makes them 0.
+  Run(model, /*x=*/0, {1, 3, 0xFF, 0xFB}, result, {5, 6.5f, 5, 0, 0, 0});
 }
 
 INSTANTIATE_TEST_SUITE_P(, LevelsTest, testing::Values("--opt=0", "--opt=1", "--opt=2", "--opt=3"));
@@ -173,12 +198,14 @@ INSTANTIATE_TEST_SUITE_P(, LevelsTest, testing::Values("--opt=0", "--opt=1", "--
 TEST(Network, KeepsALayerIfTheNextOneNeedsAnInputThatIsntConstant) {
   const Machine machine(R"({"devices": {"NEON": {}, "VPU": {"version": 2000000}}})");
   RegisterAll();
+
+  // The model computes topK(relu({1, 4, 3, 2}), 2), which is {4, 3}, and adds its input.
   const auto bytes = [](Dimensions dimensions, Bytes value = {}) {
     return TestOperand{QUIREN_TENSOR_QUANT8_ASYMM, std::move(dimensions), std::move(value), false,
                        1};
   };
   TestModel model(QUIREN_RELU, {bytes({1, 4}, {1, 4, 3, 2})}, std::vector{bytes({1, 4})});
-  const uint32_t sorted[] = {1, model.Add(I(2))};
+  const uint32_t sorted[] = {1, model.Add(I(2))};  // the output of RELU, and k
   const uint32_t found[] = {model.Add(bytes({1, 2})), model.Add({QUIREN_TENSOR_INT32, {1, 2}})};
   QuirenModel_addOperation(&model.model, QUIREN_TOPK_V2, 2, sorted, 2, found);
   const uint32_t added[] = {model.Add(bytes({1, 2})), found[0], model.Add(I(0))};
@@ -188,23 +215,30 @@ TEST(Network, KeepsALayerIfTheNextOneNeedsAnInputThatIsntConstant) {
   ASSERT_EQ(QuirenModel_finish(&model.model), 0);
   const CompilationPtr compilation = Create(&model.model);
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
-  EXPECT_EQ(Infer(Start(compilation), {{1, 1}}, {{5, 4}}), (Buffers{{5, 4}}));
+  EXPECT_EQ(Infer(Start(compilation), /*inputs=*/{{1, 1}}, /*outputs=*/{{5, 4}}),
+            (Buffers{{5, 4}}));
 }
 
+// The network returns its second input if the first one is 1, and its third input if the first one
+// is 0.
 TEST(Network, TakesOneOfTwoBranches) {
   const ChoiceModel choice;
   const CompilationPtr compilation = Create(choice.model);
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   const ExecutionPtr execution = Start(compilation);
   for (const Bits& values : {Bits{0, 1}, Bits{1, 0}}) {
-    EXPECT_THAT(Compute(execution, {1, values[0], values[1]}, 1), ElementsAre(values[0]));
-    EXPECT_THAT(Compute(execution, {0, values[0], values[1]}, 1), ElementsAre(values[1]));
+    EXPECT_THAT(Compute(execution, {1, values[0], values[1]}, /*outputCount=*/1),
+                ElementsAre(values[0]));
+    EXPECT_THAT(Compute(execution, {0, values[0], values[1]}, /*outputCount=*/1),
+                ElementsAre(values[1]));
   }
 }
 
 // The interpreter has no arithmetic to count with. So the loop has a row of flags as its state,
 // which each round moves forward by one place. It ends when the first flag isn't set.
 TEST(Network, LoopsAsOftenAsItsConditionSays) {
+  // The condition returns flag 0. In the loop's body, each flag becomes the one behind it. The last
+  // one stays.
   constexpr uint32_t kPlaces = 16;
   std::vector<uint32_t> places(kPlaces), neighbours;
   std::iota(places.begin(), places.end(), 0);
@@ -212,6 +246,7 @@ TEST(Network, LoopsAsOftenAsItsConditionSays) {
   neighbours.push_back(kPlaces - 1);
   const ModelPtr condition = Sketch(kPlaces).Finish({0}), body = Sketch(kPlaces).Finish(neighbours);
 
+  // The loop gets the two models and all flags.
   Sketch sketch(kPlaces);
   std::vector<uint32_t> operands = {sketch.AddModel(condition), sketch.AddModel(body)};
   operands.insert(operands.end(), places.begin(), places.end());
@@ -219,6 +254,9 @@ TEST(Network, LoopsAsOftenAsItsConditionSays) {
   const CompilationPtr compilation = Create(model);
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   const ExecutionPtr execution = Start(compilation);
+
+  // The state begins with a 1 for each round. The 0 behind them ends the loop, and must then be the
+  // first flag.
   for (const size_t rounds : {0, 1, 2, 3, 10}) {
     Bits state(rounds, 1);
     for (const uint8_t value : {0, 1, 1, 0, 1}) state.push_back(value);
@@ -241,6 +279,8 @@ TEST(Network, ExecutionsOfOneCompilationKeepTheirOwnBuffers) {
   ASSERT_EQ(SetInput(two, 0, inputs[1]), 0);
   ASSERT_EQ(SetOutput(one, 0, outputs[0]), 0);
   ASSERT_EQ(SetOutput(two, 0, outputs[1]), 0);
+
+  // In half precision, 1 is 0x3C00, and 2 is 0x4000. Each execution writes only its own output.
   for (int i = 0; i < 3; ++i) {
     outputs = {};
     ASSERT_EQ(QuirenExecution_compute(two.get()), 0);
@@ -251,7 +291,8 @@ TEST(Network, ExecutionsOfOneCompilationKeepTheirOwnBuffers) {
 }
 
 TEST(Network, AnInputNeedsAValueWhereSomethingReadsIt) {
-  const ModelPtr model = Sketch(2).Finish({0});
+  // The model has two inputs. It returns the first one, and doesn't read the second one.
+  const ModelPtr model = Sketch(/*inputCount=*/2).Finish(/*outputs=*/{0});
   const CompilationPtr compilation = Create(model);
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   const ExecutionPtr execution = Start(compilation);
@@ -263,10 +304,12 @@ TEST(Network, AnInputNeedsAValueWhereSomethingReadsIt) {
   ASSERT_EQ(SetInput(execution, 0, input) + setNone(1) + SetOutput(execution, 0, output), 0);
   EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
   EXPECT_THAT(output, ElementsAre(1));
+
   ASSERT_EQ(setNone(0), 0);
   EXPECT_EQ(QuirenExecution_compute(execution.get()), QUIREN_BAD_DATA);
 }
 
+// Each thread casts its own numbers to half precision, where -1 is 0xBC00.
 TEST(Network, ThreadsDontDisturbEachOther) {
   std::vector<std::thread> threads;
   for (int t = 0; t < 8; ++t) {
@@ -300,8 +343,15 @@ bool IsMapped(size_t size) {
 
 // If the library freed a large block of the heap, the heap would from then on keep blocks of this
 // size, also those of the caller.
+//
+// The network has a constant of 12 MB. The first call of IsMapped frees a block of 4 MB itself, so
+// the heap may then keep blocks of this size. So the second call asks for 8 MB.
+//
+// Disabled because it needs a process whose heap no other test has changed. The next test runs it
+// in one.
 TEST(Network, DISABLED_LeavesTheHeapAsItWas) {
-  const bool wasMapped = IsMapped(4 << 20);
+  constexpr size_t kMegabyte = 1 << 20;
+  const bool wasMapped = IsMapped(4 * kMegabyte);
   static float numbers[3 << 20];  // not from the heap
   numbers[0] = 1;
   const Machine machine(R"({"devices": {"NEON": {}}})");
@@ -314,7 +364,7 @@ TEST(Network, DISABLED_LeavesTheHeapAsItWas) {
     const CompilationPtr compilation = Create(&network.model);
     ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   }
-  EXPECT_EQ(IsMapped(8 << 20), wasMapped);
+  EXPECT_EQ(IsMapped(8 * kMegabyte), wasMapped);
 }
 TEST(Network, LeavesTheHeapAsItWas) {
   EXPECT_TRUE(PassInSecondProcess("Network.DISABLED_LeavesTheHeapAsItWas"));

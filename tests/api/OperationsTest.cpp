@@ -30,7 +30,7 @@ struct Case {
   int32_t operation;
   std::vector<TestOperand> inputs;
   std::vector<TestOperand> outputs;
-  float range = 1;  // the results lie between -range and range
+  float range = 1;  // the results lie between -range and range; sets the scale of quantised ones
   Types types = kAll;
   float low = -1;  // the smallest number in an input
 };
@@ -57,14 +57,19 @@ const TestOperand kSame = I(QUIREN_PADDING_SAME), kValid = I(QUIREN_PADDING_VALI
 const TestOperand kTruths = X({4, 32}, QUIREN_TENSOR_BOOL8),
                   kTruthsOut = Y({4, 32}, QUIREN_TENSOR_BOOL8);
 const TestOperand kZero = I(0), kOne = I(1), kTwo = I(2), kNo = B(false);
+// The fused activation of an operation, which many operations have as an input.
+const TestOperand kUnfused = I(QUIREN_FUSED_NONE), kWithRelu = I(QUIREN_FUSED_RELU),
+                  kWithRelu6 = I(QUIREN_FUSED_RELU6);
 
-// Returns an example of QUIREN_QUANTIZED_16BIT_LSTM, whose operands can only have these types.
+// Returns an example of QUIREN_QUANTIZED_16BIT_LSTM, whose operands can only have these types. It
+// has no tensor of Float32, so the test converts nothing.
 Case MakeLstm() {
   constexpr float kScale = 0.005f;
   const TestOperand x = {QUIREN_TENSOR_QUANT8_ASYMM, {2, 16}, {}, true, 0x1p-7f, 128};
   const TestOperand state = {QUIREN_TENSOR_QUANT16_SYMM, {2, 16}, {}, true, 0x1p-11f};
   std::vector<TestOperand> inputs = {x};
-  const auto add = [&]<typename T>(TestOperand operand, T zeroPoint, size_t count) {
+  // Adds a constant for each of the four gates. It has `count` numbers around `zeroPoint`.
+  const auto addForGates = [&]<typename T>(TestOperand operand, T zeroPoint, size_t count) {
     for (int gate = 0; gate < 4; ++gate) {
       std::vector<T> values(count);
       for (size_t i = 0; i < count; ++i) {
@@ -74,10 +79,14 @@ Case MakeLstm() {
       inputs.push_back(operand);
     }
   };
+  // The input weights and the recurrent weights.
   for (int i = 0; i < 2; ++i) {
-    add({QUIREN_TENSOR_QUANT8_ASYMM, {16, 16}, {}, false, kScale, 120}, uint8_t{120}, 256);
+    addForGates({QUIREN_TENSOR_QUANT8_ASYMM, {16, 16}, {}, false, kScale, 120}, uint8_t{120},
+                16 * 16);
   }
-  add({QUIREN_TENSOR_INT32, {16}, {}, false, kScale * 0x1p-7f}, int32_t{0}, 16);
+  // The biases. Their scale is that of the weights times that of `x`.
+  addForGates({QUIREN_TENSOR_INT32, {16}, {}, false, kScale * 0x1p-7f}, int32_t{0}, 16);
+  // The cell state and the output of the previous step. The output has the type of `x`.
   inputs.push_back(state);
   inputs.push_back(x);
   return {QUIREN_QUANTIZED_16BIT_LSTM,
@@ -88,30 +97,34 @@ Case MakeLstm() {
           {QUIREN_TENSOR_QUANT8_ASYMM}};
 }
 
-// Operations that ZUNA supports, and whose results the test compares.
+// Operations that ZUNA supports, and whose results the test compares. QuirenOperationCode in
+// include/quiren/quiren.h lists the inputs of each operation in this order. A number behind the
+// outputs is Case::range.
 const Case kCases[] = {
     {QUIREN_CONV_2D,
-     {kImage, Weights({16, 3, 3, 16}), Weights({16}), kSame, kOne, kOne, kZero},
+     {kImage, Weights({16, 3, 3, 16}), Weights({16}), kSame, kOne, kOne, kUnfused},
      {Y({1, 8, 8, 16})},
      13},
     {QUIREN_DEPTHWISE_CONV_2D,
-     {kImage, Weights({1, 3, 3, 16}), Weights({16}), kValid, kTwo, kTwo, kOne, I(3)},
+     {kImage, Weights({1, 3, 3, 16}), Weights({16}), kValid, kTwo, kTwo, /*multiplier=*/kOne,
+      kWithRelu6},
      {Y({1, 3, 3, 16})},
      4},
     {QUIREN_GROUPED_CONV_2D,
-     {kImage, Weights({16, 3, 3, 4}), Weights({16}), kSame, kOne, kOne, I(4), kZero, kNo},
+     {kImage, Weights({16, 3, 3, 4}), Weights({16}), kSame, kOne, kOne, /*groups=*/I(4), kUnfused,
+      kNo},
      {Y({1, 8, 8, 16})},
      7},
     {QUIREN_TRANSPOSE_CONV_2D,
      {X({1, 4, 4, 8}), Weights({16, 3, 3, 8}), Weights({16}), Ints({1, 8, 8, 16}), kSame, kTwo,
-      kTwo, kZero, kNo},
+      kTwo, kUnfused, kNo},
      {Y({1, 8, 8, 16})},
      9},
-    {QUIREN_FULLY_CONNECTED, {kRows, Weights({16, 32}), Weights({16}), kOne}, {Y({4, 16})}, 6},
-    {QUIREN_AVERAGE_POOL_2D, {kImage, kSame, kOne, kOne, I(3), I(3), kZero}, {Y({1, 8, 8, 16})}},
-    {QUIREN_MAX_POOL_2D, {kImage, kValid, kTwo, kTwo, kTwo, kTwo, kZero}, {Y({1, 4, 4, 16})}},
+    {QUIREN_FULLY_CONNECTED, {kRows, Weights({16, 32}), Weights({16}), kWithRelu}, {Y({4, 16})}, 6},
+    {QUIREN_AVERAGE_POOL_2D, {kImage, kSame, kOne, kOne, I(3), I(3), kUnfused}, {Y({1, 8, 8, 16})}},
+    {QUIREN_MAX_POOL_2D, {kImage, kValid, kTwo, kTwo, kTwo, kTwo, kUnfused}, {Y({1, 4, 4, 16})}},
     {QUIREN_L2_POOL_2D,
-     {kImage, kValid, kTwo, kTwo, kTwo, kTwo, kZero},
+     {kImage, kValid, kTwo, kTwo, kTwo, kTwo, kUnfused},
      {Y({1, 4, 4, 16})},
      1,
      kIntegers},
@@ -131,10 +144,10 @@ const Case kCases[] = {
     {QUIREN_RSQRT, {kSmall}, {Y({1, 4, 6, 8})}, 3.5f, kAll, 0.1f},
     {QUIREN_POW, {kSmall, Constant({1}, {2})}, {Y({1, 4, 6, 8})}, 1, kFloats},
 
-    {QUIREN_ADD, {kSmall, kSmall, kOne}, {Y({1, 4, 6, 8})}, 2},
-    {QUIREN_SUB, {kSmall, Weights({8}), kZero}, {Y({1, 4, 6, 8})}, 2},
-    {QUIREN_MUL, {kSmall, X({8}), kZero}, {Y({1, 4, 6, 8})}},
-    {QUIREN_DIV, {kSmall, Constant({1}, {2}), kZero}, {Y({1, 4, 6, 8})}, 1, kFloats},
+    {QUIREN_ADD, {kSmall, kSmall, kWithRelu}, {Y({1, 4, 6, 8})}, 2},
+    {QUIREN_SUB, {kSmall, Weights({8}), kUnfused}, {Y({1, 4, 6, 8})}, 2},
+    {QUIREN_MUL, {kSmall, X({8}), kUnfused}, {Y({1, 4, 6, 8})}},
+    {QUIREN_DIV, {kSmall, Constant({1}, {2}), kUnfused}, {Y({1, 4, 6, 8})}, 1, kFloats},
     {QUIREN_MAXIMUM, {kSmall, kSmall}, {Y({1, 4, 6, 8})}},
     {QUIREN_MINIMUM, {kSmall, kSmall}, {Y({1, 4, 6, 8})}},
 
@@ -186,6 +199,7 @@ const Case kCases[] = {
     MakeLstm(),
 };
 
+// Returns whether the third input of the operation is a bias.
 bool HasBias(int32_t operation) {
   constexpr int32_t kOperations[] = {QUIREN_CONV_2D, QUIREN_DEPTHWISE_CONV_2D,
                                      QUIREN_GROUPED_CONV_2D, QUIREN_TRANSPOSE_CONV_2D,
@@ -193,9 +207,11 @@ bool HasBias(int32_t operation) {
   return llvm::is_contained(kOperations, operation);
 }
 
-// Returns a model of the operation for numbers of this type.
+// Returns a model of the operation, in which the tensors of Float32 have become tensors of `type`.
 std::unique_ptr<TestModel> MakeModel(const Case& c, int32_t type) {
+  // Chooses the scale and the zero point of quantised tensors.
   const ZunaGraph types(FindOperandType(type)->dataType, compiler::TargetId::ZUNA_2_0);
+  // Gives an operand another type, and stores its constant value, if it has one, in that type.
   const auto setType = [](TestOperand& operand, int32_t code, const qir::Shape& shape) {
     if (!operand.value.empty()) {
       Values values(operand.value.size() / sizeof(float));
@@ -206,6 +222,8 @@ std::unique_ptr<TestModel> MakeModel(const Case& c, int32_t type) {
     operand.scale = shape.GetScale();
     operand.zeroPoint = shape.GetZeroPoint();
   };
+  // Converts the tensors of Float32 for numbers between -range and range. Scalars of Float32 only
+  // change if the tensors are in half precision.
   const auto convert = [&](std::vector<TestOperand> operands, float range) {
     for (TestOperand& operand : operands) {
       if (operand.type == QUIREN_TENSOR_FLOAT32) {
@@ -216,14 +234,18 @@ std::unique_ptr<TestModel> MakeModel(const Case& c, int32_t type) {
     }
     return operands;
   };
-  std::vector<TestOperand> inputs = convert(c.inputs, 1);
+  std::vector<TestOperand> inputs = convert(c.inputs, /*range=*/1);
+  // The bias of a quantised operation has 32-bit integers. Their scale is that of the input times
+  // that of the filter.
   if (HasBias(c.operation) && qir::IsQuantized(types.type)) {
     inputs[2] = c.inputs[2];
     const float scale = inputs[0].scale * inputs[1].scale;
     setType(inputs[2], QUIREN_TENSOR_INT32,
             {qir::DataType::Int32Symmetric, qir::Dimensions(inputs[2].dimensions), scale});
   }
+
   auto model = std::make_unique<TestModel>(c.operation, inputs, convert(c.outputs, c.range));
+  // ZUNA only takes Float32 if it may compute in half precision.
   QuirenModel_relaxComputationFloat32toFloat16(&model->model, type == QUIREN_TENSOR_FLOAT32);
   model->Finish();
   return model;
@@ -256,7 +278,8 @@ float Compare(const Case& c, const NetworkExample& example, const std::vector<Va
     const qir::Shape& shape = example.outputShapes[i];
     for (size_t j = 0; j < expected[i].size(); ++j) {
       const float number = expected[i][j];
-      // Half precision can't hold all 16-bit numbers.
+      // Half precision can't hold all 16-bit numbers. So quantised ones may be off by 64 steps,
+      // which is 2^-10 of their range.
       const bool isCoarse = GetDataTypeSize(shape.type) == 2 && UsesHalves(c.operation);
       const float unit = shape.IsQuantized() ? shape.GetScale() * (isCoarse ? 64 : 1)
                                              : 0x1p-9f * std::max(1.0f, std::abs(number));
@@ -267,8 +290,14 @@ float Compare(const Case& c, const NetworkExample& example, const std::vector<Va
   return largest;
 }
 
+// The largest result of Compare that tests accept. It is above 1 because Compare itself rounds.
+constexpr float kMaxDifference = 1.01f;
+
+// The parameter is the version of ZUNA, such as 2000000 for ZUNA 2.0.
 class ZunaOperations : public testing::TestWithParam<uint32_t> {};
 
+// Runs each operation of kCases in each of its types on ZUNA and on the CPU, with the same random
+// inputs.
 TEST_P(ZunaOperations, GiveTheNumbersOfTheCpu) {
   const Machine machine(fmt::format(
       R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}},
@@ -280,30 +309,34 @@ TEST_P(ZunaOperations, GiveTheNumbersOfTheCpu) {
       SCOPED_TRACE(
           fmt::format("{}, {}", GetOperationName(c.operation), FindOperandType(type)->dumpName));
       const auto model = MakeModel(c, type);
+
+      // Make random inputs, and compute the outputs with the plain kernels.
       ASSERT_NE(model->Convert(), "failed");
       const NetworkExample example(*model->context.GetModule().GetMainGraph(),
                                    GraphRunner::Functions::kInLines, c.low);
+
       const auto computed = RunOn(*model, example, "ZUNA");
-      EXPECT_TRUE(computed);
+      EXPECT_TRUE(computed) << "ZUNA must support all of kCases";
       if (!computed) continue;
       // If the CPU doesn't support the operation, compare with the plain kernels.
       const auto onCpu = RunOn(*model, example, "NEON");
-      EXPECT_LE(Compare(c, example, *computed, onCpu.value_or(example.outputs)), 1.01f);
+      EXPECT_LE(Compare(c, example, *computed, onCpu.value_or(example.outputs)), kMaxDifference);
     }
   }
 }
 
-// ZUNA 1.5 has no signed 8-bit numbers, so the compiler converts them to unsigned ones.
-TEST(Zuna15Operations, TakeSignedNumbersForWhatTheyAre) {
+// ZUNA 1.5 has no signed 8-bit numbers, so the compiler converts them to unsigned ones. The results
+// must still be those that the plain kernels compute from the signed numbers.
+TEST(Zuna15Operations, GiveRightResultsForSignedNumbers) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"NEON": {"version": 1000000}, "ZUNA": {"version": 1005000}}})");
   RegisterAll();
   const TestOperand x = {QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, {2, 16}, {}, true, 0.01f, 20};
   const TestOperand y = {QUIREN_TENSOR_QUANT8_SYMM, {2, 16}, {}, true, 0.01f};
   const TestOperand sum = {x.type, x.dimensions, {}, false, 0.02f, -10};
-  const Case cases[] = {{QUIREN_ADD, {x, y, kZero}, {sum}},
-                        {QUIREN_SUB, {y, x, kZero}, {sum}},
-                        {QUIREN_MUL, {x, y, kZero}, {sum}},
+  const Case cases[] = {{QUIREN_ADD, {x, y, kUnfused}, {sum}},
+                        {QUIREN_SUB, {y, x, kUnfused}, {sum}},
+                        {QUIREN_MUL, {x, y, kUnfused}, {sum}},
                         {QUIREN_CAST, {x}, {sum}},
                         {QUIREN_CAST, {x}, {{QUIREN_TENSOR_QUANT8_ASYMM, {2, 16}, {}, false, 1}}}};
   for (const Case& c : cases) {
@@ -313,9 +346,12 @@ TEST(Zuna15Operations, TakeSignedNumbersForWhatTheyAre) {
     ASSERT_NE(model.Convert(), "failed");
     const NetworkExample example(*model.context.GetModule().GetMainGraph());
     const auto computed = RunOn(model, example, "ZUNA");
-    ASSERT_EQ(computed.has_value(), &c != std::end(cases) - 1) << "it can't be cast to UInt8";
+    // The last case must be refused: neither ZUNA 1.5 nor the interpreter can cast signed numbers
+    // to unsigned ones.
+    const bool isCastToUnsigned = &c == std::end(cases) - 1;
+    ASSERT_EQ(computed.has_value(), !isCastToUnsigned);
     if (!computed) continue;
-    EXPECT_LE(Compare(c, example, *computed, example.outputs), 1.01f);
+    EXPECT_LE(Compare(c, example, *computed, example.outputs), kMaxDifference);
   }
 }
 
@@ -323,7 +359,7 @@ TEST(Zuna15Operations, TakeSignedNumbersForWhatTheyAre) {
 // form, or whose results can't be compared, and operations of kCases without their activation. The
 // texts tell different forms of an operation apart.
 const std::pair<const char*, Case> kOthers[] = {
-    {"", {QUIREN_ADD, {kSmall, kSmall, kZero}, {Y({1, 4, 6, 8})}, 2}},
+    {"", {QUIREN_ADD, {kSmall, kSmall, kUnfused}, {Y({1, 4, 6, 8})}, 2}},
     {"", {QUIREN_ARGMAX, {kRows, kOne}, {Y({4}, QUIREN_TENSOR_INT32)}}},
     {"", {QUIREN_ARGMIN, {kRows, kOne}, {Y({4}, QUIREN_TENSOR_INT32)}}},
     {"",
@@ -348,8 +384,8 @@ const std::pair<const char*, Case> kOthers[] = {
     {" to FLOAT16", {QUIREN_CAST, {kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_FLOAT16)}}},
     {" to INT32", {QUIREN_CAST, {kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_INT32)}}},
     {"", {QUIREN_CHANNEL_SHUFFLE, {kSmall, kTwo, I(3)}, {Y({1, 4, 6, 8})}}},
-    {"", {QUIREN_DIV, {kSmall, Constant({1}, {1}), kZero}, {Y({1, 4, 6, 8})}, 2, kIntegers}},
-    {", by what is computed", {QUIREN_DIV, {kSmall, kSmall, kZero}, {Y({1, 4, 6, 8})}}},
+    {"", {QUIREN_DIV, {kSmall, Constant({1}, {1}), kUnfused}, {Y({1, 4, 6, 8})}, 2, kIntegers}},
+    {", by what is computed", {QUIREN_DIV, {kSmall, kSmall, kUnfused}, {Y({1, 4, 6, 8})}}},
     {"", {QUIREN_EQUAL, {kSmall, kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_BOOL8)}}},
     {"", {QUIREN_NOT_EQUAL, {kSmall, kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_BOOL8)}}},
     {"", {QUIREN_GREATER, {kSmall, kSmall}, {Y({1, 4, 6, 8}, QUIREN_TENSOR_BOOL8)}}},
@@ -359,7 +395,10 @@ const std::pair<const char*, Case> kOthers[] = {
     {"", {QUIREN_FILL, {Ints({4, 32}), F(1)}, {Y({4, 32})}, 1, kFloats}},
     {"", {QUIREN_FLOOR, {kSmall}, {Y({1, 4, 6, 8})}, 1, kFloats}},
     {"",
-     {QUIREN_FULLY_CONNECTED, {kRows, Weights({16, 32}), Weights({16}), kZero}, {Y({4, 16})}, 6}},
+     {QUIREN_FULLY_CONNECTED,
+      {kRows, Weights({16, 32}), Weights({16}), kUnfused},
+      {Y({4, 16})},
+      6}},
     {", constant indexes", {QUIREN_GATHER, {kRows, kOne, Ints({3, 1})}, {Y({4, 2})}}},
     {", computed indexes",
      {QUIREN_GATHER, {kRows, kOne, X({2}, QUIREN_TENSOR_INT32)}, {Y({4, 2})}}},
@@ -372,7 +411,7 @@ const std::pair<const char*, Case> kOthers[] = {
     {"", {QUIREN_L2_NORMALIZATION, {kSmall}, {Y({1, 4, 6, 8})}}},
     {"",
      {QUIREN_L2_POOL_2D,
-      {kImage, kValid, kTwo, kTwo, kTwo, kTwo, kZero},
+      {kImage, kValid, kTwo, kTwo, kTwo, kTwo, kUnfused},
       {Y({1, 4, 4, 16})},
       1,
       kFloats}},
@@ -411,8 +450,10 @@ const std::pair<const char*, Case> kOthers[] = {
     {", of channels", {QUIREN_TRANSPOSE, {kSmall, Ints({0, 3, 1, 2})}, {Y({1, 8, 4, 6})}}},
 };
 
-// Writes the table in include/quiren/operations.md from what compiles, and compares it with the
-// file. A new operation needs an example above.
+// Compiles each example for each accelerator and for the CPU, writes the table of
+// include/quiren/operations.md from what compiles, and compares it with the file. If this fails, an
+// operation runs on other targets or with other types than the file says. A new operation needs an
+// example above.
 TEST(AllOperations, RunWhereTheTableSays) {
   constexpr struct {
     const char *name, *device;
@@ -425,6 +466,7 @@ TEST(AllOperations, RunWhereTheTableSays) {
       {QUIREN_TENSOR_FLOAT32, " f32"},      {QUIREN_TENSOR_FLOAT16, " f16"},
       {QUIREN_TENSOR_QUANT8_ASYMM, " u8"},  {QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, " i8"},
       {QUIREN_TENSOR_QUANT16_SYMM, " i16"}, {QUIREN_TENSOR_BOOL8, " bool"}};
+  // The first two lines of the table, and its other rows by the name of their operation.
   std::string head = "| |", line = "|---|";
   std::map<std::string, std::string> rows;
   for (const auto& [name, device, version] : kMachines) {
@@ -436,9 +478,12 @@ TEST(AllOperations, RunWhereTheTableSays) {
         device, version));
     const Variable chosen("VYKNN_ADAPTER_CONFIG_TARGET", device);
     RegisterAll();
-    std::map<std::string, std::set<int32_t>> taken;
-    const auto ask = [&](const char* form, const Case& c) {
-      auto& types = taken[fmt::format("{}{}", GetOperationName(c.operation), form)];
+
+    // Find the types with which each operation compiles for this device. `form` is the text that
+    // follows the operation's name in the table.
+    std::map<std::string, std::set<int32_t>> supportedTypes;
+    const auto compileInEachType = [&](const char* form, const Case& c) {
+      auto& types = supportedTypes[fmt::format("{}{}", GetOperationName(c.operation), form)];
       for (const int32_t type : c.types) {
         const auto model = MakeModel(c, type);
         if (QuirenCompilation_finish(Create(&model->model).get()) == 0) types.insert(type);
@@ -447,15 +492,18 @@ TEST(AllOperations, RunWhereTheTableSays) {
     for (const Case& c : kCases) {
       // The QUIREN_CAST in kCases keeps the type, so the compiler removes it. That it compiles
       // would say nothing about the target.
-      if (c.operation != QUIREN_CAST) ask("", c);
+      if (c.operation != QUIREN_CAST) compileInEachType("", c);
     }
-    for (const auto& [form, c] : kOthers) ask(form, c);
-    for (const auto& [operation, types] : taken) {
+    for (const auto& [form, c] : kOthers) compileInEachType(form, c);
+
+    // Add the device's column to each row.
+    for (const auto& [operation, types] : supportedTypes) {
       std::string& row = rows[operation];
       for (const auto& [type, text] : kTypes) row += types.contains(type) ? text : "";
       row += " |";
     }
   }
+
   std::string text = R"(# Where operations run
 
 f32 and f16 are floats, u8, i8 and i16 quantised numbers. ZUNA and the VPU take f32 only where the

@@ -9,8 +9,8 @@
 namespace quiren::test {
 namespace {
 
-// Runs on each generation of ZUNA, with the copy engine EDMA. The parameter is the generation's
-// version.
+// Runs on each version of ZUNA, with the copy engine EDMA. The parameter is the version of ZUNA,
+// such as 1'005'000 for ZUNA 1.5.
 class PromisesTest : public testing::TestWithParam<int> {
  protected:
   PromisesTest()
@@ -20,12 +20,14 @@ class PromisesTest : public testing::TestWithParam<int> {
     RegisterAll();
   }
 
+  // Returns an operand of quantised 8-bit numbers.
   static TestOperand Bytes(Dimensions dimensions) {
     return {QUIREN_TENSOR_QUANT8_ASYMM, std::move(dimensions), {}, false, 0.5f};
   }
-  // Returns whether the model's operation is said to be supported. Expects it to compile in this
-  // case only.
-  static bool Ask(TestModel& model, const std::vector<uint32_t>& inputs, uint32_t output) {
+  // Returns whether QuirenModel_getSupportedOperations promises that the model's only operation is
+  // supported. Expects the model to compile if it does, and to fail if it doesn't. `inputs` and
+  // `output` are the indexes of the network's operands.
+  static bool CheckPromise(TestModel& model, const std::vector<uint32_t>& inputs, uint32_t output) {
     QuirenModel_identifyInputsAndOutputs(&model.model, inputs.size(), inputs.data(), 1, &output);
     EXPECT_EQ(QuirenModel_finish(&model.model), 0);
     bool isPromised = false;
@@ -39,49 +41,54 @@ class PromisesTest : public testing::TestWithParam<int> {
 };
 
 TEST_P(PromisesTest, HoldForLargeTensors) {
-  // All but the first take about 2 GB, or more than that in the accelerator's memory, where they
-  // are padded.
+  // ZUNA can address 2 GiB of a tensor, and may have to pad each pixel to a multiple of 16 bytes.
+  // With this padding, all images but the first are larger, so their operations must be refused.
   const Dimensions images[] = {
       {1, 64, 64, 16}, {1, 8000, 8000, 33}, {1, 12000, 12000, 1}, {1, 20000, 20000, 3}};
   for (const Dimensions& image : images) {
     SCOPED_TRACE(testing::PrintToString(image));
-    const bool isSmall = image[1] == 64;
+    const bool isSmall = image == images[0];
+
     TestModel pool(QUIREN_MAX_POOL_2D,
-                   {Bytes(image), I(QUIREN_PADDING_SAME), I(1), I(1), I(3), I(3), I(0)},
+                   {Bytes(image), I(QUIREN_PADDING_SAME), /*strideW=*/I(1), /*strideH=*/I(1),
+                    /*windowW=*/I(3), /*windowH=*/I(3), I(QUIREN_FUSED_NONE)},
                    std::vector{Bytes(image)});
-    EXPECT_EQ(Ask(pool, {0}, 7), isSmall);
+    EXPECT_EQ(CheckPromise(pool, /*inputs=*/{0}, /*output=*/7), isSmall);
 
     Dimensions joined = image;
     joined[3] *= 2;
-    TestModel concat(QUIREN_CONCATENATION, {Bytes(image), Bytes(image), I(3)},
+    TestModel concat(QUIREN_CONCATENATION, {Bytes(image), Bytes(image), /*axis=*/I(3)},
                      std::vector{Bytes(joined)});
-    EXPECT_EQ(Ask(concat, {0, 1}, 3), isSmall);
+    EXPECT_EQ(CheckPromise(concat, /*inputs=*/{0, 1}, /*output=*/3), isSmall);
   }
 }
 
-// The elements stay in their order, so that the transposition is only a reshape. But old
-// generations have no command that reshapes so many images.
+// The elements stay in their order, so that the transposition is only a reshape. But ZUNA 1.5 and
+// 1.7 can't reshape more than 255 images if these have few channels, as the result has here.
 TEST_P(PromisesTest, HoldForTransposedPixels) {
   TestModel model(QUIREN_TRANSPOSE, {Bytes({256, 1, 1, 2000}), Ints({0, 3, 1, 2})},
                   std::vector{Bytes({256, 2000, 1, 1})});
-  EXPECT_EQ(Ask(model, {0}, 2), GetParam() >= 2'000'000);
+  EXPECT_EQ(CheckPromise(model, /*inputs=*/{0}, /*output=*/2), GetParam() >= 2'000'000);
 }
 
-// The caller's floats take about 2 GB, but the accelerator has them in half precision.
+// The caller's floats take a bit less than 2 GiB with 8 channels, and more with 9. Both must
+// compile, since the accelerator has the tensor in half precision, where it takes less than 2 GiB.
 TEST_P(PromisesTest, HoldForLargeFloatsOfTheCaller) {
   for (const uint32_t channels : {8, 9}) {
     TestModel model(QUIREN_RELU, {X({1, 8000, 8000, channels})},
                     std::vector<Dimensions>{{1, 8000, 8000, channels}});
     QuirenModel_relaxComputationFloat32toFloat16(&model.model, true);
-    EXPECT_TRUE(Ask(model, {0}, 1)) << channels;
+    EXPECT_TRUE(CheckPromise(model, /*inputs=*/{0}, /*output=*/1)) << channels << " channels";
   }
 }
 
 INSTANTIATE_TEST_SUITE_P(, PromisesTest,
                          testing::Values(1'005'000, 1'007'000, 2'000'000, 2'001'000, 3'000'000));
 
-// Compiling fails if a model has such an operation, even if no other operation reads its result.
-TEST(Promises, AreNotMadeForOperationsThatNoModelCanHave) {
+// The library can't convert QUIREN_LOG and QUIREN_RNN into layers, and 999 is no operation's code.
+// Compiling fails if a model or one of its branches has such an operation, even if no other
+// operation reads its result.
+TEST(Promises, AreNotMadeForOperationsThatCantBeConverted) {
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();
   const TestOperand row = X({1, 4});
@@ -90,9 +97,13 @@ TEST(Promises, AreNotMadeForOperationsThatNoModelCanHave) {
   branch.Finish();
   for (const int32_t operation : {+QUIREN_LOG, +QUIREN_RNN, 999, +QUIREN_IF}) {
     SCOPED_TRACE(operation);
+    // The first operation is a ReLU, which is supported.
     TestModel model(QUIREN_RELU, {row}, result);
+
+    // The second one is `operation`. It reads the same input, and nothing reads its result.
     std::vector<uint32_t> inputs = {0};
     if (operation == QUIREN_IF) {
+      // The condition, the models of the two branches, and the input that they get.
       inputs = {model.Add(X({1}, QUIREN_TENSOR_BOOL8)), model.Add({QUIREN_SUBGRAPH, {}}),
                 model.Add({QUIREN_SUBGRAPH, {}}), 0};
       for (const uint32_t i : {1, 2}) {
@@ -102,6 +113,7 @@ TEST(Promises, AreNotMadeForOperationsThatNoModelCanHave) {
     const uint32_t unread = model.Add({QUIREN_TENSOR_FLOAT32, {1, 4}});
     QuirenModel_addOperation(&model.model, operation, inputs.size(), inputs.data(), 1, &unread);
     model.Finish();
+
     bool isPromised[2] = {};
     EXPECT_EQ(QuirenModel_getSupportedOperations(&model.model, isPromised, 2), 0);
     EXPECT_THAT(isPromised, testing::ElementsAre(true, false));
@@ -109,8 +121,10 @@ TEST(Promises, AreNotMadeForOperationsThatNoModelCanHave) {
   }
 }
 
-// The accelerator's memory has room for each of these tensors, but not for all of them together.
-TEST(Promises, EndWhereMemoryDoes) {
+// The accelerators' addresses have 32 bits, for 4.3 GB. Each of the three tensors takes 1.6 GB, so
+// there are addresses for each of them, but not for all together. Compiling must fail then,
+// although the accelerators support the operation.
+TEST(Promises, CompilingFailsIfTheTensorsNeedTooManyAddresses) {
   for (const char* device : {R"("ZUNA": {"version": 2000000})", R"("ZUNA": {"version": 3000000})",
                              R"("VPU": {"version": 2000000})"}) {
     SCOPED_TRACE(device);

@@ -37,11 +37,14 @@ class RandomModel {
       float_ =
           kTypes[seed % 5] == QUIREN_TENSOR_FLOAT16 ? QUIREN_TENSOR_FLOAT16 : QUIREN_TENSOR_FLOAT32;
     }
+    // Add the first tensor, which is an input. Most often, it is a batch of images, with 4
+    // dimensions, whose height and width are seldom above 6.
     const uint32_t rank = draw_(0, 3) ? 4 : draw_(2, 3);
     Extents dims = {kBatch};
     while (dims.size() < rank) dims.push_back(draw_(1, draw_(0, 9) ? 6 : 70));
     dims.back() = DrawChannels();
     tensors_.push_back(AddTensor(kTypes[seed % 5], dims));
+
     AddOperations(draw_(1, 6));
   }
 
@@ -487,9 +490,9 @@ class RandomModel {
     const uint32_t step = AddTensor(type, {1});
     operands_[step].value = Store(type, 1, [] { return 0.5f; });
     if (IsByte(type)) operands_[step].zeroPoint = 0;
-    const uint32_t none = AddNumber(0);
+    const uint32_t unfused = AddNumber(QUIREN_FUSED_NONE);
     operands_.push_back(operands_[number]);
-    operations_.push_back({QUIREN_ADD, {number, step, none}, {uint32_t(operands_.size() - 1)}});
+    operations_.push_back({QUIREN_ADD, {number, step, unfused}, {uint32_t(operands_.size() - 1)}});
     return operands_.size() - 1;
   }
 
@@ -594,7 +597,8 @@ class RandomModel {
         places = {0};
       } else {
         // The loop runs a round for each flag up to the first one that isn't set: each round moves
-        // them forward by one place.
+        // the flags forward by one place. `invariant`, which is never set, follows the second flag,
+        // so that the loop ends after two rounds at most.
         inputs.insert(inputs.begin(), {AddFlag(), AddFlag()});
         places = {1, uint32_t(inputs.size())};
         invariant = {AddTensor(QUIREN_TENSOR_BOOL8, {1})};
@@ -614,10 +618,12 @@ class RandomModel {
     Add(operation, types);
   }
 
-  // Adds an operation that reads `x`. Adds none if it can't.
+  // Adds an operation that reads `x`. Adds none if it can't. `kind` is a number from 0 to 11 that
+  // chooses the operation. Frequent operations have several numbers.
   void AddOperation(uint32_t kind, uint32_t x) {
     const Extents dims = operands_[x].dims;
     const int32_t type = operands_[x].type;
+    // Adds the operand for a fused activation, which is most often QUIREN_FUSED_NONE.
     const auto fuse = [&] { return AddNumber(draw_(0, 2) ? 0 : draw_(1, 3)); };
     switch (kind) {
       case 0:
@@ -718,16 +724,16 @@ class RandomModel {
     const int32_t type = operands_[x].type;
     Extents other = dims;
     switch (draw_(0, 5)) {
-      case 0:
+      case 0:  // the same for each image of the batch
         other.erase(other.begin());
         break;
-      case 1:
+      case 1:  // a number for each channel
         other = {dims.back()};
         break;
-      case 2:
+      case 2:  // a single number
         other = {1};
         break;
-      case 3:
+      case 3:  // repeated along random axes
         for (size_t i = 0; i < other.size(); ++i) {
           if (draw_(0, 1)) other[i] = 1;
         }
@@ -753,7 +759,8 @@ class RandomModel {
     const uint32_t function = draw_(0, 4);
     std::vector<uint32_t> inputs = {x, y};
     if (draw_(0, 1)) std::swap(inputs[0], inputs[1]);
-    if (function < 3) inputs.push_back(fuse);
+    const bool canFuse = function < 3;  // QUIREN_MAXIMUM and QUIREN_MINIMUM have no such input
+    if (canFuse) inputs.push_back(fuse);
     AddAs(type, kFunctions[function], inputs, dims);
   }
 
@@ -778,7 +785,7 @@ class RandomModel {
     }
   }
 
-  Picker draw_;
+  Picker draw_;  // draw_(low, high) returns a random number from `low` to `high`
   uint32_t depth_;
   // The only type of floats in the network, or 0 if it can have both. Networks with decisions have
   // one, since parts with inputs or outputs in half precision aren't relaxed.

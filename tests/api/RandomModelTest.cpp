@@ -24,20 +24,20 @@ class RandomModelTest : public testing::TestWithParam<std::string> {
     const uint32_t networks = given ? std::atoi(given) : depth == 0 ? 60 : 20;
     const char* start = std::getenv("QUIREN_FIRST");
     const uint32_t first = start ? std::atoi(start) : 0;
-    uint32_t taken = 0;
+    uint32_t testedNetworks = 0;
     for (uint32_t i = first; i < first + networks; ++i) {
       RandomModel network(i, depth);
       const uint32_t batch = depth == 0 ? 0 : 1 + i % 3;
       if (!network.KeepSupported(batch) || (depth != 0 && !network.HasDecisions())) continue;
-      ++taken;
+      ++testedNetworks;
       SCOPED_TRACE(fmt::format("network {}\n{}", i, network.Print()));
       const ModelPtr model = network.MakeModel(batch);
       const CompilationPtr compilation = Create(model);
       ASSERT_EQ(QuirenCompilation_finish(compilation.get()), QUIREN_NO_ERROR);
       ASSERT_NO_FATAL_FAILURE(check(network, batch, compilation));
     }
-    if (given) std::printf("%u of %u taken\n", taken, networks);
-    EXPECT_GT(taken, 0u);
+    if (given) std::printf("%u of %u taken\n", testedNetworks, networks);
+    EXPECT_GT(testedNetworks, 0u);
   }
 
  private:
@@ -46,6 +46,8 @@ class RandomModelTest : public testing::TestWithParam<std::string> {
       GetParam() + "}}"};
 };
 
+// Compiles networks without branches and loops for a dynamic batch, and runs them with several
+// batches. The outputs must be equal to those of the same network, compiled for exactly this batch.
 TEST_P(RandomModelTest, ADynamicBatchGivesTheSameAsAFixedOne) {
   ForEachNetwork(0, [](const RandomModel& network, uint32_t, const CompilationPtr& dynamic) {
     const ExecutionPtr execution = Start(dynamic);
@@ -63,20 +65,24 @@ TEST_P(RandomModelTest, ADynamicBatchGivesTheSameAsAFixedOne) {
   });
 }
 
-// Compares branches and loops with InferInParts, where the test itself decides. One network in
-// thousands fails, since it rounds differently if its parts are fused.
+// Runs networks with branches and loops, nested up to depth 2, and compares their outputs with
+// those of InferInParts. That function takes the decisions itself, and only runs the operations
+// between them as networks. A network that was stored and restored must give the same outputs, too.
+//
+// One network in thousands fails, since it rounds differently if its parts are fused.
 TEST_P(RandomModelTest, BranchesAndLoopsGiveTheSameAsIfTheCallerDecided) {
   ForEachNetwork(2, [](const RandomModel& network, uint32_t batch, const CompilationPtr& made) {
     const std::vector<uint8_t> stored = Store(made);
     const Restored restored(stored);
     ASSERT_TRUE(restored.compilation);
-    const ExecutionPtr execution = Start(made), other = Start(restored.compilation);
-    ASSERT_TRUE(execution && other);
+    const ExecutionPtr execution = Start(made), restoredExecution = Start(restored.compilation);
+    ASSERT_TRUE(execution && restoredExecution);
     for (uint32_t seed = 0; seed < 4; ++seed) {
       const Buffers inputs = network.MakeInputs(batch, seed);
       const auto answer = network.Infer(execution, batch, inputs);
       ASSERT_TRUE(answer);
-      EXPECT_TRUE(network.Infer(other, batch, inputs) == answer) << "restored, inputs " << seed;
+      EXPECT_TRUE(network.Infer(restoredExecution, batch, inputs) == answer)
+          << "restored, inputs " << seed;
       // If a part can't run in half precision, the whole network runs in floats.
       const auto isRight = [&](bool isRelaxed) {
         return *answer == network.InferInParts(batch, inputs, isRelaxed);
@@ -95,9 +101,9 @@ TEST_P(RandomModelTest, BranchesKeepConversionsThatTheirCallerGoesWithout) {
     QuirenModel_suppressInputConversion(model.get(), true);
     QuirenModel_suppressOutputConversion(model.get(), true);
     const CompilationPtr compilation = Create(model);
-    // Some of them don't compile, since they would need the same input in two layouts.
+    // Some networks don't compile, since they would need the same input in two layouts.
     if (QuirenCompilation_finish(compilation.get()) != QUIREN_NO_ERROR) return;
-    const Buffers inputs = network.MakeInputs(batch, 0);
+    const Buffers inputs = network.MakeInputs(batch, /*seed=*/0);
     const Buffers expected = network.InferInParts(batch, inputs, /*isRelaxed=*/false);
     // Returns whether the accelerator's layout has no padding, so that the numbers can be compared.
     const auto arePlain = [&](const Buffers& buffers, auto getPaddedSize) {
@@ -122,14 +128,20 @@ INSTANTIATE_TEST_SUITE_P(
                     R"("ZUNA": {"version": 3000000}, "GPU": {}, "IMG": {})",
                     R"("KIPU": {}, "VPU": {"version": 2000000})"));
 
-// A network with both a dynamic batch and a branch. Each of its two operations would also run alone
-// on the interpreter.
+// A network with two operations that don't depend on each other: a cast to half precision with a
+// dynamic batch, and a branch. Each of them would also run alone on the interpreter.
 TEST(DynamicBatch, WorksBesideABranch) {
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();
+
   const ChoiceModel choice;
   const TestOperand flag = {QUIREN_TENSOR_BOOL8, {1}};
+
+  // The cast, of rows of two floats. Operand 0 is its input, and operand 1 its result.
   TestModel network(QUIREN_CAST, {X({0, 2})}, {{QUIREN_TENSOR_FLOAT16, {0, 2}}});
+
+  // The branch. Its operands are the condition, the models for true and false, and the two inputs
+  // that these models get. The first model returns the first input, and the other one the second.
   std::vector<uint32_t> operands = {network.Add(flag)};
   for (const ModelPtr& branch : {std::ref(choice.second), std::ref(choice.third)}) {
     operands.push_back(network.Add({QUIREN_SUBGRAPH, {}}));
@@ -144,11 +156,14 @@ TEST(DynamicBatch, WorksBesideABranch) {
 
   const CompilationPtr compilation = Create(&network.model);
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), QUIREN_NO_ERROR);
+
+  // Run it with a batch of three rows. The condition is false, so the branch must return its second
+  // input, `yes`.
   const ExecutionPtr execution = Start(compilation);
   const std::array<float, 6> numbers = {1, 2, 1, 2, 1, 2};
   const uint8_t no = 0, yes = 1;
   std::array<uint16_t, 6> halves = {};
-  uint8_t answer = 9;
+  uint8_t answer = 9;  // neither `no` nor `yes`
   const uint32_t extents[] = {3, 2};
   const QuirenOperandType from = {QUIREN_TENSOR_FLOAT32, 2, extents, 0, 0},
                           to = {QUIREN_TENSOR_FLOAT16, 2, extents, 0, 0};
@@ -159,6 +174,7 @@ TEST(DynamicBatch, WorksBesideABranch) {
   QuirenExecution_setOutput(execution.get(), 0, &to, halves.data(), sizeof halves);
   QuirenExecution_setOutput(execution.get(), 1, nullptr, &answer, 1);
   EXPECT_EQ(QuirenExecution_compute(execution.get()), QUIREN_NO_ERROR);
+  // 0x3C00 is 1 in half precision, and 0x4000 is 2.
   EXPECT_THAT(halves, testing::ElementsAre(0x3C00, 0x4000, 0x3C00, 0x4000, 0x3C00, 0x4000));
   EXPECT_EQ(answer, yes);
 }

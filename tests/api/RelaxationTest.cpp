@@ -20,7 +20,7 @@ using testing::HasSubstr;
 using testing::Not;
 
 // Returns a model that pools an image of 2 x 2 pixels into one. It is relaxed: accelerators may
-// compute it in half precision.
+// compute it in half precision. `type` is the operation, such as QUIREN_MAX_POOL_2D.
 ModelPtr MakePoolModel(int32_t type) {
   QuirenModel* model = nullptr;
   QuirenModel_create(&model);
@@ -61,6 +61,7 @@ class DebugCompilation {
   const std::string report_ = testing::TempDir() + "relaxed-" + std::to_string(getpid()) + "/";
 };
 
+// Runs a pool model on the pixels 1, 2, 3 and 4, and expects this result.
 void ExpectResult(const CompilationPtr& compilation, float result) {
   const ExecutionPtr execution = Start(compilation);
   const std::array<float, 4> input = {1, 2, 3, 4};
@@ -71,12 +72,13 @@ void ExpectResult(const CompilationPtr& compilation, float result) {
   EXPECT_THAT(output, ElementsAre(result));
 }
 
-// The CPU supports average pools only in Float32, but max pools also in half precision.
+// The CPU supports average pools only in Float32, but max pools also in half precision. A relaxed
+// model must run in both cases. If it has to stay in Float32, a warning says so.
 TEST(Relaxation, NeverCostsANetworkItsTarget) {
   const struct {
     int32_t type;
     float result;
-    bool isRelaxed;
+    bool isRelaxed;  // whether the CPU computes it in half precision
   } cases[] = {{QUIREN_MAX_POOL_2D, 4, true}, {QUIREN_AVERAGE_POOL_2D, 2.5, false}};
   for (const auto& [type, result, isRelaxed] : cases) {
     const auto warning = Contains(HasSubstr("the network stays in Float32"));
@@ -96,6 +98,7 @@ TEST(Relaxation, NeverCostsANetworkItsTarget) {
       EXPECT_THAT(log, warning);
     }
 
+    // The model must also run layer by layer, as compilations for debugging do it.
     ExpectResult(compilation, result);
     const DebugCompilation debug(model);
     ASSERT_EQ(QuirenCompilation_finish(debug.compilation.get()), 0);
@@ -103,14 +106,17 @@ TEST(Relaxation, NeverCostsANetworkItsTarget) {
   }
 }
 
-// No target supports the second operation. ZUNA supports the first one in half precision, but not
-// in Float32. So the report on half precision explains the failure: it only names the second one.
+// This machine can't run the second operation, a LogSoftMax. ZUNA supports the first one, a ReLU,
+// in half precision, but not in Float32. The compiler tries both types, and must log the report on
+// half precision. It explains the failure better, since it only names the LogSoftMax.
 TEST(Relaxation, AFailureIsExplainedByTheAttemptThatCameFurther) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"ZUNA": {"version": 3000000}}})");
   RegisterAll();
   TestModel model(QUIREN_RELU, {X({1, 4})}, std::vector<Dimensions>{{1, 4}});
-  const uint32_t operands[] = {1, model.Add(F(1)), model.Add(I(1))};
+  const uint32_t reluResult = 1;
+  const uint32_t beta = model.Add(F(1)), axis = model.Add(I(1));
+  const uint32_t operands[] = {reluResult, beta, axis};
   const uint32_t result = model.Add({QUIREN_TENSOR_FLOAT32, {1, 4}});
   QuirenModel_addOperation(&model.model, QUIREN_LOG_SOFTMAX, 3, operands, 1, &result);
   const uint32_t input = 0;
@@ -118,13 +124,18 @@ TEST(Relaxation, AFailureIsExplainedByTheAttemptThatCameFurther) {
   QuirenModel_relaxComputationFloat32toFloat16(&model.model, true);
   QuirenModel_finish(&model.model);
   host::TakeLogTexts();
+
+  // The report is the log text that follows its heading.
   const auto expectReport = [] {
     const std::vector<std::string> log = host::TakeLogTexts();
-    const auto report = std::ranges::find(log, "ERROR: Target report:");
-    ASSERT_LT(report - log.begin() + 1, std::ssize(log));
-    EXPECT_THAT(report[1], HasSubstr("LogSoftMaxLayer"));
-    EXPECT_THAT(report[1], Not(HasSubstr("ReLULayer")));
+    const auto heading = std::ranges::find(log, "ERROR: Target report:");
+    ASSERT_LT(heading - log.begin() + 1, std::ssize(log));
+    const std::string& report = *std::next(heading);
+    EXPECT_THAT(report, HasSubstr("LogSoftMaxLayer"));
+    EXPECT_THAT(report, Not(HasSubstr("ReLULayer")));
   };
+
+  // The report is logged both by the query for supported operations and by the compilation.
   bool isSupported[2] = {};
   EXPECT_EQ(QuirenModel_getSupportedOperations(&model.model, isSupported, 2), 0);
   EXPECT_THAT(isSupported, ElementsAre(true, false));
@@ -133,11 +144,11 @@ TEST(Relaxation, AFailureIsExplainedByTheAttemptThatCameFurther) {
   expectReport();
 }
 
-// Expects the caller's buffers to hold half precision, as the model or an option of `compilation`
-// has asked for it.
+// Compiles and runs a max pool without conversion of its input and output. Expects the caller's
+// buffers to hold half precision then, although the model declares floats.
 void ExpectHalfPrecisionWithoutConversion(const CompilationPtr& compilation) {
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
-  const std::array<uint16_t, 4> input = {0x3C00, 0x4000, 0x4200, 0x4400};
+  const std::array<uint16_t, 4> input = {0x3C00, 0x4000, 0x4200, 0x4400};  // 1, 2, 3, 4
   std::array<uint16_t, 1> output = {};
   size_t size = 0;
   EXPECT_EQ(QuirenCompilation_getInputPaddedSize(compilation.get(), 0, &size), 0);
@@ -146,22 +157,26 @@ void ExpectHalfPrecisionWithoutConversion(const CompilationPtr& compilation) {
   EXPECT_EQ(QuirenExecution_setInput(execution.get(), 0, nullptr, input.data(), sizeof(input)), 0);
   QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), sizeof(output));
   EXPECT_EQ(QuirenExecution_compute(execution.get()), 0);
-  EXPECT_THAT(output, ElementsAre(0x4400));
+  EXPECT_THAT(output, ElementsAre(0x4400));  // 4, the maximum
 }
 
 TEST(Relaxation, WithoutConversionTheCallersBuffersHoldHalfPrecision) {
   const ModelPtr model = MakePoolModel(QUIREN_MAX_POOL_2D);
-  const CompilationPtr asked = Create(model);
-  QuirenCompilation_setOptimizationString(asked.get(), "--suppress-input --suppress-output");
-  ExpectHalfPrecisionWithoutConversion(asked);
+
+  // Suppress the conversions by options of the compilation.
+  const CompilationPtr compilation = Create(model);
+  QuirenCompilation_setOptimizationString(compilation.get(), "--suppress-input --suppress-output");
+  ExpectHalfPrecisionWithoutConversion(compilation);
+
+  // Suppress them in the model.
   QuirenModel_suppressInputConversion(model.get(), true);
   QuirenModel_suppressOutputConversion(model.get(), true);
   ExpectHalfPrecisionWithoutConversion(Create(model));
   ExpectHalfPrecisionWithoutConversion(DebugCompilation(model).compilation);
 }
 
-// The network has a single operand, which is both its input and its output. One of its dimensions
-// is only known when the network runs.
+// A relaxed network can have a dynamic dimension, which is only known when the network runs. In the
+// model, it is 0. The network has a single operand, which is both its input and its output.
 TEST(Relaxation, NeedsNoFixedShapes) {
   for (std::vector<uint32_t> dimensions :
        {std::vector<uint32_t>{1, 1, 0, 2}, {0, 1, 1, 2}, {0, 2}}) {
@@ -179,6 +194,8 @@ TEST(Relaxation, NeedsNoFixedShapes) {
     ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
 
     const ExecutionPtr execution = Start(compilation);
+    // Run it with an extent of 2 for the dynamic dimension. `type` refers to `dimensions`, so it
+    // changes, too.
     std::ranges::replace(dimensions, 0u, 2u);
     const std::array<float, 4> input = {1, 2, 3, 4};
     std::array<float, 4> output = {};

@@ -134,7 +134,7 @@ class Sketch {
     EXPECT_EQ(QuirenModel_setOperandValueFromModel(model_.get(), index, value.get()), 0);
     return index;
   }
-  // Returns the outputs of the new operation.
+  // Adds an operation and new operands for its outputs. Returns the indexes of these operands.
   std::vector<uint32_t> AddOperation(int32_t type, const std::vector<uint32_t>& inputs,
                                      uint32_t outputCount) {
     std::vector<uint32_t> outputs;
@@ -144,6 +144,7 @@ class Sketch {
               0);
     return outputs;
   }
+  // Returns the finished model. `outputs` are the indexes of the operands that it returns.
   ModelPtr Finish(const std::vector<uint32_t>& outputs) {
     EXPECT_EQ(QuirenModel_identifyInputsAndOutputs(model_.get(), inputs_.size(), inputs_.data(),
                                                    outputs.size(), outputs.data()),
@@ -166,15 +167,21 @@ class Sketch {
 // A model with a branch. It returns its second input if the first one is true, and else the third.
 struct ChoiceModel {
   ChoiceModel() {
-    Sketch sketch(3);
+    Sketch sketch(/*inputCount=*/3);
     const uint32_t branches[] = {sketch.AddModel(second), sketch.AddModel(third)};
-    model = sketch.Finish(sketch.AddOperation(QUIREN_IF, {0, branches[0], branches[1], 1, 2}, 1));
+    // The operands of QUIREN_IF are the condition, the models for true and false, and the inputs of
+    // these models.
+    model = sketch.Finish(sketch.AddOperation(QUIREN_IF, {0, branches[0], branches[1], 1, 2},
+                                              /*outputCount=*/1));
   }
+  // The models of the two branches. Both get the second and the third input of `model`, and return
+  // the one that they are named after.
   const ModelPtr second = Sketch(2).Finish({0}), third = Sketch(2).Finish({1});
   ModelPtr model;
 };
 
-// Runs a model that a Sketch has built. Each input and output is a byte, 0 or 1.
+// Runs a model that a Sketch has built, and returns its outputs. Each input and output is a byte, 0
+// or 1.
 using Bits = std::vector<uint8_t>;
 inline Bits Compute(const ExecutionPtr& execution, const Bits& inputs, size_t outputCount) {
   Buffers bytes;

@@ -49,6 +49,7 @@ class CacheTest : public testing::Test {
     std::filesystem::remove_all(directory);
     std::filesystem::create_directory(directory);
     ASSERT_EQ(Finish({}).result, 0);  // fills the cache
+    // The name of the network's file ends with 1, and that of the settings with 2.
     for (const auto& entry : std::filesystem::directory_iterator(directory)) {
       (entry.path().string().back() == '1' ? networkFile : settingsFile) = entry.path();
     }
@@ -61,7 +62,8 @@ class CacheTest : public testing::Test {
     std::vector<std::string> log;
     int32_t priorityLevel;
   };
-  // Compiles the model with the cache.
+  // Finishes a new compilation of the model, which takes the network from the cache, or else stores
+  // it there. Without `priority`, the compilation has the default one.
   Finished Finish(std::optional<int32_t> priority) {
     const CompilationPtr compilation = Create(model);
     if (priority) QuirenCompilation_setPriority(compilation.get(), *priority);
@@ -84,37 +86,50 @@ class CacheTest : public testing::Test {
 };
 
 TEST_F(CacheTest, KeepsTheNetworkAndTwoSettings) {
+  // The settings file has a line of five fields. Both settings have their defaults:
+  // QUIREN_PREFER_FAST_SINGLE_ANSWER is 1, and QUIREN_PRIORITY_MEDIUM is 100.
+  enum { kNetworkHash, kTokenHash, kPreference, kPriority, kLineChecksum, kNumFields };
   const std::vector<std::string> fields = util::Split(ReadFile(settingsFile), "|");
-  ASSERT_EQ(fields.size(), 5u);
-  EXPECT_EQ(fields[2] + fields[3], "1100");
-  EXPECT_EQ(fields[4], Hash64(fields[0] + "|" + fields[1] + "|1|100"));
-  EXPECT_TRUE(ReadFile(networkFile).starts_with(fields[1]));
-  EXPECT_EQ(networkFile.stem().string().size(), 33u);
+  ASSERT_EQ(fields.size(), size_t{kNumFields});
+  EXPECT_EQ(fields[kPreference] + fields[kPriority], "1100");
+  EXPECT_EQ(fields[kLineChecksum],
+            Hash64(fields[kNetworkHash] + "|" + fields[kTokenHash] + "|1|100"));
 
+  // The network file begins with the token's hash, too. Its name has 32 letters, which also come
+  // from the token, and the 1 at the end.
+  EXPECT_TRUE(ReadFile(networkFile).starts_with(fields[kTokenHash]));
+  EXPECT_EQ(networkFile.stem().string().size(), 32u + 1);
+
+  // A second compilation takes the network from the cache, and also the settings, although it asks
+  // for another priority.
   const Finished again = Finish(QUIREN_PRIORITY_LOW);
   EXPECT_EQ(again.result, 0);
   EXPECT_FALSE(again.isCompiled);
-  EXPECT_EQ(again.priorityLevel, 10);  // that of the stored compilation
+  EXPECT_EQ(again.priorityLevel, 10);  // stands for QUIREN_PRIORITY_MEDIUM
 }
 
+// If a file of the cache is damaged, the model must be compiled again, and the files replaced.
 TEST_F(CacheTest, NoticesDamage) {
   const std::string network = ReadFile(networkFile), settings = ReadFile(settingsFile);
   std::string changed = network;
   changed[network.size() / 2] ^= 1;
-  std::string wrongSum = settings;
+  std::string wrongSum = settings;  // the line ends with its checksum
   wrongSum.back() = wrongSum.back() == '1' ? '2' : '1';
+
+  // A network file that begins with the hash of another token, and a settings line that fits to it:
+  // the first field is the hash of the network file, and the last one the checksum of the line.
   std::string otherToken = network;
   otherToken[0] ^= 1;
   const auto [low, high] = util::FarmHash128(otherToken.data(), otherToken.size());
-  const std::string line =
+  const std::string lineWithoutChecksum =
       std::to_string(high) + std::to_string(low) +
       settings.substr(settings.find('|'), settings.rfind('|') - settings.find('|'));
   const struct {
-    std::string network, settings;
+    std::string network, settings;  // the contents of both files
     std::vector<std::string> log;
   } cases[] = {
       {otherToken,
-       line + "|" + Hash64(line),
+       lineWithoutChecksum + "|" + Hash64(lineWithoutChecksum),
        {"ERROR: Failed to compare with token", "ERROR: Failed to load compilation"}},
       {changed,
        settings,
@@ -123,6 +138,7 @@ TEST_F(CacheTest, NoticesDamage) {
        settings,
        {"ERROR: Corrupted compilation cache", "ERROR: Failed to load compilation"}},
       {network, wrongSum, {"ERROR: Corrupted data cache", "ERROR: Invalid data cache"}},
+      // A sixth field, which is empty.
       {network, settings + "|", {"ERROR: Corrupted data cache", "ERROR: Invalid data cache"}},
       {"", "", {"ERROR: Corrupted data cache", "ERROR: Invalid data cache"}},
   };
@@ -139,6 +155,8 @@ TEST_F(CacheTest, NoticesDamage) {
   }
 }
 
+// The model must be compiled even if the cache's files can't be created. There is one error then,
+// but none about saving.
 TEST_F(CacheTest, CompilesWithoutADirectory) {
   std::filesystem::remove_all(directory);
   const Finished finished = Finish({});
@@ -149,7 +167,8 @@ TEST_F(CacheTest, CompilesWithoutADirectory) {
   EXPECT_THAT(finished.log, Not(Contains(HasSubstr("save"))));
 }
 
-// Files that can't be opened may belong to another user, and mustn't be removed.
+// Files that can't be opened may belong to another user, and mustn't be removed. Here, a folder
+// takes the place of the network's file. The settings file must stay, too.
 TEST_F(CacheTest, LeavesFilesThatItCantOpen) {
   std::filesystem::remove(networkFile);
   std::filesystem::create_directory(networkFile);
@@ -157,12 +176,13 @@ TEST_F(CacheTest, LeavesFilesThatItCantOpen) {
   EXPECT_TRUE(std::filesystem::exists(settingsFile));
 }
 
-// A full disk is simulated by a limit for the size of this process's files.
+// A full disk is simulated by a limit for the size of this process's files. The network's file
+// would be a byte larger. It is emptied before, so that the model is compiled and stored again.
 TEST_F(CacheTest, LeavesNoPartOfAFileOnAFullDisk) {
   rlimit before;
   ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
   const rlimit limit = {std::filesystem::file_size(networkFile) - 1, before.rlim_max};
-  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);  // which would end the process
   WriteFile(networkFile, "");
   ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
   const Finished finished = Finish({});
@@ -173,7 +193,8 @@ TEST_F(CacheTest, LeavesNoPartOfAFileOnAFullDisk) {
   EXPECT_TRUE(std::filesystem::is_empty(directory));
 }
 
-// Compiles and stores a model.
+// Returns a compiled model in the form in which callers store it. Also checks that it can't be
+// stored before it is compiled, or in a buffer that is too small.
 std::vector<uint8_t> Store(const ModelPtr& model) {
   const CompilationPtr compilation = Create(model);
   size_t size = 0;
@@ -188,23 +209,30 @@ std::vector<uint8_t> Store(const ModelPtr& model) {
 
 TEST(StoredNetwork, CanBeRestored) {
   const std::vector<uint8_t> bytes = Store(MakeCastModel());
+  // The bytes begin with the version of the format, 212205 or 0x33CED.
   EXPECT_THAT(std::vector(bytes.begin(), bytes.begin() + 4), ElementsAre(0xED, 0x3C, 0x03, 0x00));
+
   const Restored restored(bytes);
   ASSERT_EQ(restored.result, 0);
   size_t size = 0;
   EXPECT_EQ(QuirenCompilation_getOutputPaddedSize(restored.compilation.get(), 0, &size), 0);
-  EXPECT_EQ(size, 8u);
+  EXPECT_EQ(size, 4 * sizeof(uint16_t));  // four numbers in half precision
+
+  // The restored compilation is finished, and can't be stored again.
   EXPECT_EQ(QuirenCompilation_getCompiledNetworkSize(restored.compilation.get(), &size),
             QUIREN_BAD_STATE);
   EXPECT_EQ(QuirenCompilation_finish(restored.compilation.get()), QUIREN_BAD_STATE);
 
-  // A restored model has lost its operations, so it can't be compiled again.
+  // A restored model has lost its operations, so it can't be compiled again. The query for
+  // supported operations has nothing to answer, and leaves `supported` as it is.
   EXPECT_EQ(QuirenCompilation_finish(Create(restored.model).get()), QUIREN_COMPILE_FAILED);
   bool supported = true;
   EXPECT_EQ(QuirenModel_getSupportedOperations(restored.model.get(), &supported, 1), 0);
   EXPECT_TRUE(supported);
 }
 
+// With this variable, executions normally run layer by layer. But a stored network has no
+// operations for that, so it must run as a whole.
 TEST(StoredNetwork, RunsPlainlyWhereDebuggingIsOn) {
   std::vector<uint8_t> stored;
   const std::vector<float> classes = CallerNetwork().Run("neon", &stored);
@@ -214,7 +242,7 @@ TEST(StoredNetwork, RunsPlainlyWhereDebuggingIsOn) {
 
 TEST(StoredNetwork, RefusesOtherVersions) {
   std::vector<uint8_t> bytes = Store(MakeCastModel());
-  ++bytes[0];
+  ++bytes[0];  // the version, which is 212205
   host::TakeLogTexts();
   EXPECT_EQ(Restored(bytes).result, QUIREN_BAD_DATA);
   EXPECT_THAT(
@@ -222,16 +250,21 @@ TEST(StoredNetwork, RefusesOtherVersions) {
       ElementsAre("ERROR: Fail to deserialize compiled network (version: 212206)",
                   "ERROR: QuirenCompilation_restoreFromCompiledNetwork incorrect size after model "
                   "is deserialized"));
+
+  // A buffer without any bytes is refused like a nullptr.
   EXPECT_EQ(Restored(std::span(bytes).first(0)).result, QUIREN_UNEXPECTED_NULL);
 }
 
 TEST(StoredNetwork, AModelWithOneOperandTakes200Bytes) {
   ModelBuilder model;
   model.graph.operands.emplace_back();
-  // The version, the model's length, the model, and another length.
-  EXPECT_EQ(BeginStoredNetwork(model, {}).size(), 4u + 8 + 200 + 8);
+  constexpr size_t kVersion = 4, kModelLength = 8, kModel = 200, kSettingsLength = 8;
+  EXPECT_EQ(BeginStoredNetwork(model, /*settings=*/{}).size(),
+            kVersion + kModelLength + kModel + kSettingsLength);
 }
 
+// Models can refer to others, such as the body of a loop. If these were stored within each model
+// that refers to them, the size would double with every level.
 TEST(StoredNetwork, GrowsWithTheModelsNotWithTheirNesting) {
   std::vector<std::unique_ptr<ModelBuilder>> models;
   size_t size = 0;
@@ -243,9 +276,9 @@ TEST(StoredNetwork, GrowsWithTheModelsNotWithTheirNesting) {
       ASSERT_EQ(model.SetOperandValueFromModel(j, *models[i / 2 * 2 - 2 + j]), QUIREN_NO_ERROR);
     }
     ASSERT_EQ(model.Finish(), QUIREN_NO_ERROR);
-    size = BeginStoredNetwork(model, {}).size();
+    size = BeginStoredNetwork(model, /*settings=*/{}).size();
   }
-  EXPECT_LT(size, 40u * 1000);
+  EXPECT_LT(size, 40u * 1000);  // 40 models, each with fewer than 1000 bytes
 }
 
 // Returns a model that passes on its two inputs. The first one has a dynamic number of rows.
@@ -279,23 +312,29 @@ bool Runs(std::span<const uint8_t> bytes, const std::vector<std::vector<uint32_t
   return QuirenExecution_compute(execution.get()) == 0;
 }
 
+// Restores and runs damaged networks. They may be refused or compute anything, but mustn't crash.
 TEST(StoredNetwork, SurvivesDamage) {
   const struct {
     ModelPtr model;
-    std::vector<std::vector<uint32_t>> inputs;
+    std::vector<std::vector<uint32_t>> inputs;  // their dimensions
   } cases[] = {{MakeCastModel(), {{1, 2, 2, 1}}}, {MakeDynamicModel(), {{5, 3}, {4}}}};
   std::mt19937 random(1);
   for (const auto& [model, inputs] : cases) {
     const std::vector<uint8_t> bytes = Store(model);
     ASSERT_TRUE(Runs(bytes, inputs));
+
+    // A network without its last bytes must be refused.
     for (size_t size = 0; size < bytes.size(); ++size) {
       ASSERT_NE(Restored(std::span(bytes).first(size)).result, 0) << size;
     }
+
+    // Replace one to three bytes by random ones.
     for (int i = 0; i < 1500; ++i) {
       std::vector<uint8_t> changed = bytes;
       for (int j = i % 3; j >= 0; --j) changed[random() % changed.size()] = random();
       Runs(changed, inputs);
     }
+
     // Small numbers are often valid kinds or indexes, so these changes get further than random
     // ones.
     for (size_t i = 0; i < bytes.size(); ++i) {
@@ -309,7 +348,7 @@ TEST(StoredNetwork, SurvivesDamage) {
 // Checks that a second process can use the stored network and the cache of the first one.
 class NextProcess : public testing::Test {
  protected:
-  // The environment variable that tells the second process where they are.
+  // The environment variable that tells the second process in which folder the files are.
   static constexpr char kDirectory[] = "QUIREN_TEST_DIRECTORY";
 
   // Compiles the network with a cache in `directory`, and returns what it computes.
@@ -324,17 +363,22 @@ class NextProcess : public testing::Test {
   }
 };
 
-TEST_F(NextProcess, IsStarted) {
+// Compiles a network with a cache, and also stores it in a file, together with its results. Then
+// runs the test below in a second process, which has to get the same results from these files.
+TEST_F(NextProcess, GetsTheSameResults) {
   const std::string directory = testing::TempDir() + "quiren_next" + std::to_string(getpid());
   std::filesystem::create_directory(directory);
   const Variable variable(kDirectory, directory.c_str());
+  // Log the execution plan. It only appears if the network is compiled, not if it comes from the
+  // cache.
   const Variable plan("VYKNN_ADAPTER_SHOW_EXEC_PLAN", "1");
   const CallerNetwork network;
   host::TakeLogTexts();
   const std::vector<float> numbers = Finish(network, directory);
   EXPECT_THAT(host::TakeLogTexts(), Contains("INFO: Execution plan:"));
+
   std::vector<uint8_t> stored;
-  EXPECT_EQ(network.Run("", &stored), numbers);
+  EXPECT_EQ(network.Run(/*target=*/"", &stored), numbers);
   WriteFile(directory + "/stored", {stored.begin(), stored.end()});
   WriteFile(directory + "/numbers",
             {reinterpret_cast<const char*>(numbers.data()), numbers.size() * sizeof(float)});
@@ -342,7 +386,8 @@ TEST_F(NextProcess, IsStarted) {
   std::filesystem::remove_all(directory);
 }
 
-// Runs in the process that the test above starts.
+// The test above starts a second process, which runs this test. It runs the stored network, and
+// then the one in the cache, which mustn't be compiled again.
 TEST_F(NextProcess, DISABLED_Continues) {
   const std::string directory = std::getenv(kDirectory);
   const std::string bytes = ReadFile(directory + "/numbers"),
@@ -350,6 +395,7 @@ TEST_F(NextProcess, DISABLED_Continues) {
   std::vector<float> numbers(bytes.size() / sizeof(float));
   std::memcpy(numbers.data(), bytes.data(), bytes.size());
   EXPECT_EQ(CallerNetwork::RunStored({stored.begin(), stored.end()}), numbers);
+
   host::TakeLogTexts();
   EXPECT_EQ(Finish(CallerNetwork(), directory), numbers);
   EXPECT_THAT(host::TakeLogTexts(), Not(Contains("INFO: Execution plan:")));

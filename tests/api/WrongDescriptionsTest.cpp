@@ -4,7 +4,7 @@
 #include "tests/api/mapping/TestModel.h"
 
 // Tests the messages for callers who describe a network wrongly. For a new mistake, add a row to
-// kCases.
+// kCases. quiren.h lists the inputs of each operation in their order.
 
 namespace quiren::test {
 namespace {
@@ -24,6 +24,9 @@ const TestOperand kImage = X({1, 4, 4, 4});
 const TestOperand kFilter = C({4, 1, 1, 4});
 const TestOperand kBias = C({4});
 
+// Operations with a mistake, and the error that must name it. A QUIREN_CONV_2D ends with its
+// padding scheme, the width and height of its stride, and its fuse code, which names an activation.
+// So "I(2), I(1), I(1), I(0)" means no padding, a stride of 1 and no activation.
 const struct {
   int32_t operation;
   std::vector<TestOperand> inputs, outputs;
@@ -122,6 +125,7 @@ TEST(WrongDescriptions, AreRefusedWithTheirCause) {
     const Machine machine(devices);
     RegisterAll();
     for (const auto& c : kCases) {
+      // Some outputs are made by X, which marks them as inputs of the network.
       std::vector<TestOperand> outputs = c.outputs;
       for (TestOperand& output : outputs) output.isInput = false;
       TestModel model(c.operation, c.inputs, outputs);
@@ -134,6 +138,7 @@ TEST(WrongDescriptions, AreRefusedWithTheirCause) {
   }
 }
 
+// Two operations write operand 1, a ReLU and a Tanh.
 TEST(WrongDescriptions, AnOperandHasOneValue) {
   TestModel model(QUIREN_RELU, {kRow}, std::vector<Dimensions>{{1, 4}});
   const uint32_t input = 0, output = 1;
@@ -144,9 +149,12 @@ TEST(WrongDescriptions, AnOperandHasOneValue) {
                                              "operation writes it, or it comes from the caller"));
 }
 
+// The value of an input comes from the caller at each inference. So an operand can't be both an
+// input and a constant, or two inputs. The model is a sum: operands 0 and 1 are its summands, 2 is
+// its fuse code, a scalar, and 3 its result.
 TEST(WrongDescriptions, AnInputHasTheCallersValue) {
   const struct {
-    std::vector<uint32_t> inputs;
+    std::vector<uint32_t> inputs;      // of the network, as indexes of operands
     std::optional<uint32_t> constant;  // the operand that gets a value afterwards
     const char* answer;
   } cases[] = {
@@ -161,8 +169,9 @@ TEST(WrongDescriptions, AnInputHasTheCallersValue) {
     QuirenModel_identifyInputsAndOutputs(&model.model, c.inputs.size(), c.inputs.data(), 1,
                                          &output);
     if (c.constant) {
+      const bool isScalar = *c.constant == 2;
       EXPECT_EQ(QuirenModel_setOperandValue(&model.model, *c.constant, values,
-                                            *c.constant == 2 ? sizeof(int32_t) : sizeof values),
+                                            isScalar ? sizeof(int32_t) : sizeof values),
                 QUIREN_NO_ERROR);
     }
     QuirenModel_finish(&model.model);

@@ -10,9 +10,11 @@ namespace {
 // The expected hashes come from the reference implementation. Cache files hold such hashes, so they
 // must never change.
 TEST(Hash, GivesTheHashesOfTheReferenceImplementation) {
-  // What is hashed begins behind the first byte, at an odd address.
+  // Fill a buffer with 1000 arbitrary bytes. They begin behind the first byte, at an odd address.
   std::string bytes(1001, '\0');
   for (int i = 0; i < 1000; ++i) bytes[i + 1] = static_cast<char>(i * 31 + 7);
+
+  // The hashes of the first `length` of these bytes.
   const struct {
     size_t length;
     uint64_t hash;

@@ -47,24 +47,27 @@ std::string ZunaVersions() {
 }
 
 TEST_F(HwConfigTest, AMachineWithoutAConfigurationHasOnlyItsCpu) {
-  EXPECT_TRUE(HwConfig::HasNeon());
+  EXPECT_TRUE(HwConfig::HasNeon());  // NEON is the CPU
   EXPECT_TRUE(HwConfig::HasDeviceVersion("NEON", 1, 0));
   EXPECT_FALSE(HwConfig::HasGpu());
 }
 
-// Version 2001000 is 2.1.
+// The device configuration writes version 2.1 as 2001000. HwConfig knows ZUNA 1.5, 1.7, 2.0, 2.1
+// and 3.0. For another version, "compatibility" says which of these can take its place.
 TEST_F(HwConfigTest, AnUnknownVersionCountsAsTheLowestKnownOneItIsCompatibleWith) {
   const struct {
     const char* zuna;
     const char* versions;
   } cases[] = {
       {R"({"version": 2001000})", "2.1 "},
+      // Version 2.5, compatible with 2.0 to 3.0
       {R"({"version": 2500000, "compatibility": {"min_version": 2000000, "max_version": 3000000}})",
        "2.0 "},
+      // Version 1.0, compatible with 1.0 to 1.6
       {R"({"version": 1000000, "compatibility": {"min_version": 1000000, "max_version": 1006000}})",
        "1.5 "},
-      {R"({"version": 2500000})", ""},
-      {R"("2.1")", ""},
+      {R"({"version": 2500000})", ""},  // isn't compatible with any
+      {R"("2.1")", ""},                 // a text instead of an object with "version"
   };
   for (const auto& c : cases) {
     Load(R"({"devices": {"ZUNA": )" + std::string(c.zuna) + "}}");
@@ -72,18 +75,24 @@ TEST_F(HwConfigTest, AnUnknownVersionCountsAsTheLowestKnownOneItIsCompatibleWith
   }
 }
 
+// A VPU with a floating-point unit is a target of its own, so HasVpu is false for it.
 TEST_F(HwConfigTest, AVpuHasAFloatingPointUnitIfItsAttributesSaySo) {
   Load(R"({"devices": {"VPU": {"attributes": {"fpu": true, "cv-support": true}}, "IMG": null}})");
   EXPECT_TRUE(HwConfig::HasVpuFpu() && HwConfig::HasCvSupport());
   EXPECT_FALSE(HwConfig::HasVpu());
-  EXPECT_TRUE(HwConfig::HasImg());
+  EXPECT_TRUE(HwConfig::HasImg());  // it is listed, which suffices
+
+  // The attribute "fpu" only counts if it is a Boolean, and not a number.
   Load(R"({"devices": {"VPU": {"attributes": {"fpu": 1}, "amount": 2.0}}})");
   EXPECT_TRUE(HwConfig::HasVpu());
   EXPECT_FALSE(HwConfig::HasVpuFpu() || HwConfig::HasCvSupport());
+
+  // GetInt returns 0 for an entry that doesn't exist.
   EXPECT_EQ(HwConfig::GetInt({"devices", "VPU", "amount"}), 2);
   EXPECT_EQ(HwConfig::GetInt({"devices", "VPU", "amount", "more"}), 0);
 }
 
+// Version 2999999 counts as 2. Unless "kolvex_present" is true, the version is 0.
 TEST_F(HwConfigTest, TheKolvexVersionIsItsMajorNumber) {
   Load(R"({"global": {"kolvex_present": true, "kolvex_version": 2999999}})");
   EXPECT_TRUE(HwConfig::IsKolvexV2());
@@ -93,10 +102,14 @@ TEST_F(HwConfigTest, TheKolvexVersionIsItsMajorNumber) {
 
 TEST_F(HwConfigTest, ABrokenDocumentMeansNoDevices) {
   host::TakeLogTexts();
+
+  // The text ends too early, so it is no JSON.
   Load(R"({"devices": {"NEON": )");
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre(StartsWith("ERROR: Device configuration parsing error: ")));
   EXPECT_FALSE(HwConfig::HasNeon());
+
+  // These are JSON, but have no object "devices".
   for (const char* document :
        {R"(["devices"])", R"({"device": {"NEON": {}}})", R"({"devices": ["NEON"]})"}) {
     Load(document);
@@ -104,6 +117,8 @@ TEST_F(HwConfigTest, ABrokenDocumentMeansNoDevices) {
                 ElementsAre("WARNING: Device configuration: no object \"devices\""));
     EXPECT_FALSE(HwConfig::HasNeon());
   }
+
+  // The file is missing.
   setenv("QUIREN_HOST_DEVICES", "/no/such/file", 1);
   HwConfig::LoadDeviceConfiguration();
   EXPECT_THAT(host::TakeLogTexts(),
@@ -113,9 +128,14 @@ TEST_F(HwConfigTest, ABrokenDocumentMeansNoDevices) {
 
 TEST_F(HwConfigTest, UnknownDevicesAndVersionsAreLogged) {
   host::TakeLogTexts();
+
+  // Only the versions of ZUNA and EDMA are checked. Version 1 of EDMA is unknown, but compatible
+  // with 2000000, which is known.
   Load(R"({"devices": {"NEON": {}, "IMG": {}, "VPU": {"version": 3000000},
                        "EDMA": {"version": 1, "compatibility": {"max_version": 2000000}}}})");
   EXPECT_THAT(host::TakeLogTexts(), IsEmpty());
+
+  // The name "zuna" is misspelt, and the other two devices have no suitable version.
   Load(R"({"devices": {"zuna": {"version": 3000000}, "ZUNA": {"version": 3}, "EDMA": {}}})");
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("WARNING: Device configuration: EDMA has version 0, known are "
@@ -129,6 +149,7 @@ TEST(UtilsLibrary, MissingLibrariesAndSymbolsAreLogged) {
   ASSERT_NE(GetUtilsLibrary(), nullptr);
   host::TakeLogTexts();
   EXPECT_EQ(GetUtilsLibrarySymbol("missing"), nullptr);
+  // After this failure no library is open, so the next look-up opens the usual one again.
   EXPECT_EQ(OpenUtilsLibrary("libmissing.so"), nullptr);
   EXPECT_NE(GetUtilsLibrarySymbol("queryHwConfigInternal"), nullptr);
   EXPECT_THAT(host::TakeLogTexts(),

@@ -6,6 +6,7 @@
 namespace quiren {
 namespace {
 
+// Even a message of two lines is one record. Messages below kInfo aren't written at all.
 TEST(Log, EachMessageIsOneRecord) {
   host::TakeLogRecords();
   LogMessage(Severity::kDebug).stream() << "dropped";
@@ -20,6 +21,7 @@ TEST(Log, EachMessageIsOneRecord) {
 TEST(LogDeathTest, FailedChecksNameTheExpressionAndAbort) {
   const int size = 3;
   EXPECT_DEATH(QUIREN_CHECK(size == 4) << "extra", "Check failed: size == 4 extra");
+  // In parentheses, the message has each of the two expressions with its value.
   EXPECT_DEATH(QUIREN_CHECK_NE(size, 3), "Check failed: size != 3 \\(size=3, 3=3\\) ");
 }
 

@@ -17,6 +17,8 @@ std::optional<ParsedOptions> Parse(std::vector<std::string> arguments) {
   return GlobalOptions().Parse(arguments);
 }
 
+// OptionTable.h has the default values. A flag is false by default, and an option without a default
+// has no value.
 TEST(Options, AnOptionThatIsNotGivenHasItsDefaultValue) {
   const auto options = Parse({});
   ASSERT_TRUE(options);
@@ -42,8 +44,10 @@ TEST(Options, GivenOptionsHaveTheirValues) {
   EXPECT_THAT(*options->Get<std::vector<std::string>>("arch"), ElementsAre("zuna3.0", "edma3.0"));
   EXPECT_THAT(*options->Get<std::vector<std::string>>("gno"), ElementsAre("SMP", "NDF"));
   EXPECT_EQ(options->Get<int8_t>("cltuning-mode"), -2);
+  // OptionTable.h has this number for the case that the option is given without one.
   EXPECT_EQ(options->Get<uint32_t>("cascaded-pooling"), 128);
   EXPECT_TRUE(options->Given("parallel") && options->Given("no-parallel"));
+  // A value that looks like an option is still a value.
   EXPECT_EQ(options->Get<std::string>("platform"), "-x");
 }
 
@@ -53,11 +57,13 @@ TEST(Options, AFlagThatIsGivenAsFalseIsNotGiven) {
   EXPECT_TRUE(Parse({"--relax-fp32=true"})->Given("relax-fp32"));
 }
 
+// Parsing with std::regex would overflow the stack here, since it recurses for every character.
 TEST(Options, AnArgumentMayHaveAMillionCharacters) {
   const std::string text(1 << 20, 'x');
   EXPECT_EQ(Parse({"--platform=" + text})->Get<std::string>("platform"), text);
 }
 
+// Only the last of these arguments, "--opt=1", is a known option.
 TEST(Options, UnknownOptionsAreSkipped) {
   const auto options =
       Parse({"--time-report", "--h2o-data", "text", "--output-dir=x", "-z", "---", "-", "--opt=1"});
@@ -69,7 +75,7 @@ TEST(Options, UnknownOptionsAreSkipped) {
 TEST(Options, AMisspeltOptionIsSkippedWithAWarning) {
   host::TakeLogTexts();
   for (const char* argument : {"-O=3", "---opt=3", "-opt=3"}) {
-    EXPECT_EQ(Parse({argument})->Get<uint8_t>("opt"), 2);
+    EXPECT_EQ(Parse({argument})->Get<uint8_t>("opt"), 2);  // the default value
     EXPECT_THAT(host::TakeLogTexts(),
                 ElementsAre(AllOf(HasSubstr("WARNING"), HasSubstr(argument))));
   }
@@ -79,8 +85,16 @@ TEST(Options, AMisspeltOptionIsSkippedWithAWarning) {
 
 TEST(Options, AWrongArgumentIsLoggedAndGivesNoOptions) {
   const char* const cases[] = {
-      "--opt=256", "--opt=300",       "--opt=x", "--opt=", "--l1-size-kb=-1",
-      "--opt",     "--relax-fp32=no", "-O",      "--"};
+      "--opt=256",        // doesn't fit into the option's 8 bits
+      "--opt=300",        // nor does this
+      "--opt=x",          // no number
+      "--opt=",           // no number
+      "--l1-size-kb=-1",  // a size can't be negative
+      "--opt",            // lacks its value
+      "-O",               // lacks its value
+      "--relax-fp32=no",  // neither "true" nor "false"
+      "--",               // options behind it would be ignored
+  };
   for (const char* argument : cases) {
     host::TakeLogTexts();
     EXPECT_FALSE(Parse({argument})) << argument;

@@ -25,7 +25,7 @@ class ProfilerTest : public testing::Test {
     Profiler::ReadSettings();
   }
   void TearDown() override {
-    Profiler::PrintReports(1);
+    Profiler::PrintReports(/*inferences=*/1);  // so that nothing is left for the next test
     std::remove(path_.c_str());
     host::ResetSystemProperties();
     Profiler::ReadSettings();
@@ -43,17 +43,21 @@ class ProfilerTest : public testing::Test {
 
 // A report has a summary with the total time of each stage. The breakdown lists every run of a
 // stage that has `keep_intervals`.
+//
+// Here, "Run all" takes 1.5 and 4.5 ms, so the average for each of the two inferences is 3 ms.
+// "Load it" has no average, since it lacks `per_inference`.
 TEST_F(ProfilerTest, ReportsTheTimesOfEachStage) {
   ProfileRecord record{"Run", "Run all", "Some Status"};
   record.per_inference = record.keep_intervals = true;
-  Profiler::execution_index = 7;
-  Profiler::RecordElapsed(1.5, record);
-  Profiler::graph_index = 2;
+  Profiler::execution_index = 7;  // the column ExeIdx
+  Profiler::RecordElapsed(/*milliseconds=*/1.5, record);
+  Profiler::graph_index = 2;  // the column GraphIdx, which has "---" for -1
   record.label = "a timer keeps its first label";
-  Profiler::RecordElapsed(4.5, record);
+  Profiler::RecordElapsed(/*milliseconds=*/4.5, record);
   Profiler::graph_index = -1;
-  Profiler::RecordElapsed(2, {"Load", "Load it", "Some Status"});
-  Profiler::PrintReports(2);
+  Profiler::RecordElapsed(/*milliseconds=*/2, {"Load", "Load it", "Some Status"});
+
+  Profiler::PrintReports(/*inferences=*/2);
   EXPECT_EQ(Report(), R"(
 ----------------------------------------------------------------------------------------------------
                                        Some Status - Summary                                        
@@ -80,7 +84,8 @@ TEST_F(ProfilerTest, ReportsTheTimesOfEachStage) {
 TEST_F(ProfilerTest, AStageThatStillRunsIsReportedWhenItStops) {
   ScopedTimer outer = Profiler::StartTimer({"Outer", "outer", "Compiler Status"});
   Profiler::StartTimer({"Inner", "inner", "Compiler Status"}).Stop();
-  Profiler::PrintReports(1);
+  Profiler::PrintReports(/*inferences=*/1);
+  // The report waits for "outer", which still runs.
   EXPECT_THAT(Report(), Not(HasSubstr("Compiler Status")));
   std::thread([&] { outer.Stop(); }).join();
   EXPECT_THAT(Report(), HasSubstr(", inner\n"));
@@ -91,13 +96,15 @@ TEST_F(ProfilerTest, AStageThatStillRunsIsReportedWhenItStops) {
 // another graph to fold constants.
 TEST_F(ProfilerTest, OverlappingRunsOfAStageAllCount) {
   host::TakeLogTexts();
-  const auto timed = [](const char* stage) { return Profiler::StartTimer({stage, stage, "S"}); };
-  ScopedTimer first = timed("twice"), second = timed("twice"), once = timed("once");
+  const auto start = [](const char* stage) { return Profiler::StartTimer({stage, stage, "S"}); };
+  ScopedTimer first = start("twice"), second = start("twice"), once = start("once");
   std::this_thread::sleep_for(std::chrono::milliseconds(20));
   // Two of the three timers are of stage "twice", so its share is about two thirds. "once" stops
   // first: if this thread is interrupted here, the share only grows.
   for (ScopedTimer* timer : {&once, &second, &first}) timer->Stop();
-  Profiler::PrintReports(1);
+  Profiler::PrintReports(/*inferences=*/1);
+
+  // The report's row for "twice" has its time, a share of 60 to 99 %, and 2 runs.
   const std::string milliseconds = " [1-9][0-9]{1,3}\\.[0-9]+, ";
   EXPECT_THAT(Report(), ContainsRegex(milliseconds +
                                       "    [6-9][0-9]\\.[0-9]%,          2, -----------, twice"));
@@ -108,8 +115,10 @@ TEST_F(ProfilerTest, TimesNothingUnlessItIsEnabled) {
   host::ResetSystemProperties();
   Profiler::ReadSettings();
   Profiler::StartTimer({"Run", "run", "Status"}).Stop();
+
+  // Enable the profiler again, since PrintReports does nothing while it is off.
   SetUp();
-  Profiler::PrintReports(1);
+  Profiler::PrintReports(/*inferences=*/1);
   EXPECT_EQ(Report(), "\n");
 }
 

@@ -10,6 +10,7 @@ using testing::ElementsAre;
 TEST(Split, CutsAtEachDelimiterAndKeepsEmptyPieces) {
   EXPECT_THAT(Split("a,b,", ","), ElementsAre("a", "b", ""));
   EXPECT_THAT(Split("", ","), ElementsAre(""));
+  // Each character of the second argument is a delimiter.
   EXPECT_THAT(Split("a;b,c", ",;"), ElementsAre("a", "b", "c"));
 }
 

@@ -19,13 +19,14 @@ using testing::ElementsAre;
 using testing::Pair;
 
 // Runs the compiler's passes and the planner for a machine with an accelerator (KIPU) and a CPU
-// (NEON), which support the layers that `kipu` and `neon` hold for. Returns the kinds of layers
-// that each target gets, by its name.
+// (NEON). `kipu` and `neon` return whether the accelerator and the CPU support a layer. Returns the
+// kinds of the layers that each target gets, by the target's name: for instance,
+// {{"KIPU", "LogLayer "}, {"NEON", "TanhLayer "}}. `arguments` are options such as "--opt=0".
 std::map<std::string_view, std::string> PlaceLayers(qir::Module& module, TestTarget::Predicate kipu,
                                                     TestTarget::Predicate neon,
                                                     std::vector<std::string> arguments = {}) {
   test::TestTargets targets;
-  targets.Add(TargetId::QVM, Only<>());
+  targets.Add(TargetId::QVM, Only<>());  // supports no layer
   targets.Add(TargetId::KIPU, std::move(kipu));
   targets.Add(TargetId::NEON, std::move(neon));
   arguments.insert(arguments.begin(), "program");
@@ -34,6 +35,7 @@ std::map<std::string_view, std::string> PlaceLayers(qir::Module& module, TestTar
   EXPECT_EQ(RunQirPasses(BuildQirPipeline(options), module).status, CompileStatus::kSuccess);
   const ExecutionPlan plan = FindExecutionPlan(module, CreateTargets(options), {});
   EXPECT_FALSE(plan.steps.empty());
+
   std::map<std::string_view, std::string> layers;
   for (const auto& steps : plan.steps) {
     for (const ExecutionStep& step : steps) {
@@ -48,8 +50,10 @@ std::map<std::string_view, std::string> PlaceLayers(qir::Module& module, TestTar
 
 bool SupportsAll(const Layer&) { return true; }
 
-// A pass can replace the LogLayer and the TanhLayer by four element-wise layers.
+// A pass can replace the LogLayer and the TanhLayer by four element-wise layers. It mustn't do that
+// if work moves from the accelerator (KIPU) to the CPU (NEON), which is the worse target.
 TEST(QirPipelineTest, ReplacesLayersOfTwoTargetsOnlyIfTheBetterTargetGetsAll) {
+  // Returns what PlaceLayers returns for tanh(log(x)).
   const auto place = [](TestTarget::Predicate kipu, TestTarget::Predicate neon) {
     qir::Context context;
     qir::Graph& graph = *context.GetModule().AddGraph();
@@ -62,23 +66,31 @@ TEST(QirPipelineTest, ReplacesLayersOfTwoTargetsOnlyIfTheBetterTargetGetsAll) {
   };
   const std::string replacement =
       "ElementWiseMulLayer ElementWiseAddLayer ElementWiseDivLayer ElementWiseSubLayer ";
+
+  // The accelerator supports the LogLayer, but not the element-wise layers. So both layers stay,
+  // whether or not the CPU supports the LogLayer, too.
   const auto isNoLog = [](const Layer& layer) { return !layer.Is<qir::LogLayer>(); };
   for (const TestTarget::Predicate& neon : {TestTarget::Predicate(SupportsAll), {isNoLog}}) {
     EXPECT_THAT(place(Only<qir::LogLayer>(), neon),
                 ElementsAre(Pair("KIPU", "LogLayer "), Pair("NEON", "TanhLayer ")));
   }
+
+  // The accelerator supports all element-wise layers, so it gets them, whether or not the CPU
+  // supports them, too.
   EXPECT_THAT(place(Only<qir::LogLayer, qir::ElementWiseBase>(), SupportsAll),
               ElementsAre(Pair("KIPU", replacement)));
   const auto isOther = [](const Layer& layer) { return !layer.Is<qir::ElementWiseBase>(); };
   EXPECT_THAT(place(Only<qir::LogLayer, qir::ElementWiseBase>(), isOther),
               ElementsAre(Pair("KIPU", replacement)));
+
   // No target supports the LogLayer, so it is replaced in any case.
   EXPECT_THAT(place(Only<qir::TanhLayer>(), Only<qir::ElementWiseBase>()),
               ElementsAre(Pair("NEON", replacement)));
 }
 
-// The accelerator only supports unsigned 8-bit types, but a later pass makes this signed one
-// unsigned.
+// The accelerator (KIPU) only supports unsigned 8-bit types, and the CPU no SplitLayer. So at first
+// no target supports this SplitLayer, which has a signed type. But "--int8-to-uint8" makes the type
+// unsigned, before a pass replaces the layers that no target supports.
 TEST(QirPipelineTest, ALayerThatItsTargetSupportsAfterLaterPassesIsNotReplaced) {
   const auto isUnsigned = [](const Layer& layer) {
     return layer.GetInput(0)->shape.type == DataType::UInt8Asymmetric;
@@ -87,11 +99,12 @@ TEST(QirPipelineTest, ALayerThatItsTargetSupportsAfterLaterPassesIsNotReplaced) 
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
   const auto makeShape = [](uint32_t extent) {
-    return qir::Shape(DataType::Int8Asymmetric, {extent}, 0.5f, 0);
+    return qir::Shape(DataType::Int8Asymmetric, {extent}, /*scale=*/0.5f, /*zeroPoint=*/0);
   };
   auto* split = qir::GraphBuilder(graph).Create<qir::SplitLayer>(
       std::vector(2, makeShape(2)), {graph.AddInput(makeShape(4), {0, 0, true})}, 0u, true);
   graph.AddOutput(split->GetOutput(0), {0, 0, true});
+
   EXPECT_THAT(PlaceLayers(context.GetModule(), isUnsigned, isNoSplit, {"--int8-to-uint8"})["KIPU"],
               testing::HasSubstr("SplitLayer"));
 }
@@ -124,6 +137,8 @@ class Network : public test::RandomGraph {
   }
 
  private:
+  // What the accelerator's support for a layer depends on: its kind, and the types of its first
+  // operand and of its result.
   struct Form {
     qir::LayerKind kind;
     DataType input, result;
@@ -139,6 +154,8 @@ class Network : public test::RandomGraph {
   std::set<Form> forms_;
 };
 
+// Plans random networks for an accelerator that supports just their layers, and a CPU that
+// supports every layer. With optimisations, the CPU must get the same layers as without them.
 TEST(QirPipelineTest, NoPassMovesLayersFromTheAcceleratorToTheCpu) {
   for (uint32_t seed = 0; seed < 500; ++seed) {
     for (const bool isRelaxed : {false, true}) {

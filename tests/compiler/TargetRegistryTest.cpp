@@ -15,8 +15,8 @@ TEST(TargetRegistry, OptionsAcceptEachRegisteredTargetOnce) {
   CompilerOptions options;
   host::TakeLogTexts();
   EXPECT_TRUE(options.AddTarget(TargetId::QVM));
-  EXPECT_FALSE(options.AddTarget(TargetId::QVM));
-  EXPECT_FALSE(options.AddTarget(TargetId::ZUNA_3_0));
+  EXPECT_FALSE(options.AddTarget(TargetId::QVM)) << "added already";
+  EXPECT_FALSE(options.AddTarget(TargetId::ZUNA_3_0)) << "not registered";
   EXPECT_THAT(options.targets, ElementsAre(TargetId::QVM));
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("ERROR: duplicate target: QVM", "ERROR: unregistered target: ZUNA_3_0"));
@@ -26,14 +26,16 @@ TEST(TargetRegistry, EveryCompilationHasTheQvmFirstAndEachTargetOnce) {
   test::TestTargets targets;
   for (auto kind : {TargetId::QVM, TargetId::GPU, TargetId::NEON}) targets.Add(kind);
   CompilerOptions options;
+  // The options list the GPU twice, and the QVM last.
   options.targets = {TargetId::GPU, TargetId::NEON, TargetId::GPU, TargetId::QVM};
   std::vector<int> kinds;
   for (const auto& target : CreateTargets(options)) kinds.push_back(target->GetKind());
   EXPECT_THAT(kinds, ElementsAre(TargetId::QVM, TargetId::GPU, TargetId::NEON));
 
+  // IMG isn't registered. The compilation goes on with the other targets.
   host::TakeLogTexts();
   options.targets = {TargetId::IMG, TargetId::NEON};
-  EXPECT_EQ(CreateTargets(options).size(), 2);  // the compilation goes on without IMG
+  EXPECT_EQ(CreateTargets(options).size(), 2) << "the QVM and NEON";
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Fail to create target: IMG"));
 }
 
@@ -47,6 +49,7 @@ TEST(TargetRegistry, ALayerIsSupportedWhenAnyTargetRunsIt) {
   builder.Create<qir::TanhLayer>(shape, {x});
   builder.Create<qir::NegLayer>(shape, {x});
 
+  // The QVM runs the NegLayer and the GPU the ReLULayer, but no target runs the TanhLayer.
   test::TestTargets targets;
   targets.Add(TargetId::QVM, [](const qir::Layer& layer) { return layer.Is<qir::NegLayer>(); });
   targets.Add(TargetId::GPU, [](const qir::Layer& layer) { return layer.Is<qir::ReLULayer>(); });

@@ -19,6 +19,12 @@
 namespace quiren::kernels {
 namespace {
 
+// Returns how many bytes this process has allocated at present.
+size_t CountAllocatedBytes() {
+  const auto info = mallinfo2();
+  return info.uordblks + info.hblkhd;
+}
+
 // Returns attributes with which `op` accepts operands of a single element.
 Attributes MakeAttributes(Op op) {
   Attributes attributes{.axis = 0, .steps = {1, 1, 1, 1}};
@@ -45,7 +51,7 @@ TEST(Kernels, ComputeAllTypesThatCheckAccepts) {
         // The results ya and yb begin with all bits 0 and 1.
         uint32_t one = 1, a = 0, b = ~0u;
         const Tensor x{from, {1, 1, 1, 1}, &one}, ya{to, x.shape, &a}, yb{to, x.shape, &b};
-        for (size_t count : {1, 2, 3}) {
+        for (size_t count : {1, 2, 3}) {  // of inputs
           const std::vector<const Tensor*> inputs(count, &x);
           const Tensor* const outputs[] = {&ya};
           if (Check(operation, inputs, outputs)) continue;
@@ -58,6 +64,7 @@ TEST(Kernels, ComputeAllTypesThatCheckAccepts) {
         }
       }
     }
+    // kFullyConnected refuses these operands, since its filter must have two dimensions.
     EXPECT_TRUE(isComputed || operation.op == Op::kFullyConnected) << NameOf(operation.op);
   }
 }
@@ -70,7 +77,7 @@ TEST(Kernels, OperationsKeepTheirNumbers) {
   EXPECT_STREQ(NameOf(Op{72}), "RoiAlign");
 }
 
-// Also if they are negative: -7 / 2 is -4.
+// Negative quotients are rounded down, too, not towards 0: -7 / 2 is -4.
 TEST(Kernels, QuotientsOfIntegersAreRoundedDown) {
   int32_t a[] = {7, -7, 5, 2147483647}, b[] = {2, 2, -2, -3}, y[4];
   const Tensor x{Type::kInt32, {4}, a}, divisor{Type::kInt32, {4}, b}, result{Type::kInt32, {4}, y};
@@ -78,7 +85,9 @@ TEST(Kernels, QuotientsOfIntegersAreRoundedDown) {
   EXPECT_THAT(y, testing::ElementsAre(3, -4, -3, -715827883));
 }
 
-TEST(Kernels, CastsToIntegersCutOffFractions) {
+// A cast to integers cuts off fractions, and clamps numbers beyond the range of the type. A cast to
+// booleans gives true for every number but 0.
+TEST(Kernels, CastsToIntegersCutOffFractionsAndClamp) {
   float a[] = {2.7f, -2.7f, 300, 0.3f};
   int32_t whole[4];
   uint8_t bytes[4], truths[4];
@@ -124,6 +133,8 @@ TEST(Kernels, CastsInANetworkKeepTheBits) {
   EXPECT_THAT(second, testing::ElementsAre(17, 100));
 }
 
+// The operands of a maximum or minimum can have different scales. With a scale of 2, the stored
+// numbers {-2, 2, 1} of `b` stand for {-4, 4, 2}. They are compared with both rows of `a`.
 TEST(Kernels, MaximumAndMinimumCompareScaledNumbers) {
   int8_t a[] = {-128, -1, 3, 127, 0, 4}, b[] = {-2, 2, 1}, y[6];
   const struct {
@@ -144,7 +155,8 @@ TEST(Kernels, MaximumAndMinimumCompareScaledNumbers) {
 // These kernels compute several channels at a time, and the last ones one by one. Each channel must
 // get the result that it has alone.
 TEST(Kernels, ChannelsDontInfluenceEachOther) {
-  constexpr int32_t kChannels = 35;
+  constexpr int32_t kChannels = 35;  // no multiple of 16, the number that is computed at once
+  // An image of 2 x 3 pixels.
   float a[6][kChannels], gammas[kChannels], betas[kChannels];
   for (int32_t i = 0; i < kChannels; ++i) {
     for (int32_t pixel = 0; pixel < 6; ++pixel) a[pixel][i] = std::sin(100 * pixel + i);
@@ -160,6 +172,7 @@ TEST(Kernels, ChannelsDontInfluenceEachOther) {
                {{Op::kMean, {.dimensions = {1}}}, 1, 3}};
   for (const auto& [operation, height, width] : cases) {
     const bool isNorm = operation.op == Op::kInstanceNorm;
+    // Returns the result for an image with this number of channels.
     const auto compute = [&](int32_t channels, float* numbers, float* scales, float* offsets) {
       std::vector<float> result(height * width * channels);
       const Tensor x{Type::kFloat32, {1, 2, 3, channels}, numbers},
@@ -183,8 +196,9 @@ TEST(Kernels, ChannelsDontInfluenceEachOther) {
   }
 }
 
-// Each element of the operands is derived from its own index. So the difference of two elements
-// shows which ones the kernel has combined.
+// Subtracts tensors of different shapes. Where an operand has an extent of 1, or lacks a dimension,
+// its elements are repeated. Each element of the operands is derived from its own index. So the
+// difference of two elements shows which ones the kernel has combined.
 TEST(Kernels, SmallerOperandsAreBroadcast) {
   const struct {
     Shape first, second, result;
@@ -215,15 +229,15 @@ TEST(Kernels, SmallerOperandsAreBroadcast) {
     const Tensor x{Type::kFloat32, first, a.data()}, other{Type::kFloat32, second, b.data()},
         difference{Type::kFloat32, result, y.data()};
     Compute({Op::kSub}, {&x, &other}, {&difference});
-    EXPECT_TRUE(y == expected) << &first - &cases[0].first;
+    EXPECT_TRUE(y == expected) << "the result with " << y.size() << " elements";
   }
 }
 
 TEST(Kernels, LookupTakesBytesFromATable) {
   std::array<uint8_t, 256> table;
-  for (int i = 0; i < 256; ++i) table[i] = i * i + 3 * i;
+  for (int i = 0; i < 256; ++i) table[i] = i * i + 3 * i;  // any numbers
   for (int32_t count : {1, 64, 200}) {
-    // The additional byte of the results must stay 77.
+    // The results have an additional byte, which the kernel mustn't change: it must stay 77.
     std::vector<uint8_t> bytes(count), results(count + 1, 77), expected(results);
     for (int32_t i = 0; i < count; ++i) expected[i] = table[bytes[i] = 255 - i];
     const Tensor x{Type::kUInt8, {count}, bytes.data()}, all{Type::kUInt8, {256}, table.data()},
@@ -266,15 +280,19 @@ TEST(Kernels, TanhIsPreciseForSmallNumbers) {
 TEST(Kernels, LogSoftmaxIsPreciseForVerySmallProbabilities) {
   float a[] = {0, 100}, b[2];
   const Tensor x{Type::kFloat32, {2}, a}, y{Type::kFloat32, {2}, b};
+  // `beta` doubles the difference of 100. The probability of the first number is e^-200, which is 0
+  // as a float, but its logarithm must be right.
   Compute({Op::kLogSoftmax, {.beta = 2}}, {&x}, {&y});
   EXPECT_THAT(b, testing::ElementsAre(-200, 0));
+
+  // Two equal numbers have a probability of 1/2 each, and ln(1/2) is -0.693.
   a[1] = 0;
   Compute({Op::kLogSoftmax}, {&x}, {&y});
   EXPECT_THAT(b, testing::Each(testing::FloatEq(-0.6931472f)));
 }
 
-// XNNPACK's sums have 32 bits, which many large numbers exceed. Each result is 1 / 3150 here, which
-// is 0 as an 8-bit number.
+// XNNPACK adds up the exponentials of all numbers in 32 bits, which so many numbers can exceed.
+// Each result is 1 / 3150 here. It is stored as a multiple of 1 / 256, and so rounded to 0.
 TEST(Kernels, SoftmaxOfManyEqualNumbersIsRoundedToZero) {
   std::vector<uint8_t> a(3150, 128), b(a);
   const Tensor x{Type::kUInt8, {1, 3150}, a.data()},
@@ -292,13 +310,14 @@ TEST(Kernels, SoftmaxOfManyEqualNumbersIsRoundedToZero) {
 // Tools that quantise networks give a channel whose weights are all 0 a tiny scale, which fits its
 // bias. XNNPACK must be able to compute such a convolution, too.
 TEST(Kernels, ChannelsWithoutWeightsCanBeComputedFast) {
+  // An image of one pixel, and a filter with one weight for each of two output channels.
   int8_t pixel[] = {100}, weights[] = {0, 90}, a[2], b[2];
-  int32_t sums[] = {1 << 30, -5000};
-  const float scales[] = {1e-11f, 1};
+  int32_t sums[] = {1 << 30, -5000};   // the biases
+  const float scales[] = {1e-11f, 1};  // of the filter, for each output channel
   const Tensor x{Type::kInt8, {1, 1, 1, 1}, pixel}, bias{Type::kInt32, {2}, sums},
       filter{Type::kInt8, {2, 1, 1, 1}, weights, 1, 0, scales};
-  const Tensor fast{Type::kInt8, {1, 1, 1, 2}, a, 100, 3},
-      plain{Type::kInt8, fast.shape, b, 100, 3};
+  const Tensor fast{Type::kInt8, {1, 1, 1, 2}, a, /*scale=*/100, /*zeroPoint=*/3},
+      plain{Type::kInt8, fast.shape, b, /*scale=*/100, /*zeroPoint=*/3};
   const Tensor *const inputs[] = {&x, &filter, &bias}, *const outputs[] = {&fast};
   const auto convolution = XnnOperator::Create({Op::kConv2D}, inputs, outputs);
   ASSERT_TRUE(convolution && convolution->SetUp(nullptr) && convolution->Run());
@@ -311,9 +330,9 @@ TEST(Kernels, ChannelsWithoutWeightsCanBeComputedFast) {
 TEST(Kernels, XnnpackComputesAllButExtremePools) {
   const struct {
     Op op;
-    int32_t window, padding, result;
+    int32_t window, padding, result;  // the width and height of each; the image has 2 x 2 pixels
     float scale;
-    bool isFast;
+    bool isFast;  // whether XNNPACK computes the pool
   } cases[] = {{Op::kMaxPool, 8000, 7999, 2, 1, false},
                {Op::kMaxPool, 13, 6, 2, 1, true},
                {Op::kAveragePool, 2, 0, 1, 3e38f, false}};
@@ -331,14 +350,18 @@ TEST(Kernels, XnnpackComputesAllButExtremePools) {
 // XNNPACK lists the pixels of all windows in an image. For windows that join no rows, the list is
 // short if each row counts as an image.
 TEST(Kernels, PoolsOverWholeRowsNeedLittleMemory) {
-  std::vector<float> pixels(1 << 18), results(1 << 14);
-  const Tensor x{Type::kFloat32, {1, 1 << 14, 16, 1}, pixels.data()},
-      y{Type::kFloat32, {1, 1 << 14, 1, 1}, results.data()};
+  // Each window is a whole row of the image.
+  constexpr int32_t kRows = 1 << 14, kColumns = 16;
+  std::vector<float> pixels(kRows * kColumns), results(kRows);
+  const Tensor x{Type::kFloat32, {1, kRows, kColumns, 1}, pixels.data()},
+      y{Type::kFloat32, {1, kRows, 1, 1}, results.data()};
   const Tensor *const inputs[] = {&x}, *const outputs[] = {&y};
-  const size_t before = mallinfo2().uordblks + mallinfo2().hblkhd;
-  const auto pool = XnnOperator::Create({Op::kMaxPool, {.window = {16, 1}}}, inputs, outputs);
+  const size_t before = CountAllocatedBytes();
+  const Size window{.width = kColumns, .height = 1};
+  const auto pool = XnnOperator::Create({Op::kMaxPool, {.window = window}}, inputs, outputs);
   ASSERT_TRUE(pool && pool->SetUp(nullptr) && pool->Run());
-  EXPECT_LT(mallinfo2().uordblks + mallinfo2().hblkhd - before, pixels.size());
+  // Less than a byte for each pixel. A list of all pixels would have a pointer for each.
+  EXPECT_LT(CountAllocatedBytes() - before, pixels.size());
 }
 
 // A recurrent network can be written as a chain of layers that all have the same filter. XNNPACK
@@ -348,22 +371,30 @@ TEST(Kernels, LayersWithTheSameFilterShareItsPackedCopy) {
   std::vector<float> ones(kNumbers, 1), zeros(kNumbers), results(kNumbers),
       filter(kNumbers * kNumbers);
   for (int32_t i = 0; i < kNumbers; ++i) filter[i * kNumbers + i] = 2;
+
+  // Build a chain of layers. Each reads the result of the previous one, the filter and the bias.
+  constexpr size_t kInput = 0, kFilterValue = 1, kBiasValue = 2;  // indexes in `graph.values`
   const Tensor row{Type::kFloat32, {1, kNumbers}};
   Graph graph;
   graph.values = {{row, Graph::Role::kInput},
                   {{Type::kFloat32, {kNumbers, kNumbers}, filter.data()}, Graph::Role::kConstant},
                   {{Type::kFloat32, {kNumbers}, zeros.data()}, Graph::Role::kConstant}};
-  for (size_t last = 0; graph.nodes.size() < kSteps; last = graph.values.size() - 1) {
-    graph.nodes.push_back({{Op::kFullyConnected}, {last, 1, 2}, {graph.values.size()}});
+  for (size_t last = kInput; graph.nodes.size() < kSteps; last = graph.values.size() - 1) {
+    graph.nodes.push_back(
+        {{Op::kFullyConnected}, {last, kFilterValue, kBiasValue}, {graph.values.size()}});
     graph.values.push_back({row});
   }
   graph.values.back().role = Graph::Role::kOutput;
-  const size_t before = mallinfo2().uordblks + mallinfo2().hblkhd;
+
+  // The network must take less memory than three copies of the filter, although it has 50 layers.
+  const size_t before = CountAllocatedBytes();
   std::string problem;
   const auto network = Network::Create(graph, problem);
   ASSERT_TRUE(network) << problem;
-  EXPECT_LT(mallinfo2().uordblks + mallinfo2().hblkhd - before, 3 * filter.size() * sizeof(float));
-  ASSERT_TRUE(network->Bind(0, ones.data()) &&
+  EXPECT_LT(CountAllocatedBytes() - before, 3 * filter.size() * sizeof(float));
+
+  // After 50 layers, which double their input, each 1 has become 2^50.
+  ASSERT_TRUE(network->Bind(kInput, ones.data()) &&
               network->Bind(graph.values.size() - 1, results.data()) && network->Run());
   EXPECT_THAT(results, testing::Each(0x1p50f));
 }
@@ -374,6 +405,10 @@ TEST(Kernels, LayersWithTheSameFilterShareItsPackedCopy) {
 TEST(Kernels, ALayerWithNaNAsABoundSharesNoFilter) {
   float two = 2, zero = 0, numbers[] = {1, 2, 3}, results[3] = {};
   const Tensor one{Type::kFloat32, {1, 1}}, three{Type::kFloat32, {3, 1}};
+
+  // All three layers double their input, with the same filter. The first one has NaN as a bound.
+  // The third one reads three numbers, the others read one.
+  enum : size_t { kOneNumber, kThreeNumbers, kTwo, kZero, kFirst, kSecond, kThird };
   Graph graph;
   graph.values = {{one, Graph::Role::kInput},
                   {three, Graph::Role::kInput},
@@ -382,14 +417,14 @@ TEST(Kernels, ALayerWithNaNAsABoundSharesNoFilter) {
                   {one},
                   {one},
                   {three, Graph::Role::kOutput}};
-  graph.nodes = {{{Op::kFullyConnected, {.low = NAN}}, {0, 2, 3}, {4}},
-                 {{Op::kFullyConnected}, {0, 2, 3}, {5}},
-                 {{Op::kFullyConnected}, {1, 2, 3}, {6}}};
+  graph.nodes = {{{Op::kFullyConnected, {.low = NAN}}, {kOneNumber, kTwo, kZero}, {kFirst}},
+                 {{Op::kFullyConnected}, {kOneNumber, kTwo, kZero}, {kSecond}},
+                 {{Op::kFullyConnected}, {kThreeNumbers, kTwo, kZero}, {kThird}}};
   std::string problem;
   const auto network = Network::Create(graph, problem);
   ASSERT_TRUE(network) << problem;
-  ASSERT_TRUE(network->Bind(0, numbers) && network->Bind(1, numbers) && network->Bind(6, results) &&
-              network->Run());
+  ASSERT_TRUE(network->Bind(kOneNumber, numbers) && network->Bind(kThreeNumbers, numbers) &&
+              network->Bind(kThird, results) && network->Run());
   EXPECT_THAT(results, testing::ElementsAre(2, 4, 6));
 }
 
@@ -402,6 +437,7 @@ TEST(Kernels, AveragesOfLargeImagesAreExact) {
   // column.
   for (const int32_t results : {1, 2}) {
     const Operation pool{Op::kAveragePool, {.window = {kWidth + 1 - results, kHeight}}};
+    // Writes the averages of the image `data` to `means`.
     const auto run = [&](Type type, void* data, void* means) {
       const Tensor x{type, {1, kHeight, kWidth, 1}, data}, y{type, {1, 1, results, 1}, means};
       const Tensor *const inputs[] = {&x}, *const outputs[] = {&y};
@@ -438,15 +474,23 @@ class LastPage {
 // its operators don't have, with very different scales, with windows that reach over both edges of
 // an image, and if the page behind an operand is inaccessible.
 TEST(Kernels, FastAndPlainKernelsAgree) {
-  const Shape image = {2, 3, 14, 9}, means = {2, 1, 1, 9};
+  const Shape image = {2, 3, 14, 9};  // batch, height, width, channels
+  const Shape means = {2, 1, 1, 9};   // a pixel for each image
   const Attributes bounds{.low = -0.25f, .high = 0.5f};
   Attributes whole = bounds;
-  whole.window = {14, 3};
-  const Attributes overBothEdges{.padding = {3, 3}, .stride = {1, 2}, .window = {1, 5}};
-  const Attributes oneValue{.padding = {0, 1}, .window = {1, 2}, .low = 3, .high = 3.001f};
+  whole.window = {.width = 14, .height = 3};  // covers the whole image
+  // The second of three windows begins a row above the image, and ends a row below it.
+  const Attributes overBothEdges{.padding = {.top = 3, .bottom = 3},
+                                 .stride = {.width = 1, .height = 2},
+                                 .window = {.width = 1, .height = 5}};
+  // As 8-bit numbers, both bounds are the same.
+  const Attributes oneValue{.padding = {.top = 0, .bottom = 1},
+                            .window = {.width = 1, .height = 2},
+                            .low = 3,
+                            .high = 3.001f};
   const struct {
     Operation operation;
-    std::vector<Shape> inputs;
+    std::vector<Shape> inputs;  // for operations with a filter: image, filter, bias
     Shape result;
     float scale = 1.0f / 128;  // of the result
   } cases[] = {{{Op::kAdd, bounds}, {image, image}, image},
@@ -484,7 +528,7 @@ TEST(Kernels, FastAndPlainKernelsAgree) {
         }
       }
 
-      // Returns the result as floats.
+      // Computes the operation with XNNPACK or with the plain kernel. Returns the result as floats.
       const auto run = [&](Way way) {
         const Tensor y{type, result, pages[3].GetLast(result.Count() * SizeOf(type)), scale, zero};
         const Tensor* const outputs[] = {&y};
@@ -494,6 +538,7 @@ TEST(Kernels, FastAndPlainKernelsAgree) {
         Compute({Op::kConvert}, {&y}, {&all});
         return numbers;
       };
+      // Quantised results are stored in steps of `scale`, and may differ by one step.
       const float tolerance = type == Type::kFloat32 ? 1e-5f : 1.01f * scale;
       EXPECT_THAT(run(Way::kFast),
                   testing::Pointwise(testing::FloatNear(tolerance), run(Way::kPlain)))
@@ -511,8 +556,10 @@ TEST(Kernels, EstimatesOneIterationForEachPixelAndWeightOfATransposedConvolution
             int64_t{135} * 240 * filter.Count());
 }
 
-// An operation can give the number of samples for the width of its cells, and leave the number for
-// their height to the kernel. Here the kernel chooses as many as the image has rows.
+// kRoiAlign takes samples in each cell of a box. An operation can give their number along the width
+// of a cell, and leave the number along its height to the kernel by a 0. Both are at most 32767, so
+// that 2^30 results take nearly 2^60 iterations. With as many samples as the image has rows, the
+// estimate would exceed 64 bits.
 TEST(Kernels, EstimatesTheIterationsOfAHugeRoiAlignWithoutOverflow) {
   constexpr int32_t kRows = 1 << 30;
   const Tensor image{Type::kUInt8, {1, kRows, 1, 1}}, boxes{Type::kFloat32, {kRows, 4}},

@@ -139,9 +139,11 @@ void NeonModel::Damage(std::mt19937& random) {
   NeonOperation& operation = operations_[random() % operations_.size()];
   NeonTensorDesc& tensor = tensors_[random() % tensors_.size()];
   const NeonTensorDesc before = tensor;
+  // Change the operation or the tensor. Attributes and extents are changed more often than the
+  // rest.
   switch (random() % 12) {
     case 0:
-      operation.code = NeonOperationCode(random() % 100);
+      operation.code = NeonOperationCode(random() % 100);  // nearly all codes are below 100
       break;
     case 1:
     case 2:
@@ -170,13 +172,15 @@ void NeonModel::Damage(std::mt19937& random) {
       tensor.dims[random() % 4] = drawNumber();
   }
 
-  // Make sure that the tensor's memory is still large enough, or take the change back.
+  // Make sure that the tensor's memory is still large enough, or take the change back. The memory
+  // of a constant doesn't grow, and that of other tensors grows up to `kMaxBytes`.
+  constexpr uint64_t kMaxBytes = 1 << 20;
   std::vector<std::byte>& data = data_[&tensor - tensors_.data()];
   uint64_t bytes = ElementSize(tensor.dataType);
   for (uint32_t i = 0; i < std::min<uint32_t>(tensor.rank, 6); ++i) {
-    bytes = std::min<uint64_t>(bytes * tensor.dims[i], 1u << 31);
+    bytes = std::min<uint64_t>(bytes * tensor.dims[i], 1u << 31);  // can't overflow
   }
-  if (tensor.lifetime == NeonLifetime::CONSTANT ? bytes > data.size() : bytes > 1 << 20) {
+  if (tensor.lifetime == NeonLifetime::CONSTANT ? bytes > data.size() : bytes > kMaxBytes) {
     tensor = before;
   } else if (tensor.lifetime == NeonLifetime::CONSTANT) {
     tensor.memoryId = reinterpret_cast<uintptr_t>(data.data());

@@ -20,11 +20,13 @@ struct Operand {
   std::vector<double> elements = {};
   float scale = 0;
   int32_t zeroPoint = 0;
+  // Only for TENSOR_QUANT8_SYMM_PER_CHANNEL: the scale of each channel, and the dimension along
+  // which the channels lie.
   std::vector<float> scales = {};
   uint32_t channelDim = 0;
 };
 
-// Returns the size in bytes.
+// Returns the size of an element in bytes.
 size_t ElementSize(NeonDataType type);
 // Convert numbers to the bytes of elements of this type, and back.
 std::vector<std::byte> Pack(NeonDataType type, const std::vector<double>& elements);

@@ -15,11 +15,12 @@ using Code = NeonOperationCode;
 using DataType = NeonDataType;
 
 // An input of an operation. Its element type depends on its kind and on the type that the case is
-// run with.
+// run with. kData and kPositive are inputs of the model, all others are constants. kIntegers are
+// parameters such as axes, with given elements. All others get random elements.
 struct Input {
   enum Kind { kData, kPositive, kConstant, kFilter, kBias, kIntegers, kScalar } kind;
   std::vector<uint32_t> dims;
-  std::vector<double> integers = {};
+  std::vector<double> integers = {};  // the elements of kIntegers
 };
 
 Input Data(std::vector<uint32_t> dims) { return {Input::kData, std::move(dims)}; }
@@ -47,19 +48,26 @@ struct Quantisation {
   float scale = 0.1f;
   int32_t zeroPoint = 100;
 };
+// The quantisation of inputs, except symmetric filters, and of some outputs.
 constexpr Quantisation kAsInput = {0.03f, 119};
 
+// An operation, and the types of data that it supports.
 struct Case {
   Code code;
   std::string types;  // f Float32, h Float16, u UInt8, s Int8, i Int32, b Boolean
   std::vector<Input> inputs;
-  std::vector<uint32_t> output;  // its dimensions
-  Words words = {};
+  std::vector<uint32_t> output;    // its dimensions
+  Words words = {};                // its attributes
   Quantisation quantisation = {};  // of the output
 };
 
 const std::vector<uint32_t> kImage = {2, 13, 11, 5}, kWide = {3, 7, 29, 9};
 
+// The attributes of convolutions and pools are these numbers, in this order:
+// - padding at the top, at the bottom, on the left and on the right
+// - stride along the width and along the height
+// - for a convolution, the dilation along the width and along the height, and the number of groups
+// - for a pool, the width and height of its window
 const Case kCases[] = {
     {Code::CONV_2D,
      "fhus",
@@ -115,6 +123,7 @@ const Case kCases[] = {
      {Data({2, 13, 11, 37})},
      {2, 6, 5, 37},
      NeonPoolWords{0, 0, 0, 0, 2, 2, 3, 2}},
+    // Without strides, the window is the whole image.
     {Code::AVERAGE_POOL_2D, "fus", {Data({2, 13, 11, 37})}, {2, 1, 1, 37}, NeonPoolWords{}},
     {Code::L2_POOL_2D, "fhus", {Data(kImage)}, {2, 7, 6, 5}, NeonPoolWords{1, 1, 1, 1, 2, 2, 3, 3}},
     {Code::MAX_POOL_2D,
@@ -154,44 +163,69 @@ const Case kCases[] = {
     {Code::RELU6, "fhus", {Data(kWide)}, kWide},
     {Code::LOGISTIC, "fhus", {Data(kWide)}, kWide, {}, {1.0f / 256, 0}},
     {Code::TANH, "fhus", {Data(kWide)}, kWide, {}, {1.0f / 128, 128}},
-    {Code::ELU, "fh", {Data(kWide)}, kWide, 0.7f},
+    {Code::ELU, "fh", {Data(kWide)}, kWide, /*alpha=*/0.7f},
     {Code::HARD_SWISH, "fhus", {Data(kWide)}, kWide},
     {Code::PRELU, "fhus", {Data(kWide), Constant({9})}, kWide},
-    {Code::SOFTMAX, "fhus", {Data({61, 83})}, {61, 83}, NeonSoftmaxWords{1, 1}, {1.0f / 256, 0}},
-    {Code::SOFTMAX, "fhus", {Data({61, 83})}, {61, 83}, NeonSoftmaxWords{0.5f, -2}, {0.01f, 3}},
+    {Code::SOFTMAX,
+     "fhus",
+     {Data({61, 83})},
+     {61, 83},
+     NeonSoftmaxWords{.beta = 1, .axis = 1},
+     {1.0f / 256, 0}},
+    {Code::SOFTMAX,
+     "fhus",
+     {Data({61, 83})},
+     {61, 83},
+     NeonSoftmaxWords{.beta = 0.5f, .axis = -2},
+     {0.01f, 3}},
     {Code::ABS, "fh", {Data(kWide)}, kWide},
     {Code::NEG, "fh", {Data(kWide)}, kWide},
     {Code::SQRT, "fh", {Positive(kWide)}, kWide},
     {Code::RSQRT, "fh", {Positive(kWide)}, kWide},
     {Code::FLOOR, "f", {Data(kWide)}, kWide},
     {Code::REQUANTIZE, "u", {Data(kWide)}, kWide},
-    {Code::L2_NORMALIZATION, "fus", {Data({5, 7, 3}), Integers({1}, {-1})}, {5, 7, 3}, {}, {0.01f}},
-    {Code::NEON_INSTANCE_NORMALIZATION, "f", {Data(kImage), Data({5}), Data({5})}, kImage, 0.01f},
-    {Code::MEAN, "fhus", {Data(kImage), Integers({3}, {-3, 2, 1})}, {2, 5}},
-    {Code::ARGMAX, "fhus", {Data(kImage)}, {2, 13, 5}, 2},
-    {Code::ARGMIN, "fhus", {Data(kImage)}, {2, 13, 11}, -1},
+    {Code::L2_NORMALIZATION,
+     "fus",
+     {Data({5, 7, 3}), /*axis*/ Integers({1}, {-1})},
+     {5, 7, 3},
+     {},
+     {0.01f}},
+    {Code::NEON_INSTANCE_NORMALIZATION,
+     "f",
+     {Data(kImage), Data({5}), Data({5})},
+     kImage,
+     /*epsilon=*/0.01f},
+    {Code::MEAN, "fhus", {Data(kImage), /*axes*/ Integers({3}, {-3, 2, 1})}, {2, 5}},
+    {Code::ARGMAX, "fhus", {Data(kImage)}, {2, 13, 5}, /*axis=*/2},
+    {Code::ARGMIN, "fhus", {Data(kImage)}, {2, 13, 11}, /*axis=*/-1},
     {Code::RESHAPE, "fhus", {Data(kImage)}, {10, 143}},
-    {Code::TRANSPOSE, "fhus", {Data(kImage), Integers({4}, {3, 0, 2, 1})}, {5, 2, 11, 13}},
+    {Code::TRANSPOSE,
+     "fhus",
+     {Data(kImage), /*permutation*/ Integers({4}, {3, 0, 2, 1})},
+     {5, 2, 11, 13}},
     {Code::CONCATENATION,
      "fus",
      {Data({2, 3, 5}), Data({2, 1, 5}), Constant({2, 7, 5})},
      {2, 11, 5},
-     -2},
+     /*axis=*/-2},
+    // Each dimension has a pair of numbers: the padding before and behind its elements.
     {Code::PAD, "fhus", {Data({2, 3, 5}), Integers({3, 2}, {1, 0, 0, 2, 3, 1})}, {3, 5, 9}},
     {Code::PAD_V2, "fhus", {Data({3, 5}), Integers({2, 2}, {1, 0, 0, 2}), kScalar}, {4, 7}},
     {Code::STRIDED_SLICE,
      "fhus",
-     {Data({5, 7, 9}), Integers({3}, {4, 1, -9}), Integers({3}, {-2, 3, 4})},
+     {Data({5, 7, 9}), /*begins*/ Integers({3}, {4, 1, -9}), /*steps*/ Integers({3}, {-2, 3, 4})},
      {3, 2, 3}},
-    {Code::DEPTH_TO_SPACE, "fhus", {Data({2, 3, 5, 12})}, {2, 6, 10, 3}, 2},
-    {Code::SPACE_TO_DEPTH, "fhus", {Data({2, 6, 9, 3})}, {2, 2, 3, 27}, 3},
+    {Code::DEPTH_TO_SPACE, "fhus", {Data({2, 3, 5, 12})}, {2, 6, 10, 3}, /*blockSize=*/2},
+    {Code::SPACE_TO_DEPTH, "fhus", {Data({2, 6, 9, 3})}, {2, 2, 3, 27}, /*blockSize=*/3},
     {Code::BATCH_TO_SPACE_ND,
      "fhus",
-     {Data({12, 3, 5, 3}), Integers({2}, {2, 3}), Integers({2, 2}, {1, 0, 0, 2})},
+     {Data({12, 3, 5, 3}), /*block*/ Integers({2}, {2, 3}),
+      /*crops*/ Integers({2, 2}, {1, 0, 0, 2})},
      {2, 5, 13, 3}},
     {Code::SPACE_TO_BATCH_ND,
      "fhus",
-     {Data({2, 5, 7, 3}), Integers({2}, {3, 2}), Integers({2, 2}, {4, 0, 1, 0})},
+     {Data({2, 5, 7, 3}), /*block*/ Integers({2}, {3, 2}),
+      /*padding*/ Integers({2, 2}, {4, 0, 1, 0})},
      {12, 3, 4, 3}},
     {Code::RESIZE_BILINEAR, "fhus", {Data({2, 7, 5, 13})}, {2, 11, 17, 13}},
     {Code::RESIZE_BILINEAR, "fhus", {Data({2, 7, 5, 13})}, {2, 11, 17, 13}, {}, kAsInput},
@@ -262,7 +296,8 @@ class OperationTest {
 
   NeonModel& model() { return model_; }
 
-  // Compares the results of the driver library and of the plain kernels.
+  // Compares the results of the driver library and of the plain kernels. Quantised numbers may
+  // differ by 1, and floats by a small error.
   void Run() {
     ASSERT_TRUE(model_.Run());
     const std::vector<double> actual = model_.Result(output_);
@@ -360,16 +395,22 @@ class OperationTest {
   uint64_t output_ = 0;
 };
 
+// Returns a text for messages, such as "CONV_2D of f".
 std::string Describe(const Case& c, char type) {
   return std::string(FindNeonOperation(c.code)->name) + " of " + type;
 }
 
+// Runs each case with each type that it supports. The driver library computes some operations
+// with XNNPACK. Its results must agree with those of the plain kernels.
 TEST(NeonOperations, DriverAgreesWithPlainKernels) {
   for (const Case& c : kCases) {
     for (char type : c.types) {
       SCOPED_TRACE(Describe(c, type));
       const bool hasFilter = c.inputs.size() > 1 && c.inputs[1].kind == Input::kFilter;
       OperationTest(c, type, TypeOf(type)).Run();
+
+      // The filter of a quantised operation can also have a symmetric type, with one scale or
+      // with a scale for each channel.
       if (!hasFilter || !IsQuantised(TypeOf(type))) continue;
       OperationTest(c, type, DataType::TENSOR_QUANT8_SYMM).Run();
       OperationTest(c, type, DataType::TENSOR_QUANT8_SYMM_PER_CHANNEL).Run();
@@ -377,10 +418,11 @@ TEST(NeonOperations, DriverAgreesWithPlainKernels) {
   }
 }
 
-// The driver library must refuse a damaged record or compute something, but never crash.
+// The driver library must refuse a damaged record or compute something, but never crash. Changes up
+// to three values in the records of each case, 60 times.
 TEST(NeonOperations, DriverSurvivesDamagedRecords) {
   std::mt19937 random(11);
-  int runs = 0;
+  int runs = 0;  // models that were computed in spite of the damage
   for (const Case& c : kCases) {
     for (int i = 0; i < 60; ++i) {
       const char type = c.types[random() % c.types.size()];
@@ -389,7 +431,7 @@ TEST(NeonOperations, DriverSurvivesDamagedRecords) {
       runs += test.model().Run();
     }
   }
-  EXPECT_GT(runs, 100);
+  EXPECT_GT(runs, 100) << "nearly all models were refused, so the kernels were hardly tested";
 }
 
 TEST(NeonOperations, DriverSupportsExactlyTheTypesOfEachCase) {

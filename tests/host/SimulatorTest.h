@@ -17,6 +17,7 @@ class SimulatorTest : public testing::Test {
     for (const soc::Block& block : blocks_) soc::Release(block.host);
   }
 
+  // Returns a new block of zeros.
   soc::Block Allocate(size_t size) { return blocks_.emplace_back(soc::Allocate(size)); }
 
   // Copies the values into a new block, and returns its device address.
@@ -27,6 +28,7 @@ class SimulatorTest : public testing::Test {
     return block.address;
   }
 
+  // Gives access to all blocks by their device addresses, as a simulator has it.
   soc::Memory memory;
 
  private:

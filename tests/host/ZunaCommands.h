@@ -17,6 +17,7 @@ struct FieldValue {
 };
 using Fields = std::vector<FieldValue>;
 
+// Sets the given fields of a command, and leaves the others as they are.
 inline void Set(zuna1::CommandRecord& record, const Fields& fields) {
   for (const auto& [field, value] : fields) {
     EXPECT_TRUE(record.Set(field, value)) << zuna1::InfoOf(field).name;

@@ -20,15 +20,22 @@ struct Layer {
   FilterShape filter;
   Extents input;
   uint32_t rows, columns;  // of the result
-  Fields fields;
-  // For the plain kernels.
+  Fields fields;           // stride, padding and so on in the command
+  // The same for the plain kernels.
   Op op = Op::kConv2D;
   kernels::Attributes attributes = {};
 };
 
+// The extents of an input are batches, rows, columns and channels.
 const Layer kLayers[] = {
     {"stride 2",
-     {Convolution::kPlain, 1, 4096, 20, 3, 3, 6},
+     {.convolution = Convolution::kPlain,
+      .blockShapes = 1,
+      .blockBytes = 4096,
+      .outputs = 20,
+      .height = 3,
+      .width = 3,
+      .inputs = 6},
      {2, 6, 5, 6},
      3,
      3,
@@ -36,27 +43,48 @@ const Layer kLayers[] = {
      Op::kConv2D,
      {.padding = {.top = 1, .left = 1}, .stride = {2, 2}}},
     {"few outputs",
-     {Convolution::kPlain, kBlocksOf32x16, 0, 3, 2, 3, 7},
+     {.convolution = Convolution::kPlain,
+      .blockShapes = kBlocksOf32x16,
+      .outputs = 3,
+      .height = 2,
+      .width = 3,
+      .inputs = 7},
      {1, 6, 5, 7},
      5,
      2,
-     {{stepX, 8}, {stepY, 2}},
+     // With kBlocksOf32x16, these fields hold 4 times the stride along x, and twice that along y.
+     {{stepX, 4 * 2}, {stepY, 2 * 1}},
      Op::kConv2D,
      {.stride = {2, 1}}},
     {"dilated",
-     {Convolution::kDilated, 1, 4096, 17, 2, 3, 4},
+     {.convolution = Convolution::kDilated,
+      .blockShapes = 1,
+      .blockBytes = 4096,
+      .outputs = 17,
+      .height = 2,
+      .width = 3,
+      .inputs = 4},
      {1, 6, 7, 4},
      5,
      3,
+     // The fields for the dilation hold its binary logarithm.
      {{stepX, 1}, {stepY, 1}, {dilationX, 1}, {dilationY, 1}, {padBottom, 1}},
      Op::kConv2D,
      {.padding = {.bottom = 1}, .dilation = {2, 2}}},
     {"transposed",
-     {Convolution::kTransposed, kBlocksOf16x8, 0, 4, 3, 3, 5},
+     {.convolution = Convolution::kTransposed,
+      .blockShapes = kBlocksOf16x8,
+      .outputs = 4,
+      .height = 3,
+      .width = 3,
+      .inputs = 5},
      {1, 4, 4, 5},
      8,
      8,
-     {{stepX, 2},
+     // A transposed convolution with stride 2 is a convolution with stride 1 over an image with a
+     // column and a row inserted between its pixels. With kBlocksOf16x8, stepX holds twice the
+     // stride.
+     {{stepX, 2 * 1},
       {stepY, 1},
       {insertedColumns, 1},
       {insertedRows, 1},
@@ -67,19 +95,30 @@ const Layer kLayers[] = {
      Op::kTransposeConv2D,
      {.stride = {2, 2}}},
     {"fully connected, one row",
-     {Convolution::kFullyConnected, 0, 16384, 70, 1, 1, 30},
+     {.convolution = Convolution::kFullyConnected,
+      .blockBytes = 16384,
+      .outputs = 70,
+      .inputs = 30},
      {1, 1, 1, 30},
      1,
      1,
      {}},
     {"fully connected, several rows",
-     {Convolution::kFullyConnected, 2, 8192, 70, 1, 1, 30},
+     {.convolution = Convolution::kFullyConnected,
+      .blockShapes = 2,
+      .blockBytes = 8192,
+      .outputs = 70,
+      .inputs = 30},
      {5, 1, 1, 30},
      1,
      1,
      {}},
     {"depthwise",
-     {Convolution::kDepthwise, 1, 0, 35, 3, 3},
+     {.convolution = Convolution::kDepthwise,
+      .blockShapes = 1,
+      .outputs = 35,
+      .height = 3,
+      .width = 3},
      {1, 4, 4, 35},
      4,
      4,
@@ -87,7 +126,12 @@ const Layer kLayers[] = {
      Op::kDepthwiseConv2D,
      {.padding = {1, 1, 1, 1}}},
     {"several outputs a channel",
-     {Convolution::kDepthMultiplied, 1, 0, 48, 2, 2, 1, 16},
+     {.convolution = Convolution::kDepthMultiplied,
+      .blockShapes = 1,
+      .outputs = 48,
+      .height = 2,
+      .width = 2,
+      .outputsPerChannel = 16},
      {1, 4, 4, 3},
      3,
      3,
@@ -99,9 +143,9 @@ const Layer kLayers[] = {
 struct Storage {
   Type type;
   Fields fields;
-  int power;  // the command multiplies sums by 2^-power
-  float zeroPoint = 0, weightZeroPoint = 0;
-  int biasShift = 0;
+  int power;                                 // the command multiplies sums by 2^-power
+  float zeroPoint = 0, weightZeroPoint = 0;  // of the input and of the filter
+  int biasShift = 0;  // the command holds the biases shifted to the right by this many bits
 };
 
 class ZunaConvolutions : public SimulatorTest {
@@ -120,7 +164,8 @@ class ZunaConvolutions : public SimulatorTest {
                                    const std::vector<float>& weights) {
     const auto filter = PackedFilter::Describe(shape);
     EXPECT_TRUE(filter);
-    // An index takes 16 bits. A filter of 8-bit elements only holds half of them, so two are read.
+    // An index takes 16 bits. A filter of 8-bit elements only holds half of them, so two filters
+    // are read: one with the lower halves of the indices, and one with the upper halves.
     std::vector<uint8_t> low(filter->GetSize()), high = low, bytes = low;
     const size_t size = shape.elementSize;
     EXPECT_LT(bytes.size(), size_t{65536} * size);
@@ -133,7 +178,8 @@ class ZunaConvolutions : public SimulatorTest {
     for (size_t i = 0; i < weights.size(); ++i) {
       const uint16_t code = type.IsHalf() ? Float16::FromFloat(weights[i])
                                           : static_cast<uint16_t>(static_cast<int>(weights[i]));
-      std::memcpy(&bytes[(size == 1 ? lows[i] | highs[i] << 8 : lows[i]) * size], &code, size);
+      const size_t index = size == 1 ? lows[i] | highs[i] << 8 : lows[i];  // in the packed filter
+      std::memcpy(&bytes[index * size], &code, size);
     }
     return bytes;
   }
@@ -190,6 +236,7 @@ class ZunaConvolutions : public SimulatorTest {
     Tensor input(type, layer.input);
     input.values = MakeNumbers(input.values.size(), type.isSigned ? -100 : 0, 100);
     std::vector<float> weights = MakeNumbers(shape.outputs * taps, type.isSigned ? -90 : 0, 90);
+    // The biases are multiples of 2^4, so that Storage::biasShift cuts off no bits.
     std::vector<float> biases = MakeNumbers(shape.outputs, -60, 60);
     for (float& bias : biases) bias *= 1 << 4;
 
@@ -204,6 +251,7 @@ class ZunaConvolutions : public SimulatorTest {
                     {filterWidth, shape.width},
                     {filterInputs, shape.inputs},
                     {inputChannels, layer.input.channels},
+                    // For 8-bit data, this field holds twice the number of outputs per channel.
                     {depthMultiplier, shape.outputsPerChannel * 2 / shape.elementSize},
                     {filterSigned, type.isSigned},
                     {sumsClass, type.dataClass},
@@ -231,6 +279,7 @@ class ZunaConvolutions : public SimulatorTest {
     for (const float sum : Compute(layer, output, real, weights, biases)) {
       expected.push_back(std::ldexp(sum, -power));
     }
+    // The plain kernels return real numbers. Round them to the type of the command's result.
     Tensor rounded(type, output);
     Rounding(type, type.DecodeZeroPoint(record.Get(sumsZeroPoint)))(expected,
                                                                     rounded.values.data());
@@ -240,27 +289,37 @@ class ZunaConvolutions : public SimulatorTest {
   std::mt19937 random_{1};
 };
 
+// Runs each kind of convolution with random numbers of each element type. The simulator's results
+// must be exactly those of the plain kernels.
 TEST_F(ZunaConvolutions, AgreeWithThePlainKernels) {
+  // ZUNA multiplies sums by multiplier * 2^(-31 - shift).
   const Storage kStorages[] = {
-      {kInt8, {{rescales, 1}, {multiplies, 1}, {multiplier, 1 << 30}, {shift, 9}}, 10},
-      {kUInt8,
-       {{rescales, 1}, {multiplies, 1}, {multiplier, 1 << 30}, {shift, 9}, {sumsZeroPoint, 120}},
-       10,
-       50,
-       40},
-      {kInt16,
-       {{rescales, 1},
-        {multiplies, 1},
-        {multiplier, 1 << 26},
-        {shift, 30},
-        {shiftIsNegative, 1},
-        {wideSums, 1},
-        {sumShift, 3}},
-       7,
-       0,
-       0,
-       4},
-      {kHalf, {}, 0},
+      {.type = kInt8,
+       .fields = {{rescales, 1}, {multiplies, 1}, {multiplier, 1 << 30}, {shift, 9}},
+       .power = 10},  // 2^30 * 2^(-31 - 9)
+      {.type = kUInt8,
+       .fields = {{rescales, 1},
+                  {multiplies, 1},
+                  {multiplier, 1 << 30},
+                  {shift, 9},
+                  {sumsZeroPoint, 120}},
+       .power = 10,
+       .zeroPoint = 50,
+       .weightZeroPoint = 40},
+      // Sums of 16-bit data are first shifted by sumShift + 1 = 4 bits, before the bias is added.
+      // With shiftIsNegative, the second shift is 30 - 32 = -2. So the sums are multiplied by
+      // 2^(-4 + 26 - 31 + 2) = 2^-7.
+      {.type = kInt16,
+       .fields = {{rescales, 1},
+                  {multiplies, 1},
+                  {multiplier, 1 << 26},
+                  {shift, 30},
+                  {shiftIsNegative, 1},
+                  {wideSums, 1},
+                  {sumShift, 3}},
+       .power = 7,
+       .biasShift = 4},
+      {.type = kHalf, .fields = {}, .power = 0},
   };
   for (const Layer& layer : kLayers) {
     for (const Storage& storage : kStorages) Check(layer, storage);
@@ -269,55 +328,67 @@ TEST_F(ZunaConvolutions, AgreeWithThePlainKernels) {
 
 // Executes a whole command, given word by word: a convolution with 16 outputs and 3 x 3 windows
 // over 4 x 4 pixels of 16 channels. The scales of input, filter and result are 1/16, 1/32 and 1/8.
-TEST_F(ZunaConvolutions, ExecuteAWholeCommand) {
+TEST_F(ZunaConvolutions, ExecuteAWholeCommandAndSurviveDamagedOnes) {
   const Layer layer = {"words",
-                       {Convolution::kPlain, 0x12345678, 0x500, 16, 3, 3, 16},
+                       {.convolution = Convolution::kPlain,
+                        .blockShapes = 0x12345678,
+                        .blockBytes = 0x500,
+                        .outputs = 16,
+                        .height = 3,
+                        .width = 3,
+                        .inputs = 16},
                        {1, 4, 4, 16},
-                       4,
-                       4,
+                       /*rows=*/4,
+                       /*columns=*/4,
                        {},
                        Op::kConv2D,
                        {.padding = {1, 1, 1, 1}}};
   const std::vector<float> input = MakeNumbers(256, -128, 127), biases = MakeNumbers(16, -999, 999),
                            weights = MakeNumbers(9 * 256, -128, 127);
   const soc::Block result = Allocate(256);
+
+  // The words of the command that aren't 0, with their fields.
   zuna1::CommandRecord record;
   const std::pair<size_t, uint32_t> kWords[] = {
+      // The addresses of the input, the filter and the output.
       {0, Put(std::vector<int8_t>(input.begin(), input.end()))},
       {1, Put(Pack(layer.filter, kInt8, weights))},
       {2, result.address},
-      {3, 0x00040001},
-      {4, 4},
-      {5, 0x100},
-      {6, 0x00030010},
-      {7, 0x00100003},
-      {8, 0x00040001},
-      {9, 0x00100004},
-      {10, 0x100},
-      {11, 0x40},
-      {12, 0x10},
-      {13, 0x100},
-      {14, 0x40},
-      {15, 0x10},
-      {19, 0x500},
+      {3, 0x00040001},  // inputRows, inputBatches
+      {4, 4},           // inputColumns
+      {5, 0x100},       // inputChannels: 16
+      {6, 0x00030010},  // filterHeight, filterOutputs
+      {7, 0x00100003},  // filterInputs, filterWidth
+      {8, 0x00040001},  // outputRows, outputBatches
+      {9, 0x00100004},  // outputChannels, outputColumns
+      {10, 0x100},      // outputBatchPitch
+      {11, 0x40},       // outputRowPitch
+      {12, 0x10},       // outputColumnPitch
+      {13, 0x100},      // inputBatchPitch
+      {14, 0x40},       // inputRowPitch
+      {15, 0x10},       // inputColumnPitch
+      {19, 0x500},      // filterBlockBytes
+      // The address of the biases.
       {21, Put(std::vector<int32_t>(biases.begin(), biases.end()))},
-      {22, 0x40000000},
-      {23, 0x6500},
-      {28, 0xF0011000},
-      {42, 0x12345678},
-      {43, 1},
-      {47, 0x20000001},
-      {48, 0x11},
-      {49, 0x1111},
-      {50, 0xF},
-      {51, 0xC0},
-      {63, 1},
-      {70, 1},
-      {87, 0x20018000}};
+      {22, 0x40000000},  // multiplier
+      {23, 0x6500},      // convolvedSignedAgain, sumsSigned, and a shift of 5
+      {28, 0xF0011000},  // always15, hasBias, endsGroup
+      {42, 0x12345678},  // blockShapes
+      {43, 1},           // convolutionSource: kInput
+      {47, 0x20000001},  // biasIsNonZero, convolution: kPlain
+      {48, 0x11},        // stepX, stepY
+      {49, 0x1111},      // padding of 1 at each edge
+      {50, 0xF},         // convolvedSigned, filterSigned, rescales, multiplies
+      {51, 0xC0},        // operandSigned, resultSigned
+      {63, 1},           // inputSigned
+      {70, 1},           // stores
+      {87, 0x20018000}   // nextDepends, depends, always1
+  };
   for (const auto& [word, value] : kWords) record.words[word] = value;
   const Command command(record, memory);
   StoreResult(command, Execute(command, nullptr));
 
+  // Compare the result with the plain kernels.
   const std::vector<float> sums = Compute(layer, {1, 4, 4, 16}, input, weights, biases);
   for (size_t i = 0; i < sums.size(); ++i) {
     const float expected = std::round(sums[i] / 16 / 32 * 8);
@@ -337,13 +408,15 @@ TEST_F(ZunaConvolutions, ExecuteAWholeCommand) {
       ++refused;
     }
   }
-  EXPECT_GT(refused, 50u);
+  EXPECT_GT(refused, 50u) << "of 200 damaged commands";
 }
 
-// Convolutions of a single number with a single weight.
+// Convolutions of few numbers, in which each step from the sum to the result can be checked by
+// hand.
 class ZunaSums : public SimulatorTest {
  protected:
-  // Returns the result as it is stored in type `to`.
+  // Multiplies `number`, which has the type `from`, by a single weight with the bits `weight`.
+  // Returns the result as it is stored in type `to`. `fields` are further fields of the command.
   float Convolve(Type from, float number, uint16_t weight, Type to, const Fields& fields) {
     zuna1::CommandRecord record = MakeRecord({{convolutionSource, zuna1::ConvolutionSource::kInput},
                                               {convolution, Convolution::kPlain},
@@ -365,8 +438,10 @@ class ZunaSums : public SimulatorTest {
 };
 
 TEST_F(ZunaSums, CanHaveAnotherTypeThanTheInput) {
-  // A multiplier of 3 << 29 stands for 0.75.
+  // From integers to half precision, sums are multiplied by multiplier * 2^(exponent - shift - 57).
+  // Here, that is 3 * 2^(29 + 25 - 57) = 0.375.
   EXPECT_EQ(Convolve(kInt8, -7, 2, kHalf, {{multiplier, 3 << 29}, {exponent, 25}}), -14 * 0.375);
+  // The same with a multiplier and a shift for each channel. The shift of -1 doubles the result.
   EXPECT_EQ(Convolve(kInt8, -7, 2, kHalf,
                      {{exponent, 25},
                       {perChannel, 1},
@@ -375,11 +450,16 @@ TEST_F(ZunaSums, CanHaveAnotherTypeThanTheInput) {
                       {multipliersAddress, Put<int32_t>({3 << 29})},
                       {shiftsAddress, Put<int8_t>({-1})}}),
             -14 * 0.75);
+  // From half precision to integers, sums are multiplied by multiplier * 2^(120 - exponent). Here,
+  // that is 2^(30 + 120 - 147) = 8. So the result is 1.5 * 2 * 8 = 24, and the zero point 10 is
+  // added.
   EXPECT_EQ(Convolve(kHalf, 1.5, Float16::FromFloat(2), kUInt8,
                      {{multiplier, 1 << 30}, {exponent, 147}, {sumsZeroPoint, 10}}),
             10 + 24);
 }
 
+// The accelerator adds up 8-bit products and the bias in 32 bits. Here, the sum 1 and the largest
+// possible bias give -2^31.
 TEST_F(ZunaSums, WrapAroundFor8BitNumbers) {
   const Fields fields = {{hasBias, 1}, {multiplier, 1 << 24}, {shift, 18}};
   Fields bias = fields;
@@ -387,8 +467,11 @@ TEST_F(ZunaSums, WrapAroundFor8BitNumbers) {
   EXPECT_EQ(Convolve(kInt8, 1, 1, kInt8, bias), -64) << "-2^31 * 2^(24 - 31 - 18)";
 }
 
+// A command can skip the first channels of its input: here 2 of 4. The filter can have weights for
+// all channels, or only for those that are left.
 TEST_F(ZunaSums, LeaveOutTheWeightsOfSkippedChannels) {
-  std::vector<int8_t> filter(514);  // two channels every 512 bytes
+  // This kind of filter has the weights of two channels every 512 bytes: here 5, 6, 7 and 8.
+  std::vector<int8_t> filter(514);
   filter[0] = 5, filter[1] = 6, filter[512] = 7, filter[513] = 8;
   zuna1::CommandRecord record = MakeRecord({{convolutionSource, zuna1::ConvolutionSource::kInput},
                                             {convolution, Convolution::kFullyConnected},
@@ -401,9 +484,9 @@ TEST_F(ZunaSums, LeaveOutTheWeightsOfSkippedChannels) {
                                             {sumsSigned, 1}});
   const Tensor x = MakeTensor(kInt8, {1, 1, 1, 2}, {1, 2});
   Set(record, {{filterInputs, 4}});
-  EXPECT_EQ(zuna::Convolve(Command(record, memory), x).values[0], 7 + 16);
+  EXPECT_EQ(zuna::Convolve(Command(record, memory), x).values[0], 1 * 7 + 2 * 8);
   Set(record, {{filterInputs, 2}});
-  EXPECT_EQ(zuna::Convolve(Command(record, memory), x).values[0], 5 + 12);
+  EXPECT_EQ(zuna::Convolve(Command(record, memory), x).values[0], 1 * 5 + 2 * 6);
 }
 
 // Infinity * 0 would be NaN, so the simulator must skip weights of 0.

@@ -14,6 +14,8 @@ using enum zuna1::Field;
 // entries. GraphRunner computes the expected results of whole networks. It must interpolate in the
 // same way.
 TEST_F(GraphTest, GraphRunnerInterpolatesLookupTablesAsZunaDoes) {
+  // Compute tanh with GraphRunner, for 1000 random numbers from -16 to 16. With these scales, the
+  // 16-bit integers of the input stand for -16 to 16, and those of the result for -1 to 1.
   const float scale = 1.f / 2048, resultScale = 1.f / 32768;
   const auto shape = [](float scale) {
     return qir::Shape(qir::DataType::Int16Symmetric, {1000}, qir::QuantInfo(scale));
@@ -22,8 +24,8 @@ TEST_F(GraphTest, GraphRunnerInterpolatesLookupTablesAsZunaDoes) {
   const auto x = GraphRunner::MakeInputs(graph, -16, 16)[0];
   const auto y = GraphRunner::Run(graph, -16, 16, GraphRunner::Functions::kInLines)[0];
 
-  // Fill a table for tanh. Each entry holds a value and, in its upper half, the difference to the
-  // next one.
+  // Fill a table for tanh, with an entry for every 256th 16-bit number. Each entry holds a value
+  // and, in its upper half, the difference to the next one.
   std::vector<uint32_t> table(256);
   // Returns tanh as the result stores it, for a stored number.
   const auto getResult = [&](int code) {
@@ -44,7 +46,8 @@ TEST_F(GraphTest, GraphRunnerInterpolatesLookupTablesAsZunaDoes) {
   const Tensor results = Activate(Command(record, {}), codes, kInt16);
   soc::Release(block.host);
 
-  double largestDifference = 0;
+  // Both must agree, except for rounding, and differ from tanh itself.
+  double largestDifference = 0;  // in units of the result's integers
   for (size_t i = 0; i < x.size(); ++i) {
     EXPECT_NEAR(results.values[i], y[i] / resultScale, 1);
     largestDifference =

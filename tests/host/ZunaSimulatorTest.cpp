@@ -38,7 +38,8 @@ class ZunaSimulator : public SimulatorTest {
     return record;
   }
 
-  // Return a job that executes the commands when it is run, or nullptr if they are refused.
+  // Return a job that executes the commands on core number `core` when it is run, or nullptr if
+  // they are refused.
   std::unique_ptr<soc::Job> Start(std::vector<zuna1::CommandRecord> commands, uint32_t core = 0) {
     if (!commands.empty()) Set(commands.back(), {{stops, 1}});
     const soc::Block code = Allocate(16 + commands.size() * sizeof commands[0]);
@@ -62,6 +63,7 @@ class ZunaSimulator : public SimulatorTest {
                  &signals_});
   }
 
+  // Returns the `count` signed bytes at a device address.
   std::vector<int> Read(uint32_t address, size_t count = 4) {
     const auto* bytes = reinterpret_cast<int8_t*>(memory.At(address, count));
     return {bytes, bytes + count};
@@ -72,22 +74,26 @@ class ZunaSimulator : public SimulatorTest {
 
 TEST_F(ZunaSimulator, ReadsAndWritesTensorsWithPitches) {
   // Copies 2 x 2 pixels without the first of their three channels, and without the first column of
-  // the input. The output has its columns in reverse order, and gaps between its rows.
-  const uint32_t x = Put<int8_t>({9, 9, 9, 0, 1, 2, 0, 3, 4, 9, 9, 9, 0, 5, 6, 0, 7, 8});
+  // the input. What is left out is 9 or 0 here. The output has its columns in reverse order, and
+  // gaps between its rows.
+  const uint32_t x = Put<int8_t>({9, 9, 9, 0, 1, 2, 0, 3, 4,  //
+                                  9, 9, 9, 0, 5, 6, 0, 7, 8});
   const uint32_t y = Put(std::vector<int8_t>(12));
   const Fields extents = {{inputRows, 2},         {inputColumns, 2},       {outputRows, 2},
                           {outputColumns, 2},     {inputChannels, 3},      {outputChannels, 3},
                           {inputSkipChannels, 1}, {inputSkipColumns, 1},   {inputRowPitch, 9},
                           {inputColumnPitch, 3},  {outputColumnPitch, -2}, {outputRowPitch, 6}};
+  // With a column pitch of -2, the first pixel lies behind the second one, so it begins at y + 2.
   EXPECT_EQ(Start({Copy(x, y + 2, extents)})->Run(), State::kDone);
   EXPECT_THAT(Read(y, 12), ElementsAre(3, 4, 1, 2, 0, 0, 7, 8, 5, 6, 0, 0));
 
-  // Writes the same elements as rows with a single pixel of four channels.
+  // Writes the same elements as two rows with a single pixel of four channels.
   Fields reshaped = extents;
   reshaped.insert(reshaped.end(), {{reshapes, 1}, {reshapedRows, 2}, {reshapedColumns, 1}});
   EXPECT_EQ(Start({Copy(x, y, reshaped)})->Run(), State::kDone);
   EXPECT_THAT(Read(y, 12), ElementsAre(1, 2, 3, 4, 0, 0, 5, 6, 7, 8, 0, 0));
-  // These extents ask for all elements without a gap.
+
+  // These extents ask for all elements without a gap. The last four bytes stay as they were.
   reshaped.insert(reshaped.end(), {{reshapedRows, 0x8000}, {reshapedColumns, 0x8000}});
   EXPECT_EQ(Start({Copy(x, y, reshaped)})->Run(), State::kDone);
   EXPECT_THAT(Read(y, 12), ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 7, 8, 0, 0));
@@ -107,6 +113,7 @@ TEST_F(ZunaSimulator, TheSecondCommandOfAGroupReadsTheResultOfTheFirst) {
   EXPECT_EQ(Start({first, second})->Run(), State::kDone);
   EXPECT_THAT(Read(y), ElementsAre(1, 2, 3, 4));
 
+  // A group can't have three commands, so its second one must have the mark `endsGroup`.
   TakeLogTexts();
   EXPECT_EQ(Start({first, first, second})->Run(), State::kFailed);
   EXPECT_THAT(TakeLogTexts(), ElementsAre(HasSubstr("command 2 of 3: endsGroup is 0x0")));
@@ -114,7 +121,8 @@ TEST_F(ZunaSimulator, TheSecondCommandOfAGroupReadsTheResultOfTheFirst) {
 
 TEST_F(ZunaSimulator, StagesRunInTheOrderThatTheCommandAsksFor) {
   // Adds x = 1, 2, 3, 4 and y = 10, 20, 30, 40, and clamps to 3 ... 33. Zero points and bounds
-  // change the result in a way that shows which stage came first.
+  // change the result in a way that shows which stage came first. The multipliers of 2^11
+  // stand for the factor 1.
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put<int8_t>({10, 20, 30, 40}),
                  z = Put(std::vector<int8_t>(4));
   const Fields unsignedAdd = {{function, Function::kAdd},
@@ -130,10 +138,15 @@ TEST_F(ZunaSimulator, StagesRunInTheOrderThatTheCommandAsksFor) {
     Fields fields;
     std::vector<int> results;
   } kCases[] = {
+      // Adds first. With the zero point 1, the sums are 12, 23, 34, 45, and clamped to 12, 23, 33,
+      // 33. Then the zero point changes from 1 to 5.
       {{{functionZeroPoint, 1}, {activationZeroPoint, 5}}, {16, 27, 37, 37}},
+      // Clamps first: x becomes 3, 3, 3, 4, or 2, 2, 2, 3 without its zero point 1. Then adds y
+      // and the zero point 2.
       {{{activatesFirst, 1}, {firstZeroPoint, 1}, {activationZeroPoint, 7}, {functionZeroPoint, 2}},
        {14, 24, 34, 45}},
-      // The activation's result is the second operand here, which is subtracted.
+      // Clamps x first, to 2, 2, 2, 3 without its zero point. Here, this is the second operand: it
+      // is subtracted from y, which has the zero point 4.
       {{{activatesFirst, 1},
         {function, Function::kSubtract},
         {exchanged, 1},
@@ -141,8 +154,9 @@ TEST_F(ZunaSimulator, StagesRunInTheOrderThatTheCommandAsksFor) {
         {secondZeroPoint, 9},
         {activationZeroPoint, 4}},
        {4, 14, 24, 33}},
-      // The pool takes the average of a single pixel, but divides by 4. It runs first or, in the
-      // last case, last.
+      // The pool takes the average of a single pixel, but divides by 4, so that it changes the
+      // result. Here it runs first, and makes 0, 1, 1, 1 of x. Then y is added, and the sum
+      // clamped.
       {{{poolFunction, PoolFunction::kAverage},
         {poolsWholeImage1, 1},
         {poolsWholeImage2, 1},
@@ -150,6 +164,7 @@ TEST_F(ZunaSimulator, StagesRunInTheOrderThatTheCommandAsksFor) {
         {reciprocalHigh, 1},
         {poolsFirst, 1}},
        {10, 21, 31, 33}},
+      // Here it runs last, and divides the clamped sums 11, 22, 33, 33.
       {{{poolFunction, PoolFunction::kAverage},
         {poolsWholeImage1, 1},
         {poolsWholeImage2, 1},
@@ -165,9 +180,11 @@ TEST_F(ZunaSimulator, StagesRunInTheOrderThatTheCommandAsksFor) {
   }
 }
 
+// The first command of a group copies x, and the second one convolves its result with the filter
+// 1, 2, 3, -4, and adds y.
 TEST_F(ZunaSimulator, ConvolvesTheResultOfThePreviousCommand) {
-  // The second command's filter has five channels, but there are only four. The command adds y,
-  // whose address is in another field than without a convolution.
+  // The second command's filter has five channels, but there are only four, so the fifth one counts
+  // as 0. The address of y is in another field than without a convolution.
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put<int8_t>({100}), z = Put<int8_t>({0});
   std::vector<int8_t> filter(64);  // units of two channels, alternately in two halves of 32 bytes
   filter[0] = 1, filter[1] = 2, filter[32] = 3, filter[33] = -4;
@@ -196,14 +213,16 @@ TEST_F(ZunaSimulator, ConvolvesTheResultOfThePreviousCommand) {
   zuna1::CommandRecord second = Copy(0, z, convolve);
   Set(second, kSigned);
   EXPECT_EQ(Start({Copy(x, 0, {{endsGroup, 0}, {inputSigned, 1}}), second})->Run(), State::kDone);
-  EXPECT_THAT(Read(z, 1), ElementsAre(1 + 4 + 9 - 16 + 100));
+  EXPECT_THAT(Read(z, 1), ElementsAre(1 * 1 + 2 * 2 + 3 * 3 - 4 * 4 + 100));
 }
 
 TEST_F(ZunaSimulator, ACommandWaitsForTheSignalOfAnotherCore) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put(std::vector<int8_t>(4)),
                  z = Put(std::vector<int8_t>(4));
-  const auto reader = Start({Copy(y, z, {{waits, 1 << 0}})}, 1);
-  const auto writer = Start({Copy(x, y, {{signals, 1 << 1}})}, 0);
+  // The reader on core 1 waits until the writer on core 0 has written y. The fields `waits` and
+  // `signals` have a bit for each core.
+  const auto reader = Start({Copy(y, z, {{waits, 1 << 0}})}, /*core=*/1);
+  const auto writer = Start({Copy(x, y, {{signals, 1 << 1}})}, /*core=*/0);
   EXPECT_EQ(reader->Run(), State::kWaiting);
   EXPECT_EQ(writer->Run(), State::kDone);
   EXPECT_EQ(reader->Run(), State::kDone);
@@ -211,27 +230,37 @@ TEST_F(ZunaSimulator, ACommandWaitsForTheSignalOfAnotherCore) {
   EXPECT_EQ((signals_[{0, 1}]), 0u) << "waiting takes the signal";
 }
 
+// Runs a valid command, and then one with a wrong field. The log must name the command and the
+// field.
 TEST_F(ZunaSimulator, LogsTheFieldThatIsWrong) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put(std::vector<int8_t>(4));
   const struct {
     zuna1::CommandRecord command;
     const char* text;
   } kCases[] = {
+      // No block of memory is there.
       {Copy(0x1000, y), "command 2 of 2: inputAddress is 0x1000"},
+      // The last of four elements would lie behind the block.
       {Copy(x, y + 1), "outputAddress is"},
+      // The command copies a single row.
       {Copy(x, y, {{outputRows, 2}}), "outputRows is 0x2: the stages give 1 x 1 x 1 x 4"},
+      // The tensor at this address would be empty.
       {Copy(x, y, {{inputRows, 0}}), "inputAddress is"},
+      // These numbers stand for no function or activation.
       {Copy(x, y, {{poolFunction, 9}}), "poolFunction is 0x9"},
       {Copy(x, y, {{function, 15}}), "function is 0xf"},
       {Copy(x, y, {{activation, 9}}), "activation is 0x9"},
+      // There is no convolution 7. The filter, which has no outputs, would be refused, too.
       {Copy(x, y,
             {{convolutionSource, ConvolutionSource::kInput},
              {convolution, 7},
              {stepX, 1},
              {stepY, 1}}),
        "convolution is 0x7"},
+      // The command before belongs to another group, so its result can't be read.
       {Copy(x, y, {{convolutionSource, ConvolutionSource::kCommandBefore}}),
        "convolutionSource is 0x2"},
+      // The simulator doesn't support a border around the second operand.
       {Copy(x, y, {{secondBorderEdges, 1}}), "secondBorderEdges is 0x1"},
       {Copy(x, y, {{inputRows, 65535}, {inputColumns, 65535}}), "too large"},
   };
@@ -243,11 +272,14 @@ TEST_F(ZunaSimulator, LogsTheFieldThatIsWrong) {
 }
 
 TEST_F(ZunaSimulator, RefusesMoreCommandsThanTheCodeHas) {
+  // A command takes 448 bytes, so the code has room for two.
   const soc::Block code = Allocate(1000);
   kolvex::Zuna1Metadata metadata;
   metadata.codeSize = 1000;
   metadata.commandCount = 3;
   EXPECT_EQ(Start(metadata, code), nullptr);
+
+  // The metadata can also name a larger size than the code has.
   metadata.codeSize = metadata.commandCount = ~0u;
   EXPECT_EQ(Start(metadata, code), nullptr);
 }

@@ -25,9 +25,9 @@ using ZunaRearranging = SimulatorTest;
 int64_t ToHalfBits(float half) { return Float16::FromFloat(half); }
 
 TEST_F(ZunaFunctions, CombineIntegers) {
-  // With their zero points subtracted, the operands 180 and 110 are 80 and 60. Sums and differences
-  // take half of the second one, and products are divided by 256. The result has the zero point
-  // 140.
+  // With their zero points 100 and 50 subtracted, the operands 180 and 110 are 80 and 60. Sums and
+  // differences take half of the second one, and products are divided by 256. The result has the
+  // zero point 140. The table of addends holds 5, shifted to the left by firstShift.
   const Fields common = {
       {firstMultiplier, 1 << 20}, {firstShift, 9},       {secondMultiplier, 1 << 20},
       {secondShift, 1},           {firstZeroPoint, 100}, {secondZeroPoint, 50},
@@ -38,20 +38,22 @@ TEST_F(ZunaFunctions, CombineIntegers) {
     float result;
   } kCases[] = {
       {Function::kAddTable, {}, 140 + 80 + 5},
-      {Function::kMultiplyTable, {}, 140 + 19},  // 80 * 60 / 256 = 18.75
-      {Function::kMultiplyAddTable, {}, 140 + 24},
-      {Function::kAbs, {{firstZeroPoint, 200}}, 140 + 20},
+      {Function::kMultiplyTable, {}, 140 + 19},             // 80 * 60 / 256 = 18.75
+      {Function::kMultiplyAddTable, {}, 140 + 24},          // 18.75 + 5
+      {Function::kAbs, {{firstZeroPoint, 200}}, 140 + 20},  // |180 - 200|
       {Function::kAdd, {}, 140 + 80 + 30},
       {Function::kSubtract, {}, 140 + 80 - 30},
       {Function::kSubtractFrom, {}, 140 + 30 - 80},
+      // The first operand is 110 - 100 here, and the second one 180 - 50.
       {Function::kSubtract, {{exchanged, 1}}, 140 + 10 - 65},
-      {Function::kMultiply, {}, 140 + 19},
+      {Function::kMultiply, {}, 140 + 19},  // 18.75
       {Function::kLarger, {}, 140 + 80},
+      // With hasOneScale, both operands have the zero point 100, so they are 80 and 10.
       {Function::kLarger, {{hasOneScale, 1}, {exchanged, 1}}, 140 + 80},
       {Function::kSmaller, {}, 140 + 60},
       {Function::kSmaller, {{hasOneScale, 1}}, 140 + 10},
       {Function::kNegate, {}, 140 - 80},
-      {Function::kSquare, {}, 255},  // the largest UInt8 number
+      {Function::kSquare, {}, 255},  // 80 * 80, which isn't divided, is too large for UInt8
   };
   const Tensor a = MakeTensor(kUInt8, {}, {180}), b = MakeTensor(kUInt8, {}, {110});
   for (const auto& [function, fields, result] : kCases) {
@@ -64,6 +66,8 @@ TEST_F(ZunaFunctions, CombineIntegers) {
   }
 }
 
+// When ZUNA scales numbers, it shifts them further to the right than the command says. For 16-bit
+// numbers, that is by 19 more bits, and by 31 for products of two operands.
 TEST_F(ZunaFunctions, The16BitOperationsHaveTheirOwnShifts) {
   const Tensor a = MakeTensor(kInt16, {1, 1, 1, 2}, {1000, -3}),
                b = MakeTensor(kInt16, {1, 1, 1, 2}, {-500, 1});
@@ -71,9 +75,11 @@ TEST_F(ZunaFunctions, The16BitOperationsHaveTheirOwnShifts) {
                                             {firstMultiplier, 1 << 20},
                                             {firstShift, 2},
                                             {secondMultiplier, 1 << 19}});
+  // The operands are multiplied by 2^(20 - 2 - 19) = 1/2 and 2^(19 - 2 - 19) = 1/4.
   EXPECT_THAT(ApplyElementWise(Command(record, memory), a, &b, kInt16).values,
               ElementsAre(500 - 125, -1))  // -1.5 + 0.25
       << "shifted by 19 and 2";
+  // The products -500000 and -3 are multiplied by 2^(20 - 2 - 31) = 1/8192.
   Set(record, {{function, Function::kMultiply}});
   EXPECT_THAT(ApplyElementWise(Command(record, memory), a, &b, kInt16).values, ElementsAre(-61, 0))
       << "shifted by 31 and 2";
@@ -82,6 +88,7 @@ TEST_F(ZunaFunctions, The16BitOperationsHaveTheirOwnShifts) {
 TEST_F(ZunaFunctions, CombineHalfPrecisionNumbersWithoutScaling) {
   const Tensor a = MakeTensor(kHalf, {1, 1, 2, 2}, {1, 2, 3, 60000}),
                b = MakeTensor(kHalf, {1, 1, 1, 2}, {0.5, 10000});
+  // 2 + 10000 is rounded to 10000: half precision can't represent 10002.
   const zuna1::CommandRecord record = MakeRecord({{function, Function::kAdd}});
   EXPECT_THAT(ApplyElementWise(Command(record, memory), a, &b, kHalf).values,
               ElementsAre(1.5, 10000, 3.5, 65504))
@@ -89,6 +96,8 @@ TEST_F(ZunaFunctions, CombineHalfPrecisionNumbersWithoutScaling) {
 }
 
 TEST_F(ZunaFunctions, ActivateIntegers) {
+  // The input has the zero point -10, and the result 5. The fields for multipliers and shifts stand
+  // for the factor 2^(12 - 2 - 11) = 1/2, and 2^(11 - 3 - 11) = 1/8 for negative numbers.
   const Tensor x = MakeTensor(kInt8, {1, 1, 1, 4}, {-100, -9, 20, 100});
   const Fields common = {{activatesFirst, 1},
                          {firstZeroPoint, 0xF6},  // -10
@@ -97,17 +106,23 @@ TEST_F(ZunaFunctions, ActivateIntegers) {
                          {activationShift, 2},
                          {negativeMultiplier, 1 << 11},
                          {negativeShift, 3},
-                         {low, 0xFFF6},
+                         {low, 0xFFF6},  // -10
                          {high, 60},
                          {rescalesClamped, 1}};
+
+  // A clamp to -10 ... 60.
   zuna1::CommandRecord record = MakeRecord(common);
   Set(record, {{activation, Activation::kClampReLU1}});
   EXPECT_THAT(Activate(Command(record, memory), x, kInt8).values, ElementsAre(5, 6, 20, 40))
       << "half the distance from -10, rounded away from 0";
+
+  // A PReLU with one slope for all channels.
   Set(record, {{activation, Activation::kPReLU}});
   EXPECT_THAT(Activate(Command(record, memory), x, kInt8).values, ElementsAre(-6, 6, 20, 60))
       << "numbers below the zero point are divided by 8";
 
+  // A PReLU with a slope for each channel: 1/2, -2, 0 and 0. Each channel is -20, which is -10
+  // without the zero point.
   Set(record, {{perChannelSlopes, 1},
                {hasSlopes, 1},
                {hasSlopeShifts, 1},
@@ -119,6 +134,8 @@ TEST_F(ZunaFunctions, ActivateIntegers) {
       << "the tables begin with two entries for skipped channels";
 }
 
+// Half precision needs no lookup table. The clamp has the bounds -0.5 and 2. Below 0, the PReLU
+// computes 0.25 * x, and the ELU 0.25 * (exp(x) - 1).
 TEST_F(ZunaFunctions, ActivateHalfPrecisionNumbers) {
   const Tensor x = MakeTensor(kHalf, {1, 1, 1, 3}, {-1, 0, 4});
   const struct {
@@ -132,7 +149,7 @@ TEST_F(ZunaFunctions, ActivateHalfPrecisionNumbers) {
       {Activation::kReLU, {0, 0, 4}},
       {Activation::kPReLU, {-0.25, 0, 4}},
       {Activation::kElu, {-0.15803f, 0, 4}},
-      {Activation::kReciprocal, {-1, 65504, 0.25}},
+      {Activation::kReciprocal, {-1, 65504, 0.25}},  // 65504, the largest number, stands for 1 / 0
   };
   for (const auto& [activation, results] : kCases) {
     const zuna1::CommandRecord record = MakeRecord({{Field::activation, activation},
@@ -146,6 +163,7 @@ TEST_F(ZunaFunctions, ActivateHalfPrecisionNumbers) {
 }
 
 TEST_F(ZunaFunctions, LookUpIntegersInATable) {
+  // For 8-bit numbers, the table has an entry for each number. Entry i is 255 - i here.
   std::vector<uint32_t> table(256);
   for (int i = 0; i < 256; ++i) table[i] = 255 - i;
   zuna1::CommandRecord record =
@@ -161,7 +179,9 @@ TEST_F(ZunaFunctions, LookUpIntegersInATable) {
   EXPECT_THAT(lookUp(kInt8, {-128, 127}, kUInt8), ElementsAre(255, 0))
       << "the table of a symmetric type begins with -128";
 
-  // Each entry holds the value 100 and, in its upper half, the step -50 to the next one.
+  // For 16-bit numbers, the table has an entry for every 256th number, from -32768 on. Each entry
+  // holds the value 100 and, in its upper half, the step -50 to the next one. The last one has the
+  // lowest value and the largest step: -32768 and 32767.
   table = std::vector<uint32_t>(256, 0xFFCE0064);
   table[255] = 0x7FFF8000;
   Set(record, {{lookupAddress, Put(table)}});
@@ -171,7 +191,12 @@ TEST_F(ZunaFunctions, LookUpIntegersInATable) {
 }
 
 TEST_F(ZunaPools, IgnoreThePartOfAWindowOutsideOfTheImage) {
-  const Tensor x = MakeTensor(kUInt8, {1, 3, 3, 1}, {11, 12, 13, 14, 15, 16, 17, 18, 19});
+  // The windows have 2 x 2 pixels, and begin one row above and one column left of the image. So
+  // they hold 11; 12, 13; 14, 17; and 15, 16, 18, 19.
+  const Tensor x = MakeTensor(kUInt8, {1, 3, 3, 1},
+                              {11, 12, 13,  //
+                               14, 15, 16,  //
+                               17, 18, 19});
   const Fields window = {{windowWidth, 2},   {windowHeight, 2},  {windowStepX, 2},
                          {windowStepY, 2},   {windowPadLeft, 1}, {windowPadTop, 1},
                          {poolZeroPoint, 10}};
@@ -188,18 +213,22 @@ TEST_F(ZunaPools, IgnoreThePartOfAWindowOutsideOfTheImage) {
   for (const auto& [function, results] : kCases) {
     zuna1::CommandRecord record = MakeRecord(window);
     Set(record, {{poolFunction, function}});
-    EXPECT_THAT(Pool(Command(record, memory), x, 2, 2).values, ElementsAreArray(results))
+    EXPECT_THAT(Pool(Command(record, memory), x, /*rows=*/2, /*columns=*/2).values,
+                ElementsAreArray(results))
         << record.ToText();
   }
 
   // A third row of windows would lie entirely outside of the image.
   zuna1::CommandRecord record = MakeRecord(window);
   Set(record, {{poolFunction, PoolFunction::kAverage}});
-  EXPECT_THAT([&] { Pool(Command(record, memory), x, 3, 2); },
+  EXPECT_THAT([&] { Pool(Command(record, memory), x, /*rows=*/3, /*columns=*/2); },
               ThrowsMessage<CommandError>(HasSubstr("windowHeight is 0x2")));
 }
 
 TEST_F(ZunaPools, CanCoverTheWholeImage) {
+  // Two images with four pixels of two channels. The sums of their channels are 16 and 36 in the
+  // first image, and 0 and 4 in the second one. The results are in the same order. 65504, the
+  // largest number, stands for 1 / 0.
   const Tensor x = MakeTensor(kHalf, {2, 1, 4, 2},
                               {1, 9, 2, 9, 5, 9, 8, 9,  //
                                0, 1, 0, 1, 0, 1, 0, 1});
@@ -223,7 +252,7 @@ TEST_F(ZunaPools, CanCoverTheWholeImage) {
                     {poolsWholeImage2, 1},
                     {poolsWholeImage3, 1},
                     {reciprocalHigh, 1}});  // the upper bits of 2^34 / 4 pixels
-    EXPECT_THAT(Pool(Command(record, memory), x, 1, 1).values,
+    EXPECT_THAT(Pool(Command(record, memory), x, /*rows=*/1, /*columns=*/1).values,
                 testing::Pointwise(testing::FloatNear(1e-4f), results))
         << record.ToText();
   }
@@ -234,7 +263,7 @@ TEST_F(ZunaPools, ResizeImages) {
                               {0, 30, 60,  //
                                100, 130, 160});
   // Resizes 3 columns to 4, with a scale that is slightly too large, and 2 rows to 3, beginning 1/4
-  // row above the image.
+  // row above the image. The fields hold positions and distances in units of 2^-23 pixels.
   const int64_t scale = (3 << 23) / 4 + 5, start = -(1 << 21);
   const Fields places = {{scaleX, scale},
                          {scaleY, 1 << 22},
@@ -244,15 +273,19 @@ TEST_F(ZunaPools, ResizeImages) {
     PoolFunction function;
     std::vector<float> results;
   } kCases[] = {
-      // At columns 0, 0.75, 1.5, 2.25 and rows -0.25, 0.25, 0.75.
+      // The results lie at the columns 0, 0.75, 1.5, 2.25 and the rows -0.25, 0.25, 0.75. Positions
+      // outside of the image are moved to its edge.
       {PoolFunction::kBilinear, {0, 23, 45, 60, 25, 48, 70, 85, 75, 98, 120, 135}},
+      // Takes the rows 0, 0, 1 and the columns 0, 1, 2, 2.
       {PoolFunction::kNearestAligned, {0, 30, 60, 60, 0, 30, 60, 60, 100, 130, 160, 160}},
+      // Rounds positions down: takes the rows 0, 0, 0 and the columns 0, 0, 1, 2.
       {PoolFunction::kNearest, {0, 0, 30, 60, 0, 0, 30, 60, 0, 0, 30, 60}},
   };
   for (const auto& [function, results] : kCases) {
     zuna1::CommandRecord record = MakeRecord(places);
     Set(record, {{poolFunction, function}});
-    EXPECT_THAT(Pool(Command(record, memory), x, 3, 4).values, ElementsAreArray(results))
+    EXPECT_THAT(Pool(Command(record, memory), x, /*rows=*/3, /*columns=*/4).values,
+                ElementsAreArray(results))
         << record.ToText();
   }
 
@@ -260,15 +293,17 @@ TEST_F(ZunaPools, ResizeImages) {
   zuna1::CommandRecord record = MakeRecord(places);
   Set(record, {{poolFunction, PoolFunction::kBilinear}});
   const Tensor empty = MakeTensor(kHalf, {1, 0, 1, 1}, {});
-  EXPECT_THAT([&] { Pool(Command(record, memory), empty, 2, 1); },
+  EXPECT_THAT([&] { Pool(Command(record, memory), empty, /*rows=*/2, /*columns=*/1); },
               ThrowsMessage<CommandError>(HasSubstr("no pixels")));
 }
 
 TEST_F(ZunaRearranging, MovesElementsBetweenChannelsColumnsRowsAndBatches) {
+  // Two columns with the channels 0, 1, 2, 3 and 4, 5, 6, 7. Extents are batches, rows, columns and
+  // channels.
   const Tensor x = MakeTensor(kInt8, {1, 1, 2, 4}, {0, 1, 2, 3, 4, 5, 6, 7});
   const struct {
     Rearrangement rearrangement;
-    int64_t swaps;
+    int64_t swaps;  // 1 to exchange columns and channels
     Extents output;
     std::vector<float> results;
   } kCases[] = {
@@ -281,15 +316,17 @@ TEST_F(ZunaRearranging, MovesElementsBetweenChannelsColumnsRowsAndBatches) {
     const zuna1::CommandRecord record =
         MakeRecord({{rearranges, rearrangement}, {swapsColumns, swaps}});
     const Command command(record, memory);
-    EXPECT_EQ(GetExtentsToRearrange(command, 1, 4, output), x.extents) << record.ToText();
+    EXPECT_EQ(GetExtentsToRearrange(command, /*batches=*/1, /*channels=*/4, output), x.extents)
+        << record.ToText();
     EXPECT_THAT(Rearrange(command, x, output).values, ElementsAreArray(results)) << record.ToText();
   }
 
   // A damaged command can exchange 2 columns and 2 channels of 2 batches, and say that the result
   // has a single batch with 4 columns. That is as many elements, but the batches must stay apart.
   const zuna1::CommandRecord record = MakeRecord({{swapsColumns, 1}});
-  const Extents input = GetExtentsToRearrange(Command(record, memory), 2, 2, {1, 1, 4, 2});
-  EXPECT_NE(input, (Extents{2, 1, 2, 2}));
+  const Extents input =
+      GetExtentsToRearrange(Command(record, memory), /*batches=*/2, /*channels=*/2, {1, 1, 4, 2});
+  EXPECT_NE(input, (Extents{2, 1, 2, 2})) << "the simulator wouldn't refuse the command";
 }
 
 }  // namespace

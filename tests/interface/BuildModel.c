@@ -2,6 +2,9 @@
 
 #include "quiren/quiren.h"
 
+/* Builds a model as a caller would, in C, with the public header and the shared library alone.
+   The model isn't compiled. */
+
 static int failures = 0;
 
 #define EXPECT(condition)                                             \
@@ -12,7 +15,7 @@ static int failures = 0;
     }                                                                 \
   } while (0)
 
-/* sum = relu(image + 1) */
+/* The model computes sum = relu(image + 1). */
 int main(void) {
   static const uint32_t shape[] = {1, 2, 2, 1};
   const QuirenOperandType tensor = {QUIREN_TENSOR_FLOAT32, 4, shape, 0.0f, 0};
@@ -22,6 +25,7 @@ int main(void) {
   enum { IMAGE, ONES, FUSE, SUM };
   const uint32_t inputs[] = {IMAGE, ONES, FUSE}, outputs[] = {SUM};
 
+  /* Add the operands in the order of the enumeration. */
   QuirenModel* model = NULL;
   EXPECT(QuirenModel_create(&model) == QUIREN_NO_ERROR);
   EXPECT(QuirenModel_addOperand(model, &tensor) == QUIREN_NO_ERROR);
@@ -31,9 +35,11 @@ int main(void) {
   EXPECT(QuirenModel_setOperandValue(model, ONES, ones, sizeof(ones)) == QUIREN_NO_ERROR);
   EXPECT(QuirenModel_setOperandValue(model, FUSE, &fuse, sizeof(fuse)) == QUIREN_NO_ERROR);
   EXPECT(QuirenModel_addOperation(model, QUIREN_ADD, 3, inputs, 1, outputs) == QUIREN_NO_ERROR);
+
+  /* The model has one input, the first of `inputs`. The other two are constants. */
   EXPECT(QuirenModel_identifyInputsAndOutputs(model, 1, inputs, 1, outputs) == QUIREN_NO_ERROR);
   EXPECT(QuirenModel_finish(model) == QUIREN_NO_ERROR);
-  EXPECT(QuirenModel_finish(model) == QUIREN_BAD_STATE);
+  EXPECT(QuirenModel_finish(model) == QUIREN_BAD_STATE); /* it is finished already */
   QuirenModel_free(model);
   return failures != 0;
 }

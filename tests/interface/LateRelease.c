@@ -4,14 +4,19 @@
 
 #include "quiren/quiren.h"
 
-/* Opens the library at run time, and frees a network only when the library's own objects have gone:
-   what is registered first runs last. */
+/* Opens the library at run time, and frees a network only when the program ends, after the library
+   has destroyed its own global objects. That must not crash.
+
+   Functions that are registered with atexit run in reverse order. FreeNetwork is registered before
+   the library is opened, so it runs after the library's own functions. */
 static void* library;
 static QuirenModel* model;
 static QuirenCompilation* compilation;
 static QuirenExecution* execution;
 
+/* Finds a function of the library by its name. */
 #define CALL(name) ((__typeof__(&name))dlsym(library, #name))
+/* Ends the program with an error, and without FreeNetwork, if the call fails. */
 #define REQUIRE(call)                                   \
   do {                                                  \
     const int code = call;                              \
@@ -27,7 +32,7 @@ static void FreeNetwork(void) {
   CALL(QuirenModel_free)(model);
 }
 
-/* late_release <libquiren.so> */
+/* Usage: late_release <libquiren.so>. Computes y = relu(x) for two numbers. */
 int main(int argc, char** argv) {
   const uint32_t two = 2, x = 0, y = 1;
   const QuirenOperandType type = {QUIREN_TENSOR_FLOAT32, 1, &two, 0, 0};
@@ -47,5 +52,5 @@ int main(int argc, char** argv) {
   REQUIRE(CALL(QuirenExecution_setInput)(execution, 0, NULL, in, sizeof in));
   REQUIRE(CALL(QuirenExecution_setOutput)(execution, 0, NULL, out, sizeof out));
   REQUIRE(CALL(QuirenExecution_compute)(execution));
-  return out[1] != 2;
+  return out[1] != 2; /* relu(2) is 2 */
 }

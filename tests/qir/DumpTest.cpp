@@ -11,6 +11,10 @@ namespace {
 
 using testing::HasSubstr;
 
+// Returns the link of the network's input or output with this number.
+IOLink MakeLink(uint32_t number) { return {number, /*linkId=*/0, /*frontend=*/true}; }
+
+// Returns what a function such as PrintConstantValues prints for `value`.
 template <typename T>
 std::string PrintToText(std::ostream& (*print)(std::ostream&, const T&), const T& value) {
   std::ostringstream os;
@@ -30,7 +34,7 @@ std::string RemoveIds(const std::string& text) {
 TEST(Dump, ListsTheLayersOfAGraphWithAllTheirProperties) {
   Context context;
   Graph& graph = *context.GetModule().AddGraph();
-  Tensor* x = graph.AddInput({DataType::UInt8Asymmetric, {1, 56, 56, 3}, 0.5f, 128}, {0, 0, true});
+  Tensor* x = graph.AddInput({DataType::UInt8Asymmetric, {1, 56, 56, 3}, 0.5f, 128}, MakeLink(0));
   GraphBuilder builder(graph);
   builder.origin = context.CreateOrigin(12, "conv_3");
   const std::vector<float> scales{0.5f, 0.25f};
@@ -38,11 +42,11 @@ TEST(Dump, ListsTheLayersOfAGraphWithAllTheirProperties) {
       context.CreateTensor({DataType::Int8Symmetric, {2, 3, 3, 3}, QuantInfo(scales, {})});
   Tensor* bias = context.CreateInvalidTensor();
   const Shape result(DataType::UInt8Asymmetric, {1, 56, 56, 2}, 0.5f, 128);
-  auto* conv = builder.Create<Conv2DLayer>(result, {x, filter, bias}, NNSize{1, 1},
-                                           NNPadding{1, 1, 1, 1}, NNSize{1, 1});
+  auto* conv = builder.Create<Conv2DLayer>(result, {x, filter, bias}, /*stride=*/NNSize{1, 1},
+                                           NNPadding{1, 1, 1, 1}, /*dilationRate=*/NNSize{1, 1});
   builder.origin = context.CreateOrigin(LayerOrigin::kUnknown, "");
   auto* relu = builder.Create<ReLULayer>(result, {conv->GetOutput()});
-  graph.AddOutput(relu->GetOutput(), {0, 0, true});
+  graph.AddOutput(relu->GetOutput(), MakeLink(0));
 
   std::ostringstream os;
   PrintGraphLayers(graph, os);
@@ -86,6 +90,8 @@ QIR[2]: OutputLayer
 )");
 }
 
+// Of the integers, only those of the type Int8 are printed with a sign. All others are printed as
+// unsigned numbers, even if their type is signed. The lowest byte of a word is the first element.
 TEST(Dump, ConstantsShowTheirValues) {
   Context context;
   const struct {
@@ -110,14 +116,15 @@ TEST(Dump, ConstantsShowTheirValues) {
 TEST(Dump, ShowsTheBoxesOfACropUnlessTheirDataIsMissing) {
   Context context;
   Tensor* image = context.CreateTensor({DataType::Float32, {1, 4, 4, 1}});
-  const float boxes[] = {0, 0, 1, 1, 0, 0.5f, 1, 1};
-  const int32_t indexes[] = {0, 0};
+  const float boxes[] = {0, 0, 1, 1, 0, 0.5f, 1, 1};  // two boxes with four coordinates each
+  const int32_t indexes[] = {0, 0};                   // both boxes are in image 0
   const Shape result(DataType::Float32, {2, 2, 2, 1});
   auto crop = context.CreateLayer<CropAndResizeLayer>(
       result,
       {image, context.CreateConstant({DataType::Float32, {2, 4}}, boxes),
        context.CreateConstant({DataType::Int32, {2}}, indexes)},
-      0.0f, ResizeMode::kNearest);
+      /*extrapolationValue=*/0.0f, ResizeMode::kNearest);
+  // The list of boxes always ends with an empty one.
   EXPECT_THAT(PrintLayer(*crop), HasSubstr("  mode -> NEAREST\n  number of boxes: 2\n"
                                            "  box: [[ 0 0 1 1 ], [0 0.5 1 1 ], []]\n"
                                            "  box index: [ 0 0 ]\n"));
@@ -127,6 +134,8 @@ TEST(Dump, ShowsTheBoxesOfACropUnlessTheirDataIsMissing) {
   EXPECT_THAT(PrintLayer(*crop), Not(HasSubstr("box")));
 }
 
+// The label of a composite names its layers, here none at first and then a ReLU and a tanh. All
+// were made for the operation 7. PrintLayerAttributes also prints each of these layers.
 TEST(Dump, ACompositeListsItsLayers) {
   Context context;
   Graph& graph = *context.GetModule().AddGraph();
@@ -142,7 +151,9 @@ TEST(Dump, ACompositeListsItsLayers) {
   EXPECT_THAT(PrintLayer(*composite), HasSubstr("QIR[1]: TanhLayer<7>"));
 }
 
-// Custom, composite, output and unknown layers can't be cloned.
+// LayerKinds.def has a line LAYER(...) for each kind of layer. The macro makes a layer of this
+// kind, and expects the same text, with the name of the kind, for the layer and its clone.
+// Custom, composite, output and unknown layers are left out, since they can't be cloned.
 TEST(Dump, PrintsEveryKindOfLayerLikeItsClone) {
   Context context;
   std::vector<uint8_t> data(4 * 4 * 4);

@@ -27,21 +27,22 @@ TEST_F(LayerQueriesTest, SlicingTheChannelsOfAConstantNeedsNoLayer) {
   AddOutput(SliceChannels(builder, computed, /*first=*/3, /*count=*/4));
   Tensor* cut = SliceChannels(builder, constant, /*first=*/3, /*count=*/4);
   AddOutput(Add<NegLayer>({cut}));
-  EXPECT_EQ(Kinds(), "NegLayer SliceLayer NegLayer");
+  EXPECT_EQ(Kinds(), "NegLayer SliceLayer NegLayer");  // only the first slice needs a layer
   const auto values = test::GraphRunner::Run(graph);
   EXPECT_EQ(values[0], values[1]);
   // Element 4 of the slice is the first one of the second pixel, which was channel 3 of 8.
   EXPECT_EQ(values[0][4], -GetConstantValues<float>(constant)[8 + 3]);
 }
 
-// Layers are in the order in which they are added, so the convolution comes after the ReLU and
-// before the tanh.
+// IsSecondOperandFromLaterConv returns true if a convolution computes the second operand of an
+// addition, and the first operand exists before this convolution runs. Layers are in the order in
+// which they are added, so the convolution comes after the ReLU and before the tanh.
 TEST_F(LayerQueriesTest, FindsOutWhetherTheSecondOperandIsALaterConvolution) {
   Tensor* x = AddInput({1, 2, 2, 4});
   Tensor* relu = Add<ReLULayer>({x});
   Tensor* convolution = Add<Conv2DLayer>({x, MakeFloats({4, 1, 1, 4}), MakeFloats({4})});
   Tensor* tanh = Add<TanhLayer>({x});
-  Tensor* small = AddInput({1, 1, 1, 4});
+  Tensor* small = AddInput({1, 1, 1, 4});  // must be refused: its extents are different
   const struct {
     Tensor *first, *second;
     bool isLater;
@@ -60,6 +61,12 @@ TEST(LayerQueries, ComparesTheRangesOfTypes) {
   const auto make = [](DataType type, float scale, int32_t zeroPoint) {
     return Shape(type, {4}, scale, zeroPoint);
   };
+  // The numbers that a type can hold are scale * (integer - zeroPoint):
+  //
+  //   positive   0 to 25.5          large   -98304 to 98301
+  //   both      -1 to 24.5          half    -65504 to 65504
+  //   wide     -14 to 113.5         real    infinite
+  //   words   -327.68 to 327.67
   const Shape positive = make(DataType::UInt8Asymmetric, 0.1f, 0),
               both = make(DataType::UInt8Asymmetric, 0.1f, 10),
               wide = make(DataType::Int8Asymmetric, 0.5f, -100),
@@ -75,9 +82,12 @@ TEST(LayerQueries, ComparesTheRangesOfTypes) {
   };
   expectWiderRanges({positive, wide, words, half, real});
   expectWiderRanges({both, wide, large, real});
+
+  // Neither of these ranges includes the other one.
   EXPECT_FALSE(IsWithinRange(positive, both));
   EXPECT_FALSE(IsWithinRange(both, positive));
   EXPECT_FALSE(IsWithinRange(large, half));
+  // This range ends slightly above 25.5, but by less than half of the scale, which is allowed.
   EXPECT_TRUE(IsWithinRange(make(DataType::Int8Asymmetric, 0.1000001f, -128), positive));
 }
 

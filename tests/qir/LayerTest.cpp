@@ -9,10 +9,13 @@ namespace {
 
 using testing::ElementsAre;
 
+// Returns the link of the network's input or output with this number.
+IOLink MakeLink(uint32_t number) { return {number, /*linkId=*/0, /*frontend=*/true}; }
+
 class LayerTest : public testing::Test {
  protected:
   Tensor* AddInput(const Dimensions& dims) {
-    return graph.AddInput({DataType::Float32, dims}, {uint32_t(graph.inputs.size()), 0, true});
+    return graph.AddInput({DataType::Float32, dims}, MakeLink(graph.inputs.size()));
   }
 
   Context context;
@@ -26,6 +29,8 @@ TEST_F(LayerTest, ATensorKnowsTheLayersThatReadIt) {
   auto* add = builder.Create<ElementWiseAddLayer>(x->shape, {x, x});
   auto* relu = builder.Create<ReLULayer>(x->shape, {x});
   ASSERT_FALSE(x->HasSingleUse());
+
+  // Let all layers but the ReLU read y in place of x.
   x->ReplaceUsesExcept(y, {relu});
   EXPECT_TRUE(x->HasSingleUse());
   EXPECT_THAT(add->GetInputTensors(), ElementsAre(y, y));
@@ -35,27 +40,38 @@ TEST_F(LayerTest, ATensorKnowsTheLayersThatReadIt) {
 
 TEST_F(LayerTest, ALayerThatNoGraphTakesLeavesNoUse) {
   Tensor* x = AddInput({4});
+  // The layer isn't added to the graph, so it is destroyed at once.
   context.CreateLayer<ReLULayer>(x->shape, x);
   EXPECT_TRUE(x->uses.empty());
 }
 
-// `axis` is stored as counted from the first axis, and `beginNormAxis` as counted from the end. The
-// other parameters are quotients of extents.
+// `axis` is stored as counted from the first axis, and `beginNormAxis` as counted from the end,
+// except if it is 0. The other parameters are quotients of extents.
 TEST_F(LayerTest, SomeParametersAreDerivedFromShapes) {
   Tensor* x = AddInput({1, 2, 3, 32});
   const Shape& shape = x->shape;
-  EXPECT_EQ(builder.Create<SoftMaxLayer>(shape, {x}, 1.0f, uint32_t(-1))->axis, 3u);
-  EXPECT_EQ(builder.Create<ArgMaxLayer>(shape, {x}, 2u)->axis, 2u);
+  EXPECT_EQ(builder.Create<SoftMaxLayer>(shape, {x}, /*beta=*/1.0f, /*axis=*/uint32_t(-1))->axis,
+            3u);
+  EXPECT_EQ(builder.Create<ArgMaxLayer>(shape, {x}, /*axis=*/2u)->axis, 2u);
   EXPECT_EQ(
-      builder.Create<ConcatLayer>(Shape(DataType::Float32, {1, 2, 3}), {x, x}, uint32_t(-1))->axis,
+      builder
+          .Create<ConcatLayer>(Shape(DataType::Float32, {1, 2, 3}), {x, x}, /*axis=*/uint32_t(-1))
+          ->axis,
       2u);
   for (auto [given, stored] : {std::pair{2, -2}, {-1, -1}, {0, 0}}) {
-    EXPECT_EQ(builder.Create<LayerNormLayer>(shape, {x, x, x}, given, 0)->beginNormAxis, stored);
+    EXPECT_EQ(builder.Create<LayerNormLayer>(shape, {x, x, x}, given, /*beginParamsAxis=*/0)
+                  ->beginNormAxis,
+              stored);
   }
+
+  // The height goes from 2 to 4, and the width from 3 to 9.
   const auto* resize = builder.Create<ResizeLayer>(Shape(DataType::Float32, {1, 4, 9, 32}), {x},
-                                                   ResizeMode::kNearest, false, false);
+                                                   ResizeMode::kNearest, /*alignCorners=*/false,
+                                                   /*halfPixelCenters=*/false);
   EXPECT_EQ(resize->heightScaling, 2.0);
   EXPECT_EQ(resize->widthScaling, 3.0);
+
+  // Each group reads as many channels as the filter has, here 8 of the 32 channels of x.
   Tensor* filter = context.CreateTensor({DataType::Float32, {32, 1, 1, 8}});
   EXPECT_EQ(
       builder.Create<GroupConv2DLayer>(shape, {x, filter}, NNSize{1, 1}, NNPadding{}, NNSize{1, 1})
@@ -73,13 +89,15 @@ TEST_F(LayerTest, ACloneHasTheOperandsInTheirPresentOrder) {
   EXPECT_THAT(copy->GetInputTensors(), ElementsAre(y, x));
   EXPECT_EQ(copy->As<ElementWiseSubLayer>()->GetFirstInput(), y);
 
-  auto* output = graph.AddOutput(x, {0, 0, true});
+  // An output layer can't be cloned.
+  auto* output = graph.AddOutput(x, MakeLink(0));
   EXPECT_DEATH(context.Clone(*output), "unimplemented Invalid operation for OutputLayer");
 }
 
+// The first input and the first output must have the number 0.
 TEST_F(LayerTest, TheMainGraphAcceptsInputsAndOutputsOnlyInOrder) {
-  EXPECT_EQ(graph.AddInput({DataType::Float32, {4}}, {1, 0, true}), nullptr);
-  EXPECT_EQ(graph.AddOutput(AddInput({4}), {1, 0, true}), nullptr);
+  EXPECT_EQ(graph.AddInput({DataType::Float32, {4}}, MakeLink(1)), nullptr);
+  EXPECT_EQ(graph.AddOutput(AddInput({4}), MakeLink(1)), nullptr);
   EXPECT_TRUE(graph.outputs.empty());
 }
 
@@ -96,7 +114,8 @@ TEST_F(LayerTest, VisitGraphCallsAHookBeforeAndBehindTheLayers) {
   EXPECT_EQ(recorder.text, "(ReLULayer)");
 }
 
-// There are 7 kinds of convolutions.
+// Visits a layer of each kind that LayerKinds.def lists. 7 of these kinds belong to the family
+// ConvolutionBase.
 TEST(LayerVisitor, VisitingAFamilyVisitsAllItsKinds) {
   struct Counter : LayerVisitor {
     void VisitLayer(const Layer&) override {}
@@ -122,21 +141,25 @@ TEST(Context, ALargeRequestGetsItsOwnBlock) {
   Context context;
   context.Allocate(4100);  // more than ArenaState::largeRequest
   EXPECT_EQ(context.GetArenaState().dedicatedBlocks, 1u);
+
+  // Each block for small requests is twice as large as the one before, and so is the limit for
+  // these. The first size would be 8192, but the block above counts as the first one.
   context.Allocate(16);
-  // Each further block for small requests is twice as large, and so is the limit for these.
   EXPECT_EQ(context.GetArenaState().nextBlockSize, 16384u);
   EXPECT_EQ(context.GetArenaState().largeRequest, 8192u);
 }
 
-// The data must be aligned, the size known and below 4 GiB, and the type one that has numbers.
+// Constants and variables need aligned data, and a size that is known and below 4 GiB.
 TEST(Context, RefusesImpossibleConstants) {
   Context context;
   alignas(4) const char data[8] = {};
+  // A float needs an address that is a multiple of 4, and an 8-bit integer doesn't.
   EXPECT_EQ(context.CreateConstant({DataType::Float32, {1}}, data + 2), nullptr);
   EXPECT_NE(context.CreateConstant({DataType::Int8, {1}}, data + 2), nullptr);
-  EXPECT_EQ(context.CreateFilledConstant({DataType::Float32, {kDynamic}}, 0), nullptr);
-  EXPECT_EQ(context.CreateFilledConstant({DataType::BFloat16, {1}}, 0), nullptr);
-  EXPECT_EQ(context.CreateVariable({DataType::Float32, {65536, 65536}}), nullptr);
+  EXPECT_EQ(context.CreateFilledConstant({DataType::Float32, {kDynamic}}, /*value=*/0), nullptr);
+  // The library can't convert the value to BFloat16.
+  EXPECT_EQ(context.CreateFilledConstant({DataType::BFloat16, {1}}, /*value=*/0), nullptr);
+  EXPECT_EQ(context.CreateVariable({DataType::Float32, {65536, 65536}}), nullptr);  // 16 GiB
   EXPECT_THROW(context.Allocate(SIZE_MAX), std::bad_alloc);
 }
 

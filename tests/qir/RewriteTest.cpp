@@ -9,8 +9,13 @@ namespace {
 
 using testing::ElementsAre;
 
+// Returns the link of the network's input or output with this number.
+IOLink MakeLink(uint32_t number) { return {number, /*linkId=*/0, /*frontend=*/true}; }
+
 class RewriteTest : public testing::Test {
  protected:
+  // Returns the labels of the graph's layers, such as "ReLULayer<3>" for a ReLU that was made for
+  // the operation 3 of the model.
   std::vector<std::string> GetLabels() {
     std::vector<std::string> labels;
     for (const Layer& layer : graph) labels.push_back(GetLayerLabel(layer));
@@ -20,7 +25,7 @@ class RewriteTest : public testing::Test {
   Context context;
   Graph& graph = *context.GetModule().AddGraph();
   const Shape shape{DataType::Float32, {1, 2, 2, 4}};
-  Tensor* x = graph.AddInput(shape, {0, 0, true});
+  Tensor* x = graph.AddInput(shape, MakeLink(0));
   GraphBuilder builder{graph};
 };
 
@@ -40,23 +45,26 @@ struct Simplifier : LayerRewriter {
   }
 };
 
-// The ReLU that comes out of the ReLU6 is expanded, too.
+// The ReLU6 becomes a ReLU and a minimum, and this ReLU then a maximum. The new layers get the
+// origin and the annotations of the ReLU6.
 TEST_F(RewriteTest, ExpandsLayersUntilNothingChanges) {
   builder.origin = context.CreateOrigin(3, "");
   auto* relu6 = builder.Create<ReLU6Layer>(shape, {x});
   relu6->annotations.Set(context.InternString("BranchId"), context.CreateBoolAnnotation());
-  auto* output = graph.AddOutput(relu6->GetOutput(), {0, 0, true});
+  auto* output = graph.AddOutput(relu6->GetOutput(), MakeLink(0));
 
   Simplifier simplifier(context);
   Expansion expansion = ExpandLayerRecursively(simplifier, *relu6);
-  ASSERT_TRUE(ReplaceLayerWith(*relu6, expansion.layers, expansion.results, true));
+  ASSERT_TRUE(ReplaceLayerWith(*relu6, expansion.layers, expansion.results,
+                               /*copyAnnotations=*/true));
   graph.Erase(relu6);
   EXPECT_THAT(GetLabels(),
               ElementsAre("ElementWiseMaxLayer<3>", "ElementWiseMinLayer<3>", "OutputLayer"));
   EXPECT_TRUE(graph.front().annotations.Find("BranchId"));
-  EXPECT_EQ(output->GetInput(0)->GetProducer(), output->previous);
+  EXPECT_EQ(output->GetInput(0)->GetProducer(), output->previous);  // reads the minimum
 
-  EXPECT_FALSE(ReplaceLayerWith(*output, expansion.layers, {}, false));
+  // The new layers are in the graph now, so the list is empty, and can't replace another layer.
+  EXPECT_FALSE(ReplaceLayerWith(*output, expansion.layers, {}, /*copyAnnotations=*/false));
 }
 
 // Expands a ReLU into two of them, which has no end.
@@ -80,10 +88,14 @@ TEST_F(RewriteTest, MovesAChainOfLayersIntoAComposite) {
   auto* composite = builder.Create<CompositeLayer>({}, {});
   auto* first = builder.Create<ReLULayer>(shape, {x});
   auto* second = builder.Create<TanhLayer>(shape, {first->GetOutput()});
-  auto* output = graph.AddOutput(second->GetOutput(), {0, 0, true});
-  EXPECT_EQ(&*SpliceLayers(*composite, *first, 2), output);
+  auto* output = graph.AddOutput(second->GetOutput(), MakeLink(0));
+
+  // Move two layers. The one that followed them is the output.
+  EXPECT_EQ(&*SpliceLayers(*composite, *first, /*count=*/2), output);
   SetBackPointers(*composite);
   EXPECT_THAT(GetLabels(), ElementsAre("CompositeLayer: ReLULayer TanhLayer", "OutputLayer"));
+
+  // Now the composite counts as the reader of x, and as the layer that computes the output.
   EXPECT_EQ((*x->uses.begin()).user, composite);
   EXPECT_EQ(output->GetInput(0)->GetProducer(), composite);
   EXPECT_EQ(output->GetInput(0)->GetOutputIndex(), 0u);
@@ -92,8 +104,8 @@ TEST_F(RewriteTest, MovesAChainOfLayersIntoAComposite) {
 
 TEST_F(RewriteTest, FindsTheOutputLayersThatReadATensorLatestFirst) {
   auto* relu = builder.Create<ReLULayer>(shape, {x});
-  Layer* first = graph.AddOutput(x, {0, 0, true});
-  Layer* second = graph.AddOutput(x, {1, 0, true});
+  Layer* first = graph.AddOutput(x, MakeLink(0));
+  Layer* second = graph.AddOutput(x, MakeLink(1));
   EXPECT_THAT(GetOutputLayerUsers(*x), ElementsAre(second, first));
   EXPECT_THAT(GetOutputLayerUsers(*relu->GetOutput()), ElementsAre());
 }
@@ -110,6 +122,7 @@ TEST_F(RewriteTest, ResolvesTheTypesOfInputsAndResultsDifferently) {
   EXPECT_EQ(x->GetResolvedType(reverse), shape);
 }
 
+// The first tensor has 16 channels, or in the last case a number that isn't known yet.
 TEST(IsChannelwise, AcceptsOneValueOrOneForEachChannel) {
   EXPECT_TRUE(IsChannelwise({1, 8, 8, 16}, {1, 1, 1, 16}));
   EXPECT_TRUE(IsChannelwise({1, 8, 8, 16}, {1}));
@@ -117,15 +130,19 @@ TEST(IsChannelwise, AcceptsOneValueOrOneForEachChannel) {
   EXPECT_FALSE(IsChannelwise({1, 8, 8, kDynamic}, {1}));
 }
 
-// Each side of the complement is the size of the filter less 1, less the padding.
+// On each side, the complement is the size of the filter less 1, less the padding. The filter has 3
+// rows and 5 columns. Paddings are in the order top, right, bottom, left.
 TEST_F(RewriteTest, FindsThePaddingOfTheEquivalentTransposedConvolution) {
   Tensor* filter = context.CreateTensor({DataType::Float32, {4, 3, 5, 4}});
-  const auto* conv = builder.Create<Conv2DLayer>(shape, {x, filter}, NNSize{1, 1},
-                                                 NNPadding{0, 1, 2, 3}, NNSize{1, 1});
-  EXPECT_EQ(GetComplementPadding(*conv), (NNPadding{2, 3, 0, 1}));
+  const auto* conv =
+      builder.Create<Conv2DLayer>(shape, {x, filter}, /*stride=*/NNSize{1, 1},
+                                  NNPadding{0, 1, 2, 3}, /*dilationRate=*/NNSize{1, 1});
+  EXPECT_EQ(GetComplementPadding(*conv), (NNPadding{2 - 0, 4 - 1, 2 - 2, 4 - 3}));
 }
 
-// A tensor with fewer than four axes gets new ones in front.
+// A tensor with fewer than four axes gets new ones in front, so its axes get other numbers.
+// Negative axes are counted from the end. An axis that is named twice is only listed once, such as
+// the axes 1 and -2 of a tensor with three axes.
 TEST_F(RewriteTest, FindsTheAxesOfATensorInItsViewWithFourAxes) {
   const struct {
     std::vector<int32_t> axes;
@@ -150,12 +167,16 @@ TEST_F(RewriteTest, ABiasThatIsLeftOutGetsTheRightScale) {
   const Constant* bias = layer->GetConstBias();
   ASSERT_TRUE(bias);
   EXPECT_EQ(bias->shape.type, DataType::Int32Symmetric);
-  EXPECT_THAT(bias->shape.quant.GetScales(), ElementsAre(0.125f, 0.25f));
+  EXPECT_THAT(bias->shape.quant.GetScales(), ElementsAre(0.5f * 0.25f, 0.5f * 0.5f));
   EXPECT_FALSE(HasNonZeroData(*bias));
   EXPECT_TRUE(IsBiasScaleExact(*layer));
 
+  // Give the bias another scale.
   layer->GetInput(2)->shape.quant = QuantInfo(0.126f);
   EXPECT_FALSE(IsBiasScaleExact(*layer));
+
+  // The bias has an element for each channel of the result. If their number isn't known, there can
+  // be no bias, and so no layer.
   Tensor* dynamicInput = context.CreateTensor({DataType::UInt8Asymmetric, {1, kDynamic}});
   EXPECT_EQ(builder.Create<FullyConnectedLayer>(dynamicInput->shape, {input, weights}), nullptr);
 }

@@ -30,20 +30,27 @@ class BindingTest : public RuntimeTest {
     TestDevice::Register<SpyDevice>(TargetId::QVM);
     SpyDevice::addresses.clear();
   }
+  // Return where the QVM's device has written its output and read its input in the last inference.
   const void* GetOutputAddress() { return SpyDevice::addresses.at(0); }
   const void* GetInputAddress() { return SpyDevice::addresses.at(1); }
+
+  static constexpr uint64_t kTensorBytes = 4 * sizeof(int32_t);  // of most inputs and outputs
 };
 
-// The buffers have room for 8 elements, although the network has only 4.
+// The device's buffers have 32 bytes, which is room for 8 elements, although input and output have
+// only 4. So the device works in the caller's memory only if that also has 8 elements or more.
 TEST_F(BindingTest, ADeviceWorksInMemoryThatIsAsLargeAsItsBuffer) {
   TestNetwork network;
-  network.Add(TargetId::QVM, {{.link = 0, .bufferSize = 32}}, {{.link = 0, .bufferSize = 32}});
+  network.Add(TargetId::QVM, /*inputs=*/{{.link = 0, .bufferSize = 32}},
+              /*outputs=*/{{.link = 0, .bufferSize = 32}});
   Load(network);
   for (const size_t size : {4, 8, 4, 9}) {
     Vector input(size, 7), output(size, -1);
     ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && runtime->Inference());
     EXPECT_EQ(GetInputAddress() == input.data(), size >= 8) << size;
     EXPECT_EQ(GetOutputAddress() == output.data(), size >= 8) << size;
+
+    // The device has written 4 elements, and what follows them stays as it was.
     EXPECT_EQ(output[3], 7) << size;
     EXPECT_EQ(output.back(), size == 4 ? 7 : -1) << size;
   }
@@ -53,7 +60,8 @@ TEST_F(BindingTest, ADeviceWorksInMemoryThatIsAsLargeAsItsBuffer) {
 // other one would stay empty.
 TEST_F(BindingTest, OutputsThatShareABufferAreCopied) {
   TestNetwork network;
-  network.Add(TargetId::QVM, {{0}}, {{0}});
+  network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{0}});
+  // Output 1 is the same memory object as output 0.
   auto& outputs = (*network).GetFirstGraph().mIOMap.mOutputMap.mData;
   outputs.push_back(outputs[0]);
   Load(network);
@@ -68,19 +76,26 @@ TEST_F(BindingTest, OutputsThatShareABufferAreCopied) {
   EXPECT_NE(GetOutputAddress(), second.data());
 }
 
-// The network has two compiled results. The second one reads output 1 of the network. Both devices
-// work in the same buffer, and the caller gets a copy.
+// The first compiled result copies the network's input to a tensor that the second one reads. This
+// tensor is also output 1 of the network. So it must lie where the second device reads it, and the
+// caller gets a copy. The second device adds 1, and writes output 0.
 TEST_F(BindingTest, AnOutputThatAnotherResultReadsIsCopied) {
   TestNetwork network;
-  network.Add(TargetId::QVM, {{0}}, {{Transit(1)}});
-  network.Add(TargetId::NEON, {{Transit(1)}}, {{0}}, {{1, 1, 1, 1}});
+  network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{Transit(1)}});
+  network.Add(TargetId::NEON, {{Transit(1)}}, {{0}}, /*constants=*/{{1, 1, 1, 1}});
   dla::CompiledGraph& graph = (*network).GetFirstGraph();
   graph.mIOMap.mOutputMap.mData.push_back(
       graph.mCompiledResults[0]->mIOOpndToTensorMap.mOutputMap.at(Transit(1)));
   Load(network);
-  EXPECT_TRUE(runtime->WorksInPlace(/*isInput=*/false, 0, 16));
-  EXPECT_FALSE(runtime->WorksInPlace(/*isInput=*/false, 0, 15));
-  EXPECT_FALSE(runtime->WorksInPlace(/*isInput=*/false, 1, 16));
+
+  // A device can work in the caller's memory for output 0 if that is large enough, but not for
+  // output 1.
+  EXPECT_TRUE(runtime->WorksInPlace(/*isInput=*/false, /*index=*/0, kTensorBytes));
+  EXPECT_FALSE(runtime->WorksInPlace(/*isInput=*/false, /*index=*/0, kTensorBytes - 1));
+  EXPECT_FALSE(runtime->WorksInPlace(/*isInput=*/false, /*index=*/1, kTensorBytes));
+
+  // The first device must write to the same address whether or not the caller binds memory to
+  // output 1.
   const Vector input = {1, 2, 3, 4};
   Vector last(4), intermediate(4);
   ASSERT_TRUE(BindInput(0, input) && runtime->Inference());
@@ -92,29 +107,32 @@ TEST_F(BindingTest, AnOutputThatAnotherResultReadsIsCopied) {
   EXPECT_THAT(last, ElementsAre(2, 3, 4, 5));
 }
 
-// Not every CPU can read a number whose address isn't a multiple of its size.
+// Not every CPU can read a number whose address isn't a multiple of its size. The addresses of
+// `input` and `output` aren't multiples of 4, so the data must be copied.
 TEST_F(BindingTest, ADeviceNeverWorksInUnalignedMemory) {
   TestNetwork network;
-  network.Add(TargetId::QVM, {{0}}, {{0}});
+  network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{0}});
   Load(network);
   alignas(int32_t) std::array<uint8_t, 40> memory = {};
   uint8_t* const input = &memory[2];
   uint8_t* const output = &memory[22];
   *input = 7;
-  ASSERT_TRUE(runtime->SetInferenceInput(0, input, 16));
-  ASSERT_TRUE(runtime->SetInferenceOutput(0, output, 16) && runtime->Inference());
+  ASSERT_TRUE(runtime->SetInferenceInput(0, input, kTensorBytes));
+  ASSERT_TRUE(runtime->SetInferenceOutput(0, output, kTensorBytes) && runtime->Inference());
   EXPECT_NE(GetInputAddress(), input);
   EXPECT_EQ(*output, 7);
 }
 
 TEST_F(BindingTest, MemoryIsBoundForOneInferenceOnly) {
   TestNetwork network;
-  network.Add(TargetId::QVM, {{0}}, {{0}});
+  network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{0}});
   Load(network);
   const Vector input = {1, 2, 3, 4};
   Vector output(4);
   ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && runtime->Inference());
   EXPECT_EQ(GetOutputAddress(), output.data());
+
+  // Nothing is bound for the second inference, so the device works in its own buffers.
   ASSERT_TRUE(runtime->Inference());
   EXPECT_NE(GetOutputAddress(), output.data());
   EXPECT_NE(GetInputAddress(), input.data());
@@ -124,7 +142,8 @@ TEST_F(BindingTest, MemoryIsBoundForOneInferenceOnly) {
 // temporary one, which the device may write into.
 TEST_F(BindingTest, OnlyBuffersForInputsAndOutputsAreReplacedByTheCallersMemory) {
   TestNetwork network;
-  auto& buffers = network.Add(TargetId::QVM, {{0}}, {{0}}).mMemoryMap.mBufferMap;
+  auto& buffers =
+      network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{0}}).mMemoryMap.mBufferMap;
   buffers[0].bufferType = dla::BufferType::kStatic;     // holds the output
   buffers[1].bufferType = dla::BufferType::kTemporary;  // holds the input
   Load(network);
@@ -148,44 +167,48 @@ struct StuckDevice : TestDevice {
       : TestDevice(settings, std::make_unique<Memory>(settings)) {}
 };
 
-// The device's buffer may still be memory that was bound for an earlier inference.
+// The runtime can't copy the data to or from the device's buffer instead: this buffer may still be
+// memory that was bound for an earlier inference.
 TEST_F(BindingTest, BindingFailsIfTheDeviceCantChangeItsBuffer) {
   TestDevice::Register<StuckDevice>(TargetId::QVM);
   TestNetwork network;
-  network.Add(TargetId::QVM, {{0}}, {{0}});
+  network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{0}});
   Load(network);
   Vector memory(4);
   EXPECT_FALSE(BindInput(0, memory));
   EXPECT_FALSE(BindOutput(0, memory));
 }
 
+// An input that is too short is refused when it is bound. An output that is too short is refused
+// when the inference begins. Inputs and outputs that the network doesn't have are refused, too.
 TEST_F(BindingTest, ShortMemoryIsRefusedBeforeAnythingRuns) {
   TestNetwork network;
-  network.Add(TargetId::QVM, {{0}}, {{0}});
+  network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{0}});
   Load(network);
   const Vector shortInput(3), input(4);
   Vector shortOutput(3), output(4);
   EXPECT_FALSE(BindInput(0, shortInput));
-  EXPECT_FALSE(runtime->SetInferenceInput(0, nullptr, 16));
+  EXPECT_FALSE(runtime->SetInferenceInput(0, /*address=*/nullptr, kTensorBytes));
   EXPECT_FALSE(BindInput(1, input));
   EXPECT_FALSE(BindOutput(1, output));
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Input #0 of 16 bytes was given 12",
                                                 "ERROR: Input #0 of 16 bytes was given 0",
                                                 "ERROR: The network has no input #1",
                                                 "ERROR: The network has no output #1"));
-  runtime->DiscardFrame();
+  runtime->DiscardFrame();  // must follow a failed binding
 
+  // The output is bound twice, and the second memory is too short.
   ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && BindOutput(0, shortOutput));
-  EXPECT_FALSE(runtime->Inference(0, 0, &status));
+  EXPECT_FALSE(runtime->Inference(/*timeoutMs=*/0, /*loopTimeoutMs=*/0, &status));
   EXPECT_EQ(status, kStatusOutputTooSmall);
-  EXPECT_THAT(SpyDevice::addresses, IsEmpty());
+  EXPECT_THAT(SpyDevice::addresses, IsEmpty()) << "no device may have run";
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Output #0 of 16 bytes was given 12"));
 }
 
-// After DiscardFrame, the caller may release the memory.
+// After DiscardFrame, the caller may release the memory, so the device mustn't write there.
 TEST_F(BindingTest, DiscardFrameForgetsTheMemoryThatWasBound) {
   TestNetwork network;
-  network.Add(TargetId::QVM, {{0}}, {{0}});
+  network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{0}});
   Load(network);
   const Vector input(4);
   Vector released(4);
@@ -196,19 +219,25 @@ TEST_F(BindingTest, DiscardFrameForgetsTheMemoryThatWasBound) {
 }
 
 // Without conversions, the caller's memory has the same padded layout as the device's: here 2 x 2
-// pixels with room for two channels, of which one is used.
+// pixels with room for two channels, of which one is used. That is 8 elements, or 32 bytes.
 TEST_F(BindingTest, WithoutConversionsTheCallerHandlesThePaddedLayout) {
   TestNetwork network;
   const TestNetwork::Operand operand = {.link = 0, .dims = {1, 2, 2, 1}, .bufferSize = 32};
   dla::CompiledResult& result = network.Add(TargetId::QVM, {operand}, {operand});
   for (dla::MemoryObject& object : result.mMemoryMap.mObjectMap) {
+    // The distances, in elements, from one pixel, row and image to the next. The code, which is
+    // also an object, has none.
     if (object.objDataType == qir::DataType::Int32) object.pitch.mStrides = {2, 4, 8};
   }
+
+  // These flags are stored with the network. The runtime must use them as its settings.
   (*network).mHeader.SetFlags(
       {.suppressInputConversion = 1, .suppressOutputConversion = 1, .scratchKilobytes = 256});
   Load(network);
   EXPECT_EQ(runtime->GetSettings().networkScratchBytes, 256u * 1024);
 
+  // An input must have all 8 elements. An output needs only 4, as without padding, and gets as much
+  // more as it has room for. The device writes only the first 4 elements, and the others stay 0.
   EXPECT_FALSE(BindInput(0, Vector(7)));
   const Vector input = {1, 2, 3, 4, 5, 6, 7, 8};
   for (const size_t size : {4, 6}) {
@@ -223,17 +252,20 @@ TEST_F(BindingTest, WithoutConversionsTheCallerHandlesThePaddedLayout) {
 // The runtime copies an immediate input at once, so the caller may release its memory.
 TEST_F(BindingTest, AnImmediateInputStaysForLaterInferences) {
   TestNetwork network;
-  network.Add(TargetId::QVM, {{0}}, {{0}});
+  network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{0}});
   Load(network);
   {
     const Vector state = {5, 6, 7, 8};
-    EXPECT_FALSE(runtime->SetInferenceInput(0, state.data(), /*length=*/12, /*descriptor=*/nullptr,
+    EXPECT_FALSE(runtime->SetInferenceInput(0, state.data(), kTensorBytes - 4,
+                                            /*descriptor=*/nullptr,
                                             /*immediate=*/true));
     EXPECT_FALSE(runtime->HoldsState(0)) << "the state was too short";
-    ASSERT_TRUE(runtime->SetInferenceInput(0, state.data(), 16, /*descriptor=*/nullptr,
+    ASSERT_TRUE(runtime->SetInferenceInput(0, state.data(), kTensorBytes, /*descriptor=*/nullptr,
                                            /*immediate=*/true));
   }
   EXPECT_TRUE(runtime->HoldsState(0));
+
+  // The network copies its input to its output. No input is bound for these two inferences.
   for (int i = 0; i < 2; ++i) {
     Vector output(4);
     ASSERT_TRUE(BindOutput(0, output) && runtime->Inference());

@@ -56,7 +56,7 @@ TEST_F(InferenceTest, RunsIndependentResultsInParallelAThousandTimes) {
   TestDevice::Register<MeetingDevice>(TargetId::QVM);
   TestDevice::Register<MeetingDevice>(TargetId::GPU);
   TestNetwork network;
-  network.Add(TargetId::QVM, {{0}}, {{Transit(0)}});
+  network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{Transit(0)}});
   network.Add(TargetId::GPU, {{1}}, {{Transit(1)}});
   network.Add(TargetId::QVM, {{Transit(0)}, {Transit(1)}}, {{0}});
   Load(network);
@@ -67,9 +67,10 @@ TEST_F(InferenceTest, RunsIndependentResultsInParallelAThousandTimes) {
     ASSERT_TRUE(BindInput(0, a) && BindInput(1, b) && BindOutput(0, sum));
     ASSERT_TRUE(runtime->Inference());
     ASSERT_EQ(sum, (Vector{11, 22, 33, 4 + i}));
-    if (i == 10) bytesInUse = mallinfo2().uordblks;
+    if (i == 10) bytesInUse = mallinfo2().uordblks;  // of the heap
   }
-  EXPECT_EQ(meeting_point.arrived, 2000);  // the third result ran on the caller's thread
+  // In each of 1000 inferences, the first two results met. The third ran on the caller's thread.
+  EXPECT_EQ(meeting_point.arrived, 2 * 1000);
   EXPECT_EQ(mallinfo2().uordblks, bytesInUse)
       << "no inference after the first ones may leak memory";
 
@@ -117,6 +118,8 @@ struct RandomGraph {
   std::vector<Vector> data;
 };
 
+// Runs each random network three times in sequence, and three times with results in parallel. The
+// outputs must be the same each time.
 TEST_F(InferenceTest, RandomGraphsGiveTheSameInParallelAndInSequence) {
   for (uint32_t seed = 0; seed < 100; ++seed) {
     std::vector<Vector> expected;
@@ -150,6 +153,8 @@ struct UnreliableDevice : TestDevice {
   static inline std::atomic<bool> fails = false, sleeps = false, throws = false;
 };
 
+// The network adds two copies of its input. In the second of three inferences, the device for the
+// GPU fails, which runs the compiled result 1.
 TEST_F(InferenceTest, WorksAgainAfterAFailedInference) {
   constexpr char kType[] = "quiren::test::TestDevice";
   const struct {
@@ -163,7 +168,7 @@ TEST_F(InferenceTest, WorksAgainAfterAFailedInference) {
   TestDevice::Register<UnreliableDevice>(TargetId::GPU);
   for (const auto& [options, log] : cases) {
     TestNetwork network;
-    network.Add(TargetId::QVM, {{0}}, {{Transit(0)}});
+    network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{Transit(0)}});
     network.Add(TargetId::GPU, {{0}}, {{Transit(1)}});
     network.Add(TargetId::NEON, {{Transit(0)}, {Transit(1)}}, {{0}});
     Load(network, options);
@@ -172,25 +177,31 @@ TEST_F(InferenceTest, WorksAgainAfterAFailedInference) {
       const Vector input = {1, 2, 3, 4};
       Vector output(4);
       ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output));
-      EXPECT_EQ(runtime->Inference(0, 0, &status), !fails);
-      EXPECT_EQ(status, 0u);
+      EXPECT_EQ(runtime->Inference(/*timeoutMs=*/0, /*loopTimeoutMs=*/0, &status), !fails);
+      EXPECT_EQ(status, 0u) << "the runtime sets no bit when a device fails";
       EXPECT_EQ(output, fails ? Vector(4) : Vector({2, 4, 6, 8}));
       EXPECT_EQ(host::TakeLogTexts(), fails ? std::vector{log} : std::vector<std::string>());
     }
   }
 }
 
-// Each of the three results takes 20 milliseconds.
+// Three compiled results run one after another. Each takes 20 milliseconds.
 TEST_F(InferenceTest, StopsAtItsTimeLimit) {
   TestDevice::Register<UnreliableDevice>(TargetId::GPU);
   UnreliableDevice::sleeps = true;
   for (const char* mode : {"--no-parallel", "--parallel"}) {
     UnreliableDevice::executions = 0;
     TestNetwork network;
-    for (uint32_t i = 0; i < 3; ++i) network.Add(TargetId::GPU, {{Transit(i)}}, {{Transit(i + 1)}});
+    for (uint32_t i = 0; i < 3; ++i) {
+      network.Add(TargetId::GPU, /*inputs=*/{{Transit(i)}}, /*outputs=*/{{Transit(i + 1)}});
+    }
     Load(network, {mode});
+
+    // The limit for loops doesn't matter, since the network has no While layer.
     EXPECT_TRUE(runtime->Inference(/*timeoutMs=*/0, /*loopTimeoutMs=*/1, &status));
     EXPECT_EQ(UnreliableDevice::executions, 3);
+
+    // The limit of 10 milliseconds is over when the first result is done, so only that one runs.
     EXPECT_FALSE(runtime->Inference(/*timeoutMs=*/10, /*loopTimeoutMs=*/0, &status));
     EXPECT_EQ(UnreliableDevice::executions, 4);
     EXPECT_EQ(status, kStatusTimeout);
@@ -206,25 +217,28 @@ struct ControlDevice : TestDevice {
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo*) override {
     Runtime& runtime = *GetSettings().runtime;
+    constexpr size_t kElements = 4, kBytes = kElements * sizeof(int32_t);
     int32_t* const output = GetOperands(result)[0];
-    std::copy_n(GetOperands(result)[1], 4, output);
+    std::copy_n(GetOperands(result)[1], kElements, output);
     bool ok = true;
     for (int i = 0; i < 3 && ok; ++i) {
-      runtime.PushFrame(1, options);
-      ok = runtime.SetInferenceInput(0, output, 16) && runtime.SetInferenceInput(1, output, 16) &&
-           runtime.SetInferenceOutput(0, output, 16) && runtime.RunFrame();
+      runtime.PushFrame(/*graph=*/1, options);
+      ok = runtime.SetInferenceInput(0, output, kBytes) &&
+           runtime.SetInferenceInput(1, output, kBytes) &&
+           runtime.SetInferenceOutput(0, output, kBytes) && runtime.RunFrame();
       runtime.DiscardFrame();
     }
     return ok;
   }
 };
 
-// The second graph doubles its input, so three runs multiply by 8.
+// The second graph adds its two inputs. ControlDevice binds the same memory to both, so each of its
+// three runs doubles the numbers there.
 TEST_F(InferenceTest, ADeviceCanRunOtherGraphsOfTheNetwork) {
   TestDevice::Register<ControlDevice>(TargetId::QVM);
   TestDevice::Register<UnreliableDevice>(TargetId::GPU);
   TestNetwork network;
-  network.Add(TargetId::QVM, {{0}}, {{0}});
+  network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{0}});
   network.AddGraph();
   network.Add(TargetId::NEON, {{0}}, {{Transit(0)}});
   network.Add(TargetId::GPU, {{Transit(0)}, {1}}, {{0}});
@@ -235,7 +249,8 @@ TEST_F(InferenceTest, ADeviceCanRunOtherGraphsOfTheNetwork) {
     Vector output(4);
     ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output));
     EXPECT_EQ(runtime->Inference(), !fails);
-    EXPECT_EQ(output[3], fails ? 4 : 32);
+    // If the second graph fails, the output is still the copy of the input.
+    EXPECT_EQ(output[3], fails ? 4 : 4 * 8);
   }
   UnreliableDevice::fails = false;
 
@@ -247,8 +262,11 @@ TEST_F(InferenceTest, ADeviceCanRunOtherGraphsOfTheNetwork) {
   UnreliableDevice::throws = false;
   forgotten.assign(4, -1);
   ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && runtime->Inference());
-  EXPECT_EQ(output[3], 32);
+  EXPECT_EQ(output[3], 4 * 8);
   EXPECT_EQ(forgotten, Vector(4, -1));
+
+  // These errors are from the inference that failed without an exception. Frame 1 is the run of the
+  // second graph, and frame 0 that of the first.
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("ERROR: quiren::test::TestDevice::Execute() failed at frame = 1, "
                           "CompiledResult index = 1",
@@ -280,15 +298,18 @@ struct DynamicDevice : TestDevice {
   }
 };
 
+// The network has two compiled results, which each add 1 to all elements. The number of elements is
+// known only when the caller sets the shape of the input.
 TEST_F(InferenceTest, DynamicShapesFollowFromThoseOfTheInputs) {
   TestDevice::Register<DynamicDevice>(TargetId::QVM);
   TestDevice::Register<DynamicDevice>(TargetId::GPU);
   TestNetwork network;
   const qir::Dimensions dynamicShape = {qir::kDynamic};
-  network.Add(TargetId::QVM, {{0, dynamicShape}}, {{Transit(0), dynamicShape}});
+  network.Add(TargetId::QVM, /*inputs=*/{{0, dynamicShape}},
+              /*outputs=*/{{Transit(0), dynamicShape}});
   network.Add(TargetId::GPU, {{Transit(0), dynamicShape}}, {{0, dynamicShape}});
   Load(network);
-  EXPECT_FALSE(runtime->Inference());
+  EXPECT_FALSE(runtime->Inference()) << "the input has no shape yet";
   for (const uint32_t size : {3, 1000, 5}) {
     const Vector input(size, size);
     Vector output(size), shorter(size - 1);
@@ -298,8 +319,9 @@ TEST_F(InferenceTest, DynamicShapesFollowFromThoseOfTheInputs) {
     EXPECT_EQ(output, Vector(size, size + 2));
     EXPECT_EQ(*runtime->GetInferenceOutputShape(0), qir::Dimensions{size});
 
+    // Memory with one element too few is refused, for the output and for the input.
     ASSERT_TRUE(BindInput(0, input) && BindOutput(0, shorter));
-    EXPECT_FALSE(runtime->Inference(0, 0, &status));
+    EXPECT_FALSE(runtime->Inference(/*timeoutMs=*/0, /*loopTimeoutMs=*/0, &status));
     EXPECT_EQ(status, kStatusOutputTooSmall);
     EXPECT_EQ(shorter, Vector(size - 1));
     ASSERT_TRUE(BindInput(0, shorter) && BindOutput(0, output));
@@ -307,7 +329,9 @@ TEST_F(InferenceTest, DynamicShapesFollowFromThoseOfTheInputs) {
   }
 }
 
-// A stored network may hold a buffer that is too small for an object with a dynamic shape.
+// A stored network may hold a buffer that is too small for an object with a dynamic shape. Here the
+// buffer of input 0 has 16 bytes, and the device doesn't enlarge it for 1000 elements. The runtime
+// must copy only what fits, or it would overwrite other memory.
 TEST_F(InferenceTest, ALargeDynamicShapeIsNotCopiedBeyondItsBuffer) {
   struct ForgetfulDevice : TestDevice {
     using TestDevice::TestDevice;
@@ -318,9 +342,11 @@ TEST_F(InferenceTest, ALargeDynamicShapeIsNotCopiedBeyondItsBuffer) {
   const TestNetwork::Operand dynamicShape = {.link = 0, .dims = {qir::kDynamic}, .bufferSize = 16};
   network.Add(TargetId::QVM, {dynamicShape, {1}}, {dynamicShape});
   Load(network);
+
   EXPECT_FALSE(runtime->SetInferenceInputShape(1, {1000}));
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("ERROR: Input #1 of the network has a fixed shape"));
+
   ASSERT_TRUE(runtime->SetInferenceInputShape(0, {1000}));
   const Vector input(1000, 7);
   ASSERT_TRUE(BindInput(0, input) && runtime->Inference());

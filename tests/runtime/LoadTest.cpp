@@ -47,9 +47,13 @@ struct RefusingDevice : TestDevice {
   static inline Refusal refusal;
 };
 
+// A network can't be loaded if its device refuses it, if there is no such device, or if the network
+// is invalid. The log must say why, and the runtime must still be able to load another network.
 TEST_F(LoadTest, LogsWhyANetworkCannotBeLoaded) {
   TestDevice::Register<RefusingDevice>(TargetId::GPU);
   runtime = Runtime::CreateDefault();
+  // Expects that the runtime can't load the network, logs `log` and a last error, and then has no
+  // network any more.
   const auto expectFailure = [&](TestNetwork& network, std::vector<std::string> log) {
     EXPECT_TRUE(runtime->SetCompiledNetwork(network.Take()));
     EXPECT_FALSE(runtime->Prepare());
@@ -58,7 +62,9 @@ TEST_F(LoadTest, LogsWhyANetworkCannotBeLoaded) {
     EXPECT_FALSE(runtime->IsPrepared());
     EXPECT_EQ(runtime->GetCompiledNetwork(), nullptr);
   };
-  // What is logged for each RefusingDevice::Refusal.
+
+  // The device refuses the network. This is what must be logged for each RefusingDevice::Refusal,
+  // in their order.
   const std::vector<std::string> logs[] = {
       {"WARNING: GPU device cannot execute its CompiledResult due to its age"},
       {"ERROR: Fail to allocate buffer with size 16", "ERROR: Fail to allocate buffer on device",
@@ -70,11 +76,13 @@ TEST_F(LoadTest, LogsWhyANetworkCannotBeLoaded) {
   for (int i = 0; i < RefusingDevice::kNone; ++i) {
     RefusingDevice::refusal = static_cast<RefusingDevice::Refusal>(i);
     TestNetwork network;
-    network.Add(TargetId::GPU, {{0}}, {{0}});
+    network.Add(TargetId::GPU, /*inputs=*/{{0}}, /*outputs=*/{{0}});
     expectFailure(network, logs[i]);
   }
   RefusingDevice::refusal = RefusingDevice::kNone;
 
+  // There is no device for the KIPU. In `backwards`, the first compiled result reads a tensor that
+  // only the second one writes. `empty` has no graph.
   TestNetwork unsupported, backwards, empty;
   unsupported.Add(TargetId::KIPU, {{0}}, {{0}});
   expectFailure(unsupported, {"WARNING: Cannot create device for KIPU",
@@ -85,6 +93,7 @@ TEST_F(LoadTest, LogsWhyANetworkCannotBeLoaded) {
                             "which they run"});
   expectFailure(empty, {});
 
+  // The runtime has no network now. None of these calls may succeed.
   EXPECT_FALSE(runtime->SetCompiledNetwork(nullptr));
   EXPECT_FALSE(runtime->Prepare());
   EXPECT_FALSE(runtime->SetInferenceInput(0, nullptr, 0));
@@ -101,14 +110,17 @@ TEST_F(LoadTest, LogsWhyANetworkCannotBeLoaded) {
   EXPECT_TRUE(runtime->SetCompiledNetwork(network.Take()) && runtime->Prepare());
 }
 
+// The network is written to `bytes` and read from there. Then `bytes` are overwritten and freed.
+// The constants of the network must have been copied before.
 TEST_F(LoadTest, ARestoredNetworkNoLongerNeedsTheBytesItWasReadFrom) {
   TestNetwork network;
-  network.Add(TargetId::GPU, {{0}}, {{Transit(0)}}, {{1, 2, 3, 4}, {10, 10, 10, 10}});
-  network.Add(TargetId::QVM, {{Transit(0)}}, {{0}}, {{1, 1, 1, 1}});
+  network.Add(TargetId::GPU, /*inputs=*/{{0}}, /*outputs=*/{{Transit(0)}},
+              /*constants=*/{{1, 2, 3, 4}, {10, 10, 10, 10}});
+  network.Add(TargetId::QVM, {{Transit(0)}}, {{0}}, /*constants=*/{{1, 1, 1, 1}});
   runtime = Runtime::CreateDefault();
   {
     std::vector<uint8_t> bytes;
-    EXPECT_FALSE(runtime->WriteCompiledNetwork(bytes));
+    EXPECT_FALSE(runtime->WriteCompiledNetwork(bytes)) << "there is no network yet";
     ASSERT_TRUE(runtime->SetCompiledNetwork(network.Take()));
     ASSERT_TRUE(runtime->WriteCompiledNetwork(bytes));
     ASSERT_TRUE(runtime->RestoreCompiledNetwork(bytes));
@@ -117,9 +129,10 @@ TEST_F(LoadTest, ARestoredNetworkNoLongerNeedsTheBytesItWasReadFrom) {
   const Vector input = {100, 200, 300, 400};
   Vector output(4);
   ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && runtime->Inference());
+  // The first element is 100 + 1 + 10 + 1: the input and three constants.
   EXPECT_THAT(output, ElementsAre(112, 213, 314, 415));
 
-  EXPECT_FALSE(runtime->RestoreCompiledNetwork({}));
+  EXPECT_FALSE(runtime->RestoreCompiledNetwork({})) << "an empty blob has no network";
 }
 
 // A device that can share constants with the device of a parent runtime. It remembers how many
@@ -140,11 +153,13 @@ struct SharingDevice : TestDevice {
       : TestDevice(settings, std::make_unique<Manager>(settings)) {}
 };
 
+// The parent loads a network first. Then the child loads a network with two constants. The memory
+// manager of the child's device must be asked to share both with that of the parent's device.
 TEST_F(LoadTest, ARuntimeSharesConstantsWithItsParent) {
   TestDevice::Register<SharingDevice>(TargetId::GPU);
   TestNetwork first, second;
-  first.Add(TargetId::GPU, {}, {{0}}, {{1, 2, 3, 4}});
-  second.Add(TargetId::GPU, {}, {{0}}, {{1, 2, 3, 4}, {5, 6, 7, 8}});
+  first.Add(TargetId::GPU, {}, {{0}}, /*constants=*/{{1, 2, 3, 4}});
+  second.Add(TargetId::GPU, {}, {{0}}, /*constants=*/{{1, 2, 3, 4}, {5, 6, 7, 8}});
   Load(first);
   const auto child = Runtime::CreateDefault();
   child->SetParent(runtime.get());

@@ -47,15 +47,18 @@ namespace {
 
 class ResourcesTest : public RuntimeTest {
  protected:
-  // Loads a network of four compiled results. The second and the third can run at the same time.
+  // Loads a network of four compiled results. The first one copies the input to two tensors. The
+  // second and the third copy one of these each, and can run at the same time. The last one adds
+  // the two copies.
   void LoadDiamond(const char* option) {
     TestNetwork network;
-    network.Add(TargetId::QVM, {{0}}, {{Transit(0)}, {Transit(1)}});
+    network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{Transit(0)}, {Transit(1)}});
     network.Add(TargetId::GPU, {{Transit(0)}}, {{Transit(2)}});
     network.Add(TargetId::NEON, {{Transit(1)}}, {{Transit(3)}});
     network.Add(TargetId::QVM, {{Transit(2)}, {Transit(3)}}, {{0}});
     Load(network, {option});
   }
+  // Runs an inference, and expects that it succeeds and that its output is twice the input.
   void RunOnce() {
     ASSERT_TRUE(BindInput(0, input_) && BindOutput(0, output_) && runtime->Inference());
     EXPECT_EQ(output_, expected_);
@@ -70,6 +73,7 @@ TEST_F(ResourcesTest, OnlyTheFirstInferenceAllocatesMemoryOrStartsThreads) {
     threads = 0;
     LoadDiamond(mode);
     RunOnce();
+    // GPU and NEON have a thread each, since their compiled results can run at the same time.
     EXPECT_EQ(threads, mode == std::string("--parallel") ? 2 : 0);
     allocations = threads = 0;
     for (int i = 0; i < 100; ++i) RunOnce();
@@ -78,10 +82,12 @@ TEST_F(ResourcesTest, OnlyTheFirstInferenceAllocatesMemoryOrStartsThreads) {
   }
 }
 
-// The network has two chains of two compiled results each. The chains can run at the same time.
+// The network has two chains of two compiled results each. The chains can run at the same time, on
+// a worker thread each. These threads get no memory during the inference, because operator new
+// fails there. The inference must succeed all the same, which RunOnce checks.
 TEST_F(ResourcesTest, WorkerThreadsNeedNoNewMemory) {
   TestNetwork network;
-  network.Add(TargetId::QVM, {{0}}, {{Transit(0)}, {Transit(1)}});
+  network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{Transit(0)}, {Transit(1)}});
   network.Add(TargetId::GPU, {{Transit(0)}}, {{Transit(2)}});
   network.Add(TargetId::NEON, {{Transit(1)}}, {{Transit(3)}});
   network.Add(TargetId::GPU, {{Transit(2)}}, {{Transit(4)}});
@@ -93,6 +99,8 @@ TEST_F(ResourcesTest, WorkerThreadsNeedNoNewMemory) {
   noMemoryOnThreads = false;
 }
 
+// The runtime tries to start threads when it loads the network, and again in each inference as long
+// as it has none. Each time that this fails, it logs a warning.
 TEST_F(ResourcesTest, ResultsRunInSequenceIfNoThreadCanBeStarted) {
   noThreads = true;
   LoadDiamond("--parallel");
@@ -101,6 +109,8 @@ TEST_F(ResourcesTest, ResultsRunInSequenceIfNoThreadCanBeStarted) {
   const auto log = host::TakeLogTexts();
   ASSERT_EQ(log.size(), 2u);
   EXPECT_THAT(log, testing::Each(testing::StartsWith("WARNING: ")));
+
+  // Now threads can be started again.
   RunOnce();
   EXPECT_TRUE(host::TakeLogTexts().empty());
 }

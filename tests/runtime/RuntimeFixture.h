@@ -14,8 +14,9 @@ namespace quiren::test {
 
 using Vector = std::vector<int32_t>;
 
-// A test of a runtime in which a TestDevice, which only adds numbers, runs the parts of a network
-// that are compiled for QVM, NEON and GPU.
+// A test of a runtime in which a TestDevice runs the parts of a network that are compiled for QVM,
+// NEON and GPU. This device only adds numbers: each output becomes the sum of all inputs and
+// constants. So a part with a single input and no constants copies its input.
 class RuntimeTest : public testing::Test {
  protected:
   RuntimeTest() {
@@ -34,6 +35,8 @@ class RuntimeTest : public testing::Test {
     ASSERT_TRUE(runtime->Prepare());
   }
 
+  // Bind `input` or `output` to the network's input or output with this index, for one inference.
+  // Return false if the runtime refuses.
   bool BindInput(uint64_t index, const Vector& input) {
     return runtime->SetInferenceInput(index, input.data(), input.size() * sizeof(input[0]));
   }

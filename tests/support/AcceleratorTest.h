@@ -18,9 +18,9 @@
 
 namespace quiren::test {
 
-// Expects `device` to refuse a compiled result whose output lies in a buffer of inputs, which can
-// be the caller's memory, or in a buffer of code, which would then run. A damaged stored network
-// can say so.
+// Expects `device` to refuse `result` if its output lies in a buffer of inputs, which can be the
+// caller's memory, or in a buffer of code, which would then run. A damaged stored network can have
+// such an output.
 inline void ExpectThatOnlyOutputsAreWritten(Device& device, dla::CompiledResult& result) {
   const uint64_t output = result.mIOOpndToTensorMap.mOutputMap.begin()->second[0].mId;
   dla::BufferType& type = result.mMemoryMap.GetBufferOfObject(output).bufferType;
@@ -29,6 +29,7 @@ inline void ExpectThatOnlyOutputsAreWritten(Device& device, dla::CompiledResult&
     type = other;
     EXPECT_FALSE(device.PreprocessCompiledResult(result)) << static_cast<int>(other);
   }
+  // With the original type, the device accepts the result. So it was the type that it refused.
   type = original;
   EXPECT_TRUE(device.PreprocessCompiledResult(result));
 }
@@ -101,24 +102,31 @@ class AcceleratorTest : public GraphTest {
   }
 
   // Compiles and runs `graph`, then restores the stored network and runs that, too. Expects the
-  // numbers of the plain kernels both times.
+  // numbers of the plain kernels both times, give or take `tolerance`. `arguments` are those of
+  // MakeOptions.
   void ExpectSameNumbers(float tolerance = 1e-5f, std::vector<std::string> arguments = {}) {
     const NetworkExample example(graph);
-    const auto check = [&] {
+    const auto runAndCompare = [&] {
       const std::vector<Values> outputs = Infer(example);
       for (size_t i = 0; i < outputs.size(); ++i) {
         EXPECT_THAT(outputs[i],
                     testing::Pointwise(testing::FloatNear(tolerance), example.outputs[i]));
       }
     };
+
+    // Run the network as it was compiled.
     ASSERT_EQ(Compile(std::move(arguments)), compiler::CompileStatus::kSuccess);
     std::vector<uint8_t> stored;
     ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
     ASSERT_TRUE(runtime->Prepare());
-    check();
+    runAndCompare();
+
+    // Run the stored network in a new runtime.
     runtime = Runtime::CreateDefault();
     ASSERT_TRUE(runtime->RestoreCompiledNetwork(stored));
-    check();
+    runAndCompare();
+
+    // Damage each compiled result, and expect its device to notice that.
     for (const auto& result : runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults) {
       Device& device = runtime->GetDevice(result->GetTargetKind());
       // Devices with memory of their own aren't checked: only they know what their code writes.
@@ -128,7 +136,8 @@ class AcceleratorTest : public GraphTest {
     }
   }
 
-  // Adds a convolution of class T, whose result has the extents `output`.
+  // Adds a convolution of class T with a constant filter and bias. `filter` and `output` are the
+  // extents of the filter and of the result. For `parameters`, see the layer in LayerKinds.def.
   template <typename T, typename... Parameters>
   qir::Tensor* AddConvolution(qir::Tensor* input, const qir::Dimensions& filter,
                               const qir::Dimensions& output, Parameters... parameters) {
@@ -136,8 +145,9 @@ class AcceleratorTest : public GraphTest {
                   {input, MakeFloats(filter), MakeFloats({output.Back()})}, parameters...);
   }
 
-  // Adds layers that the GPU, the IMG and the KIPU all support. They read `x`, which must be
-  // [4, 4, 6, 8], and each result becomes an output.
+  // Adds layers that the GPU, the IMG and the KIPU all support. They read `x`, which must have the
+  // extents [4, 4, 6, 8]: 4 images of 4 rows, 6 columns and 8 channels. Each result becomes an
+  // output.
   void AddCommonLayers(qir::Tensor* x) {
     using namespace qir;
     const auto floats = [](const Dimensions& dims) { return Shape(DataType::Float32, dims); };
@@ -146,28 +156,45 @@ class AcceleratorTest : public GraphTest {
     AddOutput(Add<SigmoidLayer>({x}));
     AddOutput(Add<TanhLayer>({x}));
     AddOutput(Add<PReluLayer>({x, MakeFloats({8})}));
-    AddOutput(Add<SoftMaxLayer>({x}, 2.0f, 1u));
+    AddOutput(Add<SoftMaxLayer>({x}, /*beta=*/2.0f, /*axis=*/1u));
+
+    // Where the second operand is smaller than `x`, it is broadcast: [8] has a value for each
+    // channel, and [6, 1] one for each column.
     AddOutput(Add<ElementWiseAddLayer>({x, MakeFloats({8})}));
     AddOutput(Add<ElementWiseSubLayer>({x, MakeFloats({6, 1})}));
     AddOutput(Add<ElementWiseMulLayer>({x, x}));
     AddOutput(Add<ElementWiseDivLayer>({x, MakeFloats({4, 1, 1, 8})}));
     AddOutput(Add<ElementWiseMaxLayer>({x, MakeFloats({8})}));
     AddOutput(Add<ElementWiseMinLayer>({x, MakeFloats({1})}));
+
+    // The parameters of a pool are its window, stride and padding.
     AddOutput(Add<AvgPool2DLayer>({x}, NNSize{3, 3}, NNSize{1, 1}, NNPadding{1, 1, 1, 1}));
-    AddOutput(
-        Add<L2Pool2DLayer>(floats({4, 2, 5, 8}), {x}, NNSize{2, 2}, NNSize{1, 2}, NNPadding{}));
-    AddOutput(Add<ConcatLayer>(floats({4, 4, 18, 8}), {x, x, x}, 2u));
+    AddOutput(Add<L2Pool2DLayer>(floats({4, 2, 5, 8}), {x}, NNSize{2, 2},
+                                 NNSize{.width = 1, .height = 2}, NNPadding{}));
+
+    AddOutput(Add<ConcatLayer>(floats({4, 4, 18, 8}), {x, x, x}, /*axis=*/2u));
     AddOutput(Add<ReshapeLayer>(floats({8, 96}), {x}));
     AddOutput(Add<TransposeLayer>(floats({6, 4, 8, 4}), {x, MakeInts({2, 0, 3, 1})}));
-    AddOutput(Add<MeanLayer>(floats({4, 8}), {x, MakeInts({1, -2})}, false));
-    AddOutput(Add<MeanLayer>(floats({4, 1, 6, 1}), {x, MakeInts({-1, 1})}, true));
-    AddOutput(Add<ResizeLayer>(floats({4, 7, 9, 8}), {x}, ResizeMode::kBilinear, false, false));
-    AddOutput(Add<ResizeLayer>(floats({4, 2, 9, 8}), {x}, ResizeMode::kNearest, false, false));
-    AddOutput(Add<DepthToSpaceLayer>(floats({4, 8, 12, 2}), {x}, 2));
-    AddOutput(Add<SpaceToDepthLayer>(floats({4, 2, 3, 32}), {x}, 2));
+
+    // A negative axis counts from the end: -1 stands for the channels, and -2 for the columns.
+    AddOutput(Add<MeanLayer>(floats({4, 8}), {x, MakeInts({1, -2})}, /*keepDims=*/false));
+    AddOutput(Add<MeanLayer>(floats({4, 1, 6, 1}), {x, MakeInts({-1, 1})}, /*keepDims=*/true));
+
+    AddOutput(Add<ResizeLayer>(floats({4, 7, 9, 8}), {x}, ResizeMode::kBilinear,
+                               /*alignCorners=*/false, /*halfPixelCenters=*/false));
+    AddOutput(Add<ResizeLayer>(floats({4, 2, 9, 8}), {x}, ResizeMode::kNearest,
+                               /*alignCorners=*/false, /*halfPixelCenters=*/false));
+    AddOutput(Add<DepthToSpaceLayer>(floats({4, 8, 12, 2}), {x}, /*blockSize=*/2));
+    AddOutput(Add<SpaceToDepthLayer>(floats({4, 2, 3, 32}), {x}, /*blockSize=*/2));
+
+    // Add 1 row above and 2 below the image, and 1 column on its right.
     AddOutput(Add<PadLayer>(floats({4, 7, 7, 8}), {x, MakePairs({0, 0, 1, 2, 0, 1, 0, 0})}));
+    // Take the elements from [0, 3, 1, 2] on. The rows are taken in reverse order, and every second
+    // column and every fifth channel.
     AddOutput(Add<StridedSliceLayer>(floats({4, 3, 3, 2}),
                                      {x, MakeInts({0, 3, 1, 2}), MakeInts({1, -1, 2, 5})}));
+    // The constants are the height and width of a block, and how many rows and columns to remove
+    // from the result or to add to the input.
     AddOutput(Add<BatchToSpaceLayer>(floats({1, 8, 12, 8}),
                                      {x, MakeInts({2, 2}), MakePairs({0, 0, 0, 0})}));
     AddOutput(Add<SpaceToBatchLayer>(floats({8, 5, 4, 8}),

@@ -27,15 +27,16 @@ class AddingSimulator : public host::soc::Simulator {
   static constexpr host::soc::AcceleratorType kTypes[] = {host::soc::AcceleratorType::kZuna,
                                                           host::soc::AcceleratorType::kEdma,
                                                           host::soc::AcceleratorType::kVpu};
-  static constexpr int kElements = 4;
+  static constexpr int kElements = 4;  // of each object
 
+  // Runs the code of one compiled result.
   struct Sum : host::soc::Job {
     explicit Sum(const host::soc::SubCommand& subCommand) : command(subCommand) {}
 
     State Run() override {
       const std::span<const uint8_t> code = command.buffers.back();
       int32_t sum[kElements] = {};
-      uint8_t* output = nullptr;
+      uint8_t* output = nullptr;  // the object at the first address
       for (size_t position = 0; position + sizeof(uint64_t) <= code.size();
            position += sizeof(uint64_t)) {
         uint64_t address;

@@ -14,7 +14,8 @@
 namespace quiren::test {
 
 // A base for tests that run a CallerNetwork on an accelerator, first in this process, then in a
-// second one, which restores the network that the first one has stored. Each class has two tests:
+// second one, which restores the network that the first one has stored. Each class has two tests.
+// The first one starts the second process, which runs the second test:
 //
 //   TEST_F(GPUNetworkTest, GivesTheNumbersOfTheCpu) { ExpectNumbersOfTheCpu(); }
 //   TEST_F(GPUNetworkTest, DISABLED_AfterwardsToo) { ExpectStoredNumbers(); }
@@ -24,6 +25,8 @@ class CallerNetworkTest : public testing::Test {
   CallerNetworkTest(const char* device, void (*registerBackend)())
       : device_(device), registerBackend_(registerBackend) {}
 
+  // Simulates a machine with the CPU and the accelerator. The first process creates a directory for
+  // the machine's configuration and the network, and the second process uses the same directory.
   void SetUp() override {
     if (const char* directory = std::getenv(kDirectory)) {
       directory_ = directory;
@@ -46,7 +49,8 @@ class CallerNetworkTest : public testing::Test {
     std::filesystem::remove_all(directory_);
   }
 
-  // Compares the accelerator with the CPU, then runs the test "AfterwardsToo" in a second process.
+  // Expects the accelerator to compute the same as the CPU. Then stores the network and the
+  // expected numbers in files, and runs the test "AfterwardsToo" in a second process.
   void ExpectNumbersOfTheCpu() const {
     const CallerNetwork network;
     const std::vector<float> expected = network.Run("NEON");
@@ -57,7 +61,8 @@ class CallerNetworkTest : public testing::Test {
     EXPECT_TRUE(PassInSecondProcess("*AfterwardsToo"));
   }
 
-  // Restores and runs the network in the second process.
+  // In the second process: restores and runs the network, and expects the numbers that the CPU
+  // computed in the first process.
   void ExpectStoredNumbers() const {
     restored_.emplace(Read<uint8_t>("network"));
     ExpectSame(CallerNetwork::Compute(restored_->compilation.get()), Read<float>("expected"));
@@ -90,8 +95,8 @@ class CallerNetworkTest : public testing::Test {
 
   std::string device_;
   void (*registerBackend_)();
-  std::string directory_;
-  bool isFirst_ = false;
+  std::string directory_;  // with the files that both processes use
+  bool isFirst_ = false;   // whether this is the first process
 };
 
 }  // namespace quiren::test

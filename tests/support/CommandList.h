@@ -35,14 +35,15 @@ class CommandList {
   void MakeOutput(uint64_t id) { tensors_[id - kFirstId].kind = dla::ObjectKind::kOutput; }
   uint32_t GetSize(uint64_t id) const { return tensors_[id - kFirstId].size; }
 
-  // Adds a command with up to four operands, of which the second are the weights. If there are
-  // `secondWeights`, a second command follows in the same group: it applies them to what the first
-  // one computes, and writes the result.
+  // Adds a command that reads up to four operands and writes `result`. The second operand is its
+  // weights. If there are `secondWeights`, a second command follows in the same group: it applies
+  // them to what the first one computes, and writes `result` instead of the first one.
   void Add(const std::vector<View>& operands, View result,
            std::optional<View> secondWeights = std::nullopt) {
     OrderGraph::Command& scheduled = order_.AppendInSequence();
     scheduled.outputs = {result.id};
-    const auto add = [&](Field field, View view, bool writes) {
+    // Lets the last command read or write `view`, whose address will be in `field`.
+    const auto addAccess = [&](Field field, View view, bool writes) {
       const uint32_t offset = (code.commands.size() - 1) * sizeof(zuna1::CommandRecord);
       code.bindings.Add(offset + ByteOffset(field), view.id, dla::Binding::k32Bits, view.offset);
       accesses_.back().push_back({field, view.size ? view.size : GetSize(view.id), writes});
@@ -51,17 +52,22 @@ class CommandList {
     constexpr Field kOperands[] = {Field::inputAddress, Field::filterAddress,
                                    Field::convolvedSecondAddress, Field::factorsAddress};
     AddRecord(/*endsGroup=*/!secondWeights);
-    for (size_t i = 0; i < operands.size(); ++i) add(kOperands[i], operands[i], false);
-    add(Field::outputAddress, result, true);
+    for (size_t i = 0; i < operands.size(); ++i) {
+      addAccess(kOperands[i], operands[i], /*writes=*/false);
+    }
+    addAccess(Field::outputAddress, result, /*writes=*/true);
     if (!secondWeights) return;
+
     AddRecord(/*endsGroup=*/true);
-    // The first command has the address of the group's result, too, but doesn't write there.
+    // The first command has the address of the group's result, too, but doesn't write there. So
+    // remove this access, which was added last.
     accesses_[code.commands.size() - 2].pop_back();
-    add(Field::filterAddress, *secondWeights, false);
-    add(Field::outputAddress, result, true);
+    addAccess(Field::filterAddress, *secondWeights, /*writes=*/false);
+    addAccess(Field::outputAddress, result, /*writes=*/true);
   }
 
-  // Ends the list and gives each tensor its memory.
+  // Marks the last command as the end of the list, and gives each tensor its memory. `l1Size` is in
+  // bytes.
   void PlaceTensors(uint32_t l1Size = 0,
                     compiler::BufferMappingMode mode = compiler::BufferMappingMode::kTiered) {
     code.commands.back().SetLowBits(Field::stops, 1);
@@ -73,8 +79,8 @@ class CommandList {
         {.options = options, .objects = objects, .schedule = order_, .mode = mode}));
   }
 
-  // Returns what is wrong with this list after it was split over two cores, or an empty text. See
-  // CommandReplay.
+  // Returns an empty text if both cores read the right data in `split`, which is this list split
+  // over two cores. Otherwise returns what is wrong: see CommandReplay.
   std::string Replay(const zuna::V1_X::multicore::TwoCoreCode& split) const {
     const std::vector<zuna1::CommandRecord> single = Load(code, map);
     std::vector<CommandReplay::Range> outputs;
@@ -95,6 +101,8 @@ class CommandList {
   static constexpr uint64_t kFirstId = 1000;
   static constexpr uint32_t kPageSize = 0x1000, kCallerMemory = 0x80000000;
 
+  // Appends a command without operands. Its tag is its position in this list, by which
+  // CommandReplay finds it again after the list was split.
   void AddRecord(bool endsGroup) {
     zuna1::CommandRecord& command = code.commands.emplace_back();
     command.SetLowBits(CommandReplay::kTag, code.commands.size() - 1);
@@ -102,14 +110,15 @@ class CommandList {
     accesses_.emplace_back();
   }
 
-  // Returns the address of an input or output. These lie in the caller's memory, apart from the
-  // network's buffers.
+  // Returns the address of an input or output of the network. These lie in the caller's memory, far
+  // from the network's buffers, and each has a page of its own.
   static uint32_t GetIOAddress(uint64_t id) { return kCallerMemory + (id - kFirstId) * kPageSize; }
 
   // Returns the commands of a core with the addresses that a device would give them.
   static std::vector<zuna1::CommandRecord> Load(zuna::V1_X::multicore::CoreCode core,
                                                 dla::MemoryMap memory) {
-    // Buffers follow on each other, so that a tensor that lies outside its own meets the next one.
+    // Place the buffers one after the other, each from a new page on. So a tensor that reaches
+    // beyond its buffer can overlap the next one, and CommandReplay can notice that.
     uint32_t address = kPageSize;
     for (dla::BufferRecord& buffer : memory.mBufferMap) {
       buffer.mapped = true;
@@ -141,16 +150,22 @@ class CommandList {
 // others.
 inline CommandList MakeRandomCommands(uint32_t seed, uint32_t count) {
   std::mt19937 random(seed);
+  // Returns a number from `low` to `high`, both included.
   const auto pick = [&random](uint32_t low, uint32_t high) {
     return low + static_cast<uint32_t>(random() % (high - low + 1));
   };
   CommandList list;
-  const uint32_t usualDistance = pick(1, 8);  // most operands are among so many last tensors
-  const uint32_t joinsOneIn = pick(4, 30);
-  const uint32_t weightsOneIn = pick(4, 60);
+  // Most operands are among the last `usualDistance` tensors.
+  const uint32_t usualDistance = pick(1, 8);
+  // About one command in `slicedOneIn` begins a tensor that is written in slices, and about one in
+  // `furtherOperandOneIn` gets another operand.
+  const uint32_t slicedOneIn = pick(4, 30);
+  const uint32_t furtherOperandOneIn = pick(4, 60);
+
   std::vector<uint64_t> tensors = {list.AddTensor(1024, dla::ObjectKind::kInput)};
-  std::vector<bool> isRead = {true};
-  std::vector<CommandList::View> slices;  // of a tensor that isn't complete yet
+  std::vector<bool> isRead = {true};      // for each of `tensors`
+  std::vector<CommandList::View> slices;  // still to be written, of a tensor that isn't complete
+  // Returns one of `tensors`. One operand in 20 can be any of them, however old.
   const auto pickOperand = [&]() -> CommandList::View {
     const uint32_t maxDistance = pick(0, 19) == 0 ? tensors.size() : usualDistance;
     const size_t i = tensors.size() - pick(1, std::min<size_t>(maxDistance, tensors.size()));
@@ -160,21 +175,23 @@ inline CommandList MakeRandomCommands(uint32_t seed, uint32_t count) {
   while (list.code.commands.size() < count || !slices.empty()) {
     std::vector<CommandList::View> operands = {pickOperand()};
     if (pick(0, 2) == 0) operands.push_back(pickOperand());
-    while (operands.size() < 4 && pick(1, weightsOneIn) == 1) operands.push_back(pickOperand());
+    while (operands.size() < 4 && pick(1, furtherOperandOneIn) == 1) {
+      operands.push_back(pickOperand());
+    }
     std::optional<CommandList::View> secondWeights;
     if (pick(0, 5) == 0) secondWeights = pickOperand();
 
     // Begin a tensor that is written in slices, or write the next slice, or a whole tensor.
-    if (slices.empty() && pick(1, joinsOneIn) == 1) {
+    if (slices.empty() && pick(1, slicedOneIn) == 1) {
       const uint32_t parts = pick(2, 4), size = 256 * pick(1, 3);
-      const uint64_t joined = list.AddTensor(parts * size);
-      for (uint32_t i = 0; i < parts; ++i) slices.emplace_back(joined, i * size, size);
+      const uint64_t sliced = list.AddTensor(parts * size);
+      for (uint32_t i = 0; i < parts; ++i) slices.emplace_back(sliced, i * size, size);
     }
     if (!slices.empty() && pick(0, 1) == 0) {
       const CommandList::View slice = slices.back();
       slices.pop_back();
       list.Add(operands, slice, secondWeights);
-      if (!slices.empty()) continue;
+      if (!slices.empty()) continue;  // no command may read the tensor yet
       tensors.push_back(slice.id);
     } else {
       const uint64_t result = list.AddTensor(256 * pick(1, 4));

@@ -59,7 +59,7 @@ struct Numbers {
   std::vector<uint32_t> data;
 };
 
-// Computes layers.
+// Computes layers with made-up functions, as described above.
 class CommandMath {
  public:
   // Convolutions that only copy their input. Each of their weights counts as 1 or 0, whatever scale
@@ -76,12 +76,14 @@ class CommandMath {
       return Convolve(*convolution, x, getOperand);
     }
     if (const auto* pool = layer.As<qir::Pool2DBase>()) {
+      // Multiply each pixel by a factor that depends on its place in the window. So the result
+      // changes if two pixels are exchanged.
       const auto tap = [&](const Window& at, uint32_t c) {
         return uint64_t{at.tap + 2} * x.At(at.n, at.h, at.w, c);
       };
       return Slide(x, ToExtents(layer.GetOutput()->shape), x.dims[3],
-                   {pool->filterShape.width, pool->filterShape.height}, pool->stride, {1, 1},
-                   pool->padding, tap);
+                   {pool->filterShape.width, pool->filterShape.height}, pool->stride,
+                   /*dilation=*/{1, 1}, pool->padding, tap);
     }
     if (layer.Is<qir::ElementWiseBase, qir::ChannelWiseBase, qir::PReluLayer>()) {
       return Combine(layer, x, getOperand);
@@ -106,6 +108,7 @@ class CommandMath {
       return result;
     }
     if (layer.Is<qir::ActivationBase, qir::UnaryMathBase>()) {
+      // Each kind of layer has another function.
       for (uint32_t& number : x.data) {
         number = (number * (number + 7) + uint32_t(layer.GetKind())) % kPrime;
       }
@@ -123,9 +126,11 @@ class CommandMath {
     for (size_t i = 0; i < result.data.size(); ++i) {
       int32_t value = 0;
       std::memcpy(&value, static_cast<const char*>(constant.data) + i * size, size);
+      // Extend the sign of a short integer to 32 bits.
       const uint32_t unusedBits = 32 - 8 * size;
       const bool isSigned = qir::BaseType(shape.type) != qir::DataType::UInt8;
       value = isSigned ? value << unusedBits >> unusedBits : value;
+      // The remainder of a negative number is negative, too. Adding the prime makes it positive.
       result.data[i] = ((value - zero) % int32_t{kPrime} + int32_t{kPrime}) % kPrime;
     }
     return result;
@@ -159,6 +164,7 @@ class CommandMath {
     return sums;
   }
 
+  // Returns the result of a convolution or fully connected layer.
   Numbers Convolve(const qir::ConvolutionBase& layer, const Numbers& x,
                    const GetOperand& getOperand) const {
     const auto* constant = AsConstant(layer.GetInput(1));
@@ -167,7 +173,7 @@ class CommandMath {
       for (uint32_t& weight : filter.data) weight = weight != 0;
     }
     const auto* bias = AsConstant(layer.GetInput(2));
-    const Numbers start = bias ? Read(*bias) : Numbers();
+    const Numbers biases = bias ? Read(*bias) : Numbers();
     const bool isDepthwise = layer.Is<qir::DepthwiseConv2DLayer>();
     const uint32_t channels = filter.dims[isDepthwise ? 3 : 0];
     if (x.dims[3] != filter.dims[3]) return Numbers();  // the command reads too much, or too little
@@ -185,14 +191,17 @@ class CommandMath {
           Slide(x, ToExtents(layer.GetOutput()->shape), channels, {filter.dims[2], filter.dims[1]},
                 conv2D->stride, conv2D->dilationRate, conv2D->padding, tap);
     } else {
-      result = Slide(x, x.dims, channels, {1, 1}, {1, 1}, {1, 1}, {}, tap);
+      result = Slide(x, x.dims, channels, /*window=*/{1, 1}, /*stride=*/{1, 1}, /*dilation=*/{1, 1},
+                     /*padding=*/{}, tap);
     }
     result.ForEach([&](uint32_t& sum, uint32_t, uint32_t, uint32_t, uint32_t c) {
-      if (c < start.data.size()) sum = (sum + start.data[c]) % kPrime;
+      if (c < biases.data.size()) sum = (sum + biases.data[c]) % kPrime;
     });
     return result;
   }
 
+  // Returns the result of a layer that combines each element of `x` with one of a second operand:
+  // an element-wise or channel-wise layer, or a PReLU.
   static Numbers Combine(const qir::Layer& layer, Numbers x, const GetOperand& getOperand) {
     const auto* binary = layer.As<qir::ElementWiseBase>();
     const auto* constant = binary ? nullptr : AsConstant(layer.GetInput(1));
@@ -210,7 +219,7 @@ class CommandMath {
         a = (a + kPrime - b) % kPrime;
       } else if (layer.Is<qir::ElementWiseRSubLayer>()) {
         a = (b + kPrime - a) % kPrime;
-      } else {
+      } else {  // all other functions count as additions
         a = (a + b) % kPrime;
       }
     });
@@ -218,8 +227,8 @@ class CommandMath {
   }
 };
 
-// Runs commands on a flat memory. Before, the test calls Resize, and says in `places` where each
-// tensor lies.
+// Runs commands on a flat memory. Before the first command, the test calls Resize, and says in
+// `places` where each tensor lies.
 class CommandMachine {
  public:
   using CommandInfo = zuna::V1_X::ci::CommandInfo;
@@ -234,6 +243,7 @@ class CommandMachine {
     int64_t batch, row, column;
   };
 
+  // Sets the size of the memory in bytes, and fills it with random numbers.
   void Resize(uint64_t size) {
     memory_.resize(size);
     for (uint32_t& number : memory_) number = random_() % kPrime;
@@ -259,13 +269,15 @@ class CommandMachine {
     extents[3] -= first.leadingChannels;
     Numbers x = command.isFusedWithPrevious ? TakeFromChip(extents) : Read(first, extents);
 
+    // Replaces `x` by the result that `layer` computes from it. The inner function reads the second
+    // operand from memory, if `math` asks for it.
     const auto run = [&](const qir::Layer& layer) {
       x = math.Compute(layer, std::move(x), [&](const Extents& firstExtents) {
         if (layer.Is<qir::ConvolutionBase>()) {
           return Read(command.weight(), ToExtents(command.weight().tensor->shape));
         }
         if (layer.Is<qir::ElementWiseBase>()) return Read(second, firstExtents);
-        return Read(second, {1, 1, 1, firstExtents[3]});
+        return Read(second, {1, 1, 1, firstExtents[3]});  // a number for each channel
       });
     };
     if (const auto* group = command.layer->As<qir::CompositeLayer>()) {
@@ -322,6 +334,7 @@ class CommandMachine {
     visit(place->second.start + offset);
   }
 
+  // Returns the elements that a command reads from memory.
   Numbers Read(const TensorView& view, const Extents& extents) {
     Numbers result(extents);
     TensorView whole = view;
@@ -349,6 +362,7 @@ class CommandMachine {
     return result;
   }
 
+  // Writes `x`, the result of `command`, to memory.
   void Write(const CommandInfo& command, Numbers x) {
     const TensorView& view = command.output();
     const auto& reshaped = command.reshapeShape;
@@ -370,7 +384,7 @@ class CommandMachine {
 
   std::vector<uint32_t> memory_;
   std::minstd_rand random_{7};
-  Numbers onChip_;
+  Numbers onChip_;  // the result of the last command that was fused with the next one
 };
 
 }  // namespace quiren::test

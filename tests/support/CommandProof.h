@@ -43,7 +43,8 @@ class Reference {
   Numbers Compute(const qir::Layer& layer) {
     Numbers x = values.at(layer.GetInput(0));
     Numbers result(ToExtents(layer.GetOutput()->shape));
-    // Copies a part into the result. `steps` counts rows in `width` and columns in `channel`.
+    // Copies `part` into the result, from `offset` on. `steps.width` is the distance from row to
+    // row, and `steps.channel` that from column to column: see NNMultiplier.
     const auto copyPart = [&](const qir::Tensor* part, const Extents& offset,
                               const NNMultiplier& steps) {
       values.at(part).ForEach([&](uint32_t number, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
@@ -69,7 +70,8 @@ class Reference {
     if (const auto* concat = layer.As<qir::ConcatLayer>()) {
       Extents offset{};
       for (const Tensor* part : layer.GetInputTensors()) {
-        copyPart(part, offset, {});
+        copyPart(part, offset, /*steps=*/{});
+        // `offset` has four axes. If the tensors have fewer, theirs are the last ones.
         offset[4 - part->shape.GetRank() + concat->axis] += part->shape[concat->axis];
       }
       return result;
@@ -101,6 +103,8 @@ class Reference {
   static Numbers Transpose(const qir::TransposeConv2DVariant& layer, const Numbers& x) {
     const Numbers filter = CommandMath::Read(*AsConstant(layer.GetInput(1)));
     const Numbers bias = CommandMath::Read(*AsConstant(layer.GetInput(2)));
+    // How many rows and columns of the result are cut off at its top and left. `layer.padding` has
+    // other numbers: it belongs to the convolution with stride 1 that computes the same.
     const uint32_t top = filter.dims[1] - 1 - layer.padding.top,
                    left = filter.dims[2] - 1 - layer.padding.left;
     Numbers result(ToExtents(layer.GetOutput()->shape));
@@ -128,6 +132,7 @@ class Reference {
 // aren't needed at the same time share it.
 class Heap {
  public:
+  // Returns where the memory of tensor `id` begins.
   uint64_t Take(uint64_t id, uint64_t bytes) {
     uint64_t start = 0;
     for (const auto& [other, block] : taken_) {
@@ -142,18 +147,19 @@ class Heap {
     std::erase_if(taken_, [&](const auto& block) { return block.second.id == id; });
   }
 
-  uint64_t size = 0;
+  uint64_t size = 0;  // of the memory that all tensors need together, in bytes
 
  private:
   static constexpr uint64_t kAlignment = 16;
   struct Block {
     uint64_t end, id;
   };
-  std::map<uint64_t, Block> taken_;
+  std::map<uint64_t, Block> taken_;  // by start
 };
 
 // Gives memory to each tensor that a command reads or writes. Temporary tensors share memory,
-// unless the recorded steps need them at the same time.
+// unless `recorded` says that they are needed at the same time. So the test can also find mistakes
+// in `recorded`.
 inline void PlaceTensors(const CollectedTensors& recorded, CommandMachine& machine) {
   std::map<uint64_t, const Tensor*> tensors;
   for (const CommandInfo& command : machine.commands) {
@@ -171,18 +177,26 @@ inline void PlaceTensors(const CollectedTensors& recorded, CommandMachine& machi
     const uint64_t size = recorded.objects.Find(id)->size;
     machine.places[tensor->second] = {heap.Take(id, size), size};
   };
+
+  // All other tensors, such as inputs and outputs, keep their memory to the end.
   for (const auto& [id, object] : recorded.objects) {
     if (!isTemporary(id)) place(id);
   }
-  const auto& steps = recorded.order.sequences()[0];
+
+  // Find the last group of commands that uses each tensor. There is a single sequence of groups,
+  // since the code is for one core.
+  const OrderGraph::Sequence& groups = recorded.order.sequences()[0];
   std::map<uint64_t, size_t> lastUses;
-  for (size_t i = 0; i < steps.size(); ++i) {
-    for (const auto* ids : {&steps[i].inputs, &steps[i].outputs}) {
+  for (size_t i = 0; i < groups.size(); ++i) {
+    for (const auto* ids : {&groups[i].inputs, &groups[i].outputs}) {
       for (const uint64_t id : *ids) lastUses[id] = i;
     }
   }
-  for (size_t i = 0; i < steps.size(); ++i) {
-    for (const uint64_t id : steps[i].outputs) place(id);
+
+  // Go through the groups in the order in which they run. A temporary tensor gets its memory when
+  // the first group writes it. After its last use, later tensors can have this memory.
+  for (size_t i = 0; i < groups.size(); ++i) {
+    for (const uint64_t id : groups[i].outputs) place(id);
     for (const auto& [id, last] : lastUses) {
       if (last == i && isTemporary(id)) heap.Free(id);
     }
@@ -258,6 +272,7 @@ class CommandNetwork : public ZunaGraph {
   // other results.
   bool Prove() {
     using namespace command_proof;  // NOLINT
+    // Compute the expected outputs before the passes change the graph.
     const std::string layers = ToText(graph);
     const Reference reference(graph);
     std::vector<const Numbers*> expected;
@@ -266,6 +281,7 @@ class CommandNetwork : public ZunaGraph {
     }
     if (!Legalize()) return false;
 
+    // Compile the graph to commands, and run all passes over them.
     PassContext passes(context, options, target);
     PrepareGraph(passes);
     LowerQirToCommandInfoPass lowering(target);
@@ -278,6 +294,7 @@ class CommandNetwork : public ZunaGraph {
       return true;
     }
 
+    // Write the inputs to memory, and run the commands.
     const CommandMath math{passes.dummyConvolutions};
     CommandMachine machine(commands, math);
     PlaceTensors(recorded, machine);
@@ -287,6 +304,8 @@ class CommandNetwork : public ZunaGraph {
                     [&](auto... element) { machine.Store(element...); });
     }
     for (const CommandInfo& command : commands) machine.Run(command);
+
+    // Compare the outputs in memory with the expected ones.
     uint32_t wrong = 0;
     for (size_t i = 0; i < expected.size(); ++i) {
       VisitElements(*graph.outputs[i]->GetInput(0), recorded, machine, *expected[i],
@@ -305,12 +324,14 @@ class CommandNetwork : public ZunaGraph {
   bool bridgesEnds = false;  // whether convolutions are added that copy inputs and outputs
 
  private:
+  // Returns whether the layer only moves elements, and computes nothing.
   static bool MovesData(const qir::Layer& layer) {
     return layer.Is<qir::LoadLayer, qir::StoreLayer, qir::ConcatLayer, qir::ReshapeLayer,
                     qir::TransposeLayer, qir::DepthToSpaceLayer, qir::SpaceToDepthLayer>();
   }
 
-  // Replaces each layer by the layers that the accelerator runs. Returns false as Prove() does.
+  // Replaces each layer by the layers that the accelerator runs in its place. Returns false in the
+  // cases in which Prove() does.
   bool Legalize() {
     for (auto position = graph.begin(); position != graph.end();) {
       qir::Layer& layer = *position++;
@@ -320,7 +341,8 @@ class CommandNetwork : public ZunaGraph {
           !(MovesData(layer) && llvm::all_of(expansion->layers, MovesData))) {
         return false;
       }
-      if (qir::ReplaceLayerWith(layer, expansion->layers, expansion->results, false)) {
+      if (qir::ReplaceLayerWith(layer, expansion->layers, expansion->results,
+                                /*copyAnnotations=*/false)) {
         graph.Erase(&layer);
       }
     }

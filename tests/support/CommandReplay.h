@@ -54,6 +54,7 @@ class CommandReplay {
     if (groups_.size() != groupCount) return "commands are missing";
     if (const std::string fault = TakeSignals(); !fault.empty()) return fault;
 
+    // Check whether each command, and the caller at the end, reads the right data.
     std::vector<const Access*> writes;
     for (const auto& [first, group] : groups_) {
       for (const Access& access : group.accesses) {
@@ -63,12 +64,16 @@ class CommandReplay {
     for (const auto& [first, group] : groups_) {
       for (const Access& access : group.accesses) {
         if (access.writes) continue;
-        if (const std::string fault = Check(access, writes); !fault.empty()) return fault;
+        if (const std::string fault = CheckRead(access, writes); !fault.empty()) return fault;
       }
     }
     for (const Range& output : outputs) {
-      const Access end{nullptr, output.address, output.address, output.size, false};
-      if (const std::string fault = Check(end, writes); !fault.empty()) return fault;
+      const Access end{.group = nullptr,
+                       .oldAddress = output.address,
+                       .newAddress = output.address,
+                       .size = output.size,
+                       .writes = false};
+      if (const std::string fault = CheckRead(end, writes); !fault.empty()) return fault;
     }
     return "";
   }
@@ -88,7 +93,7 @@ class CommandReplay {
     uint32_t place;       // its number among the groups of its core
     bool signals, waits;  // sends the other core a signal, waits for one from there
     bool depends;         // on the group before it on its core
-    uint32_t ended = 0;   // so many groups of the other core must have ended when this one starts
+    uint32_t ended = 0;   // how many groups of the other core have certainly ended at its start
     std::vector<Access> accesses;
   };
 
@@ -96,13 +101,14 @@ class CommandReplay {
     return i == 0 || commands[i - 1].Get(zuna1::Field::endsGroup);
   }
 
-  // Fills `groups_` and `order_` for a core. Returns what is wrong with its commands, if anything.
+  // Adds the groups of a core to `groups_` and `order_`. Returns what is wrong with the core's
+  // commands, or an empty text.
   std::string ReadGroups(uint32_t core, Commands commands) {
     using zuna1::Field;
     Group* group = nullptr;
     for (size_t i = 0; i < commands.size(); ++i) {
       const zuna1::CommandRecord& command = commands[i];
-      const size_t source = command.Get(kTag);
+      const size_t source = command.Get(kTag);  // its position in the code for one core
       const std::string name = fmt::format("command {} on core {}", source, core);
       const bool startsGroup = StartsGroup(commands, i);
       if (command.Get(Field::number) != static_cast<int64_t>(i) + 1) return name + ": number";
@@ -111,16 +117,18 @@ class CommandReplay {
         const auto [it, isNew] = groups_.try_emplace(source);
         if (!isNew) return name + " runs twice";
         group = &it->second;
-        *group = {source,
-                  core,
-                  static_cast<uint32_t>(order_[core].size()),
-                  command.Get(Field::signals) >> (1 - core) == 1,
-                  command.Get(Field::waits) >> (1 - core) == 1,
-                  command.Get(Field::depends) == 1,
-                  0,
-                  {}};
+        const uint32_t otherCore = 1 - core;  // also its bit in the fields `signals` and `waits`
+        *group = {.first = source,
+                  .core = core,
+                  .place = static_cast<uint32_t>(order_[core].size()),
+                  .signals = command.Get(Field::signals) >> otherCore == 1,
+                  .waits = command.Get(Field::waits) >> otherCore == 1,
+                  .depends = command.Get(Field::depends) == 1,
+                  .ended = 0,
+                  .accesses = {}};
         order_[core].push_back(group);
       } else if (source != group->first + 1 || !command.Get(Field::depends)) {
+        // A group has at most two commands, and the second one depends on the first.
         return name + " isn't in its group";
       }
       const bool nextDepends = i + 1 < commands.size() && commands[i + 1].Get(Field::depends);
@@ -133,6 +141,9 @@ class CommandReplay {
             {group, getAddress(code_[source]), getAddress(command), access.size, access.writes});
       }
     }
+
+    // A group can start before the previous one has ended, unless it is marked to depend on it. So
+    // expect this mark where one of the two groups writes to memory that the other one uses.
     for (size_t i = 1; i < order_[core].size(); ++i) {
       const Group &a = *order_[core][i - 1], &b = *order_[core][i];
       if (!b.depends && HaveConflict(a, b)) {
@@ -154,7 +165,8 @@ class CommandReplay {
       for (; next[core] < order_[core].size(); ++next[core]) {
         Group& group = *order_[core][next[core]];
         if (group.waits) {
-          if (taken[core] == sent[1 - core].size()) break;
+          if (taken[core] == sent[1 - core].size()) break;  // let the other core go on
+          // The signal says that its group has ended, and all groups before it on that core.
           ended[core] = std::max(ended[core], sent[1 - core][taken[core]++] + 1);
         }
         group.ended = ended[core];
@@ -181,7 +193,7 @@ class CommandReplay {
   }
 
   // Returns an error unless `read` gets each byte from the same command as on one core.
-  std::string Check(const Access& read, const std::vector<const Access*>& writes) const {
+  std::string CheckRead(const Access& read, const std::vector<const Access*>& writes) const {
     const std::string name =
         read.group ? fmt::format("command {}", read.group->first) : std::string("an output");
     // Find the last writer of each byte, from the reader backwards: `writes` is in the order of the
@@ -226,8 +238,8 @@ class CommandReplay {
     return "";
   }
 
-  // Returns an access that may change `range` between the start of `writer` and the end of `read`,
-  // or nullptr.
+  // Returns a write that may change `range` between the start of `writer` and the end of `read`, or
+  // nullptr if there is none. If the data was there from the start, `writer` is nullptr.
   static const Access* FindIntruder(const Access& read, const Access* writer, Range range,
                                     const std::vector<const Access*>& writes) {
     for (const Access* write : writes) {

@@ -8,10 +8,21 @@
 
 namespace quiren::test {
 
-// Returns a line for each command of ZUNA 1.5 to 2.1. Offsets are left out if they are all 0, and
-// steps if they are all 1:
+// Returns a line for each command of ZUNA 1.5 to 2.1. It has the command's layer, the extents
+// (N, H, W, C) that the command reads, and those that it writes:
 //
 //   LoadLayer 1x4x4x8 from 0,2,0,0 step 2,1,1 -> 1x4x4x8
+//
+// Other words are there only where a command needs them:
+//
+//   A+B         the layers of a command that runs several
+//   from        where the part that is read or written begins: N, H, W, C
+//   step        the steps over rows, batch and columns, in this order: 2,1,1 takes every second row
+//   transposed  the command exchanges rows and columns while it reads or writes
+//   second      the command has a second input, such as that of an addition
+//   weight      the command has a filter that isn't constant
+//   box         the box that the command of a CropAndResizeLayer computes, unless it is box 0
+//   as          the extents in which a reshape writes the result
 inline std::string ToText(const zuna::V1_X::ci::CommandInfoList& commands) {
   using namespace zuna::V1_X::ci;  // NOLINT
   const auto getShape = [](const CIShape& shape) {

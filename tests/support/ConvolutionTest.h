@@ -29,6 +29,7 @@ namespace quiren::test {
 class ConvolutionTest : public testing::Test {
  protected:
   using Bytes = std::vector<uint8_t>;
+  // In bytes: 32 x 32 pixels with 16 channels, and as many pixels with 32 channels.
   static constexpr size_t kInputSize = 32 * 32 * 16, kOutputSize = 32 * 32 * 32;
 
   // `machine` is the machine's configuration in JSON, and `target` the accelerator's name in
@@ -46,7 +47,8 @@ class ConvolutionTest : public testing::Test {
     return bytes;
   }
 
-  // The convolution, compiled for `target`.
+  // The convolution, compiled for `target`: 3 x 3 pixels, from 16 channels to 32. Inputs and
+  // weights stand for numbers from -1 to 1, and outputs for numbers from -8 to 8.
   class Network {
    public:
     explicit Network(const char* target) {
@@ -60,33 +62,40 @@ class ConvolutionTest : public testing::Test {
 
    private:
     TestModel model_{QUIREN_CONV_2D,
-                     {{QUIREN_TENSOR_QUANT8_ASYMM, {1, 32, 32, 16}, {}, true, 0x1p-7f, 128},
-                      {QUIREN_TENSOR_QUANT8_ASYMM,
-                       {32, 3, 3, 16},
-                       MakeBytes(32 * 3 * 3 * 16, 1),
-                       false,
-                       0x1p-7f,
-                       128},
-                      Ints(std::vector<int32_t>(32)),
+                     {{.type = QUIREN_TENSOR_QUANT8_ASYMM,
+                       .dimensions = {1, 32, 32, 16},
+                       .isInput = true,
+                       .scale = 0x1p-7f,
+                       .zeroPoint = 128},
+                      {.type = QUIREN_TENSOR_QUANT8_ASYMM,  // the filter
+                       .dimensions = {32, 3, 3, 16},
+                       .value = MakeBytes(32 * 3 * 3 * 16, /*seed=*/1),
+                       .scale = 0x1p-7f,
+                       .zeroPoint = 128},
+                      /*bias=*/Ints(std::vector<int32_t>(32)),
                       I(QUIREN_PADDING_SAME),
-                      I(1),
-                      I(1),
-                      I(0)},
-                     {{QUIREN_TENSOR_QUANT8_ASYMM, {1, 32, 32, 32}, {}, false, 0x1p-4f, 128}}};
+                      /*strideW=*/I(1),
+                      /*strideH=*/I(1),
+                      /*fuse=*/I(0)},
+                     {{.type = QUIREN_TENSOR_QUANT8_ASYMM,
+                       .dimensions = {1, 32, 32, 32},
+                       .scale = 0x1p-4f,
+                       .zeroPoint = 128}}};
   };
+  // Runs the convolution on `input`, and returns its output.
   static Bytes Compute(const ExecutionPtr& execution, const Bytes& input) {
     return Infer(execution, {input}, {Bytes(kOutputSize)})[0];
   }
 
-  // Stores the compiled network, an input and its output in a file, and runs `tests` in a second
-  // process. These have to call ExpectStoredBytes.
+  // Stores an input, its output and the compiled network in a file, and runs `tests`, a pattern for
+  // --gtest_filter, in a second process. These tests have to call ExpectStoredBytes.
   void ExpectSameBytesInAnotherProcess(const char* tests = "*AfterwardsToo*") const {
     const Network network(target_);
     const Bytes stored = Store(network.compilation);
     const Bytes input = MakeBytes(kInputSize, 2);
     const Bytes output = Compute(Start(network.compilation), input);
     const std::string path = testing::TempDir() + "convolution" + std::to_string(getpid());
-    {
+    {  // the file is closed before the second process reads it
       std::ofstream file(path, std::ios::binary);
       for (const Bytes& bytes : {input, output, stored}) {
         file.write(reinterpret_cast<const char*>(bytes.data()), bytes.size());
@@ -96,6 +105,7 @@ class ConvolutionTest : public testing::Test {
     EXPECT_TRUE(PassInSecondProcess(tests));
     std::filesystem::remove(path);
   }
+  // Runs in the second process. Expects the stored network to compute the stored output.
   static void ExpectStoredBytes() {
     std::ifstream file(std::getenv(kFile), std::ios::binary);
     const Bytes bytes(std::istreambuf_iterator<char>(file), {});
@@ -113,6 +123,7 @@ class ConvolutionTest : public testing::Test {
     const Network network(target_);
     const ExecutionPtr execution = Start(network.compilation);
     const util::FileDescriptor file(memfd_create("operands", MFD_CLOEXEC));
+    // The file has the input at its start, and the output from `kOutputOffset` on.
     constexpr size_t kOutputOffset = 64 << 10, kSize = 128 << 10;
     ASSERT_EQ(ftruncate(file.Get(), kSize), 0);
     QuirenMemory* memory = nullptr;
@@ -129,6 +140,7 @@ class ConvolutionTest : public testing::Test {
     const Bytes expected[] = {Compute(execution, inputs[0]), Compute(execution, inputs[1])};
     EXPECT_NE(expected[0], expected[1]);
 
+    // Run the network on the file.
     write(inputs[0]);
     QuirenExecution_setInputFromMemory(execution.get(), 0, nullptr, memory, 0, kInputSize);
     QuirenExecution_setOutputFromMemory(execution.get(), 0, nullptr, memory, kOutputOffset,
@@ -140,22 +152,28 @@ class ConvolutionTest : public testing::Test {
     const ExecutionPtr other = Start(network.compilation);
     EXPECT_EQ(Compute(other, inputs[1]), expected[1]);
     EXPECT_EQ(read(), expected[0]);
+
+    // The next run reads what has been written to the file since.
     write(inputs[1]);
     ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
     EXPECT_EQ(read(), expected[1]);
+
+    // Start a run that waits for a fence. Before, leave the output for inputs[0] in the file. It
+    // has to stay there until the test writes inputs[1] and signals the fence.
     write(inputs[0]);
     ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
-
     const util::FileDescriptor fence(eventfd(0, EFD_CLOEXEC));
     QuirenEvent *before = nullptr, *after = nullptr;
     ASSERT_EQ(QuirenEvent_createFromSyncFenceFd(fence.Get(), &before), 0);
     const auto signal = [&] {
       write(inputs[1]);
+      // Callers must do this for an input that they write after the start of a run.
       host::soc::SynchronizeFile(file.Get(), /*toDevice=*/true);
       eventfd_write(fence.Get(), 1);
     };
     if (!isInSystem) signal();
-    ASSERT_EQ(QuirenExecution_startComputeWithDependencies(execution.get(), &before, 1, 0, &after),
+    ASSERT_EQ(QuirenExecution_startComputeWithDependencies(execution.get(), &before, /*count=*/1,
+                                                           /*duration=*/0, &after),
               0);
     if (isInSystem) {
       EXPECT_EQ(read(), expected[0]) << "too early";
@@ -185,7 +203,9 @@ class ConvolutionTest : public testing::Test {
     const struct {
       int inputFd;
       off_t outputFileSize;
-    } cases[] = {{readable.Get(), kOutputSize}, {file.Get(), std::numeric_limits<off_t>::max()}};
+    } cases[] = {
+        {readable.Get(), kOutputSize},  // the input's file is open for reading only
+        {file.Get(), std::numeric_limits<off_t>::max()}};  // the output's file is too large
     for (const auto& [inputFd, outputFileSize] : cases) {
       SCOPED_TRACE(outputFileSize);
       write(early);
@@ -199,6 +219,8 @@ class ConvolutionTest : public testing::Test {
       QuirenExecution_setInputFromMemory(execution.get(), 0, nullptr, input, 0, kInputSize);
       QuirenExecution_setOutputFromMemory(execution.get(), 0, nullptr, output, 0, kOutputSize);
 
+      // Write the right input, and signal the fence, only after the run has had time to start. If
+      // the runtime copies the input before that, the network computes the output for `early`.
       const util::FileDescriptor fence(eventfd(0, EFD_CLOEXEC));
       QuirenEvent *before = nullptr, *after = nullptr;
       ASSERT_EQ(QuirenEvent_createFromSyncFenceFd(fence.Get(), &before), 0);
@@ -207,8 +229,9 @@ class ConvolutionTest : public testing::Test {
         write(late);
         eventfd_write(fence.Get(), 1);
       });
-      EXPECT_EQ(
-          QuirenExecution_startComputeWithDependencies(execution.get(), &before, 1, 0, &after), 0);
+      EXPECT_EQ(QuirenExecution_startComputeWithDependencies(execution.get(), &before, /*count=*/1,
+                                                             /*duration=*/0, &after),
+                0);
       writer.join();
       // Wait for the event's fence alone, as another process would that has nothing else.
       int32_t computedFence = -1;
@@ -224,7 +247,8 @@ class ConvolutionTest : public testing::Test {
     }
   }
 
-  // Expects networks that run in several threads to free all of their memory.
+  // Compiles the network 20 times, runs it in several threads each time, and expects the process to
+  // need hardly more memory than after the first rounds.
   void ExpectNothingToStayBehind() const {
     constexpr int kThreads = 4;
     constexpr int kWarmUpRounds = 4;  // the heap may still grow in these
@@ -251,11 +275,12 @@ class ConvolutionTest : public testing::Test {
           });
         }
         for (std::thread& thread : threads) thread.join();
-        host::TakeLogTexts();
+        host::TakeLogTexts();  // frees the texts, which would count as memory in use
       }).join();
       const uint64_t now = CountBytes();
       if (i == kWarmUpRounds) used = now;
       if (i > kWarmUpRounds) {
+        // A single network that isn't freed already exceeds this limit.
         EXPECT_LT(now, used + (16 << 10)) << "each takes 75 KB";
       }
     }

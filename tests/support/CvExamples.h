@@ -9,7 +9,9 @@
 //
 // In the parameters, a step is the distance between two rows, in pixels. Some numbers are codes:
 //
-//   depth, src_type  the type of the elements: 0 uint8_t, 2 uint16_t, 3 int16_t, 4 int32_t
+//   depth, src_type  the type of the elements: 0 uint8_t, 2 uint16_t, 3 int16_t, 4 int32_t.
+//                    src_depth, dst_depth, sdepth and sum_depth have the same codes
+//   cn, rgbCn        the number of channels
 //   border_type      the pixels around the image: 0 have a fixed value, 1 repeat the pixels at the
 //                    edge, 4 mirror the image at the pixels of its edge
 //   interpolation    0 takes the nearest pixel, 1 is linear, 2 cubic (qcv_Resize only)
@@ -60,6 +62,7 @@ inline const CvExample kCvExamples[] = {
     {"qcv_Erode", kSameSize,
      kSteps + R"("depth": 0, "kernel_width": 5, "kernel_height": 5, "border_type": 0,
                  "border_value": 255)"},
+    // An integral image has one row and one column more than the image.
     {"qcv_Integral", kPicture + " -> i32[1,481,641,1]",
      R"("depth": 0, "sdepth": 4, "src_step": 640, "sum_step": 641, "width": 640, "height": 480,
         "cn": 1, "sum_flag": true, "sqsum_flag": false, "tilted_flag": false)"},
@@ -90,6 +93,9 @@ inline const CvExample kCvExamples[] = {
      kColors + R"("cvtMode": 4, "rgbCn": 3)"},
     {"qcv_YUV420sp2RGB", kPicture + " u8a[1,240,640,1] -> u8a[1,480,640,4]",
      kColors + R"("cvtMode": 11, "rgbCn": 4)"},
+    // Inputs: the first image in full and half size, the second one likewise, x and y of 100
+    // points, and a tensor that the simulated DSP ignores. Outputs: the new x and y, and whether
+    // each point was found.
     {"qcv_CalcOpticalFlowPyrLK",
      kPicture + " u8a[1,240,320,1] " + kPicture +
          " u8a[1,240,320,1] f32[1,1,1,200] f32[1,1,1,200] -> f32[1,1,1,200] u8a[1,1,1,100]",
@@ -104,6 +110,8 @@ inline const CvExample kCvExamples[] = {
      R"("src_width": 640, "src_height": 480, "src_step": 640, "dst_step": 640, "src_depth": 0,
         "dst_depth": 2, "cn": 1, "connectivity": 8)"},
     {"qcv_Threshold", kSameSize, kSteps + R"("depth": 0, "thresh": 100, "type": 3)"},
+    // The sum of each cell of 8 x 8 pixels. qcv_CellBasedSumExtract computes it from an integral
+    // image, and qcv_CellBasedSum from the image itself.
     {"qcv_CellBasedSumExtract", "i32[1,481,641,1] -> i32[1,60,80,1]",
      kCells + R"("src_depth": 4, "src_step": 641, "width": 641, "height": 481)"},
     {"qcv_CellBasedSum", kPicture + " -> i32[1,60,80,1]",
@@ -116,6 +124,7 @@ inline const CvExample kCvExamples[] = {
         "dst_height": 120, "dst_step": 160, "cn": 2, "interpolation": 1, "align_corners": false)"},
 };
 
+// Returns the example of the operation `name`, such as "qcv_MedianBlur".
 inline const CvExample& FindCvExample(const std::string& name) {
   for (const CvExample& example : kCvExamples) {
     if (example.name == name) return example;

@@ -50,7 +50,8 @@ class Elements {
   std::vector<uint8_t> bytes;
 };
 
-// A network of such operations and others.
+// A network of operations on images and other operations. Tests add the tensors and operations, and
+// then call Compile and Run.
 class CvNetwork {
  public:
   CvNetwork() {
@@ -77,6 +78,7 @@ class CvNetwork {
     }
     return operands;
   }
+  // Adds a constant with these values. `tensor` has its type and extents, as for AddTensors.
   uint32_t AddConstant(const std::string& tensor, const Elements& values) {
     const uint32_t operand = AddTensors(tensor)[0];
     const std::vector<uint8_t>& bytes = constants_.emplace_back(values).bytes;
@@ -89,7 +91,8 @@ class CvNetwork {
         QuirenModel_addOperation(model_.get(), type, inputs.size(), inputs.data(), 1, &output),
         QUIREN_NO_ERROR);
   }
-  // Adds an operation on images. `parameters` is a JSON object.
+  // Adds an operation on images, such as "qcv_MedianBlur". `parameters` is a JSON object, which the
+  // operation gets as its last input: a constant with the text and a 0 at its end.
   void Add(const char* name, const std::string& parameters, std::vector<uint32_t> inputs,
            const std::vector<uint32_t>& outputs) {
     std::vector<uint8_t> text(parameters.begin(), parameters.end());
@@ -112,6 +115,8 @@ class CvNetwork {
     return QuirenCompilation_finish(compilation_.get()) == QUIREN_NO_ERROR;
   }
 
+  // Runs the compiled network, and returns its outputs. `inputs` and outputs are in the order in
+  // which Compile got them.
   std::vector<Elements> Run(const std::vector<Elements>& inputs) const {
     Buffers inputBytes, results;
     for (const Elements& input : inputs) inputBytes.push_back(input.bytes);

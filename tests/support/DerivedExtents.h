@@ -15,7 +15,9 @@ inline void ExpectDerivedExtents(const qir::Graph& graph) {
   for (const qir::Layer& layer : graph) {
     if (layer.Is<qir::OutputLayer>()) continue;
     const auto derived = qir::DeriveOutputShapes(layer);
-    if (!derived && layer.Is<qir::MeanLayer>()) continue;  // an axis is counted from the end
+    // DeriveOutputShapes refuses negative axes, which count from the end. Some random graphs have
+    // a MeanLayer with the axis -1, whose extents therefore can't be checked.
+    if (!derived && layer.Is<qir::MeanLayer>()) continue;
     ASSERT_TRUE(derived) << qir::GetLayerLabel(layer);
     for (uint32_t i = 0; i < derived->size(); ++i) {
       EXPECT_EQ((*derived)[i], layer.GetOutput(i)->shape.dims()) << qir::GetLayerLabel(layer);

@@ -11,7 +11,8 @@ namespace quiren::test {
 
 using namespace qir;  // NOLINT: all of it is about layers
 
-// Gives each parameter another value, so that tests notice if two of them are exchanged.
+// Sets each parameter of a layer to another value, so that tests notice if two parameters are
+// exchanged. But booleans, enumerations and unsigned integers repeat a few values.
 class ParameterFiller {
  public:
   void operator()(bool& value) { value = ++next_ % 2; }
@@ -32,7 +33,7 @@ class ParameterFiller {
   }
   template <typename T>
     requires std::is_aggregate_v<T> || std::same_as<T, IOLink>
-  void operator()(T& value) {
+  void operator()(T& value) {  // records such as NNSize, which consist of 32-bit numbers
     uint32_t words[sizeof(T) / 4];
     for (uint32_t& word : words) word = ++next_;
     std::memcpy(&value, words, sizeof(T));
@@ -49,6 +50,7 @@ inline void AddEveryLayer(Graph& graph, Tensor& input) {
   GraphBuilder builder(graph);
   ParameterFiller fill;
   const auto add = [&]<typename T>(std::type_identity<T>) {
+    // ControlFlowBase is the base of If and While layers.
     if constexpr (!std::is_same_v<T, CompositeLayer> && !std::is_base_of_v<ControlFlowBase, T>) {
       // Layers with any number of inputs or results get a few.
       constexpr uint32_t kInputs = T::kNumInputs == kAnyNumber ? 3 : T::kNumInputs;
@@ -62,6 +64,7 @@ inline void AddEveryLayer(Graph& graph, Tensor& input) {
       if constexpr (std::is_same_v<T, OutputLayer>) graph.outputs.push_back(layer);
     }
   };
+  // LayerKinds.def has a line LAYER(...) for each kind.
 #define LAYER(id, name, family, inputs, results, params) add(std::type_identity<name>());
 #include "qir/LayerKinds.def"
 }

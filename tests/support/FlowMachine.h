@@ -14,6 +14,7 @@
 //   machine.Write(input, numbers);
 //   machine.Run();
 //   machine.Read(output);
+//   EXPECT_EQ(machine.problem, "");
 
 namespace quiren::test {
 
@@ -38,6 +39,7 @@ inline qir::LayerKind GetKind(ActiMode mode) {
   return kKinds.at(mode);
 }
 
+// Returns the values of a constant without their zero point. `bytes` is its data.
 inline Numbers ReadConstant(const qir::Shape& shape, llvm::ArrayRef<uint8_t> bytes) {
   return CommandMath::Read(qir::Constant(shape, bytes.data()));
 }
@@ -87,7 +89,8 @@ class FlowMachine {
   using Value = mlir::Value;
   using Operation = mlir::Operation;
 
-  // Gives each tensor its memory, and writes the constants.
+  // Gives each tensor its memory, and writes the constants. All other memory begins with random
+  // numbers.
   explicit FlowMachine(mlir::func::FuncOp function) : function_(function) {
     using namespace flow_machine;  // NOLINT
     uint64_t size = 0;
@@ -96,7 +99,7 @@ class FlowMachine {
       const uint64_t bytes =
           GetBufferBytes(GetValueShape(GetBufferRoot(buffer)), buffer.getBufferCMode());
       places_[buffer] = {size, bytes};
-      size += (bytes + 15) / 16 * 16;
+      size += (bytes + 15) / 16 * 16;  // buffers begin at multiples of 16 bytes
     });
     memory_.resize(size);
     for (uint32_t& number : memory_) number = random_() % kPrime;
@@ -105,10 +108,14 @@ class FlowMachine {
     });
   }
 
+  // Runs all operations in their order. Sets `problem` if something is wrong with one of them.
   void Run() {
     function_.walk([&](Operation* op) { RunOperation(op); });
   }
 
+  // Returns the elements of a tensor. Each byte of an element holds the element's number. If the
+  // first and the last byte differ, something has overwritten a part of the element, which then
+  // counts as 1.
   Numbers Read(Value tensor) {
     Numbers numbers(ToExtents(flow_machine::GetValueShape(tensor)));
     Visit(tensor, numbers, [&](uint32_t& number, uint64_t address, uint32_t size) {
@@ -116,19 +123,23 @@ class FlowMachine {
     });
     return numbers;
   }
+  // Sets the elements of a tensor.
   void Write(Value tensor, Numbers numbers) {
     Visit(tensor, numbers, [&](uint32_t number, uint64_t address, uint32_t size) {
       for (uint32_t i = 0; i < size; ++i) memory_[address + i] = number;
     });
   }
 
-  std::string problem;  // the first one that an operation had
+  // What was wrong with the first operation that failed, or an empty text. For example, it reads
+  // memory behind the end of a buffer.
+  std::string problem;
 
  private:
   struct Place {
     uint64_t start, size;  // in bytes
   };
 
+  // Notes `reason` in `problem`, unless an earlier operation has failed.
   void Fail(const char* reason, Operation* op) {
     if (problem.empty())
       problem = fmt::format("{}: {}", op->getName().getStringRef().str(), reason);
@@ -254,6 +265,9 @@ class FlowMachine {
     });
   }
 
+  // Computes an element-wise operation, whose first operand is `x`. If there is a second one, it
+  // can have a single image or channel, which is repeated. If it comes from a table
+  // (`isChannelWise`), it has a number for each channel, or a single one for all.
   Numbers Combine(mlir::zuna::V3_0::EweElwOp op, Numbers x) {
     using enum mlir::zuna::V3_0::ElwMode;
     const auto mode = op.getMode();
@@ -292,6 +306,8 @@ class FlowMachine {
     return x;
   }
 
+  // Computes an activation. A PReLU adds the slope of the channel, which is another made-up
+  // function.
   static Numbers Activate(mlir::zuna::V3_0::EweActiOp op, Numbers x) {
     using namespace flow_machine;  // NOLINT
     if (op.getMode() != ActiMode::Prelu) return Apply(std::move(x), GetKind(op.getMode()));
@@ -311,6 +327,8 @@ class FlowMachine {
     return extent + padding < window ? 0 : (extent + padding - window) / stride + 1;
   }
 
+  // Computes a made-up pool: the sum of the pixels in a window, each times a factor that depends on
+  // its place there.
   Numbers Pool(mlir::zuna::V3_0::PoolOp op, const Numbers& x) {
     const NNSize window = op.getFilterShape(), stride = op.getStride();
     const NNPadding& padding = op.getPadding();
@@ -323,6 +341,7 @@ class FlowMachine {
       uint64_t sum = 0;
       for (uint32_t i = 0; i < window.height; ++i) {
         for (uint32_t j = 0; j < window.width; ++j) {
+          // Unsigned: positions in the padding before 0 are beyond the end, too.
           const uint32_t row = h * stride.height + i - padding.top;
           const uint32_t column = w * stride.width + j - padding.left;
           if (row >= x.dims[1] || column >= x.dims[2]) continue;
@@ -346,6 +365,7 @@ class FlowMachine {
     return both;
   }
 
+  // Returns the filter of a convolution, which is a constant or another tensor in memory.
   Numbers ReadFilter(Value tensor) {
     auto constant = tensor.getDefiningOp<mlir::zuna::V3_0::ConstTensorOp>();
     if (!constant) return Read(tensor);
@@ -361,11 +381,12 @@ class FlowMachine {
     auto constant = tables.getAdd().getDefiningOp<ConvAddConstOp>();
     const llvm::ArrayRef<uint8_t> bytes =
         constant ? constant.getBias() : tables.getAdd().getDefiningOp<ConvAddOp>().getBias();
-    const bool isHalf = bytes.size() / outputs == 2;
+    const bool isHalf = bytes.size() / outputs == 2;  // two bytes for each channel
     const qir::DataType type = isHalf ? qir::DataType::Float16 : qir::DataType::Int32Symmetric;
     return ReadConstant({type, {outputs}}, bytes);
   }
 
+  // Computes a convolution modulo kPrime.
   Numbers Convolve(mlir::zuna::V3_0::ConvOp op) {
     using namespace flow_machine;  // NOLINT
     const Numbers x = ReadInput(op.getAct().getDefiningOp<CbldActOp>().getInput());
@@ -385,6 +406,7 @@ class FlowMachine {
       Fail("another number of channels than the filter has", op);
       return Numbers();
     }
+    // Returns for how many places of the window there is room along an axis.
     const auto count = [&](size_t axis, uint32_t pad, uint32_t rate, uint32_t step) {
       return CountWindows(x.dims[axis], pad, (filter.dims[axis] - 1) * rate + 1, step);
     };
@@ -424,8 +446,8 @@ class FlowMachine {
   };
 
   mlir::func::FuncOp function_;
-  std::vector<uint32_t> memory_;
-  std::map<Operation*, Place> places_;
+  std::vector<uint32_t> memory_;  // for each byte, the number of the element that it is part of
+  std::map<Operation*, Place> places_;  // the memory of each buffer, by the operation that owns it
   std::unordered_map<Value, Numbers, Hash> nodes_;  // what engines hand to each other
   std::minstd_rand random_{7};
 };

@@ -27,6 +27,7 @@ class FlowReplay {
  public:
   explicit FlowReplay(mlir::func::FuncOp function) {
     using namespace mlir::zuna::V3_0;  // NOLINT: operations
+    // Collect the flows, with what they read and write, and the signals between their cores.
     std::vector<uint32_t> awaited;
     llvm::DenseMap<mlir::Block*, uint32_t> numbers;
     for (mlir::Block& block : function) {
@@ -49,6 +50,7 @@ class FlowReplay {
     }
     function.walk([&](OutputTensorOp output) { AddTensor(output.getInput(), outputs_.reads); });
 
+    // Run the flows in the order of the function, and note the stamps that each of them reads.
     Memory memory;
     for (Flow& flow : flows_) {
       for (Access& access : flow.reads) {
@@ -66,7 +68,14 @@ class FlowReplay {
   size_t NumFlows() const { return flows_.size(); }
 
   // Runs the flows in a random order that the signals between cores allow, with each object where
-  // `map` places it. Returns the first error, or an empty text.
+  // `map` places it. Returns the first error, or an empty text. For example, an error can be
+  //
+  //   flow 3 finds 2 instead of 4 in object 17
+  //
+  // Flows are counted from 0 in the order of the function, and flow -1 stands for the caller, who
+  // reads the outputs in the end. "2" and "4" are stamps: 2 * n + 2 marks bytes that flow n has
+  // written, 2 * n + 1 those that it is still writing, and 0 those that no flow has written. So
+  // flow 3 should have read what flow 1 writes, but found the result of flow 0.
   std::string Run(const dla::MemoryMap& map, uint32_t seed) const {
     struct Core {
       std::vector<const Flow*> flows;  // those that haven't ended, with the next one at the end
@@ -114,7 +123,8 @@ class FlowReplay {
   using Signals = std::map<std::pair<uint8_t, uint8_t>, int>;
 
   struct Access {
-    uint64_t object, begin, size;         // in bytes
+    uint64_t object;                      // the id of the memory object
+    uint64_t begin, size;                 // the part of the object, in bytes
     std::vector<uint32_t> expected = {};  // for reads: the stamp of each byte
   };
   struct Flow {
@@ -170,6 +180,7 @@ class FlowReplay {
     return true;
   }
 
+  // Adds the memory that an operation of the flow reads or writes.
   static void AddAccesses(mlir::Operation& op, Flow& flow) {
     using namespace mlir::zuna::V3_0;  // NOLINT: operations
     if (mlir::isa<SteOp, SteReshapeOp>(op)) {
@@ -187,6 +198,7 @@ class FlowReplay {
   }
 
   // Adds the memory of all pixels. Those that lie side by side become a single access.
+  // `getOffset(n, h, w)` returns how many elements a pixel lies behind the first one.
   template <typename GetOffset>
   static void AddPixels(const mlir::zuna::V3_0::BufferPitch& pitch, const qir::Dimensions& extents,
                         GetOffset getOffset, std::vector<Access>& accesses) {
@@ -207,6 +219,7 @@ class FlowReplay {
     }
   }
 
+  // Adds the memory of a tensor that is read. Leaves out constants, which no flow writes.
   static void AddTensor(mlir::Value tensor, std::vector<Access>& accesses) {
     using namespace mlir::zuna::V3_0;  // NOLINT: queries
     if (WalkToInterfaceOp(tensor).getMemoryKind() == MemoryKind::kConstant) return;

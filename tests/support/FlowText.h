@@ -9,10 +9,13 @@
 // Prints a function of flows for ZUNA 3.0, for tests that compare texts. Each operation has a line,
 // and "----" stands after each flow:
 //
-//   %0 = SBLD_CFG
-//   %1 = SBLD_ACT1 %0 %2
-//   %3 = STE %1 : 1x8x8x16 UInt8
+//   %1 = SBLD_CFG
+//   %2 = SBLD_ACT1 %1 %0
+//   %3 = STE %2 : 1x8x8x16 UInt8-Asymmetric
 //   ----
+//
+// This flow loads %0, the argument of the function, and stores it again. Ops.td explains the
+// operations.
 
 namespace quiren::test {
 
@@ -89,6 +92,8 @@ class FlowText {
     text_ += "\n";
   }
 
+  // Returns the number that stands for a value in the text. Values are counted from 0, in the order
+  // in which they are first asked for.
   size_t GetNumber(mlir::Value value) {
     return numbers_.try_emplace(value, numbers_.size()).first->second;
   }

@@ -6,12 +6,17 @@ namespace quiren::test {
 
 // Random networks of layers that ZUNA 3.0 can fuse: it computes several of them tile by tile, and
 // keeps the data between them on the chip. Many images are large enough to need several tiles.
+//
+// `draw_(low, high)` returns a random number from `low` to `high`. Note() lets later layers read
+// the result of a new layer. If ZUNA doesn't support the layer, or its numbers would be too
+// inexact, Note() removes it and returns nullptr.
 class FusingZunaNetwork : public RandomZunaNetwork {
  public:
   explicit FusingZunaNetwork(uint32_t seed)
       : RandomZunaNetwork(Empty(), seed, compiler::TargetId::ZUNA_3_0, Purpose::kNumbers) {
     for (uint32_t i = draw_(1, 2); i != 0; --i) {
       constexpr uint32_t kChannels[] = {1, 3, 4, 8, 16, 16, 24, 32, 64};
+      // One image in most cases, else three.
       tensors_.push_back(AddInput({draw_(0, 5) ? 1 : 3u, DrawExtent(), DrawExtent(),
                                    kChannels[draw_(0, std::size(kChannels) - 1)]}));
     }
@@ -20,13 +25,14 @@ class FusingZunaNetwork : public RandomZunaNetwork {
   }
 
  private:
+  // Returns a number of rows or columns.
   uint32_t DrawExtent() { return draw_(0, 1) ? draw_(16, 64) : draw_(3, 20); }
 
   // Adds layers that read `x`. `pattern`, from 0 to 11, chooses how they are connected.
   void Add(uint32_t pattern, Tensor* x) {
     const Dimensions dims = x->shape.dims();
     switch (pattern) {
-      case 0:
+      case 0:  // a chain of convolutions
       case 1:
         AddConvolutions(x, draw_(2, 5));
         return;
@@ -49,11 +55,13 @@ class FusingZunaNetwork : public RandomZunaNetwork {
         return;
       }
       case 6: {  // two results, joined along their channels
-        Tensor *a = AddConvolutions(x, 1, false), *b = AddConvolutions(x, draw_(0, 1), false);
+        // Both need the same rows and columns. `b` can be `x` itself.
+        Tensor* a = AddConvolutions(x, /*count=*/1, /*mayCut=*/false);
+        Tensor* b = AddConvolutions(x, /*count=*/draw_(0, 1), /*mayCut=*/false);
         if (!a || !b) return;
         qir::Shape both = a->shape;
         both[3] += b->shape[3];
-        a = Note(ZunaGraph::Add<qir::ConcatLayer>(both, InAnyOrder(a, b), 3u));
+        a = Note(ZunaGraph::Add<qir::ConcatLayer>(both, InAnyOrder(a, b), /*axis=*/3u));
         if (a) AddConvolutions(a, 1);
         return;
       }
@@ -65,22 +73,23 @@ class FusingZunaNetwork : public RandomZunaNetwork {
         }
         return;
       }
-      case 8:
+      case 8:  // convolutions of a resized image
         if (Tensor* y = Note(Resize(x))) AddConvolutions(y, draw_(1, 2));
         return;
-      case 9:
+      case 9:  // a convolution with groups, a dilated one or a transposed one, then another
         if (Tensor* y = Note(AddRareConvolution(x, DrawWindow()))) AddConvolutions(y, 1);
         return;
-      case 10:
+      case 10:  // depth to space or space to depth, twice
         if (Tensor* y = Note(AddBlocks(x))) Note(AddBlocks(y));
         return;
-      default:
+      default:  // a function or a pool, then a convolution
         if (Tensor* y =
                 Note(draw_(0, 1) ? AddFunction(x) : Pool<qir::MaxPool2DLayer>(x, DrawWindow())))
           AddConvolutions(y, 1);
     }
   }
 
+  // Returns both tensors, in a random order.
   llvm::SmallVector<Tensor*, 2> InAnyOrder(Tensor* a, Tensor* b) {
     return draw_(0, 1) ? llvm::SmallVector<Tensor*, 2>{a, b} : llvm::SmallVector<Tensor*, 2>{b, a};
   }

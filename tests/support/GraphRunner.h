@@ -135,6 +135,7 @@ class GraphRunner {
     Round(result.shape, values, rounds_);
   }
 
+  // Sets the numbers of a tensor, such as an input.
   void Set(const qir::Tensor& tensor, Values values) { values_[&tensor] = std::move(values); }
   // Returns the numbers of a tensor.
   Values& Get(const qir::Tensor& tensor) {
@@ -251,8 +252,9 @@ class GraphRunner {
     return {kernels::Type::kFloat32, shape, Get(tensor).data()};
   }
 
-  // Computes an LSTM with the kernel for floats. Its operands are those of the layer, but for two
-  // more in the middle: the limits that are parameters of the layer.
+  // Computes an LSTM with the kernel for floats. The kernel has the operands of the layer, and two
+  // more at position `kClips`: the limits of the cell state and of the projection, which are
+  // parameters of the layer. The layer's operands from there on come two positions later.
   void ComputeLstm(const qir::QLSTMV2Layer& layer) {
     constexpr uint32_t kNumInputs = 26, kClips = 20;
     std::vector<kernels::Tensor> inputs(kNumInputs);
@@ -266,15 +268,17 @@ class GraphRunner {
       values_[&result].resize(result.shape.GetNumElements());
     }
     kernels::Tensor cell = View(*layer.GetOutput(1)), scratch = cell;
-    scratch.shape[1] *= 4;  // gates
+    scratch.shape[1] *= 4;  // room for all gates of a cell; the kernel needs it for three at a time
     Values memory(scratch.Count());
     scratch.data = memory.data();
+    // The kernel's results: scratch memory, output state, cell state, output. The layer's results
+    // are the last three.
     const kernels::Tensor outputs[] = {scratch, View(*layer.GetOutput(0)), cell,
                                        View(*layer.GetOutput(2))};
     std::vector<const kernels::Tensor*> operands, results;
     for (const auto& input : inputs) operands.push_back(input.data ? &input : nullptr);
     for (const auto& output : outputs) results.push_back(&output);
-    constexpr int32_t kTanh = 4;
+    constexpr auto kTanh = static_cast<int32_t>(kernels::LstmActivation::kTanh);
     const kernels::Operation lstm{Op::kLstm, {.activation = kTanh}};
     if (const char* problem = Check(lstm, operands, results)) throw std::invalid_argument(problem);
     kernels::Compute(lstm, operands, results);
@@ -312,6 +316,7 @@ class GraphRunner {
     for (const qir::OpResult& result : layer.GetOutputs()) Round(result.shape, values_[&result]);
   }
 
+  // Computes each result as a slice of the input. The next one begins where it ends.
   void ComputeSplit(const qir::SplitLayer& layer) {
     kernels::Operation slice{Op::kStridedSlice};
     const uint32_t rank = layer.GetInput(0)->shape.GetRank();
@@ -324,8 +329,9 @@ class GraphRunner {
     }
   }
 
-  // Calls `function(position in whole, position in part)` for every element of a part. `steps`
-  // counts images in `height`, rows in `width` and columns in `channel`.
+  // Calls `function(position in whole, position in part)` for every element of a part, which begins
+  // at `offset` in the whole tensor. In `steps`, `height` is the step from image to image, `width`
+  // that from row to row, and `channel` that from column to column.
   template <typename F>
   static void VisitPart(const qir::Shape& whole, const qir::Shape& part, const NNTesseract& offset,
                         const NNMultiplier& steps, F function) {
@@ -379,8 +385,8 @@ class GraphRunner {
     if (layer.alignCorners) step = to == 1 ? 0 : (from - 1) / (to - 1);
     double first = layer.halfPixelCenters ? step / 2 : 0;
     if (layer.halfPixelCenters && layer.mode == qir::ResizeMode::kBilinear) first -= 0.5;
-    // Layers that make a part of an image have these numbers as an annotation, which has columns
-    // before rows.
+    // Layers that make a part of an image have these numbers as an annotation: the first column,
+    // the first row, the step between columns and the step between rows.
     if (const auto* part = layer.annotations.Find("ResizeParameter")) {
       first = part->elements[2 - axis]->number;
       step = part->elements[4 - axis]->number;
@@ -408,6 +414,7 @@ class GraphRunner {
         return x[((image * in[1] + h) * in[2] + w) * channels + i % channels];
       };
       if (layer.mode != qir::ResizeMode::kBilinear) {
+        // With aligned corners, take the nearest pixel: add half a pixel, and round down.
         const int64_t half = layer.alignCorners ? 1 << 22 : 0;
         y[i] = get((row + half) >> 23, (column + half) >> 23);
         continue;
@@ -472,6 +479,7 @@ class GraphRunner {
     }
   }
 
+  // Computes a pool of 3-D images, whose axes are N, D, H, W and C. Padding doesn't count.
   void ComputePool3D(const qir::Pool3DBase& layer) {
     const qir::Shape &in = layer.GetInput(0)->shape, &out = layer.GetOutput()->shape;
     const Values& x = Get(*layer.GetInput(0));
@@ -510,6 +518,8 @@ class GraphRunner {
     }
   }
 
+  // Computes a convolution of 3-D images, whose axes are N, D, H, W and C. If the filter has fewer
+  // channels than the input, the channels form groups, each with `perGroup` output channels.
   void ComputeConv3D(const qir::Conv3DLayer& layer) {
     const qir::Shape &in = layer.GetInput(0)->shape, &taps = layer.GetInput(1)->shape,
                      &out = layer.GetOutput()->shape;
@@ -593,6 +603,7 @@ class GraphRunner {
     }
   }
 
+  // Cuts a tensor into its positions along an axis, which the results then lack.
   void ComputeUnpack(const qir::UnpackLayer& layer) {
     for (const qir::OpResult& result : layer.GetOutputs()) {
       values_[&result].resize(result.shape.GetNumElements());
@@ -602,6 +613,7 @@ class GraphRunner {
     }
   }
 
+  // Copies a part of a tensor.
   void ComputeLoad(const qir::LoadLayer& layer) {
     const qir::Tensor &from = *layer.GetInput(0), &to = *layer.GetOutput();
     const Values& source = Get(from);
@@ -610,6 +622,7 @@ class GraphRunner {
               [&](size_t whole, size_t part) { result[part] = source[whole]; });
   }
 
+  // Puts a tensor together from parts. Throws if they overlap or leave a gap.
   void ComputeStore(const qir::StoreLayer& layer) {
     const qir::Tensor& to = *layer.GetOutput();
     Values& result = Get(to);
@@ -643,8 +656,9 @@ class GraphRunner {
   // A tensor for a kernel. Here all numbers are floats, but kernels have integers as indexes, and
   // booleans as conditions.
   struct Operand {
-    kernels::Tensor floats, typed;
-    std::vector<uint32_t> memory;
+    kernels::Tensor floats;        // refers to the numbers in `values_`
+    kernels::Tensor typed;         // the same numbers in the type that the kernel needs
+    std::vector<uint32_t> memory;  // of `typed`, unless that has floats, too
   };
   Operand MakeOperand(const qir::Tensor& tensor, kernels::Type type) {
     Operand operand{View(tensor), {}, {}};
@@ -656,6 +670,7 @@ class GraphRunner {
     kernels::Compute({Op::kCast}, {&operand.floats}, {&operand.typed});
     return operand;
   }
+  // Return the type that the kernel needs for input or result `i`.
   static kernels::Type GetInputType(Op op, size_t i) {
     if (op == Op::kSelect && i == 0) return kernels::Type::kBool;
     const bool isIndex = (op == Op::kGather && i == 1) || (op == Op::kRoiAlign && i == 2);
@@ -666,6 +681,8 @@ class GraphRunner {
     return isIndex ? kernels::Type::kInt32 : kernels::Type::kFloat32;
   }
 
+  // Run a kernel on the numbers of `operands`, and set those of its results. Throw if the kernel
+  // refuses them.
   void Call(const kernels::Operation& operation, llvm::ArrayRef<qir::Tensor*> operands,
             const qir::Tensor& result) {
     const qir::Tensor* const results[] = {&result};
@@ -701,6 +718,8 @@ class GraphRunner {
                     qir::HardSwishLayer, qir::RecipLayer, qir::SqrtLayer>();
   }
 
+  // Computes a function for Functions::kInLines. `codes` are the real numbers that every 256th
+  // 16-bit integer stands for, and `table` has the function's values there.
   static void LookUp(const qir::Layer& layer, const Values& x, Values& y) {
     constexpr int kStep = 256, kLowest = -32768, kHighest = 32767;
     const qir::Shape &from = layer.GetInput(0)->shape, &to = layer.GetOutput()->shape;
@@ -785,6 +804,8 @@ class GraphRunner {
     }
   }
 
+  // Computes a LayerNormLayer: makes the mean 0 and the variance 1 over the axes from
+  // `beginNormAxis` on, then multiplies by `gamma` and adds `beta`.
   void Normalize(const qir::LayerNormLayer& layer, Values& y) {
     const Values &x = Get(*layer.GetInput(0)), &gamma = Get(*layer.GetInput(1)),
                  &beta = Get(*layer.GetInput(2));
@@ -811,10 +832,12 @@ class GraphRunner {
     }
   }
 
+  // Returns the integers of a constant operand. qir/Operands.h tells what each operand is for.
   static std::vector<int32_t> GetInts(const qir::Layer& layer, uint32_t operand) {
     return qir::GetConstantValues<int32_t>(layer.GetInput(operand)).vec();
   }
 
+  // Returns the parameters of the kernel that computes the layer.
   static kernels::Attributes GetAttributes(const qir::Layer& layer) {
     kernels::Attributes attributes;
     const auto size = [](const NNSize& s) {
@@ -867,6 +890,8 @@ class GraphRunner {
       const auto around = GetInts(layer, 2);
       attributes.padding = {around[0], around[1], around[2], around[3]};
     } else if (layer.Is<qir::PadLayer>()) {
+      // The operand has two numbers for each axis: how many elements to add before and behind the
+      // input. The kernel only needs the first.
       const auto around = GetInts(layer, 1);
       for (size_t i = 0; i < around.size(); i += 2) attributes.dimensions.push_back(around[i]);
       const qir::Constant* value = AsConstant(layer.GetInput(2));
@@ -897,6 +922,7 @@ class GraphRunner {
     return attributes;
   }
 
+  // Returns the kernel that computes the layer, with its parameters. Throws if there is none.
   static kernels::Operation GetOperation(const qir::Layer& layer) {
     static const std::map<Kind, Op> kOperations = {
         {Kind::Conv2DLayer, Op::kConv2D},
@@ -958,6 +984,7 @@ class GraphRunner {
       return {resize->mode == qir::ResizeMode::kBilinear ? Op::kResizeBilinear : Op::kResizeNearest,
               GetAttributes(layer)};
     }
+    // The legalization for ZUNA makes such layers, which pool a whole image.
     if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
       const qir::Shape& image = layer.GetInput(0)->shape;
       const kernels::Size window{int32_t(image[2]), int32_t(image[1])};

@@ -18,11 +18,13 @@ namespace quiren::test {
 inline qir::Shape FitType(qir::DataType type, const qir::Dimensions& dims, float low, float high) {
   low = std::min(low, 0.0f);
   high = std::max(high, 0.0f);
+  // The number of steps from the lowest to the highest stored number: 255 for 8 bits.
   const float steps = std::ldexp(1.0f, qir::GetDataTypeBits(type)) - 1;
+  // Symmetric types have as many steps below 0 as above it: Int8Symmetric uses -127 to 127.
   if (!IsAsymmetric(type)) return {type, dims, 2 * std::max(-low, high) / (steps - 1)};
   const float scale = (high - low) / steps;
-  const float first = IsUnsignedInteger(type) ? 0 : -(steps + 1) / 2;
-  return {type, dims, scale, int32_t(std::lround(first - low / scale))};
+  const float lowestStored = IsUnsignedInteger(type) ? 0 : -(steps + 1) / 2;  // stands for `low`
+  return {type, dims, scale, int32_t(std::lround(lowestStored - low / scale))};
 }
 
 // A base for tests that build a graph, run a pass over it, and look at the result:
@@ -35,13 +37,15 @@ inline qir::Shape FitType(qir::DataType type, const qir::Dimensions& dims, float
 class GraphTest : public testing::Test {
  protected:
   qir::Tensor* AddInput(const qir::Shape& shape) {
-    return graph.AddInput(shape, {static_cast<uint32_t>(graph.inputs.size()), 0, true});
+    const auto position = static_cast<uint32_t>(graph.inputs.size());
+    return graph.AddInput(shape, {position, /*linkId=*/0, /*frontend=*/true});
   }
   qir::Tensor* AddInput(const qir::Dimensions& dims) {
     return AddInput({qir::DataType::Float32, dims});
   }
   void AddOutput(qir::Tensor* tensor) {
-    graph.AddOutput(tensor, {static_cast<uint32_t>(graph.outputs.size()), 0, true});
+    const auto position = static_cast<uint32_t>(graph.outputs.size());
+    graph.AddOutput(tensor, {position, /*linkId=*/0, /*frontend=*/true});
   }
 
   // Adds a layer of class T at the end of the graph, and returns its result. The parameters are
@@ -66,8 +70,8 @@ class GraphTest : public testing::Test {
     const qir::Dimensions dims{static_cast<uint32_t>(values.size() / 2), 2};
     return context.CreateConstant<int32_t>({qir::DataType::Int32, dims}, values);
   }
-  // Makes a constant with numbers between -1 and 1. Each call gives others, so that tests notice if
-  // a pass exchanges two constants.
+  // Makes a constant with numbers between -1 and 1. Each call gives other numbers, so that tests
+  // notice if a pass exchanges two constants.
   qir::Constant* MakeFloats(const qir::Dimensions& dims) {
     std::vector<float> values(dims.GetNumElements());
     for (float& value : values) value = std::sin(numFloats_++ * 1.7f + 1);
@@ -91,7 +95,7 @@ class GraphTest : public testing::Test {
   }
 
   // Runs the pass, and expects the graph to compute the same as before, give or take `tolerance`.
-  // The inputs are random numbers between `low` and `high`.
+  // The inputs are random numbers between `low` and `high`, which are the same in every run.
   void RunAndCompare(qir::Pass&& pass, float tolerance = 0, float low = -1, float high = 1) {
     const auto before = GraphRunner::Run(graph, low, high);
     ASSERT_TRUE(pass.Run(graph));

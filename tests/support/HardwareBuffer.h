@@ -42,17 +42,17 @@ class HardwareBufferLock {
   explicit HardwareBufferLock(const HardwareBufferPtr& buffer) : buffer_(buffer.get()) {
     using Lock = int(AHardwareBuffer*, uint64_t, int32_t, const void*, void**);
     FindPlatformFunction<Lock>("AHardwareBuffer_lock")(
-        buffer_, AHARDWAREBUFFER_USAGE_CPU_WRITE_OFTEN, -1, nullptr, &address_);
+        buffer_, AHARDWAREBUFFER_USAGE_CPU_WRITE_OFTEN, /*fence=*/-1, /*rect=*/nullptr, &address_);
   }
   ~HardwareBufferLock() {
     if (!address_) return;
-    FindPlatformFunction<int(AHardwareBuffer*, int32_t*)>("AHardwareBuffer_unlock")(buffer_,
-                                                                                    nullptr);
+    FindPlatformFunction<int(AHardwareBuffer*, int32_t*)>("AHardwareBuffer_unlock")(
+        buffer_, /*fence=*/nullptr);
   }
   HardwareBufferLock(const HardwareBufferLock&) = delete;
   HardwareBufferLock& operator=(const HardwareBufferLock&) = delete;
 
-  // Returns nullptr if the buffer is locked already.
+  // Returns the buffer's memory, or nullptr if the buffer was locked already.
   void* GetAddress() const { return address_; }
 
  private:

@@ -18,7 +18,7 @@
 namespace quiren::test {
 
 inline constexpr char kKipuMachine[] = R"({"devices": {"KIPU": {}}})";
-// The same machine with Kolvex, which runs the network's commands.
+// The same machine with version 2.0 of Kolvex, which runs the network's commands.
 inline constexpr char kKipuInSystem[] =
     R"({"global": {"kolvex_present": true, "kolvex_version": 2000000}, "devices": {"KIPU": {}}})";
 
@@ -42,15 +42,17 @@ struct KipuNetwork {
     checker.Visit(layer);
     return checker.GetVerdicts().back();
   }
-  // Returns a random network of layers that the KIPU supports.
+  // Returns a random network of layers that the KIPU supports. The version of ZUNA is only there
+  // because RandomZunaNetwork needs one.
   static RandomZunaNetwork MakeRandom(uint32_t seed) {
     return {seed, TargetId::ZUNA_2_0, RandomZunaNetwork::Purpose::kNumbers, TakesLayer};
   }
 
-  // Returns nullptr if the network doesn't compile. The log then has the reason.
+  // Compiles the network for the KIPU. `arguments` are options as on a command line. Returns
+  // nullptr if the network doesn't compile. The log then has the reason.
   static std::unique_ptr<Runtime> Compile(ZunaGraph& network,
                                           std::vector<std::string> arguments = {}) {
-    arguments.insert(arguments.begin(), "test");
+    arguments.insert(arguments.begin(), "test");  // the program's name, which Parse() skips
     CompilerOptions options(*GlobalOptions().Parse(arguments));
     options.targets = {TargetId::KIPU};
     return compiler::Compile(network.context.GetModule(), options).runtime;

@@ -31,6 +31,7 @@ inline kipu::DeviceLimits OpenKipu() {
 inline std::vector<uint8_t> FinishPattern(const kipu::KIPURuntimeConfig& config) {
   using namespace kipu;
   ClBatch* batch = config.batch.get();
+  // The first call of clGetBatchInfoVYK only gets the size of the pattern, the second one its data.
   size_t size = 0;
   if (clFinalizeBatchVYK(batch) != kSuccess ||
       clGetBatchInfoVYK(batch, kBatchPattern, 0, nullptr, &size) != kSuccess) {

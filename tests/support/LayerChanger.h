@@ -19,11 +19,12 @@ class LayerChanger {
   // Changes a result, an operand or the parameters of a random layer.
   void Change(ZunaGraph& graph) {
     auto position = graph.graph.begin();
-    std::advance(position, Pick(graph.graph.size() - 1));
+    std::advance(position, Pick(graph.graph.size() - 1));  // any layer but the last, an output
     qir::Layer& layer = *position;
     if (layer.Is<qir::OutputLayer>()) return;
     switch (Pick(4)) {
       case 0:
+        // Return at once: the lines below would replace the changed extent by the right one.
         return ChangeExtent(layer.GetOutput()->shape, MakeAnyNumber());
       case 1:
         ChangeOperand(graph, layer, Pick(layer.GetNumInputs()));
@@ -34,7 +35,7 @@ class LayerChanger {
                      qir::GetParameters(concrete));
         });
         break;
-      default:
+      default:  // keep the operands and the parameters
         break;
     }
     layer.DeriveParameters();
@@ -50,7 +51,8 @@ class LayerChanger {
  private:
   // Returns a small number most of the time, otherwise 0, 255 or 510.
   uint32_t MakeNumber() { return Pick(8) ? 1 + Pick(20) : Pick(3) * 255; }
-  // Can also return an extent that is dynamic, or too large for any memory.
+  // Returns an extent for a tensor that needs no data. One in eight is dynamic, or so large that it
+  // doesn't fit into 16 bits.
   uint32_t MakeAnyNumber() {
     constexpr uint32_t kOdd[] = {qir::kDynamic, qir::kDynamic - 1, 0x80000000, 65536};
     return Pick(8) ? MakeNumber() : kOdd[Pick(std::size(kOdd))];
@@ -60,6 +62,8 @@ class LayerChanger {
     if (!shape.empty()) shape[Pick(shape.size())] = extent;
   }
 
+  // Changes a layer's parameter in two of three cases. Types that aren't listed here stay as they
+  // are.
   template <typename T>
   void ChangeParameter(T& value) {
     if (Pick(3) == 0) return;
@@ -83,6 +87,7 @@ class LayerChanger {
       return layer.SetInput(i, graph.AddInput(operand->shape));
     }
     if (operand->shape.type == qir::DataType::Int32) {
+      // Set one of the values to a number from -3 to 4.
       std::vector<int32_t> values = qir::GetConstantValues<int32_t>(operand).vec();
       if (!values.empty()) values[Pick(values.size())] = static_cast<int32_t>(Pick(8)) - 3;
       layer.SetInput(i, graph.context.CreateConstant<int32_t>(operand->shape, values));

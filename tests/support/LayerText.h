@@ -43,6 +43,7 @@ inline qir::DataType ParseType(const std::string& name) {
   return kTypes.at(name);
 }
 
+// Returns the numbers of a list such as "2,?,3", where "?" stands for a dynamic extent.
 inline std::vector<uint32_t> ParseNumbers(const std::string& text) {
   std::vector<uint32_t> numbers;
   std::istringstream stream(text);
@@ -70,6 +71,7 @@ inline qir::Constant* MakeConstant(qir::Context& context, const qir::Shape& shap
 
 // Returns the tensors that `text` describes. Throws an exception if it has a mistake.
 inline std::vector<qir::Tensor*> ParseTensors(qir::Context& context, const std::string& text) {
+  // A type, and what may follow it: [extents], {}, *scale, +zero point, and x with a count.
   static const std::regex kTensor(
       R"((\w+?)(\[([^\]]*)\])?(\{\})?(\*([^+ ]+?))?(\+(-?\d+))?(x(\d+))?)");
   std::vector<qir::Tensor*> tensors;
@@ -81,16 +83,18 @@ inline std::vector<qir::Tensor*> ParseTensors(qir::Context& context, const std::
     if (!valueText.empty()) token.erase(begin + 1, valueText.size());
     std::smatch match;
     if (!std::regex_match(token, match, kTensor)) throw std::invalid_argument(token);
-    // The groups of `kTensor`.
+    // The numbers of the groups in `kTensor`.
     enum { kType = 1, kBrackets, kExtents, kBraces, kScale = 6, kZeroPoint = 8, kCount = 10 };
     const uint32_t count = match[kCount].matched ? std::stoul(match[kCount]) : 1;
     if (match[kType] == "_") {
       tensors.insert(tensors.end(), count, context.CreateInvalidTensor());
       continue;
     }
+
     const auto values = ParseNumbers(valueText);
     auto extents = ParseNumbers(match[kExtents]);
     const bool isConstant = match[kBraces].matched;
+    // Without extents, a constant is a vector of its values.
     if (!match[kBrackets].matched && isConstant) extents = {static_cast<uint32_t>(values.size())};
     const qir::Shape shape(ParseType(match[kType]), qir::Dimensions(extents),
                            match[kScale].matched ? std::stof(match[kScale]) : 1.0f,

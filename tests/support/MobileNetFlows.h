@@ -15,8 +15,9 @@ namespace quiren::zuna::V3_0 {
 
 struct NamedFlow {
   std::string name;
-  TileSize input;                         // the extents of the tensor that the flow reads
-  std::function<StepStatus(Flows&)> add;  // joins the flow to a group
+  TileSize input;  // the extents of the tensor that the flow reads
+  // Joins the flow to a group. Returns StepStatus::Joined, or why the flow can't join.
+  std::function<StepStatus(Flows&)> add;
 };
 
 // Returns a flow for each layer of the network but the softmax, and one more for each ReLU6.
@@ -24,6 +25,7 @@ inline std::vector<NamedFlow> MakeMobileNetFlows(const std::vector<bench::Layer>
   using bench::Layer;
   using Kind = TileComputationKind;
   std::vector<NamedFlow> flows;
+  // What the next layer reads: first the image, which has three channels.
   TileSize tensor = {bench::kImageSize, bench::kImageSize, 3};
   for (const Layer& layer : layers) {
     const uint32_t window = layer.window, stride = layer.stride, channels = layer.channels;
@@ -43,11 +45,13 @@ inline std::vector<NamedFlow> MakeMobileNetFlows(const std::vector<bench::Layer>
         flows.push_back({"sum", tensor, &Flows::Add});
         break;
       case Layer::kAveragePool:
-        flows.push_back({"pool", tensor, [=](Flows& f) { return f.Pool(window, 1, 0); }});
+        flows.push_back({"pool", tensor,
+                         [=](Flows& f) { return f.Pool(window, /*stride=*/1, /*padding=*/0); }});
         break;
       case Layer::kFullyConnected:
         flows.push_back({"fully connected", tensor, [=](Flows& f) {
-                           return f.Convolve(1, 1, 0, channels, Kind::FullyConnected);
+                           return f.Convolve(/*kernel=*/1, /*stride=*/1, /*padding=*/0, channels,
+                                             Kind::FullyConnected);
                          }});
         break;
       case Layer::kSoftmax:
@@ -64,20 +68,23 @@ inline std::vector<NamedFlow> MakeMobileNetFlows(const std::vector<bench::Layer>
 struct JoinRules {
   TileOptions options;
   bool mayBypassBuffer = false;  // whether results of convolutions may bypass the share buffer
-  uint32_t maxFused = 0;  // how many flows after the first one may use the convolution buffer
+  // How many flows of a group may use the convolution buffer, not counting the group's first flow.
+  uint32_t maxFused = 0;
 };
 
-// Returns the rules that the compiler has at this level of optimisation.
+// Returns the rules that the compiler has at this level of optimisation, in DLFPass.cpp.
 inline JoinRules GetJoinRules(uint32_t level) {
   switch (level) {
     case 0:
-      return {{.maxSteps = 1}};
+      return {.options = {.maxSteps = 1}};  // each flow is a group of its own
     case 1:
-      return {{.maxSteps = 32}, true, 0};
+      return {.options = {.maxSteps = 32}, .mayBypassBuffer = true, .maxFused = 0};
     case 2:
-      return {{.maxSteps = 32}, true, 1};
+      return {.options = {.maxSteps = 32}, .mayBypassBuffer = true, .maxFused = 1};
     default:
-      return {{.keepsHistory = true, .reusesInputs = true, .fusesResizes = true}, true, 24};
+      return {.options = {.keepsHistory = true, .reusesInputs = true, .fusesResizes = true},
+              .mayBypassBuffer = true,
+              .maxFused = 24};
   }
 }
 
@@ -92,7 +99,8 @@ uint32_t TileInGroups(const std::vector<NamedFlow>& flows, qir::DataType type, u
   uint32_t untiled = 0;
   for (size_t begin = 0; begin < flows.size();) {
     size_t end = begin + 1;
-    // Find the longest group that begins here.
+    // Find the longest group that begins here. A flow with the status NeedsNextFlow only belongs to
+    // it if the next flow can join as well, so `end` stays in front of such a flow until then.
     {
       context.Reset();
       Flows group(context, flows[begin].input, type);
@@ -107,7 +115,8 @@ uint32_t TileInGroups(const std::vector<NamedFlow>& flows, qir::DataType type, u
         if (isTiled) end = next + 1;
       }
     }
-    // Cut it into tiles once more, without the flows that were tried in vain.
+
+    // Cut the group into tiles once more, without the flows that were tried in vain.
     context.Reset();
     Flows group(context, flows[begin].input, type);
     for (size_t i = begin; i < end; ++i) flows[i].add(group);

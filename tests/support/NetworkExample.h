@@ -28,8 +28,8 @@ class NetworkExample {
     SetShapes(graph);
   }
 
-  // Takes over the extents of `graph`, which is the same network with others, such as another
-  // batch. The inputs keep their numbers, as many as fit. `outputs` stay as they are.
+  // Takes over the extents of `graph`, which is the same network with other extents, such as
+  // another batch. The inputs keep their numbers, as many as fit. `outputs` stay as they are.
   void SetShapes(const qir::Graph& graph) {
     inputShapes.clear();
     outputShapes.clear();
@@ -61,14 +61,17 @@ class NetworkExample {
     return ReadOutputs(outputBuffers);
   }
 
-  // Does the same after an inference with other numbers, of which nothing may be left.
+  // Runs the network twice, first with the numbers of each input in reverse order, then as Infer
+  // does. Returns the outputs of the second inference, which mustn't depend on the first one, or
+  // std::nullopt if an inference fails.
   std::optional<std::vector<Values>> InferAgain(Runtime& runtime) const {
     NetworkExample other = *this;
     for (Values& values : other.inputs) std::reverse(values.begin(), values.end());
     return other.Infer(runtime) ? Infer(runtime) : std::nullopt;
   }
 
-  // The caller's memory, a buffer for each input or output.
+  // The caller's memory, a buffer for each input or output. Tests that run the network without
+  // Infer can use the next three functions.
   using Buffers = std::vector<std::vector<uint8_t>>;
   Buffers StoreInputs() const {
     Buffers buffers;
@@ -97,7 +100,7 @@ class NetworkExample {
     const size_t size = GetDataTypeSize(shape.type);
     std::vector<uint8_t> bytes(values.size() * size);
     for (size_t i = 0; i < values.size(); ++i) {
-      int32_t stored;
+      int32_t stored;  // the element is in the lowest `size` bytes
       if (shape.IsQuantized()) {
         stored = std::lround(values[i] / shape.GetScale()) + shape.GetZeroPoint();
       } else if (shape.type == qir::DataType::Float16) {
@@ -115,8 +118,8 @@ class NetworkExample {
 
   std::vector<qir::Shape> inputShapes, outputShapes;
   std::vector<Values> inputs, outputs;
-  // Which inputs have dynamic dimensions, so that the runtime has to be told their extents. Empty:
-  // none.
+  // Whether each input has dynamic dimensions, so that Infer must tell the runtime its extents. If
+  // this is empty, no input has any.
   std::vector<bool> isOpen;
 };
 

@@ -18,13 +18,16 @@ inline const zuna::V1_X::ci::CommandInfo* PlanCommands(zuna::V1_X::ci::CommandIn
       const qir::Dimensions dims = qir::NormalizeTo4D(view.tensor->shape);
       // For DepthToSpace, pixels have a multiple of 4 channels.
       const uint32_t alignment = command.layer->Is<qir::DepthToSpaceLayer>() ? 4 : 16;
-      view.pitch = {dims[2], dims[1], (dims[3] + alignment - 1) / alignment * alignment};
+      const uint32_t channels = (dims[3] + alignment - 1) / alignment * alignment;
+      view.pitch = ci::TensorPitch{.w = dims[2], .h = dims[1], .c = channels};
     }
+
+    // FindTiles returns a result for each command that it gets, or none if there are no tiles.
     const auto info = tile::MakeTileLayerInfo(command);
     auto tilings = info ? tile::FindTiles(settings, {*info}) : std::vector<tile::TilingResult>();
     if (tilings.size() != 1) return &command;
     command.tiling = std::make_unique<tile::TilingResult>(std::move(tilings[0]));
-    command.tiling->indices = {};  // choose the first of the possible tilings
+    command.tiling->indices = {};  // choose the first candidate, in place of the best one
   }
   return nullptr;
 }

@@ -33,11 +33,12 @@ class PluginFolder {
   const std::string path;
 };
 
-// Gives the compiler two operations, "conv" and "full". It loads plug-ins only once in a process,
-// so all tests of a program share them.
+// Gives the compiler plug-ins for two operations, "conv" and "full". The parameters of "full" have
+// 252 bytes, which is the most that a plug-in may have. The compiler loads plug-ins only once in a
+// process, so all tests of a program share these two.
 inline void UseTestPlugins() {
   static const PluginFolder folder({"conv,acme,24", "full,acme,252"});
-  setenv("VYKNN_VPU_CUSTOM_LIBRARY_PATH", folder.path.c_str(), 1);
+  setenv("VYKNN_VPU_CUSTOM_LIBRARY_PATH", folder.path.c_str(), /*overwrite=*/1);
 }
 
 }  // namespace quiren::test

@@ -31,7 +31,8 @@ class RandomGraph : public GraphTest {
     Tensor* x = PickTensor();
     const Shape& shape = x->shape;
     const bool isFloat = shape.type == DataType::Float32;
-    const bool isImage = shape.GetRank() == 4 && shape[1] > 1 && shape[2] > 1;
+    const bool isImage =
+        shape.GetRank() == 4 && shape[Dimensions::H] > 1 && shape[Dimensions::W] > 1;
     switch (Pick(14)) {
       case 0:
         return Keep(Add<ReLULayer>({x}));
@@ -51,7 +52,7 @@ class RandomGraph : public GraphTest {
         return isImage && isFloat ? AddPaddedConvolution(x) : void();
       case 8:
         return isFloat && x->IsInput() && normalises_ ? AddNormalisation(x) : void();
-      case 9:
+      case 9:  // with a slope for each channel, or one for all
         return isFloat ? Keep(Add<PReluLayer>({x, MakeFloats({Pick(2) ? shape.Back() : 1})}))
                        : void();
       case 10:
@@ -63,8 +64,8 @@ class RandomGraph : public GraphTest {
     }
   }
 
-  // Returns a random 8-bit type. All of them hold the same numbers, so that converting from one to
-  // another loses nothing.
+  // Returns a random 8-bit type. All of these types hold the same numbers, from -4 to almost 4 in
+  // steps of 1/32, so that converting from one to another loses nothing.
   virtual Shape PickBytes(const Dimensions& dims) {
     if (Pick(2)) return Shape(DataType::UInt8Asymmetric, dims, 0x1p-5f, 128);
     return Shape(Pick(2) ? DataType::Int8Asymmetric : DataType::Int8Symmetric, dims, 0x1p-5f, 0);
@@ -79,10 +80,12 @@ class RandomGraph : public GraphTest {
   }
 
   std::mt19937 random_;
-  bool normalises_ = true;  // whether there are normalisations
+  bool normalises_ = true;  // whether AddLayers may add normalisations
+  // What later layers can read: at first two inputs, an image and a matrix.
   std::vector<Tensor*> tensors_ = {AddInput({1, 5, 4, 6}), AddInput({6, 4})};
 
  private:
+  // Gives `x` up to five random extents from 1 to 4, and a last one for the rest of its elements.
   void AddReshape(Tensor* x) {
     Dimensions dims;
     uint32_t rest = x->shape.GetNumElements();
@@ -113,6 +116,7 @@ class RandomGraph : public GraphTest {
     Keep(Add<ConcatLayer>(result, {x, x}, axis));
   }
 
+  // Cuts off the beginning of some axes, and takes only every second element of some.
   void AddSlice(Tensor* x) {
     Shape result = x->shape;
     std::vector<int32_t> begin, strides;
@@ -124,6 +128,7 @@ class RandomGraph : public GraphTest {
     Keep(Add<StridedSliceLayer>(result, {x, MakeInts(begin), MakeInts(strides)}));
   }
 
+  // Converts floats to a random 8-bit type, and 8-bit numbers to such a type or to floats.
   void AddConversion(Tensor* x) {
     const Shape bytes = PickBytes(x->shape);
     if (x->shape.type == DataType::Float32) return Keep(Add<QuantizeLayer>(bytes, {x}));
@@ -131,8 +136,11 @@ class RandomGraph : public GraphTest {
     Keep(Add<DequantizeLayer>({DataType::Float32, x->shape}, {x}));
   }
 
+  // Pads an image by up to two rows or columns on each side.
   Tensor* AddPadding(Tensor* x) {
     Shape result = x->shape;
+    // Two numbers for each axis: the padding before and after it. The numbers for height and width
+    // have the indices 2 to 5.
     std::vector<int32_t> paddings(8);
     for (size_t i = 2; i < 6; ++i) result[i / 2] += paddings[i] = Pick(3);
     return Add<PadLayer>(result, {x, MakePairs(paddings)});
@@ -145,7 +153,7 @@ class RandomGraph : public GraphTest {
   // Returns a random window for an image with the extents of `result`, and changes these to the
   // extents of the layer's result. Some windows have padding of their own.
   Window PickWindow(Shape& result) {
-    uint32_t &height = result[1], &width = result[2];
+    uint32_t &height = result[Dimensions::H], &width = result[Dimensions::W];
     const NNSize size{.width = 1 + Pick(std::min(3u, width)),
                       .height = 1 + Pick(std::min(3u, height))};
     const NNSize stride{.width = 1 + Pick(2), .height = 1 + Pick(2)};
@@ -171,17 +179,22 @@ class RandomGraph : public GraphTest {
     Tensor* padded = AddPadding(x);
     Shape result = padded->shape;
     auto [size, stride, padding] = PickWindow(result);
-    result[3] = 2;
-    Tensor* filter = MakeFloats({2, size.height, size.width, x->shape.Back()});
-    Keep(
-        Add<Conv2DLayer>(result, {padded, filter, MakeFloats({2})}, stride, padding, NNSize{1, 1}));
+    constexpr uint32_t kFilters = 2;
+    result[Dimensions::C] = kFilters;
+    Tensor* filter = MakeFloats({kFilters, size.height, size.width, x->shape.Back()});
+    Tensor* bias = MakeFloats({kFilters});
+    Keep(Add<Conv2DLayer>(result, {padded, filter, bias}, stride, padding,
+                          /*dilationRate=*/NNSize{1, 1}));
   }
 
-  // Adds a normalisation of the last axis, made of simple layers.
+  // Adds a normalisation of the last axis, made of simple layers. RewritePatternPass looks for
+  // such groups.
   void AddNormalisation(Tensor* x) {
     Shape row = x->shape;
     row[row.size() - 1] = 1;
-    const auto average = [&](Tensor* y) { return Add<MeanLayer>(row, {y, MakeInts({-1})}, true); };
+    const auto average = [&](Tensor* y) {
+      return Add<MeanLayer>(row, {y, MakeInts({-1})}, /*keepDims=*/true);
+    };
     Tensor* difference = Add<ElementWiseSubLayer>(x->shape, {x, average(x)});
     Tensor* variance = average(Add<ElementWiseMulLayer>({difference, difference}));
     Tensor* epsilon = context.CreateConstant<float>({DataType::Float32, {1}}, 1e-12f);
@@ -189,11 +202,12 @@ class RandomGraph : public GraphTest {
     Keep(Add<ElementWiseMulLayer>(x->shape, {difference, factor}));
   }
 
+  // Sums the elements along a random axis, which then has the extent 1.
   void AddSum(Tensor* x) {
     Shape result = x->shape;
     const uint32_t axis = Pick(result.size());
     result[axis] = 1;
-    Keep(Add<SumLayer>(result, {x, MakeInts({static_cast<int32_t>(axis)})}, true));
+    Keep(Add<SumLayer>(result, {x, MakeInts({static_cast<int32_t>(axis)})}, /*keepDims=*/true));
   }
 
   // Subtracts a constant from `x`, or `x` from a constant. The constant has

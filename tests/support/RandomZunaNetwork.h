@@ -14,6 +14,9 @@
 //
 //   RandomZunaNetwork network(seed, target, RandomZunaNetwork::Purpose::kNumbers);
 //   if (!network.IsTaken()) continue;
+//
+// `draw_(low, high)` returns a random number from `low` to `high`. So `draw_(0, 3) ? a : b` is `a`
+// in three of four cases.
 
 namespace quiren::test {
 
@@ -31,7 +34,8 @@ class RandomZunaNetwork : public CommandNetwork {
   // ZUNA: they have 8-bit types or floats, and larger images.
   using TakesLayer = std::function<bool(const qir::Graph&, const qir::Layer&)>;
 
-  // Images have few rows and columns, or from 17 to `side` of them if `side` is larger than that.
+  // Makes one or two inputs, tries to add 3 to 12 layers, and adds the outputs. Images have few
+  // rows and columns, or from 17 to `side` of them if `side` is larger than that.
   RandomZunaNetwork(uint32_t seed, compiler::TargetId::Kind generation, Purpose purpose,
                     TakesLayer takesLayer = {}, uint32_t side = 0)
       : RandomZunaNetwork(Empty(), seed, generation, purpose, std::move(takesLayer), side) {
@@ -137,12 +141,13 @@ class RandomZunaNetwork : public CommandNetwork {
   // Returns false for convolutions that take the plain kernels too long, and for those whose sums
   // of 8-bit products needn't fit in 32 bits.
   static bool IsSmall(const qir::Layer& layer) {
-    constexpr uint64_t kMostSteps = 1 << 20, kMostTaps = 1 << 15;
+    constexpr uint64_t kMostProducts = 1 << 20;  // in the whole layer
+    constexpr uint64_t kMostTaps = 1 << 15;      // of an output channel: 2^15 * 255 * 255 < 2^31
     if (!layer.Is<qir::ConvolutionBase>()) return true;
     const qir::Shape& filter = layer.GetInput(1)->shape;
     const uint64_t taps = filter.GetNumElements() /
                           (layer.Is<qir::DepthwiseConv2DLayer>() ? filter.Back() : filter[0]);
-    return taps <= kMostTaps && taps * layer.GetOutput()->shape.GetNumElements() <= kMostSteps;
+    return taps <= kMostTaps && taps * layer.GetOutput()->shape.GetNumElements() <= kMostProducts;
   }
 
   // Returns the element type of a network, for ZUNA or for other accelerators.
@@ -175,13 +180,14 @@ class RandomZunaNetwork : public CommandNetwork {
   }
 
   // Returns how far the result of a layer may be off, before it is rounded, because its operands
-  // are.
+  // are. `error` is how far the first operand, `a`, may be off.
   float GetError(const qir::Layer& layer) {
     const Tensor& a = *layer.GetInput(0);
     const float error = GetTolerance(a);
-    if (layer.Is<qir::SigmoidLayer>()) return error / 4;
+    if (layer.Is<qir::SigmoidLayer>()) return error / 4;  // its slope is at most 1/4
     if (layer.Is<qir::ExpLayer>()) return std::exp(GetLargest(a) + error) * error;
     if (layer.Is<qir::SqrtLayer>()) return std::sqrt(error);
+    // The exponent is always 2: (a + error)^2 - a^2 = (2 * a + error) * error.
     if (layer.Is<qir::PowLayer>()) return (2 * GetLargest(a) + error) * error;
     if (layer.Is<qir::SquaredDifferenceLayer>()) {
       const Tensor& b = *layer.GetInput(1);
@@ -189,7 +195,7 @@ class RandomZunaNetwork : public CommandNetwork {
       return (2 * (GetLargest(a) + GetLargest(b)) + both) * both;
     }
     if (layer.Is<qir::ElementWiseDivLayer>()) return error / kLeastDivisor;
-    if (layer.Is<qir::HardSwishLayer>()) return error * 1.5f;
+    if (layer.Is<qir::HardSwishLayer>()) return error * 1.5f;  // its slope is at most 1.5
     if (layer.Is<qir::ConvolutionBase>()) {
       const Tensor& filter = *layer.GetInput(1);
       const float taps = filter.shape.GetNumElements() / layer.GetOutput()->shape.Back();
@@ -197,8 +203,9 @@ class RandomZunaNetwork : public CommandNetwork {
     }
     if (layer.Is<qir::ElementWiseMulLayer, qir::ChannelWiseMulLayer, qir::PReluLayer>()) {
       const Tensor& b = *layer.GetInput(1);
-      const float least = layer.Is<qir::PReluLayer>() ? 1 : 0;
-      return std::max(least, GetLargest(b)) * error + GetLargest(a) * GetTolerance(b);
+      // A PReLU multiplies only negative numbers by `b`, and leaves the others as they are.
+      const float leastFactor = layer.Is<qir::PReluLayer>() ? 1 : 0;
+      return std::max(leastFactor, GetLargest(b)) * error + GetLargest(a) * GetTolerance(b);
     }
     if (layer.Is<qir::ElementWiseAddLayer, qir::ElementWiseSubLayer>()) {
       return error + GetTolerance(*layer.GetInput(1));
@@ -276,8 +283,9 @@ class RandomZunaNetwork : public CommandNetwork {
     return {qir::DataType::Int8Asymmetric, shape, shape.GetScale(), int32_t(draw_(0, 40)) - 20};
   }
 
-  // Returns a type for the results of a layer. It can fit them badly, as quantisers' types
-  // sometimes do.
+  // Returns a type for the results of a layer, which are `numbers`. With `mixesTypes_`, it can be
+  // half precision, or fit the numbers badly, as quantisers' types sometimes do. Its range is then
+  // from 2^-9 to 2^3 times that of the numbers, or from 2^-6 to 2^6 times for 16-bit integers.
   qir::Shape DrawResultType(const Dimensions& dims, const GraphRunner::Values& numbers) {
     if (!mixesTypes_ || draw_(0, 1)) return FitType(dims, numbers);
     if (IsQuantized(type) && draw_(0, 1)) return {qir::DataType::Float16, dims};
@@ -286,7 +294,8 @@ class RandomZunaNetwork : public CommandNetwork {
     return VarySign(Type(dims, *lowest * factor, *highest * factor));
   }
 
-  // Returns a type for these numbers. With `mayCutOff`, it sometimes lacks room for the largest.
+  // Returns a type for these numbers. With `mayCutOff`, its range sometimes has no room for the
+  // largest: it then ends at 3/4 of the lowest or highest number, or earlier.
   qir::Shape FitType(const Dimensions& dims, const GraphRunner::Values& numbers,
                      bool mayCutOff = true) {
     const auto [lowest, highest] = std::minmax_element(numbers.begin(), numbers.end());
@@ -340,7 +349,8 @@ class RandomZunaNetwork : public CommandNetwork {
     if (takesLayer_ && draw_(0, 2) == 0) return draw_(10, 40);
     return draw_(0, 2) ? 2 * draw_(1, 4) : draw_(1, 9);
   }
-  // Returns a number of channels. `inputs` limits it, since a filter has so many weights for each.
+  // Returns a number of channels. For a layer with a filter, `inputs` is the number of its input
+  // channels, and the result is at most kMostWeights / `inputs`.
   uint32_t DrawChannels(uint32_t inputs = 1) {
     constexpr uint32_t kChannels[] = {1, 1, 2, 2, 3, 4, 5, 8, 12, 14, 16, 16, 20, 32, 32, 48};
     uint32_t channels = kChannels[draw_(0, std::size(kChannels) - 1)];
@@ -400,7 +410,8 @@ class RandomZunaNetwork : public CommandNetwork {
     if (draw_(0, 2)) return Find(like);
     Dimensions dims = like.dims();
     for (size_t axis = 0; axis < dims.size(); ++axis) {
-      // CommandMath can only repeat images and channels.
+      // In a proof, CommandMath computes the layers. It can only repeat images and channels: axes 0
+      // and 3 of N, H, W and C.
       if (draw_(0, 1) && (!isProof_ || (axis + 4 - dims.size()) % 3 == 0)) dims[axis] = 1;
     }
     while (!isProof_ && dims[0] == 1 && dims.size() > 1 && draw_(0, 1)) dims = DropAxes(dims, 1);
@@ -408,7 +419,8 @@ class RandomZunaNetwork : public CommandNetwork {
     shape.SetDimensions(dims);
     return Find(shape);
   }
-  // Adds a layer whose result has these extents, and the type of the first input.
+  // Adds a layer whose result has these extents, and the type of the first input. Most such layers
+  // only move numbers.
   template <typename T, typename... Parameters>
   Tensor* Move(const Dimensions& dims, llvm::ArrayRef<Tensor*> inputs, Parameters&&... parameters) {
     qir::Shape shape = inputs[0]->shape;
@@ -416,14 +428,14 @@ class RandomZunaNetwork : public CommandNetwork {
     return Add<T>(shape, inputs, std::forward<Parameters>(parameters)...);
   }
 
-  // Returns a kind for AddLayer. Prove() can't check kind 0.
+  // Returns a kind for AddLayer, from 0 to 13. Prove() can't check kind 0.
   uint32_t DrawKind() { return draw_(isProof_, 13); }
 
   // Adds a layer that reads `x`, and returns its result, or nullptr if the layer can't read `x`.
   Tensor* AddLayer(uint32_t kind, Tensor* x) {
     // In a quantised network, few layers can read half precision: the constants are integers.
     if (IsQuantized(type) && !x->shape.IsQuantized() && draw_(0, 1)) return Convert(x);
-    // The other kinds need an image.
+    // Layers of the higher kinds need an image, with four axes.
     if (x->shape.GetRank() != 4 && kind > (isProof_ ? 5 : 7)) return Reshape(x);
     const Window window = draw_(0, 1) ? Window{1, 1} : DrawWindow();
     switch (kind) {
@@ -484,14 +496,19 @@ class RandomZunaNetwork : public CommandNetwork {
     std::vector<float> weights(taps * outputs), scales(outputs);
     const float gain = hasOwnTypes_ ? draw_(1, 4) : 1;
     for (size_t i = 0; i < outputs; ++i) {
-      const float half = hasOwnTypes_ ? gain * draw_(1, 8) / 16 : 0.5f;
-      scales[i] = half / 63;
+      // Add the same weight, or its negative, at two random taps. If both are the same tap, its
+      // weight can be twice as large. That is 126 steps of the scale, and 8 bits have room for 127.
+      const float weight = hasOwnTypes_ ? gain * draw_(1, 8) / 16 : 0.5f;
+      scales[i] = weight / 63;
       for (uint32_t part : {0, 1}) {
         const size_t tap = draw_(0, taps - 1);
-        weights[isDepthwise ? tap * outputs + i : i * taps + tap] += (i + part) % 3 ? half : -half;
+        weights[isDepthwise ? tap * outputs + i : i * taps + tap] +=
+            (i + part) % 3 ? weight : -weight;
       }
     }
-    qir::Shape shape = hasOwnTypes_ ? FitType(dims, weights, false) : Type(dims);
+
+    // Choose a type: with one scale for all weights, or sometimes with one for each output channel.
+    qir::Shape shape = hasOwnTypes_ ? FitType(dims, weights, /*mayCutOff=*/false) : Type(dims);
     if (hasOwnTypes_ && outputs > 1 && GetDataTypeSize(type) == 1 && draw_(0, 1)) {
       shape = {qir::DataType::Int8Symmetric, dims,
                qir::QuantInfo(context.CopyArray<float>(scales), {})};
@@ -537,8 +554,7 @@ class RandomZunaNetwork : public CommandNetwork {
     return Convolve<T>(x, filter, MakeSmallBias(x, filter, channels), window);
   }
 
-  // Adds a convolution with groups, a dilated one or a transposed one. The compiler makes others of
-  // them.
+  // Adds a convolution with groups, a dilated one or a transposed one.
   Tensor* AddRareConvolution(Tensor* x, Window window) {
     const Dimensions& dims = x->shape;
     switch (draw_(0, 2)) {
@@ -550,12 +566,15 @@ class RandomZunaNetwork : public CommandNetwork {
         window.dilation = {draw_(1, 3), draw_(1, 3)};
         return AddConvolution<qir::Conv2DLayer>(x, DrawChannels(), window);
       default: {
+        // A transposed convolution that doubles the rows and columns. With stride 2, `rows` become
+        // 2 * (rows - 1) + size, of which the padding cuts off size - 2.
         const uint32_t size = draw_(2, 3), channels = DrawChannels();
         Tensor* filter = MakeFilter({channels, size, size, dims[3]});
         return Add<qir::TransposeConv2DLayer>(Type({dims[0], 2 * dims[1], 2 * dims[2], channels}),
                                               {x, filter, MakeSmallBias(x, filter, channels)},
-                                              NNSize{2, 2}, NNPadding{0, size - 2, size - 2, 0},
-                                              NNSize{1, 1});
+                                              /*stride=*/NNSize{2, 2},
+                                              NNPadding{.right = size - 2, .bottom = size - 2},
+                                              /*dilationRate=*/NNSize{1, 1});
       }
     }
   }
@@ -573,9 +592,12 @@ class RandomZunaNetwork : public CommandNetwork {
     // The padding goes around an image that has zeros between its pixels. It is less than the
     // window.
     const uint32_t top = draw_(0, filter->shape[1] - 1), left = draw_(0, filter->shape[2] - 1);
-    // After the last pixel there can be as many rows as before a next one.
+    // Returns how many positions the window has along an axis. Behind the last pixel, there can be
+    // up to taps - 1 rows or columns of padding, and up to stride - 1 zeros as between two pixels.
     const auto getExtent = [&](uint32_t extent, uint32_t stride, uint32_t taps, uint32_t before) {
-      return int64_t{extent - 1} * stride + 2 - taps + before + draw_(0, taps + stride - 2);
+      const uint32_t after = draw_(0, (taps - 1) + (stride - 1));
+      const int64_t spread = int64_t{extent - 1} * stride + 1;
+      return before + spread + after - taps + 1;
     };
     const int64_t height = getExtent(dims[1], strideY, filter->shape[1], top),
                   width = getExtent(dims[2], strideX, filter->shape[2], left);
@@ -585,7 +607,8 @@ class RandomZunaNetwork : public CommandNetwork {
     Tensor* bias = MakeBias(x, filter, channels, type == qir::DataType::Float16);
     return Add<qir::TransposeConv2DVariant>(
         Type({dims[0], uint32_t(height), uint32_t(width), channels}), {x, filter, bias},
-        NNSize{1, 1}, NNPadding{top, 0, 0, left}, NNSize{1, 1}, NNSize{strideX - 1, strideY - 1});
+        /*stride=*/NNSize{1, 1}, NNPadding{.top = top, .left = left},
+        /*dilationRate=*/NNSize{1, 1}, /*deconvRate=*/NNSize{strideX - 1, strideY - 1});
   }
 
   // Combines `x` with another tensor. Either can be the first operand.
@@ -642,6 +665,8 @@ class RandomZunaNetwork : public CommandNetwork {
     }
   }
 
+  // Adds a conversion of `x` between quantised types, or from or to half precision. Returns nullptr
+  // if the network isn't quantised.
   Tensor* Convert(Tensor* x) {
     if (!IsQuantized(type)) return nullptr;
     if (!x->shape.IsQuantized()) return Add<qir::QuantizeLayer>(Type(x->shape), {x});
@@ -655,7 +680,7 @@ class RandomZunaNetwork : public CommandNetwork {
     const qir::Shape one(qir::DataType::Float16, {1});
     switch (draw_(0, 10)) {
       case 0:
-        return Add<qir::EluLayer>({x}, 1.0f);
+        return Add<qir::EluLayer>({x}, /*alpha=*/1.0f);
       case 1:
         return Add<qir::ExpLayer>({x});
       case 2:
@@ -669,6 +694,8 @@ class RandomZunaNetwork : public CommandNetwork {
       case 5:
         return Combine<qir::SquaredDifferenceLayer>(x);
       case 6: {
+        // The divisors are 1.1, 2.2 and 3.3 times kLeastDivisor. So they aren't below it even when
+        // their type rounds them.
         const uint32_t channels = x->shape.Back();
         const qir::Shape divisors = hasOwnTypes_ ? Type({channels}, 0, 2) : Type({channels}, 2);
         return Add<qir::ElementWiseDivLayer>({x, ZunaGraph::MakeConstant(divisors, [](size_t i) {
@@ -682,13 +709,14 @@ class RandomZunaNetwork : public CommandNetwork {
       case 9:
         return Reduce<qir::SumLayer>(x);
       default:
-        return Add<qir::SoftMaxLayer>({x}, 1.0f, x->shape.GetRank() - 1);
+        return Add<qir::SoftMaxLayer>({x}, /*beta=*/1.0f, /*axis=*/x->shape.GetRank() - 1);
     }
   }
 
   Tensor* AddPool(Tensor* x) {
     Window window = DrawWindow();
-    if (hasFlows_ && window.width == 1) window.stride = {1, 1};  // else only rewrites can
+    // The pooling engine of ZUNA 3.0 can't move a window by more than the window's size.
+    if (hasFlows_ && window.width == 1) window.stride = {1, 1};
     if (isProof_ || draw_(0, 1)) return Pool<qir::MaxPool2DLayer>(x, window);
     return takesLayer_ || draw_(0, 1) ? Pool<qir::AvgPool2DLayer>(x, window)
                                       : Pool<qir::L2Pool2DLayer>(x, window);
@@ -704,19 +732,24 @@ class RandomZunaNetwork : public CommandNetwork {
       axes.push_back(axis);
       dims[axis] = 1;
     }
-    return axes.empty() ? nullptr : Move<T>(dims, {x, MakeInts(axes)}, true);
+    return axes.empty() ? nullptr : Move<T>(dims, {x, MakeInts(axes)}, /*keepDims=*/true);
   }
 
+  // Adds a reshape to other extents. Returns nullptr if they turn out to be those of `x`.
   Tensor* Reshape(Tensor* x) {
-    uint32_t left = x->shape.GetNumElements();
+    // Choose the batch, the channels and the rows, as far as they divide the number of elements.
+    // The columns get what remains.
+    uint32_t remaining = x->shape.GetNumElements();
     Dimensions dims{1, 1, 1, 1};
-    if (x->shape.GetRank() == 4 && draw_(0, 1)) left /= dims[0] = x->shape[0];
+    if (x->shape.GetRank() == 4 && draw_(0, 1)) remaining /= dims[0] = x->shape[0];
     const uint32_t channels = draw_(0, 1) ? x->shape.Back() : DrawChannels();
-    if (left % channels == 0) left /= dims[3] = channels;
+    if (remaining % channels == 0) remaining /= dims[3] = channels;
     for (uint32_t factor : {draw_(1, 8), draw_(1, 8)}) {
-      if (left % factor == 0) left /= factor, dims[1] *= factor;
+      if (remaining % factor == 0) remaining /= factor, dims[1] *= factor;
     }
-    dims[2] = left;
+    dims[2] = remaining;
+
+    // In one of four cases, join one to three of the first axes with the next one.
     for (uint32_t i = draw_(0, 3) ? 0 : draw_(1, 3); i != 0; --i) {
       dims[1] *= dims[0];
       dims = DropAxes(dims, 1);
@@ -728,7 +761,7 @@ class RandomZunaNetwork : public CommandNetwork {
   Tensor* AddFullyConnected(Tensor* x) {
     const uint32_t rows = x->shape[0], inputs = x->shape.GetNumElements() / rows;
     Tensor* filter = FindFilter({DrawChannels(inputs), inputs});
-    return Add<qir::FullyConnectedLayer>(Type({rows, filter->shape[0]}, 10),
+    return Add<qir::FullyConnectedLayer>(Type({rows, filter->shape[0]}, /*range=*/10),
                                          {x, filter, MakeSmallBias(x, filter, filter->shape[0])});
   }
 
@@ -736,7 +769,7 @@ class RandomZunaNetwork : public CommandNetwork {
   Tensor* AddLoad(Tensor* x) {
     Dimensions dims = x->shape.dims();
     std::array<uint32_t, 4> offset{};
-    NNMultiplier steps;
+    NNMultiplier steps;  // `width` is the step from row to row, `channel` from column to column
     if (draw_(0, 2) == 0) {
       const bool skipsRows = draw_(0, 1);
       (skipsRows ? steps.width : steps.channel) = 2;
@@ -755,7 +788,7 @@ class RandomZunaNetwork : public CommandNetwork {
       }
     }
     return Move<qir::LoadLayer>(dims, {x}, NNTesseract{offset[0], offset[1], offset[2], offset[3]},
-                                NNMultiplier(steps), draw_(0, 3) == 0);
+                                NNMultiplier(steps), /*volatility=*/draw_(0, 3) == 0);
   }
 
   // Adds a slice as callers describe it, perhaps with steps.
@@ -796,7 +829,7 @@ class RandomZunaNetwork : public CommandNetwork {
       const uint32_t common = std::gcd(from, to);
       if (!alignsCorners && common != 1 && !llvm::isPowerOf2_32(to / common)) return nullptr;
     }
-    return Move<qir::ResizeLayer>(dims, {x}, mode, alignsCorners, false);
+    return Move<qir::ResizeLayer>(dims, {x}, mode, alignsCorners, /*halfPixelCenters=*/false);
   }
 
   // Stores both tensors in one, with alternating rows or columns, or one after the other.
@@ -805,7 +838,7 @@ class RandomZunaNetwork : public CommandNetwork {
     const uint32_t axis = draw_(1, 3);
     std::array<uint32_t, 4> offset{};
     offset[axis] = dims[axis];
-    NNMultiplier steps;
+    NNMultiplier steps;  // `width` is the step from row to row, `channel` from column to column
     if (axis != 3 && draw_(0, 1)) {
       offset[axis] = 1;
       (axis == 1 ? steps.width : steps.channel) = 2;
@@ -838,15 +871,19 @@ class RandomZunaNetwork : public CommandNetwork {
     return Move<qir::ConcatLayer>(dims, parts, axis);
   }
 
+  // Moves blocks of 2x2 pixels to the channels of one pixel, or the other way round.
   Tensor* AddBlocks(Tensor* x) {
     const Dimensions dims = x->shape.dims();
     if (dims[3] % 4 == 0 && draw_(0, 1)) {
-      return Move<qir::DepthToSpaceLayer>({dims[0], dims[1] * 2, dims[2] * 2, dims[3] / 4}, {x}, 2);
+      return Move<qir::DepthToSpaceLayer>({dims[0], dims[1] * 2, dims[2] * 2, dims[3] / 4}, {x},
+                                          /*blockSize=*/2);
     }
     if (dims[1] % 2 || dims[2] % 2) return nullptr;
-    return Move<qir::SpaceToDepthLayer>({dims[0], dims[1] / 2, dims[2] / 2, dims[3] * 4}, {x}, 2);
+    return Move<qir::SpaceToDepthLayer>({dims[0], dims[1] / 2, dims[2] / 2, dims[3] * 4}, {x},
+                                        /*blockSize=*/2);
   }
 
+  // Changes the order of the axes at random. In a network for a proof, the first axis stays first.
   Tensor* Transpose(Tensor* x) {
     Dimensions dims = x->shape.dims();
     std::vector<int32_t> order(dims.size());
@@ -867,12 +904,12 @@ class RandomZunaNetwork : public CommandNetwork {
     return Pool<qir::AvgPool2DLayer>(x, {x->shape[1], x->shape[2]});
   }
 
-  static constexpr uint32_t kMostWeights = 1 << 21;
+  static constexpr uint32_t kMostWeights = 1 << 21;  // limits filters: see DrawChannels
   static constexpr float kLargestBias = 0.1f, kLeastDivisor = 0.5f;
   static constexpr auto kWide = qir::DataType::Int16Symmetric;
 
   const TakesLayer takesLayer_;  // empty for ZUNA
-  const bool isProof_;           // for Purpose::kCommands or kFlows
+  const bool isProof_;           // Purpose::kCommands or kFlows: the network is "for a proof"
   const bool hasFlows_;
   const bool hasNumbers_;
   const bool hasSizes_;

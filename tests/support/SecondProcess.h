@@ -23,6 +23,8 @@ namespace quiren::test {
 //
 // Disabled tests run, too. So tests that only make sense there have names such as
 // DISABLED_AfterwardsToo.
+//
+// If the program runs in an emulator, as with scripts/on-arm, the second process runs in it, too.
 inline bool PassInSecondProcess(const std::string& tests) {
   setenv("QUIREN_PROGRAM", std::filesystem::read_symlink("/proc/self/exe").c_str(), 1);
   return std::system((R"(exec ${QUIREN_EMULATOR:+"$QUIREN_EMULATOR"} "$QUIREN_PROGRAM")"
@@ -31,9 +33,10 @@ inline bool PassInSecondProcess(const std::string& tests) {
                          .c_str()) == 0;
 }
 
-// Until the end of the scope, second processes find another library under `name` than the simulated
-// one. Without a `replacement`, they find a file that isn't a library. That doesn't work in
-// programs with sanitizers, which search their own path first:
+// Until the end of the scope, second processes that load the library `name` get the file
+// `replacement` in place of the simulated library. Without a `replacement`, they find a file that
+// isn't a library, so that loading fails. That doesn't work in programs with sanitizers, which
+// search their own path first:
 //
 //   if (!ReplacedLibrary::kWorks) GTEST_SKIP();
 //   const ReplacedLibrary missing("libIMGDNN.so");

@@ -19,8 +19,10 @@ struct TestBackendTraits {
   bool suspends = false;  // whether compiling pauses after each thing that it tells the compiler
 };
 
-// A backend and a device for tests of the compiler that need results. They compute chains of layers
-// with one operand, on tensors of floats or halves with four dimensions:
+// A backend and a device for tests of the compiler that need compiled results, or run them. They
+// compute chains of layers with one operand, on Float32 or Float16 tensors with four dimensions.
+// The device can compute a NegLayer, SquareLayer and ExpLayer. It treats all others as copies or
+// conversions:
 //
 //   TestTargets targets;
 //   TestBackend::Register(targets, compiler::TargetId::ZUNA_2_0, {.paddedChannels = 8});
@@ -63,12 +65,16 @@ class TestBackend : public TestTarget {
     compiler::MemoryHints hints;
   };
 
+  // Compiles like Finish, but pauses (co_yield) whenever it has told the compiler something: first
+  // which objects are inputs and outputs, then all objects, and then when they are used.
   compiler::Task CompileInSteps(qir::Graph& graph) {
     compiler::EmissionProgress progress;
     progress.PublishIOMaps(dla::BuildIOOpndToTensorMap(graph));
     co_yield progress;
     progress.PublishObjects(DeclareObjects(graph));
     co_yield progress;
+
+    // The layers run one after the other, each as one command.
     BufferTables schedule;
     schedule.order.AddSequence();
     for (const qir::Layer& layer : graph) {
@@ -79,13 +85,17 @@ class TestBackend : public TestTarget {
     }
     progress.PublishSchedule(std::move(schedule));
     co_yield progress;
+
     auto result = Finish(graph, std::move(progress.ioMaps), std::move(progress.objects));
     if (progress.memoryHints) result->hints = *progress.memoryHints;
     co_return result;
   }
 
+  // Returns a memory object for each tensor. Outputs of the graph have `paddedChannels` channels in
+  // memory, and the operand and result of a RelayoutLayer have the pitches that the layer says.
   dla::ObjectDeclTable DeclareObjects(const qir::Graph& graph) const {
     dla::ObjectDeclTable objects;
+    // Without a pitch (all 0), the tensor has no padding.
     const auto add = [&](const qir::Tensor& tensor, qir::Pitch pitch) {
       const qir::Dimensions strides = {pitch.c, pitch.w * pitch.c, pitch.h * pitch.w * pitch.c};
       const uint32_t size = pitch.c ? tensor.shape[0] * strides[2] : tensor.shape.GetNumElements();
@@ -100,7 +110,7 @@ class TestBackend : public TestTarget {
         input = relayout->inputPitch;
         output = relayout->outputPitch;
       } else if (traits_.paddedChannels && result.IsGraphOutput()) {
-        output = {result.shape[2], result.shape[1], traits_.paddedChannels};
+        output = {.w = result.shape[2], .h = result.shape[1], .c = traits_.paddedChannels};
       }
       add(*layer.GetInput(0), input);
       add(result, output);
@@ -108,6 +118,7 @@ class TestBackend : public TestTarget {
     return objects;
   }
 
+  // Returns the compiled result: a buffer for each object, and an operation for each layer.
   std::unique_ptr<Result> Finish(const qir::Graph& graph, dla::IOOpndToTensorMap links,
                                  const dla::ObjectDeclTable& objects) const {
     const OrderGraph schedule;
@@ -166,7 +177,8 @@ class TestBackend : public TestTarget {
       }
     }
 
-    // The first image of an object, as it lies in memory.
+    // Reads and writes the first image of an object as floats, whatever its type and padding in
+    // memory are.
     struct View {
       View(const Device& device, const dla::CompiledResult& result, uint64_t id)
           : memory(device.GetMemoryManager().GetHostPtr(

@@ -47,7 +47,8 @@ class TestTarget : public compiler::Target {
   Predicate supports_;
 };
 
-// Returns a predicate for a target that supports only layers of these classes.
+// Returns a predicate for a target that supports only layers of these classes. With `Only<>()`, it
+// supports no layer.
 template <typename... T>
 TestTarget::Predicate Only() {
   return []([[maybe_unused]] const qir::Layer& layer) { return (layer.Is<T>() || ...); };
@@ -72,6 +73,7 @@ class TestTargets {
     });
   }
 
+  // Replaces the device for targets of `kind`, until the end of the scope.
   void SetDevice(compiler::TargetId::Kind kind, DeviceFactory factory) {
     const DeviceFactory* known = FindDeviceFactory(kind);
     savedDevices_.emplace(kind, known ? *known : [](Runtime&) { return nullptr; });

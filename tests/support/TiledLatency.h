@@ -5,8 +5,9 @@
 
 namespace quiren::test {
 
-// Returns how long a whole graph takes if it is cut into tiles of about the same size, or
-// kInfeasible. `grid` has the number of tiles along each axis.
+// Returns how many nanoseconds a whole graph takes, as `model` estimates, if it is cut into tiles
+// of about the same size. Returns kInfeasible if it can't be computed in these tiles. `grid` has
+// the number of tiles along each axis.
 inline uint64_t GetLatency(ZunaGraph& network, compiler::graphite::CostModel& model,
                            const compiler::graphite::Grid& grid) {
   namespace graphite = compiler::graphite;

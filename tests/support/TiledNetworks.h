@@ -10,8 +10,8 @@ namespace quiren::test {
 
 using namespace zuna_run;  // NOLINT: this is what the tests are about
 
-// Returns a text about the first number that differs by more than the tolerance of its output, or
-// an empty text.
+// Compares the outputs `a` with the expected ones, `b`. Returns a text about the first number that
+// differs by more than the tolerance of its output, or an empty text if there is none.
 inline std::string FindDifference(const std::optional<std::vector<Values>>& a,
                                   const std::optional<std::vector<Values>>& b,
                                   const std::vector<float>& tolerances) {
@@ -30,9 +30,11 @@ class TiledNetworksTest : public ZunaPhoneTest {
  protected:
   using Network = RandomZunaNetwork;
 
-  // Compares `count` random networks, or as many as QUIREN_RANDOM_PLANS says. `side` limits the
-  // rows and columns of their images, as in RandomZunaNetwork. `compile(network, seed)` cuts a
-  // network into tiles, calls NoteTiles, and returns a runtime that is ready to run it.
+  // Runs random networks as a whole and in tiles, and expects the same results. Makes `count`
+  // networks, or as many as the environment variable QUIREN_RANDOM_PLANS says. QUIREN_FIRST is the
+  // seed of the first one. `side` limits the rows and columns of their images, as in
+  // RandomZunaNetwork. `compile(network, seed)` cuts a network into tiles, calls NoteTiles, and
+  // returns a runtime that is ready to run it.
   template <typename F>
   void CompareWithPlainNetworks(uint32_t count, uint32_t side, F compile) {
     const char* givenCount = std::getenv("QUIREN_RANDOM_PLANS");
@@ -45,6 +47,7 @@ class TiledNetworksTest : public ZunaPhoneTest {
       if (!plain.IsTaken()) continue;
       const std::string layers = command_proof::ToText(plain.graph);
       const NetworkExample example(plain.graph, GraphRunner::Functions::kInLines);
+
       // Some layers round differently in tiles: a result halfway between two numbers can become the
       // other one. Then the results needn't be the same, but have to be within the tolerance.
       const bool roundsOtherwise = llvm::any_of(plain.graph, [&](const qir::Layer& layer) {
@@ -70,7 +73,7 @@ class TiledNetworksTest : public ZunaPhoneTest {
       if (FindDifference(expected, example.outputs, roundings) != "") continue;
       ++compared;
 
-      // Run the same network in tiles.
+      // Run the same network in tiles. The same seed gives the same network.
       hasTiles = false;
       tiles.clear();
       Network network(i, target, Network::Purpose::kNumbers, {}, side);
@@ -88,13 +91,14 @@ class TiledNetworksTest : public ZunaPhoneTest {
     }
   }
 
-  // Notes whether the graph was cut into tiles, which adds layers.
+  // Notes whether the graph was cut into tiles, which adds layers. Before, it had `layersBefore`.
   void NoteTiles(const qir::Graph& graph, size_t layersBefore) {
     if (graph.size() == layersBefore) return;
     hasTiles = true;
     tiles += command_proof::ToText(graph);
   }
 
+  // If no network had tiles, the test has compared nothing.
   void TearDown() override { EXPECT_GT(planned, 0u); }
 
   uint32_t planned = 0;  // how many networks had tiles so far

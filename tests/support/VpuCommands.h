@@ -8,8 +8,9 @@
 
 namespace quiren::test {
 
-// The local memory that the compiler assumes for an unknown DSP.
-inline const vpu::LocalMemory kVpuMemory(101040, 104448, /*isContiguous=*/true);
+// The local memory that the compiler assumes for an unknown DSP: two banks, with their sizes in
+// bytes.
+inline const vpu::LocalMemory kVpuMemory(/*bank0=*/101040, /*bank1=*/104448, /*isContiguous=*/true);
 
 // The command for a layer, or the reason why there is none.
 struct VpuCommand {

@@ -14,22 +14,28 @@
 #include "tests/support/LayerText.h"
 #include "tests/support/NetworkExample.h"
 
-// Runs networks on the simulated vision DSP, from the compiler to the results, and compares these
-// with the plain kernels. Most tests need only ExpectVpuRuns, with a table of layers:
+// Compiles networks for the vision DSP, runs them on the simulated DSP, and compares the results
+// with those of the plain kernels, which GraphRunner.h explains. Most tests need only
+// ExpectVpuRuns, with a table of layers:
 //
 //   ExpectVpuRuns({MakeVpuLayer<qir::TanhLayer>("u8a[1,4,4,8]*0.1+128 -> u8a[1,4,4,8]*0.01+128")});
+//
+// This TanhLayer reads and computes 8-bit tensors. "*0.1+128" stands for the scale 0.1 and the zero
+// point 128. The results may differ by one step, which is the scale of the result: here 0.01.
 
 namespace quiren::test {
 
 // A layer that is alone in its network. Operands that aren't constants become inputs.
 struct VpuLayer {
   std::string name;
-  std::function<qir::Layer*(qir::GraphBuilder&)> make;
-  float steps = 1;  // how far results may be off; see VpuNetwork::RunAndCompare
+  std::function<qir::Layer*(qir::GraphBuilder&)> make;  // adds the layer to a graph
+  // How far results may be from those of the plain kernels, in the units that
+  // VpuNetwork::RunAndCompare explains.
+  float steps = 1;
 };
 
-// Makes a layer from text, which is written as for MakeLayer in LayerText.h. `set` changes the
-// layer's parameters.
+// Makes a layer from text, which is written as for MakeLayer in LayerText.h. `steps` is that of
+// VpuLayer, and `set` changes the layer's parameters.
 template <typename Layer>
 VpuLayer MakeVpuLayer(const std::string& text, float steps = 1,
                       const std::function<void(Layer&)>& set = {}) {
@@ -154,15 +160,17 @@ class VpuNetwork {
       return &tensor;
     }
     std::vector<uint8_t> bytes = constant->GetValues<uint8_t>().vec();
-    for (uint8_t& byte : bytes) byte ^= 0x80;
+    for (uint8_t& byte : bytes) byte ^= 0x80;  // subtracts 128, as ToInt8 does from the zero point
     return context.CreateConstant<uint8_t>(shape, bytes);
   }
 
-  // Returns how many steps of its type a value is off.
+  // Returns the difference between `value` and `expected` in the unit that RunAndCompare explains.
   static float CountSteps(const qir::Shape& shape, float value, float expected) {
     if (value == expected) return 0;
     float step = shape.IsQuantized() ? shape.GetScale() : 1;
     if (shape.type == qir::DataType::Float16) {
+      // The distance between neighbouring numbers: half precision has 10 bits for the fraction, and
+      // its smallest positive number is 2^-24.
       step = std::ldexp(1.0f, std::max(-24, std::ilogb(expected) - 10));
     }
     const float steps = std::abs(value - expected) / step;
@@ -171,8 +179,9 @@ class VpuNetwork {
   }
 };
 
-// Expects the DSP to support each layer and to compute the same as the plain kernels, once with
-// UInt8 and once with Int8.
+// Compiles and runs each layer in a network of its own. Expects the DSP to support the layer, and
+// its results to differ from those of the plain kernels by at most `VpuLayer::steps`. Does this
+// twice: with the layer as it is, and with Int8 tensors in place of its UInt8 ones.
 inline void ExpectVpuRuns(const std::vector<VpuLayer>& layers,
                           compiler::TargetId::Kind target = compiler::TargetId::VPU) {
   for (const VpuLayer& layer : layers) {

@@ -24,7 +24,8 @@ std::string GetVpuReasons(const std::string& text, const std::function<void(Laye
   const CompilerOptions options;
   vpu::VpuSupportChecker checker(target, options, graph);
   checker.VisitGraph();
-  std::string reasons = checker.GetMessages().at(0);
+  std::string reasons = checker.GetMessages().at(0);  // of the graph's only layer
+  // Each line begins with this prefix, which tests don't repeat.
   const std::string prefix = " ├ VPU: ";
   for (size_t i; (i = reasons.find(prefix)) != std::string::npos;) reasons.erase(i, prefix.size());
   return reasons;

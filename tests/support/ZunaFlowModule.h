@@ -15,7 +15,8 @@ namespace quiren::test {
 //
 //   ZunaFlowModule flows(qir::DataType::Int8);
 //   mlir::Value x = flows.AddInput({1, 8, 8, 16});
-//   flows.AddOutput(flows.Activate(flows.Convolve(x, 3, 1, 1, 16)));
+//   x = flows.Convolve(x, /*kernel=*/3, /*stride=*/1, /*padding=*/1, /*outputs=*/16);
+//   flows.AddOutput(flows.Activate(x));
 class ZunaFlowModule {
  public:
   using Value = mlir::Value;
@@ -55,8 +56,9 @@ class ZunaFlowModule {
                            mlir::TypeAttr::get(tensor.getType()));
   }
 
-  // `kernel`, `stride` and `padding` go for both directions. With `second`, the flow reads both
-  // tensors as one, joined along their channels.
+  // Adds a convolution with a window of `kernel` x `kernel` pixels, whose result has `outputs`
+  // channels. `padding` is the number of pixels on each of the four sides. With `second`, the flow
+  // reads both tensors as one, joined along their channels.
   Value Convolve(Value input, uint32_t kernel, uint32_t stride, uint32_t padding, uint32_t outputs,
                  ConvMode mode = ConvMode::Conv, Value second = nullptr) {
     Dimensions in = mlir::qir::GetValueShape(input).dims();
@@ -84,7 +86,9 @@ class ZunaFlowModule {
     auto convolution = Create<ConvOp>(
         act, weight, nullptr, ConvModeAttr::get(context.get(), mode), getSize(stride),
         mlir::qir::NNPaddingAttr::get(context.get(), {padding, padding, padding, padding}),
-        getSize(1), nullptr, mlir::TypeAttr::get(result), mlir::TypeAttr::get(input.getType()));
+        /*dilation=*/getSize(1), nullptr, mlir::TypeAttr::get(result),
+        mlir::TypeAttr::get(input.getType()));
+    // Let a fully connected layer compute one row at a time.
     if (isFully) convolution->setAttr(annotations::FcBatch, builder.getI32IntegerAttr(1));
     return EndFlow(result, Create<ConvToSbOp>(convolution));
   }
@@ -99,6 +103,7 @@ class ZunaFlowModule {
     return EndFlow(input.getType(), Create<EweToSbOp>(engine));
   }
 
+  // Adds two tensors of the same extents, element by element.
   Value Add(Value input, Value other) {
     StartFlow();
     auto cfg = Create<SbldCfgOp>();
@@ -121,7 +126,8 @@ class ZunaFlowModule {
     return EndFlow(input.getType(), Create<EweToSbOp>(Calculate(ElwMode::ELW_Mul, first, second)));
   }
 
-  // Adds an average pool. Stride 0 stands for a pool over the whole image.
+  // Adds an average pool with a window of `kernel` x `kernel` pixels. Stride 0 stands for a pool
+  // over the whole image, whose height and width must be `kernel`.
   Value Pool(Value input, uint32_t kernel, uint32_t stride) {
     const Dimensions in = mlir::qir::GetValueShape(input).dims();
     StartFlow();
@@ -132,7 +138,8 @@ class ZunaFlowModule {
     auto pool = Create<PoolOp>(Create<SbldAct1Op>(Create<SbldCfgOp>(), input),
                                PoolModeAttr::get(context.get(), PoolMode::Avg), getSize(step),
                                mlir::qir::NNPaddingAttr::get(context.get(), {}), getSize(kernel),
-                               builder.getI8IntegerAttr(0), builder.getBoolAttr(stride == 0));
+                               /*offset=*/builder.getI8IntegerAttr(0),
+                               /*globalPooling=*/builder.getBoolAttr(stride == 0));
     const auto count = [&](uint32_t size) { return (size - kernel) / step + 1; };
     return EndFlow(GetType({in[0], count(in[1]), count(in[2]), in[3]}), pool);
   }
@@ -142,7 +149,7 @@ class ZunaFlowModule {
     StartFlow();
     auto load = Create<SbldAct1Op>(Create<SbldCfgOp>(), input);
     auto store = Create<SteReshapeOp>(GetType(dims), load, input.getType());
-    Create<FlowIndicatorOp>(uint8_t{0}, flows.back(), end_);
+    Create<FlowIndicatorOp>(/*coreId=*/uint8_t{0}, flows.back(), end_);
     return store;
   }
 
@@ -155,12 +162,17 @@ class ZunaFlowModule {
     const auto get = [&](uint32_t value) {
       return builder.getIntegerAttr(builder.getIntegerType(32, false), value);
     };
+    // From one pixel of the result to the next, the position in the input moves by half a pixel.
+    // `fixedPointHalf` is this step in units of 2^-23.
     const auto half = builder.getF64FloatAttr(0.5);
-    auto places =
-        Create<SbldBlOp>(cfg, half, half, get(0), get(0), get(0), get(0), get(1 << 22),
-                         get(1 << 22), mlir::qir::NNSizeAttr::get(context.get(), {in[2], in[1]}),
-                         mlir::qir::NNSizeAttr::get(context.get(), {2 * in[2], 2 * in[1]}),
-                         builder.getBoolAttr(false), builder.getBoolAttr(false));
+    const auto fixedPointHalf = get(1 << 22);
+    const auto start = get(0);
+    auto places = Create<SbldBlOp>(
+        cfg, half, half, /*scaleLayerStartXLow=*/start, /*scaleLayerStartXHigh=*/start,
+        /*scaleLayerStartYLow=*/start, /*scaleLayerStartYHigh=*/start, fixedPointHalf,
+        fixedPointHalf, mlir::qir::NNSizeAttr::get(context.get(), {in[2], in[1]}),
+        mlir::qir::NNSizeAttr::get(context.get(), {2 * in[2], 2 * in[1]}),
+        /*alignCorners=*/builder.getBoolAttr(false), /*scaleFactorIDF=*/builder.getBoolAttr(false));
     auto resize =
         Create<ResizeOp>(load, places, PoolModeAttr::get(context.get(), PoolMode::Bilinear));
     return EndFlow(GetType({in[0], 2 * in[1], 2 * in[2], in[3]}), resize);
@@ -170,7 +182,7 @@ class ZunaFlowModule {
   mlir::OpBuilder builder{context.get()};
   mlir::OwningOpRef<mlir::ModuleOp> module;
   mlir::func::FuncOp function;
-  std::vector<mlir::Block*> flows;
+  std::vector<mlir::Block*> flows;  // a block for each flow, in the order in which they were added
 
  private:
   // Adds the operation of the element-wise engine.
@@ -189,7 +201,7 @@ class ZunaFlowModule {
   // Stores the result of the engines, which `sharedBuffer` holds.
   Value EndFlow(mlir::Type result, Value sharedBuffer) {
     auto store = Create<SteOp>(result, sharedBuffer);
-    Create<FlowIndicatorOp>(uint8_t{0}, flows.back(), end_);
+    Create<FlowIndicatorOp>(/*coreId=*/uint8_t{0}, flows.back(), end_);
     return store;
   }
 

@@ -20,7 +20,9 @@ class Flows {
   Flows(TileContext& context, const TileSize& input, qir::DataType type)
       : context_(context), tensor_(input), type_(type) {}
 
-  // `padding` is the sum of both sides.
+  // Adds a convolution with `kernel` x `kernel` taps, whose result has `outputs` channels.
+  // `padding` is the sum of both sides: 2 stands for a pixel on each side. Fully connected layers
+  // and transposed convolutions ignore it.
   StepStatus Convolve(uint32_t kernel, uint32_t stride, uint32_t padding, uint32_t outputs,
                       TileComputationKind kind = TileComputationKind::Conv, uint32_t dilation = 1) {
     // Fully connected layers can only read their input from memory.
@@ -48,7 +50,7 @@ class Flows {
       SetWindows(step, window, stride, padding, outputs);
     }
     const uint8_t stepSize = dilation != 1 ? dilation : isFully ? 1 : stride;
-    const ConvData data = {.actMode = 1,
+    const ConvData data = {.actMode = kNormalReadMode,
                            .strideX = stepSize,
                            .strideY = stepSize,
                            .paddingY = static_cast<uint8_t>(step.padding.top),
@@ -59,7 +61,7 @@ class Flows {
     EngLinkCtx* input = last_;
     if (input) {
       ConvData reads = data;
-      reads.actMode = isDepthwise ? 3 : 1;
+      reads.actMode = isDepthwise ? kDepthwiseReadMode : kNormalReadMode;
       Read(*input, kConv, reads);
       input->readerCfg = &context_.cfgs.back();
     }
@@ -68,10 +70,12 @@ class Flows {
     return Finish(connection, kConvolutionCost);
   }
 
+  // Applies an activation function to the result of the flow before.
   StepStatus Activate() { return Compute(/*isSum=*/false); }
   // Adds a tensor from memory to the result of the flow before.
   StepStatus Add() { return Compute(/*isSum=*/true); }
 
+  // Adds a pool with a window of `kernel` x `kernel` pixels. `padding` is the sum of both sides.
   StepStatus Pool(uint32_t kernel, uint32_t stride, uint32_t padding) {
     const auto status = context_.AddStep();
     if (status != StepStatus::Joined) return status;
@@ -104,9 +108,14 @@ class Flows {
   const TileSize& tensor() const { return tensor_; }
 
  private:
-  // How many cycles it takes to tell the engines about a flow, without its store.
-  static constexpr uint32_t kConvolutionCost = 1635, kPoolCost = 305, kResizeCost = 305,
-                            kActivationCost = 369, kSumCost = 808;
+  // The ways in which a convolution reads the share buffer, as flows/TileSteps.cpp has them.
+  static constexpr uint8_t kNormalReadMode = 1, kDepthwiseReadMode = 3;
+
+  // How many cycles it takes to set up the engines of a flow, without its store. The numbers are
+  // those of flows/TileSteps.cpp for flows that follow another one.
+  static constexpr uint32_t kConvolutionCost = 717 + 603 + 315;  // its loader, input and tables
+  static constexpr uint32_t kPoolCost = 305, kResizeCost = 305, kActivationCost = 369;
+  static constexpr uint32_t kSumCost = 369 + 439;  // the engine, and loading the second operand
   static constexpr uint32_t kStoreCost = 324;
 
   // Describes the last flow's layer, but for its window and its result.
@@ -173,6 +182,7 @@ class Flows {
     return context_.CheckStep();
   }
 
+  // Adds a flow of the element-wise engine: a sum with a tensor from memory, or an activation.
   StepStatus Compute(bool isSum) {
     const auto status = context_.AddStep();
     if (status != StepStatus::Joined) return status;
@@ -200,12 +210,15 @@ class Flows {
 };
 
 // Returns a line for each flow: its tiles, the rows of the convolution buffer that hold the input
-// and the filter, and the banks of the share buffer for everything that its engines write.
+// and the filter, and the banks of the share buffer for everything that its engines write. The line
+// begins with the number of tiles along width, height and channels, and the size of the first tile:
+// "1x4x1 of 32x8x16" stands for four tiles, one below the other.
 inline std::string DescribeTiles(const TileContext& context) {
   std::string text;
   const auto describeRange = [](const UnitRange& range) {
     return fmt::format(" {}-{}", range.begin, range.end - 1);
   };
+  // Tiles use two places in turn. Names both, or only one if they are the same.
   const auto describeHalves = [&](const CBPlace::Halves& halves) {
     return describeRange(halves.first) +
            (halves.first == halves.second ? "" : describeRange(halves.second));

@@ -41,7 +41,8 @@ class ZunaGraph : public GraphTest {
   using GraphTest::AddInput;
   qir::Tensor* AddInput(const qir::Dimensions& dims) { return AddInput(Type(dims)); }
 
-  // Returns a type for numbers between -range and range.
+  // Returns a type for numbers between -range and range. In an 8-bit type, they take 120 steps on
+  // both sides of the zero point, so that all of them fit: in UInt8, for example, from 5 to 245.
   qir::Shape Type(const qir::Dimensions& dims, float range = 1) const {
     switch (BaseType(type)) {
       case qir::DataType::UInt8:
@@ -89,6 +90,8 @@ class ZunaGraph : public GraphTest {
     return context.CreateConstant(shape, bytes.data());
   }
 
+  // The window of a convolution or pool. Tests write it as {height, width, stride, padding,
+  // dilation}, and leave out what has the usual value: {3, 3, {2, 2}} has a stride of 2.
   struct Window {
     uint32_t height = 3, width = 3;
     NNSize stride = {1, 1};
@@ -96,7 +99,7 @@ class ZunaGraph : public GraphTest {
     NNSize dilation = {1, 1};
   };
 
-  // Returns how often a window fits along an axis.
+  // Returns how often a window fits along an axis. `padding` is the sum of both sides.
   static uint32_t CountSteps(uint32_t extent, uint32_t padding, uint32_t taps, uint32_t stride,
                              uint32_t dilation) {
     const uint32_t windowExtent = (taps - 1) * dilation + 1;
@@ -133,6 +136,7 @@ class ZunaGraph : public GraphTest {
                   NNSize{window.stride}, NNPadding{window.padding}, NNSize{window.dilation});
   }
 
+  // Adds a pool of class T.
   template <typename T>
   qir::Tensor* Pool(qir::Tensor* x, const Window& window) {
     return Add<T>(Type(Slide(x->shape, window, x->shape[3])), {x},
@@ -179,6 +183,7 @@ class ZunaGraph : public GraphTest {
     });
     for (size_t i = 0; i < before.size(); ++i) {
       const qir::Shape& shape = graph.outputs[i]->GetInput(0)->shape;
+      // 64 steps of a 16-bit type are 2^-10 of its range.
       const float scale =
           shape.GetScale() * (usesHalves && GetDataTypeSize(shape.type) == 2 ? 64 : 1);
       ASSERT_EQ(after[i].size(), before[i].size());

@@ -17,7 +17,8 @@ namespace quiren::test {
 struct ZunaLayer {
   const char* name;
   qir::Tensor* (*add)(ZunaGraph&);  // returns nullptr if the layer can't have the graph's type
-  float steps = 1;                  // how far results may be off; see ZunaGraph::LegalizeAndCompare
+  // How far results may be off, in the units that ZunaGraph::LegalizeAndCompare explains.
+  float steps = 1;
 };
 
 namespace zuna_layers {
@@ -35,6 +36,7 @@ Tensor* Make(ZunaGraph& g, const Dimensions& from, const Dimensions& to,
   return g.Add<T>(g.Type(to), others, std::forward<Parameters>(parameters)...);
 }
 
+// Adds a transposition. Axis i of its result is the axis `order[i]` of its operand.
 inline Tensor* Transpose(ZunaGraph& g, const std::vector<int32_t>& order) {
   const Dimensions from{2, 4, 5, 6};
   Dimensions to;
@@ -48,6 +50,7 @@ inline Tensor* FullyConnected(ZunaGraph& g, uint32_t rows) {
                                          {x, weights, g.MakeBias(x, weights, 16)});
 }
 
+// Adds a convolution of a new input with the extents `image`. Its result has `channels` channels.
 template <typename T>
 Tensor* Convolve(ZunaGraph& g, const Dimensions& image, uint32_t channels,
                  const ZunaGraph::Window& window, uint32_t groups = 1) {
@@ -123,6 +126,14 @@ Tensor* Combine(ZunaGraph& g, const Dimensions& a, const Dimensions& b, float ra
   return g.Add<T>(g.Type(result, range), {g.AddInput(a), g.AddInput(b)});
 }
 
+// The layers, each with its name, a function that adds it, and `ZunaLayer::steps` if that isn't 1.
+// ZunaGraph::Window explains the braces that describe a window, such as {3, 3, {4, 4}}: 3 x 3
+// pixels with a stride of 4. MakePairs has two numbers for each axis, such as the padding on both
+// sides.
+//
+// Some layers exceed a limit. They are replaced by several layers, or refused:
+// - 300 images: a command of ZUNA 1.5 to 2.1 computes at most 255.
+// - Windows of 13 or 15 pixels: a pool has at most 8, unless it covers the whole image.
 inline const ZunaLayer kLayers[] = {
     // Convolutions
     {"Conv2D 3 x 3", [](auto& g) { return Convolve<qir::Conv2DLayer>(g, {1, 8, 8, 16}, 16, {}); }},
@@ -445,6 +456,7 @@ inline const ZunaLayer kLayers[] = {
 }  // namespace zuna_layers
 using zuna_layers::kLayers;
 
+// A generation of ZUNA: the target that networks are compiled for, and its name in the tables.
 struct ZunaGeneration {
   compiler::TargetId::Kind target;
   const char* name;

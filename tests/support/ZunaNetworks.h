@@ -25,18 +25,21 @@ inline void AddMobileNetV1(ZunaGraph& graph, uint32_t size = 224, uint32_t chann
                                                        {16, 2}, {16, 1}, {16, 1}, {16, 1}, {16, 1},
                                                        {16, 1}, {32, 2}, {32, 1}};
   qir::Tensor* x = graph.AddInput({1, size, size, 3});
-  x = convolve.template operator()<qir::Conv2DLayer>(x, channels, 3, 2);
+  x = convolve.template operator()<qir::Conv2DLayer>(x, channels, /*window=*/3, /*stride=*/2);
   for (const auto& [factor, stride] : std::span(kBlocks).first(blocks)) {
-    x = convolve.template operator()<qir::DepthwiseConv2DLayer>(x, x->shape[3], 3, stride);
-    x = convolve.template operator()<qir::Conv2DLayer>(x, channels * factor, 1, 1);
+    x = convolve.template operator()<qir::DepthwiseConv2DLayer>(x, x->shape[3], /*window=*/3,
+                                                                stride);
+    x = convolve.template operator()<qir::Conv2DLayer>(x, channels * factor, /*window=*/1,
+                                                       /*stride=*/1);
   }
   qir::Shape pixel = x->shape;
   pixel[1] = pixel[2] = 1;
   x = graph.Add<qir::AvgPool2DLayer>(pixel, {x}, NNSize{x->shape[2], x->shape[1]}, NNSize{1, 1},
                                      NNPadding{});
-  x = graph.Convolve<qir::Conv2DLayer>(x, 1001, {1, 1});
+  constexpr uint32_t kClasses = 1001;
+  x = graph.Convolve<qir::Conv2DLayer>(x, kClasses, {1, 1});
   qir::Shape classes = x->shape;
-  classes.SetDimensions({1, 1001});
+  classes.SetDimensions({1, kClasses});
   graph.AddOutput(graph.Add<qir::ReshapeLayer>(classes, {x}));
 }
 

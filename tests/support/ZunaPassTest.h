@@ -20,6 +20,8 @@ class PassRunner : public testing::Test, protected Module {
  protected:
   using Module::Module;
 
+  // Runs the pass over the module, or over its function if it is a pass for functions. Returns
+  // whether it succeeds.
   bool Run(std::unique_ptr<mlir::Pass> pass) {
     mlir::PassManager manager(this->context.get());
     if (pass->getOpName() == llvm::StringRef("builtin.module")) {
@@ -30,6 +32,7 @@ class PassRunner : public testing::Test, protected Module {
     return succeeded(manager.run(*this->module));
   }
 
+  // Returns all operations of class Op, in their order.
   template <typename Op>
   std::vector<Op> FindAll() {
     std::vector<Op> found;
@@ -69,6 +72,7 @@ class CopyModule {
     Prepare();
     return Create<InputTensorOp>(type, mlir::qir::IOLinkAttr::get(context.get(), {0, 0, true}));
   }
+  // Adds a view of the whole tensor, which doesn't copy it.
   Value View(Value tensor) {
     Prepare();
     return Create<TensorLoadViewOp>(type, tensor,
@@ -80,8 +84,8 @@ class CopyModule {
     Create<OutputTensorOp>(tensor, mlir::qir::IOLinkAttr::get(context.get(), {0, 0, true}),
                            mlir::TypeAttr::get(type));
   }
-  // Adds a flow that loads all tensors, and stores a copy of the first one. `layer` names the layer
-  // that it belongs to.
+  // Adds a flow that loads all tensors, and stores a copy of the first one. The flow runs on
+  // `core`. `layer` names the layer that it belongs to.
   Value Flow(std::initializer_list<Value> tensors, uint8_t core = 0, const char* layer = nullptr) {
     Prepare();
     mlir::Block& flow = zuna::V3_0::SplitFlowBlock(function.back().back());
@@ -95,6 +99,7 @@ class CopyModule {
       if (!first) {
         first = Create<SbldAct1Op>(cfg, tensor);
       } else {
+        // Nothing uses the other tensors, so passes would remove their loads without this flag.
         Create<SbldAct2Op>(cfg, tensor)->setAttr(annotations::IsVolatile, builder.getUnitAttr());
       }
     }
@@ -111,11 +116,12 @@ class CopyModule {
   mlir::OpBuilder builder{context.get()};
   mlir::OwningOpRef<mlir::ModuleOp> module;
   mlir::func::FuncOp function;
-  std::vector<mlir::Block*> flows;
+  std::vector<mlir::Block*> flows;  // a block for each flow, in the order in which they were added
   const mlir::qir::ShapeType type = mlir::qir::ShapeType::get(
       (LoadZunaDialects(*context), context.get()), qir::Shape(qir::DataType::Int8, {1, 4, 4, 16}));
 
  private:
+  // Lets the builder insert operations at the end of the last block, before its terminator.
   void Prepare() { builder.setInsertionPoint(&function.back().back()); }
 };
 using CopyPassTest = PassRunner<CopyModule>;

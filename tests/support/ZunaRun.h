@@ -19,6 +19,9 @@
 //     network.AddOutput(network.Add<qir::ReLULayer>({network.AddInput({1, 8, 8, 16})}));
 //     EXPECT_LE(RunAndCompare(network), 1.01f);
 //   }
+//
+// The unit of this difference is a step of the quantised result, that is, its scale. The limit is
+// slightly above 1, since the difference is computed in float and thus rounded.
 
 namespace quiren::test::zuna_run {
 
@@ -47,6 +50,7 @@ inline const auto kPhones =
 
 // Compiles a network for its generation of ZUNA alone, or for `targets`. The runtime that it
 // returns is ready to run, or nullptr if anything failed. `stored` gets the compiled network.
+// `arguments` are options as on a command line, so the first one is the name of a program.
 inline compiler::Compiled Compile(ZunaGraph& network, std::vector<std::string> arguments = {"test"},
                                   std::vector<uint8_t>* stored = nullptr,
                                   std::vector<TargetId::Kind> targets = {}) {

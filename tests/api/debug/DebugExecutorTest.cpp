@@ -42,6 +42,7 @@ class DebugExecutorTest : public testing::Test {
   DebugExecutorTest() { fs::create_directories(directory); }
   ~DebugExecutorTest() override { fs::remove_all(directory); }
 
+  // Returns a finished compilation for debugging, which writes its reports into `directory`.
   CompilationPtr Compile(QuirenModel* model) {
     EXPECT_EQ(QuirenDebug_setReportPath(model, directory.c_str()), 0);
     QuirenCompilation* compilation = nullptr;
@@ -50,7 +51,7 @@ class DebugExecutorTest : public testing::Test {
     return CompilationPtr(compilation);
   }
 
-  // Returns the report of the run since the last call.
+  // Returns the folder with the report of the run since the last call.
   fs::path TakeRun() {
     fs::path run;
     for (const auto& entry : fs::directory_iterator(directory)) {
@@ -60,9 +61,11 @@ class DebugExecutorTest : public testing::Test {
   }
 
   std::string directory = testing::TempDir() + "quiren-debug-" + std::to_string(getpid()) + "/";
-  std::set<fs::path> runs;
+  std::set<fs::path> runs;  // the folders that TakeRun has returned
 };
 
+// Runs a network three times: layer by layer, with a changed configuration, and as a whole. The
+// results must always be those of a run without debugging.
 TEST_F(DebugExecutorTest, ReportsEveryLayerAndCanBeSteeredByTheReport) {
   const CallerNetwork network;
   const std::vector<float> expected = network.Run("neon");
@@ -70,6 +73,8 @@ TEST_F(DebugExecutorTest, ReportsEveryLayerAndCanBeSteeredByTheReport) {
   const auto isExpected = Pointwise(FloatNear(1e-5f), expected);
   EXPECT_THAT(CallerNetwork::Compute(compilation.get()), isExpected);
 
+  // The report has a row for each layer, with its number, its target and a link to its result. It
+  // also has the output of the network, whose number is 10000.
   fs::path run = TakeRun();
   EXPECT_THAT(ReadFile(run / "summary.html"), HasSubstr(R"(<tr>
 <th>00002</th>
@@ -81,7 +86,8 @@ TEST_F(DebugExecutorTest, ReportsEveryLayerAndCanBeSteeredByTheReport) {
               testing::StartsWith("Layer Name:OutputLayer\nTarget Name:N/A\nResult[0]: "));
 
   // Run again with a changed configuration: one layer has another target, which doesn't exist, and
-  // the results are stored as bytes.
+  // the results are stored as bytes. The report must show in red that the layer ran elsewhere.
+  // The numbers are the lengths of the texts that are replaced.
   std::string config = ReadFile(run / "config.json");
   config.replace(config.find("\"normal\""), 8, "\"binary\"");
   config.replace(config.find("NEON", config.find("MaxPool2DLayer")), 4, "GIMP");
@@ -92,32 +98,42 @@ TEST_F(DebugExecutorTest, ReportsEveryLayerAndCanBeSteeredByTheReport) {
               HasSubstr("<th>MaxPool2DLayer</th>\n<th><font color = red>NEON</font></th>"));
   std::vector<float> result(10);
   const std::string bytes = ReadFile(run / "result/10000_OutputLayer_0");
-  ASSERT_EQ(bytes.size(), 40u);
+  ASSERT_EQ(bytes.size(), result.size() * sizeof(float));
   std::memcpy(result.data(), bytes.data(), bytes.size());
   EXPECT_THAT(result, isExpected);
 
-  // Run the compiled network as usual, not layer by layer.
+  // Run the compiled network as usual, not layer by layer. The report then has no layers.
   config = ReadFile(run / "config.json");
   config.replace(config.find("\"debug\""), 7, "\"normal\"");
   std::ofstream(directory + "config.json") << config;
   EXPECT_THAT(CallerNetwork::Compute(compilation.get()), isExpected);
   run = TakeRun();
   EXPECT_THAT(ReadFile(run / "summary.html"), Not(HasSubstr("Conv2DLayer")));
+
+  // The configuration in this report only lists the network's output. If it is used for another
+  // run, the output mustn't count as a layer.
   std::ofstream(directory + "config.json") << ReadFile(run / "config.json");
   EXPECT_THAT(DebugConfig::Load(directory).layers, IsEmpty());
 }
 
-TEST_F(DebugExecutorTest, EveryRunReadsItsInputsAnew) {
-  const ModelPtr model = MakeCastModel(0);
+// Runs the same execution several times, and changes its input and output in between. The model
+// casts images of four floats to half precision.
+TEST_F(DebugExecutorTest, EveryRunUsesThePresentBuffers) {
+  const ModelPtr model = MakeCastModel(/*batch=*/0);  // dynamic
   const CompilationPtr compilation = Compile(model.get());
   const ExecutionPtr execution = Start(compilation);
   std::vector<float> input;
-  std::vector<uint16_t> output(8);
+
+  // Without an input, the run fails. 5 is QUIREN_OP_FAILED.
+  std::vector<uint16_t> output(8);  // room for two images
   ASSERT_EQ(QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), 16), 0);
   host::TakeLogRecords();
   EXPECT_EQ(QuirenExecution_compute(execution.get()), QUIREN_OP_FAILED);
   EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: [DebugExecutor] StartCompute fail: 5"));
 
+  // Run two images, whose elements are all 2, and then a single one, whose elements are 1. In half
+  // precision, 0x4000 is 2, and 0x3C00 is 1. The second run only writes the first four elements, so
+  // the last one stays 2.
   for (const uint32_t batch : {2, 1}) {
     input.assign(4 * batch, batch);
     const uint32_t dims[] = {batch, 2, 2, 1};
@@ -131,10 +147,13 @@ TEST_F(DebugExecutorTest, EveryRunReadsItsInputsAnew) {
     EXPECT_EQ(output[7], 0x4000);
   }
 
+  // An image needs 8 bytes of output, so 7 are too few.
   ASSERT_EQ(QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), 7), 0);
   EXPECT_EQ(QuirenExecution_compute(execution.get()), QUIREN_OUTPUT_INSUFFICIENT_SIZE);
   ASSERT_EQ(QuirenExecution_setOutput(execution.get(), 0, nullptr, output.data(), 16), 0);
 
+  // Debug executions can't run in the background, so the output is there as soon as the call
+  // returns.
   output[0] = 0;
   QuirenEvent* event = nullptr;
   ASSERT_EQ(QuirenExecution_startComputeWithDependencies(execution.get(), nullptr, 0, 0, &event),
@@ -166,8 +185,10 @@ TEST_F(DebugExecutorTest, FailsIfAnOutputCannotBeWritten) {
   QuirenMemory_free(memory);
 }
 
+// The model has three booleans as inputs. It returns a copy of the second one, made by a cast, if
+// the first one is true, and else the third.
 TEST_F(DebugExecutorTest, RunsBranches) {
-  Sketch layers(2), choice(3);
+  Sketch layers(/*inputCount=*/2), choice(/*inputCount=*/3);
   const ModelPtr first = layers.Finish(layers.AddOperation(QUIREN_CAST, {0}, 1)),
                  second = Sketch(2).Finish({1});
   const uint32_t branches[] = {choice.AddModel(first), choice.AddModel(second)};
@@ -175,25 +196,32 @@ TEST_F(DebugExecutorTest, RunsBranches) {
       choice.Finish(choice.AddOperation(QUIREN_IF, {0, branches[0], branches[1], 1, 2}, 1));
   const CompilationPtr compilation = Compile(model.get());
   const ExecutionPtr execution = Start(compilation);
-  EXPECT_THAT(Compute(execution, {1, 1, 0}, 1), ElementsAre(1));
-  EXPECT_THAT(Compute(execution, {0, 1, 0}, 1), ElementsAre(0));
+  EXPECT_THAT(Compute(execution, {1, 1, 0}, /*outputCount=*/1), ElementsAre(1));
+  EXPECT_THAT(Compute(execution, {0, 1, 0}, /*outputCount=*/1), ElementsAre(0));
 }
 
+// The loop runs as long as its input is true, and its body doesn't change the input. So it ends at
+// once for 0, and never for 1.
 TEST_F(DebugExecutorTest, EndsLoopsThatTakeTooLong) {
-  const ModelPtr same = Sketch(1).Finish({0});
-  Sketch loop(1);
+  const ModelPtr same = Sketch(/*inputCount=*/1).Finish({0});
+  Sketch loop(/*inputCount=*/1);
   const uint32_t condition = loop.AddModel(same), body = loop.AddModel(same);
   const ModelPtr model = loop.Finish(loop.AddOperation(QUIREN_WHILE, {condition, body, 0}, 1));
   const CompilationPtr compilation = Compile(model.get());
   const ExecutionPtr execution = Start(compilation);
-  EXPECT_THAT(Compute(execution, {0}, 1), ElementsAre(0));
+  EXPECT_THAT(Compute(execution, {0}, /*outputCount=*/1), ElementsAre(0));
+
   const uint8_t forever = 1;
   ASSERT_EQ(QuirenExecution_setInput(execution.get(), 0, nullptr, &forever, 1), 0);
-  ASSERT_EQ(QuirenExecution_setLoopTimeout(execution.get(), 1'000'000), 0);
+  constexpr uint64_t kMillisecond = 1'000'000;  // in nanoseconds
+  ASSERT_EQ(QuirenExecution_setLoopTimeout(execution.get(), kMillisecond), 0);
   EXPECT_EQ(QuirenExecution_compute(execution.get()), QUIREN_MISSED_DEADLINE);
 }
 
-// ZUNA 3.0 only computes floats in half precision, if the caller allows that.
+// ZUNA 3.0 only computes floats in half precision, if the caller allows that. Debug executions,
+// which compile each layer by itself, must allow it, too.
+//
+// The input has the rows 1 2 3 4 and 5 6 7 8.
 TEST_F(DebugExecutorTest, RunsRelaxedLayersOnTheirOnlyTarget) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"ZUNA": {"version": 3000000}}})");
@@ -205,10 +233,13 @@ TEST_F(DebugExecutorTest, RunsRelaxedLayersOnTheirOnlyTarget) {
     std::vector<Dimensions> results;
     std::vector<float> expected;  // the first result
   } cases[] = {
-      {QUIREN_SLICE, {x, Ints({0, 1}), Ints({2, 2})}, {{2, 2}}, {2, 3, 6, 7}},
-      {QUIREN_SPLIT, {x, I(1), I(2)}, {{2, 2}, {2, 2}}, {1, 2, 5, 6}},
-      {QUIREN_TILE, {x, Ints({1, 2})}, {{2, 8}}, {1, 2, 3, 4, 1, 2, 3, 4, 5, 6, 7, 8, 5, 6, 7, 8}},
-      {QUIREN_REDUCE_SUM, {x, Ints({1}), B(false)}, {{2}}, {10, 26}},
+      {QUIREN_SLICE, {x, /*begin=*/Ints({0, 1}), /*size=*/Ints({2, 2})}, {{2, 2}}, {2, 3, 6, 7}},
+      {QUIREN_SPLIT, {x, /*axis=*/I(1), /*count=*/I(2)}, {{2, 2}, {2, 2}}, {1, 2, 5, 6}},
+      {QUIREN_TILE,
+       {x, /*multiples=*/Ints({1, 2})},
+       {{2, 8}},
+       {1, 2, 3, 4, 1, 2, 3, 4, 5, 6, 7, 8, 5, 6, 7, 8}},
+      {QUIREN_REDUCE_SUM, {x, /*axes=*/Ints({1}), /*keepDims=*/B(false)}, {{2}}, {10, 26}},
   };
   for (const auto& [operation, operands, results, expected] : cases) {
     SCOPED_TRACE(operation);
@@ -226,7 +257,7 @@ TEST_F(DebugExecutorTest, RunsRelaxedLayersOnTheirOnlyTarget) {
 }
 
 // ZUNA 1.5 has no signed 8-bit numbers, so the compiler adds conversions. The report must still
-// name the layer.
+// name the layer. The input has the rows -4 -3 -2 -1 and 0 1 2 3.
 TEST_F(DebugExecutorTest, NamesTheLayerBehindItsConversions) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"ZUNA": {"version": 1005000}}})");
@@ -242,13 +273,17 @@ TEST_F(DebugExecutorTest, NamesTheLayerBehindItsConversions) {
     std::vector<int8_t> expected;  // the first result
   } cases[] = {
       {QUIREN_SLICE,
-       {x, Ints({0, 1}), Ints({2, 2})},
+       {x, /*begin=*/Ints({0, 1}), /*size=*/Ints({2, 2})},
        {bytes({2, 2})},
        "SliceLayer",
        {-3, -2, 1, 2}},
-      {QUIREN_SPLIT, {x, I(1), I(2)}, {bytes({2, 2}), bytes({2, 2})}, "SplitLayer", {-4, -3, 0, 1}},
+      {QUIREN_SPLIT,
+       {x, /*axis=*/I(1), /*count=*/I(2)},
+       {bytes({2, 2}), bytes({2, 2})},
+       "SplitLayer",
+       {-4, -3, 0, 1}},
       {QUIREN_TILE,
-       {x, Ints({2, 1})},
+       {x, /*multiples=*/Ints({2, 1})},
        {bytes({4, 4})},
        "TileLayer",
        {-4, -3, -2, -1, 0, 1, 2, 3, -4, -3, -2, -1, 0, 1, 2, 3}},
@@ -275,16 +310,21 @@ TEST_F(DebugExecutorTest, NamesTheTargetThatReplacesAnotherOne) {
   const ReplacedLibrary missing("libvelnorakolvex_v2.vyk.so");
   EXPECT_TRUE(PassInSecondProcess("*NamesTheCpuWithoutDriver"));
 }
+// Runs in the process that the test above starts.
 TEST_F(DebugExecutorTest, DISABLED_NamesTheCpuWithoutDriver) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"NEON": {}, "EDMA": {"version": 3000000},
                                         "VPU": {"version": 2000000, "attributes": {"fpu": true}}}})");
   RegisterAll();
   const Dimensions dims{1, 2, 2, 1};
-  TestModel model(QUIREN_INSTANCE_NORMALIZATION, {X(dims), F(1), F(0), F(0), B(false)}, {dims});
+  TestModel model(QUIREN_INSTANCE_NORMALIZATION,
+                  {X(dims), /*gamma=*/F(1), /*beta=*/F(0), /*epsilon=*/F(0), /*nchw=*/B(false)},
+                  {dims});
   QuirenModel_relaxComputationFloat32toFloat16(&model.model, true);
   model.Finish();
   const CompilationPtr compilation = Compile(&model.model);
+
+  // The mean of the image is 2, and its standard deviation is 1.
   const Buffers outputs = Infer(Start(compilation), {ToValue<float>({1, 3, 3, 1})},
                                 Buffers(1, Buffers::value_type(16)));
   EXPECT_EQ(outputs[0], ToValue<float>({-1, 1, 1, -1}));
@@ -292,12 +332,13 @@ TEST_F(DebugExecutorTest, DISABLED_NamesTheCpuWithoutDriver) {
               HasSubstr("<th>InstanceNormLayer</th>\n<th>NEON</th>"));
 }
 
-// The CPU doesn't support splits, so the compiler replaces this one by slices.
+// The CPU doesn't support splits, so the compiler replaces this one by slices. The report must
+// still name the split.
 TEST_F(DebugExecutorTest, RunsALayerThatTheCompilerReplacesByOthers) {
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();
-  const TestOperand half = {QUIREN_TENSOR_FLOAT32, {1}};
-  TestModel model(QUIREN_SPLIT, {X({2}), I(0), I(2)}, {half, half});
+  const TestOperand part = {QUIREN_TENSOR_FLOAT32, {1}};
+  TestModel model(QUIREN_SPLIT, {X({2}), /*axis=*/I(0), /*count=*/I(2)}, {part, part});
   model.Finish();
   const CompilationPtr compilation = Compile(&model.model);
   EXPECT_THAT(
@@ -306,7 +347,8 @@ TEST_F(DebugExecutorTest, RunsALayerThatTheCompilerReplacesByOthers) {
   EXPECT_THAT(ReadFile(TakeRun() / "summary.html"), HasSubstr("<th>SplitLayer</th>"));
 }
 
-// The interpreter supports the cast, but not the negation, which no other operation reads.
+// The interpreter supports the cast, but not the negation. That doesn't matter, since the result of
+// the negation is neither an output nor read by another operation.
 TEST_F(DebugExecutorTest, LeavesOutAnOperationWhoseResultNobodyReads) {
   const Machine machine("{}");
   const TestOperand halves = {QUIREN_TENSOR_FLOAT16, {1}};
@@ -316,13 +358,13 @@ TEST_F(DebugExecutorTest, LeavesOutAnOperationWhoseResultNobodyReads) {
   model.Finish();
   const CompilationPtr compilation = Compile(&model.model);
   EXPECT_EQ(Infer(Start(compilation), {ToValue<float>({1})}, {{0, 0}})[0],
-            ToValue<uint16_t>({0x3C00}));
+            ToValue<uint16_t>({0x3C00}));  // 1 in half precision
 }
 
 TEST_F(DebugExecutorTest, BadConfigurationsLeaveTheDefaults) {
   const struct {
-    const char* text;
-    const char* message;
+    const char* text;     // of config.json
+    const char* message;  // in the log
   } kCases[] = {
       {"no json", "INFO: No valid input config, use defult config"},
       {"[]", "INFO: No valid input config, use defult config"},
@@ -331,6 +373,7 @@ TEST_F(DebugExecutorTest, BadConfigurationsLeaveTheDefaults) {
        R"(ERROR: Config files need a text "target" here: {"index":"0","layerName":"A","target":3})"},
       {R"({"Running Mode": [{"mode": "normal"}, {"mode": "normal"}]})",
        "ERROR: More than one running mode in config files"},
+      // Only "binary" in lower case is known.
       {R"({"Format": [{"format": "Binary"}]})", "INFO: Got JSON key: Format"},
   };
   for (const auto& [text, message] : kCases) {
@@ -343,6 +386,7 @@ TEST_F(DebugExecutorTest, BadConfigurationsLeaveTheDefaults) {
   }
 }
 
+// Writes a report on two layers, of which the second one fails.
 TEST_F(DebugExecutorTest, NamesTheLayerThatFailed) {
   {
     DebugReport report(directory, {});
@@ -353,6 +397,8 @@ TEST_F(DebugExecutorTest, NamesTheLayerThatFailed) {
   }
   const fs::path run = TakeRun();
   EXPECT_THAT(ReadFile(run / "summary.html"), HasSubstr("00001 SplitLayer failed: NoExecPlan"));
+
+  // The report's config.json lists no layers, but must still be valid.
   fs::copy(run / "config.json", directory);
   host::TakeLogRecords();
   DebugConfig::Load(directory);

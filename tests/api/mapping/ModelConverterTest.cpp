@@ -23,15 +23,18 @@ TEST(OperandType, ComesFromCodeAndQuantisation) {
   const struct {
     int32_t type;
     float scale;
-    const char* expected;
+    const char* expected;  // the type, scale and zero point of the tensor
   } cases[] = {
+      // Floats, and integers without a scale, aren't quantised.
       {QUIREN_TENSOR_FLOAT32, 0.5f, "Float32 1 0"},
       {QUIREN_TENSOR_INT32, 0, "Int32 1 0"},
       {QUIREN_TENSOR_INT32, 0.5f, "Int32-Symmetric 0.5 3"},
       {QUIREN_TENSOR_QUANT8_ASYMM, 0.5f, "UInt8-Asymmetric 0.5 3"},
       {QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, 0.5f, "Int8-Asymmetric 0.5 3"},
       {QUIREN_TENSOR_QUANT16_SYMM, 0.5f, "Int16-Symmetric 0.5 3"},
+      // A model isn't a tensor.
       {QUIREN_SUBGRAPH, 0, "Invalid 1 0"},
+      // An unknown type, and the type of an extension.
       {9001, 0, "UInt32 1 0"},
       {1 << 16, 0, "UInt32 1 0"},
   };
@@ -47,32 +50,47 @@ TEST(OperandType, ComesFromCodeAndQuantisation) {
   }
 }
 
+// The scheme QUIREN_PADDING_SAME pads an axis so that it has input / stride windows, rounded up.
+// `head` and `tail` are the elements that are added before and after the input.
 TEST(ImplicitPadding, GivesTheOddElementToTheTail) {
   const struct {
     int64_t input, stride, filter;
     int32_t scheme;
     uint32_t head, tail;
-  } cases[] = {{224, 2, 3, QUIREN_PADDING_SAME, 0, 1},
-               {5, 1, 3, QUIREN_PADDING_SAME, 1, 1},
-               {224, 2, 3, QUIREN_PADDING_VALID, 0, 0},
-               {8, 4, 2, QUIREN_PADDING_SAME, 0, 0}};
+  } cases[] = {
+      // 112 windows of 3 elements, 2 apart, take 111 * 2 + 3 = 225 elements.
+      {224, 2, 3, QUIREN_PADDING_SAME, 0, 1},
+      {5, 1, 3, QUIREN_PADDING_SAME, 1, 1},
+      {224, 2, 3, QUIREN_PADDING_VALID, 0, 0},
+      // Two windows of 2 elements, 4 apart, only take 6 of the 8 elements.
+      {8, 4, 2, QUIREN_PADDING_SAME, 0, 0},
+  };
   for (const auto& c : cases) {
     const auto padding = ComputeImplicitPadding(c.input, c.stride, c.filter, c.scheme);
     ASSERT_TRUE(padding);
     EXPECT_EQ(padding->head, c.head);
     EXPECT_EQ(padding->tail, c.tail);
   }
-  EXPECT_FALSE(ComputeImplicitPadding(224, 0, 3, QUIREN_PADDING_SAME));
+  EXPECT_FALSE(
+      ComputeImplicitPadding(/*input=*/224, /*stride=*/0, /*filter=*/3, QUIREN_PADDING_SAME));
 }
 
+// Slices a dimension of 5 elements, forwards and backwards. Negative positions count from its end.
 TEST(StridedSlice, WalksEitherWay) {
   const struct {
     int32_t begin, end, stride;
     uint32_t beginMask, endMask;
-    int32_t resolvedBegin;
-    uint32_t count;
-  } cases[] = {{-1, 0, -1, 0, 0, 4, 4}, {7, 9, 1, 0, 0, 5, 0},  {1, 9, 3, 0, 0, 1, 2},
-               {0, 0, 2, 1, 1, 0, 3},   {0, 0, -2, 1, 1, 4, 3}, {-9, -2, 1, 0, 0, 0, 3}};
+    int32_t resolvedBegin;  // the position of the first element
+    uint32_t count;         // of elements in the slice
+  } cases[] = {
+      {-1, 0, -1, 0, 0, 4, 4},  // elements 4, 3, 2, 1
+      {7, 9, 1, 0, 0, 5, 0},    // none: the slice begins behind the last element
+      {1, 9, 3, 0, 0, 1, 2},    // elements 1, 4
+      // With the masks, `begin` and `end` don't count: the slice spans the whole dimension.
+      {0, 0, 2, 1, 1, 0, 3},    // elements 0, 2, 4
+      {0, 0, -2, 1, 1, 4, 3},   // elements 4, 2, 0
+      {-9, -2, 1, 0, 0, 0, 3},  // elements 0, 1, 2
+  };
   for (const auto& c : cases) {
     const auto shape = ComputeStridedSliceShape(
         5u, {c.begin, c.end, c.stride, c.beginMask, c.endMask, /*shrinkMask=*/0});
@@ -80,22 +98,30 @@ TEST(StridedSlice, WalksEitherWay) {
     EXPECT_THAT(shape->begin, ElementsAre(c.resolvedBegin));
     EXPECT_THAT(shape->dimensions, ElementsAre(c.count)) << c.begin << " " << c.end;
   }
-  EXPECT_FALSE(ComputeStridedSliceShape(5u, {0, 5, 0, 0, 0, 0}));
-  EXPECT_FALSE(ComputeStridedSliceShape(0u, {0, 5, 1, 0, 0, 0}));
-  EXPECT_FALSE(ComputeStridedSliceShape(5u, {0, 5, 1, 0, 0, 1}));
+
+  // Refused: a stride of 0, a dynamic dimension, and a dimension that should be dropped (the last
+  // number, shrinkMask) although it has 5 elements.
+  EXPECT_FALSE(ComputeStridedSliceShape(5u, {0, 5, /*strides=*/0, 0, 0, 0}));
+  EXPECT_FALSE(ComputeStridedSliceShape(0u, {0, 5, /*strides=*/1, 0, 0, 0}));
+  EXPECT_FALSE(ComputeStridedSliceShape(5u, {0, 5, /*strides=*/1, 0, 0, /*shrinkMask=*/1}));
 }
 
-// The input of the convolution has the scale 0.5.
+// The bias of a quantised convolution needs the scale of the image, 0.5, times that of the filter,
+// 0.25. Callers may have rounded it, or left it out. Its values must stay as they are.
 TEST(QuantisedConvolution, GetsTheBiasScaleItNeeds) {
   const TestOperand image = {QUIREN_TENSOR_QUANT8_ASYMM, {1, 4, 4, 2}, {}, true, 0.5f, 128};
   const struct {
     int32_t filterType;
     float biasScale;
     std::vector<float> expected;
-  } cases[] = {{QUIREN_TENSOR_QUANT8_ASYMM, 0.125f, {0.125f}},
-               {QUIREN_TENSOR_QUANT8_ASYMM, 0.126f, {0.125f}},
-               {QUIREN_TENSOR_QUANT8_SYMM, 0.126f, {0.126f}},
-               {QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL, 0, {0.5f, 1}}};
+  } cases[] = {
+      {QUIREN_TENSOR_QUANT8_ASYMM, 0.125f, {0.125f}},
+      {QUIREN_TENSOR_QUANT8_ASYMM, 0.126f, {0.125f}},
+      // With this type of filter, the bias keeps the caller's scale.
+      {QUIREN_TENSOR_QUANT8_SYMM, 0.126f, {0.126f}},
+      // The filter has the scales 1 and 2 for its two channels.
+      {QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL, 0, {0.5f, 1}},
+  };
   for (const auto& c : cases) {
     TestOperand bias = Ints({7, 8});
     bias.scale = c.biasScale;
@@ -104,17 +130,20 @@ TEST(QuantisedConvolution, GetsTheBiasScaleItNeeds) {
                     std::vector<TestOperand>{{QUIREN_TENSOR_QUANT8_ASYMM, {1, 4, 4, 2}}});
     if (c.filterType == QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL) {
       const float scales[] = {1, 2};
-      const QuirenSymmPerChannelQuantParams params = {0, 2, scales};
+      const QuirenSymmPerChannelQuantParams params = {/*channelDim=*/0, /*scaleCount=*/2, scales};
       EXPECT_EQ(QuirenModel_setOperandSymmPerChannelQuantParams(&model.model, 1, &params), 0);
     }
     ASSERT_THAT(model.Convert(), HasSubstr("Conv2DLayer"));
-    const qir::Tensor* tensor = model.context.GetModule().GetMainGraph()->front().GetInput(2);
-    EXPECT_EQ(tensor->shape.type, DataType::Int32Symmetric);
-    EXPECT_EQ(tensor->shape.quant.GetScales().vec(), c.expected);
-    EXPECT_THAT(qir::GetConstantValues<int32_t>(tensor).vec(), ElementsAre(7, 8));
+    constexpr uint32_t kBias = 2;
+    const qir::Tensor* result = model.context.GetModule().GetMainGraph()->front().GetInput(kBias);
+    EXPECT_EQ(result->shape.type, DataType::Int32Symmetric);
+    EXPECT_EQ(result->shape.quant.GetScales().vec(), c.expected);
+    EXPECT_THAT(qir::GetConstantValues<int32_t>(result).vec(), ElementsAre(7, 8));
   }
 }
 
+// QUIREN_QUANTIZE becomes a QuantizeLayer only for floats. If the input is quantised already, its
+// scale or type changes, which a RequantizeLayer does.
 TEST(Quantise, ChangesTheTypeOrOnlyTheScale) {
   const auto convert = [](int32_t operation, int32_t from, int32_t to) {
     const TestOperand input = {from, {4}, {}, true, 0.5f, 0};
@@ -129,6 +158,8 @@ TEST(Quantise, ChangesTheTypeOrOnlyTheScale) {
   EXPECT_EQ(convert(QUIREN_DEQUANTIZE, kUInt8, QUIREN_TENSOR_FLOAT32), "DequantizeLayer x0 <4>");
 }
 
+// Adds an operand to a valid model, which must be refused then, although no operation reads the
+// operand.
 TEST(Conversion, RefusesWhatCantBeATensor) {
   const std::vector<uint8_t> four(4);
   const struct {
@@ -136,6 +167,7 @@ TEST(Conversion, RefusesWhatCantBeATensor) {
     const char* log;
   } cases[] = {
       {{QUIREN_TENSOR_FLOAT32, {}}, "PrepareTensors: Currently we can't support dynamic shape"},
+      // The limit is 4 GiB. The size of the second tensor doesn't even fit into 64 bits.
       {{QUIREN_TENSOR_FLOAT32, {65536, 65536}}, "takes more than"},
       {{QUIREN_TENSOR_FLOAT32, {1u << 31, 1u << 31, 1u << 31}}, "takes more than"},
       // These have four bytes, but a tensor with their dimensions has sixteen.
@@ -151,6 +183,8 @@ TEST(Conversion, RefusesWhatCantBeATensor) {
     EXPECT_THAT(log.front(), HasSubstr(c.log));
     EXPECT_EQ(log.back(), "ERROR: Fail to convert model");
   }
+
+  // A constant can't have a dynamic dimension, which is 0 in a model.
   TestModel empty(QUIREN_RELU, {kRow}, kResult);
   const uint32_t index = empty.Add({QUIREN_TENSOR_FLOAT32, {0}});
   EXPECT_EQ(QuirenModel_setOperandValue(&empty.model, index, four.data(), 0), 0);
@@ -159,15 +193,18 @@ TEST(Conversion, RefusesWhatCantBeATensor) {
 
 TEST(Conversion, RefusesOperandsThatArentThere) {
   TestModel model(QUIREN_RELU, {kRow}, kResult);
+  // An operation reads operand 77, which doesn't exist.
   const uint32_t wild[] = {77}, known[] = {0};
   QuirenModel_addOperation(&model.model, QUIREN_RELU, 1, wild, 1, known);
   EXPECT_EQ(model.Convert(), "failed");
 
+  // Without operations, nothing computes the output.
   TestModel silent(QUIREN_RELU, {kRow}, kResult);
   silent.model.graph.operations.clear();
   EXPECT_EQ(silent.Convert(), "failed");
 }
 
+// The floats of the constant begin at an odd address.
 TEST(Conversion, TakesConstantsFromAnyAddress) {
   TestModel model(QUIREN_ADD, {X({64}), C({64}), I(0)}, std::vector<Dimensions>{{64}});
   alignas(4) static char bytes[64 * sizeof(float) + 1];
@@ -175,6 +212,7 @@ TEST(Conversion, TakesConstantsFromAnyAddress) {
   EXPECT_EQ(model.Convert(), "ElementWiseAddLayer x0 c <64>");
 }
 
+// Wraps an Abs in three Ifs. Each If runs the previous model, whether its condition is true or not.
 TEST(Conversion, NestedModelsBecomeGraphs) {
   std::vector<std::unique_ptr<TestModel>> models;
   models.push_back(std::make_unique<TestModel>(QUIREN_ABS, std::vector{kRow}, kResult));
@@ -190,7 +228,9 @@ TEST(Conversion, NestedModelsBecomeGraphs) {
     models.push_back(std::move(model));
   }
   TestModel& outermost = *models.back();
-  EXPECT_EQ(outermost.Convert(false), "IfLayer x0 x1 <1 x 4>");
+  EXPECT_EQ(outermost.Convert(/*allowUnknown=*/false), "IfLayer x0 x1 <1 x 4>");
+
+  // Follow the branches down to the innermost graph.
   const qir::Graph* graph = outermost.context.GetModule().GetMainGraph();
   for (int depth = 0; depth < 3; ++depth) {
     const auto* layer = graph->front().As<qir::IfLayer>();
@@ -203,6 +243,7 @@ TEST(Conversion, NestedModelsBecomeGraphs) {
 // Models that are nested too deeply to run must not compile either.
 TEST(Conversion, NestedModelsFitTheStack) {
   for (const uint32_t depth : {kMaxNestedGraphs, kMaxNestedGraphs + 1}) {
+    // Each model has an operand that refers to the previous model.
     std::vector<std::unique_ptr<TestModel>> models;
     for (uint32_t i = 0; i <= depth; ++i) {
       models.push_back(std::make_unique<TestModel>(QUIREN_ABS, std::vector{kRow}, kResult));
@@ -225,17 +266,21 @@ TEST(Mapper, KnowsOperandsThatAreLeftOut) {
   operands[0].type = operands[2].type = QUIREN_TENSOR_FLOAT32;
   operands[0].dimensions = {1, 2, 3, 4};
   operands[2].dimensions = {4, 3, 2, 1};
-  operands[1].lifetime = OperandLifetime::kNoValue;
+  operands[1].lifetime = OperandLifetime::kNoValue;  // left out
   OperationMapper mapper{
       {}, model, operands, std::vector<qir::Tensor*>(3), qir::GraphBuilder(graph)};
   mapper.tensors[0] = graph.AddInput(ConvertOperandType(context, operands[0]), {0, 0, true});
 
-  EXPECT_EQ(MapOperation(mapper, {QUIREN_TRANSPOSE, {0, 1}, {2}, {}, {}, {}}, false),
+  // A transposition may lack its permutation. Then it reverses the dimensions.
+  EXPECT_EQ(MapOperation(mapper, {QUIREN_TRANSPOSE, {0, 1}, {2}, {}, {}, {}},
+                         /*allowUnknown=*/false),
             MapResult::kMapped);
   EXPECT_EQ(TestModel::Describe(graph.front()), "TransposeLayer x0 [3 2 1 0] <4 x 3 x 2 x 1>");
 
+  // A maximum needs both inputs, and has only one output.
   host::TakeLogTexts();
-  EXPECT_EQ(MapOperation(mapper, {QUIREN_MAXIMUM, {0, 1}, {2, 2}, {}, {}, {}}, false),
+  EXPECT_EQ(MapOperation(mapper, {QUIREN_MAXIMUM, {0, 1}, {2, 2}, {}, {}, {}},
+                         /*allowUnknown=*/false),
             MapResult::kFailed);
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("ERROR: MAXIMUM in operand 1 is required but missing.",

@@ -12,11 +12,14 @@
 namespace quiren {
 namespace {
 
-// An operation, and the layers that it is converted into, as TestModel::Describe writes them.
+// An operation, and the layers that it is converted into. TestModel.h has the functions that write
+// the inputs: X is an input of the network, C a constant tensor of zeros, and I, F and B are
+// scalars.
 struct Case {
   int32_t operation;
   std::vector<TestOperand> inputs;
-  std::vector<Dimensions> outputs;
+  std::vector<Dimensions> outputs;  // the dimensions that the model states for the results
+  // A line for each layer, as TestModel::Describe writes it: "GatherLayer x0 [3] axis:1 <1 x 1>".
   const char* layers;
 };
 
@@ -28,6 +31,8 @@ const TestOperand kBias = C({8});
 
 // clang-format off
 const Case kCases[] = {
+    // The third input of the first four operations is the fuse code, which names an activation: 0
+    // for none, 1 for ReLU, 2 for ReLU1 and 3 for ReLU6. An activation becomes a layer of its own.
     {QUIREN_ADD, {kRow, X({4}), I(0)}, {{1, 4}},
      "ElementWiseAddLayer x0 x1 <1 x 4>"},
     {QUIREN_SUB, {kRow, X({4}), I(0)}, {{1, 4}},
@@ -66,11 +71,19 @@ const Case kCases[] = {
     {QUIREN_INSTANCE_NORMALIZATION, {kImage, F(1), F(0), F(0.25f), B(false)}, {{1, 224, 224, 3}},
      "InstanceNormLayer x0 [1] [0] epsilon:0.25 perChannel:false <1 x 224 x 224 x 3>"},
 
+    // After image, filter and bias, the inputs of a convolution are either
+    //
+    //   padding scheme, stride W, stride H, [groups], fuse code, [NCHW], [dilation W, H]       or
+    //   left, right, top, bottom, stride W, stride H, [groups], fuse code, [NCHW], [dilation W, H]
+    //
+    // Not every convolution has those in brackets: a plain one has no `groups`, for instance. For a
+    // depthwise one, `groups` is the number of result channels for each channel of the image. The
+    // padding scheme is 1 for "same" and 2 for "valid" (no padding).
     {QUIREN_CONV_2D, {kImage, kFilter, kBias, I(1), I(2), I(2), I(1)}, {{1, 112, 112, 8}},
      "Conv2DLayer x0 c c stride:(W:2, H:2) padding:(T:0, R:1, B:1, L:0) dilationRate:(W:1, H:1) "
      "<1 x 112 x 112 x 8>\n"
      "ReLULayer Conv2DLayer <1 x 112 x 112 x 8>"},
-    // The next three have a dilation, four paddings, and both.
+    // The next three have a dilation, explicit padding at the four sides, and both.
     {QUIREN_CONV_2D,
      {kImage, kFilter, kBias, I(1), I(1), I(1), I(0), B(false), I(2), I(3)},
      {{1, 224, 224, 8}},
@@ -108,6 +121,7 @@ const Case kCases[] = {
      {{1, 39, 45, 6}},
      "GroupConv2DLayer x0 c c stride:(W:5, H:6) padding:(T:3, R:2, B:4, L:1) "
      "dilationRate:(W:1, H:1) numGroups:3 <1 x 39 x 45 x 6>"},
+    // Transposed convolutions have the shape of the result before a padding scheme, and NCHW last.
     {QUIREN_TRANSPOSE_CONV_2D,
      {X({1, 4, 4, 3}), kFilter, kBias, Ints({1, 12, 8, 8}), I(1), I(2), I(3), I(0), B(false)},
      {{1, 12, 8, 8}},
@@ -122,6 +136,8 @@ const Case kCases[] = {
     {QUIREN_FULLY_CONNECTED, {kRow, C({2, 4}), C({2}), I(1)}, {{1, 2}},
      "FullyConnectedLayer x0 c [0 0] <1 x 2>\n"
      "ReLULayer FullyConnectedLayer <1 x 2>"},
+    // The inputs of a pool are the image, the padding (a scheme, or left, right, top and bottom),
+    // the width and height of the stride, those of the window, and the fuse code.
     {QUIREN_AVERAGE_POOL_2D, {kImage, I(1), I(2), I(3), I(4), I(5), I(0)}, {{1, 75, 112, 3}},
      "AvgPool2DLayer x0 filterShape:(W:4, H:5) stride:(W:2, H:3) padding:(T:1, R:1, B:2, L:1) "
      "<1 x 75 x 112 x 3>"},
@@ -147,12 +163,15 @@ const Case kCases[] = {
      "SplitLayer x0 axis:1 equalSize:true <1 x 2> <1 x 2>"},
     {QUIREN_SLICE, {kRow, Ints({0, 1}), Ints({1, -1})}, {{1, 3}},
      "SliceLayer x0 [0 1] [1 -1] <1 x 3>"},
+    // The inputs of a strided slice are the tensor, begin, end and stride for each dimension, and
+    // three bit masks. The last mask says which dimensions are dropped: 1 for the first, 2 for the
+    // second. Negative positions count from the end.
     {QUIREN_STRIDED_SLICE,
      {kRow, Ints({0, -4}), Ints({1, 4}), Ints({1, 1}), I(0), I(0), I(1)},
      {{4}},
      "StridedSliceLayer x0 [0 0] [1 1] <1 x 4>\n"
      "ReshapeLayer StridedSliceLayer <4>"},
-    // The last element
+    // Callers write the last element as the slice from -1 to 0.
     {QUIREN_STRIDED_SLICE,
      {kRow, Ints({0, -1}), Ints({1, 0}), Ints({1, 1}), I(0), I(0), I(2)},
      {{1}},
@@ -208,10 +227,10 @@ const Case kCases[] = {
 };
 // clang-format on
 
-// Operations without parameters become the layer with their name.
+// Operations without parameters, and the layers that they become.
 const struct {
   int32_t operation;
-  size_t inputs;
+  size_t inputs;  // how many it has
   const char* layer;
 } kPlainCases[] = {
     {QUIREN_FLOOR, 1, "FloorLayer"},
@@ -250,8 +269,10 @@ TEST(Operations, BecomeLayers) {
   }
 }
 
+// Each operation that the library can convert must have a name, and a case in one of the tables
+// above.
 TEST(Operations, HaveNamesAndCases) {
-  // They have tests of their own.
+  // These operations have tests of their own.
   constexpr int32_t kOthers[] = {QUIREN_QUANTIZE, QUIREN_DEQUANTIZE, QUIREN_QUANTIZED_16BIT_LSTM,
                                  QUIREN_IF, QUIREN_WHILE};
   std::set<int32_t> tested(std::begin(kOthers), std::end(kOthers));
@@ -259,7 +280,7 @@ TEST(Operations, HaveNamesAndCases) {
   for (const auto& c : kPlainCases) tested.insert(c.operation);
   for (const auto family : GetMappingFamilies()) {
     for (const Mapping& mapping : family) {
-      if (mapping.code == Mapping::kNoCode) continue;
+      if (mapping.code == Mapping::kNoCode) continue;  // can only be added by its name
       EXPECT_LT(mapping.code, kNumOperations) << mapping.name;
       EXPECT_NE(GetOperationName(mapping.code), "") << mapping.name;
       EXPECT_TRUE(tested.contains(mapping.code))
@@ -277,13 +298,20 @@ TEST(Operations, WithoutParametersBecomeTheLayerOfTheirName) {
   }
 }
 
+// The model states another scale and zero point for the slice than for the tensor that it is cut
+// from. Both layers, the slice and the one that drops a dimension, must have those of the slice.
 TEST(Operations, SlicesHaveTheDeclaredScale) {
-  const TestOperand bytes = {QUIREN_TENSOR_QUANT8_ASYMM, {2, 4}, {}, true, 0.5f, 3},
-                    slice = {QUIREN_TENSOR_QUANT8_ASYMM, {2}, {}, false, 0.25f, 7};
+  const TestOperand tensor = {.type = QUIREN_TENSOR_QUANT8_ASYMM,
+                              .dimensions = {2, 4},
+                              .isInput = true,
+                              .scale = 0.5f,
+                              .zeroPoint = 3};
+  const TestOperand slice = {
+      .type = QUIREN_TENSOR_QUANT8_ASYMM, .dimensions = {2}, .scale = 0.25f, .zeroPoint = 7};
   TestModel model(QUIREN_STRIDED_SLICE,
-                  {bytes, Ints({0, 1}), Ints({1, 3}), Ints({1, 1}), I(0), I(0), I(1)},
+                  {tensor, Ints({0, 1}), Ints({1, 3}), Ints({1, 1}), I(0), I(0), I(1)},
                   std::vector{slice});
-  EXPECT_EQ(model.Convert(false),
+  EXPECT_EQ(model.Convert(/*allowUnknown=*/false),
             "StridedSliceLayer x0 [0 1] [1 1] <1 x 2>\n"
             "ReshapeLayer StridedSliceLayer <2>");
   for (const qir::Layer& layer : *model.context.GetModule().GetMainGraph()) {
@@ -293,24 +321,26 @@ TEST(Operations, SlicesHaveTheDeclaredScale) {
 }
 
 // If the library doesn't support a form of an operation, an UnknownLayer takes its place. If the
-// model is wrong, converting it fails.
+// model is wrong, converting it fails. The log tells the reason in nearly all cases.
 TEST(Operations, AreRefusedWithAReason) {
   const TestOperand subgraph = {QUIREN_SUBGRAPH, {}};
-  const TestOperand volume = X({1, 2, 0, 4, 5});
+  const TestOperand volume = X({1, 2, 0, 4, 5});  // five dimensions, and the third is dynamic
   const std::vector<TestOperand> row = {{QUIREN_TENSOR_FLOAT32, {1, 4}}};
   const std::vector<TestOperand> image = {{QUIREN_TENSOR_FLOAT32, {1, 224, 224, 8}}};
   const struct {
     int32_t operation;
     std::vector<TestOperand> inputs;
     std::vector<TestOperand> outputs;
-    bool fails;
+    bool fails;  // whether converting the model fails; if not, there is an UnknownLayer
     std::vector<std::string> log;
   } cases[] = {
+      // Wrong models
       {QUIREN_ADD,
        {kRow, kRow},
        row,
        true,
        {"ERROR: ADD: Invalid number of in operands. Got 2 of 3"}},
+      // A pool can't have 9 inputs. If several numbers are allowed, the log tells no reason.
       {QUIREN_AVERAGE_POOL_2D, std::vector<TestOperand>(9, kImage), image, true, {}},
       {QUIREN_SQUEEZE,
        {kRow},
@@ -338,6 +368,7 @@ TEST(Operations, AreRefusedWithAReason) {
        row,
        true,
        {"ERROR: MapStridedSlice: The slice has the extents <1 x 3>, and not <1 x 4>"}},
+      // This operation has 4 outputs, not 1. For it, the log tells no reason either.
       {QUIREN_BOX_WITH_NMS_LIMIT, std::vector<TestOperand>(9, kRow), row, true, {}},
       {QUIREN_CONV_2D,
        {kImage, kFilter, kBias, I(1), I(0), I(1), I(0)},
@@ -356,6 +387,7 @@ TEST(Operations, AreRefusedWithAReason) {
        true,
        {"ERROR: input 1 of an operation that runs models refers to none"}},
 
+      // Operations, or forms of them, that the library doesn't support
       {QUIREN_ADD,
        {kRow, kRow, {QUIREN_INT32, {}}},
        row,
@@ -406,6 +438,7 @@ TEST(Operations, AreRefusedWithAReason) {
     const std::string layers = model.Convert();
     std::vector<std::string> log = host::TakeLogTexts();
     if (c.fails) {
+      // After the reason, two more lines are logged. Check and remove them.
       EXPECT_EQ(layers, "failed");
       ASSERT_FALSE(log.empty());
       EXPECT_EQ(log.back(), "ERROR: Fail to convert model");
@@ -421,14 +454,17 @@ TEST(Operations, AreRefusedWithAReason) {
 }
 
 // Converting a model that is nearly right may succeed or fail, but must not crash. Nor may checking
-// and printing the graph.
+// and printing the graph. The models are those of kCases, with up to two random faults in their
+// operands, and sometimes without one of the inputs.
 TEST(Operations, SurviveWrongOperands) {
-  std::mt19937 random(1);
+  std::mt19937 random(/*seed=*/1);  // the same models in each run
   const auto pick = [&random](const auto& choices) {
     return choices[random() % std::size(choices)];
   };
   const uint32_t extents[] = {0, 1, 2, 3, 5, 1u << 16, 1u << 31, UINT32_MAX};
   const int32_t numbers[] = {0, 1, 2, 3, -1, -5, 100, INT32_MAX, INT32_MIN};
+
+  // Changes the type, the value or the dimensions of an operand.
   const auto damage = [&](TestOperand& operand) {
     Dimensions& dimensions = operand.dimensions;
     switch (random() % 6) {
@@ -448,6 +484,7 @@ TEST(Operations, SurviveWrongOperands) {
         if (!dimensions.empty()) dimensions[random() % dimensions.size()] = pick(extents);
         break;
       case 5:
+        // Replace one of the value's 32-bit numbers.
         if (operand.value.size() >= 4) {
           const std::vector<uint8_t> number = ToValue<int32_t>({pick(numbers)});
           std::ranges::copy(number,
@@ -455,8 +492,10 @@ TEST(Operations, SurviveWrongOperands) {
         }
     }
   };
-  int converted = 0;
+
+  int converted = 0;  // how many models could be converted
   for (int i = 0; i < 5000; ++i) {
+    // Choose a case and damage it.
     Case c = pick(kCases);
     std::vector<TestOperand> outputs;
     for (const Dimensions& dimensions : c.outputs) {
@@ -468,15 +507,16 @@ TEST(Operations, SurviveWrongOperands) {
     }
     if (random() % 8 == 0) c.inputs.erase(c.inputs.begin() + random() % c.inputs.size());
 
+    // Convert it. If that succeeds, check and print the graph.
     TestModel model(c.operation, c.inputs, outputs);
-    if (model.Convert(random() % 2) == "failed") continue;
+    if (model.Convert(/*allowUnknown=*/random() % 2) == "failed") continue;
     ++converted;
     std::ostringstream text;
     const qir::Graph& graph = *model.context.GetModule().GetMainGraph();
     graph.Verify();
     qir::PrintGraphLayers(graph, text);
   }
-  EXPECT_GT(converted, 2000);
+  EXPECT_GT(converted, 2000);  // so that many graphs have been checked
 }
 
 }  // namespace

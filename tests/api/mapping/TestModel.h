@@ -24,11 +24,11 @@ namespace quiren {
 using Dimensions = std::vector<uint32_t>;
 
 struct TestOperand {
-  int32_t type;
+  int32_t type;  // such as QUIREN_TENSOR_FLOAT32
   Dimensions dimensions;
   std::vector<uint8_t> value = {};  // of a constant
   bool isInput = false;             // of the network
-  float scale = 0;
+  float scale = 0;                  // of a quantised tensor, like `zeroPoint`
   int32_t zeroPoint = 0;
 };
 
@@ -62,6 +62,7 @@ inline TestOperand B(bool value) { return {QUIREN_BOOL, {}, {value}}; }
 // A model of one operation. With Add and QuirenModel_addOperation, it can get others.
 class TestModel {
  public:
+  // `operation` is a QuirenOperationCode, such as QUIREN_ADD, or the type of an extension.
   TestModel(int32_t operation, const std::vector<TestOperand>& inputs,
             const std::vector<TestOperand>& outputs) {
     // The interface refuses nullptr, even for a list without operands.
@@ -72,6 +73,7 @@ class TestModel {
                              outputs_.data());
   }
 
+  // The outputs are tensors of 32-bit floats with these dimensions.
   TestModel(int32_t operation, const std::vector<TestOperand>& inputs,
             const std::vector<Dimensions>& outputs)
       : TestModel(operation, inputs, ToFloats(outputs)) {}
@@ -100,7 +102,8 @@ class TestModel {
     EXPECT_EQ(QuirenModel_finish(&model), 0);
   }
 
-  // Converts the model into a graph. Returns a line for each layer, or "failed".
+  // Converts the model into a graph. Returns a line for each layer, or "failed". If `allowUnknown`
+  // is true, an operation that isn't supported becomes an UnknownLayer.
   std::string Convert(bool allowUnknown = true) {
     if (!model.finished) Finish();
     qir::Module& module = context.GetModule();

@@ -15,13 +15,14 @@ using dla::ObjectKind;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-constexpr uint32_t kDynamic = ~0u;
+constexpr uint32_t kDynamic = ~0u;  // an extent that isn't known yet
 constexpr uint64_t kNotInL1 = ~0u;
 
 // A piece of a network whose objects need places in memory, and the commands that use them.
 struct Piece {
   Piece() { schedule.AddSequence(); }
 
+  // Declares an object of `size` bytes.
   void Declare(uint64_t id, uint64_t size, ObjectKind kind = ObjectKind::kTemporary,
                qir::Dimensions dims = {1}) {
     dla::ObjectDecl object;
@@ -30,12 +31,14 @@ struct Piece {
     object.dims = dims;
     objects.Insert(id, object);
   }
+  // Appends a command that reads and writes some objects, which are given by their ids.
   void AddCommand(std::vector<uint64_t> inputs, std::vector<uint64_t> outputs,
                   uint32_t sequence = 0) {
     OrderGraph::Command& command = schedule.AppendInSequence(sequence);
     command.inputs = std::move(inputs);
     command.outputs = std::move(outputs);
   }
+  // Places the objects with the strategy `mode`, and stores their places in `result`.
   void PlaceObjects(BufferMappingMode mode) {
     result = CreateBufferMapping({.options = options,
                                   .objects = objects,
@@ -47,6 +50,7 @@ struct Piece {
                                   .placeRestInDram = placeRestInDram})
                  ->Allocate();
   }
+  // Return the buffer in which an object lies, and its offset there.
   const dla::BufferRecord& BufferOf(uint64_t id) const {
     return result.buffers[result.objects.at(id).bufferId];
   }
@@ -70,9 +74,10 @@ TEST(PerObjectBuffers, EachObjectIsAloneInABufferOfItsKind) {
   piece.Declare(7, 10, ObjectKind::kInput);
   piece.Declare(5, 20, ObjectKind::kConstant);
   piece.Declare(6, 30);
-  piece.Declare(4, 0, ObjectKind::kOutput, {kDynamic});
+  piece.Declare(4, 0, ObjectKind::kOutput, {kDynamic});  // has no size yet
   piece.PlaceObjects(BufferMappingMode::kPerObject);
 
+  // The id, type and size of each object's buffer.
   std::vector<std::tuple<uint64_t, BufferType, uint64_t>> buffers;
   for (const uint64_t id : {7, 5, 6, 4}) {
     const dla::BufferRecord& buffer = piece.BufferOf(id);
@@ -86,8 +91,11 @@ TEST(PerObjectBuffers, EachObjectIsAloneInABufferOfItsKind) {
                                    std::tuple(3, BufferType::kOutput, 0)));
 }
 
-// The backend asks for kPerObject, which never uses L1. Mode 2 of the options is kTiered.
+// The backend asks for kPerObject, which never uses L1. So an object in L1 shows that another
+// strategy was used. The options can name one: 0 is kAutomatic and 2 is kTiered. If the first
+// `base` bytes of L1 are taken, interval colouring is used in any case.
 TEST(CreateBufferMapping, OptionsAndBaseGoBeforeTheModeThatTheBackendAsksFor) {
+  // Returns the offset of an object in L1, or kNotInL1 if it lies elsewhere.
   const auto findOffsetInL1 = [](uint8_t optionsMode, uint64_t base) {
     Piece piece;
     piece.options.l1Size = 1024;
@@ -106,11 +114,15 @@ TEST(CreateBufferMapping, OptionsAndBaseGoBeforeTheModeThatTheBackendAsksFor) {
 }
 
 TEST(GetTransferCost, L1IsFiveTimesAsFast) {
-  EXPECT_EQ(GetTransferCost(400, 80, 3), 60.0);
-  EXPECT_EQ(GetTransferCost(0, 0, 7), 0.0);
+  // A byte costs 1/40 in L1, and 1/8 in other memory.
+  EXPECT_EQ(GetTransferCost(/*bytesInL1=*/400, /*otherBytes=*/80, /*weight=*/3),
+            3 * (400 / 40 + 80 / 8));
+  EXPECT_EQ(GetTransferCost(/*bytesInL1=*/0, /*otherBytes=*/0, /*weight=*/7), 0.0);
 }
 
-// A chain: each object is read once, by the command that writes the next.
+// A chain: command i writes object i and reads object i - 1. So two neighbouring objects need
+// different buffers, but object i + 2 can have the buffer of object i. Sizes count as multiples of
+// 256 bytes, and L1 has room for four of these.
 TEST(TieredBufferMapping, ABufferIsUsedAgainOnceItsObjectHasBeenRead) {
   Piece piece;
   piece.options.l1Size = 1024;
@@ -123,14 +135,15 @@ TEST(TieredBufferMapping, ABufferIsUsedAgainOnceItsObjectHasBeenRead) {
   piece.hints[5] = Prefer(MemoryAffinity::kDram);
   piece.PlaceObjects(BufferMappingMode::kTiered);
 
-  EXPECT_NE(piece.BufferOf(0).id, piece.BufferOf(1).id);
+  EXPECT_NE(piece.BufferOf(0).id, piece.BufferOf(1).id) << "command 1 uses both objects";
   EXPECT_EQ(piece.BufferOf(2).id, piece.BufferOf(0).id);
   EXPECT_EQ(piece.BufferOf(3).id, piece.BufferOf(1).id);
-  EXPECT_EQ(piece.BufferOf(3).targetSize, 512u) << "grown, L1 has the room";
+  EXPECT_EQ(piece.BufferOf(3).targetSize, 512u) << "the buffer had 200 bytes, and has grown";
   EXPECT_EQ(piece.BufferOf(3).memoryAffinity, MemoryAffinity::kL1);
-  EXPECT_EQ(piece.BufferOf(4).memoryAffinity, MemoryAffinity::kL2) << "L1 hasn't any more";
+  EXPECT_EQ(piece.BufferOf(4).memoryAffinity, MemoryAffinity::kL2)
+      << "L1 has no room for 700 bytes";
   EXPECT_EQ(piece.BufferOf(5).memoryAffinity, MemoryAffinity::kDram) << "as hinted";
-  EXPECT_EQ(piece.BufferOf(6).memoryAffinity, MemoryAffinity::kDram);
+  EXPECT_EQ(piece.BufferOf(6).memoryAffinity, MemoryAffinity::kDram) << "an output";
   EXPECT_EQ(piece.BufferOf(6).bufferType, BufferType::kOutput);
 }
 
@@ -144,6 +157,7 @@ TEST(TieredBufferMapping, PlacesEveryObjectThatACommandWrites) {
   for (const uint64_t id : {0, 1, 2}) EXPECT_EQ(piece.BufferOf(id).targetSize, 100 * (id + 1));
 }
 
+// L1 is cut into four slots of 256 bytes. An object of 300 bytes takes two of them.
 TEST(TieredBufferMapping, WithSlotsObjectsLieSideBySideInL1) {
   Piece piece;
   piece.options.l1Size = 1024;
@@ -152,14 +166,14 @@ TEST(TieredBufferMapping, WithSlotsObjectsLieSideBySideInL1) {
   piece.AddCommand({}, {0});
   piece.AddCommand({}, {1});
   piece.AddCommand({}, {2});
-  piece.AddCommand({0}, {});
+  piece.AddCommand({0}, {});  // the last command that reads object 0, so its slots become free
   piece.AddCommand({}, {3});
   piece.PlaceObjects(BufferMappingMode::kAutomatic);
   EXPECT_EQ(piece.OffsetOf(0), 0u);
   EXPECT_EQ(piece.OffsetOf(1), 512u);
   EXPECT_EQ(piece.BufferOf(2).memoryAffinity, MemoryAffinity::kDram) << "L1 is full";
   EXPECT_EQ(piece.BufferOf(3).memoryAffinity, MemoryAffinity::kL1);
-  EXPECT_EQ(piece.OffsetOf(3), 0u) << "free again";
+  EXPECT_EQ(piece.OffsetOf(3), 0u) << "in the former slots of object 0";
 }
 
 TEST(IntervalColoring, OnlyTemporariesOfAKnownSizeThatFitGoToL1) {
@@ -179,17 +193,19 @@ TEST(IntervalColoring, OnlyTemporariesOfAKnownSizeThatFitGoToL1) {
   EXPECT_EQ(piece.BufferOf(1).bufferType, BufferType::kInput);
   EXPECT_EQ(piece.BufferOf(2).memoryAffinity, MemoryAffinity::kL1);
   EXPECT_EQ(piece.BufferOf(2).addrGroupId.mGroupId, 254) << "the group of L1 without a hint";
-  EXPECT_EQ(piece.BufferOf(2).targetSize, 1024u);
+  EXPECT_EQ(piece.BufferOf(2).targetSize, 1024u) << "the buffer stands for all of L1";
   EXPECT_EQ(piece.BufferOf(3).bufferType, BufferType::kTemporary);
   EXPECT_EQ(piece.BufferOf(4).memoryAffinity, MemoryAffinity::kDram) << "larger than L1";
   EXPECT_EQ(piece.BufferOf(5).bufferType, BufferType::kOutput);
-  EXPECT_EQ(piece.result.buffers.size(), 5u);
+  EXPECT_EQ(piece.result.buffers.size(), 5u) << "each object has a buffer of its own here";
 
+  // Without `placeRestInDram`, object 4, which is too large for L1, gets no place.
   piece.placeRestInDram = false;
   piece.PlaceObjects(BufferMappingMode::kIntervalColoring);
   EXPECT_EQ(piece.result.objects.count(4), 0u);
 }
 
+// Only two commands use the object. In L1, it would take up room all the time between them.
 TEST(IntervalColoring, AnObjectThatIsReadSixteenCommandsLaterStaysOutOfL1) {
   for (const uint32_t distance : {15, 16}) {
     Piece piece;
@@ -210,6 +226,8 @@ TEST(IntervalColoring, HintsThatFixAPlaceAreObeyed) {
   for (uint64_t id = 1; id <= 4; ++id) piece.Declare(id, 100);
   piece.AddCommand({}, {1, 2, 3, 4});
   piece.AddCommand({1, 2, 3, 4}, {});
+  // By object id: the address group, which stands for an L1 buffer, the memory, the offset and the
+  // size. Only the hints for objects 1 and 2 fix a place. Object 4 has no hint.
   piece.hints = {{1, {5, MemoryAffinity::kL1, 64, 128}},
                  {2, {7, MemoryAffinity::kL1, 0, 128}},
                  {3, {5, MemoryAffinity::kL1, {}, 128}}};  // names no offset
@@ -218,7 +236,7 @@ TEST(IntervalColoring, HintsThatFixAPlaceAreObeyed) {
 
   EXPECT_EQ(piece.BufferOf(1).addrGroupId.mGroupId, 5);
   EXPECT_EQ(piece.OffsetOf(1), 64u);
-  EXPECT_EQ(piece.result.objects.at(1).objSize, 128u);
+  EXPECT_EQ(piece.result.objects.at(1).objSize, 128u) << "as hinted, though it needs only 100";
   EXPECT_EQ(piece.BufferOf(2).addrGroupId.mGroupId, 7);
   for (const uint64_t id : {3, 4}) {
     EXPECT_EQ(piece.BufferOf(id).addrGroupId.mGroupId, 5);
@@ -227,6 +245,7 @@ TEST(IntervalColoring, HintsThatFixAPlaceAreObeyed) {
   EXPECT_EQ(host::TakeLogRecords().size(), 1u)
       << "hints with two address groups are worth a warning";
 
+  // A hint can also keep an object out of L1.
   piece.hints = {{4, Prefer(MemoryAffinity::kDram)}};
   piece.PlaceObjects(BufferMappingMode::kIntervalColoring);
   EXPECT_EQ(piece.BufferOf(4).memoryAffinity, MemoryAffinity::kDram);
@@ -268,8 +287,8 @@ TEST(IntervalColoring, ObjectsThatMayBeAliveTogetherNeverOverlap) {
     Piece piece;
     piece.alignment = 16;
     piece.options.l1Size = 1024 * (random() % 4);
-    piece.options.optimizationLevel = 2 + random() % 2;
-    piece.base = random() % 3 ? 0 : 256;
+    piece.options.optimizationLevel = 2 + random() % 2;  // level 3 searches exhaustively
+    piece.base = random() % 3 ? 0 : 256;                 // the first free byte of L1
 
     const uint32_t sequences = 1 + random() % 3;
     while (piece.schedule.sequences().size() < sequences) piece.schedule.AddSequence();

@@ -7,6 +7,7 @@
 namespace quiren::compiler {
 namespace {
 
+// Pairs of neighbours: objects that are in use at the same time, and so mustn't overlap in memory.
 using Edges = std::vector<std::pair<uint32_t, uint32_t>>;
 
 AdjacencyGraph MakeGraph(uint32_t size, const Edges& edges) {
@@ -30,20 +31,26 @@ bool Overlap(const AdjacencyGraph& graph, const std::vector<uint64_t>& sizes,
   return false;
 }
 
+// Only objects that an edge joins mustn't overlap. The peak is the highest offset where one ends.
 TEST(Coloring, FindsTheLowestPeakOfSmallGraphs) {
   const struct {
     const char* name;
     Edges edges;
     std::vector<uint64_t> sizes;
-    uint64_t peak;
+    uint64_t peak;  // counted from the base
   } kCases[] = {
+      // All may overlap, so the peak is the largest size.
       {"no edges", {}, {4, 9, 2}, 9},
+      // None may overlap: 1 + 2 + 3.
       {"triangle", {{0, 1}, {1, 2}, {0, 2}}, {1, 2, 3}, 6},
+      // The first and the last object may overlap: 2 + max(5, 7).
       {"path", {{0, 1}, {1, 2}}, {5, 2, 7}, 9},
+      // Two levels can't be enough, since an odd number of objects can't alternate between them.
       {"cycle of five, which has no transitive orientation",
        {{0, 1}, {1, 2}, {2, 3}, {3, 4}, {0, 4}},
        {1, 1, 1, 1, 1},
        3},
+      // The objects 1, 2 and 3 are all neighbours of each other: 3 * 8.
       {"chain with a connection over two layers",
        {{0, 1}, {1, 2}, {2, 3}, {3, 4}, {1, 3}, {4, 5}},
        {8, 8, 8, 8, 8, 8},
@@ -58,7 +65,8 @@ TEST(Coloring, FindsTheLowestPeakOfSmallGraphs) {
   }
 }
 
-// Colours random graphs with few and many edges. Most of them have no transitive orientation.
+// Places the objects of random graphs with few and many edges in memory. Most of these graphs have
+// no transitive orientation, so heuristics choose the layout. Then takes objects out of the layout.
 TEST(Coloring, NeighboursNeverShareBytes) {
   std::mt19937 random(3);
   for (int round = 0; round < 200; ++round) {
@@ -72,7 +80,7 @@ TEST(Coloring, NeighboursNeverShareBytes) {
       }
     }
     const AdjacencyGraph graph = MakeGraph(count, edges);
-    const Coloring coloring = ColorBuffers(graph, sizes, 0);
+    const Coloring coloring = ColorBuffers(graph, sizes, /*base=*/0);
     ASSERT_EQ(coloring.bottomUp.size(), count);
     ASSERT_FALSE(Overlap(graph, sizes, coloring.ends));
     ASSERT_EQ(coloring.peak, *std::max_element(coloring.ends.begin(), coloring.ends.end()));
@@ -81,21 +89,24 @@ TEST(Coloring, NeighboursNeverShareBytes) {
     // without any other buffer.
     const std::vector<uint32_t> support = FindPeakAndSupport(graph, coloring);
     for (uint32_t buffer = 0; buffer < count; ++buffer) {
-      std::vector<uint64_t> ends = SinkWithout(buffer, graph, sizes, 0, coloring);
+      std::vector<uint64_t> ends = SinkWithout(buffer, graph, sizes, /*base=*/0, coloring);
       if (std::find(support.begin(), support.end(), buffer) == support.end()) {
         ASSERT_EQ(*std::max_element(ends.begin(), ends.end()), coloring.peak);
       }
-      ASSERT_EQ(ends[buffer], 0u);
-      ends[buffer] = sizes[buffer] + 1000;  // out of the way
+      ASSERT_EQ(ends[buffer], 0u) << "this marks an object that was taken out";
+      ends[buffer] = sizes[buffer] + 1000;  // above all others, so that it overlaps none
       ASSERT_FALSE(Overlap(graph, sizes, ends));
     }
 
-    // The buffers can also be taken out one after the other.
+    // The buffers can also be taken out one after the other. FindPeakAndSupport then only finds
+    // buffers that are left.
     Coloring remaining = coloring;
     for (uint32_t buffer = 0; buffer + 1 < count; ++buffer) {
-      remaining.ends = SinkWithout(buffer, graph, sizes, 0, remaining);
+      remaining.ends = SinkWithout(buffer, graph, sizes, /*base=*/0, remaining);
       remaining.peak = *std::max_element(remaining.ends.begin(), remaining.ends.end());
       for (uint32_t found : FindPeakAndSupport(graph, remaining)) ASSERT_GT(found, buffer);
+
+      // Move the buffers that were taken out far apart, so that they overlap none.
       std::vector<uint64_t> ends = remaining.ends;
       for (uint32_t gone = 0; gone <= buffer; ++gone) ends[gone] = 1000 * (gone + 1);
       ASSERT_FALSE(Overlap(graph, sizes, ends));
@@ -107,6 +118,9 @@ TEST(AdjacencyGraph, SubgraphsAndComponentsKeepTheirOrder) {
   const AdjacencyGraph graph = MakeGraph(6, {{0, 3}, {3, 5}, {1, 4}, {0, 5}});
   EXPECT_EQ(graph.ConnectedComponents(),
             (std::vector<std::vector<uint32_t>>{{0, 3, 5}, {1, 4}, {2}}));
+
+  // A subgraph numbers its nodes from 0, so the nodes 0, 1 and 5 become 0, 1 and 2. Only the edge
+  // between 0 and 5 is left.
   const AdjacencyGraph part = graph.Subgraph(std::vector<uint32_t>{0, 1, 5});
   EXPECT_THAT(part.Neighbors(0), testing::ElementsAre(2));
   EXPECT_THAT(part.Neighbors(1), testing::IsEmpty());

@@ -11,12 +11,16 @@ namespace {
 using dla::MemoryAffinity;
 using dla::ObjectKind;
 
+// A link is a number that stands for an input or output of a step. Two steps that pass a tensor on
+// have the same link for it, with the bit kTransit. Links without this bit stand for inputs and
+// outputs of the whole network. Both are numbered from 0.
 constexpr uint64_t kTransit = uint64_t{1} << 63;
 constexpr uint64_t kNetworkInput = 0;
 constexpr uint64_t kNetworkOutput = 0;
 
 // A step that has suspended until its memory is placed. It has an input, an output, a temporary
-// object and weights.
+// object and weights, of `size` bytes each. It needs its input and the temporary object at the same
+// time.
 struct Emission : EmissionProgress {
   Emission(uint64_t inputLink, uint64_t outputLink, uint64_t size = 100) {
     const std::pair<uint64_t, ObjectKind> kObjects[] = {
@@ -43,14 +47,16 @@ struct Emission : EmissionProgress {
   }
 
   enum : uint64_t { kInput = 10, kTemporary, kOutput, kWeights };
+  // Returns where PlaceGlobally has put an object.
   const MemoryHint& HintOf(uint64_t id) const { return memoryHints->at(id); }
 };
 
+// Three steps run one after the other, and each passes its output on to the next. The first step's
+// output also goes to a fourth step, by another link.
 TEST(GlobalPlacement, ATensorLiesAtTheSamePlaceForAllStepsThatUseIt) {
   Emission first(kNetworkInput, kTransit | 1);
-  Emission second(kTransit | 1, kTransit | 2, 160);
+  Emission second(kTransit | 1, kTransit | 2, /*size=*/160);
   Emission third(kTransit | 2, kNetworkOutput);
-  // The first step's output also goes to a fourth step, by another link.
   first.ioMaps.mOutputMap[kTransit | 3].push_back({.mId = Emission::kOutput});
   Emission fourth(kTransit | 3, kNetworkOutput + 1);
 
@@ -71,8 +77,9 @@ TEST(GlobalPlacement, ATensorLiesAtTheSamePlaceForAllStepsThatUseIt) {
   EXPECT_TRUE(*temporary.offset >= *passedOn.offset + *passedOn.size ||
               *passedOn.offset >= *temporary.offset + *temporary.size);
 
+  // The caller's memory isn't in L1, and backends place constants such as weights themselves.
   const MemoryHint inDram = {dla::AddressGroup::kNone, MemoryAffinity::kDram, {}, {}};
-  EXPECT_EQ(first.HintOf(Emission::kInput), inDram) << "the caller's memory";
+  EXPECT_EQ(first.HintOf(Emission::kInput), inDram);
   EXPECT_EQ(third.HintOf(Emission::kOutput), inDram);
   EXPECT_EQ(first.memoryHints->count(Emission::kWeights), 0u);
 }
@@ -176,7 +183,7 @@ TEST(GlobalPlacement, NoStepOverwritesAnObjectThatIsStillNeeded) {
 
 TEST(GlobalPlacement, RefusesAnUndeclaredObject) {
   Emission first(kNetworkInput, kTransit | 1);
-  first.ioMaps.mOutputMap[kTransit | 1].front().mId = 99;
+  first.ioMaps.mOutputMap[kTransit | 1].front().mId = 99;  // the step has no such object
   EmissionProgress* emissions[] = {&first};
   EXPECT_FALSE(PlaceGlobally({}, emissions));
   EXPECT_FALSE(first.memoryHints);

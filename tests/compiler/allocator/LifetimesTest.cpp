@@ -7,15 +7,19 @@
 namespace quiren::compiler {
 namespace {
 
-// Compares the answer with the definition, for random schedules of up to four sequences.
+// Two objects can share memory if all commands that use one have to run before all commands that
+// use the other. Otherwise they interfere: BuildInterference makes them neighbours in a graph.
+// Compares this graph with the definition, for random schedules of up to four sequences.
 TEST(Lifetimes, ObjectsInterfereUnlessAllUsesOfOneComeFirst) {
   std::mt19937 random(5);
   for (int round = 0; round < 100; ++round) {
     OrderGraph schedule;
     const uint32_t sequences = 1 + round % 4;
-    std::vector<std::vector<OrderGraph::Key>> uses(20);
+    std::vector<std::vector<OrderGraph::Key>> uses(20);  // by object: the commands that use it
     std::vector<OrderGraph::Key> commands;
     for (uint32_t i = 0; i < sequences; ++i) schedule.AddSequence();
+
+    // Append commands to random sequences. About half of them also have to wait for an earlier one.
     for (int i = 0; i < 30; ++i) {
       OrderGraph::Command& command = schedule.AppendInSequence(random() % sequences);
       if (!commands.empty() && random() % 2)
@@ -29,6 +33,7 @@ TEST(Lifetimes, ObjectsInterfereUnlessAllUsesOfOneComeFirst) {
       }
     }
 
+    // Returns whether all uses of object `a` have to run before all uses of object `b`.
     const auto precedes = [&](uint32_t a, uint32_t b) {
       for (const auto& x : uses[a]) {
         for (const auto& y : uses[b]) {
@@ -50,6 +55,7 @@ TEST(Lifetimes, ObjectsInterfereUnlessAllUsesOfOneComeFirst) {
   }
 }
 
+// Far apart means that the object is read at least 16 commands after it was written.
 TEST(Lifetimes, AnObjectIsLongLivedIfItIsWrittenAndReadOnceFarApart) {
   OrderGraph schedule;
   schedule.AddSequence();
@@ -61,9 +67,10 @@ TEST(Lifetimes, AnObjectIsLongLivedIfItIsWrittenAndReadOnceFarApart) {
   commands[1]->outputs = {kNear};
   commands[5]->inputs = {kReadTwice};
   commands[16]->inputs = {kFar, kNear, kReadTwice, kOnlyRead};
+
   const Lifetimes lifetimes(schedule);
   EXPECT_TRUE(lifetimes.IsLongLived(kFar));
-  EXPECT_FALSE(lifetimes.IsLongLived(kNear));
+  EXPECT_FALSE(lifetimes.IsLongLived(kNear)) << "15 commands are too few";
   EXPECT_FALSE(lifetimes.IsLongLived(kReadTwice));
   EXPECT_FALSE(lifetimes.IsLongLived(kOnlyRead));
 }

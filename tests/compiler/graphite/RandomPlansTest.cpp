@@ -1,5 +1,9 @@
 // Cuts random graphs into random tiles. The graph of tiles must compute the same numbers as the
 // graph before, to the last bit.
+//
+// An agent is a part of the compiler that plans which layers to compute together, and in which
+// tiles. GNOPass lets an agent make plans, and changes the graph accordingly. An order is what a
+// caller wants an agent to do, such as the sizes of the tiles.
 
 #include <cstring>
 #include <random>
@@ -26,6 +30,9 @@ class RandomGraph : public test::GraphTest {
       tensors_.push_back(AddInput({Flip(3) ? 2u : 1u, Draw(1, 12), Draw(1, 12), Draw(1, 6)}));
     }
     tensors_.push_back(Add<ReLULayer>({tensors_[0]}));
+
+    // Add up to nine random layers. Results that no layer reads become outputs, and so do a few
+    // others.
     for (uint32_t i = Draw(1, 9); i != 0; --i) {
       Tensor* result = AddLayer(Pick());
       if (result) tensors_.push_back(result);
@@ -54,15 +61,18 @@ class RandomGraph : public test::GraphTest {
   // most layers have one reader.
   Tensor* Pick() { return Flip(4) ? tensors_[Draw(0, tensors_.size() - 1)] : tensors_.back(); }
 
+  // Adds a layer of class T whose result is a tensor of floats with the dimensions `dims`.
   template <typename T, typename... Parameters>
   Tensor* Make(const Dimensions& dims, llvm::ArrayRef<Tensor*> inputs, Parameters&&... parameters) {
     return Add<T>({DataType::Float32, dims}, inputs, std::forward<Parameters>(parameters)...);
   }
 
-  // Adds a layer that reads `x`, and returns its result, or nullptr if `x` doesn't suit the layer.
+  // Adds a layer that reads `x`, and returns its result, or nullptr if `x` is too large or doesn't
+  // suit the layer. Kinds with two cases are drawn more often.
   Tensor* AddLayer(Tensor* x) {
+    constexpr uint32_t kMaxElements = 4000;
     const Dimensions dims = x->shape;
-    if (dims.GetNumElements() > 4000) return nullptr;
+    if (dims.GetNumElements() > kMaxElements) return nullptr;
     switch (Draw(0, 19)) {
       case 0:
         return Add<ReLULayer>({x});
@@ -107,6 +117,7 @@ class RandomGraph : public test::GraphTest {
     }
   }
 
+  // Returns a tensor with a single element: the result of a layer if there is one, else a constant.
   Tensor* FindSingleNumber() {
     for (Tensor* tensor : tensors_) {
       if (tensor->GetProducer() && HasSingleElement(tensor->shape)) return tensor;
@@ -149,6 +160,7 @@ class RandomGraph : public test::GraphTest {
       return padded < reach ? 0 : (padded - reach) / stride + 1;
     }
   };
+  // Returns a random window. If `dilates` is true, there can be gaps between its taps.
   Window DrawWindow(bool dilates) {
     const uint32_t size = Draw(1, 4);
     return {size, Draw(1, 3), dilates && Flip(3) ? 2u : 1u, Draw(0, size - 1), Draw(0, size - 1)};
@@ -167,6 +179,7 @@ class RandomGraph : public test::GraphTest {
     return context.CreateConstant<int8_t>({DataType::Int8Symmetric, dims, quant}, values);
   }
 
+  // Adds a convolution of class T. `filter` has the dimensions of its weights.
   template <typename T>
   Tensor* Convolve(Tensor* x, uint32_t channels, const Dimensions& filter, const Window& h,
                    const Window& w) {
@@ -175,22 +188,24 @@ class RandomGraph : public test::GraphTest {
     if (dims.GetNumElements() == 0) return nullptr;
     Tensor* weights = Flip(3) ? Make8BitWeights(filter, channels) : MakeFloats(filter);
     Tensor* bias = MakeFloats({channels});
+    // Sometimes the bias is the result of a layer. Then the convolution can't be cut.
     if (Flip(8)) bias = Make<ReshapeLayer>({channels}, {MakeFloats({channels, 1})});
     return Make<T>(dims, {x, weights, bias}, NNSize{w.stride, h.stride}, GetPadding(h, w),
                    NNSize{w.dilation, h.dilation});
   }
   Tensor* Convolve(Tensor* x) {
-    const Window h = DrawWindow(true), w = DrawWindow(true);
+    const Window h = DrawWindow(/*dilates=*/true), w = DrawWindow(/*dilates=*/true);
     const uint32_t channels = Draw(1, 8);
     return Convolve<Conv2DLayer>(x, channels, {channels, h.size, w.size, x->shape[3]}, h, w);
   }
+  // Adds a depthwise convolution, which makes one or two channels of each channel.
   Tensor* ConvolveEachChannel(Tensor* x) {
-    const Window h = DrawWindow(true), w = DrawWindow(true);
+    const Window h = DrawWindow(/*dilates=*/true), w = DrawWindow(/*dilates=*/true);
     const uint32_t channels = x->shape[3] * Draw(1, 2);
     return Convolve<DepthwiseConv2DLayer>(x, channels, {1, h.size, w.size, channels}, h, w);
   }
   Tensor* ConvolveTransposed(Tensor* x) {
-    const Window h = DrawWindow(false), w = DrawWindow(false);
+    const Window h = DrawWindow(/*dilates=*/false), w = DrawWindow(/*dilates=*/false);
     const uint32_t channels = Draw(1, 8);
     const auto getResultExtent = [](const Window& window, uint32_t extent) {
       const uint32_t whole = (extent - 1) * window.stride + window.size;
@@ -205,7 +220,7 @@ class RandomGraph : public test::GraphTest {
   }
 
   Tensor* Pool(Tensor* x) {
-    const Window h = DrawWindow(false), w = DrawWindow(false);
+    const Window h = DrawWindow(/*dilates=*/false), w = DrawWindow(/*dilates=*/false);
     const Dimensions dims{x->shape[0], h.CountPlaces(x->shape[1]), w.CountPlaces(x->shape[2]),
                           x->shape[3]};
     if (dims.GetNumElements() == 0) return nullptr;
@@ -222,6 +237,8 @@ class RandomGraph : public test::GraphTest {
     return Make<ResizeLayer>(dims, {x}, mode, alignsCorners, !alignsCorners && Flip());
   }
 
+  // Adds a layer that has a parameter for each channel, or a single one for all. A PReluLayer can
+  // also have one for each row.
   Tensor* ScaleChannels(Tensor* x) {
     const uint32_t channels = x->shape[3];
     const auto makeFactors = [&]() -> Tensor* {
@@ -241,6 +258,7 @@ class RandomGraph : public test::GraphTest {
     }
   }
 
+  // Joins one to three tensors along a random axis: `x`, or others that only differ from it there.
   Tensor* Join(Tensor* x) {
     const uint32_t axis = Draw(0, 3);
     std::vector<Tensor*> parts;
@@ -280,6 +298,7 @@ class RandomGraph : public test::GraphTest {
     return Make<StridedSliceLayer>(dims, {x, MakeInts(begin), MakeInts(steps)});
   }
 
+  // Adds a layer that averages over at least one axis. Negative axes count from the end.
   Tensor* Average(Tensor* x) {
     Dimensions dims = x->shape;
     std::vector<int32_t> axes;
@@ -288,21 +307,24 @@ class RandomGraph : public test::GraphTest {
       axes.push_back(Flip() ? axis : axis - 4);
       dims[axis] = 1;
     }
-    return Make<MeanLayer>(dims, {x, MakeInts(axes)}, true);
+    return Make<MeanLayer>(dims, {x, MakeInts(axes)}, /*keepDims=*/true);
   }
 
+  // Turns each pixel into 2 x 2 pixels with a quarter of the channels, or the other way round.
   Tensor* MoveBlocks(Tensor* x) {
     const Dimensions dims = x->shape;
     if (dims[3] % 4 == 0) {
-      return Make<DepthToSpaceLayer>({dims[0], dims[1] * 2, dims[2] * 2, dims[3] / 4}, {x}, 2);
+      return Make<DepthToSpaceLayer>({dims[0], dims[1] * 2, dims[2] * 2, dims[3] / 4}, {x},
+                                     /*blockSize=*/2);
     }
     if (dims[1] % 2 || dims[2] % 2) return nullptr;
-    return Make<SpaceToDepthLayer>({dims[0], dims[1] / 2, dims[2] / 2, dims[3] * 4}, {x}, 2);
+    return Make<SpaceToDepthLayer>({dims[0], dims[1] / 2, dims[2] / 2, dims[3] * 4}, {x},
+                                   /*blockSize=*/2);
   }
 
   Tensor* Transpose(Tensor* x) {
     std::vector<int32_t> order{0, 1, 2, 3};
-    std::shuffle(order.begin() + Draw(0, 1), order.end(), random);
+    std::shuffle(order.begin() + Draw(0, 1), order.end(), random);  // the batch often stays first
     Dimensions dims;
     for (const int32_t axis : order) dims.push_back(x->shape[axis]);
     return Make<TransposeLayer>(dims, {x, MakeInts(order)});
@@ -325,15 +347,18 @@ struct RandomCostTarget : test::TestTarget {
   }
 };
 
-// Lets an agent cut the graph, and checks that it still computes the same numbers. Returns whether
-// the graph has changed.
+// Lets the agent `name` cut the graph, and checks that it still computes the same numbers. Returns
+// whether the graph has changed. It stays as it is if the agent makes no plan, for instance because
+// a layer can't be cut as `orders` say.
 bool RunAgent(RandomGraph& network, const std::string& name, Orders orders) {
   const auto run = [&] {
-    return GraphRunner::Run(network.graph, -1, 1, GraphRunner::Functions::kExact,
+    return GraphRunner::Run(network.graph, /*low=*/-1, /*high=*/1, GraphRunner::Functions::kExact,
                             GraphRunner::Pixels::kInSteps);
   };
   const std::string text = network.Print();
   const auto before = run();
+
+  // Cut the graph.
   const std::vector<std::string> arguments = {"test", "--gno=" + name, "--num-zuna=3"};
   CompilerOptions options(*GlobalOptions().Parse(arguments));
   options.targets = {TargetId::ZUNA_2_0};
@@ -341,11 +366,13 @@ bool RunAgent(RandomGraph& network, const std::string& name, Orders orders) {
   EXPECT_TRUE(network.graph.Verify());
   EXPECT_TRUE(CheckLayerOrder(network.graph));
   test::ExpectDerivedExtents(network.graph);
+
+  // Compare the outputs bit by bit.
   const auto after = run();
   bool isSame = after.size() == before.size();
   for (size_t i = 0; isSame && i < after.size(); ++i) {
     isSame = after[i].size() == before[i].size() &&
-             std::memcmp(after[i].data(), before[i].data(), 4 * after[i].size()) == 0;
+             std::memcmp(after[i].data(), before[i].data(), sizeof(float) * after[i].size()) == 0;
   }
   EXPECT_TRUE(isSame) << name << ": " << text << "became\n" << network.Print();
   return text != network.Print();
@@ -365,7 +392,7 @@ void ForEachGraph(F function) {
   targets.Add<RandomCostTarget>(TargetId::ZUNA_2_0);
   const uint32_t first = read("QUIREN_FIRST", 0),
                  count = read("QUIREN_RANDOM_PLANS", kGraphsByDefault);
-  uint32_t runs = 0, plans = 0;
+  uint32_t runs = 0, plans = 0;  // how often agents ran, and how often they changed the graph
   for (uint32_t i = first; i < first + count && !testing::Test::HasFailure(); ++i) {
     SCOPED_TRACE(fmt::format("graph {}", i));
     RandomGraph network(i);
@@ -375,9 +402,11 @@ void ForEachGraph(F function) {
     });
   }
   if (count > kGraphsByDefault) std::printf("%u plans in %u runs\n", plans, runs);
-  EXPECT_GT(plans, runs / 8);
+  EXPECT_GT(plans, runs / 8) << "agents hardly ever cut a graph, so this test checks too little";
 }
 
+// The agent Config cuts layers as an order says. Each graph gets three random orders, one after the
+// other, so that tiles can be cut again.
 TEST(RandomPlansTest, RandomTilesComputeTheSame) {
   ForEachGraph([](RandomGraph& network, auto run) {
     for (int i = 0; i < 3; ++i)
@@ -385,7 +414,9 @@ TEST(RandomPlansTest, RandomTilesComputeTheSame) {
   });
 }
 
-// Each agent cuts the graph that the agent before has left.
+// Each agent cuts the graph that the agent before has left. Only Split needs an order: into how
+// many tiles to cut the outputs along N, H, W and C. The others ignore it, and find their own
+// plans.
 TEST(RandomPlansTest, TilesOfAllAgentsComputeTheSame) {
   ForEachGraph([](RandomGraph& network, auto run) {
     std::vector<const char*> agents = {"NDF", "SMP", "BMP", "Split"};

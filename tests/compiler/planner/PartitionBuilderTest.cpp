@@ -11,14 +11,16 @@
 namespace quiren::compiler {
 namespace {
 
-// Builds partitions as they are defined, without any tricks for speed: it computes the orders of
-// all partitions anew for each layer.
+// Groups the layers of this test into partitions by the same rules as BuildPartitions, but without
+// any tricks for speed: it computes the orders of all partitions anew for each layer. `assignment`
+// has the target of each layer.
 class PlainBuilder {
  public:
   PlainBuilder(const PlannerGraphInfo& graph, llvm::ArrayRef<const Target*> assignment)
       : graph_(graph), assignment_(assignment), partitionOf(graph.size(), kNone) {
     for (uint32_t layer : graph.order) {
       const std::set<size_t> predecessors = GetPredecessors(layer);
+      // An OutputLayer belongs to the partition that computes the output.
       if (graph.layers[layer]->Is<qir::OutputLayer>()) {
         partitionOf[layer] = *predecessors.begin();
         continue;
@@ -73,6 +75,7 @@ class PlainBuilder {
  private:
   static constexpr size_t kNone = -1;
 
+  // Returns the partitions that the layer reads from.
   std::set<size_t> GetPredecessors(uint32_t layer) const {
     std::set<size_t> predecessors;
     for (uint32_t producer : graph_.producers[layer]) predecessors.insert(partitionOf[producer]);
@@ -92,9 +95,11 @@ class PlainBuilder {
 
  public:
   std::vector<const Target*> targets;  // of the partitions
-  std::vector<size_t> partitionOf;
+  std::vector<size_t> partitionOf;     // for each layer
 };
 
+// A partition has layers that one target runs in one go. BuildPartitions must group the layers of
+// random graphs exactly as PlainBuilder does.
 TEST(PartitionBuilder, BuildsThePartitionsOfTheDefinitionForRandomGraphs) {
   const CompilerOptions options;
   const test::TestTarget gpu(TargetId::GPU, options);
@@ -113,6 +118,8 @@ TEST(PartitionBuilder, BuildsThePartitionsOfTheDefinitionForRandomGraphs) {
     const auto pick = [&] {
       return tensors[tensors.size() - 1 - random() % std::min(reach, tensors.size())];
     };
+
+    // Add 60 layers. About one in 20 is a BoxNmsLimitLayer: its partition takes no more layers.
     for (int i = 0; i < 60; ++i) {
       tensors.push_back(
           random() % 20 == 0
@@ -129,14 +136,16 @@ TEST(PartitionBuilder, BuildsThePartitionsOfTheDefinitionForRandomGraphs) {
     std::vector<const Target*> assignment;
     for (size_t i = 0; i < info.size(); ++i) assignment.push_back(targets[random() % 3]);
 
+    // Build the partitions in both ways. Every other round has a hint without a group, which
+    // mustn't change the partitions.
     const PlainBuilder expected(info, assignment);
     const std::vector<int> orders = expected.GetOrders();
-    qir::ExecutionHintMap hints;  // one that groups nothing changes nothing
+    qir::ExecutionHintMap hints;
     if (round % 2 == 1) hints.AddHint(*info.layers[0], {});
     const Partitioning partitioning = BuildPartitions(info, assignment, hints);
     ASSERT_EQ(partitioning.partitions.size(), orders.size()) << round;
 
-    // BuildPartitions sorts the partitions by their order.
+    // BuildPartitions sorts the partitions by their order, so sort those of PlainBuilder, too.
     std::vector<size_t> sorted(orders.size());
     std::iota(sorted.begin(), sorted.end(), 0);
     std::ranges::stable_sort(sorted, {}, [&](size_t i) { return orders[i]; });

@@ -99,7 +99,8 @@ std::vector<Bytes> MakeInputs(const KipuOpDesc& description) {
 std::vector<Bytes> Compute(const KipuOpDesc& description, const kernels::Operation& operation,
                            const std::vector<size_t>& operands, std::vector<Bytes> inputs) {
   std::deque<Bytes> constants;
-  std::vector<Bytes*> memory;  // by input of the description
+  // Find the data of each input of the description: its constant, or the next entry of `inputs`.
+  std::vector<Bytes*> memory;
   size_t next = 0;
   for (const KipuTensorDesc& tensor : description.inputs) {
     const auto* bytes = static_cast<const uint8_t*>(tensor.data);
@@ -117,6 +118,7 @@ std::vector<Bytes> Compute(const KipuOpDesc& description, const kernels::Operati
   }
   std::vector<const kernels::Tensor*> pointers;
   for (const kernels::Tensor& tensor : tensors) pointers.push_back(&tensor);
+
   const kernels::Operands all(pointers);
   const kernels::Operands kernelInputs = all.first(operands.size()),
                           kernelOutputs = all.subspan(operands.size());
@@ -129,6 +131,7 @@ std::vector<Bytes> Compute(const KipuOpDesc& description, const kernels::Operati
 void ExpectNear(const KipuTensorDesc& tensor, const Bytes& actual, const Bytes& expected) {
   ASSERT_EQ(actual.size(), expected.size());
   const size_t size = GetElementSize(tensor.type);
+  // Returns the floating-point number that begins at byte `i`.
   const auto read = [&](const Bytes& bytes, size_t i) {
     float number = 0;
     uint16_t half;

@@ -12,6 +12,14 @@ using namespace quiren::kipu;
 
 namespace {
 
+// The dimensions of an image, behind that of the batch. Only rows are cut into tiles.
+constexpr size_t kRows = 1, kColumns = 2, kChannels = 3;
+
+// The number of the operation's layer. It appears in the names of its kernels, such as
+// "Conv2D_L7_T0".
+constexpr uint32_t kLayer = 7;
+
+// Returns the number of elements.
 uint32_t Count(const Shape& shape) {
   return std::accumulate(shape.begin(), shape.end(), 1, std::multiplies<>());
 }
@@ -22,7 +30,7 @@ std::array<uint32_t, 4> ToExtents(const Shape& shape, size_t elementSize, uint32
   std::array<uint32_t, 4> extents;
   extents.fill(fallback);
   std::copy(shape.begin(), shape.end(), extents.end() - shape.size());
-  extents[3] *= elementSize;
+  extents[kChannels] *= elementSize;
   return extents;
 }
 
@@ -80,8 +88,9 @@ RecordedOperation::RecordedOperation(const KipuOpDesc& description, Recording& r
     : description_(description),
       recording_(recording),
       operation_(nullptr, [](quiren::kipu::Operation*) {}) {
-  Handle<OperationContext> context(new OperationContext{.memory = this, .index = 7, .group = {}},
-                                   [](OperationContext* old) { delete old; });
+  Handle<OperationContext> context(
+      new OperationContext{.memory = this, .index = kLayer, .group = {}},
+      [](OperationContext* old) { delete old; });
   const auto registration = GetLibraries().Find(description.type, description.name);
   if (registration.type < 0) throw std::invalid_argument("there is no such operation");
   registration.CreateKipuOp(description.type, description.name, description_, std::move(context),
@@ -98,8 +107,9 @@ void* RecordedOperation::AddProprietaryConstTensor(int32_t, uint32_t size, const
   const Buffer buffer = recording_.CreateConstant(Bytes(size));
   constants_.push_back(buffers_.size());
   buffers_.push_back(buffer);
-  return clEnqueueMapBuffer(recording_.config.queue.get(), buffer.get(), 1, kMapReadWrite, 0, size,
-                            0, nullptr, nullptr, nullptr);
+  return clEnqueueMapBuffer(recording_.config.queue.get(), buffer.get(), /*blocking=*/1,
+                            kMapReadWrite, /*offset=*/0, size, /*waitCount=*/0, nullptr, nullptr,
+                            nullptr);
 }
 
 TileBufferDesc RecordedOperation::Describe(const Buffer& buffer, const Shape& shape,
@@ -122,13 +132,14 @@ TileBufferDesc RecordedOperation::CopyInputTile(const KipuTensorDesc& tensor, co
   Shape part = tensor.dimensions, from(part.size(), 0), to = from;
   Borders padding(part.size());
   if (part.size() == 4) {
-    part[1] = end - begin;
-    from[1] = begin;
+    part[kRows] = end - begin;
+    from[kRows] = begin;
   }
   if (hasBorder) {
+    // Leave out the border above or below the image if the tile doesn't reach that edge.
     padding = tiling.pads;
-    if (begin > 0) padding[1].first = 0;
-    if (end < tensor.dimensions[1]) padding[1].second = 0;
+    if (begin > 0) padding[kRows].first = 0;
+    if (end < tensor.dimensions[kRows]) padding[kRows].second = 0;
   }
   Shape padded = part;
   for (size_t i = 0; i < part.size(); ++i) {
@@ -163,18 +174,19 @@ BatchEvent RecordedOperation::CopyWithFourthChannel(const KipuTensorDesc& tensor
                                                     const Buffer& source, int32_t begin,
                                                     int32_t end, const Box& target,
                                                     const Events& waits) {
-  const auto columns = static_cast<uint32_t>(tensor.dimensions[2]);
+  const auto columns = static_cast<uint32_t>(tensor.dimensions[kColumns]);
   const auto first = static_cast<uint32_t>(begin), rows = static_cast<uint32_t>(end - begin);
   const auto elementBytes = static_cast<uint32_t>(GetElementSize(tensor.type));
   const uint32_t sourceBytes = columns * 3 * elementBytes;  // of a row
   const uint32_t targetBytes = columns * 4 * elementBytes;
-  const uint32_t sourceSlice = sourceBytes * tensor.dimensions[1];
-  const uint32_t targetPitch = target.extents[2] * target.extents[3];
+  const uint32_t sourceSlice = sourceBytes * tensor.dimensions[kRows];
+  const uint32_t targetPitch = target.extents[kColumns] * target.extents[kChannels];
   const uint32_t sourceOrigin[] = {0, first, 0, 0}, sourceRegion[] = {sourceBytes, rows, 1, 1},
                  sourcePitches[] = {sourceBytes, sourceSlice, sourceSlice};
-  const uint32_t targetOrigin[] = {target.begin[2] * target.extents[3], target.begin[1], 0, 0},
+  const uint32_t targetOrigin[] = {target.begin[kColumns] * target.extents[kChannels],
+                                   target.begin[kRows], 0, 0},
                  targetRegion[] = {targetBytes, rows, 1, 1},
-                 targetPitches[] = {targetPitch, targetPitch * target.extents[1], 0};
+                 targetPitches[] = {targetPitch, targetPitch * target.extents[kRows], 0};
   CopyArgbCommand copy;
   copy.source = {source.get(), sourceOrigin, sourceRegion, sourcePitches};
   copy.target = {target.buffer.get(), targetOrigin, targetRegion, targetPitches};
@@ -202,14 +214,15 @@ int32_t RecordedOperation::RecordTile(int32_t begin, int32_t end, const Events& 
       continue;
     }
     if (shape.size() == 4) {
-      offset[1] = begin;
-      shape[1] = std::min(end, shape[1]) - begin;
+      offset[kRows] = begin;
+      shape[kRows] = std::min(end, shape[kRows]) - begin;
     }
     tiles.inputs.push_back(CopyInputTile(tensor, sources_[i], begin,
-                                         shape.size() == 4 ? begin + shape[1] : 0,
+                                         shape.size() == 4 ? begin + shape[kRows] : 0,
                                          i == 0 && tiling.padEnable, waits, copied));
   }
   for (const Id constant : constants_) {
+    // The only constants that operations make are tables with a result for each 8-bit number.
     tiles.inputs.push_back(Describe(buffers_[constant], {256}, {256}));
   }
 
@@ -240,9 +253,10 @@ int32_t RecordedOperation::RecordTile(int32_t begin, int32_t end, const Events& 
   }
   if (outputRegions[0].shape.size() != 4) return 0;
 
-  // The next results begin behind these rows.
-  const int32_t border = tiling.pads.empty() ? 0 : tiling.pads[1].first;
-  const int32_t rows = outputRegions[0].offset[1] + outputRegions[0].shape[1];
+  // The results so far have `rows` rows. Return the first row of the input under the next window.
+  // For an element-wise operation, the stride is 1 and there is no border, so this is `rows`.
+  const int32_t border = tiling.pads.empty() ? 0 : tiling.pads[kRows].first;
+  const int32_t rows = outputRegions[0].offset[kRows] + outputRegions[0].shape[kRows];
   return std::max(0, rows * static_cast<int32_t>(tiling.strideH) - border);
 }
 
@@ -266,8 +280,10 @@ void RecordedOperation::Record(const std::vector<Buffer>& inputs,
 
 std::vector<Bytes> RunOperation(const KipuOpDesc& description, const std::vector<Bytes>& inputs,
                                 const std::vector<int32_t>& cuts, std::string* kernels) {
-  Recording recording(true);
+  Recording recording(/*isOutOfOrder=*/true);
   RecordedOperation operation(description, recording);
+
+  // Record the operation, with buffers x0, x1 and so on for its inputs, and y0, y1 for its results.
   std::vector<Buffer> sources, results;
   for (const Bytes& input : inputs) {
     sources.push_back(recording.Create("x" + std::to_string(sources.size()), input.size()));
@@ -278,6 +294,8 @@ std::vector<Bytes> RunOperation(const KipuOpDesc& description, const std::vector
   }
   RecordedOperation::Events events;
   operation.Record(sources, results, events, cuts);
+
+  // Run the pattern that the recorded commands become.
   PlayedPattern pattern(recording.Finish());
   if (kernels) *kernels = recording.GetKernels();
   for (size_t i = 0; i < inputs.size(); ++i) pattern.Set("x" + std::to_string(i), inputs[i]);

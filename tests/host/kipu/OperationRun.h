@@ -55,7 +55,9 @@ class RecordedOperation : public quiren::kipu::MemoryController {
   // Gives the buffer an id.
   quiren::kipu::TileBufferDesc Describe(const Buffer& buffer, const Shape& shape,
                                         const Shape& pitch);
-  // Copies the rows `begin` to `end` of an input to a new buffer, with their border around them.
+  // Copies the rows from `begin` on and before `end` of an input to a new buffer. If `hasBorder`,
+  // the buffer also gets the part of the input's border that belongs to these rows. The copy waits
+  // for `waits`, and its event is added to `done`.
   quiren::kipu::TileBufferDesc CopyInputTile(const KipuTensorDesc& tensor, const Buffer& source,
                                              int32_t begin, int32_t end, bool hasBorder,
                                              const Events& waits, Events& done);
@@ -63,8 +65,8 @@ class RecordedOperation : public quiren::kipu::MemoryController {
   quiren::kipu::BatchEvent CopyWithFourthChannel(const KipuTensorDesc& tensor, const Buffer& source,
                                                  int32_t begin, int32_t end, const Box& target,
                                                  const Events& waits);
-  // Records the tile that reads the rows `begin` to `end` of the inputs. Returns the first row that
-  // the next tile needs.
+  // Records the tile that reads the rows of the inputs from `begin` on and before `end`. Returns
+  // the first row that the next tile needs.
   int32_t RecordTile(int32_t begin, int32_t end, const Events& waits, Events& done);
 
   const KipuOpDesc description_;

@@ -22,8 +22,9 @@ Buffer Recording::Create(const std::string& name, uint32_t size, uint64_t flags)
 
 Buffer Recording::CreateConstant(const Bytes& bytes) {
   Buffer buffer = Create("constant", bytes.size(), kConstantBuffer);
-  void* memory = clEnqueueMapBuffer(config.queue.get(), buffer.get(), 1, kMapReadWrite, 0,
-                                    bytes.size(), 0, nullptr, nullptr, nullptr);
+  void* memory =
+      clEnqueueMapBuffer(config.queue.get(), buffer.get(), /*blocking=*/1, kMapReadWrite,
+                         /*offset=*/0, bytes.size(), /*waitCount=*/0, nullptr, nullptr, nullptr);
   std::memcpy(memory, bytes.data(), bytes.size());
   clEnqueueUnmapMemObject(config.queue.get(), buffer.get(), memory, 0, nullptr, nullptr);
   return buffer;
@@ -47,6 +48,7 @@ BatchEvent Recording::Record(uint32_t code, const void* command, const std::vect
 
 BatchEvent Recording::Copy(const Box& source, const Box& target, std::array<uint32_t, 4> extents,
                            const std::vector<Event>& waits) {
+  // The command's arrays begin with the innermost dimension, those of a Box with the outermost one.
   std::ranges::reverse(extents);
   std::array from = source.begin, to = target.begin;
   std::ranges::reverse(from);
@@ -77,6 +79,7 @@ BatchEvent Recording::Copy(const Buffer& source, const Buffer& target,
 
 BatchEvent Recording::Fill(const Box& target, std::array<uint32_t, 4> extents, const Bytes& pattern,
                            const std::vector<Event>& waits) {
+  // The command's arrays begin with the innermost dimension, those of a Box with the outermost one.
   std::ranges::reverse(extents);
   std::array origin = target.begin;
   std::ranges::reverse(origin);

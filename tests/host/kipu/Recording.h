@@ -22,8 +22,8 @@ Bytes ToBytes(const std::vector<T>& values) {
   return Bytes(begin, begin + values.size() * sizeof(T));
 }
 
-// A position in a buffer. The buffer has the extents `extents`, in the order batches, rows, columns
-// and channels; the channels are counted in bytes.
+// A position in a buffer, at which a command begins to read or write. The buffer has the extents
+// `extents`, in the order batches, rows, columns and channels; the channels are counted in bytes.
 struct Box {
   quiren::kipu::Buffer buffer;
   std::array<uint32_t, 4> extents, begin = {};
@@ -38,7 +38,8 @@ class Recording {
   // Commands of a batch that is out of order only wait for the events that they name.
   explicit Recording(bool isOutOfOrder = false);
 
-  // Create a buffer, a constant, or a buffer that is a part of another one.
+  // Create a buffer, a constant, or a buffer that is a part of another one. `flags` are
+  // quiren::kipu::BufferFlags. Sizes and `origin`, where the part begins, are in bytes.
   Buffer Create(const std::string& name, uint32_t size,
                 uint64_t flags = quiren::kipu::kOperandBuffer);
   Buffer CreateConstant(const Bytes& bytes);
@@ -52,6 +53,7 @@ class Recording {
              const std::vector<Event>& waits = {});
   // Copies as many bytes as both buffers have.
   Event Copy(const Buffer& source, const Buffer& target, const std::vector<Event>& waits = {});
+  // Fills each row with the bytes of `pattern`, again and again.
   Event Fill(const Box& target, std::array<uint32_t, 4> extents, const Bytes& pattern,
              const std::vector<Event>& waits = {});
   Event Record(uint32_t code, const void* command, const std::vector<Event>& waits = {});
@@ -70,6 +72,7 @@ class Recording {
 // A pattern in the simulated player. Its arguments are the buffers that its commands name.
 class PlayedPattern {
  public:
+  // Loads the pattern, and allocates memory for its arguments.
   explicit PlayedPattern(const Bytes& pattern);
   ~PlayedPattern();
 
@@ -77,7 +80,8 @@ class PlayedPattern {
   bool IsValid() const { return pattern_ != nullptr; }
   // Returns the names of the arguments.
   std::vector<std::string> GetNames() const;
-  // Returns a list of numbers that the player knows about the pattern.
+  // Returns a list of numbers that the player knows about the pattern. `item` says which: it is a
+  // quiren::kipu::PatternInfo, such as kArgumentSizes.
   std::vector<uint32_t> GetList(uint32_t item) const;
 
   // Executes the pattern. Returns false if that fails.

@@ -12,7 +12,8 @@ namespace quiren::host::xrp {
 using vpu::OpType;
 
 // A factor as records hold it: a multiplier with 31 fractional bits, and a shift to the right or,
-// in other records, to the left.
+// in other records, to the left. For example, 8 is 0.5 * 2^4: the multiplier is 2^30, and the shift
+// to the left is 4.
 struct Factor {
   explicit Factor(double factor) {
     const double fraction = std::frexp(factor, &exponent);
@@ -49,6 +50,7 @@ inline constexpr vpu::Dims3 kTile = {1, 1, 1};
 inline constexpr vpu::Dims4 kTile4 = {1, 1, 1, 1};
 
 // Runs an operation with the parameters `base` after change(parameters) has changed some of them.
+// `size` is that of its only output, in bytes.
 template <class Params, class F>
 Outputs RunChanged(OpType type, const Params& base, F change, const std::vector<Bytes>& inputs,
                    size_t size) {

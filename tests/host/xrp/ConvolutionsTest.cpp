@@ -19,15 +19,38 @@ using kernels::Type;
 using vpu::OpType;
 
 constexpr int kZeroX = 131, kZeroY = 7;  // the zero points of input and result
+constexpr int kMinY = 20, kMaxY = 240;   // the result is limited to these 8-bit values
+constexpr int kBatch = 2;
+
+// The DSP's programs for convolutions that are neither dilated nor transposed. Records name them by
+// these numbers. They differ in the layout of the filter: see Problem::PackFilter.
+enum Program {
+  kNoProgram = 0,  // for other convolutions, whose type tells enough
+  kTiles = 1,
+  kTwoHalves1 = 2,
+  kTwoHalves2 = 3,
+  kPlain = 4,
+  k3x3 = 5,
+  k1x1 = 6,
+  kDepthwise = 7,
+  kFloat16 = 8,
+  kFirstLayer = 9,
+};
+
+// Where the field `flags` of a record has the number of the program.
+constexpr int kProgramShift = 2;
 
 // A convolution, its extents, and how the DSP computes it.
 struct Case {
+  // In the names of types, DW stands for depthwise, PC for a scale per output channel, DI for
+  // dilated, and DECONV for transposed.
   OpType type;
-  int kernel;  // the number of the DSP's program, if the type has several
+  Program program;
   struct {
     int width, height, channels;
   } input;
-  int outputs, width, height;  // of the filter
+  int outputs;        // the number of output channels
+  int width, height;  // of the filter
   struct {
     int stride = 1, dilation = 1, groups = 1;
     int tile = 64;  // how many outputs the DSP computes at a time
@@ -38,7 +61,8 @@ struct Case {
 // Returns the next multiple of `unit`.
 int Align(int count, int unit) { return (count + unit - 1) / unit * unit; }
 
-// A convolution with random numbers.
+// A convolution with random numbers. `Run` computes it by the DSP, and `Compute` by the plain
+// kernel.
 class Problem {
  public:
   explicit Problem(const Case& tested) : case_(tested) {
@@ -59,8 +83,10 @@ class Problem {
     rows_ = getExtent(tested.input.height, tested.height);
     columns_ = getExtent(tested.input.width, tested.width);
 
-    image_ = MakeBytes(2 * tested.input.height * tested.input.width * tested.input.channels);
+    image_ = MakeBytes(kBatch * tested.input.height * tested.input.width * tested.input.channels);
     weights_ = MakeBytes(tested.outputs * GetTaps());
+    // The DSP multiplies sums by multiplier / 2^31 / 2^shift. The plain kernel takes the same
+    // factor as a float.
     for (int i = 0; i < tested.outputs; ++i) {
       bias_.push_back(i * 100 - 500);
       multipliers_.push_back((1 << 30) + (isPerChannel_ ? i * 12345 : 0));
@@ -74,7 +100,7 @@ class Problem {
     const std::vector<Bytes> buffers = {image_, PackFilter(), ToBytes(FoldBias()),
                                         isPerChannel_ ? ToBytes(multipliers_) : Bytes(),
                                         isPerChannel_ ? ToBytes(shifts_) : Bytes()};
-    const std::vector<size_t> sizes = {size_t(2 * rows_ * columns_ * case_.outputs)};
+    const std::vector<size_t> sizes = {size_t(kBatch * rows_ * columns_ * case_.outputs)};
     if (isTransposed_) {
       vpu::DeconvParams params;
       Fill(params);
@@ -85,6 +111,8 @@ class Problem {
     if (isDilated_) {
       vpu::DilatedConvParams params;
       Fill(params);
+      // Records tell the padding by offsetX and offsetY: the pixel where the middle of the first
+      // window lies.
       params.stride = case_.how.stride;
       params.dilation = case_.how.dilation;
       params.offsetX = (case_.how.dilation * (case_.width - 1) + 1) / 2 - case_.how.padding;
@@ -94,7 +122,7 @@ class Problem {
     vpu::ConvParams params;
     Fill(params);
     params.stride = case_.how.stride;
-    params.flags = case_.kernel << 2;
+    params.flags = case_.program << kProgramShift;
     params.numGroups = case_.how.groups;
     params.offsetX = case_.width / 2 - case_.how.padding;
     params.offsetY = case_.height / 2 - case_.how.padding;
@@ -110,10 +138,11 @@ class Problem {
     if (isDepthwise_) filter.shape = {1, case_.height, case_.width, case_.outputs};
     filter.zeroPoint = zeroFilter_;
     isPerChannel_ ? void(filter.scales = scales_) : void(filter.scale = scales_[0]);
-    Bytes result(2 * rows_ * columns_ * case_.outputs);
-    const Tensor x{Type::kUInt8, {2, height, width, channels}, image_.data(), 1, kZeroX};
+    Bytes result(kBatch * rows_ * columns_ * case_.outputs);
+    const Tensor x{Type::kUInt8, {kBatch, height, width, channels}, image_.data(), 1, kZeroX};
     const Tensor bias{Type::kInt32, {case_.outputs}, bias_.data()};
-    const Tensor y{Type::kUInt8, {2, rows_, columns_, case_.outputs}, result.data(), 1, kZeroY};
+    const Tensor y{
+        Type::kUInt8, {kBatch, rows_, columns_, case_.outputs}, result.data(), 1, kZeroY};
     const kernels::Padding padding{case_.how.padding, case_.how.padding, case_.how.padding,
                                    case_.how.padding};
     kernels::Compute({isTransposed_  ? Op::kTransposeConv2D
@@ -123,8 +152,8 @@ class Problem {
                        .stride = {case_.how.stride, case_.how.stride},
                        .dilation = {case_.how.dilation, case_.how.dilation},
                        .groups = case_.how.groups,
-                       .low = 20 - kZeroY,
-                       .high = 240 - kZeroY}},
+                       .low = kMinY - kZeroY,
+                       .high = kMaxY - kZeroY}},
                      {&x, &filter, &bias}, {&y});
     return result;
   }
@@ -146,7 +175,7 @@ class Problem {
                     extent(case_.input.height)};
     params.output = {extent(case_.outputs), extent(columns_), extent(rows_)};
     params.tile = {extent(case_.how.tile), 1, 1};
-    params.batch = 2;
+    params.batch = kBatch;
     params.kernelW = case_.width;
     params.kernelH = case_.height;
     params.quantizedScale = isPerChannel_ ? 0 : multipliers_[0];
@@ -154,15 +183,16 @@ class Problem {
     params.zeroPtInput = kZeroX;
     params.zeroPtCoeff = zeroFilter_;
     params.zeroPtOutput = kZeroY;
-    params.reluMin = 20;
-    params.reluMax = 240;
+    params.reluMin = kMinY;
+    params.reluMax = kMaxY;
   }
 
   // Returns whether the DSP's program expects weights as signed numbers: 128 less than the original
   // ones.
   bool HasSignedWeights() const {
-    return !isPerChannel_ && !isDilated_ && case_.kernel != 4 && case_.kernel != 7;
+    return !isPerChannel_ && !isDilated_ && case_.program != kPlain && case_.program != kDepthwise;
   }
+  // Returns a weight as the DSP's program expects it.
   uint8_t GetWeight(int output, int row, int column, int input) const {
     const int tap = (row * case_.width + column) * inputs_ + input;
     const uint8_t weight =
@@ -195,7 +225,7 @@ class Problem {
               }
             }
           }
-        } else if (case_.kernel == 1 || isDepthwise_) {
+        } else if (case_.program == kTiles || isDepthwise_) {
           for (int h = 0; h < height; ++h) {
             for (int w = 0; w < width; ++w) {
               for (int c = 0; c < inputs_; ++c) {
@@ -204,7 +234,7 @@ class Problem {
               }
             }
           }
-        } else if (case_.kernel == 4) {
+        } else if (case_.program == kPlain) {
           for (int o = first; o < first + count; ++o) {
             for (int h = 0; h < height; ++h) {
               for (int w = 0; w < width; ++w) {
@@ -212,7 +242,7 @@ class Problem {
               }
             }
           }
-        } else if (case_.kernel >= 5) {
+        } else if (case_.program >= k3x3) {
           for (int o = first; o < first + count; ++o) {
             for (int c = 0; c < inputs_; ++c) {
               for (int h = 0; h < height; ++h) {
@@ -290,7 +320,9 @@ class Problem {
   // to the sums, unless the program subtracts these itself.
   std::vector<int32_t> FoldBias() const {
     std::vector<int32_t> folded = bias_;
-    if (isTransposed_ || isDilated_ || case_.kernel == 4 || case_.kernel == 7) return folded;
+    if (isTransposed_ || isDilated_ || case_.program == kPlain || case_.program == kDepthwise) {
+      return folded;
+    }
     const int taps = GetTaps();
     for (int o = 0; o < case_.outputs; ++o) {
       int sum = 0;  // of the weights
@@ -302,7 +334,7 @@ class Problem {
       // nothing.
       if (isPerChannel_) {
         folded[o] += sum * (128 - kZeroX);
-      } else if (case_.kernel <= 3) {
+      } else if (case_.program <= kTwoHalves2) {
         folded[o] += sum * (128 - kZeroX) + (zeroFilter_ * kZeroX - 128 * 128) * taps;
       } else {
         folded[o] += (taps * zeroFilter_ - sum) * kZeroX;
@@ -324,27 +356,31 @@ class Problem {
 MATCHER(IsWithinAStep, "") { return std::abs(std::get<0>(arg) - std::get<1>(arg)) <= 1; }
 
 TEST(Convolutions, AgreeWithThePlainKernels) {
+  using enum OpType;
+  // Each row has the type, the program, the input's width, height and channels, the number of
+  // output channels, the filter's width and height, and what differs from the defaults of
+  // Case::how.
   const Case cases[] = {
-      {OpType::CONV2D, 1, {7, 5, 6}, 70, 3, 3},
-      {OpType::CONV2D, 1, {9, 9, 16}, 130, 1, 1, {.tile = 128, .padding = 0}},
-      {OpType::CONV2D, 2, {7, 5, 3}, 70, 2, 3, {.tile = 70}},
-      {OpType::CONV2D, 3, {7, 5, 5}, 9, 5, 1, {.stride = 2, .tile = 4, .padding = 0}},
-      {OpType::CONV2D, 4, {4, 4, 5}, 6, 3, 3, {.tile = 4}},
-      {OpType::CONV2D, 5, {7, 5, 4}, 10, 3, 3, {.tile = 4}},
-      {OpType::CONV2D, 6, {7, 5, 4}, 10, 1, 1, {.tile = 4, .padding = 0}},
-      {OpType::CONV2D, 9, {9, 9, 3}, 8, 3, 3, {.stride = 2, .tile = 3}},
-      {OpType::GROUPCONV2D, 2, {7, 5, 12}, 15, 3, 3, {.groups = 3, .tile = 3}},
-      {OpType::DWCONV2D, 7, {9, 9, 70}, 70, 3, 3, {.stride = 2}},
-      {OpType::PCCONV2D, 1, {7, 5, 6}, 70, 3, 3},
-      {OpType::PCCONV2D, 3, {7, 5, 6}, 7, 3, 3, {.tile = 5}},
-      {OpType::PCDWCONV2D, 7, {7, 5, 70}, 70, 3, 3},
-      {OpType::DICONV2D, 0, {13, 11, 5}, 7, 3, 3, {.dilation = 2, .tile = 4, .padding = 2}},
-      {OpType::DIPCCONV2D, 0, {13, 11, 5}, 7, 2, 3, {.dilation = 3, .tile = 4, .padding = 0}},
-      {OpType::DIDWCONV2D, 0, {13, 11, 40}, 40, 3, 3, {.dilation = 2, .tile = 32, .padding = 2}},
-      {OpType::DIPCDWCONV2D, 0, {13, 11, 40}, 40, 3, 3, {.dilation = 4, .tile = 32, .padding = 4}},
-      {OpType::DECONV2D, 0, {5, 6, 3}, 10, 3, 3, {.stride = 2, .tile = 4}},
-      {OpType::DECONV2D, 0, {5, 6, 3}, 3, 2, 4, {.stride = 1, .tile = 3}},
-      {OpType::DECONV2D, 0, {5, 6, 3}, 3, 4, 4, {.stride = 3, .tile = 2, .padding = 0}},
+      {CONV2D, kTiles, {7, 5, 6}, 70, 3, 3},
+      {CONV2D, kTiles, {9, 9, 16}, 130, 1, 1, {.tile = 128, .padding = 0}},
+      {CONV2D, kTwoHalves1, {7, 5, 3}, 70, 2, 3, {.tile = 70}},
+      {CONV2D, kTwoHalves2, {7, 5, 5}, 9, 5, 1, {.stride = 2, .tile = 4, .padding = 0}},
+      {CONV2D, kPlain, {4, 4, 5}, 6, 3, 3, {.tile = 4}},
+      {CONV2D, k3x3, {7, 5, 4}, 10, 3, 3, {.tile = 4}},
+      {CONV2D, k1x1, {7, 5, 4}, 10, 1, 1, {.tile = 4, .padding = 0}},
+      {CONV2D, kFirstLayer, {9, 9, 3}, 8, 3, 3, {.stride = 2, .tile = 3}},
+      {GROUPCONV2D, kTwoHalves1, {7, 5, 12}, 15, 3, 3, {.groups = 3, .tile = 3}},
+      {DWCONV2D, kDepthwise, {9, 9, 70}, 70, 3, 3, {.stride = 2}},
+      {PCCONV2D, kTiles, {7, 5, 6}, 70, 3, 3},
+      {PCCONV2D, kTwoHalves2, {7, 5, 6}, 7, 3, 3, {.tile = 5}},
+      {PCDWCONV2D, kDepthwise, {7, 5, 70}, 70, 3, 3},
+      {DICONV2D, kNoProgram, {13, 11, 5}, 7, 3, 3, {.dilation = 2, .tile = 4, .padding = 2}},
+      {DIPCCONV2D, kNoProgram, {13, 11, 5}, 7, 2, 3, {.dilation = 3, .tile = 4, .padding = 0}},
+      {DIDWCONV2D, kNoProgram, {13, 11, 40}, 40, 3, 3, {.dilation = 2, .tile = 32, .padding = 2}},
+      {DIPCDWCONV2D, kNoProgram, {13, 11, 40}, 40, 3, 3, {.dilation = 4, .tile = 32, .padding = 4}},
+      {DECONV2D, kNoProgram, {5, 6, 3}, 10, 3, 3, {.stride = 2, .tile = 4}},
+      {DECONV2D, kNoProgram, {5, 6, 3}, 3, 2, 4, {.stride = 1, .tile = 3}},
+      {DECONV2D, kNoProgram, {5, 6, 3}, 3, 4, 4, {.stride = 3, .tile = 2, .padding = 0}},
   };
   for (const Case& tested : cases) {
     SCOPED_TRACE(&tested - cases);
@@ -365,8 +401,9 @@ TEST(Convolutions, ComputeInHalfPrecision) {
   params.tile = {2, 1, 1};
   params.kernelW = 2;
   params.kernelH = 1;
-  params.offsetX = 1;
-  params.flags = 8 << 2 | 1 << 9;  // program 8, half precision
+  params.offsetX = 1;  // no padding: the middle of the first window lies at pixel 1
+  constexpr int kIsHalfPrecision = 1 << 9;
+  params.flags = kFloat16 << kProgramShift | kIsHalfPrecision;
   params.F32_reluMax = 6;
   const std::vector<uint16_t> image = {0x3C00, 0x4000, 0x4500};           // 1, 2, 5
   const std::vector<uint16_t> filter = {0x3C00, 0x3C00, 0x3C00, 0xBC00};  // 1, 1; 1, -1
@@ -374,12 +411,14 @@ TEST(Convolutions, ComputeInHalfPrecision) {
   const Outputs outputs = RunOperation(vpu::OpType::CONV2D, params,
                                        {ToBytes(image), ToBytes(filter), ToBytes(bias)}, {8});
   EXPECT_EQ(outputs.code, 0u);
-  EXPECT_THAT(
-      outputs.Get<uint16_t>(),
-      testing::ElementsAre(0x4300, 0x3C00, 0x4600, 0));  // 3.5, 1, 6, 0; the last two are clamped
+  // 1 + 2 + 0.5 = 3.5 and 1 - 2 + 2 = 1 for the first two pixels. For the last two, 2 + 5 + 0.5 is
+  // clamped to 6, and 2 - 5 + 2 to 0.
+  EXPECT_THAT(outputs.Get<uint16_t>(), testing::ElementsAre(0x4300, 0x3C00, 0x4600, 0));
 }
 
 TEST(Pools, IgnoreThePartOfAWindowOutsideOfTheImage) {
+  // An image of 3 x 3 pixels has four windows of 3 x 3, around its corners. Each has only 2 x 2
+  // pixels inside of the image.
   vpu::PoolParams params;
   params.input = {1, 3, 3};
   params.output = {1, 2, 2};
@@ -393,20 +432,27 @@ TEST(Pools, IgnoreThePartOfAWindowOutsideOfTheImage) {
   params.reluMax = 255;
   const Bytes image = {10, 20, 30, 40, 50, 60, 70, 80, 90};
   EXPECT_EQ(RunOperation(OpType::POOL2D, params, {image}, {4}).buffers[0], Bytes({50, 60, 80, 90}));
+
   params.type = 1;  // the mean, not the maximum
   EXPECT_EQ(RunOperation(OpType::POOL2D, params, {image}, {4}).buffers[0], Bytes({30, 40, 60, 70}));
+
+  // The result has another scale and zero point than the image: it is (mean - 10) / 2. The last
+  // one, 30, is limited to 29.
   params.qFlag = 1;
-  params.multiplierOut = 1 << 30;  // results are half of the means
-  params.leftShift = 20;
+  params.multiplierOut = 1 << 30;  // 1/2, with 31 fractional bits
+  params.leftShift = 20;           // cancels shiftOut
   params.shiftOut = 20;
   params.zeroPtOutput = 0;
   params.reluMax = 29;
   EXPECT_EQ(RunOperation(OpType::POOL2D, params, {image}, {4}).buffers[0], Bytes({10, 15, 25, 29}));
+
   // No 8-bit type has such a zero point, and subtracting it from the bounds would overflow.
   params.zeroPtOutput = std::numeric_limits<int32_t>::min();
   EXPECT_NE(RunOperation(OpType::POOL2D, params, {image}, {4}).code, 0u);
   params.zeroPtOutput = 0;
-  // A window that covers the whole image has no padding, whatever the offsets say.
+
+  // A window that covers the whole image has no padding, whatever the offsets say. The mean of all
+  // pixels is 50, so the result is (50 - 10) / 2.
   params.output = {1, 1, 1};
   params.stride = 1;
   EXPECT_EQ(RunOperation(OpType::POOL2D, params, {image}, {1}).buffers[0], Bytes({20}));

@@ -26,7 +26,8 @@ std::vector<size_t> GetSizes(const std::vector<Bytes>& buffers) {
 // An image of 3 x 3 pixels, black but for the one in the middle.
 const Bytes kDot = {0, 0, 0, 0, 255, 0, 0, 0, 0};
 
-// Operations that compute each pixel from its neighbours.
+// Operations that compute each pixel from a window of 3 x 3 pixels around it, or of 5 x 5 pixels
+// for the bilateral filter.
 std::vector<Case> GetFilters() {
   auto gaussian = ForImage<vpu::GaussianParams>(3, 3);
   gaussian.borderType = kNearestBorder;
@@ -46,12 +47,14 @@ std::vector<Case> GetFilters() {
   bilateral.kernelSize = 5;
   bilateral.borderType = kNearestBorder;
   const Bytes alike = ToBytes(std::vector<uint16_t>(81, 1024));
-  const Bytes x = {1, 2, 3, 4, 5, 60};
+  const Bytes x = {1, 2, 3, 4, 5, 60};  // an image with the rows 1 2 3 and 4 5 60
   return {
+      // The window of each pixel contains the dot once, so the mean is 255 / 25.
       {"bilateral, with equal weights",
        ToRecord(CvOpType::qcv_BilateralFilter, bilateral),
        {kDot, alike, alike},
        {Bytes(9, 10)}},
+      // The dot, multiplied by the weights 1 2 1, 2 4 2 and 1 2 1, and divided by their sum, 16.
       {"Gaussian",
        ToRecord(CvOpType::qcv_GaussianBlur, gaussian),
        {kDot},
@@ -62,10 +65,14 @@ std::vector<Case> GetFilters() {
        ToRecord(CvOpType::qcv_BoxFilter, sum),
        {x},
        {ToBytes<uint16_t>({33, 144, 147, 24, 81, 84})}},
+      // The same sums, divided by 9.
       {"box mean", ToRecord(CvOpType::qcv_BoxFilter, mean), {x}, {{4, 16, 16, 3, 9, 9}}},
       {"median", ToRecord(CvOpType::qcv_MedianBlur, median), {x}, {{2, 3, 3, 4, 4, 5}}},
+      // Outside of the image, all pixels are 4.
       {"largest", ToRecord(CvOpType::qcv_Dilate, morphology), {x}, {{5, 60, 60, 5, 60, 60}}},
       {"smallest", ToRecord(CvOpType::qcv_Erode, morphology), {x}, {{1, 1, 2, 1, 1, 2}}},
+      // The slopes along x, and those along y. For example, the columns of the first pixel's window
+      // add up to 7 7 11 with the weights 1 2 1. So its slope along x is 11 - 7.
       {"Sobel",
        ToRecord(CvOpType::qcv_Sobel, sobel),
        {x},
@@ -79,6 +86,7 @@ std::vector<Case> GetPixels() {
       .width = 2, .height = 2, .src0_pitch = 2, .src1_pitch = 3, .dstPitch = 2, .elemSize = 1};
   vpu::AbsdiffParams wide{
       .width = 2, .height = 1, .src0_pitch = 2, .src1_pitch = 2, .dstPitch = 2, .elemSize = 2};
+  // In these records, the types of elements are 0 for UInt8, 1 for Int16 and 2 for Int8.
   const vpu::SubtractParams subtract{
       .width = 2, .height = 1, .src0_pitch = 2, .src1_pitch = 2, .dstPitch = 2, .dstKernelType = 1};
   vpu::SubtractParams narrow = subtract;
@@ -87,13 +95,15 @@ std::vector<Case> GetPixels() {
   threshold.cn = 0;  // records of this operation don't have the number of channels
   threshold.threshold = 100;
   threshold.maxValue = 255;
-  threshold.thresholdType = 2;
+  threshold.thresholdType = 2;  // sets pixels to 0 that aren't above the threshold
   return {
+      // The rows of the second image have a pitch of 3. So 99 lies between them, and is ignored.
       {"absolute difference",
        ToRecord(CvOpType::qcv_Absdiff, absdiff),
        {{10, 20, 30, 0}, {20, 10, 99, 30, 255}},
        {{10, 10, 0, 255}}},
-      {"of 16 bits",
+      // The second difference is 32768, and is limited to 32767.
+      {"absolute difference of 16 bits",
        ToRecord(CvOpType::qcv_Absdiff, wide),
        {ToBytes<int16_t>({-300, 32767}), ToBytes<int16_t>({300, -1})},
        {ToBytes<int16_t>({600, 32767})}},
@@ -101,7 +111,11 @@ std::vector<Case> GetPixels() {
        ToRecord(CvOpType::qcv_ImageDiff, subtract),
        {{10, 255}, {20, 0}},
        {ToBytes<int16_t>({-10, 255})}},
-      {"of Int8", ToRecord(CvOpType::qcv_ImageDiff, narrow), {{10, 128}, {20, 127}}, {{246, 128}}},
+      // 10 - 20 is -10, or 246 as a byte. -128 - 127 is limited to -128, or 128 as a byte.
+      {"difference of Int8",
+       ToRecord(CvOpType::qcv_ImageDiff, narrow),
+       {{10, 128}, {20, 127}},
+       {{246, 128}}},
       {"threshold",
        ToRecord(CvOpType::qcv_Threshold, threshold),
        {{100, 101, 255}},
@@ -114,7 +128,7 @@ std::vector<Case> GetSlopes() {
   auto canny = ForImage<vpu::CannyParams>(5, 3);
   canny.norm = 1;
   canny.low_thresh = 100;
-  canny.high_thresh = 799;
+  canny.high_thresh = 799;  // just below the gradient of the edge, which is 800
   vpu::CannyParams high = canny;
   high.high_thresh = 800;
   auto harris = ForImage<vpu::CornerHarrisParams>(3, 3);
@@ -133,14 +147,16 @@ std::vector<Case> GetSlopes() {
   flow.maxIters = 10;
   flow.borderType = kNearestBorder;
   flow.numPryLevels = 2;
+
   // An edge, and an image with a single maximum: whole, and every second pixel of it.
   const Bytes step = {0, 0, 200, 200, 200, 0, 0, 200, 200, 200, 0, 0, 200, 200, 200};
   Bytes hill(64), foot(16);
   for (int i = 0; i < 64; ++i) hill[i] = 250 - 3 * ((i % 8 - 3) * (i % 8 - 3) + (i / 8) * (i / 8));
   for (int i = 0; i < 16; ++i) foot[i] = hill[i / 4 * 16 + i % 4 * 2];
-  const Bytes points = ToBytes<float>({3.25f, 4, 100, 4});
+  const Bytes points = ToBytes<float>({3.25f, 4, 100, 4});  // (3.25, 4) and (100, 4)
   return {
-      // The gradient is 4 * 200 on both sides of the edge. Only one of them is marked.
+      // The gradient is 4 * 200 on both sides of the edge. Only one of them is marked. The second
+      // output is working memory, which the simulator leaves as it is.
       {"Canny",
        ToRecord(CvOpType::qcv_Canny, canny),
        {step},
@@ -155,6 +171,8 @@ std::vector<Case> GetSlopes() {
        ToRecord(CvOpType::qcv_CornerHarris, harris),
        {kDot},
        {ToBytes<int16_t>({32, 79, 32, 79, 191, 79, 32, 79, 32})}},
+      // Looks for the points of one image in the next one. Both images are the same, so the first
+      // point stays where it is. The second point lies outside of the image, so it isn't found.
       {"optical flow",
        ToRecord(CvOpType::qcv_CalcOpticalFlowPyrLK, flow),
        {hill, foot, hill, foot, points},
@@ -162,10 +180,14 @@ std::vector<Case> GetSlopes() {
   };
 }
 
-// Conversions between RGB and YUV. Modes and types tell how the channels are ordered.
+// Conversions between RGB and YUV. Modes and types tell how the channels are ordered. A planar YUV
+// image has a buffer for each channel. A semi-planar one has a buffer for Y, and another one in
+// which U and V alternate.
 std::vector<Case> GetColors() {
   const vpu::ColorConversionParams params{
       .width = 2, .height = 2, .pitchRgb = 2, .pitchY = 2, .pitchUV = 2, .elemSize = 1, .rgbCn = 3};
+  // Returns the record of a conversion. `spec` is 0 for the standard BT.709, and has other values
+  // for BT.601. `channels` is the number of RGB channels: 3, or 4 with an opacity.
   const auto make = [&](CvOpType type, uint8_t mode, uint8_t spec, uint8_t channels) {
     vpu::ColorConversionParams changed = params;
     changed.mode = mode;
@@ -173,6 +195,10 @@ std::vector<Case> GetColors() {
     changed.rgbCn = channels;
     return ToRecord(type, changed);
   };
+
+  // Images of 2 x 2 red pixels. In BT.601, red has Y = 81, U = 90 and V = 240. In BT.709, it has
+  // Y = 63, U = 102 and V = 240. These numbers are rounded, so the way back gives (254, 0, 0)
+  // or (255, 1, 0).
   const Bytes red = {255, 0, 0, 255, 0, 0, 255, 0, 0, 255, 0, 0};
   const Bytes opaque = {255, 0, 0, 7, 255, 0, 0, 7, 255, 0, 0, 7, 255, 0, 0, 7};
   const Bytes luma601 = {81, 81, 81, 81}, luma709 = {63, 63, 63, 63};
@@ -183,6 +209,7 @@ std::vector<Case> GetColors() {
        make(CvOpType::qcv_RGB2YUV420sp, 6, 255, 4),
        {opaque},
        {luma601, {90, 240}}},
+      // U and V are 128, so all pixels are grey. Y = 16 is black, and Y from 235 on is white.
       {"from planar",
        make(CvOpType::qcv_YUV420p2RGB, 2, 1, 3),
        {{16, 126, 235, 255}, {128}, {128}},
@@ -204,15 +231,19 @@ std::vector<Case> GetColors() {
 
 // Rotations, and images that are moved or resized by a matrix.
 std::vector<Case> GetTransforms() {
-  const auto rotate = [](uint8_t degree, int32_t width, int32_t height) {
+  // Returns the record to rotate an image of 3 x 2 pixels. `turn` is 0 for 90 degrees clockwise, 1
+  // for 180 degrees, and 2 for 90 degrees counter-clockwise. The result has the extents `width` and
+  // `height`.
+  const auto rotate = [](uint8_t turn, int32_t width, int32_t height) {
     return ToRecord(CvOpType::qcv_RotateImage, vpu::RotationParams{.srcPitch = 3,
                                                                    .srcWidth = 3,
                                                                    .srcHeight = 2,
                                                                    .dstPitch = width,
                                                                    .dstWidth = width,
                                                                    .dstHeight = height,
-                                                                   .degree = degree});
+                                                                   .degree = turn});
   };
+  // Pixels from outside of the image are 90. The others are interpolated linearly.
   const vpu::WarpParams warp{.srcPitch = 4,
                              .srcWidth = 4,
                              .srcHeight = 1,
@@ -225,8 +256,10 @@ std::vector<Case> GetTransforms() {
                              .borderType = kFixedBorder,
                              .borderValueC1 = 90};
   vpu::WarpParams nearest = warp;
-  nearest.interpolationType = 0;
+  nearest.interpolationType = 0;  // takes the nearest pixel instead
   const Bytes x = {1, 2, 3, 4, 5, 6}, row = {10, 20, 30, 40};
+  // Matrices, row by row. They map a point of the image to one of the result: 2 or 0.5 pixels
+  // further to the right, or with halved coordinates.
   const Bytes moved = ToBytes<float>({1, 0, 2, 0, 1, 0}),
               half = ToBytes<float>({1, 0, .5, 0, 1, 0}),
               smaller = ToBytes<float>({1, 0, 0, 0, 1, 0, 0, 0, 2});
@@ -267,17 +300,22 @@ std::vector<Case> GetCounts() {
                                  .cn = 1,
                                  .cellWidth = 2,
                                  .cellHeight = 2,
-                                 .srcKernelType = 4,
-                                 .dstKernelType = 4};
+                                 .srcKernelType = 4,   // Int32
+                                 .dstKernelType = 4};  // Int32
   vpu::ComponentParams components{.srcWidth = 4, .srcHeight = 3, .srcStride = 4, .dstStride = 4};
   const vpu::CommandRecord edges = ToRecord(CvOpType::qcv_ConnectedComponent, components);
-  components.connectivityType = 1;
-  const Bytes regions = {0, 1, 0, 9, 1, 0, 0, 9, 1, 1, 0, 0};
+  components.connectivityType = 1;  // pixels that touch at a corner are connected, too
+
+  const Bytes regions = {0, 1, 0, 9,  //
+                         1, 0, 0, 9,  //
+                         1, 1, 0, 0};
   return {
       {"histogram",
        ToRecord(CvOpType::qcv_CalcHist, histogram),
        {{7, 0, 7, 255, 255, 7}},
        {ToBytes(counts)}},
+      // Each number is the sum of all pixels above it and to its left. So the first row and the
+      // first column of the 4 x 3 numbers are 0.
       {"integral",
        ToRecord(CvOpType::qcv_Integral, integral),
        {{1, 2, 3, 4, 5, 255}},
@@ -287,6 +325,8 @@ std::vector<Case> GetCounts() {
        ToRecord(CvOpType::qcv_CellBasedSumExtract, cells),
        {ToBytes<int32_t>({0, 0, 0, 0, 0, 0, 1, 3, 6, 10, 0, 6, 14, 24, 36})},
        {ToBytes<int32_t>({14, 22})}},
+      // Each pixel gets the number of its region. Pixel 1 of the first row only touches a corner of
+      // the region below it.
       {"regions connected by edges",
        edges,
        {regions},
@@ -324,10 +364,13 @@ std::vector<Case> GetSizeChanges() {
                                 .dstHeight = 1,
                                 .elemSize = 1,
                                 .cn = 1};
+  // Returns a case that resizes the image 0 100 to four pixels. `interpolation` is 0 for the
+  // nearest pixel, 1 for linear and 2 for cubic.
   const auto resized = [&](const char* name, uint8_t interpolation, Bytes expected) {
     resize.interpolation = interpolation;
     return Case{name, ToRecord(CvOpType::qcv_Resize, resize), {{0, 100}}, {std::move(expected)}};
   };
+  // Resizes an image with two channels from two to four pixels.
   vpu::UvResizeParams channels{.inputN = 1,
                                .inputH = 1,
                                .inputW = 2,
@@ -349,7 +392,9 @@ std::vector<Case> GetSizeChanges() {
       resized("linear", 1, {0, 25, 75, 100}),
       // A quarter of a pixel behind a pixel, the weights are -27, 225, 67 and -9, divided by 256.
       resized("cubic", 2, {0, 23, 77, 111}),
+      // The pixels of the result lie at 0, 0.5, 1 and 1.5 in the image.
       {"channels", plain, {{0, 200, 100, 0}}, {{0, 200, 50, 100, 100, 0, 100, 0}}},
+      // Here, they lie at 0, 1/3, 2/3 and 1.
       {"channels with aligned corners",
        ToRecord(CvOpType::qcv_UVResize, channels),
        {{0, 210, 90, 0}},
@@ -357,11 +402,12 @@ std::vector<Case> GetSizeChanges() {
   };
 }
 
-// Images of a single pixel, whose neighbours all lie outside.
+// Images of a single pixel, whose neighbours all lie outside. They have the same value as the
+// pixel, so it doesn't change.
 std::vector<Case> GetSinglePixels() {
   auto gaussian = ForImage<vpu::GaussianParams>(1, 1);
   gaussian.elemSize = 2;
-  gaussian.kernelType = 1;
+  gaussian.kernelType = 1;  // a window of 5 x 5 pixels
   gaussian.borderType = kMirroredBorder;
   const vpu::PyramidDownParams down{.srcWidth = 1,
                                     .srcHeight = 1,
@@ -416,8 +462,8 @@ TEST(CvOperations, ComputeSmallImages) {
   }
 }
 
-// The DSP must answer a damaged record, and must not access memory outside of its buffers, which
-// sanitizers would notice.
+// Replaces each byte of the parameters by several values, one at a time. The DSP must answer a
+// damaged record, and must not access memory outside of its buffers, which sanitizers would notice.
 TEST(CvOperations, SurviveDamagedRecords) {
   for (const Case& tested : GetCases()) {
     for (size_t i = 0; i < vpu::kParameterBytes; ++i) {
@@ -439,17 +485,24 @@ TEST(CvOperations, AnswerWrongRecordsWithACode) {
     change(changed);
     return RunRecord(ToRecord(CvOpType::qcv_GaussianBlur, changed), {kDot}, {9}).code;
   };
-  EXPECT_EQ(run([](auto&) {}), 0u);
+  EXPECT_EQ(run([](auto&) {}), 0u);  // without a change, the record is right
+
+  // The buffers have room for 3 x 3 pixels.
   EXPECT_EQ(run([](auto& changed) { changed.height = 4; }), kOutsideOfBuffer);
   EXPECT_EQ(run([](auto& changed) { changed.dstPitch = 0x7FFFFFFF; }), kOutsideOfBuffer);
+  // There is no such window, and no such border.
   EXPECT_EQ(run([](auto& changed) { changed.kernelType = 255; }), kInvalidArgument);
   EXPECT_EQ(run([](auto& changed) { changed.borderType = 4; }), kInvalidArgument);
+
+  // The DSP has the operation in version 1.0, not 2.0.
   vpu::CommandRecord record = ToRecord(CvOpType::qcv_GaussianBlur, params);
   auto head = record.Get<vpu::CvOperation>();
   head.version = 0x200;
   record.Set(head);
   EXPECT_EQ(RunRecord(record, {kDot}, {9}).code, kOtherVersion);
 
+  // A warp needs the inverse of its matrix. This one has none, because its second column is twice
+  // the first one.
   const vpu::WarpParams warp{.srcPitch = 3,
                              .srcWidth = 3,
                              .srcHeight = 3,

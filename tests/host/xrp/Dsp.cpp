@@ -13,14 +13,16 @@ namespace {
 // if the DSP reads or writes behind its end.
 class Buffers {
  public:
+  // Adds a buffer with these contents. Returns its device address and its size.
   BufferEntry Add(Bytes bytes) {
     Bytes& added = bytes_.emplace_back(std::move(bytes));
     const BufferEntry entry = {address_, static_cast<uint32_t>(added.size())};
     memory_.Add({added.data(), entry.address, entry.size});
-    address_ += (entry.size / kPage + 2) * kPage;
+    address_ += (entry.size / kPage + 2) * kPage;  // leaves at least a page between two buffers
     return entry;
   }
   const soc::Memory& memory() const { return memory_; }
+  // Returns the contents of the buffer that was added as number `i`, counted from 0.
   const Bytes& Get(size_t i) const { return *std::next(bytes_.begin(), i); }
 
  private:
@@ -34,6 +36,7 @@ class Buffers {
 
 Outputs RunRecord(vpu::CommandRecord record, const std::vector<Bytes>& inputs,
                   const std::vector<size_t>& outputSizes) {
+  // Add the buffers of the operation. The record refers to them by their numbers in `table`.
   Buffers buffers;
   std::vector<BufferEntry> table;
   const auto add = [&](const Bytes& bytes) {
@@ -56,11 +59,11 @@ Outputs RunRecord(vpu::CommandRecord record, const std::vector<Bytes>& inputs,
   soc::Signals signals;
   const std::unique_ptr<soc::Job> job =
       soc::FindSimulator(soc::AcceleratorType::kVpu)
-          ->Start({soc::AcceleratorType::kVpu,
-                   0,
-                   {{reinterpret_cast<uint8_t*>(&request), sizeof request}},
-                   buffers.memory(),
-                   &signals});
+          ->Start({.type = soc::AcceleratorType::kVpu,
+                   .core = 0,
+                   .buffers = {{reinterpret_cast<uint8_t*>(&request), sizeof request}},
+                   .memory = buffers.memory(),
+                   .signals = &signals});
   const bool isDone = job->Run() == soc::Job::State::kDone;
 
   // The record, the table and the code are the buffers behind those in the table.

@@ -79,7 +79,7 @@ Params ForImage(int32_t width, int32_t height) {
   return params;
 }
 
-// Returns the record of an image operation.
+// Returns the record of an image operation in version 1.0 (0x100), the only one that the DSP has.
 template <class Params>
 vpu::CommandRecord ToRecord(vpu::CvOpType type, Params params) {
   if constexpr (requires { params.structSize; }) params.structSize = sizeof params;

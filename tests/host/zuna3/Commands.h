@@ -11,7 +11,8 @@
 
 namespace quiren::host::zuna3 {
 
-// A field of any command, and its value: a number or an enumerator.
+// A field of any command, and its value: a number or an enumerator. For instance,
+// {POOL_CFG::size_w, 3} sets the field size_w of the command POOL_CFG to 3.
 struct FieldValue {
   CommandId command;
   uint8_t field;
@@ -23,6 +24,7 @@ struct FieldValue {
 };
 using Fields = std::vector<FieldValue>;
 
+// Returns the fields of both lists. If a field is in both, its value in `more` counts.
 inline Fields operator+(Fields fields, const Fields& more) {
   fields.insert(fields.end(), more.begin(), more.end());
   return fields;
@@ -72,6 +74,7 @@ class Commands {
 // engine loads.
 class StageTest : public SimulatorTest {
  protected:
+  // Executes a packet for CFLD with these fields. Engines that get `tables` then find the tables.
   void LoadTables(const Fields& fields) {
     tables.Load(*loaded_.emplace_back(std::make_unique<Commands>(fields)));
   }
@@ -86,7 +89,7 @@ using zuna::kHalf;
 using zuna::kInt16;
 using zuna::kInt8;
 using zuna::kUInt8;
-using zuna::MakeTensor;
+using zuna::MakeTensor;  // MakeTensor(type, {batches, rows, columns, channels}, values)
 
 // Returns a device address in units of 16 bytes, as fields hold it.
 constexpr int64_t InUnits(uint32_t address) { return address / 16; }

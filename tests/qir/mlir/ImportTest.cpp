@@ -48,12 +48,14 @@ TEST_F(ImportTest, GivesTheTextOfASmallNetwork) {
       context.CreateConstant<uint8_t>({DataType::UInt8Asymmetric, {1, 1, 1, 2}, 0.25f, 3}, weights);
   Constant* bias = context.CreateConstant<int32_t>({DataType::Int32Symmetric, {1}, 0.125f}, {-2});
   const Shape result(DataType::UInt8Asymmetric, {1, 4, 4, 1}, 1.5f, 0);
+  // Returns a new graph with a single layer, whose class `kind` holds.
   const auto makeBranch = [&](auto kind) {
     Graph* branch = context.GetModule().AddGraph();
-    Tensor* value = branch->AddInput(result, {0, 1, false});
+    const IOLink link(/*position=*/0, /*linkId=*/1, /*frontend=*/false);
+    Tensor* value = branch->AddInput(result, link);
     GraphBuilder inner(*branch);
     auto* layer = inner.Create<typename decltype(kind)::type>(result, {value});
-    branch->AddOutput(layer->GetOutput(), {0, 1, false});
+    branch->AddOutput(layer->GetOutput(), link);
     return branch;
   };
 
@@ -73,14 +75,16 @@ TEST_F(ImportTest, GivesTheTextOfASmallNetwork) {
   EXPECT_EQ(Import(), expected.str());
 }
 
-// Only annotations that name a target are left out.
+// Annotations of a graph, an input, a layer and a result become attributes. Only those that name a
+// target are left out, also from a list.
 TEST_F(ImportTest, ImportsAnnotations) {
   Tensor* x = AddInput({1});
   const AnnotationValue* target = context.CreateAnnotation(AnnotationKind::Target, 1);
   const AnnotationValue* byte = context.CreateAnnotation(AnnotationKind::UInt8, 255);
   Annotate(context, graph.annotations, "Long", context.CreateAnnotation(AnnotationKind::Int64, -1));
   Annotate(context, graph.inputs[0]->annotations, "Yes", context.CreateBoolAnnotation());
-  auto* split = builder.Create<SplitLayer>({x->shape, x->shape}, {x}, 0u, true);
+  auto* split = builder.Create<SplitLayer>({x->shape, x->shape}, {x}, /*axis=*/0u,
+                                           /*equalSize=*/true);
   Annotate(context, split->annotations, "Target", target);
   Annotate(context, split->GetOutput(1)->annotations, "List",
            context.CreateAnnotation({target, byte}));
@@ -93,7 +97,8 @@ TEST_F(ImportTest, ImportsAnnotations) {
   EXPECT_THAT(text, Not(HasSubstr("Target")));
 }
 
-// A constant becomes an operation in front of those that are there, when a layer first needs it.
+// When a layer first needs a constant, this becomes an operation in front of all others. The layers
+// need `a` before `b`, so `b` comes to stand first.
 TEST_F(ImportTest, PutsTheLatestConstantFirst) {
   Tensor* x = AddInput({1});
   Constant* a = MakeFloats({1});
@@ -118,10 +123,11 @@ TEST_F(ImportTest, GivesEachFunctionItsOwnConstants) {
   Tensor* x = AddInput({1});
   Constant* shared = MakeFloats({1});
   Graph* branch = context.GetModule().AddGraph();
-  Tensor* value = branch->AddInput(x->shape, {0, 1, false});
+  const IOLink link(/*position=*/0, /*linkId=*/1, /*frontend=*/false);
+  Tensor* value = branch->AddInput(x->shape, link);
   GraphBuilder inner(*branch);
   auto* add = inner.Create<ElementWiseAddLayer>(x->shape, {value, shared});
-  branch->AddOutput(add->GetOutput(), {0, 1, false});
+  branch->AddOutput(add->GetOutput(), link);
   Tensor* sum = Add<ElementWiseAddLayer>({x, shared});
   auto* loop = builder.Create<WhileLayer>(x->shape, {sum});
   loop->subgraphs.first.Set(branch);
@@ -131,16 +137,18 @@ TEST_F(ImportTest, GivesEachFunctionItsOwnConstants) {
   const std::string text = Import();
   EXPECT_THAT(text, HasSubstr("{body = @cond1, cond = @cond1}"));
   const auto count = [&](const char* word) { return llvm::StringRef(text).count(word); };
-  EXPECT_EQ(count("qir.const"), 2);
-  EXPECT_EQ(count("func.func @"), 2);
+  EXPECT_EQ(count("qir.const"), 2);    // one in each function
+  EXPECT_EQ(count("func.func @"), 2);  // the main graph and `branch`, which is imported only once
 }
 
-// The other transposed convolution, TransposeConv2DVariant, has its real stride in another
-// parameter.
+// A TransposeConv2DVariant inserts zeros between the pixels of its input: `deconvRate` tells how
+// many, here 1 along the width and 2 along the height. In MLIR, this is a stride of 2 and 3. The
+// layer's own parameter `stride`, here 5, is left out.
 TEST_F(ImportTest, ImportsTheRateOfATransposeConv2DVariantAsItsStride) {
   Tensor* x = AddInput({1, 4, 4, 1});
-  Tensor* y =
-      Add<TransposeConv2DVariant>({x, x, x}, NNSize{5, 5}, NNPadding{}, NNSize{1, 1}, NNSize{1, 2});
+  Tensor* y = Add<TransposeConv2DVariant>({x, x, x}, /*stride=*/NNSize{5, 5}, NNPadding{},
+                                          /*dilationRate=*/NNSize{1, 1},
+                                          /*deconvRate=*/NNSize{.width = 1, .height = 2});
   AddOutput(y);
   EXPECT_THAT(Import(), HasSubstr("stride = #qir.size<height : 3, width : 2>"));
 }
@@ -150,6 +158,7 @@ TEST_F(ImportTest, ImportsTheRateOfATransposeConv2DVariantAsItsStride) {
 TEST_F(ImportTest, RefusesATensorThatHasNoValueInTheModule) {
   Tensor* x = AddInput({2});
   Constant* constant = MakeFloats({2});
+  // Expects that the import fails and logs `text` if an addition reads `operand`.
   const auto fails = [&](Tensor* operand, const char* text) {
     Layer* layer = Add<ElementWiseAddLayer>({x, operand})->GetProducer();
     host::TakeLogTexts();
@@ -185,10 +194,14 @@ TEST_F(ImportTest, ImportsASingleLayer) {
   }
 }
 )");
+  // The argument stands for `sum`, and %0 is the constant.
   EXPECT_THAT(import(scaled), HasSubstr("\"qir.ElementWiseMulLayer\"(%arg0, %0)"));
+  // A CommonCustomLayer has no operation, so there is nothing to import.
   EXPECT_EQ(import(builder.Create<CommonCustomLayer>(x->shape, {x})->GetOutput()), "");
 }
 
+// MLIR's parser must read the text of the module, and the result must be printed as the same text.
+// Two of the layers here have no operation, and are left out.
 TEST_F(ImportTest, EveryLayerBecomesAnOperationThatTheParserReads) {
   test::AddEveryLayer(graph, *AddInput({1, 2, 4, 8}));
   const std::string text = Import();

@@ -27,6 +27,7 @@ TEST(Ops, TheVerifierSaysWhatIsWrong) {
     return firstError;
   };
 
+  // Most operations have an attribute, operand or result of a wrong type, or lack one.
   const std::pair<const char*, const char*> cases[] = {
       {R"("qir.SoftMaxLayer"(%x) : (!T) -> !T)", "'qir.SoftMaxLayer' op requires attribute 'axis'"},
       {R"("qir.SoftMaxLayer"(%x) {beta = 1.0 : f64, axis = 1 : ui32} : (!T) -> !T)",
@@ -65,6 +66,8 @@ TEST(Ops, TheVerifierSaysWhatIsWrong) {
   }
 }
 
+// The bytes of a constant can be in three kinds of attributes: a DataRefAttr refers to them, a
+// DataCopyAttr has a copy, and a DataAttr has a buffer into which the caller writes them.
 TEST(Ops, AConstantGivesItsBytesWhateverAttributeHoldsThem) {
   const auto context = quiren::qir::MakeContext();
   const auto type =
@@ -72,6 +75,7 @@ TEST(Ops, AConstantGivesItsBytesWhateverAttributeHoldsThem) {
   OpBuilder builder(context.get());
   OwningOpRef<ModuleOp> module = ModuleOp::create(builder.getUnknownLoc());
   builder.setInsertionPointToStart(module->getBody());
+  // Returns the bytes of a constant with this attribute.
   const auto get = [&](BytesAttr value) {
     return builder.create<ConstOp>(builder.getUnknownLoc(), type, value).getValue();
   };
@@ -82,7 +86,7 @@ TEST(Ops, AConstantGivesItsBytesWhateverAttributeHoldsThem) {
   EXPECT_EQ(get(DataRefAttr::get(context.get(), bytes))->data(), bytes);
   EXPECT_THAT(*get(DataCopyAttr::get(context.get(), bytes)), testing::ElementsAre(1, 2));
   EXPECT_THAT(*get(buffer), testing::ElementsAre(1, 2));
-  EXPECT_FALSE(get({}).has_value());
+  EXPECT_FALSE(get({}).has_value());  // a constant without an attribute
 }
 
 }  // namespace

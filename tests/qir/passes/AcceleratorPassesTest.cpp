@@ -47,16 +47,16 @@ TEST_F(AcceleratorPassesTest, AConversionWithinALayerBecomesASeparateLayer) {
   RunAndCompare(DequantizationPass(TargetId::ZUNA_1_5), 1e-6f);
   RunAndCompare(QuantizationPass(TargetId::ZUNA_1_5));
   EXPECT_EQ(Kinds(), "ReLULayer DequantizeLayer ReLULayer QuantizeLayer");
-  EXPECT_EQ(graph.front().GetOutput()->shape, uint8);
+  EXPECT_EQ(graph.front().GetOutput()->shape, uint8);  // the type of the first ReLU's operand
 }
 
-// None of these layers has 8-bit data on one side and floats on the other, but for convolutions,
-// which can convert their result themselves.
+// The first three layers don't turn 8-bit data into floats, or floats into 8-bit data. A
+// convolution does, but the hardware can convert its result while it computes the layer.
 TEST_F(AcceleratorPassesTest, LayersThatNeedNoSeparateConversionStay) {
   Tensor* bytes = AddInput(uint8);
-  Tensor* indexes = Add<ArgMaxLayer>({DataType::Int32, {1, 4, 4}}, {bytes}, 3u);
+  Tensor* indexes = Add<ArgMaxLayer>({DataType::Int32, {1, 4, 4}}, {bytes}, /*axis=*/3u);
   Add<EqualLayer>({DataType::Boolean, uint8}, {bytes, bytes});
-  Add<GatherLayer>(uint8, {indexes, bytes}, 0u);
+  Add<GatherLayer>(uint8, {indexes, bytes}, /*axis=*/0u);
   Convolve(bytes, real);
   const std::string before = Print();
   DequantizationPass(TargetId::ZUNA_1_5).Run(graph);
@@ -72,18 +72,23 @@ TEST_F(AcceleratorPassesTest, LayersThatNeedNoSeparateConversionStay) {
   EXPECT_EQ(Kinds(), kinds + " DequantizeLayer");
 }
 
+// Each output is a convolution and a conversion of its result. The first two conversions can go,
+// and the others must stay.
 TEST_F(AcceleratorPassesTest, AConvolutionTakesOverTheConversionOfItsResult) {
   constexpr TargetId::Kind kTarget = TargetId::ZUNA_1_5;
   Tensor* x = AddInput(uint8);
   AddOutput(Add<RequantizeLayer>(finer, {Convolve(x, uint8)}));
   AddOutput(Add<QuantizeLayer>(uint8, {Convolve(AddInput(real), real)}));
+
   // The convolution's result has no numbers below 0, as behind a ReLU. `uint8` would not cut them
   // off.
   AddOutput(Add<RequantizeLayer>(uint8, {Convolve(x, positive)}));
+  // `uint8` cuts off large numbers, and floats would not.
   AddOutput(Add<DequantizeLayer>(real, {Convolve(x, uint8)}));
   // The hardware can't scale a result by a factor as large as this conversion needs.
   const Shape tiny(DataType::UInt8Asymmetric, uint8, 1e-8f, 0);
   AddOutput(Add<RequantizeLayer>(tiny, {Convolve(x, uint8)}));
+  // For versions before 3.0, the pass leaves depthwise convolutions as they are.
   AddOutput(Add<RequantizeLayer>(finer, {Convolve<DepthwiseConv2DLayer>(x, uint8)}));
 
   // If the accumulator were too narrow for the sums, no convolution could take over a conversion.
@@ -93,8 +98,9 @@ TEST_F(AcceleratorPassesTest, AConvolutionTakesOverTheConversionOfItsResult) {
   MergeQuantizationRelatedOpsIntoConvPass(kTarget, narrow).Run(graph);
   EXPECT_EQ(Kinds(), before);
 
+  // Results may differ by a step of `uint8`, since they are no longer rounded twice.
   RunAndCompare(MergeQuantizationRelatedOpsIntoConvPass(kTarget, GetOutputStage(kTarget)),
-                uint8.GetScale());
+                /*tolerance=*/uint8.GetScale());
   EXPECT_EQ(Kinds(),
             "Conv2DLayer Conv2DLayer Conv2DLayer RequantizeLayer Conv2DLayer DequantizeLayer "
             "Conv2DLayer RequantizeLayer DepthwiseConv2DLayer RequantizeLayer");
@@ -118,43 +124,51 @@ TEST_F(AcceleratorPassesTest, AnElementWiseLayerTakesOverTheRequantizationOfItsR
 // a type with negative numbers must stay, unless the result can't be negative anyway.
 TEST_F(AcceleratorPassesTest, AnElementWiseLayerKeepsATypeThatCutsOffItsResult) {
   Tensor *x = AddInput(uint8), *y = AddInput(positive);
-  AddOutput(Add<RequantizeLayer>(uint8, {Add<ReLULayer>({y})}));
+  AddOutput(Add<RequantizeLayer>(uint8, {Add<ReLULayer>({y})}));  // the only one that can go
   AddOutput(Add<RequantizeLayer>(uint8, {Add<ElementWiseMinLayer>(positive, {x, y})}));
   AddOutput(Add<RequantizeLayer>(uint8, {Add<NegLayer>({y})}));
   RunAndCompare(MergeRequantizeIntoEwePass(), uint8.GetScale());
   EXPECT_EQ(Kinds(), "ReLULayer ElementWiseMinLayer RequantizeLayer NegLayer RequantizeLayer");
 }
 
-// Global poolings and pointwise convolutions compute the same for any height and width of the same
-// area.
+// ZUNA prefers images that are neither flat nor long. Global pools, whose window is the whole
+// image, and 1 x 1 convolutions compute the same for any height and width with as many pixels. So
+// the pass reshapes their images.
 TEST_F(AcceleratorPassesTest, NarrowImagesGetBetterProportions) {
+  // Returns whether the layer is a global pool of up to 1024 pixels.
   const auto isGlobal = [](const Layer& layer) {
     const auto* pool = layer.As<Pool2DBase>();
     return pool && zuna::IsSupportedGlobalPool2D(
                        *pool, [](bool, const Layer&) { return std::pair(1u, 1024u); });
   };
+  // The width and height of an image, before and after the pass. One side becomes the first of 8,
+  // 4, 2, 3, 5 and 7 that divides the number of pixels and is smaller. For 11 pixels, there is
+  // none.
   const struct {
     NNSize from, to;
   } cases[] = {
       {{49, 1}, {7, 7}},  {{4, 8}, {8, 4}}, {{12, 1}, {4, 3}}, {{25, 1}, {5, 5}},
       {{11, 1}, {11, 1}}, {{8, 2}, {8, 2}}, {{16, 1}, {8, 2}}, {{96, 1}, {12, 8}},
   };
+  // Each image goes into a global pool and a convolution, which become two outputs.
   for (const auto& [from, to] : cases) {
     Tensor* x = AddInput({1, from.height, from.width, 16});
     AddOutput(Add<AvgPool2DLayer>({DataType::Float32, {1, 1, 1, 16}}, {x}, from, NNSize{1, 1},
                                   NNPadding{}));
     AddOutput(Convolve(x, x->shape));
   }
-  // A pooling stays as it is if a layer with a number for each channel reads its result.
+  // A pool stays as it is if a layer with a number for each channel reads its result.
   const Shape pixel(DataType::Float32, {1, 1, 1, 16});
   Tensor* pooled = Add<AvgPool2DLayer>(pixel, {AddInput({1, 1, 49, 16})}, NNSize{49, 1},
                                        NNSize{1, 1}, NNPadding{});
   AddOutput(Add<ChannelWiseAddLayer>({pooled, MakeFloats({16})}));
+
   RunAndCompare(ReshapeHeightAndWidthPass(isGlobal), 1e-6f);
   EXPECT_EQ(pooled->GetProducer()->As<AvgPool2DLayer>()->filterShape, (NNSize{49, 1}));
   for (size_t i = 0; i < std::size(cases); ++i) {
     const Layer* pool = graph.outputs[2 * i]->GetInput(0)->GetProducer();
     EXPECT_EQ(pool->As<AvgPool2DLayer>()->filterShape, cases[i].to) << i;
+    // Behind a convolution whose image has changed, a reshape restores the old height and width.
     const Layer* last = graph.outputs[2 * i + 1]->GetInput(0)->GetProducer();
     EXPECT_EQ(last->Is<ReshapeLayer>(), !(cases[i].from == cases[i].to)) << i;
   }

@@ -11,22 +11,24 @@ using testing::ElementsAre;
 
 using CleanUpTest = test::GraphTest;
 
-// Layers whose results are neither outputs nor states are removed. A WaitLayer, which has no
-// result, stays.
+// Layers that contribute to no output and no state are removed, here the ReLU, the NegLayer and the
+// second LoadLayer. A WaitLayer, which has no result, stays, and so does a LoadLayer whose
+// parameter `volatility` is true.
 TEST_F(CleanUpTest, RemovesDeadCode) {
   Tensor* x = AddInput({1, 2, 2, 4});
   Tensor* y = Add<AbsLayer>({x});
   Add<NegLayer>({Add<ReLULayer>({y})});
   builder.Create<WaitLayer>({}, {});
-  Add<LoadLayer>({Add<SqrtLayer>({x})}, NNTesseract(), NNMultiplier(), true);
-  Add<LoadLayer>({x}, NNTesseract(), NNMultiplier(), false);
+  Add<LoadLayer>({Add<SqrtLayer>({x})}, NNTesseract(), NNMultiplier(), /*volatility=*/true);
+  Add<LoadLayer>({x}, NNTesseract(), NNMultiplier(), /*volatility=*/false);
   builder.Create<UpdateInputLayer>({}, {Add<TanhLayer>({x})}, IOLink());
   AddOutput(y);
   DeadCodeEliminationPass().Run(graph);
   EXPECT_EQ(Kinds(), "AbsLayer WaitLayer SqrtLayer LoadLayer TanhLayer UpdateInputLayer");
 }
 
-// The composite holds `first` and the addition. So no layer of the graph itself reads `other`.
+// A composite is a group of layers. Here it holds `first` and the addition, which reads `other`. So
+// no layer of the graph itself reads `other`, but the AbsLayer that computes it must stay.
 TEST_F(CleanUpTest, ALayerThatACompositeReadsIsNotDead) {
   Tensor* x = AddInput({4});
   Tensor* other = Add<AbsLayer>({x});
@@ -51,7 +53,8 @@ TEST_F(CleanUpTest, EveryOutputIsTheResultOfALayer) {
   EXPECT_EQ(graph.outputs[0]->GetInput(0)->GetProducer(), &graph.front());
 }
 
-// Constants whose elements differ stay as they are, even if it is only the sign of a zero.
+// Each case is a subtraction. A scalar replaces a constant whose elements are all equal, such as
+// `fill` makes, if the other operand is as large as the result.
 TEST_F(CleanUpTest, AConstantWhoseElementsAreEqualBecomesAScalar) {
   Tensor* x = AddInput({2, 4});
   const Shape shape = x->shape;
@@ -65,10 +68,10 @@ TEST_F(CleanUpTest, AConstantWhoseElementsAreEqualBecomesAScalar) {
   } cases[] = {
       {x, fill({4}), {2, 0}},
       {fill({2, 4}), x, {0, 2}},
-      {fill({2, 4}), fill({2, 4}), {0, 2}},
-      {x, fill({1}), {2, 1}},
-      {x, MakeFloats({4}), {2, 1}},
-      {x, context.CreateConstant({DataType::Float32, {4}}, zeros), {2, 1}},
+      {fill({2, 4}), fill({2, 4}), {0, 2}},  // the other one gives the result its extents
+      {x, fill({1}), {2, 1}},                // has a single element already
+      {x, MakeFloats({4}), {2, 1}},          // the elements differ
+      {x, context.CreateConstant({DataType::Float32, {4}}, zeros), {2, 1}},  // their signs differ
       {AddInput({1, 4}), fill({2, 4}), {2, 2}},  // only the constant has the result's extents
   };
   for (const auto& c : cases) AddOutput(Add<ElementWiseSubLayer>(shape, {c.first, c.second}));
@@ -81,7 +84,8 @@ TEST_F(CleanUpTest, AConstantWhoseElementsAreEqualBecomesAScalar) {
   }
 }
 
-// The cast can stand before or behind the relayout. One that two relayouts read stays.
+// A RelayoutLayer, which copies a tensor to memory with another pitch, can also convert its type.
+// The cast can stand before or behind it. A cast whose result two relayouts read stays.
 TEST_F(CleanUpTest, ARelayoutTakesOverTheCastNextToIt) {
   const Shape float16(DataType::Float16, {4}), float32(DataType::Float32, {4});
   const auto relayout = [&](const Shape& result, Tensor* x) {
@@ -90,12 +94,16 @@ TEST_F(CleanUpTest, ARelayoutTakesOverTheCastNextToIt) {
   Tensor* x = AddInput(float32);
   AddOutput(relayout(float16, Add<CastLayer>(float16, {x})));
   AddOutput(Add<CastLayer>(float16, {relayout(float32, x)}));
+
   Tensor* shared = Add<CastLayer>(float16, {x});
   AddOutput(relayout(float16, shared));
   AddOutput(relayout(float16, shared));
+
+  // The relayout takes over the scale and the zero point, too.
   const Shape bytes(DataType::Int8Asymmetric, {4}, 0.01f, 3);
   Tensor* quantised = Add<CastLayer>(bytes, {relayout(float32, x)});
   AddOutput(quantised);
+
   RunAndCompare(CastRelayoutFusionPass());
   EXPECT_EQ(Kinds(),
             "RelayoutLayer RelayoutLayer CastLayer RelayoutLayer RelayoutLayer RelayoutLayer");
@@ -114,14 +122,19 @@ TEST_F(CleanUpTest, ModuleInfoTellsTypesAndDynamicShapesOfTheMainGraph) {
   };
   Tensor* x = AddInput({4});
   EXPECT_THAT(getInfo(), ElementsAre(true, false, false, false));
+
+  // Add a Float16 output, and a second graph. Its dynamic input doesn't count.
   AddOutput(Add<CastLayer>({DataType::Float16, {4}}, {x}));
   module.AddGraph()->AddInput({DataType::Float32, {kDynamic}}, {});
   EXPECT_THAT(getInfo(), ElementsAre(true, true, true, false));
+
+  // Add a layer with a dynamic result to the main graph.
   Add<AbsLayer>({DataType::Float32, {kDynamic}}, {x});
   EXPECT_THAT(getInfo(), ElementsAre(true, true, true, true));
 }
 
-// A negative group stands for none. A layer without a group gets no hint.
+// Annotations can tell on which target a layer should run, and to which group it belongs. A
+// negative group stands for none, and a layer without a group gets no hint.
 TEST_F(CleanUpTest, ExecutionHintsComeFromAnnotations) {
   Tensor* x = AddInput({4});
   const auto addLayer = [&](compiler::TargetId::Kind target, int64_t group) -> const Layer& {

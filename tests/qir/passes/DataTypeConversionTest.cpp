@@ -18,7 +18,7 @@ class DataTypeConversionTest : public test::GraphTest {
     return PassManager::Run(pipeline, context.GetModule());
   }
 
-  // Two types that stand for the same numbers.
+  // Two types that stand for the same numbers: in UInt8, elements and zero point are larger by 128.
   const Shape int8{DataType::Int8Asymmetric, {1, 3}, 0.01f, -5};
   const Shape uint8{DataType::UInt8Asymmetric, {1, 3}, 0.01f, 123};
 };
@@ -26,7 +26,7 @@ class DataTypeConversionTest : public test::GraphTest {
 // Inputs, outputs and states stay Int8, so conversions are added next to them.
 TEST_F(DataTypeConversionTest, AnInt8NetworkComputesInUInt8) {
   Tensor* x = AddInput(int8);
-  const uint8_t bytes[] = {0x80, 0xFF, 0x01};
+  const uint8_t bytes[] = {0x80, 0xFF, 0x01};  // -128, -1 and 1
   Tensor* constant =
       context.CreateConstant<uint8_t>({DataType::Int8Asymmetric, {3}, 0.005f, 0}, bytes);
   Tensor* sum = Add<ElementWiseAddLayer>({x, constant});
@@ -36,15 +36,19 @@ TEST_F(DataTypeConversionTest, AnInt8NetworkComputesInUInt8) {
   builder.Create<UpdateInputLayer>({}, {Add<ReLULayer>({sum})}, IOLink());
   RunAndCompare(ConvertAsymInt8ToAsymUInt8Pass(), 1e-6f);
 
+  // The conversions are those of the input, of the output `sum`, and of the state.
   EXPECT_EQ(Kinds(),
             "RequantizeLayer ElementWiseAddLayer RequantizeLayer ReLULayer RequantizeLayer "
             "UpdateInputLayer");
   EXPECT_EQ(add.GetInput(0)->shape, uint8);
   EXPECT_EQ(add.GetOutput()->shape, uint8);
+  // The zero point and the elements of the constant have become larger by 128.
   EXPECT_EQ(add.GetInput(1)->shape.GetZeroPoint(), 128);
   EXPECT_THAT(GetConstantValues<uint8_t>(add.GetInput(1)), ElementsAre(0x00, 0x7F, 0x81));
+
+  // What the caller and the next inference see is still Int8.
   for (const OutputLayer* output : graph.outputs) EXPECT_EQ(output->GetInput(0)->shape, int8);
-  EXPECT_EQ(graph.back().GetInput(0)->shape, int8);
+  EXPECT_EQ(graph.back().GetInput(0)->shape, int8);  // the UpdateInputLayer
 }
 
 // The next inference reads the state as Int8. A ReLU that reads the same constant could compute
@@ -65,12 +69,17 @@ TEST_F(DataTypeConversionTest, CastsAndCustomOperationsKeepInt8) {
   Tensor* x = AddInput(int8);
   Tensor* constant = context.CreateConstant<int8_t>(int8, {1, 2, 3});
   const Shape other(DataType::Int8Asymmetric, x->shape, 0.02f, 7);
+
+  // Casts between Int8 and UInt8 read or write Int8 as before. The ReLU and the cast behind it,
+  // from Int8 to Int8, change to UInt8. So the ReLU reads a converted `x`, and the last cast a
+  // result that is converted back.
   AddOutput(Add<CastLayer>(int8, {Add<CastLayer>(uint8, {x})}));
   AddOutput(Add<CastLayer>(uint8, {Add<CastLayer>(other, {Add<ReLULayer>({x})})}));
   RunAndCompare(ConvertAsymInt8ToAsymUInt8Pass(), 1e-6f);
   EXPECT_EQ(Kinds(),
             "RequantizeLayer CastLayer CastLayer ReLULayer CastLayer RequantizeLayer CastLayer");
 
+  // A custom operation reads the result of a ReLU, and a constant. It still gets both as Int8.
   Tensor* custom = Add<CommonCustomLayer>(int8, {Add<ReLULayer>({x}), constant});
   AddOutput(custom);
   ConvertAsymInt8ToAsymUInt8Pass().Run(graph);
@@ -92,6 +101,7 @@ TEST_F(DataTypeConversionTest, SymmetricInt8IsConvertedWhereTheOtherOperandIs) {
   AddOutput(Add<ElementWiseAddLayer>({y, constant}));
   RunAndCompare(ConvertAsymInt8ToAsymUInt8Pass(), 1e-6f);
   EXPECT_TRUE(graph.Verify());
+  // The conversions are those of `x`, of `y` for the multiplication, and of the first two outputs.
   EXPECT_EQ(Kinds(),
             "RequantizeLayer RequantizeLayer ElementWiseMulLayer ElementWiseAddLayer "
             "RequantizeLayer ReLULayer RequantizeLayer ElementWiseAddLayer");
@@ -103,6 +113,7 @@ TEST_F(DataTypeConversionTest, SymmetricInt8IsConvertedWhereTheOtherOperandIs) {
   EXPECT_EQ(conversion.origin, builder.origin);
 }
 
+// The data and the result of the layer are converted, but there is no conversion for the filter.
 TEST_F(DataTypeConversionTest, AFilterWithAScaleForEachChannelStaysInt8) {
   const float scales[] = {0.01f, 0.02f};
   Tensor* filter = AddInput({DataType::Int8Symmetric, {2, 3}, QuantInfo(scales, {})});
@@ -124,7 +135,7 @@ TEST_F(DataTypeConversionTest, GraphsOfControlFlowHaveUInt8InputsAndOutputs) {
   EXPECT_EQ(x->shape, uint8);
   EXPECT_EQ(y->shape, uint8);
   EXPECT_EQ(other->shape.type, DataType::Float32);
-  EXPECT_EQ(body.size(), 3u);
+  EXPECT_EQ(body.size(), 3u);  // the ReLU and two OutputLayers, but no conversion
 }
 
 TEST_F(DataTypeConversionTest, NetworksWithDynamicShapesStayInt8) {
@@ -135,7 +146,8 @@ TEST_F(DataTypeConversionTest, NetworksWithDynamicShapesStayInt8) {
   EXPECT_EQ(graph.outputs[0]->GetInput(0)->shape.type, DataType::Int8Asymmetric);
 }
 
-// The boxes of a CropAndResizeLayer stay Float32, since their coordinates need the precision.
+// The boxes of a CropAndResizeLayer stay Float32, since their coordinates need the precision. The
+// addition that reads the same constant gets a Float16 copy.
 TEST_F(DataTypeConversionTest, AFloat32NetworkBecomesFloat16) {
   Tensor* x = AddInput({1, 4, 4, 4});
   Tensor* boxes = MakeFloats({1, 4});
@@ -143,6 +155,7 @@ TEST_F(DataTypeConversionTest, AFloat32NetworkBecomesFloat16) {
   Tensor* sum = Add<ElementWiseAddLayer>({x, boxes});
   AddOutput(sum);
   const auto result = RunAfterModuleInfo<ConvertFloat32ToFloat16Pass>();
+  // `ioRelaxed` tells the compiler that the caller still passes Float32 inputs and outputs.
   EXPECT_TRUE(FindCompletedPass<ConvertFloat32ToFloat16Pass>(result.completed)->ioRelaxed);
   EXPECT_EQ(crop->GetProducer()->GetInput(1), boxes);
   for (const Tensor* tensor : {x, crop, sum, sum->GetProducer()->GetInput(1)}) {
@@ -173,20 +186,33 @@ TEST_F(DataTypeConversionTest, ExtremeConstantsBecomeFloat16WithoutCausingNaN) {
   Tensor* least = Add<ElementWiseMinLayer>({x, makeConstant({7})});
   Tensor* isLess = Add<LessLayer>({DataType::Boolean, {1, 7}}, {x, makeConstant({7})});
   ConvertFloat32ToFloat16Pass().Run(graph);
+
+  // Returns the constant that the layer of `result` reads, as the bits of its Float16 elements.
   const auto getFloat16Bits = [](const Tensor* result, uint32_t operand = 1) {
     return GetConstantValues<uint16_t>(result->GetProducer()->GetInput(operand));
   };
-  EXPECT_THAT(getFloat16Bits(sum), ElementsAre(0xF800, 0x7BFF, 0x7BFF, 0xFC00, 0, 0x0001, 0x8001));
-  EXPECT_THAT(getFloat16Bits(product), ElementsAre(0xF800, 0x7BFF, 0x7BFF, 0xFC00, 0, 0, 0x8000));
-  EXPECT_THAT(getFloat16Bits(product, 2), ElementsAre(0x0001));
+  constexpr uint16_t kMax = 0x7BFF;  // 65504, the largest finite number
+  constexpr uint16_t kMinusInfinity = 0xFC00, kMinusZero = 0x8000;
+  constexpr uint16_t kTiny = 0x0001, kMinusTiny = 0x8001;  // the numbers next to 0
+
+  // What becomes of -1e9 depends on the layer: -32768 for most, minus infinity for a divisor,
+  // -65504 for the bound of a minimum, and -30720 for the threshold of a comparison.
+  constexpr uint16_t kMinus32768 = 0xF800, kMinus65504 = 0xFBFF, kMinus30720 = 0xF780;
+  EXPECT_THAT(getFloat16Bits(sum),
+              ElementsAre(kMinus32768, kMax, kMax, kMinusInfinity, 0, kTiny, kMinusTiny));
+  EXPECT_THAT(getFloat16Bits(product),
+              ElementsAre(kMinus32768, kMax, kMax, kMinusInfinity, 0, 0, kMinusZero));
+  EXPECT_THAT(getFloat16Bits(product, /*operand=*/2), ElementsAre(kTiny));  // the bias
   EXPECT_THAT(getFloat16Bits(quotient),
-              ElementsAre(0xFC00, 0x7BFF, 0x7BFF, 0xFC00, 0, 0x0001, 0x8001));
+              ElementsAre(kMinusInfinity, kMax, kMax, kMinusInfinity, 0, kTiny, kMinusTiny));
   EXPECT_THAT(getFloat16Bits(least),
-              ElementsAre(0xFBFF, 0x7BFF, 0x7BFF, 0xFC00, 0, 0x0001, 0x8001));
+              ElementsAre(kMinus65504, kMax, kMax, kMinusInfinity, 0, kTiny, kMinusTiny));
   EXPECT_THAT(getFloat16Bits(isLess),
-              ElementsAre(0xF780, 0x7BFF, 0x7BFF, 0xFC00, 0, 0x0001, 0x8001));
+              ElementsAre(kMinus30720, kMax, kMax, kMinusInfinity, 0, kTiny, kMinusTiny));
 }
 
+// If the pass changed the input to Float16, the compiler would declare all Float16 inputs and
+// outputs as Float32 to the caller, even this output, which the caller expects as Float16.
 TEST_F(DataTypeConversionTest, ANetworkWithFloat16OutputsKeepsItsFloat32Inputs) {
   AddOutput(Add<CastLayer>({DataType::Float16, {4}}, {AddInput({4})}));
   host::TakeLogRecords();

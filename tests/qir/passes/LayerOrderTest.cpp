@@ -24,12 +24,15 @@ class LayerOrderTest : public test::GraphTest {
   Tensor* x = AddInput({4});
 };
 
-// Of the layers that could run next, the one that became ready last runs first.
+// A layer is ready when the layers that it reads have their place in the new order. Of the ready
+// layers, the one that became ready last comes next.
 TEST_F(LayerOrderTest, FinishesABranchBeforeTheNextOne) {
   Tensor* a = AddLayer("a", {x, x});
   Tensor* b = AddLayer("b", {x, x});
   EXPECT_TRUE(ReorderLayers(graph));
   EXPECT_EQ(GetOrder(), "ba");
+
+  // Now `b` stands before `a`, so `a` comes first. It makes `c` ready, which then comes before `b`.
   Tensor* c = AddLayer("c", {a, a});
   AddLayer("d", {c, b});
   EXPECT_TRUE(ReorderLayers(graph));
@@ -40,11 +43,13 @@ TEST_F(LayerOrderTest, PutsALayerBehindThoseThatItReads) {
   Tensor* a = AddLayer("a", {x, x});
   Tensor* b = AddLayer("b", {a, a});
   AddLayer("c", {b, a});
-  graph.MoveBefore(graph.begin(), graph, b->GetProducer());
+  graph.MoveBefore(graph.begin(), graph, b->GetProducer());  // "bac", although `b` reads `a`
   EXPECT_TRUE(ReorderLayers(graph));
   EXPECT_EQ(GetOrder(), "abc");
 }
 
+// A WaitLayer is a barrier. The layers before it are put in order by themselves, and so are those
+// behind it.
 TEST_F(LayerOrderTest, NothingCrossesABarrier) {
   Tensor* a = AddLayer("a", {x, x});
   AddLayer("b", {x, x});
@@ -54,7 +59,8 @@ TEST_F(LayerOrderTest, NothingCrossesABarrier) {
   EXPECT_TRUE(ReorderLayers(graph));
   EXPECT_EQ(GetOrder(), "ba|dc");
 
-  // Now `a` reads `c`, which stands on the other side of the barrier.
+  // Now `a` reads `c`, which stands behind the barrier. So there is no valid order, and the graph
+  // stays as it is.
   host::TakeLogRecords();
   a->GetProducer()->SetInput(0, c);
   c->GetProducer()->SetInput(0, x);
@@ -64,15 +70,19 @@ TEST_F(LayerOrderTest, NothingCrossesABarrier) {
               ElementsAre("ERROR: The QIR layer order in the graph is not a valid order."));
 }
 
-// Here `a` has to run after `c`, and `b` may run at any time. The branch numbers of layers compare
-// like this, since some layers have none.
+// Here `a` should run after `c`, and `b` may run at any time. The branch numbers of layers compare
+// like this, since some layers have none. A layer that becomes ready is compared with the ready
+// layers only until it needn't run after one. So `b` can keep `a` from being compared with `c`.
 TEST_F(LayerOrderTest, APreferenceMayLeaveSomeLayersUnordered) {
   for (const char* name : {"c", "b", "a"}) AddLayer(name, {x, x});
   const auto runsLater = [](const Layer& first, const Layer& second) {
     return first.origin->name == "a" && second.origin->name == "c";
   };
   EXPECT_TRUE(ReorderLayers(graph, runsLater));
-  EXPECT_EQ(GetOrder(), "abc");  // the last ready layer goes first
+  // `a` became ready last, and needn't run after `b`. So it comes first, even before `c`.
+  EXPECT_EQ(GetOrder(), "abc");
+
+  // Move `b` to the end. Now `a` becomes ready first, so it comes last.
   graph.MoveBefore(graph.end(), graph, &*++graph.begin());
   EXPECT_TRUE(ReorderLayers(graph, runsLater));
   EXPECT_EQ(GetOrder(), "bca");

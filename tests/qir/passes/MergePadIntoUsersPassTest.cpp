@@ -8,7 +8,8 @@ using testing::HasSubstr;
 
 class MergePadIntoUsersPassTest : public test::GraphTest {
  protected:
-  // Pads an image by one pixel on each side, with zeros or with `value`.
+  // Pads an image by one pixel on each side, with zeros or with `value`. `dims` are the extents of
+  // the result.
   Tensor* Pad(Tensor* x, const Dimensions& dims, Tensor* value = nullptr) {
     return Add<PadLayer>({x->shape.type, dims, x->shape.quant},
                          {x, MakeInts({0, 0, 1, 1, 1, 1, 0, 0}), value});
@@ -19,6 +20,7 @@ class MergePadIntoUsersPassTest : public test::GraphTest {
     return Add<T>({DataType::Float32, result}, {x, MakeFloats({4, 3, 3, 4}), MakeFloats({4})},
                   NNSize{stride, stride}, NNPadding{}, NNSize{1, 1});
   }
+  // Adds a pool with a window of `window` x `window` pixels, without padding of its own.
   template <typename T>
   Tensor* Pool(Tensor* x, uint32_t window, const Dimensions& result) {
     return Add<T>({x->shape.type, result, x->shape.quant}, {x}, NNSize{window, window},
@@ -39,10 +41,12 @@ TEST_F(MergePadIntoUsersPassTest, AConvolutionTakesOverThePadding) {
                                  "  padding: (T:1, R:1, B:1, L:1)\n"));
 }
 
-// Accelerators pad by no more than 15 pixels, and by fewer than their window covers.
+// Accelerators pad by no more than 15 pixels, and by fewer than the window of the convolution
+// covers along an axis, which is `dilation * (window - 1) + 1`.
 TEST_F(MergePadIntoUsersPassTest, KeepsAPaddingThatIsTooLargeOnOneSide) {
-  // Pads one side by `padding` and the others by one less, for a window of `window` taps in each
-  // direction, `dilation` pixels apart.
+  // Pads one side by `padding` and the others by one less, for a convolution of `window` taps in
+  // each direction, `dilation` pixels apart. Runs the pass, and expects that the layers `expected`
+  // are left. Does so for each of the four sides.
   const auto convolve = [&](int32_t padding, uint32_t window, uint32_t dilation,
                             std::string_view expected) {
     for (const size_t side : {2, 3, 4, 5}) {
@@ -64,17 +68,20 @@ TEST_F(MergePadIntoUsersPassTest, KeepsAPaddingThatIsTooLargeOnOneSide) {
       graph.outputs.clear();
     }
   };
-  convolve(2, 3, 1, "Conv2DLayer");
-  convolve(3, 3, 1, "PadLayer Conv2DLayer");
-  convolve(4, 3, 2, "Conv2DLayer");
-  convolve(1, 1, 2, "PadLayer Conv2DLayer");
-  convolve(15, 3, 8, "Conv2DLayer");
-  convolve(16, 3, 8, "PadLayer Conv2DLayer");
+  // The numbers are the padding, the window and the dilation.
+  convolve(2, 3, 1, "Conv2DLayer");            // covers 3 pixels
+  convolve(3, 3, 1, "PadLayer Conv2DLayer");   // covers 3 pixels
+  convolve(4, 3, 2, "Conv2DLayer");            // covers 5 pixels
+  convolve(1, 1, 2, "PadLayer Conv2DLayer");   // covers 1 pixel
+  convolve(15, 3, 8, "Conv2DLayer");           // covers 17 pixels
+  convolve(16, 3, 8, "PadLayer Conv2DLayer");  // covers 17 pixels, but 16 is more than 15
 }
 
-// With a stride of 2, the last window ends above the lowest row of the padding.
+// The padded image has 8 rows and 7 columns. With a stride of 2, windows of 3 x 3 pixels begin at
+// 0, 2 and 4 along each axis, so they cover the first 7 rows and columns. That is all of the
+// padding but the lowest row.
 TEST_F(MergePadIntoUsersPassTest, ALayerPadsOnlyAsFarAsItsLastWindowReaches) {
-  Tensor* result = Convolve(Pad(x, {1, 8, 7, 4}), {1, 3, 3, 4}, 2);
+  Tensor* result = Convolve(Pad(x, {1, 8, 7, 4}), {1, 3, 3, 4}, /*stride=*/2);
   Tensor* highest = Add<MaxPool2DLayer>({DataType::Float32, {1, 3, 3, 4}},
                                         {Pad(Add<ReLULayer>({x}), {1, 8, 7, 4})}, NNSize{3, 3},
                                         NNSize{2, 2}, NNPadding{});
@@ -86,11 +93,13 @@ TEST_F(MergePadIntoUsersPassTest, ALayerPadsOnlyAsFarAsItsLastWindowReaches) {
   EXPECT_EQ(highest->GetProducer()->As<MaxPool2DLayer>()->padding, expected);
 }
 
+// The height and width aren't known, and so neither is how far the last window reaches.
 TEST_F(MergePadIntoUsersPassTest, ALayerTakesOverAllThePaddingOfADynamicImage) {
   const Dimensions dynamicDims{1, kDynamic, kDynamic, 4};
+  // Pads by one row at the bottom and two columns on the right.
   Tensor* padded = Add<PadLayer>({DataType::Float32, dynamicDims},
                                  {AddInput(dynamicDims), MakePairs({0, 0, 0, 1, 0, 2, 0, 0})});
-  Tensor* result = Convolve(padded, dynamicDims, 2);
+  Tensor* result = Convolve(padded, dynamicDims, /*stride=*/2);
   MergePadIntoUsersPass().Run(graph);
   EXPECT_EQ(result->GetProducer()->As<Conv2DLayer>()->padding,
             (NNPadding{.top = 0, .right = 2, .bottom = 1, .left = 0}));
@@ -98,6 +107,7 @@ TEST_F(MergePadIntoUsersPassTest, ALayerTakesOverAllThePaddingOfADynamicImage) {
 
 TEST_F(MergePadIntoUsersPassTest, KeepsThePaddingIfNoTargetSupportsALayerWithIt) {
   AddOutput(Convolve(Pad(x, {1, 8, 7, 4}), {1, 6, 5, 4}));
+  // `candidate` holds the changed convolution. Answer that no target supports it with padding.
   MergePadIntoUsersPass([](auto, const Graph& candidate) {
     return !candidate.front().As<Conv2DLayer>()->padding.IsNonZero();
   }).Run(graph);
@@ -106,8 +116,13 @@ TEST_F(MergePadIntoUsersPassTest, KeepsThePaddingIfNoTargetSupportsALayerWithIt)
 
 TEST_F(MergePadIntoUsersPassTest, KeepsThePaddingIfALayerWouldComputeSomethingElse) {
   Tensor* padded = Pad(x, {1, 8, 7, 4});
+  // An average pool doesn't count its own padding as elements, but does count the zeros of a
+  // PadLayer.
   AddOutput(Pool<AvgPool2DLayer>(padded, 3, {1, 6, 5, 4}));
-  AddOutput(Pool<MaxPool2DLayer>(padded, 3, {1, 6, 5, 4}));  // numbers in `x` may be negative
+  // A maximum ignores its own padding. Numbers in `x` may be negative, and less than the padded
+  // zeros.
+  AddOutput(Pool<MaxPool2DLayer>(padded, 3, {1, 6, 5, 4}));
+  // Its own padding would make the result of a transposed convolution smaller.
   AddOutput(Convolve<TransposeConv2DLayer>(padded, {1, 10, 9, 4}));
 
   // Padding with another number than 0, known or not.
@@ -139,18 +154,22 @@ TEST_F(MergePadIntoUsersPassTest, KeepsThePaddingIfALayerWouldComputeSomethingEl
   EXPECT_EQ(Print(), before);
 }
 
+// A maximum ignores its own padding. That gives the same result as padding with zeros if no number
+// is negative and each window sees some of the image.
 TEST_F(MergePadIntoUsersPassTest, AMaximumOfPositiveNumbersTakesOverThePadding) {
   Tensor* padded = Pad(Add<ReLULayer>({x}), {1, 8, 7, 4});
   AddOutput(Pool<MaxPool2DLayer>(padded, 3, {1, 6, 5, 4}));
-  // With a window of one pixel, some windows see only padding.
+  // With a window of one pixel, some windows see only padding. So the PadLayer stays for this pool.
   AddOutput(Pool<MaxPool2DLayer>(padded, 1, {1, 8, 7, 4}));
+  // With the zero point 0, UInt8 has no negative numbers.
   Tensor* uint8Input = AddInput({DataType::UInt8Asymmetric, {1, 6, 5, 4}, 0.1f, 0});
   AddOutput(Pool<MaxPool2DLayer>(Pad(uint8Input, {1, 8, 7, 4}), 3, {1, 6, 5, 4}));
   RunAndCompare(MergePadIntoUsersPass());
   EXPECT_EQ(Kinds(), "ReLULayer PadLayer MaxPool2DLayer MaxPool2DLayer MaxPool2DLayer");
 }
 
-// The padded tensor is the filter of one convolution, the image of another one, and an output.
+// The padded tensor is the filter of one convolution, the image of another one, and an output. Only
+// the convolution that reads it as its image can add the padding itself.
 TEST_F(MergePadIntoUsersPassTest, KeepsThePaddingForItsOtherReaders) {
   Tensor* filter = AddInput({4, 1, 1, 4});
   Tensor* padded = Pad(filter, {4, 3, 3, 4});

@@ -35,7 +35,9 @@ class RandomGraphTest : public test::RandomGraph, public testing::WithParamInter
 TEST_P(RandomGraphTest, PassesKeepTheNumbers) {
   for (int i = 0; i < 12; ++i) AddLayers();
   ASSERT_NO_FATAL_FAILURE(AddOutputs());
-  // Runs a pass, and shows the graph before and after it if the numbers differ.
+  // Runs a pass, and shows the graph before and after it if the numbers differ by more than
+  // `tolerance`. A few passes need one, since they replace layers by others that round floats
+  // differently.
   const auto run = [&]<typename T>(T pass, float tolerance = 0) {
     SCOPED_TRACE(util::GetClassName<T>());
     const std::string before = Print();
@@ -80,6 +82,8 @@ class RandomRangesTest : public RandomGraphTest {
     AddOutputs();
   }
 
+  // Returns a random 8-bit type with a scale from 1/32 to 1/16. Up to three quarters of its numbers
+  // are negative.
   Shape PickBytes(const Dimensions& dims) override {
     const float scale = (2 + Pick(3)) * 0x1p-6f;
     const int32_t zeroPoint = Pick(4) * 64;
@@ -87,11 +91,15 @@ class RandomRangesTest : public RandomGraphTest {
                    : Shape(DataType::Int8Asymmetric, dims, scale, zeroPoint - 128);
   }
 
+  // Adds layers of a random kind, which read a random tensor. If it is quantised, most of their
+  // results have ranges of their own. Otherwise, adds layers as RandomGraph does.
   void AddQuantisedLayer() {
     Tensor* x = PickTensor();
     if (!x->shape.IsQuantized()) return AddLayers();
     Shape result = PickBytes(x->shape);
     if (Pick(9) == 0) return Keep(Add<CastLayer>(result, {x}));
+
+    // From here on, `result` has the same type as `x`, and only a range of its own.
     while (result.type != x->shape.type) result = PickBytes(x->shape);
     switch (Pick(10)) {
       case 0:
@@ -119,12 +127,16 @@ class RandomRangesTest : public RandomGraphTest {
     }
   }
 
+  // Adds a resize that makes height and width 0.5, 1, 1.5, 2, 2.5 or 3 times as long.
   void AddResize(Tensor* x) {
     Shape result = x->shape;
     for (uint32_t axis : {1, 2}) result[axis] = (result[axis] * (1 + Pick(6)) + 1) / 2;
-    Keep(Add<ResizeLayer>(result, {x}, ResizeMode::kBilinear, false, /*halfPixelCenters=*/true));
+    Keep(Add<ResizeLayer>(result, {x}, ResizeMode::kBilinear, /*alignCorners=*/false,
+                          /*halfPixelCenters=*/true));
   }
 
+  // Adds a 1 x 1 convolution with random weights. One in four adds a row of padding above the
+  // image.
   void AddPointwiseConvolution(Tensor* x) {
     const uint32_t channels = x->shape.Back(), filters = 2 + 4 * Pick(2);
     std::vector<int8_t> weights(filters * channels);
@@ -138,7 +150,8 @@ class RandomRangesTest : public RandomGraphTest {
     Keep(Add<Conv2DLayer>(PickBytes(result),
                           {x, context.CreateConstant<int8_t>(filter, weights),
                            context.CreateFilledConstant(bias, 100)},
-                          NNSize{1, 1}, NNPadding{.top = rowsAbove}, NNSize{1, 1}));
+                          /*stride=*/NNSize{1, 1}, NNPadding{.top = rowsAbove},
+                          /*dilationRate=*/NNSize{1, 1}));
   }
 };
 
@@ -151,6 +164,8 @@ std::function<std::unique_ptr<Pass>()> MakeFactory(Arguments... arguments) {
     return std::move(pipeline.passes.front());
   };
 }
+
+// The passes that the tests below run.
 const std::function<std::unique_ptr<Pass>()> kPasses[] = {
     MakeFactory<LinearizeGraphPass>(),
     MakeFactory<DeadCodeEliminationPass>(),
@@ -173,8 +188,11 @@ const std::function<std::unique_ptr<Pass>()> kPasses[] = {
 // each pass, the graph must cut off the same numbers as before.
 TEST_P(RandomRangesTest, PassesKeepTheRangesOfTypes) {
   ASSERT_NO_FATAL_FAILURE(AddGraph());
+  // The inputs lie between -9 and 9. None of the types from PickBytes holds all of these numbers,
+  // since its range is at most 16 wide.
   const auto compute = [&] { return test::GraphRunner::RunWithinRanges(graph, -9, 9); };
   const auto expected = compute();
+
   for (int i = 0; i < 12; ++i) {
     const auto pass = kPasses[Pick(std::size(kPasses))]();
     const std::string before = Print();
@@ -190,22 +208,24 @@ TEST_P(RandomRangesTest, PassesKeepTheRangesOfTypes) {
 
 INSTANTIATE_TEST_SUITE_P(Graphs, RandomRangesTest, GetSeeds());
 
-// If a pass changes none of the graphs, they don't test it.
+// PassesKeepTheRangesOfTypes only tests a pass if it changes some of the graphs. So for each pass,
+// this test makes such graphs until the pass changes one.
 TEST(RandomGraphs, HaveLayersForEveryPassToChange) {
   struct Graph : RandomRangesTest {
     explicit Graph(uint32_t seed) : RandomRangesTest(seed) { AddGraph(); }
-    void TestBody() override {}
+    void TestBody() override {}  // must exist, but never runs
     bool IsChangedBy(Pass& pass) {
       const std::string before = Print();
       return pass.Run(graph) && Print() != before;
     }
   };
+  constexpr uint32_t kMostGraphs = 500;
   for (const auto& makePass : kPasses) {
     const auto pass = makePass();
     uint32_t seed = 0;
-    while (seed < 500 && !Graph(seed).IsChangedBy(*pass)) ++seed;
-    EXPECT_LT(seed, 500u) << pass->name
-                          << " changes no graph: add the layers that it looks for to RandomGraph.h";
+    while (seed < kMostGraphs && !Graph(seed).IsChangedBy(*pass)) ++seed;
+    EXPECT_LT(seed, kMostGraphs)
+        << pass->name << " changes no graph: add the layers that it looks for to RandomGraph.h";
   }
 }
 

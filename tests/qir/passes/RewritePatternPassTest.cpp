@@ -5,7 +5,8 @@
 namespace quiren::qir {
 namespace {
 
-bool TakeAll(llvm::ArrayRef<const Layer*>, const Graph&) { return true; }
+// A SupportQuery that allows the pass to make all replacements.
+bool AllowAll(llvm::ArrayRef<const Layer*>, const Graph&) { return true; }
 
 class RewritePatternPassTest : public test::GraphTest {
  protected:
@@ -29,7 +30,7 @@ class RewritePatternPassTest : public test::GraphTest {
     return result;
   }
   Tensor* Mean(Tensor* y, const std::vector<int32_t>& axes) {
-    return Add<MeanLayer>(WithoutAxes(y->shape, axes), {y, MakeInts(axes)}, true);
+    return Add<MeanLayer>(WithoutAxes(y->shape, axes), {y, MakeInts(axes)}, /*keepDims=*/true);
   }
   // Computes means of five elements, or as many as `window` covers, by a pooling: over an image
   // with one channel that is as wide as the window.
@@ -60,8 +61,9 @@ class RewritePatternPassTest : public test::GraphTest {
 
 TEST_F(RewritePatternPassTest, FindsALayerNormalisation) {
   AddOutput(Normalize(x, {}));
+  // Axis 3 is the last one, as is -1, the default.
   AddOutput(Normalize(x, {.axes = {3}, .epsilon = Epsilon(1)}));
-  RunAndCompare(RewritePatternPass(TakeAll), 1e-4f);
+  RunAndCompare(RewritePatternPass(AllowAll), /*tolerance=*/1e-4f);
   EXPECT_EQ(Kinds(), "LayerNormLayer LayerNormLayer");
 }
 
@@ -76,7 +78,7 @@ TEST_F(RewritePatternPassTest, FindsALayerNormalisationWhoseMeansArePoolings) {
                        : Add<RSqrtLayer>({sum});
     AddOutput(Add<ElementWiseMulLayer>(x->shape, {root, difference}));
   }
-  RunAndCompare(RewritePatternPass(TakeAll), 1e-4f);
+  RunAndCompare(RewritePatternPass(AllowAll), /*tolerance=*/1e-4f);
   EXPECT_EQ(Kinds(), "LayerNormLayer LayerNormLayer");
 }
 
@@ -85,7 +87,7 @@ TEST_F(RewritePatternPassTest, FindsALayerNormalisationWhoseMeansArePoolings) {
 TEST_F(RewritePatternPassTest, ATinyEpsilonDoesntCountInHalfPrecision) {
   AddOutput(Normalize(x, {.epsilon = Epsilon(1e-12f)}));
   ConvertFloat32ToFloat16Pass().Run(graph);
-  RewritePatternPass(TakeAll).Run(graph);
+  RewritePatternPass(AllowAll).Run(graph);
   ASSERT_EQ(Kinds(), "LayerNormLayer");
   EXPECT_EQ(GetEpsilon(*graph.front().As<LayerNormLayer>()), 0);
 }
@@ -93,19 +95,23 @@ TEST_F(RewritePatternPassTest, ATinyEpsilonDoesntCountInHalfPrecision) {
 // Each variant differs from a layer normalisation in one respect.
 TEST_F(RewritePatternPassTest, KeepsLayersThatComputeSomethingElse) {
   const Variant variants[] = {
-      {.axes = {1}},        {.axes = {1, 3}},         {.isReversed = true},
-      {.isSquared = false}, {.epsilon = Epsilon(-1)}, {.epsilon = MakeFloats({1, 3, 1, 1})},
+      {.axes = {1}},     // not the last axis
+      {.axes = {1, 3}},  // another axis besides the last one
+      {.isReversed = true},
+      {.isSquared = false},
+      {.epsilon = Epsilon(-1)},
+      {.epsilon = MakeFloats({1, 3, 1, 1})},  // three numbers instead of one
   };
   for (const Variant& variant : variants) {
     Normalize(x, variant);
-    RewritePatternPass(TakeAll).Run(graph);
+    RewritePatternPass(AllowAll).Run(graph);
     EXPECT_EQ(Kinds(), kUnchanged);
     graph.Clear();
   }
 
   // Quantised data.
   Normalize(AddInput({DataType::Int8Asymmetric, {1, 3, 1, 5}, 0.1f, 0}), {});
-  RewritePatternPass(TakeAll).Run(graph);
+  RewritePatternPass(AllowAll).Run(graph);
   EXPECT_EQ(Kinds(), kUnchanged);
   graph.Clear();
 
@@ -114,9 +120,9 @@ TEST_F(RewritePatternPassTest, KeepsLayersThatComputeSomethingElse) {
   RewritePatternPass([](auto&&...) { return false; }).Run(graph);
   EXPECT_EQ(Kinds(), kUnchanged);
 
-  // The mean is also an output.
+  // The mean is also an output, so it must still be computed.
   AddOutput(graph.front().GetOutput());
-  RewritePatternPass(TakeAll).Run(graph);
+  RewritePatternPass(AllowAll).Run(graph);
   EXPECT_EQ(Kinds(), kUnchanged);
 }
 
@@ -136,16 +142,18 @@ TEST_F(RewritePatternPassTest, KeepsPoolingsThatComputeSomethingElse) {
     AddOutput(Add<ElementWiseMulLayer>(x->shape, {factor, difference}));
   }
   const std::string before = Print();
-  RewritePatternPass(TakeAll).Run(graph);
+  RewritePatternPass(AllowAll).Run(graph);
   EXPECT_EQ(Print(), before);
 }
 
 // The tanh of the logarithm of x is 1 - 2 / (x * x + 1).
 TEST_F(RewritePatternPassTest, ReplacesTheTanhOfALogarithm) {
-  // The curve bends below 2. The square of 1000 is infinite in half precision.
+  // The curve bends below 2, so one case has inputs up to 2, and the other one up to 1000. The
+  // square of 1000 is infinite in half precision, and the result must be 1 nevertheless.
   for (const float highest : {2, 1000}) {
     AddOutput(Add<TanhLayer>({Add<LogLayer>({AddInput({DataType::Float16, {4, 8}})})}));
-    RunAndCompare(RewritePatternPass(TakeAll), 2e-3f, 0.01f, highest);
+    RunAndCompare(RewritePatternPass(AllowAll), /*tolerance=*/2e-3f, /*low=*/0.01f,
+                  /*high=*/highest);
     EXPECT_EQ(Kinds(),
               "ElementWiseMulLayer ElementWiseAddLayer ElementWiseDivLayer ElementWiseSubLayer");
     graph.Clear();

@@ -8,7 +8,7 @@ namespace {
 class SimplifyGraphPassTest : public test::GraphTest {
  protected:
   // Runs the pass over a graph with this result, and removes layers that have no reader any more.
-  // Returns the kinds of layers that are left, and clears the graph.
+  // Returns the kinds of layers that are left, or "" if there are none, and clears the graph.
   std::string Simplify(Tensor* result, SupportQuery isSupported = {}) {
     AddOutput(result);
     SimplifyGraphPass(std::move(isSupported)).Run(graph);
@@ -18,6 +18,7 @@ class SimplifyGraphPassTest : public test::GraphTest {
     graph.outputs.clear();
     return kinds;
   }
+  // Axis i of the result is the axis `order[i]` of `x`.
   Tensor* Transpose(Tensor* x, std::vector<int32_t> order) {
     Dimensions dims = x->shape;
     for (size_t i = 0; i < order.size(); ++i) dims[i] = x->shape[order[i]];
@@ -32,27 +33,34 @@ class SimplifyGraphPassTest : public test::GraphTest {
                   NNSize stride = {1, 1}) {
     return Add<Pool>({x}, NNSize{window}, NNSize{stride}, padding);
   }
+  // Adds a slice whose result is declared with the same shape as `x`.
   Tensor* StridedSlice(Tensor* x, std::vector<int32_t> strides) {
     return Add<StridedSliceLayer>({x, MakeInts({0, 0, 0, 0}), MakeInts(std::move(strides))});
   }
-  Tensor* Resize(Tensor* x) { return Add<ResizeLayer>({x}, ResizeMode::kNearest, false, false); }
+  Tensor* Resize(Tensor* x) {
+    return Add<ResizeLayer>({x}, ResizeMode::kNearest, /*alignCorners=*/false,
+                            /*halfPixelCenters=*/false);
+  }
 
   Tensor* x = AddInput({1, 4, 2, 8});
   Tensor* dynamicInput = AddInput({1, kDynamic, kDynamic, 8});
 };
 
+// Each check has the layers of a graph, and what the pass leaves of them: "" if it removes all.
 TEST_F(SimplifyGraphPassTest, RemovesLayersThatChangeNothing) {
   const Shape float16(DataType::Float16, x->shape);
   EXPECT_EQ(Simplify(Add<IdentityLayer>({x})), "");
   EXPECT_EQ(Simplify(Add<CastLayer>({x})), "");
-  EXPECT_EQ(Simplify(Add<CastLayer>(float16, {x})), "CastLayer");
-  EXPECT_EQ(Simplify(Add<ConcatLayer>({x}, 3u)), "");
-  EXPECT_EQ(Simplify(Add<SplitLayer>({x}, 3u, true)), "");
+  EXPECT_EQ(Simplify(Add<CastLayer>(float16, {x})), "CastLayer");  // another type
+  EXPECT_EQ(Simplify(Add<ConcatLayer>({x}, /*axis=*/3u)), "");
+  EXPECT_EQ(Simplify(Add<SplitLayer>({x}, /*axis=*/3u, /*equalSize=*/true)), "");
   EXPECT_EQ(Simplify(Transpose(x, {0, 1, 2, 3})), "");
   EXPECT_EQ(Simplify(Add<PadLayer>({x, MakeInts({0, 0, 0, 0, 0, 0, 0, 0})})), "");
   EXPECT_EQ(Simplify(AddPool<MaxPool2DLayer>(x)), "");
   EXPECT_EQ(Simplify(AddPool<MaxPool2DLayer>(dynamicInput)), "");
-  EXPECT_EQ(Simplify(AddPool<L2Pool2DLayer>(x)), "L2Pool2DLayer");
+  EXPECT_EQ(Simplify(AddPool<L2Pool2DLayer>(x)), "L2Pool2DLayer");  // absolute values
+
+  // The first of two reshapes isn't needed, if a target supports the second one alone.
   EXPECT_EQ(Simplify(Reshape(Reshape(x, {8, 8}), {64})), "ReshapeLayer");
   const auto refuses = [](auto&&...) { return false; };
   EXPECT_EQ(Simplify(Reshape(Reshape(x, {8, 8}), {64}), refuses), "ReshapeLayer ReshapeLayer");
@@ -62,14 +70,21 @@ TEST_F(SimplifyGraphPassTest, RemovesLayersThatChangeNothing) {
 TEST_F(SimplifyGraphPassTest, KeepsLayersThatMayChangeADynamicExtent) {
   EXPECT_EQ(Simplify(Resize(x)), "");
   EXPECT_EQ(Simplify(Resize(dynamicInput)), "ResizeLayer");
+
+  // A negative stride reverses an axis, which changes nothing only if the extent is 1.
   EXPECT_EQ(Simplify(StridedSlice(x, {1, 1, 1, 1})), "");
   EXPECT_EQ(Simplify(StridedSlice(x, {-1, 1, 1, 1})), "");
   EXPECT_EQ(Simplify(StridedSlice(x, {1, -1, 1, 1})), "StridedSliceLayer");
   EXPECT_EQ(Simplify(StridedSlice(AddInput({2, 1, 1, 1}), {-1, 1, 1, 1})), "StridedSliceLayer");
+
+  // Strides, padding, and windows of several pixels can change height and width.
   EXPECT_EQ(Simplify(StridedSlice(dynamicInput, {1, 2, 2, 1})), "StridedSliceLayer");
-  EXPECT_EQ(Simplify(AddPool<AvgPool2DLayer>(dynamicInput, {1, 1, 1, 1})), "AvgPool2DLayer");
-  EXPECT_EQ(Simplify(AddPool<AvgPool2DLayer>(dynamicInput, {}, {3, 3})), "AvgPool2DLayer");
-  EXPECT_EQ(Simplify(AddPool<AvgPool2DLayer>(dynamicInput, {}, {1, 1}, {2, 2})), "AvgPool2DLayer");
+  EXPECT_EQ(Simplify(AddPool<AvgPool2DLayer>(dynamicInput, /*padding=*/{1, 1, 1, 1})),
+            "AvgPool2DLayer");
+  EXPECT_EQ(Simplify(AddPool<AvgPool2DLayer>(dynamicInput, {}, /*window=*/{3, 3})),
+            "AvgPool2DLayer");
+  EXPECT_EQ(Simplify(AddPool<AvgPool2DLayer>(dynamicInput, {}, {1, 1}, /*stride=*/{2, 2})),
+            "AvgPool2DLayer");
   EXPECT_EQ(Simplify(Add<PadLayer>({dynamicInput, MakePairs({0, 0, 1, 1, 1, 1, 0, 0})})),
             "PadLayer");
 }
@@ -93,9 +108,11 @@ TEST_F(SimplifyGraphPassTest, ATransposeThatOnlyMovesExtentsOf1BecomesAReshape) 
 }
 
 TEST_F(SimplifyGraphPassTest, MergesConversionsThatFollowEachOther) {
-  const Shape quantized(DataType::UInt8Asymmetric, {8}, 0.5f, 3);
-  const Shape other(DataType::UInt8Asymmetric, {8}, 0.25f, 3);
+  const Shape quantized(DataType::UInt8Asymmetric, {8}, /*scale=*/0.5f, /*zeroPoint=*/3);
+  const Shape other(DataType::UInt8Asymmetric, {8}, /*scale=*/0.25f, /*zeroPoint=*/3);
   Tensor* input = AddInput(quantized);
+
+  // A conversion to floats and one from there become a single one, if that is supported.
   const auto requantize = [&] {
     Tensor* real = Add<DequantizeLayer>({DataType::Float32, {8}}, {input});
     return Add<QuantizeLayer>(other, {real});
@@ -110,7 +127,7 @@ TEST_F(SimplifyGraphPassTest, MergesConversionsThatFollowEachOther) {
                      }),
             "DequantizeLayer QuantizeLayer");
 
-  // Another layer reads the floats.
+  // Another layer reads the floats, so they are still needed.
   Tensor* real = Add<DequantizeLayer>({DataType::Float32, {8}}, {input});
   Add<QuantizeLayer>(other, {real});
   EXPECT_EQ(Simplify(Add<AbsLayer>({real})), "DequantizeLayer AbsLayer");
@@ -119,18 +136,23 @@ TEST_F(SimplifyGraphPassTest, MergesConversionsThatFollowEachOther) {
   const auto goThrough = [&](const Shape& between) {
     return Simplify(Add<RequantizeLayer>(quantized, {Add<RequantizeLayer>(between, {input})}));
   };
-  EXPECT_EQ(goThrough({DataType::UInt8Asymmetric, {8}, 1, 3}), "");
-  EXPECT_EQ(goThrough({DataType::UInt8Asymmetric, {8}, 1, 0}), "RequantizeLayer RequantizeLayer");
-  EXPECT_EQ(goThrough(other), "RequantizeLayer RequantizeLayer");
-  Tensor* wider = Add<RequantizeLayer>({DataType::UInt8Asymmetric, {8}, 1, 3}, {input});
-  EXPECT_EQ(Simplify(Add<RequantizeLayer>(other, {wider})), "RequantizeLayer RequantizeLayer");
+  const Shape wider(DataType::UInt8Asymmetric, {8}, /*scale=*/1, /*zeroPoint=*/3);
+  const Shape withoutNegatives(DataType::UInt8Asymmetric, {8}, /*scale=*/1, /*zeroPoint=*/0);
+  EXPECT_EQ(goThrough(wider), "");
+  EXPECT_EQ(goThrough(withoutNegatives), "RequantizeLayer RequantizeLayer");
+  EXPECT_EQ(goThrough(other), "RequantizeLayer RequantizeLayer");  // has half the range
+
+  // The second conversion doesn't lead back to the first type.
+  Tensor* converted = Add<RequantizeLayer>(wider, {input});
+  EXPECT_EQ(Simplify(Add<RequantizeLayer>(other, {converted})), "RequantizeLayer RequantizeLayer");
 }
 
-// The conversion moves from the SoftMaxLayer's result to its operand.
+// The SoftMaxLayer computes Int8, but the output of the graph is UInt8. So the conversion moves
+// from the SoftMaxLayer's result to its operand.
 TEST_F(SimplifyGraphPassTest, ASoftMaxLayerComputesInTheTypeOfTheOutput) {
   const Shape int8(DataType::Int8Asymmetric, {1, 8}, 1 / 256.f, -128);
   Tensor* input = AddInput({DataType::Int8Asymmetric, {1, 8}, 0.01f, 5});
-  Tensor* softMax = Add<SoftMaxLayer>(int8, {input}, 1.0f, 1u);
+  Tensor* softMax = Add<SoftMaxLayer>(int8, {input}, /*beta=*/1.0f, /*axis=*/1u);
   AddOutput(Add<RequantizeLayer>({DataType::UInt8Asymmetric, {1, 8}, 1 / 256.f, 0}, {softMax}));
   RunAndCompare(SimplifyGraphPass());
   DeadCodeEliminationPass().Run(graph);

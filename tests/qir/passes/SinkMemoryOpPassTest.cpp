@@ -16,35 +16,39 @@ class SinkMemoryOpPassTest : public test::GraphTest {
 
 // The reshape stops before the soft-max, which doesn't compute each element by itself.
 TEST_F(SinkMemoryOpPassTest, MovesAReshapeBehindElementWiseLayers) {
-  const Shape quantized(DataType::UInt8Asymmetric, {4, 6}, 0.01f, 128);
+  const Shape quantized(DataType::UInt8Asymmetric, {4, 6}, /*scale=*/0.01f, /*zeroPoint=*/128);
   Tensor* y = Add<ReLULayer>({Reshape(x, {4, 6})});
   y = Add<ElementWiseSubLayer>(y->shape, {one, y});
   y = Add<QuantizeLayer>(quantized, {y});
-  AddOutput(Add<SoftMaxLayer>(quantized, {y}, 1.0f, 1u));
+  AddOutput(Add<SoftMaxLayer>(quantized, {y}, /*beta=*/1.0f, /*axis=*/1u));
   RunAndCompare(SinkMemoryOpPass());
   EXPECT_EQ(Kinds(), "ReLULayer ElementWiseSubLayer QuantizeLayer ReshapeLayer SoftMaxLayer");
+
+  // The reshape now has the type of the quantised data, and still the same extents.
   const Layer& reshape = *graph.back().GetInput(0)->GetProducer()->GetInput(0)->GetProducer();
   EXPECT_EQ(reshape.GetOutput()->shape, quantized);
   EXPECT_EQ(reshape.GetInput(0)->shape, Shape(quantized.type, {2, 3, 4}, quantized.quant));
 }
 
-// A layer that treats elements differently by their place must read them in the same shape as
-// before.
-TEST_F(SinkMemoryOpPassTest, KeepsAReshapeBeforeLayersThatNeedItsShape) {
+// The pass moves none of these reshapes, for different reasons.
+TEST_F(SinkMemoryOpPassTest, KeepsAReshapeBeforeOtherLayers) {
   const float scales[] = {0.1f, 0.2f, 0.3f, 0.4f};
   const int32_t zeroPoint[] = {0};
+
+  // Each column has a summand or a scale of its own.
   Tensor* y = Reshape(x, {6, 4});
   AddOutput(Add<ElementWiseAddLayer>({y, MakeFloats({4})}));
   AddOutput(Add<QuantizeLayer>({DataType::Int8Symmetric, {6, 4}, QuantInfo(scales, zeroPoint)},
                                {Reshape(x, {6, 4})}));
-  Tensor* twice = Reshape(x, {24});
-  AddOutput(Add<ElementWiseMulLayer>({twice, twice}));
+  // The layer reads the reshaped tensor twice. The pass only moves a reshape that is read once.
+  Tensor* factor = Reshape(x, {24});
+  AddOutput(Add<ElementWiseMulLayer>({factor, factor}));
   // The slope, not the data, is what was reshaped.
   AddOutput(Add<PReluLayer>({x, Reshape(AddInput({1}), {1, 1})}));
-  // The scalar gives the result its rank.
+  // The scalar has two axes, and so gives the result a second one.
   AddOutput(Add<ElementWiseAddLayer>({DataType::Float32, {1, 24}},
                                      {Reshape(x, {24}), MakeFloats({1, 1})}));
-  // Here the scalar would give the result its rank if the reshape came later.
+  // If the reshape came later, the scalar would give the sum of 24 elements a second axis.
   AddOutput(Add<ElementWiseAddLayer>({Reshape(AddInput({24}), {4, 6}), MakeFloats({1, 1})}));
   const std::string kinds = Kinds();
   RunAndCompare(SinkMemoryOpPass());
@@ -54,6 +58,8 @@ TEST_F(SinkMemoryOpPassTest, KeepsAReshapeBeforeLayersThatNeedItsShape) {
 // Accelerators support no more than four axes.
 TEST_F(SinkMemoryOpPassTest, GivesNoLayerMoreThanFourAxes) {
   Tensor* volume = AddInput({1, 2, 3, 4, 5});
+  // The first reshape stays, since the ReLU would get five axes. The second one moves, since the
+  // ReLU has five axes already.
   AddOutput(Add<ReLULayer>({Reshape(volume, {6, 20})}));
   AddOutput(Add<ReLULayer>({Reshape(volume, {1, 1, 1, 6, 20})}));
   RunAndCompare(SinkMemoryOpPass());
@@ -80,6 +86,7 @@ TEST_F(SinkMemoryOpPassTest, GivesALayerNoShapeThatNoTargetSupports) {
 }
 
 // The pass asks about every pair of layers that could change places, with a small graph for each.
+// These graphs mustn't take up memory in the network's own context.
 TEST_F(SinkMemoryOpPassTest, FreesTheGraphsForItsQuestions) {
   Tensor* y = x;
   for (uint32_t i = 0; i < 40; ++i) {

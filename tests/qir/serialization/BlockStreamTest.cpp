@@ -33,14 +33,15 @@ struct Drawing {
 
 using Bytes = std::vector<uint8_t>;
 
-// A block begins with its length, 4 bytes, then comes the value. A list begins with the number of
-// its elements, 8 bytes.
+// A block begins with the length of its contents, 4 bytes, then come the contents. Those of a list
+// begin with the number of its elements, 8 bytes.
 TEST(BlockStreamWriter, EveryValueIsABlock) {
   EXPECT_EQ(ToBytes(uint64_t{5}), (Bytes{8, 0, 0, 0, 5, 0, 0, 0, 0, 0, 0, 0}));
-  EXPECT_EQ(ToBytes(Point{-2, 7}),
-            (Bytes{13, 0, 0, 0, 4, 0, 0, 0, 0xFE, 0xFF, 0xFF, 0xFF, 1, 0, 0, 0, 7}));
+  EXPECT_EQ(ToBytes(Point{-2, 7}), (Bytes{13, 0, 0, 0,                         // the point
+                                          4, 0, 0, 0, 0xFE, 0xFF, 0xFF, 0xFF,  // x
+                                          1, 0, 0, 0, 7}));                    // y
   EXPECT_EQ(ToBytes(std::vector<Point>{}), (Bytes{8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
-  EXPECT_EQ(ToBytes(std::vector<uint32_t>{1, 224, 224, 3}).size(), 4u + 8 + 16);
+  EXPECT_EQ(ToBytes(std::vector<uint32_t>{1, 224, 224, 3}).size(), 4u + 8 + 4 * sizeof(uint32_t));
   EXPECT_EQ(ToBytes(std::string("ab")), (Bytes{10, 0, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 'a', 'b'}));
 }
 
@@ -53,7 +54,10 @@ TEST(BlockStreamWriter, AppendsNestedBlocksToABuffer) {
   writer.WriteU8(0x2A);
   writer.EndBlock();
   writer.EndBlock();
-  EXPECT_EQ(bytes, (Bytes{9, 5, 0, 0, 0, 1, 0, 0, 0, 0x2A}));
+  EXPECT_EQ(bytes, (Bytes{9,           // from before
+                          5, 0, 0, 0,  // the outer block
+                          1, 0, 0, 0,  // the inner block
+                          0x2A}));
 }
 
 // A Drawing in its stored form.
@@ -93,8 +97,10 @@ TEST_F(StoredDrawing, CanBeReadWithAnyWrongByteWithoutACrash) {
     damaged[i] = 0xFF;
     FromBytes<Drawing>(damaged);
   }
+
+  // The highest byte of the name's length, which has eight bytes and stands behind the lengths of
+  // two blocks: the drawing and its name.
   Bytes wrongLength = bytes_;
-  // The highest byte of the name's length, behind the lengths of two blocks.
   wrongLength[4 + 4 + 7] = 0x80;
   EXPECT_FALSE(FromBytes<Drawing>(wrongLength));
 }
@@ -102,7 +108,8 @@ TEST_F(StoredDrawing, CanBeReadWithAnyWrongByteWithoutACrash) {
 // The reader calls a hook with each field. The hook can end the reading, as valid or not.
 TEST_F(StoredDrawing, AHookCanEndTheReading) {
   std::vector<std::string> names;
-  // Reads up to the field `last`, and returns whether the reader is valid then.
+  // Reads up to the field `last`, which the hook declares as `valid` or not. Returns whether the
+  // reader is valid then.
   const auto read = [&](std::string_view last, bool valid) {
     names.clear();
     BinaryReader reader(bytes_, [&](std::string_view name, const void*) {
@@ -120,6 +127,7 @@ TEST_F(StoredDrawing, AHookCanEndTheReading) {
   EXPECT_FALSE(read("name", /*valid=*/false));
 }
 
+// The lowest 12 bits of the header are the same for all sections. The tag follows.
 TEST(SectionRecord, HasItsTagInTheHeader) {
   const SectionRecord section(3000, {1, 2});
   EXPECT_EQ(section.mHeader, 3000u << 12 | 0x5EC);

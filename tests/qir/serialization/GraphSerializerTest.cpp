@@ -26,7 +26,7 @@ class StoredGraph : public testing::Test {
   Tensor* AddInput(const Dimensions& dims) {
     return graph.AddInput({DataType::Float32, dims}, {uint32_t(graph.inputs.size()), 0, true});
   }
-  // Returns the section that stores a graph.
+  // Returns the section that stores a graph. A section is a part of a stored compiled result.
   static SectionRecord Write(const Graph& graph) {
     dla::CompiledResult result;
     EXPECT_TRUE(SerializeGraph(result, graph));
@@ -54,11 +54,13 @@ TEST_F(StoredGraph, HasEveryKindOfLayerWithItsParameters) {
   test::AddEveryLayer(graph, *input);
   ASSERT_EQ(graph.size(), kNumLayerKinds - 3u);  // all but composites, IfLayer and WhileLayer
 
+  // Storing the loaded graph again must give the same bytes.
   const SectionRecord section = Write(graph);
   const auto loaded = Read(section);
   ASSERT_NE(loaded, nullptr);
   EXPECT_EQ(Write(loaded->graph).mData, section.mData);
 
+  // The layers have the same kinds and parameters as before.
   auto restored = loaded->graph.begin();
   for (const Layer& layer : graph) {
     SCOPED_TRACE(layer.GetKindName());
@@ -72,6 +74,7 @@ TEST_F(StoredGraph, HasEveryKindOfLayerWithItsParameters) {
   }
 }
 
+// The graph subtracts a constant from an input, and pads the result. The paddings are a variable.
 TEST_F(StoredGraph, HasTensorsWithTheirPropertiesButNoConstantData) {
   static constexpr float kScales[] = {0.5f, 0.25f};
   static constexpr int8_t kWeights[] = {1, 2};
@@ -92,15 +95,17 @@ TEST_F(StoredGraph, HasTensorsWithTheirPropertiesButNoConstantData) {
   ASSERT_EQ(loaded->graph.inputs.size(), 1u);
   const Input& loadedInput = *loaded->graph.inputs[0];
   EXPECT_EQ(loadedInput.GetId(), input->GetId());
-  EXPECT_EQ(loadedInput.link.index, 1u);
+  EXPECT_EQ(loadedInput.link.index, 1u);  // the input that isn't stored had the index 0
   EXPECT_EQ(loadedInput.shape, input->shape);
 
+  // The constant has its type, but no data. The original one keeps its data.
   const auto* loadedConstant = AsConstant(loaded->FindTensor(constant->GetId()));
   ASSERT_NE(loadedConstant, nullptr);
   EXPECT_EQ(loadedConstant->data, nullptr);
   EXPECT_EQ(loadedConstant->shape, perChannel);
   EXPECT_THAT(constant->GetValues<int8_t>(), ElementsAre(1, 2));
 
+  // The variable has its data.
   const auto* loadedVariable = static_cast<Variable*>(loaded->FindTensor(variable->GetId()));
   ASSERT_EQ(loadedVariable->GetKind(), Tensor::Kind::Variable);
   EXPECT_EQ(std::memcmp(loadedVariable->data, "abcd", 4), 0);
@@ -109,6 +114,8 @@ TEST_F(StoredGraph, HasTensorsWithTheirPropertiesButNoConstantData) {
   const Layer& loadedSub = loaded->graph.front();
   EXPECT_THAT(loadedSub.GetInputTensors(), ElementsAre(&loadedInput, loadedConstant));
   EXPECT_EQ(loadedSub.origin, nullptr);
+
+  // The pad has its origin. Its operand 2 was left out.
   const Layer& loadedPad = *loadedSub.GetOutput()->uses.begin()->user;
   EXPECT_TRUE(loadedPad.GetInput(2)->IsInvalid());
   EXPECT_EQ(loadedPad.origin->operation, 12u);
@@ -142,12 +149,12 @@ TEST_F(StoredGraph, HasCompositesAtTheirPlace) {
   EXPECT_EQ(loaded->graph.back().GetOutput()->GetId(), value->GetId());
 }
 
-// Returns the last `numBytes` of a layer's record as words of 32 bits. Its parameters stand there.
-std::vector<uint32_t> GetLastWords(const Layer& layer, size_t numBytes) {
+// Returns the last `numWords` 32-bit words of a layer's record, which ends with its parameters.
+std::vector<uint32_t> GetLastWords(const Layer& layer, size_t numWords) {
   Bytes record;
   EXPECT_TRUE(SerializeLayer(layer, record));
   std::vector<uint32_t> words;
-  for (size_t i = record.size() - numBytes; i < record.size(); i += 4) {
+  for (size_t i = record.size() - 4 * numWords; i < record.size(); i += 4) {
     uint32_t word;
     std::memcpy(&word, &record[i], 4);
     words.push_back(word);
@@ -155,36 +162,49 @@ std::vector<uint32_t> GetLastWords(const Layer& layer, size_t numBytes) {
   return words;
 }
 
-// Each parameter stands behind its length in bytes.
+// Each parameter stands behind its length in bytes. If it consists of several numbers, such as an
+// NNSize, each of them has such a length, too: {3, 2} becomes 16, 4, 3, 4, 2.
 TEST_F(StoredGraph, HasRecordsOfAFixedForm) {
   Bytes bytes;
   ASSERT_TRUE(SerializeLayer(*builder.Create<NopLayer>({}, {}), bytes));
-  EXPECT_EQ(bytes, (Bytes{31, 0, 0, 0, 0, 0, 0, 0, 132, 0, 25, 0, 0, 0, 1, 0, 0, 0, 0, 4,
-                          0,  0, 0, 0, 0, 0, 0, 8, 0,   0, 0,  0, 0, 0, 0, 0, 0, 0, 0}));
+  EXPECT_EQ(bytes, (Bytes{31,  0, 0, 0, 0, 0, 0, 0,                 // length of the record
+                          132, 0,                                   // the kind, NopLayer
+                          25,  0, 0, 0,                             // length of the rest
+                          1,   0, 0, 0, 0,                          // hasOrigin, which is false
+                          4,   0, 0, 0, 0, 0, 0, 0,                 // originId
+                          8,   0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));  // originName, which is empty
 
+  // Layers with parameters.
   Tensor* x = AddInput({1, 4, 4, 8});
-  auto* pool = builder.Create<MaxPool2DLayer>(x->shape, {x}, NNSize{3, 2}, NNSize{2, 1},
-                                              NNPadding{0, 1, 1, 0});
-  EXPECT_THAT(GetLastWords(*pool, 76), ElementsAre(16, 4, 3, 4, 2, 16, 4, 2, 4, 1,  //
-                                                   32, 4, 0, 4, 1, 4, 1, 4, 0));
+  auto* pool = builder.Create<MaxPool2DLayer>(x->shape, {x}, /*filterShape=*/NNSize{3, 2},
+                                              /*stride=*/NNSize{2, 1}, NNPadding{0, 1, 1, 0});
+  EXPECT_THAT(GetLastWords(*pool, 19), ElementsAre(16, 4, 3, 4, 2,                // filterShape
+                                                   16, 4, 2, 4, 1,                // stride
+                                                   32, 4, 0, 4, 1, 4, 1, 4, 0));  // padding
   auto* convolution = builder.Create<TransposeConv2DVariant>(
-      x->shape, {x, x, x}, NNSize{1, 2}, NNPadding{}, NNSize{1, 1}, NNSize{3, 4});
-  EXPECT_THAT(GetLastWords(*convolution, 96),
-              ElementsAre(16, 4, 3, 4, 4, 16, 4, 1, 4, 2,  // its own rate comes first
-                          32, 4, 0, 4, 0, 4, 0, 4, 0, 16, 4, 1, 4, 1));
+      x->shape, {x, x, x}, /*stride=*/NNSize{1, 2}, NNPadding{}, /*dilationRate=*/NNSize{1, 1},
+      /*deconvRate=*/NNSize{3, 4});
+  EXPECT_THAT(GetLastWords(*convolution, 24),
+              ElementsAre(16, 4, 3, 4, 4,              // deconvRate, which comes first here
+                          16, 4, 1, 4, 2,              // stride
+                          32, 4, 0, 4, 0, 4, 0, 4, 0,  // padding
+                          16, 4, 1, 4, 1));            // dilationRate
   auto* relayout = builder.Create<RelayoutLayer>(x->shape, {x}, Pitch{1, 2, 3}, Pitch{4, 5, 6});
-  EXPECT_THAT(GetLastWords(*relayout, 32), ElementsAre(28, 24, 4, 4, 4, 5, 4, 6));
-  EXPECT_THAT(GetLastWords(*graph.AddOutput(x, {0, 0, true}), 16), ElementsAre(12, 8, 0, 0));
+  EXPECT_THAT(GetLastWords(*relayout, 8), ElementsAre(28, 24, 4, 4, 4, 5, 4, 6));  // outputPitch
+  EXPECT_THAT(GetLastWords(*graph.AddOutput(x, {0, 0, true}), 4),
+              ElementsAre(12, 8, 0, 0));  // link
 
+  // The record of an input begins with its length, a number of 8 bytes, and ends with its link.
   bytes.clear();
   SerializeTensor(*graph.AddInput(x->shape, {1, 0, true}), bytes);
   EXPECT_EQ(bytes[0], 143);
   EXPECT_EQ(bytes.size(), 8u + 143);
   EXPECT_EQ(Bytes(bytes.end() - 8, bytes.end()), (Bytes{1, 0, 0, 0, 0, 0, 0, 0}));
 
+  // The record of a layer's result has a single byte: the kind of tensor.
   bytes.clear();
   SerializeTensor(*pool->GetOutput(), bytes);
-  EXPECT_EQ(bytes, (Bytes{1, 0, 0, 0, 0, 0, 0, 0, 3}));
+  EXPECT_EQ(bytes, (Bytes{1, 0, 0, 0, 0, 0, 0, 0, uint8_t(Tensor::Kind::OpResult)}));
 }
 
 TEST_F(StoredGraph, CantHaveControlFlow) {
@@ -197,6 +217,8 @@ TEST_F(StoredGraph, CantHaveControlFlow) {
   EXPECT_THAT(result.mRawSections, IsEmpty());
 }
 
+// Each graph has a single layer, which can be stored. But when the graph is read, the layer is
+// refused.
 TEST_F(StoredGraph, IsRefusedIfALayerCantBeRun) {
   Tensor* x = AddInput({1, 4, 4, 8});
   Tensor* empty = AddInput({1, 0, 4, 0});
@@ -206,9 +228,10 @@ TEST_F(StoredGraph, IsRefusedIfALayerCantBeRun) {
       {"operand of no type",
        [&] { builder.Create<ReLULayer>(x->shape, {context.CreateTensor(x->shape)}); }},
       {"groups of no channels", [&] { builder.Create<GroupConv2DLayer>(x->shape, {x, empty, x}); }},
-      {"axis of a scalar", [&] { builder.Create<SoftMaxLayer>(x->shape, {scalar}, 1.0f, 0u); }},
-      {"axis beyond the rank", [&] { builder.Create<ConcatLayer>(x->shape, {x}, 4u); }},
-      {"joined from nothing", [&] { builder.Create<ConcatLayer>(x->shape, {}, 0u); }},
+      {"axis of a scalar",
+       [&] { builder.Create<SoftMaxLayer>(x->shape, {scalar}, /*beta=*/1.0f, /*axis=*/0u); }},
+      {"axis beyond the rank", [&] { builder.Create<ConcatLayer>(x->shape, {x}, /*axis=*/4u); }},
+      {"joined from nothing", [&] { builder.Create<ConcatLayer>(x->shape, {}, /*axis=*/0u); }},
       {"resized from nothing", [&] { builder.Create<ResizeLayer>(x->shape, {empty}); }},
   };
   for (const auto& [what, create] : cases) {
@@ -227,12 +250,14 @@ TEST_F(StoredGraph, IsRefusedIfItsSectionIsDamaged) {
   Variable* variable = context.CreateVariable({DataType::Int32, {2}});
   std::memset(variable->data, 0, 8);
   auto* pad = builder.Create<PadLayer>(x->shape, {x, variable});
-  builder.Create<SplitLayer>({x->shape, x->shape}, {pad->GetOutput()}, 1u, true);
+  builder.Create<SplitLayer>({x->shape, x->shape}, {pad->GetOutput()}, /*axis=*/1u,
+                             /*equalSize=*/true);
   auto* composite = graph.PushBack(context.CreateLayer<CompositeLayer>({}, {}));
   GraphBuilder(context, composite->layers).Create<ReLULayer>(x->shape, {x});
   const SectionRecord section = Write(graph);
   ASSERT_NE(Read(section), nullptr);
 
+  // Expects that these bytes can't be read, and returns what is logged then.
   const auto refuse = [&](const Bytes& bytes) {
     host::TakeLogRecords();
     EXPECT_EQ(Read(SectionRecord(SectionRecord::kGraph, bytes)), nullptr);
@@ -280,19 +305,22 @@ TEST_F(StoredGraph, IsRefusedIfItsSectionIsDamaged) {
   EXPECT_THAT(refuse(bytes), ElementsAre(failed));
 }
 
+// The section tells which operations of the caller's model each command computes.
 TEST(OpOriginSection, IsWrittenOnceAndReadBack) {
   platforms::OpOriginMap origins;
   origins.Add(7, {12, "conv_3"});
   origins.Add(7, {13, "relu"});
   dla::CompiledResult result;
   platforms::WriteOpOriginSection(result, origins);
-  platforms::WriteOpOriginSection(result, {});
+  platforms::WriteOpOriginSection(result, {});  // adds nothing, since there is a section already
   ASSERT_EQ(result.mRawSections.size(), 1u);
 
   LoadedSections sections;
   DeserializeGraph(sections, result.mRawSections[0]);
   ASSERT_TRUE(sections.mOpOrigins);
   EXPECT_EQ(sections.mOpOrigins->commands.at(7).origins.at(1).name, "relu");
+
+  // A section whose last byte is missing can't be read.
   result.mRawSections[0].mData.pop_back();
   DeserializeGraph(sections, result.mRawSections[0]);
   EXPECT_FALSE(sections.mOpOrigins);

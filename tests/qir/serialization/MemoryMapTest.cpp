@@ -13,23 +13,37 @@ using testing::ElementsAre;
 // A binding that shifts the lower 32 bits of an address right, and writes them into the lowest
 // `targetWidth` bits of a word of 2^sizeCode bytes. With a width of 0, it ORs them into the word.
 Binding MakeBitField(uint32_t sizeCode, uint32_t shiftRight, uint32_t targetWidth) {
+  constexpr uint64_t kSourceWidth = 32;  // how many bits of the address are used
   Binding binding;
-  binding.mAttrs.mValue =
-      sizeCode | 1 << 4 | shiftRight << 8 | uint64_t{32} << 24 | uint64_t{targetWidth} << 40;
+  // BindingAttrs tells at which bit each of these fields begins.
+  binding.mAttrs.mValue = sizeCode | BindingAttrs::kBitField << 4 | shiftRight << 8 |
+                          kSourceWidth << 24 | uint64_t{targetWidth} << 40;
   return binding;
 }
 
-// Writes the address 0x12345670 into a word of 0xA5 bytes, and clears what a binding can write.
+// Each binding writes the address 0x12345670 into 8 bytes of code, which are all 0xA5 before.
+// `expected` is the code after that. `cleared` is the code after Clear, which sets the bits to 0
+// that the binding can write.
 TEST(Binding, WritesAllOfAnAddressOrSomeOfItsBits) {
+  constexpr uint64_t kObject = 7;  // the id of the object whose address is written
+  constexpr uint32_t k8Bits = 0;
   const struct {
     Binding binding;
     uint64_t expected, cleared;
   } cases[] = {
-      {Binding(0, 7, 0), 0xA5A5A5A5A5A5A570, 0xA5A5A5A5A5A5A500},
-      {Binding(2, 7, 2), 0xA5A512345670A5A5, 0xA5A500000000A5A5},
-      {Binding(0, 7, 3, -0x70), 0x0000000012345600, 0},
-      {MakeBitField(2, 4, 28), 0xA5A5A5A5A1234567, 0xA5A5A5A5A0000000},
-      {MakeBitField(3, 4, 0), 0xA5A5A5A5A5A5A5A5 | 0x1234567, 0xA5A5A5A5A5A5A5A5},
+      // The lowest byte of the address
+      {Binding(/*offset=*/0, kObject, k8Bits), 0xA5A5A5A5A5A5A570, 0xA5A5A5A5A5A5A500},
+      // Its lower 4 bytes, at offset 2 in the code
+      {Binding(/*offset=*/2, kObject, Binding::k32Bits), 0xA5A512345670A5A5, 0xA5A500000000A5A5},
+      // All 8 bytes of an address that is 0x70 lower
+      {Binding(/*offset=*/0, kObject, Binding::k64Bits, /*offsetInObject=*/-0x70),
+       0x0000000012345600, 0},
+      // The address in units of 16 bytes. The upper 4 bits of the 32-bit word stay as they are.
+      {MakeBitField(Binding::k32Bits, /*shiftRight=*/4, /*targetWidth=*/28), 0xA5A5A5A5A1234567,
+       0xA5A5A5A5A0000000},
+      // Without a width, no bits are cleared before the address is written.
+      {MakeBitField(Binding::k64Bits, /*shiftRight=*/4, /*targetWidth=*/0),
+       0xA5A5A5A5A5A5A5A5 | 0x1234567, 0xA5A5A5A5A5A5A5A5},
   };
   for (const auto& [binding, expected, cleared] : cases) {
     uint64_t code = 0xA5A5A5A5A5A5A5A5;
@@ -41,13 +55,14 @@ TEST(Binding, WritesAllOfAnAddressOrSomeOfItsBits) {
   }
 }
 
-// The code has the addresses of three objects. The first one's buffer stays in place, the second
-// one's is bound again each time, and the third one's has no memory yet.
+// The code needs the addresses of three objects, each of which has a buffer of its own. Buffer 0
+// stays in place, so its address is written only once. Buffer 1 may move, so its address is written
+// each time. Buffer 2 has no memory yet, so its address is written later.
 TEST(MemoryMap, BindsABufferOnceOrEachTimeOrWhenItHasMemory) {
   std::vector<BufferRecord> buffers(3);
   for (uint32_t i = 0; i < 3; ++i) {
     buffers[i].id = i;
-    buffers[i].handle = 0x1000 * (i + 1);
+    buffers[i].handle = 0x1000 * (i + 1);  // also its address, see `run`
     buffers[i].mapped = i != 2;
     buffers[i].alwaysRebind = i == 1;
   }
@@ -56,43 +71,52 @@ TEST(MemoryMap, BindsABufferOnceOrEachTimeOrWhenItHasMemory) {
   MemoryMap map = MemoryMap::Build(objects, buffers);
 
   BindingList bindings;
-  for (uint32_t i = 0; i < 3; ++i) bindings.Add(4 * i, i, 2);
+  for (uint32_t i = 0; i < 3; ++i) bindings.Add(/*offset=*/4 * i, /*objId=*/i, Binding::k32Bits);
   uint32_t code[3] = {};
-  // Shows what a call writes into the code, which is cleared before.
+  // Clears the code and calls MapBuffers. The code then has only what this call has written.
   const auto run = [&] {
     std::memset(code, 0, sizeof(code));
     map.MapBuffers(bindings, reinterpret_cast<uint8_t*>(code),
                    [](uint64_t handle) { return handle; });
   };
+  // An object's address is that of its buffer, such as 0x1000, plus the object's offset of 8.
   run();
   EXPECT_THAT(code, ElementsAre(0x1008, 0x2008, 0));
-  EXPECT_EQ(bindings.mNumPending, 2u);
+  EXPECT_EQ(bindings.mNumPending, 2u) << "only the binding to buffer 0 is done";
   run();
   EXPECT_THAT(code, ElementsAre(0, 0x2008, 0));
+
+  // Now buffer 2 has memory, too. Its address is written once.
   map.mBufferMap[2].mapped = true;
   run();
   EXPECT_THAT(code, ElementsAre(0, 0x2008, 0x3008));
   run();
   EXPECT_THAT(code, ElementsAre(0, 0x2008, 0));
-  bindings.Add(0, 0, 2);
+
+  // A new binding is applied, although its buffer was bound before.
+  bindings.Add(/*offset=*/0, /*objId=*/0, Binding::k32Bits);
   run();
   EXPECT_THAT(code, ElementsAre(0x1008, 0x2008, 0));
 }
 
-// The code has two addresses in each of three buffers, in reverse order.
+// Each of three buffers has one object. The code needs two addresses in each buffer: that of the
+// object, and the one 4 bytes behind it. Those in buffer 2 come first, and those in buffer 0 last.
 TEST(MemoryMap, MapMovedBuffersWritesOnlyAddressesThatHaveChanged) {
   MemoryMap map;
   BindingList bindings;
   for (uint32_t i = 0; i < 3; ++i) {
-    map.AddBuffer(0x18, BufferType::kTemporary, MemoryAffinity::kDram, 0, i);
-    map.mObjectMap.push_back(MemoryObject::MakeRaw(i, 4, i));
-    bindings.Add(8 * i, 2 - i, 2);
-    bindings.Add(8 * i + 4, 2 - i, 2, 4);
+    map.AddBuffer(/*size=*/0x18, BufferType::kTemporary, MemoryAffinity::kDram, /*addressGroup=*/0,
+                  /*handle=*/i);
+    map.mObjectMap.push_back(MemoryObject::MakeRaw(/*id=*/i, /*size=*/4, /*buffer=*/i));
+    bindings.Add(/*offset=*/8 * i, /*objId=*/2 - i, Binding::k32Bits);
+    bindings.Add(/*offset=*/8 * i + 4, /*objId=*/2 - i, Binding::k32Bits, /*offsetInObject=*/4);
   }
-  map.mBufferMap[2].mapped = false;
+  map.mBufferMap[2].mapped = false;  // has no memory yet
   map.mObjectMap[1].offsetInBuffer = 0x10;
-  uint64_t addresses[] = {0x100, 0x200, 0x300};
+  uint64_t addresses[] = {0x100, 0x200, 0x300};  // of the buffers
   uint32_t code[6] = {}, copyOfCode[6] = {};
+  // Clears the code at `to` and calls MapMovedBuffers. The code then has only what this call has
+  // written.
   const auto run = [&](uint32_t* to) {
     std::fill_n(to, 6, 0);
     map.MapMovedBuffers(bindings, reinterpret_cast<uint8_t*>(to),
@@ -101,13 +125,17 @@ TEST(MemoryMap, MapMovedBuffersWritesOnlyAddressesThatHaveChanged) {
   run(code);
   EXPECT_THAT(code, ElementsAre(0, 0, 0x210, 0x214, 0x100, 0x104));
   run(code);
-  EXPECT_THAT(code, Each(0));
+  EXPECT_THAT(code, Each(0)) << "no buffer has moved";
+
+  // Buffer 1 moves, and then buffer 2 gets memory.
   addresses[1] = 0x280;
   run(code);
   EXPECT_THAT(code, ElementsAre(0, 0, 0x290, 0x294, 0, 0));
   map.mBufferMap[2].mapped = true;
   run(code);
   EXPECT_THAT(code, ElementsAre(0x300, 0x304, 0, 0, 0, 0));
+
+  // Other code has no addresses yet, so all are written.
   run(copyOfCode);
   EXPECT_THAT(copyOfCode, ElementsAre(0x300, 0x304, 0x290, 0x294, 0x100, 0x104));
 
@@ -117,14 +145,23 @@ TEST(MemoryMap, MapMovedBuffersWritesOnlyAddressesThatHaveChanged) {
   EXPECT_THAT(copyOfCode, ElementsAre(0x300, 0x304, 0x290, 0x294, 0x100, 0x104));
 }
 
+// AddCodeObject adds an object and a buffer for it. AddBuffer adds only a buffer, and returns its
+// id.
 TEST(MemoryMap, KeepsObjectsSortedAndBufferIdsUnique) {
+  constexpr uint64_t kHandle = 5;
+  const auto addBuffer = [](MemoryMap& map) {
+    return map.AddBuffer(/*size=*/4, BufferType::kStatic, MemoryAffinity::kDram, /*addressGroup=*/0,
+                         kHandle);
+  };
   MemoryMap map;
-  map.AddCodeObject(9, 16, kNoHandle);
-  EXPECT_EQ(map.AddBuffer(4, BufferType::kStatic, MemoryAffinity::kDram, 0, 5), 1u);
-  EXPECT_EQ(map.AddBuffer(4, BufferType::kStatic, MemoryAffinity::kDram, 0, 5), 2u);
-  map.AddCodeObject(3, 32, 5);
+  map.AddCodeObject(/*id=*/9, /*size=*/16, kNoHandle);  // its buffer gets the id 0
+  EXPECT_EQ(addBuffer(map), 1u);
+  EXPECT_EQ(addBuffer(map), 2u);
+  map.AddCodeObject(/*id=*/3, /*size=*/32, kHandle);
   EXPECT_EQ(map.FindBufferIndexById(3), 3u);
-  EXPECT_EQ(map.mObjectMap[0].objId, 3u);
+  EXPECT_EQ(map.mObjectMap[0].objId, 3u) << "object 3 must come before object 9";
+
+  // Only a buffer with a handle has memory.
   const BufferRecord& code = map.GetBufferOfObject(9);
   EXPECT_EQ(code.targetSize, 16u);
   EXPECT_EQ(code.bufferType, BufferType::kCode);
@@ -132,30 +169,40 @@ TEST(MemoryMap, KeepsObjectsSortedAndBufferIdsUnique) {
   EXPECT_TRUE(map.GetBufferOfObject(3).mapped);
   EXPECT_EQ(map.FindObject(4), nullptr);
 
+  // The buffer of a code object normally gets its position as its id. Here that is 1, which the
+  // first buffer has already.
   MemoryMap other;
-  EXPECT_EQ(other.AddBuffer(4, BufferType::kStatic, MemoryAffinity::kDram, 0, 5), 1u);
-  other.AddCodeObject(3, 32, 5);
+  EXPECT_EQ(addBuffer(other), 1u);
+  other.AddCodeObject(/*id=*/3, /*size=*/32, kHandle);
   EXPECT_EQ(other.GetBufferOfObject(3).id, 2u);
 }
 
-// The caller sees Float32, but the memory holds Float16.
+// The caller sees Float32, but the memory holds Float16, with 2 bytes for each element.
 TEST(MemoryObject, ThePaddedSizeCountsElementsAndPaddingInTheirTypeInMemory) {
   MemoryObject object(1, 0, 0, 0, {2, 5, 7, 3}, qir::DataType::Float32, qir::DataType::Float16);
   EXPECT_EQ(object.GetPaddedSize(), 2 * 5 * 7 * 3 * 2u);
+
+  // The strides pad an image of 5 x 7 pixels with 3 channels to 6 x 8 pixels with 16 channels.
   object.pitch.mStrides = {16, 16 * 8, 16 * 8 * 6};
   EXPECT_EQ(object.GetPaddedDimensions(), (qir::Dimensions{2, 6, 8, 16}));
   EXPECT_EQ(object.GetPaddedSize(), 2 * 6 * 8 * 16 * 2u);
+
+  // Without strides, there is no padding.
   EXPECT_EQ(
       MemoryObject(1, 0, 0, 0, {1, 10}, qir::DataType::Int8, qir::DataType::Int8).GetPaddedSize(),
       10u);
 }
 
+// GetPaddedWHC returns width, height and channels. The strides are the distances, in elements, from
+// one pixel, row and image to the next.
 TEST(MemoryObject, ThePaddedExtentsComeFromTheStridesIfThereAreAny) {
   MemoryObject object(1, 0, 0, 0, {1, 5, 7, 16}, qir::DataType::Int8, qir::DataType::Int8);
   EXPECT_EQ(object.GetPaddedWHC(), (PaddedWHC{7, 5, 16}));
   object.pitch.mStrides = {32, 32 * 9, 32 * 9 * 6};
   EXPECT_EQ(object.GetPaddedWHC(), (PaddedWHC{9, 6, 32}));
-  EXPECT_EQ(MemoryObject::MakeRaw(1, 8, 0).GetPaddedWHC(), PaddedWHC());
+
+  // Without strides, an object needs four extents. This one has only its size.
+  EXPECT_EQ(MemoryObject::MakeRaw(/*id=*/1, /*size=*/8, /*buffer=*/0).GetPaddedWHC(), PaddedWHC());
 }
 
 }  // namespace

@@ -18,6 +18,8 @@ class LayerMaker {
  public:
   explicit LayerMaker(uint32_t seed) : random_(seed) {}
 
+  // Returns a layer of class T. Where the class allows any number of operands or results, the layer
+  // has up to 3.
   template <typename T>
   LayerPtr<T> Make() {
     std::vector<Tensor*> operands(T::kNumInputs == kAnyNumber ? Pick(4) : T::kNumInputs);
@@ -37,7 +39,9 @@ class LayerMaker {
   }
 
  private:
+  // Returns a random number that is less than `count`.
   uint32_t Pick(uint32_t count) { return random_() % count; }
+  // Returns a number from 1 to 4, or less often one of the extreme numbers below.
   uint32_t MakeNumber() {
     constexpr uint32_t kExtremes[] = {0, kDynamic, kDynamic - 1, 0x80000000, 0x7FFFFFFF};
     return Pick(4) ? 1 + Pick(4) : kExtremes[Pick(std::size(kExtremes))];
@@ -47,6 +51,8 @@ class LayerMaker {
                                    DataType::Boolean, DataType::Raw,   DataType::Invalid};
     return kTypes[Pick(2) ? 0 : Pick(std::size(kTypes))];
   }
+  // Returns an operand: nullptr, a tensor without data, or a constant. The rules for some layers
+  // read constants, such as the paddings of a PadLayer.
   Tensor* MakeTensor() {
     if (Pick(8) == 0) return nullptr;
     if (Pick(2)) return context_.CreateTensor({MakeType(), MakeDimensions()});
@@ -80,12 +86,13 @@ class LayerMaker {
   Context context_;
 };
 
-// Validates random layers of this kind and derives their shapes. What is refused must be logged,
-// and what is accepted must not.
+// Makes 100 random layers of the class T. Validates each layer, and derives the shapes of its
+// results from random shapes of its operands. Each of the two steps must log an error if it fails,
+// and none otherwise.
 template <typename T>
 void CheckKind() {
   if constexpr (!std::is_same_v<T, CompositeLayer>) {
-    LayerMaker maker(static_cast<uint32_t>(T::kKind));
+    LayerMaker maker(/*seed=*/static_cast<uint32_t>(T::kKind));
     host::TakeLogRecords();
     for (int i = 0; i < 100; ++i) {
       const LayerPtr<T> layer = maker.Make<T>();
@@ -103,6 +110,7 @@ void CheckKind() {
   }
 }
 
+// LayerKinds.def has a LAYER(...) for each kind of layer, so this calls CheckKind for all of them.
 TEST(HostileLayers, AreRefusedWithoutEndingTheProcess) {
 #define LAYER(id, name, family, inputs, results, params) CheckKind<name>();
 #include "qir/LayerKinds.def"

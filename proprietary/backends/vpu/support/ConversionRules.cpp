@@ -4,8 +4,8 @@ namespace quiren::vpu {
 
 using namespace qir;
 
-// A cast converts the stored numbers, without regard to scale and zero point. So its data can't be
-// Int8: the passes would convert it to UInt8, where each stored number is 128 higher.
+// A cast converts the stored numbers, without regard to scale and zero point. Int8 isn't supported:
+// the command of a cast would treat such data as UInt8.
 void Check(const CastLayer& layer, LayerReport& report) {
   constexpr DataType kTypes[] = {DataType::UInt8Asymmetric, DataType::Int32};
   report.NeedType(report.GetOutput(), kTypes);

@@ -10,10 +10,12 @@ namespace {
 
 using testing::ElementsAre;
 
-constexpr Id kTensor = 1, kSecond = 2, kThird = 3, kResult = 4;
+// The ids of buffers. The tests copy kTensor to kSecond and kThird.
+constexpr Id kTensor = 1, kSecond = 2, kThird = 3, kResult = 4, kInput = 9;
 
 class NeedlessCopiesTest : public testing::Test {
  protected:
+  // Appends a tile operation to `ops`. It has to wait for those in `deps`.
   template <class Op>
   Op* Add(TileOps deps) {
     auto op = std::make_unique<Op>();
@@ -29,6 +31,8 @@ class NeedlessCopiesTest : public testing::Test {
     kernel->job->outputs.emplace_back().buffer = output;
     return kernel;
   }
+  // Adds a preload: a copy of a whole tensor, to a buffer that should lie on the chip. Both buffers
+  // are as large as the tensor.
   DmaCopyOp* AddCopy(Id from, Id to, TileOps deps) {
     DmaCopyOp* copy = Add<DmaCopyOp>(std::move(deps));
     copy->copyKind = DmaCopyOp::kPreload;
@@ -37,8 +41,9 @@ class NeedlessCopiesTest : public testing::Test {
     copy->srcShape = copy->srcPitch = copy->dstShape = copy->dstPitch = {1, 4, 4, 2};
     return copy;
   }
+  // Puts the buffer `id` in this kind of memory.
   void Place(Id id, MemoryObject::Level level) {
-    memory.SetMemoryObject(id, {level, 32, 32, {}, {}});
+    memory.SetMemoryObject(id, {level, /*size=*/32, /*size2=*/32, {}, {}});
   }
 
   const NetworkInfo network;
@@ -48,29 +53,39 @@ class NeedlessCopiesTest : public testing::Test {
   std::deque<TileJob> jobs;
 };
 
+// A preload should bring a tensor to the chip, so it is needless if its target lies in DRAM. Here,
+// this holds for the copies to kSecond and kThird. They are removed, and the tile operations that
+// read them read kTensor instead.
 TEST_F(NeedlessCopiesTest, ReadersOfACopyReadTheOriginal) {
   Place(kSecond, MemoryObject::kDram);
   Place(kThird, MemoryObject::kDram);
-  KernelOp* writer = AddKernel(9, kTensor, {});
+  KernelOp* writer = AddKernel(kInput, kTensor, {});
   DmaCopyOp* copy = AddCopy(kTensor, kSecond, {writer});
   DmaCopyOp* next = AddCopy(kSecond, kThird, {copy});
   KernelOp* kernel = AddKernel(kThird, kResult, {next, copy});
+  // This copy stays, because it isn't a preload: it writes an output of the graph.
   DmaCopyOp* store = AddCopy(kSecond, kResult, {copy});
   store->copyKind = DmaCopyOp::kStore;
+
   EXPECT_THAT(RemoveNeedlessCopies(ops, memory), ElementsAre(writer, kernel, store));
   EXPECT_EQ(kernel->job->inputs[0].buffer, kTensor);
   EXPECT_EQ(store->srcHandle, kTensor);
+  // Instead of the removed copies, both wait for the kernel that computes kTensor.
   EXPECT_THAT(kernel->deps, ElementsAre(writer));
   EXPECT_THAT(store->deps, ElementsAre(writer));
 }
 
-TEST_F(NeedlessCopiesTest, CopiesThatChangeMemoryOrPitchStay) {
+TEST_F(NeedlessCopiesTest, CopiesThatChangeMemoryPitchOrShapeStay) {
   Place(kSecond, MemoryObject::kL2);
   Place(kThird, MemoryObject::kDram);
-  AddCopy(kTensor, kSecond, {});                          // nearer to the kernels
-  AddCopy(kTensor, kThird, {})->srcPitch = {1, 4, 6, 2};  // without the gaps
-  AddCopy(kTensor, kThird, {})->dstPitch = {1, 4, 6, 2};  // with gaps
-  AddCopy(kTensor, kThird, {})->dstShape = {1, 2, 4, 2};  // a part
+  // A copy to L2, which is on the chip.
+  AddCopy(kTensor, kSecond, {});
+  // Copies to DRAM. Rows have 4 columns, so a pitch of 6 leaves a gap behind each row. The first
+  // copy removes such gaps, and the second one adds them.
+  AddCopy(kTensor, kThird, {})->srcPitch = {1, 4, 6, 2};
+  AddCopy(kTensor, kThird, {})->dstPitch = {1, 4, 6, 2};
+  // A copy whose target has only 2 of the 4 rows.
+  AddCopy(kTensor, kThird, {})->dstShape = {1, 2, 4, 2};
   EXPECT_EQ(RemoveNeedlessCopies(ops, memory).size(), 4);
 }
 

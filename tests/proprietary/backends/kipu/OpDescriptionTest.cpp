@@ -25,6 +25,9 @@ class OpDescriptionTest : public testing::Test {
   // 11[1 4]". These are the operation's type, the kind of its parameters, and for each tensor the
   // code of its type with its extents. "c" stands for a constant, "i" for an input of the graph,
   // and "_" for an operand that is left out. Returns "no" if the layer can't be described.
+  //
+  // The numbers are values of op::Type, params::Kind and DataType. Of the data types, 4 is kInt32,
+  // 8 is kUInt32, and 11 is kFloat32.
   std::string Describe(const qir::Layer& layer) {
     KipuOpDesc description;
     const bool isConverted = ConvertLayer(context, layer, description);
@@ -53,6 +56,7 @@ class OpDescriptionTest : public testing::Test {
     return text;
   }
   qir::Tensor* Input(const qir::Shape& shape) { return context.CreateInput(shape, {}); }
+  // Appends a layer with one result, which has the shape `result`.
   template <typename T, typename... Parameters>
   T* Add(const std::vector<qir::Tensor*>& inputs, const qir::Shape& result,
          Parameters... parameters) {
@@ -84,77 +88,82 @@ std::string ToText(T value) {
 }
 
 // Lists the values of all parameters, in the order of their declaration.
-std::string ToText(const KipuOpParams& params) {
+std::string ToText(const KipuOpParams& parameters) {
   const auto list = [&]<typename Params, typename... T>(T Params::*... fields) {
     std::string text;
-    ((text += " " + ToText(static_cast<const Params&>(params).*fields)), ...);
+    ((text += " " + ToText(static_cast<const Params&>(parameters).*fields)), ...);
     return text;
   };
-  switch (params.kind) {
+  switch (parameters.kind) {
     using C = ConvolutionParams;
     using P = PoolParams;
     using N = BoxNmsLimitParams;
     using L = QLSTMV2Params;
     using G = GenerateProposalsParams;
-    case 1:
-    case 2:
-    case 49:
+    case params::kConv2D:
+    case params::kDepthwiseConv2D:
+    case params::kTransposeConv2D:
       return list(&C::padding, &C::stride, &C::dilation, &C::depthMultiplier, &C::activation);
-    case 5:
+    case params::kPool2D:
       return list(&P::padding, &P::stride, &P::window, &P::activation);
-    case 8:
-    case 11:
-    case 21:
-    case 28:
-    case 29:
+    case params::kFullyConnected:
+    case params::kAdd:
+    case params::kMul:
+    case params::kSub:
+    case params::kDiv:
       return list(&ActivationParams::activation);
-    case 9:
-    case 36:
+    case params::kSoftMax:
+    case params::kLogSoftMax:
       return list(&SoftMaxParams::beta, &SoftMaxParams::axis);
-    case 10:
+    case params::kConcat:
       return list(&ConcatParams::axis, &ConcatParams::activation);
-    case 13:
+    case params::kLRN:
       return list(&LRNParams::radius, &LRNParams::bias, &LRNParams::alpha, &LRNParams::beta);
-    case 15:
+    case params::kResize:
       return list(&ResizeParams::alignCorners);
-    case 17:
+    case params::kReshape:
       return list(&ReshapeParams::dimensions);
-    case 19:
-    case 94:
+    case params::kSpaceToDepth:
+    case params::kDepthToSpace:
       return list(&BlockParams::blockSize);
-    case 23:
+    case params::kGather:
       return list(&GatherParams::axis);
-    case 27:
+    case params::kReduce:
       return list(&ReduceParams::keepDims);
-    case 35:
+    case params::kSplit:
       return list(&SplitParams::outputCount);
-    case 37:
+    case params::kCast:
       return list(&CastParams::input, &CastParams::output);
-    case 101:
+    case params::kBatchMatMul:
       return list(&BatchMatMulParams::transposesFirst, &BatchMatMulParams::transposesSecond);
-    case 20000:
+    case params::kChannelShuffle:
       return list(&ChannelShuffleParams::numGroups, &ChannelShuffleParams::axis);
-    case 20002:
+    case params::kRoiAlign:
       return list(&RoiAlignParams::heightRatio, &RoiAlignParams::widthRatio,
                   &RoiAlignParams::samplingHeight, &RoiAlignParams::samplingWidth);
-    case 20003:
+    case params::kBoxNmsLimit:
       return list(&N::scoreThreshold, &N::maxNumBox, &N::kernelKind, &N::IoUThreshold, &N::sigma,
                   &N::nmsScoreThreshold);
-    case 20004:
+    case params::kQLSTMV2:
       return list(&L::cellClip, &L::projectionClip, &L::scaleInputGate, &L::scaleForgetGate,
                   &L::scaleCellGate, &L::scaleOutputGate, &L::zeroPointHiddenState,
                   &L::scaleHiddenState, &L::selfUpdate);
-    case 20005:
+    case params::kGenerateProposals:
       return list(&G::spatialHeight, &G::spatialWidth, &G::preNMSTopN, &G::postNMSTopN,
                   &G::iouThreshold, &G::minSize);
-    case 20006:
+    case params::kCropAndResize:
       return list(&CropAndResizeParams::extrapolationValue, &CropAndResizeParams::method);
     default:
       return "";
   }
 }
 
-TEST_F(OpDescriptionTest, EveryLayerHasItsParameters) {
+// The file Descriptions.txt has a line for each layer of AddEveryLayer() that can be described,
+// such as:
+//   SoftMaxLayer: 25(9) 4.5 1
+// These are the operation's type, the kind of its parameters, and the value of each parameter, here
+// beta and axis.
+TEST_F(OpDescriptionTest, DescriptionsAreThoseInTheFile) {
   std::ostringstream text;
   test::AddEveryLayer(graph, *graph.AddInput({qir::DataType::Float16, {1, 2, 4, 4}}, {}));
   KipuOpDesc description;
@@ -166,6 +175,8 @@ TEST_F(OpDescriptionTest, EveryLayerHasItsParameters) {
     }
     text << "\n";
   }
+
+  // Add a line with the code of each type that an operand can have, such as "Int8: 2".
   for (const auto type : {qir::DataType::Boolean, qir::DataType::Int8, qir::DataType::Int16,
                           qir::DataType::Int32, qir::DataType::UInt8, qir::DataType::UInt16,
                           qir::DataType::UInt32, qir::DataType::Float16, qir::DataType::Float32}) {
@@ -186,21 +197,28 @@ TEST_F(OpDescriptionTest, LayersAreDescribedWithTheirOperands) {
   };
   EXPECT_EQ(Describe(*Add<ReLULayer>({x}, floats)), "19 11i[1 4 4 8] -> 11[1 4 4 8]");
   EXPECT_EQ(Describe(*Add<ReLULayer>({Input(scalar)}, scalar)), "19 4i[1] -> 4[1]");
+  // The third operand of a PadLayer, the value of the padding, is optional.
   EXPECT_EQ(Describe(*Add<PadLayer>({x, numbers(begin)}, floats)),
             "34(22) 11i[1 4 4 8] 4c[4] _ -> 11[1 4 4 8]");
 
+  // The axis is a parameter of the layer, but an operand of the KIPU's operation.
   KipuOpDesc description;
-  const auto* argMax = Add<ArgMaxLayer>({x}, {qir::DataType::Int32, {1, 4, 4}}, 3u);
+  const auto* argMax = Add<ArgMaxLayer>({x}, {qir::DataType::Int32, {1, 4, 4}}, /*axis=*/3u);
   EXPECT_EQ(Describe(*argMax), "56 11i[1 4 4 8] 8c[1] -> 4[1 4 4]");
   ASSERT_TRUE(ConvertLayer(context, *argMax, description));
   EXPECT_EQ(*static_cast<const uint32_t*>(description.inputs[1].data), 3);
 
+  // The layer has the operands data, begin and stride. The KIPU's operation also needs the end, as
+  // its third operand. For each axis, this is begin + extent of the result * stride:
+  // 0 + 1 * 1, 1 + 4 * 2, 1 + 4 * 2, 0 + 8 * 1.
   auto* slice = Add<StridedSliceLayer>({x, numbers(begin), numbers(strides)}, floats);
   EXPECT_EQ(Describe(*slice), "45(32) 11i[1 4 4 8] 4c[4] 4c[4] 4c[4] -> 11[1 4 4 8]");
   ASSERT_TRUE(ConvertLayer(context, *slice, description));
   const auto* end = static_cast<const int32_t*>(description.inputs[2].data);
   EXPECT_THAT(std::vector(end, end + 4), ElementsAre(1, 9, 9, 8));
   EXPECT_EQ(description.inputs[3].data, AsConstant(slice->GetInput(2))->data);
+
+  // If the begin, which is operand 1, isn't constant, the end can't be computed.
   slice->SetInput(1, x);
   EXPECT_EQ(Describe(*slice), "no");
 }
@@ -208,36 +226,52 @@ TEST_F(OpDescriptionTest, LayersAreDescribedWithTheirOperands) {
 TEST_F(OpDescriptionTest, LayersThatCantBeDescribedAreRefused) {
   using namespace qir;  // NOLINT: all of it is about layers
   qir::Tensor* x = Input(floats);
-  const auto resize = [&](ResizeMode mode, bool halfPixels) {
-    return Describe(*Add<ResizeLayer>({x}, floats, mode, true, halfPixels));
-  };
-  EXPECT_EQ(resize(ResizeMode::kBilinear, false), "23(15) 11i[1 4 4 8] -> 11[1 4 4 8]");
-  EXPECT_EQ(resize(ResizeMode::kBilinear, true), "no");
-  EXPECT_EQ(resize(ResizeMode::kNearest, false), "no");
 
+  // A resize must be bilinear, and can't have half-pixel centres.
+  const auto resize = [&](ResizeMode mode, bool halfPixelCenters) {
+    return Describe(*Add<ResizeLayer>({x}, floats, mode, /*alignCorners=*/true, halfPixelCenters));
+  };
+  EXPECT_EQ(resize(ResizeMode::kBilinear, /*halfPixelCenters=*/false),
+            "23(15) 11i[1 4 4 8] -> 11[1 4 4 8]");
+  EXPECT_EQ(resize(ResizeMode::kBilinear, /*halfPixelCenters=*/true), "no");
+  EXPECT_EQ(resize(ResizeMode::kNearest, /*halfPixelCenters=*/false), "no");
+
+  // A description lists the operands in the order of the layer's inputs. So it can't express that
+  // the first input is subtracted from the second one.
   auto* difference = Add<ElementWiseSubLayer>({x, x}, floats);
   std::swap(difference->firstOperand, difference->secondOperand);
   EXPECT_EQ(Describe(*difference), "no");
 
+  // A transposed convolution can't have a dilation.
   qir::Tensor* filter = context.CreateFilledConstant({qir::DataType::Float32, {8, 3, 3, 8}}, 1);
   for (const uint32_t dilation : {1, 2}) {
-    const auto* layer = Add<TransposeConv2DLayer>({x, filter, nullptr}, floats, NNSize{1, 1},
-                                                  NNPadding{}, NNSize{dilation, 1});
+    const auto* layer =
+        Add<TransposeConv2DLayer>({x, filter, nullptr}, floats, /*stride=*/NNSize{1, 1},
+                                  NNPadding{}, /*dilationRate=*/NNSize{dilation, 1});
     EXPECT_EQ(Describe(*layer) == "no", dilation == 2);
   }
 
+  // A BackendCustomLayer names the accelerator that it is made for. For the KIPU, this is "vpu".
   const auto custom = [&](const char* target) {
-    return Describe(*Add<BackendCustomLayer>({x}, floats, std::string("mine"), std::string(),
-                                             std::string(target), std::vector<uint8_t>()));
+    return Describe(*Add<BackendCustomLayer>(
+        {x}, floats, /*opName=*/std::string("mine"), /*vendorName=*/std::string(),
+        /*targetName=*/std::string(target), /*customData=*/std::vector<uint8_t>()));
   };
   EXPECT_EQ(custom("vpu"), "32 mine 11i[1 4 4 8] -> 11[1 4 4 8]");
   EXPECT_EQ(custom("gpu"), "no");
 
+  // The first three of these layers are refused with a message in the log.
   host::TakeLogRecords();
-  EXPECT_EQ(Describe(*Add<CropAndResizeLayer>({x, x, x}, floats, 0.5f, ResizeMode{2})), "no");
+  // The mode 2 is neither bilinear nor nearest.
+  EXPECT_EQ(Describe(*Add<CropAndResizeLayer>({x, x, x}, floats, /*extrapolationValue=*/0.5f,
+                                              ResizeMode{2})),
+            "no");
+  // The KIPU's cast doesn't support UInt16, and no operation supports Int64.
   EXPECT_EQ(Describe(*Add<CastLayer>({x}, {qir::DataType::UInt16, {1}})), "no");
   EXPECT_EQ(Describe(*Add<ReLULayer>({Input({qir::DataType::Int64, {1}})}, floats)), "no");
+  // The operand is neither an input of the graph, nor a constant, nor the result of a layer.
   EXPECT_EQ(Describe(*Add<ReLULayer>({context.CreateTensor(floats)}, floats)), "no");
+  // The KIPU has no operation for this kind of layer.
   EXPECT_EQ(Describe(*Add<ClipLayer>({x}, floats)), "no");
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("INFO: QirConverter::CropAndResizeLayer: Unsupport Mode:2",
@@ -247,6 +281,8 @@ TEST_F(OpDescriptionTest, LayersThatCantBeDescribedAreRefused) {
 
 TEST_F(OpDescriptionTest, AnActivationIsDescribedWithTheLayerBeforeIt) {
   using namespace qir;  // NOLINT: all of it is about layers
+  // Returns a CompositeLayer that consists of a layer of the type First and of layers of the types
+  // Others, each of which reads the result of the one before.
   const auto fuse = [&]<typename First, typename... Others>(std::type_identity<First>,
                                                             std::type_identity<Others>...) {
     auto* composite = builder.Create<CompositeLayer>({}, {});
@@ -255,8 +291,10 @@ TEST_F(OpDescriptionTest, AnActivationIsDescribedWithTheLayerBeforeIt) {
     if constexpr (std::is_same_v<First, Conv2DLayer>) {
       qir::Tensor* filter = context.CreateFilledConstant({qir::DataType::Float32, {8, 1, 1, 8}}, 1);
       last = inner
-                 .Create<First>({floats}, {x, filter, nullptr}, NNSize{2, 1}, NNPadding{1, 2, 3, 4},
-                                NNSize{1, 1})
+                 .Create<First>({floats}, {x, filter, nullptr},
+                                /*stride=*/NNSize{.width = 2, .height = 1},
+                                NNPadding{.top = 1, .right = 2, .bottom = 3, .left = 4},
+                                /*dilationRate=*/NNSize{1, 1})
                  ->GetOutput();
     } else {
       last = inner.Create<First>({floats}, {x, x})->GetOutput();
@@ -264,6 +302,8 @@ TEST_F(OpDescriptionTest, AnActivationIsDescribedWithTheLayerBeforeIt) {
     ((last = inner.Create<Others>({floats}, {last})->GetOutput()), ...);
     return composite;
   };
+
+  // A convolution and a ReLU6 are described as one operation: a convolution with an activation.
   constexpr std::type_identity<Conv2DLayer> kConvolution;
   const auto* layer = fuse(kConvolution, std::type_identity<ReLU6Layer>());
   EXPECT_EQ(Describe(*layer), "3(1) 11i[1 4 4 8] 11c[8 1 1 8] _ -> 11[1 4 4 8]");
@@ -271,10 +311,13 @@ TEST_F(OpDescriptionTest, AnActivationIsDescribedWithTheLayerBeforeIt) {
   ASSERT_TRUE(ConvertLayer(context, *layer, description));
   const auto& parameters = GetParameters<ConvolutionParams>(description);
   EXPECT_EQ(parameters.activation, FusedActivation::kReLU6);
+  // The padding of the dimensions NHWC: {top, bottom} for H, and {left, right} for W.
   EXPECT_EQ(parameters.padding, (Borders{{0, 0}, {1, 3}, {4, 2}, {0, 0}}));
   EXPECT_EQ(parameters.stride.width, 2);
 
+  // There is no FusedActivation for a sigmoid.
   EXPECT_EQ(Describe(*fuse(kConvolution, std::type_identity<SigmoidLayer>())), "no");
+  // An operation can have only one activation.
   EXPECT_EQ(Describe(*fuse(kConvolution, std::type_identity<ReLULayer>(),
                            std::type_identity<ReLULayer>())),
             "no");
@@ -284,6 +327,8 @@ TEST_F(OpDescriptionTest, AnActivationIsDescribedWithTheLayerBeforeIt) {
       "no");
 }
 
+// Asks for each kind of layer, with operands of many types, whether the KIPU supports it. If it
+// doesn't, there must be a message that tells the reason, and otherwise there must be none.
 TEST_F(OpDescriptionTest, EveryLayerIsSupportedOrHasAReason) {
   KipuOpRegistrationTable operations;
   ASSERT_TRUE(operations.Load("libkipuop_vyk_nn.vyk.so"));
@@ -298,12 +343,13 @@ TEST_F(OpDescriptionTest, EveryLayerIsSupportedOrHasAReason) {
     for (const bool isConstant : {false, true}) {
       qir::Context own;
       qir::Graph& every = *own.GetModule().AddGraph();
-      const qir::Shape shape(type, {1, 2, 4, 8}, 0.5f, 3);
+      const qir::Shape shape(type, {1, 2, 4, 8}, /*scale=*/0.5f, /*zeroPoint=*/3);
       static const uint64_t kZeros[64] = {};
       qir::Tensor* input = isConstant ? static_cast<qir::Tensor*>(own.CreateConstant(shape, kZeros))
                                       : every.AddInput(shape, {0, 0, true});
       if (!input) continue;  // no constant has this type
       test::AddEveryLayer(every, *input);
+
       QirConverter converter(options, every, operations);
       converter.VisitGraph();
       size_t i = 0;
@@ -318,12 +364,15 @@ TEST_F(OpDescriptionTest, EveryLayerIsSupportedOrHasAReason) {
 
 TEST(KipuOpRegistrationTable, LibrariesThatLackAFunctionAddNothing) {
   KipuOpRegistrationTable operations;
+  // libsync.so isn't an operation library, and libkipuop_none.so doesn't exist.
   host::TakeLogRecords();
   EXPECT_FALSE(operations.Load("libsync.so"));
   EXPECT_THAT(host::TakeLogTexts(),
               testing::Contains("ERROR: Load function fail! func:CreateKipuOp"));
   EXPECT_FALSE(operations.Load("libkipuop_none.so"));
-  EXPECT_EQ(operations.Find(op::kConv2D, "").type, -1);
+  EXPECT_EQ(operations.Find(op::kConv2D, "").type, -1);  // no library has the operation
+
+  // An operation library can still be added. Its operations of the type kNamed are found by name.
   ASSERT_TRUE(operations.Load("libkipuop_vyk_nn.vyk.so"));
   EXPECT_EQ(operations.Find(op::kConv2D, "").library, "libkipuop_vyk_nn.vyk.so");
   EXPECT_EQ(operations.Find(op::kNamed, "VYK_REQUANTIZE").type, op::kNamed);
@@ -333,14 +382,20 @@ TEST(KipuOpRegistrationTable, LibrariesThatLackAFunctionAddNothing) {
 TEST_F(OpDescriptionTest, ReasonsNameTheLayerOrTheOperation) {
   using namespace qir;  // NOLINT: all of it is about layers
   qir::Tensor* x = Input(floats);
+  // This layer can't be described, because its target isn't "vpu". So its description is empty, and
+  // has the opcode -1.
   Add<BackendCustomLayer>({x}, floats);
+  // This layer has the opcode 19, kReLU, but no operation library is loaded.
   Add<ReLULayer>({x}, {qir::DataType::Float32, {1, qir::kDynamic}});
+  // An output is always supported, so its message is empty.
   graph.AddOutput(x, {0, 0, true});
+
   const CompilerOptions options;
   const KipuOpRegistrationTable none;
   QirConverter converter(options, graph, none);
   host::TakeLogTexts();
   converter.VisitGraph();
+  // Only a layer with a dynamic shape also gets a warning in the log.
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("WARNING: Can't find kipu op in registration table. opcode(19), custom "
                           "op name(): ReLULayer"));

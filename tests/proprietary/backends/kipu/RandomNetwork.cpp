@@ -14,6 +14,8 @@ namespace {
 
 using Kind = TestOperation::Kind;
 
+constexpr uint32_t kChannelsFirst = 2;  // a value of OpTilingInfo::layout; 0 and 1: channels last
+
 // Which dimensions of a tensor are its height, width and channels; -1 for none.
 struct Axes {
   int32_t height, width, channels;
@@ -21,7 +23,7 @@ struct Axes {
 Axes GetAxes(uint32_t layout, size_t rank) {
   const auto last = static_cast<int32_t>(rank) - 1;
   if (rank == 2) return {0, 1, -1};
-  return layout == 2 ? Axes{last - 1, last, last - 2} : Axes{last - 2, last - 1, last};
+  return layout == kChannelsFirst ? Axes{last - 1, last, last - 2} : Axes{last - 2, last - 1, last};
 }
 
 KipuTensorDesc MakeDescription(const qir::Tensor& tensor) {
@@ -47,7 +49,8 @@ std::string ToText(const TestOperation& operation, const qir::Layer& layer) {
   for (const qir::Tensor* operand : layer.GetInputTensors()) {
     text += fmt::format(" {}{}", operand->GetId(), operand->IsConstant() ? " (constant)" : "");
   }
-  for (const TestOperation::Window& window : operation.windows) {  // "size by stride"
+  // A window looks like "3 by 2 with 1+0": size 3, stride 2, and a border of 1 in front.
+  for (const TestOperation::Window& window : operation.windows) {
     if (operation.kind != Kind::kWindow) break;
     text += fmt::format(", {} by {} with {}+{}", window.size, window.stride, window.before,
                         window.after);
@@ -75,13 +78,16 @@ int32_t RandomNetwork::Draw(int32_t from, int32_t to) {
 RandomNetwork::RandomNetwork(uint32_t seed) : random_(seed) {
   DrawMemory();
   DrawKeys();
-  layout_ = DrawOneIn(4) ? 2 : Draw(0, 1);
+
+  layout_ = DrawOneIn(4) ? kChannelsFirst : Draw(0, 1);
   rank_ = DrawOneIn(6) ? Draw(2, 3) : 4;
   isChain_ = DrawOneIn(2);
-  if (DrawOneIn(4)) window_ = DrawWindow(8);
+  if (DrawOneIn(4)) window_ = DrawWindow(/*extent=*/8);
+
   for (int32_t i = DrawOneIn(3) ? 2 : 1; i != 0; --i) AddInput();
   for (int32_t i = Draw(1, 6); i != 0; --i) AddOperation();
   AddOutputs();
+
   network = NetworkInfo(graph_);
   AddConstants();
   DrawGroups();
@@ -92,6 +98,8 @@ RandomNetwork::~RandomNetwork() {
   host::ResetSystemProperties();
 }
 
+// Draws the sizes of L1 and L2 in bytes, and the alignment of buffers in them. About one network in
+// three has no L2.
 void RandomNetwork::DrawMemory() {
   config.l1Alignment = 1 << Draw(0, 6);
   config.l2Alignment = 1 << Draw(0, 6);
@@ -112,6 +120,7 @@ void RandomNetwork::SetKey(const char* name, int32_t value) {
 // where its buffers lie, but must never change its results.
 void RandomNetwork::DrawKeys() {
   SetKey("KIPUMemoryPlanAlgorithm", Draw(0, 2));
+  // Any power of two from 64 to 4096, but most often 64.
   SetKey("KIPUInitTileSize", 64 << std::max(Draw(-9, 6), 0));
   // One in `networks` networks sets the key to one of these values, instead of its default.
   struct Key {
@@ -144,6 +153,7 @@ void RandomNetwork::DrawKeys() {
   }
 }
 
+// Returns a tensor type with the extents `shape`, a random integer type, and the scale 1.
 qir::Shape RandomNetwork::DrawType(const Shape& shape) {
   using enum qir::DataType;
   const qir::DataType type = std::array{UInt8Asymmetric, UInt8, Int16, Int32}[Draw(0, 3)];
@@ -163,6 +173,7 @@ void RandomNetwork::AddInput() {
   text_ += "input " + ToText(*tensors_.back()) + '\n';
 }
 
+// Draws a tensor for an operation to read. Most often, this is the latest one.
 qir::Tensor* RandomNetwork::DrawOperand() {
   const auto last = static_cast<int32_t>(tensors_.size()) - 1;
   return tensors_[!isChain_ && DrawOneIn(3) ? Draw(0, last) : last];
@@ -200,6 +211,8 @@ Shape RandomNetwork::DrawTile(const Shape& whole, Kind kind) {
 // a constant besides.
 std::vector<qir::Tensor*> RandomNetwork::DrawOperands(Kind kind) {
   std::vector<qir::Tensor*> operands = {DrawOperand()};
+
+  // An operation that works element by element needs operands of the same size.
   if (kind != Kind::kWindow && DrawOneIn(2)) {
     std::vector<qir::Tensor*> others;
     for (qir::Tensor* tensor : tensors_) {
@@ -209,6 +222,7 @@ std::vector<qir::Tensor*> RandomNetwork::DrawOperands(Kind kind) {
     }
     operands.push_back(others[Draw(0, static_cast<int32_t>(others.size()) - 1)]);
   }
+
   if (DrawOneIn(4)) {
     Shape shape(rank_, 1);
     shape.back() = Draw(1, 9);
@@ -225,6 +239,8 @@ void RandomNetwork::AddOperation() {
                                               : Kind::kWindow;
   const Axes axes = GetAxes(layout_, rank_);
   const std::vector<qir::Tensor*> operands = DrawOperands(kind);
+
+  // Find out how large the results are.
   std::vector<Window> windows(rank_);
   Shape shape = MakeShape(operands[0]->shape);
   if (kind == Kind::kWhole) {
@@ -236,10 +252,13 @@ void RandomNetwork::AddOperation() {
     }
     if (axes.channels >= 0) shape[axes.channels] = Draw(1, 3);
   }
+
+  // Add the layer. One in eight has two results.
   std::vector<qir::Shape> results = {DrawType(shape)};
   if (DrawOneIn(8)) results.push_back(DrawType(shape));
   auto* layer = qir::GraphBuilder(graph_).Create<qir::CommonCustomLayer>(results, operands);
 
+  // Make the operation, and draw what it tells the compiler about itself.
   TestOperation& made = made_.emplace_back(kind, windows, axes.channels);
   for (const qir::Tensor* operand : operands) {
     made.info.description.inputs.push_back(MakeDescription(*operand));
@@ -257,14 +276,17 @@ void RandomNetwork::AddOperation() {
   text_ += fmt::format("{}: {}\n", made_.size() - 1, ToText(made, *layer));
 }
 
-// Draws how a border is filled. Only chooses to repeat elements if the tensor has enough of them.
+// Draws how a border is filled, a PadMode. The modes from kPadWithEdge on repeat elements of the
+// tensor, so they are only chosen if the tensor is larger than its border in each dimension.
 uint32_t RandomNetwork::DrawPadMode(const TestOperation& operation) {
   const Shape& extents = operation.info.description.inputs[0].dimensions;
   for (size_t i = 0; i < extents.size(); ++i) {
     const Window& window = operation.windows[i];
-    if (std::max(window.before, window.after) >= extents[i]) return Draw(0, 1);
+    if (std::max(window.before, window.after) >= extents[i]) {
+      return Draw(kPadWithValue, kPadWithZeroPoint);
+    }
   }
-  return Draw(1, 6);
+  return Draw(kPadWithZeroPoint, kPadAlternating);
 }
 
 // Draws what an operation tells the compiler about its tiles, such as the border of its first
@@ -341,6 +363,8 @@ void RandomNetwork::DrawGroups() {
     op.tiling = operation.tiling;
   }
 
+  // 0: the compiler groups the operations; 1: random groups, in a random order; 2 and 3: random
+  // groups, in the order of the layers; 4 and 5: each operation runs alone.
   const int32_t kind = Draw(0, 5);
   if (kind == 0) {
     host::SetSystemProperty("debug.quiren.kipu.KIPUAutoFusion", "1");

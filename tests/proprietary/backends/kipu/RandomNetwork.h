@@ -16,6 +16,7 @@ class RandomNetwork {
   explicit RandomNetwork(uint32_t seed);
   ~RandomNetwork();
 
+  // Returns a function that computes a tile of an operation.
   Kernel GetKernel() const;
   // Returns the contents of the graph's outputs, computed operation by operation on whole tensors.
   std::map<Id, std::vector<uint8_t>> Compute() const;
@@ -23,9 +24,9 @@ class RandomNetwork {
   const std::string& Describe() const { return text_; }
 
   NetworkInfo network;
-  KIPURuntimeConfig config;
+  KIPURuntimeConfig config;  // has the sizes of the KIPU's memory
   std::vector<KipuOp> operations;
-  std::vector<std::vector<uint32_t>> groups;
+  std::vector<std::vector<uint32_t>> groups;    // the operations that run together, by index
   std::map<Id, std::vector<uint8_t>> contents;  // of inputs and constants
 
  private:
@@ -33,6 +34,7 @@ class RandomNetwork {
 
   // Returns a random number between `from` and `to`, or one of these two.
   int32_t Draw(int32_t from, int32_t to);
+  // Returns `true` in one of `count` cases.
   bool DrawOneIn(int32_t count) { return Draw(1, count) == 1; }
 
   void DrawMemory();
@@ -57,9 +59,10 @@ class RandomNetwork {
   std::vector<qir::Tensor*> tensors_;  // that operations may read
   std::deque<TestOperation> made_;
   std::deque<OperationContext> contexts_;
-  uint32_t layout_ = 0;
-  size_t rank_ = 4;
-  bool isChain_ = false;  // each operation reads the one before: more of them can run as one
+  uint32_t layout_ = 0;  // as in OpTilingInfo: 0 and 1 mean channels last, 2 means channels first
+  size_t rank_ = 4;      // of the graph's tensors
+  // Whether each operation reads the latest tensor, so that more operations can run together.
+  bool isChain_ = false;
   std::optional<Window> window_;  // if set, all operations have this window where it fits
   std::string text_;
 };

@@ -14,13 +14,17 @@ class TestOperation final : public Operation {
     kWindow,    // a sliding window over the first operand; results can have any number of channels
     kWhole,     // each result needs elements from everywhere, so the operation can't be cut
   };
-  // A sliding window along one dimension.
+  // A sliding window along one dimension. `before` and `after` are the widths of the border in
+  // front of the operand and behind it.
   struct Window {
-    int32_t size = 1, stride = 1, before = 0, after = 0;  // the last two are the border
+    int32_t size = 1, stride = 1, before = 0, after = 0;
 
+    // Returns how many results the window gives for an operand with `extent` elements.
     int32_t CountResults(int32_t extent) const;
-    // Returns the first and the end of the results that can be computed from the elements between
-    // `begin` and `end`.
+    // Returns which results can be computed from a tile of an operand with `extent` elements: the
+    // index of the first one, and the index behind the last one. The tile has the elements from
+    // `begin` to `end` - 1. For example, the window {3, 1, 1, 1} computes the results 0 to 2 from
+    // the first 4 of 8 elements, so FindResults(0, 4, 8) returns {0, 3}.
     std::pair<int32_t, int32_t> FindResults(int32_t begin, int32_t end, int32_t extent) const;
   };
 
@@ -45,6 +49,7 @@ class TestOperation final : public Operation {
   std::vector<TileRegion> GetOutputShapeOffset(const std::vector<TileRegion>& inputs) override;
   std::vector<Shape> GetOutputPitches(const std::vector<Shape>& shapes) override;
   void SetInputShapes(const std::vector<Shape>& shapes) override;
+  // Records no commands for the KIPU: tests call Compute() instead.
   bool EmitCommands(const RuntimeContext&, const std::vector<BatchEvent>&, std::vector<BatchEvent>&,
                     const KernelTiles&) override {
     return false;
@@ -55,7 +60,7 @@ class TestOperation final : public Operation {
   OpInfo info;
   OpTilingInfo tiling;
   uint32_t ownConstants = 0;  // how many constants the operation makes for itself
-  int32_t rowUnit = 1;        // rows of buffers are a multiple of it
+  int32_t rowUnit = 1;        // the last extent of each buffer is a multiple of it
 
  private:
   bool IsConstant(size_t input) const;

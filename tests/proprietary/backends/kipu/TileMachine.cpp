@@ -34,6 +34,7 @@ bool IsInside(const Position& position, const Position& extents) {
                     [](int32_t index, int32_t extent) { return index >= 0 && index < extent; });
 }
 
+// The extents of a border in front of the data and behind it, in each dimension.
 struct Margins {
   Position before = {}, after = {};
 };
@@ -79,19 +80,19 @@ Position MakePosition(const Shape& shape, int32_t missing) {
 // Returns which element of the data a border repeats at `position`. Positions count from the
 // first element of the data, so those in the border are negative or too large.
 Position FindRepeated(uint32_t mode, Position position, const Position& extents) {
-  // Takes how far the position is away from the data, and returns how far the repeated element is
-  // away from the edge of the data.
+  // Returns how far the repeated element is away from the edge of the data. `distance` tells how
+  // far the position is away from that edge, on the other side. Both are 0 directly at the edge.
   const auto mirror = [mode](int32_t distance, bool isBefore) {
     switch (mode) {
-      case 2:
+      case kPadWithEdge:
         return 0;
-      case 3:
+      case kPadSymmetric:
         return distance;
-      case 4:
+      case kPadReflected:
         return distance + 1;
-      case 5:
+      case kPadReflectedStart:
         return isBefore ? distance + 1 : 0;
-      case 6:
+      case kPadAlternating:
         return 1 - distance % 2;
     }
     Fail("fills in mode {}", mode);
@@ -99,9 +100,9 @@ Position FindRepeated(uint32_t mode, Position position, const Position& extents)
   for (size_t i = 0; i < position.size(); ++i) {
     const int32_t last = extents[i] - 1;
     if (position[i] < 0)
-      position[i] = mirror(-1 - position[i], true);
+      position[i] = mirror(-1 - position[i], /*isBefore=*/true);
     else if (position[i] > last)
-      position[i] = last - mirror(position[i] - last - 1, false);
+      position[i] = last - mirror(position[i] - last - 1, /*isBefore=*/false);
     if (position[i] < 0 || position[i] > last) Fail("a border repeats more than there is");
   }
   return position;
@@ -190,8 +191,8 @@ TileView::TileView(Memory& memory, Id tensor, const Shape& shape, uint32_t eleme
 
 uint32_t TileView::Read(const Position& position) const {
   if (border && !tensor_.Contains(position)) {
-    return border->mode < 2 ? border->element
-                            : Read(FindRepeated(border->mode, position, tensor_.end));
+    const bool repeatsData = border->mode >= kPadWithEdge;
+    return repeatsData ? Read(FindRepeated(border->mode, position, tensor_.end)) : border->element;
   }
   if (!tile_.Contains(position)) {
     Fail("reads [{}], the tile is [{}] to [{}]", fmt::join(position, " "),
@@ -248,6 +249,7 @@ size_t GetByteSize(const NetworkInfo& network, Id id) {
 TileMachine::TileMachine(const MemCtrl& memory, const MemoryPlan& plan, Kernel kernel)
     : network_(memory.GetNetwork()), kernel_(std::move(kernel)) {
   size_t end = 0;
+  // Reserves `size` bytes behind all others, and returns where they begin.
   const auto take = [&](size_t size) { return std::exchange(end, end + size); };
 
   const size_t l1 = take(plan.l1Peak), l2 = take(plan.l2Peak);
@@ -316,7 +318,8 @@ void TileMachine::Run(const Records& records, uint32_t seed) {
 // waits for the other. Then the result depends on which one is faster. Returns a sentence about
 // the first such case, or an empty text.
 std::string TileMachine::FindRace(const Records& records) {
-  // `before[i][j]` tells whether record `j` comes before record `i` in any order, or is the same.
+  // `before[i][j]` tells whether record `i` always waits for record `j`, directly or through other
+  // records. It is also true if both are the same.
   std::vector<std::vector<bool>> before(records.size(), std::vector<bool>(records.size()));
   const auto followers = ListFollowers(records);
   for (uint32_t i = 0; i < records.size(); ++i) {
@@ -397,13 +400,14 @@ void TileMachine::Fill(const PadOp& fill) {
   const Position extents = MakePosition(fill.regionShape, 1),
                  begin = MakePosition(fill.dataOffset, 0);
   const Position data = extents - border.before - border.after, first = begin + border.before;
-  const int32_t element = fill.padMode == 0 ? fill.padValue : fill.quant.zeroPoints[0];
+  const int32_t element = fill.padMode == kPadWithValue ? fill.padValue : fill.quant.zeroPoints[0];
+  const bool repeatsData = fill.padMode >= kPadWithEdge;
   ForEachPosition(extents, [&](const Position& position) {
-    const Position place = position - border.before;
+    const Position place = position - border.before;  // counted from the first element of the data
     if (IsInside(place, data)) return;
     buffer.Write(
         begin + position,
-        fill.padMode < 2 ? element : buffer.Read(first + FindRepeated(fill.padMode, place, data)));
+        repeatsData ? buffer.Read(first + FindRepeated(fill.padMode, place, data)) : element);
   });
 }
 

@@ -39,24 +39,28 @@ void ForEachPosition(const Position& extents, Visit visit) {
 // `missing` stands for the dimensions that the shape doesn't have: 1 for extents, 0 for offsets.
 Position MakePosition(const Shape& shape, int32_t missing);
 
-// What lies around the data: the same element everywhere, in modes 0 and 1, or elements of the data
-// again.
+// What lies around the data of a tensor. `mode` is a PadMode. With kPadWithValue and
+// kPadWithZeroPoint, the border has the same value everywhere, `element`. The other modes repeat
+// elements of the data.
 struct Border {
   uint32_t mode = 0, element = 0;
 };
-// Returns which element of the data a border repeats at this position, which lies outside of the
-// data.
+// Returns which element of the data a border repeats at `position`, which lies outside of the data.
+// `mode` is a PadMode that repeats elements, and `extents` are those of the data.
 Position FindRepeated(uint32_t mode, Position position, const Position& extents);
 
+// Memory with several buffers. Each buffer is a region of `bytes`, and regions can overlap.
 struct Memory {
   struct Region {
     size_t begin = 0, size = 0;
   };
 
+  // Returns the contents of a buffer.
   std::vector<uint8_t> Get(Id handle) const;
 
   std::vector<uint8_t> bytes;
-  std::map<Id, Region> regions;
+  std::map<Id, Region> regions;  // by the id of the buffer
+  // If set, this function is called before an element is read or written.
   std::function<void(size_t address, uint32_t size, bool isWrite)> onAccess;
 };
 
@@ -79,7 +83,8 @@ class Elements {
   uint32_t elementBytes_;
 };
 
-// One tile of a tensor, as a kernel sees it: by positions in the tensor. Fails outside of the tile.
+// One tile of a tensor, as a kernel sees it: by positions in the tensor. Reading outside of the
+// tile and its border throws Fault.
 class TileView {
  public:
   TileView(Memory& memory, const TileBufferDesc& tile, uint32_t elementBytes);
@@ -134,7 +139,9 @@ class TileMachine {
   // Executes the records in the order of the list.
   void Run(const Records& records, uint32_t seed);
 
-  // Names two records that touch the same byte, though neither waits for the other.
+  // Executes the records in the order of the list, and looks for two that access the same byte, one
+  // of them to write it, though neither waits for the other. Returns a sentence about the first
+  // such case, or an empty text. If a record can't be executed, returns the reason.
   std::string FindRace(const Records& records);
 
  private:
@@ -150,7 +157,7 @@ class TileMachine {
   std::map<Id, std::vector<uint8_t>> contents_;
 };
 
-// Describes all that a record does.
+// Returns a text that says what a record does, in which buffers, and for which records it waits.
 std::string ToText(const NetworkInfo& network, const TileOp& record);
 
 // Returns the size of an element in bytes, which is 1 for the constants that operations made.

@@ -16,9 +16,11 @@
 namespace quiren::kipu::test {
 namespace {
 
+// An order in which to execute records. Of those that wait for nothing any more, the one with the
+// largest urgency is next.
 struct Order {
-  std::string name;
-  std::vector<uint32_t> urgency;
+  std::string name;               // for messages
+  std::vector<uint32_t> urgency;  // by the record's index
 };
 
 // Returns orders in which to execute `count` records as far as their dependencies allow: as they
@@ -41,16 +43,18 @@ std::vector<Order> MakeOrders(uint32_t count, std::mt19937& random) {
   return orders;
 }
 
-// Returns what is wrong with the records of a network, or an empty text if they give the right
-// results in all orders.
+// Executes the records of a network in many orders, and compares the graph's outputs with those
+// that `network` computes on whole tensors. Returns what is wrong, or an empty text if all are
+// right.
 std::string FindFault(const RandomNetwork& network, MemCtrl& memory, const Records& records,
                       uint32_t seed) {
-  std::string order;
+  std::string order;  // the name of the current one
   if (records.empty()) return "nothing to do\n";
   try {
     std::mt19937 random(seed);
     const auto expected = network.Compute();
-    const auto prove = [&](uint32_t l1, uint32_t l2, const std::vector<Order>& orders) {
+    // Throws Fault if an order gives a wrong result on a KIPU with `l1` and `l2` bytes of memory.
+    const auto checkOrders = [&](uint32_t l1, uint32_t l2, const std::vector<Order>& orders) {
       TileMachine machine(memory, RunMemoryPlan(memory, l1, l2), network.GetKernel());
       for (const auto& [id, bytes] : network.contents) machine.Set(id, bytes);
       for (const Order& each : orders) {
@@ -66,24 +70,30 @@ std::string FindFault(const RandomNetwork& network, MemCtrl& memory, const Recor
       }
     };
     const std::vector<Order> orders = MakeOrders(records.size(), random);
-    prove(network.config.l1Capacity, network.config.l2Capacity, orders);
-    prove(0, 0, {orders[0]});  // on a KIPU without any memory of its own
+    checkOrders(network.config.l1Capacity, network.config.l2Capacity, orders);
+    checkOrders(0, 0, {orders[0]});  // on a KIPU without any memory of its own
   } catch (const Fault& fault) {
     return fmt::format("{}: {}\n", order, fault.what());
   }
   return "";
 }
 
+// A network can fail because its tiles are wrong, or because a record doesn't wait for another one
+// that it depends on. To run only this network, set QUIREN_RANDOM_NETWORKS=1, and QUIREN_FIRST as
+// in the message.
 TEST(TileProofTest, RandomNetworksGiveTheSameResultsInAnyOrder) {
   const char* given = std::getenv("QUIREN_RANDOM_NETWORKS");
   const uint32_t networks = given ? std::atoi(given) : 3000;
   const char* start = std::getenv("QUIREN_FIRST");
   const uint32_t first = start ? std::atoi(start) : 0;
+
   uint32_t cut = 0, wrong = 0;  // networks with several tiles, and those with wrong results
   for (uint32_t seed = first; seed < first + networks && wrong < 10; ++seed) {
     const RandomNetwork network(seed);
     MemCtrl memory(network.network, network.config);
-    host::TakeLogRecords();
+    host::TakeLogRecords();  // forgets the log of the network before
+
+    // Cut the network into tiles, and execute them.
     const auto plan = BuildTileJobs(memory, network.operations, network.groups);
     std::string fault = "no plan\n";
     if (plan) {
@@ -91,9 +101,12 @@ TEST(TileProofTest, RandomNetworksGiveTheSameResultsInAnyOrder) {
       cut += std::any_of(plan->fusions.begin(), plan->fusions.end(),
                          [](const OpFusionConfig& fusion) { return fusion.tileJobs.size() > 1; });
     }
+
     if (networks == 1 && plan) {
       for (const auto& record : plan->copyOps) std::cout << ToText(network.network, *record);
     }
+
+    // Report a fault together with the errors in the log.
     if (fault.empty()) continue;
     ++wrong;
     for (const host::LogRecord& line : host::TakeLogRecords()) {
@@ -101,6 +114,8 @@ TEST(TileProofTest, RandomNetworksGiveTheSameResultsInAnyOrder) {
     }
     ADD_FAILURE() << "QUIREN_FIRST=" << seed << ": " << fault << network.Describe();
   }
+  // At least a quarter of the networks must have several tiles, or else this test would check too
+  // little. This isn't checked if QUIREN_RANDOM_NETWORKS is set: that can be a single network.
   EXPECT_GE(cut, given ? 0 : networks / 4);
 }
 

@@ -17,19 +17,23 @@ const Dimensions kImage{1, 4, 4, 16};
 
 // Returns the sum of a new input of type `from` along `axes`, which keep an extent of 1.
 Tensor* Sum(ZunaGraph& g, const Shape& from, const Shape& to, std::vector<int32_t> axes) {
-  return g.Add<SumLayer>(to, {g.AddInput(from), g.MakeInts(std::move(axes))}, true);
+  return g.Add<SumLayer>(to, {g.AddInput(from), g.MakeInts(std::move(axes))}, /*keepDims=*/true);
 }
 
 // Returns the quadratic means of windows of 2 x 2 pixels: the root of the mean of their squares.
 // The input reaches from -200 to 55.
 Tensor* AddQuadraticMean(ZunaGraph& g, const Shape& to) {
-  return g.Add<L2Pool2DLayer>(to, {g.AddInput({kUInt8, {1, 8, 8, 16}, 1, 200})}, NNSize{2, 2},
-                              NNSize{2, 2}, NNPadding{});
+  return g.Add<L2Pool2DLayer>(to, {g.AddInput({kUInt8, {1, 8, 8, 16}, 1, 200})},
+                              /*filterShape=*/NNSize{2, 2}, /*stride=*/NNSize{2, 2}, NNPadding{});
 }
 
+// The layers that the first test computes. For example, third powers of numbers up to 63 reach
+// 250,047, which half precision can't hold.
+//
+// A type such as {kUInt8, kImage, 4, 128} has a scale of 4 and a zero point of 128.
 const struct {
   const char* name;
-  Tensor* (*build)(ZunaGraph&);
+  Tensor* (*build)(ZunaGraph&);  // adds the layer with its inputs, and returns its result
   float range;  // inputs lie between -range and range, as far as their type reaches
   TargetId::Kind onlyFrom = TargetId::UnknownTarget;  // older generations don't take the layer
 } kLayers[] = {
@@ -116,7 +120,7 @@ const struct {
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({kUInt8, {1, 16, 16, 16}, 0.7f, 128});
        return g.Add<ResizeLayer>({kUInt8, {1, 31, 31, 16}, 0.01f, 128}, {x}, ResizeMode::kBilinear,
-                                 true, false);
+                                 /*alignCorners=*/true, /*halfPixelCenters=*/false);
      },
      80},
     {"means of a padded volume in finer steps",
@@ -179,7 +183,7 @@ const struct {
 class EdgesOfTypes : public ZunaPhoneTest {};
 
 // A result may be off by one step of its type. If it had been cut off on the way, it would be off
-// by far more.
+// by far more. The limit is 1.01, since the comparison itself can round.
 TEST_P(EdgesOfTypes, CutOffNothing) {
   for (const auto& [name, build, range, onlyFrom] : kLayers) {
     if (target < onlyFrom) continue;
@@ -192,7 +196,8 @@ TEST_P(EdgesOfTypes, CutOffNothing) {
 }
 
 // Layers that are computed once with tiny operands, and once with operands that are too large for
-// half precision. `unit` is the scale of 8-bit operands.
+// half precision. `unit` is the scale of 8-bit operands. The scale of the result depends on it if
+// the result does.
 const struct {
   const char* name;
   Tensor* (*build)(ZunaGraph&, float unit);
@@ -215,6 +220,7 @@ const struct {
      TargetId::ZUNA_2_0},
     {"the reciprocals of square roots",
      [](ZunaGraph& g, float unit) {
+       // The smallest operand but 0 is `unit`. Its result, the largest, has 128 steps.
        const float step = 1 / std::sqrt(unit) / 128;
        return g.Add<RSqrtLayer>({kUInt8, kImage, step}, {g.AddInput({kUInt8, kImage, unit})});
      },
@@ -222,13 +228,15 @@ const struct {
     {"normalised rows",
      [](ZunaGraph& g, float unit) {
        Tensor *x = g.AddInput({kUInt8, {2, 5, 16}, unit, 128}), *factors = g.MakeConstant({16});
-       return g.Add<LayerNormLayer>(g.Type(x->shape, 4), {x, factors, factors}, -1, -1);
+       return g.Add<LayerNormLayer>(g.Type(x->shape, 4), {x, factors, factors},
+                                    /*beginNormAxis=*/-1, /*beginParamsAxis=*/-1);
      },
      TargetId::ZUNA_2_0},
 };
 
 TEST_P(EdgesOfTypes, KeepThePrecisionOfTinyAndLargeNumbers) {
   for (const auto& [name, build, onlyFrom] : kScaledLayers) {
+    // 8-bit operands can be up to 255 times as large: about 0.00006 or 1,000,000.
     for (const float unit : {0x1p-22f, 0x1p12f}) {
       if (target < onlyFrom) continue;
       SCOPED_TRACE(fmt::format("{} in steps of {}", name, unit));
@@ -240,6 +248,7 @@ TEST_P(EdgesOfTypes, KeepThePrecisionOfTinyAndLargeNumbers) {
   }
 }
 
+// Generations of ZUNA, each with its version in the configuration of the simulated phone.
 INSTANTIATE_TEST_SUITE_P(Generations, EdgesOfTypes,
                          testing::Values(std::pair(TargetId::ZUNA_1_5, 1005000),
                                          std::pair(TargetId::ZUNA_2_0, 2000000),

@@ -6,6 +6,9 @@ namespace {
 
 class FullyConnectedTest : public test::GraphTest {
  protected:
+  // Adds a convolution with stride 1 and new weights. `input` has the extents (batch, height,
+  // width, channels), and `filter` has (outputs, height, width, channels). `padding` is that of
+  // each side.
   qir::Conv2DLayer& AddConvolution(const qir::Dimensions& input, const qir::Dimensions& filter,
                                    uint32_t padding = 0) {
     const qir::Dimensions output{input[0], input[1] + 2 * padding - filter[1] + 1,
@@ -17,6 +20,8 @@ class FullyConnectedTest : public test::GraphTest {
   }
 };
 
+// A convolution whose window covers the whole image computes a single pixel from all of it, so a
+// fully connected layer can replace it.
 TEST_F(FullyConnectedTest, ConvolutionsQualifyWhenTheirWindowCoversTheWholeImage) {
   constexpr uint32_t kLimit = 3 * 3 * 16 + 1;  // products for an output must stay below this
   const struct {
@@ -38,18 +43,23 @@ TEST_F(FullyConnectedTest, ConvolutionsQualifyWhenTheirWindowCoversTheWholeImage
   }
 }
 
-TEST_F(FullyConnectedTest, TheEquivalentLayerGivesTheSameNumbers) {
+TEST_F(FullyConnectedTest, TheEquivalentLayerGivesTheSameNumbersAndReadsOnePixel) {
   auto& convolution = AddConvolution({1, 3, 2, 4}, {5, 3, 2, 4});
   AddOutput(convolution.GetOutput());
   const auto before = test::GraphRunner::Run(graph);
+
+  // Replace the convolution. The builder adds the new layer at the end of the graph, behind the
+  // output that reads it, so move the layer to the beginning.
   auto* layer = builder.Insert(CreateEquivalentFullyConnected(context, convolution));
   graph.outputs[0]->SetInput(0, layer->GetOutput());
   graph.Erase(&convolution);
   graph.MoveBefore(graph.begin(), graph, layer);
+
   EXPECT_THAT(test::GraphRunner::Run(graph)[0],
               testing::Pointwise(testing::FloatNear(1e-5f), before[0]));
 
-  // All pixels of an image together are one pixel with 3 * 2 * 4 channels.
+  // The layer's commands read its input in another shape: all pixels of the image together are one
+  // pixel with 3 * 2 * 4 channels. A dynamic batch stays dynamic.
   EXPECT_EQ(MakeFullyConnectedInput4DType(*layer).dims(), (qir::Dimensions{1, 1, 1, 24}));
   layer->GetInput(0)->shape[0] = qir::kDynamic;
   EXPECT_EQ(MakeFullyConnectedInput4DType(*layer).dims(),

@@ -24,13 +24,13 @@ TEST_F(PoolingTest, WindowsMoveOverTheImageOrCoverAllOfIt) {
     bool canMove, coversAll;
   } cases[] = {
       {7, 7, 1, 0, 1, true, true},
-      {9, 9, 1, 0, 1, false, true},
+      {9, 9, 1, 0, 1, false, true},  // a window that moves has at most 8 x 8 pixels
       {512, 512, 1, 0, 1, false, true},
       {513, 513, 1, 0, 1, false, false},  // more than 512 * 512 pixels
       {16, 9, 1, 0, 8, false, false},     // too large to move, too small to cover the image
-      {14, 8, 8, 1, 2, true, false},
-      {14, 2, 3, 0, 5, false, false},  // windows leave out pixels between them
-      {3, 3, 1, 1, 3, true, false},
+      {14, 8, 8, 1, 2, true, false},      // makes more than one pixel
+      {14, 2, 3, 0, 5, false, false},     // windows leave out pixels between them
+      {3, 3, 1, 1, 3, true, false},       // as large as the image, but moves over padding
   };
   for (const auto& c : cases) {
     const auto* pool = builder.Create<qir::MaxPool2DLayer>(
@@ -43,6 +43,9 @@ TEST_F(PoolingTest, WindowsMoveOverTheImageOrCoverAllOfIt) {
   }
 }
 
+// A window that moves over a volume can have up to 8 pixels along each axis. For a window that
+// covers the whole volume, there is a limit for height * width, and the same one for the depth:
+// 1,024 for an L2 pool, and 512 * 512 for other pools.
 TEST_F(PoolingTest, VolumesHaveLimitsOfTheirOwn) {
   // Returns whether the engine can move a window of this size over a volume, and whether the window
   // can cover a volume of the same size.
@@ -55,10 +58,11 @@ TEST_F(PoolingTest, VolumesHaveLimitsOfTheirOwn) {
   };
   const std::type_identity<qir::MaxPool3DLayer> max;
   const std::type_identity<qir::L2Pool3DLayer> l2;
+  // The sizes are depth, height and width.
   EXPECT_EQ(check(max, {8, 8, 8}), std::pair(true, true));
   EXPECT_EQ(check(max, {9, 2, 2}), std::pair(false, true));
   EXPECT_EQ(check(max, {1, 33, 32}), std::pair(false, true));
-  EXPECT_EQ(check(l2, {1, 33, 32}), std::pair(false, false));
+  EXPECT_EQ(check(l2, {1, 33, 32}), std::pair(false, false));  // 33 * 32 = 1,056
   EXPECT_EQ(check(l2, {1025, 1, 1}), std::pair(false, false));
 }
 
@@ -67,10 +71,13 @@ TEST_F(PoolingTest, CustomPoolingsCoverTheWholeImage) {
   const auto make = [&](const char* name, const qir::Dimensions& dims) {
     return builder.Create<qir::BackendCustomLayer>(
         qir::Shape(qir::DataType::Float16, {1, 1, 1, 4}), MakeInput(dims), std::string(name),
-        std::string("vyk"), std::string("zuna"), std::vector<uint8_t>());
+        /*vendorName=*/std::string("vyk"), /*targetName=*/std::string("zuna"),
+        std::vector<uint8_t>());
   };
   const auto* pool = make("Recip2DSum", {1, 8, 7, 4});
-  EXPECT_EQ(CustomPooling::GetFilterShape(*pool), (NNSize{7, 8}));
+  EXPECT_EQ(CustomPooling::GetFilterShape(*pool), (NNSize{.width = 7, .height = 8}));
+
+  // An image with more than 8 rows or columns is too large for a window that moves.
   EXPECT_FALSE(IsCustomPoolingWindowUnsupported(*pool));
   EXPECT_TRUE(IsCustomPoolingWindowUnsupported(*make("RecipSqrtOf2DMean", {1, 9, 4, 4})));
 

@@ -9,6 +9,7 @@ using testing::ElementsAre;
 
 class RequantizationTest : public test::GraphTest {
  protected:
+  // Returns the type of an image of 2 x 2 pixels, with unsigned 8-bit integers.
   static qir::Shape Type(float scale, int32_t zeroPoint = 128, uint32_t channels = 4) {
     return {DataType::UInt8Asymmetric, {1, 2, 2, channels}, scale, zeroPoint};
   }
@@ -28,15 +29,18 @@ class RequantizationTest : public test::GraphTest {
 // already.
 TEST_F(RequantizationTest, AnOperandThatIsReadTwiceIsConvertedOnce) {
   qir::Tensor *x = AddInput(Type(0.01f)), *y = AddInput(Type(0.02f));
-  qir::Tensor* result = Add<qir::ConcatLayer>(Type(0.02f, 128, 12), {x, y, x}, 3u);
+  qir::Tensor* result = Add<qir::ConcatLayer>(Type(0.02f, /*zeroPoint=*/128, /*channels=*/12),
+                                              {x, y, x}, /*axis=*/3u);
   AddOutput(result);
-  ExpectSameNumbers(0.011f, [&] { RequantizeInputsToOutput(context, *result->GetProducer()); });
+  ExpectSameNumbers(/*tolerance=*/0.011f,
+                    [&] { RequantizeInputsToOutput(context, *result->GetProducer()); });
   EXPECT_EQ(Kinds(), "RequantizeLayer ConcatLayer");
   const qir::Tensor* converted = graph.front().GetOutput();
   EXPECT_THAT(result->GetProducer()->GetInputTensors(), ElementsAre(converted, y, converted));
 }
 
-// When all operands have the same quantisation, one conversion of the result is enough.
+// The operands of a concatenation and its result need the same quantisation. When all operands have
+// the same one, it is enough to convert the result.
 TEST_F(RequantizationTest, ConcatenationsConvertTheirResultOrElseTheirOperands) {
   const struct {
     float x, y, output;  // scales
@@ -49,9 +53,12 @@ TEST_F(RequantizationTest, ConcatenationsConvertTheirResultOrElseTheirOperands) 
   std::string kinds;  // of all layers in the graph, which grows with each case
   for (const auto& c : cases) {
     qir::Tensor *x = AddInput(Type(c.x)), *y = AddInput(Type(c.y));
-    qir::Tensor* result = Add<qir::ConcatLayer>(Type(c.output, 128, 8), {x, y}, 3u);
+    qir::Tensor* result = Add<qir::ConcatLayer>(Type(c.output, /*zeroPoint=*/128, /*channels=*/8),
+                                                {x, y}, /*axis=*/3u);
     AddOutput(result);
-    ExpectSameNumbers(0.011f, [&] {
+    ExpectSameNumbers(/*tolerance=*/0.011f, [&] {
+      // `last` must be the layer that now computes the output: the conversion, if there is one
+      // behind the concatenation.
       const qir::Layer& last = RequantizeOutputAfter(context, *result->GetProducer());
       EXPECT_EQ(last.GetOutput(), graph.outputs.back()->GetInput(0));
     });
@@ -61,33 +68,40 @@ TEST_F(RequantizationTest, ConcatenationsConvertTheirResultOrElseTheirOperands) 
 }
 
 // The output stage multiplies sums by input scale * filter scale / output scale, and some
-// generations need a factor below 1. So the convolution gets a larger output scale, and a
-// conversion behind it.
+// generations need a factor below 1. Here, it would be 0.5 * 0.3 / 0.1 = 1.5. So the convolution
+// gets a larger output scale, and a conversion behind it.
 TEST_F(RequantizationTest, ConvolutionsGetAScaleJustAboveThatOfTheirProducts) {
   const float scales[] = {0.1f, 0.3f, 0.2f};
   const qir::Shape filter(DataType::Int8Symmetric, {3, 1, 1, 4}, qir::QuantInfo(scales, {}));
   const std::vector<int8_t> weights{1, 2, 3, 4, 1, -1, 1, -1, 5, 0, 0, 0};
   qir::Tensor* x = AddInput(Type(0.5f));
   qir::Tensor* w = context.CreateConstant<int8_t>(filter, weights);
-  const qir::Shape type = Type(0.1f, 128, 3);
+  const qir::Shape type = Type(0.1f, /*zeroPoint=*/128, /*channels=*/3);
   qir::Tensor* result =
       Add<qir::Conv2DLayer>(type, {x, w, MakeBiasTensor(context, type, x, w, nullptr)},
                             NNSize{1, 1}, NNPadding{}, NNSize{1, 1});
   AddOutput(result);
-  ExpectSameNumbers(0.13f, [&] { RequantizeOutputAfter(context, *result->GetProducer()); });
+  ExpectSameNumbers(/*tolerance=*/0.13f,
+                    [&] { RequantizeOutputAfter(context, *result->GetProducer()); });
   EXPECT_EQ(Kinds(), "Conv2DLayer RequantizeLayer");
-  // 0.5 is the scale of the input, 0.3 the largest one of the filter.
+
+  // 0.5 is the scale of the input, 0.3 the largest one of the filter. The new scale must be larger
+  // than their product, but only by a rounding error.
   EXPECT_GT(result->shape.GetScale(), 0.5f * 0.3f);
   EXPECT_FLOAT_EQ(result->shape.GetScale(), 0.5f * 0.3f);
+  // The conversion gives the output the type that it had before.
   EXPECT_EQ(graph.outputs[0]->GetInput(0)->shape, type);
 }
 
+// RequantizeMinMaxInputs returns true for every maximum and minimum, even if it has nothing to
+// convert, and false for other kinds of layers.
 TEST_F(RequantizationTest, MaximumAndMinimumNeedOperandsOfTheSameQuantisation) {
   qir::Tensor *x = AddInput(Type(0.01f)), *y = AddInput(Type(0.02f));
   qir::Tensor* same = Add<qir::ElementWiseMaxLayer>(Type(0.02f), {x, x});
   qir::Tensor* other = Add<qir::ElementWiseMinLayer>(Type(0.02f), {x, y});
   EXPECT_TRUE(RequantizeMinMaxInputs(context, *same->GetProducer()));
   EXPECT_TRUE(RequantizeMinMaxInputs(context, *other->GetProducer()));
+  // Only the minimum has operands with different scales.
   EXPECT_EQ(Kinds(), "ElementWiseMaxLayer RequantizeLayer ElementWiseMinLayer");
   EXPECT_FALSE(RequantizeMinMaxInputs(context, *Add<qir::ReLULayer>({x})->GetProducer()));
 }

@@ -16,7 +16,8 @@ using platforms::kipu_dev::KIPUMemoryMgr;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-// Requests memory, in place of the pass that cuts the network into tiles.
+// Lets a function of the test request memory. Takes the place of BuildTileJobPass, which would cut
+// the network into tiles and request memory for them.
 struct AskForMemoryPass : qir::Pass {
   explicit AskForMemoryPass(std::function<void(MemCtrl&)> function) : ask(std::move(function)) {}
   bool Run(qir::Graph&) override {
@@ -26,14 +27,16 @@ struct AskForMemoryPass : qir::Pass {
   std::function<void(MemCtrl&)> ask;
 };
 
-// Requests memory for each tensor between two layers.
+// Requests memory for each tensor that passes from one layer to another. It is needed from the
+// layer that computes the tensor to the last one that reads it.
 void AskForTensors(MemCtrl& memory) {
   const NetworkInfo& network = memory.GetNetwork();
   for (uint32_t layer = 0; layer < network.GetLayerCount(); ++layer) {
     for (const Id id : network.GetLayerOutputs(layer)) {
       if (!network.IsIntermediate(id)) continue;
-      memory.AddMemoryRequest(layer, network.GetTensor(id)->shape.GetByteSize(), -1, -1, kL1First,
-                              kReadWrite, "T" + std::to_string(layer), layer == 1 ? 16 : 0);
+      memory.AddMemoryRequest(layer, network.GetTensor(id)->shape.GetByteSize(), /*first=*/-1,
+                              /*last=*/-1, kL1First, kReadWrite, "T" + std::to_string(layer),
+                              /*leadingShift=*/layer == 1 ? 16 : 0);
     }
   }
 }
@@ -46,6 +49,8 @@ class KipuPipelineTest : public testing::Test {
   }
   ~KipuPipelineTest() override { host::ResetSystemProperties(); }
 
+  // Runs the passes that compile the graph, up to the one that creates buffers for memory requests.
+  // `ask` makes these requests.
   qir::PassRunResult Run(const std::function<void(MemCtrl&)>& ask) {
     qir::PassPipeline first, pipeline;
     first.Add<OperationFusionPass>(operations);
@@ -59,7 +64,7 @@ class KipuPipelineTest : public testing::Test {
     return qir::PassManager::Run(pipeline, g.graph);
   }
 
-  // A quantised network that tells images apart.
+  // Adds a quantised network that classifies images.
   void AddNetwork() {
     using namespace qir;  // NOLINT: all of it is about layers
     const auto name = [&](uint32_t operation, const char* text) {
@@ -87,8 +92,9 @@ class KipuPipelineTest : public testing::Test {
   } g;
   CompilerOptions options;
   KipuOpRegistrationTable operations;
-  const std::optional<KIPURuntimeConfig> config = KIPURuntimeConfig::Create(test::OpenKipu(), 0);
-  KIPUMemoryMgr manager{nullptr, nullptr};
+  const std::optional<KIPURuntimeConfig> config =
+      KIPURuntimeConfig::Create(test::OpenKipu(), /*reservedL1=*/0);
+  KIPUMemoryMgr manager{/*settings=*/nullptr, /*engine=*/nullptr};
 };
 
 // Reads a file, and replaces the ids of tensors and requests with "#", because they differ from run
@@ -102,17 +108,22 @@ std::string ReadWithoutIds(const std::string& path) {
 }
 
 TEST_F(KipuPipelineTest, ANetworkBecomesOperationsWithAPlaceInMemory) {
+  // Let the passes write files for developers, which list the layers and the buffers.
   const std::string folder = testing::TempDir() + "kipu-pipeline-" + std::to_string(getpid()) + "/";
   std::filesystem::create_directory(folder);
   host::SetSystemProperty("debug.quiren.kipu.KIPUDumpDebugInfo", "1");
   host::SetSystemProperty("debug.quiren.kipu.KIPULogTmpPath", folder);
+
   AddNetwork();
   {
     const qir::PassRunResult result = Run(AskForTensors);
     ASSERT_TRUE(result.ok);
+    // The CompositeLayer is the convolution with its ReLU6.
     EXPECT_EQ(g.Kinds(),
               "CompositeLayer MaxPool2DLayer ReshapeLayer FullyConnectedLayer "
               "SoftMaxLayer");
+
+    // Network.txt has the expected text of both files.
     std::ostringstream text, expected;
     text << std::ifstream(folder + "layer_info.csv").rdbuf()
          << ReadWithoutIds(folder + "kipu_dump_mem_info.csv");
@@ -120,7 +131,7 @@ TEST_F(KipuPipelineTest, ANetworkBecomesOperationsWithAPlaceInMemory) {
     EXPECT_EQ(text.str(), expected.str());
     std::filesystem::remove_all(folder);
 
-    // Each constant has its bytes.
+    // The buffer of each constant has the constant's bytes.
     MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(result.completed)->memory;
     const NetworkInfo& network = memory.GetNetwork();
     uint32_t constants = 0;
@@ -136,29 +147,34 @@ TEST_F(KipuPipelineTest, ANetworkBecomesOperationsWithAPlaceInMemory) {
         EXPECT_TRUE(UnMapCLBuffer(*config, buffer, mapped));
       }
     }
+    // The convolution and the fully connected layer have weights and a bias each.
     EXPECT_EQ(constants, 4);
 
+    // The memory map has the buffers of the graph's input (GI_) and output (GO_).
     const dla::MemoryMap& map =
         qir::FindCompletedPass<RunMemoryPlanPass>(result.completed)->memoryMap;
     ASSERT_EQ(map.mBufferMap.size(), 2);
     EXPECT_THAT(manager.FindBufferName(map.mBufferMap[0].handle).value(), HasSubstr("GI_"));
     EXPECT_THAT(manager.FindBufferName(map.mBufferMap[1].handle).value(), HasSubstr("GO_"));
-    EXPECT_EQ(map.GetBufferOfObject(g.graph.inputs[0]->GetId()).targetSize, 192);
+    EXPECT_EQ(map.GetBufferOfObject(g.graph.inputs[0]->GetId()).targetSize, 8 * 8 * 3);
   }
+  // The passes in `result` owned the buffers, and are destroyed now.
   EXPECT_EQ(manager.CountDeviceBuffers(), 0);
 }
 
 TEST_F(KipuPipelineTest, ARequestWithoutAPlaceFailsTheCompilation) {
   AddNetwork();
-  const auto ask = [&](uint32_t type, uint32_t size) {
+  const auto compileWithRequest = [&](uint32_t type, uint32_t size) {
     return Run([&](MemCtrl& memory) {
-             memory.CreateMemoryRequest(size, 0, 1, type, kReadWrite, "", 0);
+             memory.CreateMemoryRequest(size, /*first=*/0, /*last=*/1, type, kReadWrite,
+                                        /*name=*/"", /*leadingShift=*/0);
            })
         .ok;
   };
-  EXPECT_TRUE(ask(kL2Only, config->l2Capacity));
-  host::TakeLogRecords();
-  EXPECT_FALSE(ask(kL2Only, config->l2Capacity + 1));
+  EXPECT_TRUE(compileWithRequest(kL2Only, config->l2Capacity));
+
+  host::TakeLogRecords();  // forgets earlier lines
+  EXPECT_FALSE(compileWithRequest(kL2Only, config->l2Capacity + 1));
   EXPECT_THAT(host::TakeLogTexts()[0],
               HasSubstr("ERROR: RunMemoryPlan() fail to found buffer for tensor:"));
   EXPECT_EQ(manager.CountDeviceBuffers(), 0);
@@ -170,45 +186,59 @@ TEST_F(KipuPipelineTest, RequestsInTheSameBufferArePartsOfIt) {
   const qir::PassRunResult result = Run([&](MemCtrl& memory) {
     // These requests aren't needed at the same time, so they share a buffer.
     for (const int32_t layer : {0, 1}) {
-      ids.push_back(memory.CreateMemoryRequest(1024, layer, layer, kDramOnly, kReadWrite, "x", 8));
+      ids.push_back(memory.CreateMemoryRequest(/*size=*/1024, layer, layer, kDramOnly, kReadWrite,
+                                               "x", /*leadingShift=*/8));
     }
   });
   ASSERT_TRUE(result.ok);
   MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(result.completed)->memory;
-  const MemoryObject whole = memory.GetMemoryObject(ids[0], 0);
-  const std::string name = GetParentName(whole);
-  EXPECT_EQ(GetBufferName(whole), name + "_0_x");
-  EXPECT_EQ(GetBufferName(memory.GetMemoryObject(ids[1], 0)), name + "_1_x");
+
+  // Each request has a part of the shared buffer, whose name is `name`.
+  const MemoryObject firstRequest = memory.GetMemoryObject(ids[0], /*offset=*/0);
+  const std::string name = GetParentName(firstRequest);
+  EXPECT_EQ(GetBufferName(firstRequest), name + "_0_x");
+  EXPECT_EQ(GetBufferName(memory.GetMemoryObject(ids[1], /*offset=*/0)), name + "_1_x");
+
+  // With an offset, GetMemoryObject() makes a new part each time, from there to the end of the
+  // request. The part's name has the offset in hexadecimal (s100), and a number (r0, r1).
   for (const char* number : {"0", "1"}) {
-    const MemoryObject part = memory.GetMemoryObject(ids[0], 256);
-    EXPECT_EQ(part.size, 768);
-    EXPECT_EQ(GetBufferOffset(part.buffer), 264);
+    const MemoryObject part = memory.GetMemoryObject(ids[0], /*offset=*/256);
+    EXPECT_EQ(part.size, 1024 - 256);
+    EXPECT_EQ(GetBufferOffset(part.buffer), 8 + 256);  // in the shared buffer
     EXPECT_EQ(GetParentName(part), name);
     EXPECT_EQ(GetBufferName(part), name + "_0_x_s100_r" + number);
   }
-  EXPECT_FALSE(memory.GetMemoryObject(ids[0], 1024).buffer);
+  EXPECT_FALSE(memory.GetMemoryObject(ids[0], /*offset=*/1024).buffer);  // the request ends there
 }
 
 TEST_F(KipuPipelineTest, ALayerWithoutAnOperationFailsTheCompilation) {
   g.AddOutput(g.Add<qir::ReLULayer>({g.AddInput(qir::Dimensions{1, 4})}));
-  g.AddOutput(g.Add<qir::ClipLayer>({g.AddInput(qir::Dimensions{1, 4})}, 1.0f, 0.0f));
-  host::TakeLogRecords();
+  g.AddOutput(
+      g.Add<qir::ClipLayer>({g.AddInput(qir::Dimensions{1, 4})}, /*ceiling=*/1.0f, /*floor=*/0.0f));
+  host::TakeLogRecords();  // forgets earlier lines
   EXPECT_FALSE(Run([](MemCtrl&) {}).ok);
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("ERROR: the KIPU has no operation for layer 1, ClipLayer",
                           "ERROR: Fail to run CreateKipuOpPass"));
 }
 
-TEST_F(KipuPipelineTest, ActivationsThatChangeTheScaleStayLayers) {
+// A convolution and the ReLU behind it become a CompositeLayer if one operation can compute both.
+// Only the last of these three ReLUs can be fused like that.
+TEST_F(KipuPipelineTest, FusesOnlyActivationsWithTheSameScaleAndNoOtherReader) {
   qir::Tensor* x = g.AddInput(qir::Dimensions{1, 8, 8, 4});
   const test::ZunaGraph::Window window = {.height = 1, .width = 1};
-  x = g.Convolve<qir::Conv2DLayer>(x, 4, window);
-  x = g.Add<qir::ReLULayer>(g.Type(x->shape, 0.5f), {x});  // another scale
-  x = g.Convolve<qir::Conv2DLayer>(x, 4, window);
-  g.AddOutput(x);  // read twice
+
+  x = g.Convolve<qir::Conv2DLayer>(x, /*channels=*/4, window);
+  // The result of this ReLU has another scale than that of the convolution.
+  x = g.Add<qir::ReLULayer>(g.Type(x->shape, /*range=*/0.5f), {x});
+
+  x = g.Convolve<qir::Conv2DLayer>(x, /*channels=*/4, window);
+  g.AddOutput(x);  // so the ReLU below isn't the only reader of the convolution's result
   x = g.Add<qir::ReLULayer>({x});
-  x = g.Convolve<qir::Conv2DLayer>(x, 4, window);
+
+  x = g.Convolve<qir::Conv2DLayer>(x, /*channels=*/4, window);
   g.AddOutput(g.Add<qir::ReLULayer>({x}));
+
   ASSERT_TRUE(OperationFusionPass(operations).Run(g.graph));
   EXPECT_EQ(g.Kinds(), "Conv2DLayer ReLULayer Conv2DLayer ReLULayer CompositeLayer");
 }

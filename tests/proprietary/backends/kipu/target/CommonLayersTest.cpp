@@ -11,9 +11,12 @@ class KipuCommonLayersTest : public AcceleratorTest {
   }
 };
 
+// Expects the KIPU to run all layers of AddCommonLayers but one in a single step, and to compute
+// the numbers of the plain kernels.
 TEST_F(KipuCommonLayersTest, AllButNearestResizeRunTogether) {
   AddCommonLayers(AddInput(qir::Dimensions{4, 4, 6, 8}));
-  // The KIPU can't resize to the nearest element.
+
+  // Remove the ResizeLayer that takes the nearest element, and its output: the KIPU can't run it.
   for (qir::OutputLayer* output : std::vector(graph.outputs.begin(), graph.outputs.end())) {
     qir::Layer* layer = output->GetInput(0)->GetProducer();
     const auto* resize = layer->As<qir::ResizeLayer>();
@@ -22,9 +25,13 @@ TEST_F(KipuCommonLayersTest, AllButNearestResizeRunTogether) {
     graph.Erase(output);
     graph.Erase(layer);
   }
-  for (uint32_t i = 0; i < graph.outputs.size(); ++i) graph.outputs[i]->link = {i, 0, true};
+  // Number the remaining outputs anew, since one is missing.
+  for (uint32_t i = 0; i < graph.outputs.size(); ++i) {
+    graph.outputs[i]->link = {/*position=*/i, /*linkId=*/0, /*frontend=*/true};
+  }
+
   ExpectSameNumbers();
-  GetResult();
+  GetResult();  // fails unless there is a single compiled result, which is for the KIPU
 }
 
 }  // namespace

@@ -11,12 +11,20 @@ namespace {
 
 using testing::ElementsAre;
 
-// The command of a convolution, and what the DSP reads of its filter and bias. Weights count up
-// from 100 to 159 again and again, biases from 1000; the filter's zero point is 120, the image's 3.
+// The command of a convolution, and its filter and bias as the DSP reads them. In the graph, the
+// weights count up from 100 to 159 again and again, and the biases from 1000. The filter's zero
+// point is 120, and that of the image is 3.
 template <typename Layer>
 struct Planned {
-  // Extents are without batch; the filter as the graph has it. `kernel` takes the place of the one
-  // that was chosen.
+  // Plans the command of a convolution:
+  //
+  //   image, result  extents without the batch: "rows,columns,channels"
+  //   filterExtents  {channels of the result, rows, columns, channels of the image}, or for a
+  //                  depthwise convolution {1, rows, columns, channels}
+  //   channels       the number of channels of the result
+  //   set            changes the parameters of the layer, such as its stride, which is 1 by default
+  //   kernel         replaces the kernel that was chosen. The filter then has the layout for this
+  //                  kernel, and for tiles of 64 channels.
   Planned(const std::string& image, std::vector<uint32_t> filterExtents, const std::string& result,
           uint32_t channels, const std::function<void(Layer&)>& set = {},
           std::optional<ConvKernel> kernel = {}) {
@@ -65,22 +73,27 @@ ConvKernel GetKernelOf(const CommandRecord& record) {
 
 TEST(VpuConvolutionTest, KernelAndTileDependOnTheExtents) {
   struct Case {
-    std::string image;
-    std::vector<uint32_t> filter;
-    std::string result;
+    std::string image;             // rows, columns, channels
+    std::vector<uint32_t> filter;  // channels of the result, rows, columns, channels of the image
+    std::string result;            // rows, columns, channels
     uint32_t stride;
-    ConvKernel kernel;
-    Dims3 tile;
+    ConvKernel kernel;  // the program of the DSP that is expected
+    Dims3 tile;         // the expected channels, columns and rows of a tile
   };
   for (const Case& c : std::vector<Case>{
            // The whole result fits in one tile.
            {"8,8,16", {70, 1, 1, 16}, "8,8,70", 1, ConvKernel::kSharedRows, {70, 8, 8}},
+           // These results are too large for one tile. The kernel and the tile with the fewest
+           // estimated cycles are chosen.
            {"58,58,64", {64, 3, 3, 64}, "56,56,64", 1, ConvKernel::kSharedRows, {64, 56, 3}},
            {"16,16,256", {256, 3, 3, 256}, "14,14,256", 1, ConvKernel::kWideTiles, {64, 14, 2}},
+           // kFirstLayer is for images with three channels and a stride of 2.
            {"9,9,3", {8, 3, 3, 3}, "4,4,8", 2, ConvKernel::kFirstLayer, {8, 4, 4}},
-           // Three rows of the image for each of the result leave room for no more columns.
+           // kSharedRows computes four pixels at a time. Beside the weights, the memory has room
+           // for 12 pixels, but not for 16.
            {"16,46,439", {30, 3, 3, 439}, "14,44,30", 1, ConvKernel::kSharedRows, {30, 12, 1}},
-           // The fast kernels don't compute single pixels.
+           // kSharedRows, kWideTiles and kGeneral can't compute a result with a single pixel, and
+           // k1x1 isn't used for so many channels.
            {"1,1,64", {100, 1, 1, 64}, "1,1,100", 1, ConvKernel::kPixel, {100, 1, 1}}}) {
     const Planned<qir::Conv2DLayer> planned(
         c.image, c.filter, c.result, c.filter[0],
@@ -92,50 +105,76 @@ TEST(VpuConvolutionTest, KernelAndTileDependOnTheExtents) {
   }
 }
 
-// In the graph, the weights of a channel lie one after the other. Each kernel of the DSP wants them
-// in another order.
+// In the graph, the weights of a channel lie one after the other, except in depthwise convolutions.
+// Most kernels of the DSP read them in another order, and as signed numbers, which are 128 less.
 TEST(VpuConvolutionTest, EachKernelHasItsFilterLayout) {
   using Conv = Planned<qir::Conv2DLayer>;
-  const Conv wide("8,8,16", {70, 1, 1, 16}, "8,8,70", 70, {}, ConvKernel::kWideTiles);
+
+  // kWideTiles reads the first weight of 64 channels, then their second weight, and so on. So the
+  // 70 channels, with 16 weights each, take two tiles. The second one has six channels, and zeros
+  // in place of the other 58.
+  const Conv wide("8,8,16", {70, 1, 1, 16}, "8,8,70", /*channels=*/70, /*set=*/{},
+                  ConvKernel::kWideTiles);
   ASSERT_EQ(wide.filter.size(), 2 * 16 * 64);
-  const auto second = wide.filter.begin() + 16 * 64;  // tile: six channels, and 58 zeros
-  EXPECT_EQ(wide.filter[1], 116 - 128);
-  EXPECT_EQ(wide.filter[64], 101 - 128);
-  EXPECT_EQ(*second, 100 + 64 * 16 % 60 - 128);
+  EXPECT_EQ(wide.filter[1], 116 - 128);   // the first weight of channel 1
+  EXPECT_EQ(wide.filter[64], 101 - 128);  // the second weight of channel 0
+  const auto second = wide.filter.begin() + 16 * 64;
+  EXPECT_EQ(*second, 100 + 64 * 16 % 60 - 128);  // the first weight of channel 64
   EXPECT_NE(second[5], 0);
   EXPECT_THAT(std::vector(second + 6, second + 64), testing::Each(0));
-  // Sums of (x - 128) * (w - 128) + 8 * x and this are those of (x - 3) * (w - 120).
-  const int sum = 16 * 100 + 120;
+
+  // For a pixel x and a weight w, whose zero points are 3 and 120, the product should be
+  // (x - 3) * (w - 120). The DSP computes (x - 128) * (w - 128) + 8 * x. What is missing is
+  // w * (128 - 3) + 120 * 3 - 128 * 128, which doesn't depend on x. For all 16 weights of a channel
+  // together, it is added to the bias.
+  const int sum = 16 * 100 + 120;  // of the weights 100 to 115
   EXPECT_EQ(wide.bias[0], 1000 + sum * (128 - 3) + (120 * 3 - 16384) * 16);
 
-  const Conv shared("8,8,6", {1, 1, 1, 6}, "8,8,1", 1, {}, ConvKernel::kSharedRows);
+  // kSharedRows reads the first two of every four weights, and then the other two of every four.
+  // The six weights, 100 to 105, are filled up with zeros to eight.
+  const Conv shared("8,8,6", {1, 1, 1, 6}, "8,8,1", /*channels=*/1, /*set=*/{},
+                    ConvKernel::kSharedRows);
   EXPECT_THAT(shared.filter, ElementsAre(-28, -27, -24, -23, -26, -25, 0, 0));
 
-  const Conv planes("8,8,2", {1, 1, 3, 2}, "8,6,1", 1, {}, ConvKernel::k3x3);
+  // k3x3 reads all weights for the first channel of the image, then all for the second one. It
+  // doesn't subtract 128 from the pixels, so only 3 * (120 - w) is missing for each weight w.
+  const Conv planes("8,8,2", {1, 1, 3, 2}, "8,6,1", /*channels=*/1, /*set=*/{}, ConvKernel::k3x3);
   EXPECT_THAT(planes.filter, ElementsAre(-28, -26, -24, -27, -25, -23));
   EXPECT_EQ(planes.bias[0], 1000 + (6 * 120 - (6 * 100 + 15)) * 3);
 
-  const Planned<qir::DepthwiseConv2DLayer> depthwise("8,8,3", {1, 1, 2, 3}, "8,7,3", 3);
+  // Depthwise convolutions read the weights in the order of the graph, and unsigned: the first
+  // weight of each channel, then the second one. Zeros fill up the three channels to 64.
+  const Planned<qir::DepthwiseConv2DLayer> depthwise("8,8,3", {1, 1, 2, 3}, "8,7,3",
+                                                     /*channels=*/3);
   ASSERT_EQ(depthwise.filter.size(), 2 * 64);
   EXPECT_EQ(depthwise.filter[2], 102);
   EXPECT_EQ(depthwise.filter[3], 0);
   EXPECT_EQ(depthwise.filter[64], 103);
 
-  const Conv dilated("8,8,2", {2, 1, 2, 2}, "8,6,2", 2,
+  // Dilated convolutions read a weight of both channels of the result, 100 and 104, then the next
+  // one for the same channel of the image, 102 and 106. Those for the other channel follow.
+  const Conv dilated("8,8,2", {2, 1, 2, 2}, "8,6,2", /*channels=*/2,
                      [](auto& layer) { layer.dilationRate = {2, 2}; });
   EXPECT_EQ(dilated.record.opType, OpType::DICONV2D);
   EXPECT_THAT(dilated.filter, ElementsAre(100, 104, 102, 106, 101, 105, 103, 107));
 }
 
-// The window is turned around. With a stride of 2, each pixel of the result depends on one of the
-// four weights only.
+// The DSP reads the window of a transposed convolution turned by 180 degrees. Behind the weights
+// lie numbers that correct the sums for the image's zero point.
 TEST(VpuConvolutionTest, TransposedFiltersAreTurnedAround) {
-  const Planned<qir::TransposeConv2DLayer> planned("2,2,1", {1, 2, 2, 1}, "4,4,1", 1,
+  // In the graph, the weights of the 2 x 2 window are 100, 101, 102 and 103.
+  const Planned<qir::TransposeConv2DLayer> planned("2,2,1", {1, 2, 2, 1}, "4,4,1", /*channels=*/1,
                                                    [](auto& layer) { layer.stride = {2, 2}; });
   EXPECT_EQ(planned.failure, "");
-  ASSERT_EQ(planned.filter.size(), 4 + 4 * 4);
+  ASSERT_EQ(planned.filter.size(), 4 + 4 * 4);  // 4 weights, and 4 corrections of 4 bytes
+
+  // The DSP reads signed weights, which are 128 less.
   EXPECT_THAT(std::vector(planned.filter.begin(), planned.filter.begin() + 4),
               ElementsAre(-25, -26, -27, -28));
+
+  // With a stride of 2, each pixel of the result depends on only one of the four weights. So there
+  // is a correction for each weight w. It is 3 * (120 - w), since the image's zero point is 3, and
+  // that of the filter 120.
   std::array<int32_t, 4> corrections;
   std::memcpy(corrections.data(), &planned.filter[4], sizeof corrections);
   EXPECT_THAT(corrections, ElementsAre(60, 57, 54, 51));
@@ -144,7 +183,8 @@ TEST(VpuConvolutionTest, TransposedFiltersAreTurnedAround) {
 // With so large an image, trying all tiles would take an hour.
 TEST(VpuConvolutionTest, TilesOfLargeTransposedConvolutionsAreFoundQuickly) {
   const Planned<qir::TransposeConv2DLayer> planned("16000,16000,2", {8, 2, 2, 2}, "32000,32000,8",
-                                                   8, [](auto& layer) { layer.stride = {2, 2}; });
+                                                   /*channels=*/8,
+                                                   [](auto& layer) { layer.stride = {2, 2}; });
   EXPECT_EQ(planned.failure, "");
   // The tile that was found leaves only 112 bytes of the memory free.
   EXPECT_EQ(planned.record.Get<DeconvParams>().tile, (Dims3{8, 84, 116}));
@@ -152,6 +192,8 @@ TEST(VpuConvolutionTest, TilesOfLargeTransposedConvolutionsAreFoundQuickly) {
 
 // The fast kernels add up in 24 bits, so they can't be used if sums could be larger.
 TEST(VpuConvolutionTest, LargeSumsNeedTheGeneralKernel) {
+  // Returns the kernel for a 1 x 1 convolution of an image with `depth` channels. All weights are
+  // stored as 0. For the DSP, that is -128, the weight with the largest absolute value.
   const auto getKernel = [](uint32_t depth) {
     qir::Context context;
     qir::GraphBuilder builder(*context.GetModule().AddGraph());
@@ -168,12 +210,17 @@ TEST(VpuConvolutionTest, LargeSumsNeedTheGeneralKernel) {
     EXPECT_EQ(PlanCommand(*layer, test::kVpuMemory, record), "");
     return GetKernelOf(record);
   };
-  // 128 * 128 * 511 is below 2^23, and the next is not.
+
+  // Pixels also have absolute values of up to 128. So a sum can reach 128 * 128 * depth, which must
+  // be below 2^23 to fit in 24 bits with its sign. For 512 channels, it is exactly 2^23.
   EXPECT_NE(getKernel(511), ConvKernel::kGeneral);
   EXPECT_EQ(getKernel(512), ConvKernel::kGeneral);
 }
 
 TEST(VpuConvolutionTest, ConvolutionsWithoutATileAreRefused) {
+  // Returns the message for a convolution whose padding is as large as its dilation. `image` and
+  // `result` are "rows,columns,channels", and `filter` is {channels of the result, rows, columns,
+  // channels of the image}.
   const auto refuse = [](const char* image, std::vector<uint32_t> filter, const char* result,
                          uint32_t dilation) {
     return Planned<qir::Conv2DLayer>(image, filter, result, filter[0],
@@ -183,9 +230,15 @@ TEST(VpuConvolutionTest, ConvolutionsWithoutATileAreRefused) {
                                      })
         .failure;
   };
-  EXPECT_EQ(refuse("33,33,320", {256, 3, 3, 320}, "33,33,256", 12),
+
+  // The DSP's memory has 205488 bytes. With a dilation of 12, a window covers 25 x 25 pixels. So
+  // even a tile of one pixel needs 25 * 25 * 320 = 200000 bytes of the image, and two buffers for
+  // them.
+  EXPECT_EQ(refuse("33,33,320", {256, 3, 3, 320}, "33,33,256", /*dilation=*/12),
             "Dilated Conv2D: TileSetup fails.");
-  EXPECT_EQ(refuse("1,1,1", {52000, 1, 1, 1}, "1,1,52000", 1),
+
+  // The bias of all channels must fit, whatever the tile. It has 52000 * 4 = 208000 bytes.
+  EXPECT_EQ(refuse("1,1,1", {52000, 1, 1, 1}, "1,1,52000", /*dilation=*/1),
             "Conv2D/FullyConnected: TileSetup fails.");
 }
 

@@ -7,6 +7,9 @@ namespace {
 
 using namespace qir;
 
+// Returns the command for an 8-bit LSTM with 8 inputs and 16 cells. For each of its four gates, the
+// operands have weights for the inputs, weights for the previous outputs, and biases, whose scale
+// is `biasScale`.
 test::VpuCommand PlanLstm(uint32_t batch, const std::string& biasScale,
                           const LocalMemory& memory = test::kVpuMemory) {
   const std::string output = fmt::format("u8a[{},16]*0.0078125+128", batch);
@@ -19,8 +22,9 @@ test::VpuCommand PlanLstm(uint32_t batch, const std::string& biasScale,
 }
 
 TEST(VpuLstmTest, RecordsHaveTheFactorOfTheSums) {
-  // The scales are 2^-14, 2^-12 and 2^-10. Shifts go to the left, so factors below 1 have negative
-  // ones.
+  // The sums have the scale of the biases: 2^-14, 2^-12 or 2^-10 here. The factor converts them to
+  // fixed-point numbers with 12 bits behind the point, so it is 2^-2, 1 or 2^2. The record has it
+  // as a multiplier of 2^30, which stands for 0.5, and a shift to the left.
   for (const auto& [scale, shift] :
        {std::pair("0.00006103515625", -1), std::pair("0.000244140625", 1),
         std::pair("0.0009765625", 3)}) {
@@ -37,21 +41,32 @@ TEST(VpuLstmTest, RecordsHaveTheFactorOfTheSums) {
 
 TEST(VpuLstmTest, TilesFitTheMemory) {
   const auto plan = [](uint32_t batch, uint32_t bank) {
-    return PlanLstm(batch, "1", LocalMemory(bank, 2 * bank, true)).Get<LstmParams>();
+    return PlanLstm(batch, "1", LocalMemory(bank, 2 * bank, /*isContiguous=*/true))
+        .Get<LstmParams>();
   };
-  // The buffers of a single tile have 64 + 64 + 1536 + 256 + 64 = 1984 bytes.
+  // A single tile has buffers for the inputs (64 bytes), the previous outputs (64), the weights
+  // (4 * 16 * (8 + 16) = 1536), the biases (256) and the cell states (64): 1984 bytes.
   EXPECT_EQ(plan(1, 1984).tile, (Dims4{16, 1, 1, 1}));
   EXPECT_EQ(plan(1, 1984).memTileSize, 1984u);
-  // Several tiles need 128 + 64 + 64 + 64 bytes more for second buffers. Each cell less saves 96
-  // bytes of weights.
+
+  // If there are several tiles, the results can't share memory with the operands, and the cell
+  // states need a second buffer. That takes 128 + 64 + 64 + 64 bytes more. Each cell less saves 96
+  // bytes of weights, so 12 cells fit.
   EXPECT_EQ(plan(1, 1983).tile, (Dims4{12, 1, 1, 1}));
-  EXPECT_EQ(plan(2, 4096).tile, (Dims4{16, 1, 1, 2}));
-  EXPECT_EQ(PlanLstm(1, "1", LocalMemory(64, 64, true)).failure, "QLSTM: TileSetup fails.");
+  EXPECT_EQ(plan(2, 4096).tile, (Dims4{16, 1, 1, 2}));  // both samples of the batch fit
+
+  // Not even one cell fits.
+  EXPECT_EQ(PlanLstm(1, "1", LocalMemory(64, 64, /*isContiguous=*/true)).failure,
+            "QLSTM: TileSetup fails.");
 }
 
-// An LSTM with a batch of 2, 5 inputs, 32 cells and 3 outputs.
+constexpr char kCellScale[] = "0.00048828125";  // 2^-11
+
+// Returns the command for an LSTM with a batch of 2, 5 inputs, 32 cells and 3 outputs. It has a
+// projection, but no peepholes. Only its input gate and its forget gate are normalised. If
+// `isCoupled`, the input gate has no weights and no bias.
 test::VpuCommand PlanFullLstm(const std::function<void(QLSTMV2Layer&)>& set = {},
-                              const std::string& cellScale = "0.00048828125",
+                              const std::string& cellScale = kCellScale,
                               const LocalMemory& memory = test::kVpuMemory,
                               bool isCoupled = false) {
   const auto orNone = [&](const std::string& text) { return isCoupled ? " _" : " " + text; };
@@ -78,46 +93,65 @@ TEST(VpuFullLstmTest, RecordsHaveAFactorForEachSum) {
   EXPECT_EQ(command.failure, "");
   EXPECT_EQ(command.record.opType, OpType::QUANTLSTM);
   const auto params = command.Get<QuantLstmParams>();
-  EXPECT_EQ(params.cellShift, -11);
-  EXPECT_EQ(params.inputToInputShift, 10);  // 2^9, as 2^30 * 2^-31 * 2^10
-  EXPECT_EQ(params.recurrentToOutputShift, 11);
-  EXPECT_EQ(params.hiddenStateShift, -22);
-  EXPECT_EQ(params.projectionShift, -8);
+  EXPECT_EQ(params.cellShift, -11);  // the scale of the cell state is 2^-11
+
+  // The factors convert products to the scale of a gate (2^-12), of the hidden state (2^-7) or of
+  // the output (0.5). The record has a factor of 2^9, for example, as 0.5 and a shift to the left
+  // by 10.
+  EXPECT_EQ(params.inputToInputShift, 10);       // 0.25 * 0.5 / 2^-12 = 2^9
+  EXPECT_EQ(params.recurrentToOutputShift, 11);  // 0.5 * 0.5 / 2^-12 = 2^10
+  EXPECT_EQ(params.hiddenStateShift, -22);       // 2^-30 / 2^-7 = 2^-23
+  EXPECT_EQ(params.projectionShift, -8);         // 0.125 * 2^-7 / 0.5 = 2^-9
+
+  // The limits are divided by the scale of what they limit. 100 / 2^-11 is too large for 16 bits.
   EXPECT_EQ(params.quantizedCellClip, 32767);
-  EXPECT_EQ(params.quantizedProjectionClip, 6);  // in steps of the output
+  EXPECT_EQ(params.quantizedProjectionClip, 6);  // 3 / 0.5
+
+  // The input gate (bit 0) and the forget gate (bit 1) are normalised. The limit of the variance is
+  // 1 only if the norm weights have a scale of at least 0.0001, as those of the forget gate.
   EXPECT_EQ(params.useLayerNorm, 0b11);
   EXPECT_EQ(params.usePeephole, 0);
   EXPECT_EQ(params.inputVarianceLimit, 0);
   EXPECT_EQ(params.forgetVarianceLimit, 1);
+
+  // The scale of the cell state must be a power of two, and no factor may be infinite.
   EXPECT_EQ(PlanFullLstm({}, "0.0003").failure, "QuantFullLSTM: Check log2 failed.");
   EXPECT_EQ(PlanFullLstm([](QLSTMV2Layer& layer) { layer.scaleCellGate = 0; }).failure,
             "QuantFullLSTM: Quantize for inputToCell scale failed.");
 }
 
+// If the input gate has no weights, the DSP derives it from the forget gate (CIFG). The gate can
+// still be normalised.
 TEST(VpuFullLstmTest, CoupledGatesNeedNoInputWeights) {
   const auto params =
-      PlanFullLstm({}, "0.00048828125", test::kVpuMemory, true).Get<QuantLstmParams>();
+      PlanFullLstm({}, kCellScale, test::kVpuMemory, /*isCoupled=*/true).Get<QuantLstmParams>();
   EXPECT_EQ(params.useCifg, 1);
   EXPECT_EQ(params.inputToInputMultiplier, 0);
   EXPECT_EQ(params.recurrentToInputMultiplier, 0);
   EXPECT_NE(params.inputLayerNormMultiplier, 0);
 }
 
+// The DSP computes the layer in several stages, and each has its own tiles.
 TEST(VpuFullLstmTest, StagesFitTheMemory) {
   const auto plan = [](uint32_t bank) {
-    return PlanFullLstm({}, "0.00048828125", LocalMemory(bank, bank, true));
+    return PlanFullLstm({}, kCellScale, LocalMemory(bank, bank, /*isContiguous=*/true));
   };
+  // In a large bank, each stage has a single tile, with all 32 cells, 2 samples and 3 outputs.
   const auto whole = plan(8192).Get<QuantLstmParams>();
   EXPECT_EQ(whole.computeBiasnumUnits, 32u);
   EXPECT_EQ(whole.computeGatenumUnits, 32u);
   EXPECT_EQ(whole.computeGateBatch, 2u);
   EXPECT_EQ(whole.computeStateBatch, 2u);
   EXPECT_EQ(whole.computeProjectionOutput, 3u);
-  // All cells would need 1152 bytes.
+
+  // The weights and biases of all 32 cells would need 1152 bytes, 36 for each cell. Tiles of some
+  // cells leave 512 of the 1100 bytes free.
   const auto cut = plan(1100).Get<QuantLstmParams>();
-  EXPECT_EQ(cut.computeBiasnumUnits, 16u);
-  EXPECT_EQ(cut.computeGatenumUnits, 11u);
+  EXPECT_EQ(cut.computeBiasnumUnits, 16u);  // (1100 - 512) / 36
+  // The stage that computes the gates also needs 160 bytes for the data of a sample.
+  EXPECT_EQ(cut.computeGatenumUnits, 11u);  // (1100 - 512 - 160) / 36
   EXPECT_EQ(cut.computeGateBatch, 1u);
+
   // Whatever the size, there is a plan whose counts are sound, or none.
   for (uint32_t bank = 0; bank < 8192; bank += 17) {
     const auto command = plan(bank);
@@ -133,6 +167,8 @@ TEST(VpuFullLstmTest, StagesFitTheMemory) {
       EXPECT_TRUE(count >= 1 && count <= most) << bank;
     }
   }
+
+  // Beside the 512 free bytes, there is no room for the 36 bytes of a cell.
   EXPECT_EQ(plan(540).failure,
             "QuantFullLSTM: Tile setup fail at the first part. QuantFullLSTM: TileSetup failed.");
 }

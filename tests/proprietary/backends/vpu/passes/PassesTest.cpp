@@ -7,6 +7,7 @@ namespace {
 
 using namespace qir;
 
+// Return the shape of a UInt8 tensor, and that of an Int8 tensor.
 Shape Bytes(const Dimensions& dims, float scale = 1, int32_t zeroPoint = 0) {
   return {DataType::UInt8Asymmetric, dims, scale, zeroPoint};
 }
@@ -40,12 +41,16 @@ class VpuPassesTest : public test::GraphTest {
   }
 };
 
+// The DSP can compute means, but not sums. Here, each sum adds up 4 * 4 elements, so it is 16 times
+// the mean.
 TEST_F(VpuPassesTest, SumsBecomeMeansTimesCount) {
+  // Adds a sum over the rows and columns of a UInt8 image, and one for an Int8 image.
   for (const bool isSigned : {false, true}) {
     const auto type = isSigned ? SignedBytes : Bytes;
     const int32_t zero = isSigned ? -128 : 0;
     Tensor* x = AddInput(type({1, 4, 4, 8}, 0.01f, zero + 100));
-    AddOutput(Add<SumLayer>(type({1, 1, 1, 8}, 0.1f, zero + 120), {x, MakeInts({1, 2})}, true));
+    AddOutput(Add<SumLayer>(type({1, 1, 1, 8}, 0.1f, zero + 120), {x, MakeInts({1, 2})},
+                            /*keepDims=*/true));
   }
   RunAndCompare(GraphAdaptionPass(), /*tolerance=*/1e-5f);
   EXPECT_EQ(Kinds(), "MeanLayer ElementWiseMulLayer MeanLayer ElementWiseMulLayer");
@@ -56,6 +61,9 @@ TEST_F(VpuPassesTest, SumsBecomeMeansTimesCount) {
   }
 }
 
+// qcv_CellBasedSum adds up the pixels of each cell of an image, here of 60 x 80 cells with 8 x 8
+// pixels. The DSP computes an integral image first, which has one row and one column more than the
+// image, and then takes the sums of the cells from it.
 TEST_F(VpuPassesTest, CellSumsBecomeTwoOperations) {
   const auto addCells = [&](const std::string& parameters) {
     Tensor* image = AddInput(Bytes({1, 480, 640, 1}));
@@ -67,6 +75,8 @@ TEST_F(VpuPassesTest, CellSumsBecomeTwoOperations) {
   addCells(R"({"src_depth": 0, "sum_depth": 4, "src_step": 640, "sum_step": 80, "width": 640,
                "height": 480, "cn": 1, "cell_width": 8, "cell_height": 8})");
   ASSERT_TRUE(CVAdaptionPass().Run(graph));
+
+  // Each line has an operation's name, the extents of its result, and its parameters.
   std::string text;
   for (const Layer& layer : graph) {
     const auto* operation = layer.As<CVCommonLayer>();
@@ -83,26 +93,32 @@ TEST_F(VpuPassesTest, CellSumsBecomeTwoOperations) {
             R"("height":481,"src_depth":4,"src_step":641,"sum_depth":4,"sum_step":80,"width":641})"
             "\n");
 
+  // The pass fails if it can't read the parameters.
   addCells(R"({"src_depth": )");
   EXPECT_FALSE(CVAdaptionPass().Run(graph));
 }
 
+// Other accelerators can write the inputs of a piece, and read its outputs. Between them, the DSP
+// computes with UInt8, where each stored number and zero point is 128 higher.
 TEST_F(VpuPassesTest, InputsAndOutputsOfAPieceStayInt8) {
   MakePiece();
   Tensor* x = AddInput(SignedBytes({4}, 0.5f, 3));
   Tensor* y = Add<ReLULayer>({x});
   AddOutput(Add<ReLULayer>({y}));
-  const auto before = test::GraphRunner::Run(graph, -60, 60);
+  const auto before = test::GraphRunner::Run(graph, /*low=*/-60, /*high=*/60);
   ASSERT_TRUE(DataTransformPass().Run(graph));
   EXPECT_EQ(Kinds(), "RequantizeLayer ReLULayer ReLULayer RequantizeLayer");
   EXPECT_EQ(Describe(*x), "Int8*0.5+3");
   EXPECT_EQ(DescribeResults(), "UInt8*0.5+131 UInt8*0.5+131 UInt8*0.5+131 Int8*0.5+3");
-  EXPECT_EQ(test::GraphRunner::Run(graph, -60, 60), before);
+  EXPECT_EQ(test::GraphRunner::Run(graph, /*low=*/-60, /*high=*/60), before);
 }
 
+// The code of custom layers expects the types that the caller has declared.
 TEST_F(VpuPassesTest, OperationsThatOthersDefineKeepInt8) {
   MakePiece();
   const int8_t values[] = {-128, 1, 2, 127};
+  // Adds two custom layers, and returns the result of the second one. The first reads `x` and
+  // constant weights. It has an Int8 and a UInt8 result, which the second reads.
   const auto addCustomLayers = [&](Tensor* x) {
     Tensor* weights = context.CreateConstant<int8_t>(SignedBytes({4}, 0.25f, 5), values);
     const std::vector<Shape> results = {x->shape, Bytes({4}, 0.5f, 3)};
@@ -110,6 +126,7 @@ TEST_F(VpuPassesTest, OperationsThatOthersDefineKeepInt8) {
     return Add<BackendCustomLayer>({first->GetOutput(0), first->GetOutput(1)});
   };
   AddOutput(addCustomLayers(AddInput(SignedBytes({4}, 0.5f, 3))));
+
   // Now the custom layers are among layers that the DSP computes with UInt8.
   Tensor* y = AddInput(SignedBytes({4}, 0.5f, 3));
   AddOutput(Add<ReLULayer>({addCustomLayers(Add<ReLULayer>({y}))}));
@@ -117,6 +134,8 @@ TEST_F(VpuPassesTest, OperationsThatOthersDefineKeepInt8) {
   EXPECT_EQ(Kinds(),
             "RequantizeLayer CVCommonLayer BackendCustomLayer ReLULayer RequantizeLayer "
             "CVCommonLayer BackendCustomLayer RequantizeLayer ReLULayer RequantizeLayer");
+
+  // All operands and results of the custom layers have the types that they had before.
   for (const Layer& layer : graph) {
     const auto* cv = layer.As<CVCommonLayer>();
     if (!cv && !layer.Is<BackendCustomLayer>()) continue;
@@ -128,6 +147,8 @@ TEST_F(VpuPassesTest, OperationsThatOthersDefineKeepInt8) {
   }
 }
 
+// The first convolution has a filter with a single scale, which becomes UInt8. The filter of the
+// second one has a scale for each channel, and stays Int8.
 TEST_F(VpuPassesTest, OnlyFiltersWithManyScalesStayInt8) {
   const float scales[] = {0.5f, 0.25f};
   const Shape single = SignedBytes({2, 1, 1, 1}, 0.5f);
@@ -137,30 +158,42 @@ TEST_F(VpuPassesTest, OnlyFiltersWithManyScalesStayInt8) {
   for (const Shape& filter : {single, many}) {
     AddOutput(Add<Conv2DLayer>(
         Bytes({1, 2, 2, 2}), {x, context.CreateConstant<int8_t>(filter, values), MakeInts({0, 0})},
-        NNSize{1, 1}, NNPadding{}, NNSize{1, 1}));
+        /*stride=*/NNSize{1, 1}, NNPadding{}, /*dilationRate=*/NNSize{1, 1}));
   }
   ASSERT_TRUE(DataTransformPass().Run(graph));
+
+  // In UInt8, the stored numbers -128 and 1 and the zero point are 128 higher.
   EXPECT_EQ(Describe(*graph.front().GetInput(1)), "UInt8*0.5+128");
   EXPECT_EQ(GetConstantValues<uint8_t>(graph.front().GetInput(1)).vec(),
             (std::vector<uint8_t>{0, 129}));
+
+  // The second convolution is layer 2, behind the OutputLayer of the first.
   EXPECT_EQ(Describe(*std::next(graph.begin(), 2)->GetInput(1)), "Int8*0.5+0");
 }
 
 TEST_F(VpuPassesTest, RequantisationsThatChangeNothingAreRemoved) {
   Tensor* x = AddInput(Bytes({4}, 0.5f, 1));
+
+  // A requantisation to the same scale and zero point is removed.
   Tensor* same = Add<RequantizeLayer>({x});
+
+  // Two pairs convert `same` to another scale and back. The first pair is removed. The second one
+  // stays: UInt8 with the scale 0.25 and the zero point 1 ends at 63.5, so the pair clamps numbers.
   for (const Shape& between : {Bytes({4}, 0.75f, 1), Bytes({4}, 0.25f, 1)}) {
     Tensor* other = Add<RequantizeLayer>(between, {same});
     AddOutput(Add<ReLULayer>({Add<RequantizeLayer>(Bytes({4}, 0.5f, 1), {other})}));
   }
+
+  // A single conversion to another scale stays, too.
   AddOutput(Add<ReLULayer>({Add<RequantizeLayer>(Bytes({4}, 0.125f, 1), {same})}));
+
   ASSERT_TRUE(DataTransformPass().Run(graph));
-  // The second pair cuts off what lies above 63.5.
   EXPECT_EQ(Kinds(),
             "ReLULayer RequantizeLayer RequantizeLayer ReLULayer RequantizeLayer ReLULayer");
   EXPECT_EQ(graph.front().GetInput(0), x);
 }
 
+// The second requantisation undoes the first, but a ReLU also reads the result of the first.
 TEST_F(VpuPassesTest, PairsOfRequantisationsStayWhereOthersReadTheFirst) {
   Tensor* x = AddInput(Bytes({4}, 0.5f, 1));
   Tensor* other = Add<RequantizeLayer>(Bytes({4}, 0.25f, 1), {x});
@@ -173,13 +206,19 @@ TEST_F(VpuPassesTest, PairsOfRequantisationsStayWhereOthersReadTheFirst) {
 }
 
 TEST_F(VpuPassesTest, ResultsThatTheDspCantScaleAreRequantised) {
+  // The products of `x` with itself have the scale 0.5 * 0.5 = 0.25. The DSP can only convert them
+  // to a larger scale. So the results with the scales 0.2 and 0.1 need a RequantizeLayer.
   Tensor* x = AddInput(Bytes({4}, 0.5f));
   AddOutput(Add<ElementWiseMulLayer>(Bytes({4}, 0.2f, 7), {x, x}));
   AddOutput(Add<ElementWiseMulLayer>(Bytes({4}, 0.5f), {x, x}));
   const float exponent[] = {2};
   AddOutput(Add<PowLayer>(Bytes({4}, 0.1f),
                           {x, context.CreateConstant<float>({DataType::Float32, {1}}, exponent)}));
-  AddOutput(Add<ReduceMaxLayer>(Bytes({1}, 1), {x, MakeInts({0})}, true));
+
+  // A maximum always has the scale of the operand, 0.5, so this result also needs a
+  // RequantizeLayer.
+  AddOutput(Add<ReduceMaxLayer>(Bytes({1}, 1), {x, MakeInts({0})}, /*keepDims=*/true));
+
   ASSERT_TRUE(DataTransformPass().Run(graph));
   EXPECT_EQ(DescribeResults(),
             "UInt8*0.25+7 UInt8*0.2+7 UInt8*0.5+0 UInt8*0.25+0 UInt8*0.1+0 UInt8*0.5+0 UInt8*1+0");
@@ -187,11 +226,14 @@ TEST_F(VpuPassesTest, ResultsThatTheDspCantScaleAreRequantised) {
 
 class VpuFusionTest : public VpuPassesTest {
  protected:
+  // Adds a convolution with a window of 3 x 3 pixels, and returns its result, which has the extents
+  // `result`.
   Tensor* Convolve(Tensor* x, const Dimensions& result, NNPadding padding = {}) {
     const auto filter = context.CreateFilledConstant(Bytes({8, 3, 3, 8}), 1);
     const auto bias = context.CreateFilledConstant({DataType::Int32, {8}}, 0);
-    return Add<Conv2DLayer>(Bytes(result), {x, filter, bias}, NNSize{1, 1}, NNPadding{padding},
-                            NNSize{1, 1});
+    return Add<Conv2DLayer>(Bytes(result), {x, filter, bias}, /*stride=*/NNSize{1, 1},
+                            NNPadding{padding},
+                            /*dilationRate=*/NNSize{1, 1});
   }
   // Runs the pass, and returns the layers with the members of composites in brackets, such as
   // "(Conv2DLayer ReLULayer) SigmoidLayer".
@@ -218,6 +260,7 @@ class VpuFusionTest : public VpuPassesTest {
   Tensor* x = AddInput(Bytes({1, 6, 6, 8}));
 };
 
+// One command can compute a convolution and the ReLU behind it.
 TEST_F(VpuFusionTest, ActivationsJoinWhatTheyRead) {
   Tensor* a = Convolve(x, {1, 4, 4, 8});
   Tensor* b = Convolve(x, {1, 4, 4, 8});
@@ -225,20 +268,25 @@ TEST_F(VpuFusionTest, ActivationsJoinWhatTheyRead) {
   AddOutput(relu);
   AddOutput(b);
   EXPECT_EQ(Fuse(), "(Conv2DLayer ReLULayer) Conv2DLayer");
-  EXPECT_EQ(relu->GetProducer(), &graph.front());
+  EXPECT_EQ(relu->GetProducer(), &graph.front());  // the composite
 }
 
 TEST_F(VpuFusionTest, ActivationsStayApartWhereTheyCantJoin) {
+  // The result of the convolution is also an output.
   Tensor* a = Convolve(x, {1, 4, 4, 8});
   AddOutput(Add<ReLULayer>({a}));
   AddOutput(a);
+  // The command of a convolution can compute a ReLU, but no sigmoid.
   AddOutput(Add<SigmoidLayer>({Convolve(x, {1, 4, 4, 8})}));
-  AddOutput(Add<ReLULayer>(Bytes({1, 4, 4, 8}, 2), {Convolve(x, {1, 4, 4, 8})}));
+  // This ReLU also converts its operand to the scale 2.
+  AddOutput(Add<ReLULayer>(Bytes({1, 4, 4, 8}, /*scale=*/2), {Convolve(x, {1, 4, 4, 8})}));
   EXPECT_EQ(Fuse(), "Conv2DLayer ReLULayer Conv2DLayer SigmoidLayer Conv2DLayer ReLULayer");
 }
 
 // Convolutions can add a border around the image by themselves, but no channels.
 TEST_F(VpuFusionTest, PadsAroundImagesJoinConvolutions) {
+  // `amounts` has two numbers for each axis, from the batch to the channels: how many elements the
+  // layer adds before and behind those of `input`.
   const auto pad = [&](Tensor* input, const Dimensions& result, std::vector<int32_t> amounts) {
     return Add<PadLayer>(Bytes(result), {input, MakePairs(std::move(amounts))});
   };
@@ -250,7 +298,7 @@ TEST_F(VpuFusionTest, PadsAroundImagesJoinConvolutions) {
 
 TEST_F(VpuFusionTest, SoftMaxJoinsReshapesAroundIt) {
   const auto soften = [&](Tensor* input) {
-    return Add<SoftMaxLayer>(Bytes({36, 8}, 1.0f / 256), {input}, 1.0f, 1u);
+    return Add<SoftMaxLayer>(Bytes({36, 8}, 1.0f / 256), {input}, /*beta=*/1.0f, /*axis=*/1u);
   };
   Tensor* y = Add<ReshapeLayer>(Bytes({36, 8}), {x});
   AddOutput(Add<ReshapeLayer>(Bytes({288}, 1.0f / 256), {soften(y)}));

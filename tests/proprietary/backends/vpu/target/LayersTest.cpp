@@ -1,8 +1,12 @@
 #include "tests/support/VpuNetwork.h"
 #include "tests/support/ZunaLayers.h"
 
-// Networks of one layer: what the vision DSP takes runs, and gives the right numbers. One table for
-// each family; a new engine adds its layers, with odd extents and quantisations.
+// Networks of one layer, which the vision DSP must support. Its results must be those of the plain
+// kernels, but for rounding: they may be off by `steps` steps of their type, or by one if a row has
+// no `steps`.
+//
+// There is a table for each family of layers. If you add an engine, add its layers, with odd
+// extents and quantisations.
 
 namespace quiren::vpu {
 namespace {
@@ -13,9 +17,9 @@ using test::MakeVpuLayer;
 
 TEST(VpuLayersTest, ActivationsGiveRightNumbers) {
   ExpectVpuRuns({
-      MakeVpuLayer<ReLULayer>("u8a[2,5,7,3]*0.1+100 -> u8a[2,5,7,3]*0.1+100", 0),
-      MakeVpuLayer<ReLU1Layer>("u8a[13]*0.1+128 -> u8a[13]*0.1+128", 0),
-      MakeVpuLayer<ReLU6Layer>("u8a[1,97,301,5]*0.07+3 -> u8a[1,97,301,5]*0.07+3", 0),
+      MakeVpuLayer<ReLULayer>("u8a[2,5,7,3]*0.1+100 -> u8a[2,5,7,3]*0.1+100", /*steps=*/0),
+      MakeVpuLayer<ReLU1Layer>("u8a[13]*0.1+128 -> u8a[13]*0.1+128", /*steps=*/0),
+      MakeVpuLayer<ReLU6Layer>("u8a[1,97,301,5]*0.07+3 -> u8a[1,97,301,5]*0.07+3", /*steps=*/0),
   });
 }
 
@@ -23,9 +27,9 @@ TEST(VpuLayersTest, PowersAndRootsGiveRightNumbers) {
   ExpectVpuRuns({
       MakeVpuLayer<SquareLayer>("u8a[2,5,7,3]*0.1+100 -> u8a[2,5,7,3]*0.7+3"),
       MakeVpuLayer<SquareLayer>("u8a[2,3,5,97,101]*0.1+100 -> u8a[2,3,5,97,101]*0.7+3"),
-      // The DSP needs a larger scale for this result, so the passes add a conversion behind the
-      // layer.
-      MakeVpuLayer<PowLayer>("u8a[9,7]*0.1+77 u8a{4}*0.5 -> u8a[9,7]*0.01+3", 2),
+      // The exponent is 4 * 0.5 = 2. The DSP needs a larger scale for this result, so the passes
+      // add a conversion behind the layer. Each of the two may be off by a step.
+      MakeVpuLayer<PowLayer>("u8a[9,7]*0.1+77 u8a{4}*0.5 -> u8a[9,7]*0.01+3", /*steps=*/2),
       MakeVpuLayer<SqrtLayer>("u8a[2,5,7,3]*0.1 -> u8a[2,5,7,3]*0.02+9"),
       MakeVpuLayer<SqrtLayer>("u8a[1,97,301,5]*0.1 -> u8a[1,97,301,5]*0.02"),
       MakeVpuLayer<RSqrtLayer>("u8a[13]*0.1 -> u8a[13]*0.01+100"),
@@ -36,21 +40,23 @@ TEST(VpuLayersTest, PowersAndRootsGiveRightNumbers) {
 // them.
 TEST(VpuLayersTest, ComparisonsOfInt32GiveRightNumbers) {
   ExpectVpuRuns({
-      MakeVpuLayer<LessLayer>("i32[2,5,7,4] i32{-9,9,-1000,70000} -> bool[2,5,7,4]", 0),
-      MakeVpuLayer<NotEqualLayer>("i32[1,211,301,4] i32{9} -> bool[1,211,301,4]", 0),
+      MakeVpuLayer<LessLayer>("i32[2,5,7,4] i32{-9,9,-1000,70000} -> bool[2,5,7,4]", /*steps=*/0),
+      MakeVpuLayer<NotEqualLayer>("i32[1,211,301,4] i32{9} -> bool[1,211,301,4]", /*steps=*/0),
   });
 }
 
-// The number 1 is stored as 127 with one scale, and as 255 with the other.
+// Compares random inputs, some of which are 1, with the constant 1. The number 1 is stored as 127
+// in the inputs, but as 255 in the constant.
 TEST(VpuLayersTest, EqualNumbersWithDifferentScalesAreEqual) {
   ExpectVpuRuns({
       MakeVpuLayer<EqualLayer>(
-          "u8a[1,97,101,4]*0.00787401572 u8a{255}*0.00392156886 -> bool[1,97,101,4]", 0),
+          "u8a[1,97,101,4]*0.00787401572 u8a{255}*0.00392156886 -> bool[1,97,101,4]",
+          /*steps=*/0),
   });
 }
 
-// Takes the layers that test another accelerator, in every type. Those that the DSP supports must
-// run there.
+// `kLayers` has examples of layers for another accelerator, ZUNA. Those that the DSP supports must
+// run there, too, and give the same numbers as the plain kernels.
 TEST(VpuLayersTest, SupportedLayersGiveRightNumbersInEachType) {
   uint32_t count = 0;
   for (const auto target : {compiler::TargetId::VPU, compiler::TargetId::VPU_FPU}) {
@@ -61,9 +67,10 @@ TEST(VpuLayersTest, SupportedLayersGiveRightNumbersInEachType) {
         SCOPED_TRACE(fmt::format("{}, {}", layer.name, type));
         test::ZunaGraph graph(type, compiler::TargetId::ZUNA_2_1);
         Tensor* result = layer.add(graph);
-        if (!result) continue;
+        if (!result) continue;  // the layer can't have this type
         graph.AddOutput(result);
-        if (!network.GetReasons(graph.graph).empty()) continue;
+        if (!network.GetReasons(graph.graph).empty()) continue;  // the DSP doesn't support it
+
         ++count;
         const auto steps = network.RunAndCompare(graph.graph);
         EXPECT_TRUE(steps);
@@ -71,7 +78,7 @@ TEST(VpuLayersTest, SupportedLayersGiveRightNumbersInEachType) {
       }
     }
   }
-  EXPECT_GT(count, 50u);
+  EXPECT_GT(count, 50u);  // else the test has hardly checked anything
 }
 
 }  // namespace

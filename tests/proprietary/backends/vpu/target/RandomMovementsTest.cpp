@@ -9,14 +9,17 @@ namespace {
 
 using namespace qir;
 using test::Dice;
+using test::GetUInt8Text;
+using test::kExact;
+using test::kOneStep;
 using test::MakeVpuLayer;
 using test::RandomVpuLayer;
 using test::VpuLayer;
-using test::WriteBytes;
 
 using Numbers = std::vector<int64_t>;
 
-std::string WriteVector(const Numbers& values) {
+// Returns the text with which MakeVpuLayer() makes a constant of integers, such as "i32{3,0,2}".
+std::string GetInt32Text(const Numbers& values) {
   return fmt::format("i32{{{}}}", fmt::join(values, ","));
 }
 
@@ -26,33 +29,36 @@ template <typename T>
 VpuLayer RollSlice(Dice& dice) {
   const Dimensions in = dice.RollExtents(dice.Roll(1, 4));
   Dimensions out = in;
-  Numbers begins, second;
+  // The last operand of a SliceLayer has the extents of the slice, and that of a StridedSliceLayer
+  // the strides, which are negative where the slice goes backwards.
+  Numbers begins, extentsOrStrides;
   for (uint32_t i = 0; i < in.GetRank(); ++i) {
     const uint32_t begin = dice.Roll(0, in[i] - 1);
     const bool isBackward = std::is_same_v<T, StridedSliceLayer> && dice.Roll(0, 1);
     const uint32_t stride = std::is_same_v<T, StridedSliceLayer> ? dice.Roll(1, 4) : 1;
-    const uint32_t most = (isBackward ? begin : in[i] - 1 - begin) / stride + 1;
-    out[i] = dice.Roll(1, most);
+    const uint32_t maxExtent = (isBackward ? begin : in[i] - 1 - begin) / stride + 1;
+    out[i] = dice.Roll(1, maxExtent);
     begins.push_back(begin);
-    second.push_back(std::is_same_v<T, SliceLayer> ? int64_t{out[i]}
-                     : isBackward                  ? -int64_t{stride}
-                                                   : int64_t{stride});
+    extentsOrStrides.push_back(std::is_same_v<T, SliceLayer> ? int64_t{out[i]}
+                               : isBackward                  ? -int64_t{stride}
+                                                             : int64_t{stride});
   }
   const QuantInfo quantisation = dice.RollQuantisation();
   return MakeVpuLayer<T>(
-      fmt::format("{} {} {} -> {}", WriteBytes(in, quantisation), WriteVector(begins),
-                  WriteVector(second), WriteBytes(out, quantisation)),
-      0);
+      fmt::format("{} {} {} -> {}", GetUInt8Text(in, quantisation), GetInt32Text(begins),
+                  GetInt32Text(extentsOrStrides), GetUInt8Text(out, quantisation)),
+      kExact);
 }
 
+// Makes a layer that cuts a tensor into up to six equal parts along a random axis.
 VpuLayer RollSplit(Dice& dice) {
   Dimensions extents = dice.RollExtents(dice.Roll(1, 4));
   const uint32_t axis = dice.Roll(0, extents.GetRank() - 1), count = dice.Roll(1, 6);
   const QuantInfo quantisation = dice.RollQuantisation();
-  const std::string part = WriteBytes(extents, quantisation);
+  const std::string part = GetUInt8Text(extents, quantisation);
   extents[axis] *= count;
   return MakeVpuLayer<SplitLayer>(
-      fmt::format("{} -> {}x{}", WriteBytes(extents, quantisation), part, count), 0,
+      fmt::format("{} -> {}x{}", GetUInt8Text(extents, quantisation), part, count), kExact,
       [=](SplitLayer& layer) { layer.axis = axis, layer.equalSize = true; });
 }
 
@@ -67,9 +73,9 @@ VpuLayer RollTranspose(Dice& dice) {
   for (const int64_t axis : order) out.push_back(in[static_cast<size_t>(axis)]);
   const QuantInfo quantisation = dice.RollQuantisation();
   return MakeVpuLayer<TransposeLayer>(
-      fmt::format("{} {} -> {}", WriteBytes(in, quantisation), WriteVector(order),
-                  WriteBytes(out, quantisation)),
-      0);
+      fmt::format("{} {} -> {}", GetUInt8Text(in, quantisation), GetInt32Text(order),
+                  GetUInt8Text(out, quantisation)),
+      kExact);
 }
 
 // Makes a layer that repeats a tensor up to three times along each axis.
@@ -82,9 +88,10 @@ VpuLayer RollTile(Dice& dice) {
     out[i] *= multiples.back();
   }
   const QuantInfo quantisation = dice.RollQuantisation();
-  return MakeVpuLayer<TileLayer>(fmt::format("{} {} -> {}", WriteBytes(in, quantisation),
-                                             WriteVector(multiples), WriteBytes(out, quantisation)),
-                                 0);
+  return MakeVpuLayer<TileLayer>(
+      fmt::format("{} {} -> {}", GetUInt8Text(in, quantisation), GetInt32Text(multiples),
+                  GetUInt8Text(out, quantisation)),
+      kExact);
 }
 
 // Makes a layer that moves the pixels of each block to different images of the batch. Begins
@@ -95,6 +102,9 @@ VpuLayer RollSpaceToBatch(Dice& dice) {
   Dimensions in = out, batches = out;
   batches[0] *= height * width;
   in[1] *= height, in[2] *= width;
+
+  // The layer pads each side of the images by up to five rows or columns. The operand has that much
+  // less.
   uint32_t pads[4];
   for (uint32_t i = 0; i < 4; ++i) {
     uint32_t& extent = in[1 + i / 2];
@@ -103,20 +113,23 @@ VpuLayer RollSpaceToBatch(Dice& dice) {
   }
   const QuantInfo quantisation = dice.RollQuantisation();
   return MakeVpuLayer<SpaceToBatchLayer>(
-      fmt::format("{} i32{{{},{}}} i32[2,2]{{{}}} -> {}", WriteBytes(in, quantisation), height,
-                  width, fmt::join(pads, ","), WriteBytes(batches, quantisation)),
-      0);
+      fmt::format("{} i32{{{},{}}} i32[2,2]{{{}}} -> {}", GetUInt8Text(in, quantisation), height,
+                  width, fmt::join(pads, ","), GetUInt8Text(batches, quantisation)),
+      kExact);
 }
 
+// Makes a SpaceToDepthLayer, which turns each block of pixels into a single pixel with more
+// channels, or a DepthToSpaceLayer, which does the opposite.
 template <typename T>
-VpuLayer RollDepth(Dice& dice) {
+VpuLayer RollSpaceAndDepth(Dice& dice) {
   const int32_t block = dice.Roll(1, 4);
   Dimensions space = dice.RollExtents(4), depth = space;
   space[1] *= block, space[2] *= block, depth[3] *= block * block;
   const QuantInfo quantisation = dice.RollQuantisation();
   if (std::is_same_v<T, DepthToSpaceLayer>) std::swap(space, depth);
-  return MakeVpuLayer<T>(WriteBytes(space, quantisation) + " -> " + WriteBytes(depth, quantisation),
-                         0, [=](T& layer) { layer.blockSize = block; });
+  return MakeVpuLayer<T>(
+      GetUInt8Text(space, quantisation) + " -> " + GetUInt8Text(depth, quantisation), kExact,
+      [=](T& layer) { layer.blockSize = block; });
 }
 
 // Makes a layer that copies up to 20 elements of an axis, in any order and perhaps several
@@ -125,13 +138,13 @@ VpuLayer RollGather(Dice& dice) {
   Dimensions extents = dice.RollExtents(dice.Roll(1, 4));
   const uint32_t axis = dice.Roll(0, extents.GetRank() - 1), count = dice.Roll(1, 20);
   const QuantInfo quantisation = dice.RollQuantisation();
-  const std::string input = WriteBytes(extents, quantisation);
+  const std::string input = GetUInt8Text(extents, quantisation);
   Numbers indexes;
   for (uint32_t i = 0; i < count; ++i) indexes.push_back(dice.Roll(0, extents[axis] - 1));
   extents[axis] = count;
   return MakeVpuLayer<GatherLayer>(
-      fmt::format("{} {} -> {}", input, WriteVector(indexes), WriteBytes(extents, quantisation)), 0,
-      [=](GatherLayer& layer) { layer.axis = axis; });
+      fmt::format("{} {} -> {}", input, GetInt32Text(indexes), GetUInt8Text(extents, quantisation)),
+      kExact, [=](GatherLayer& layer) { layer.axis = axis; });
 }
 
 // Makes a layer that joins tensors of the same extents along a new axis.
@@ -139,27 +152,30 @@ VpuLayer RollPack(Dice& dice) {
   Dimensions extents = dice.RollExtents(dice.Roll(1, 3));
   const uint32_t axis = dice.Roll(0, extents.GetRank()), count = dice.Roll(1, 6);
   const QuantInfo quantisation = dice.RollQuantisation();
-  const std::string input = WriteBytes(extents, quantisation);
+  const std::string input = GetUInt8Text(extents, quantisation);
   Dimensions out;
   for (uint32_t i = 0; i < extents.GetRank() + 1; ++i) {
     out.push_back(i == axis ? count : extents[i - (i > axis)]);
   }
   return MakeVpuLayer<PackLayer>(
-      fmt::format("{}x{} -> {}", input, count, WriteBytes(out, quantisation)), 0,
+      fmt::format("{}x{} -> {}", input, count, GetUInt8Text(out, quantisation)), kExact,
       [=](PackLayer& layer) { layer.axis = axis; });
 }
 
+// Makes a layer that finds the largest elements along the last axis, and their positions.
 VpuLayer RollTopK(Dice& dice) {
   Dimensions extents = dice.RollExtents(dice.Roll(1, 4));
   const QuantInfo quantisation = dice.RollQuantisation();
-  const std::string input = WriteBytes(extents, quantisation);
+  const std::string input = GetUInt8Text(extents, quantisation);
   extents[extents.GetRank() - 1] = dice.Roll(1, extents.Back());
   return MakeVpuLayer<TopKLayer>(
       fmt::format("{} i32[]{{{}}} -> {} i32{}", input, extents.Back(),
-                  WriteBytes(extents, quantisation), test::Write(extents)),
-      0);
+                  GetUInt8Text(extents, quantisation), test::GetExtentsText(extents)),
+      kExact);
 }
 
+// Makes a layer that multiplies negative numbers by a constant slope. There is a slope for each
+// channel, or one for all.
 VpuLayer RollPRelu(Dice& dice) {
   const Dimensions extents = dice.RollExtents(dice.Roll(1, 4));
   Numbers slopes;
@@ -167,17 +183,18 @@ VpuLayer RollPRelu(Dice& dice) {
     slopes.push_back(dice.Roll(0, 255));
   }
   return MakeVpuLayer<PReluLayer>(fmt::format(
-      "{} u8a{{{}}}*0.01+{} -> {}", WriteBytes(extents, dice.RollQuantisation()),
-      fmt::join(slopes, ","), dice.Roll(0, 200), WriteBytes(extents, dice.RollQuantisation())));
+      "{} u8a{{{}}}*0.01+{} -> {}", GetUInt8Text(extents, dice.RollQuantisation()),
+      fmt::join(slopes, ","), dice.Roll(0, 200), GetUInt8Text(extents, dice.RollQuantisation())));
 }
 
+// Makes a layer that takes each element from one of two tensors. A third one tells from which.
 VpuLayer RollSelect(Dice& dice) {
   const Dimensions extents = dice.RollExtents(dice.Roll(1, 4));
-  const std::string first = WriteBytes(extents, dice.RollQuantisation()),
-                    second = WriteBytes(extents, dice.RollQuantisation());
+  const std::string first = GetUInt8Text(extents, dice.RollQuantisation()),
+                    second = GetUInt8Text(extents, dice.RollQuantisation());
   return MakeVpuLayer<SelectLayer>(fmt::format("{} {} bool{} -> {}", first, second,
-                                               test::Write(extents),
-                                               WriteBytes(extents, dice.RollQuantisation())));
+                                               test::GetExtentsText(extents),
+                                               GetUInt8Text(extents, dice.RollQuantisation())));
 }
 
 // Makes a layer that resizes an image to up to 60 x 60 pixels, in one of the ways that the DSP
@@ -188,10 +205,14 @@ VpuLayer RollResize(Dice& dice) {
   const QuantInfo quantisation = dice.RollQuantisation();
   const QuantInfo result = dice.Roll(0, 1) ? quantisation : dice.RollQuantisation();
   const auto mode = dice.Roll(0, 1) ? ResizeMode::kNearest : ResizeMode::kBilinear;
-  const uint32_t flag = dice.Roll(0, 2);
+  enum Option : uint32_t { kNone, kAlignCorners, kHalfPixelCenters };
+  const uint32_t option = dice.Roll(kNone, kHalfPixelCenters);
   return MakeVpuLayer<ResizeLayer>(
-      WriteBytes(in, quantisation) + " -> " + WriteBytes(out, result), 1, [=](ResizeLayer& layer) {
-        layer.mode = mode, layer.alignCorners = flag == 1, layer.halfPixelCenters = flag == 2;
+      GetUInt8Text(in, quantisation) + " -> " + GetUInt8Text(out, result), kOneStep,
+      [=](ResizeLayer& layer) {
+        layer.mode = mode;
+        layer.alignCorners = option == kAlignCorners;
+        layer.halfPixelCenters = option == kHalfPixelCenters;
       });
 }
 
@@ -212,10 +233,10 @@ VpuLayer RollRoiAlign(Dice& dice) {
     images.push_back(dice.Roll(0, in[0] - 1));
   }
   return MakeVpuLayer<RoiAlignLayer>(
-      fmt::format("{} u16a[{},4]{{{}}}*0.125 {} -> {}", WriteBytes(in, dice.RollQuantisation()),
-                  count, fmt::join(corners, ","), WriteVector(images),
-                  WriteBytes(out, dice.RollQuantisation())),
-      1, [=](RoiAlignLayer& layer) {
+      fmt::format("{} u16a[{},4]{{{}}}*0.125 {} -> {}", GetUInt8Text(in, dice.RollQuantisation()),
+                  count, fmt::join(corners, ","), GetInt32Text(images),
+                  GetUInt8Text(out, dice.RollQuantisation())),
+      kOneStep, [=](RoiAlignLayer& layer) {
         layer.heightRatio = layer.widthRatio = ratio;
         layer.samplingHeight = layer.samplingWidth = samples;
       });
@@ -228,8 +249,8 @@ constexpr RandomVpuLayer kKinds[] = {
     {"Transpose", RollTranspose},
     {"Tile", RollTile},
     {"SpaceToBatch", RollSpaceToBatch},
-    {"SpaceToDepth", RollDepth<SpaceToDepthLayer>},
-    {"DepthToSpace", RollDepth<DepthToSpaceLayer>},
+    {"SpaceToDepth", RollSpaceAndDepth<SpaceToDepthLayer>},
+    {"DepthToSpace", RollSpaceAndDepth<DepthToSpaceLayer>},
     {"Gather", RollGather},
     {"Pack", RollPack},
     {"TopK", RollTopK},
@@ -241,6 +262,8 @@ constexpr RandomVpuLayer kKinds[] = {
 
 class VpuRandomMovementsTest : public testing::TestWithParam<RandomVpuLayer> {};
 
+// Runs random layers of one kind on the simulated DSP, and compares their results with those of the
+// plain kernels. A failure names the seed of the layer.
 TEST_P(VpuRandomMovementsTest, SupportedLayersGiveRightNumbers) { GetParam().ExpectRuns(); }
 
 INSTANTIATE_TEST_SUITE_P(, VpuRandomMovementsTest, testing::ValuesIn(kKinds),

@@ -38,13 +38,15 @@ class CallersBatch {
     EXPECT_EQ(QuirenModel_finish(model), 0);
   }
 
-  // Compiles the network with this hint, and returns its results.
+  // Compiles the network with this hint, or with none if it is 0. Returns its results for images
+  // that are the same in each call.
   std::vector<uint8_t> Run(uint32_t hint) const {
     const test::CompilationPtr compilation = test::Create(model_);
     EXPECT_EQ(QuirenCompilation_setOptimizationHint(compilation.get(), hint), 0);
     EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 0);
     std::vector<uint8_t> images(3 * 80 * 80 * 8);
     for (size_t i = 0; i < images.size(); ++i) images[i] = i * 7 % 251;
+    // The output is as large as the input.
     return test::Infer(test::Start(compilation), {images}, {images})[0];
   }
 
@@ -65,7 +67,7 @@ class CallersBatch {
   uint32_t AddFilter() { return SetValue(AddTensor({8, 3, 3, 8}, 0.01f), filter_); }
   uint32_t AddBias() {
     const uint32_t eight = 8;
-    const bool isFirstConvolution = operands_ < 5;
+    const bool isFirstConvolution = operands_ < 5;  // the first bias is operand 3
     const float inputScale = isFirstConvolution ? 0.01f : 0.02f;
     return SetValue(Add({QUIREN_TENSOR_INT32, 1, &eight, inputScale * 0.01f, 0}), bias_);
   }
@@ -86,10 +88,14 @@ class CallersBatch {
 
 class HintsTest : public ZunaPhoneTest {};
 
+// The hints allow the planner to compute the images of a batch one by one, to compute layers tile
+// by tile, and to use several cores. The results must be the same as without hints.
 TEST_P(HintsTest, DontChangeResults) {
   const CallersBatch batch;
   const std::vector<uint8_t> expected = batch.Run(/*hint=*/0);
+  // If most results were the same number, the comparisons below would hardly notice a fault.
   EXPECT_GT(std::set(expected.begin(), expected.end()).size(), 50u);
+
   constexpr uint32_t kAll =
       QUIREN_OPTIMIZE_BATCH | QUIREN_OPTIMIZE_DEPTH_FIRST | QUIREN_OPTIMIZE_MULTI_CORE;
   for (const uint32_t hint :
@@ -101,7 +107,7 @@ TEST_P(HintsTest, DontChangeResults) {
 
 INSTANTIATE_TEST_SUITE_P(Generations, HintsTest, kPhones);
 INSTANTIATE_TEST_SUITE_P(Zuna30, HintsTest,
-                         testing::Values(std::pair(TargetId::ZUNA_3_0, 3000000)));
+                         testing::Values(std::pair(TargetId::ZUNA_3_0, /*version=*/3000000)));
 
 }  // namespace
 }  // namespace quiren::zuna

@@ -13,9 +13,10 @@ using namespace test::zuna_run;  // NOLINT: this is what the tests are about
 // ones.
 class TiledBeforehandTest : public test::TiledNetworksTest {
  protected:
-  // Cuts `count` random networks into tiles, with the compiler's `arguments`. Images have up to
-  // `side` rows and columns, or few when it is 0.
-  void Run(uint32_t count, uint32_t side, std::vector<std::string> arguments) {
+  // Cuts `count` random networks into tiles, as the compiler's `arguments` say, and runs them.
+  // Expects the same results as without tiles. Images have up to `side` rows and columns, or few
+  // when it is 0.
+  void RunInTiles(uint32_t count, uint32_t side, std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), "test");
     CompilerOptions options(*GlobalOptions().Parse(arguments));
     options.targets = {target};
@@ -41,30 +42,35 @@ class TiledBeforehandTest : public test::TiledNetworksTest {
   test::SeparateConversions separateConversions_;  // plain networks would round less often
 };
 
-TEST_P(TiledBeforehandTest, NetworksRunInTilesOfAnySize) { Run(100, /*side=*/0, {"--gno=Config"}); }
+// With "--gno=Config", the planner carries out the random plan that RunInTiles has drawn.
+TEST_P(TiledBeforehandTest, NetworksRunInTilesOfAnySize) {
+  RunInTiles(/*count=*/100, /*side=*/0, {"--gno=Config"});
+}
 
 class TiledOnZuna30Test : public TiledBeforehandTest {};
 
 TEST_P(TiledOnZuna30Test, NetworksRunInTilesOfAnySize) {
-  Run(100, /*side=*/0, {"--gno=Config"});
-  Run(100, /*side=*/0, {"--gno=Config", "--num-zuna=2"});
+  RunInTiles(/*count=*/100, /*side=*/0, {"--gno=Config"});
+  RunInTiles(/*count=*/100, /*side=*/0, {"--gno=Config", "--num-zuna=2"});
 }
 
-// An agent is one of the planner's strategies.
+// An agent is one of the planner's strategies. NDF cuts runs of layers along height and width, SMP
+// makes a tile for each core, and BMP makes one for each image of a batch.
 TEST_P(TiledOnZuna30Test, NetworksRunAsEachAgentPlansThem) {
   for (const char* agents : {"NDF", "SMP", "BMP", "SMP,NDF,BMP"}) {
     SCOPED_TRACE(agents);
     for (const char* cores : {"--num-zuna=1", "--num-zuna=2"}) {
-      // SMP makes a tile for each core: with one core there is nothing to plan.
+      // With one core, SMP has nothing to plan.
       if (agents == std::string("SMP") && cores == std::string("--num-zuna=1")) continue;
-      Run(20, /*side=*/60, {std::string("--gno=") + agents, "--l1-size-kb=48", cores});
+      RunInTiles(/*count=*/20, /*side=*/60,
+                 {std::string("--gno=") + agents, "--l1-size-kb=48", cores});
     }
   }
 }
 
 INSTANTIATE_TEST_SUITE_P(Generations, TiledBeforehandTest, kPhones);
 INSTANTIATE_TEST_SUITE_P(Generation, TiledOnZuna30Test,
-                         testing::Values(std::pair(TargetId::ZUNA_3_0, 3000000)));
+                         testing::Values(std::pair(TargetId::ZUNA_3_0, /*version=*/3000000)));
 
 }  // namespace
 }  // namespace quiren::zuna

@@ -28,21 +28,25 @@ TEST(ConvolutionLegalization, RandomWindowsKeepTheirNumbers) {
     ZunaGraph::Window window{pick(1, 3), pick(1, 3), {pick(1, 4), pick(1, 4)}};
     window.padding = {pick(0, 2), pick(0, 2), pick(0, 2), pick(0, 2)};
     if (pick(0, 1)) window.dilation = {pick(1, 4), pick(1, 4)};
-    const Dimensions result = ZunaGraph::Slide(x->shape, window, 1);
+
+    // Leave out windows that are larger than the padded image.
+    const Dimensions result = ZunaGraph::Slide(x->shape, window, /*channels=*/1);
     if (result[Dimensions::H] == 0 || result[Dimensions::W] == 0) continue;
+
     Tensor* y = nullptr;
     switch (pick(0, 3)) {
       case 0:
         y = graph.Convolve<qir::DepthwiseConv2DLayer>(x, x->shape[3], window);
         break;
       case 1:
-        y = graph.Convolve<qir::GroupConv2DLayer>(x, 8, window, /*groups=*/4);
+        y = graph.Convolve<qir::GroupConv2DLayer>(x, /*channels=*/8, window, /*groups=*/4);
         break;
       default:
-        y = graph.Convolve<qir::Conv2DLayer>(x, 6, window);
+        y = graph.Convolve<qir::Conv2DLayer>(x, /*channels=*/6, window);
     }
-    ++compared;
     graph.AddOutput(y);
+
+    ++compared;
     SCOPED_TRACE(i);
     ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare());
     test::ExpectDerivedExtents(graph.graph);
@@ -77,21 +81,24 @@ TEST(ConvolutionLegalization, RandomTransposedWindowsKeepTheirNumbers) {
     const uint32_t kernel = pick(1, 5), stride = pick(1, 4);
     const auto pickPadding = [&] { return pick(0, kernel - 1); };
     const NNPadding padding{pickPadding(), pickPadding(), pickPadding(), pickPadding()};
-    // Of the result before the padding is cut off.
+
+    // The extents of the result before the padding is cut off.
     const uint32_t height = (x->shape[Dimensions::H] - 1) * stride + kernel,
                    width = (x->shape[Dimensions::W] - 1) * stride + kernel;
     if (height <= padding.top + padding.bottom || width <= padding.left + padding.right) continue;
+
     Tensor* filter = graph.MakeConstant({3, kernel, kernel, 4});
     const qir::Shape result =
         graph.Type({x->shape[Dimensions::N], height - padding.top - padding.bottom,
                     width - padding.left - padding.right, 3},
-                   2.0f + kernel);
+                   /*range=*/2.0f + kernel);
     graph.AddOutput(graph.Add<qir::TransposeConv2DLayer>(
         result, {x, filter, graph.MakeBias(x, filter, 3)}, NNSize{stride, stride},
-        NNPadding{padding}, NNSize{1, 1}));
+        NNPadding{padding}, /*dilation=*/NNSize{1, 1}));
+
     SCOPED_TRACE(i);
-    ASSERT_NO_FATAL_FAILURE(
-        graph.LegalizeAndCompare(isSplit ? GetToleranceOfParts(kTypes[i % 4], 4) : 1));
+    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(
+        isSplit ? GetToleranceOfParts(kTypes[i % 4], /*halfPrecisionSteps=*/4) : 1));
     // A TransposeConv2DVariant is what the accelerator runs as a transposed convolution.
     decomposed += graph.Kinds().find("Variant") == std::string::npos;
   }
@@ -104,9 +111,12 @@ TEST(ConvolutionLegalization, AConvolutionThatDoesntFitIsSplitByInputChannels) {
   for (DataType type : kTypes) {
     ZunaGraph graph(type, TargetId::ZUNA_2_0);
     graph.questions.fitsBuffers = FitsUpTo(20);
-    graph.AddOutput(graph.Convolve<qir::Conv2DLayer>(graph.AddInput({1, 8, 8, 64}), 8,
-                                                     {3, 3, {1, 1}, {2, 2, 2, 2}, {2, 2}}));
-    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(GetToleranceOfParts(type, 4)));
+    graph.AddOutput(graph.Convolve<qir::Conv2DLayer>(
+        graph.AddInput({1, 8, 8, 64}), /*channels=*/8,
+        {3, 3, /*stride=*/{1, 1}, /*padding=*/{2, 2, 2, 2}, /*dilation=*/{2, 2}}));
+    ASSERT_NO_FATAL_FAILURE(
+        graph.LegalizeAndCompare(GetToleranceOfParts(type, /*halfPrecisionSteps=*/4)));
+
     int parts = 0;
     for (const qir::Layer& layer : graph.graph) {
       if (!layer.Is<qir::Conv2DLayer>()) continue;
@@ -124,14 +134,16 @@ TEST(ConvolutionLegalization, PartsCanBeLargerThanTheirSum) {
   for (DataType type : kTypes) {
     ZunaGraph graph(type, TargetId::ZUNA_2_0);
     graph.questions.fitsBuffers = FitsUpTo(20);
+    // The last 32 channels repeat the first 32, and their weights nearly cancel those of the first.
     Tensor* x = graph.AddInput({1, 4, 4, 32});
-    x = graph.Add<qir::ConcatLayer>(graph.Type({1, 4, 4, 64}), {x, x}, 3u);
+    x = graph.Add<qir::ConcatLayer>(graph.Type({1, 4, 4, 64}), {x, x}, /*axis=*/3u);
     Tensor* filter = graph.MakeConstant(graph.Type({1, 1, 1, 64}), [](size_t i) {
       return i < 32 ? 1.0f : i < 48 ? -0.9f : -1.0f;
     });
     graph.AddOutput(
         graph.Convolve<qir::Conv2DLayer>(x, filter, graph.MakeBias(x, filter, 1), {1, 1}));
-    ASSERT_NO_FATAL_FAILURE(graph.LegalizeAndCompare(GetToleranceOfParts(type, 8)));
+    ASSERT_NO_FATAL_FAILURE(
+        graph.LegalizeAndCompare(GetToleranceOfParts(type, /*halfPrecisionSteps=*/8)));
   }
 }
 
@@ -142,7 +154,7 @@ TEST(ConvolutionLegalization, PartsOfTheGatesOfAnLstmCanBeLargerThanTheirSum) {
   ZunaGraph graph(DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
   graph.questions.fitsBuffers = FitsUpTo(20);
   graph.AddOutput(test::zuna_layers::QLSTM(graph, /*weightScale=*/0.05f, /*batch=*/3));
-  graph.LegalizeAndCompare(4);
+  graph.LegalizeAndCompare(/*steps=*/4);
 }
 
 // The accelerator needs less room for the weights when a fully connected layer has two rows of
@@ -209,8 +221,8 @@ TEST(ConvolutionLegalization, ADepthwiseConvolutionThatDoesntFitIsSplitByChannel
   }
 }
 
-// Each question can start a search for tiles. So the largest number of channels that fits is found
-// by halving the range.
+// Each question can start a search for tiles. So FindInputChannels looks for the number of channels
+// that fit by halving the range, and stops as soon as it knows this number to within 16.
 TEST(ConvolutionLegalization, AsksFewTimesHowManyChannelsFit) {
   ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
   std::vector<uint32_t> asked;
@@ -220,9 +232,14 @@ TEST(ConvolutionLegalization, AsksFewTimesHowManyChannelsFit) {
   };
   Tensor* y = graph.Convolve<qir::Conv2DLayer>(graph.AddInput({1, 8, 8, 100}), 8, {});
   Rewriter rewriter(graph.context, graph.target, graph.options, graph.questions, *y->GetProducer());
+
+  // 62 channels fit and 75 don't, so the search stops. The result is 62, rounded down to a multiple
+  // of 16, although 64 channels would fit, too.
   EXPECT_EQ(
       FindInputChannels(rewriter, *y->GetProducer()->As<qir::Conv2DLayer>(), /*alignment=*/16),
       48u);
+  // The first question is about the layer itself, and the others are about copies of it. If a copy
+  // with all 100 channels fitted, their number wouldn't be the reason why the layer doesn't fit.
   EXPECT_THAT(asked, testing::ElementsAre(100, 100, 1, 50, 75, 62));
 }
 
@@ -231,7 +248,7 @@ TEST(ConvolutionLegalization, AsksFewTimesHowManyChannelsFit) {
 TEST(ConvolutionLegalization, PaddingIsNeverNegative) {
   ZunaGraph graph(DataType::Float16, TargetId::ZUNA_2_0);
   Tensor* x = graph.AddInput({1, 14, 14, 16});
-  graph.AddOutput(graph.Convolve<qir::Conv2DLayer>(x, 8, {3, 3, {4, 4}}));
+  graph.AddOutput(graph.Convolve<qir::Conv2DLayer>(x, /*channels=*/8, {3, 3, /*stride=*/{4, 4}}));
   graph.LegalizeAndCompare();
   EXPECT_EQ(graph.graph.front().As<qir::Conv2DLayer>()->padding, NNPadding());
 }

@@ -29,13 +29,14 @@ std::string Summarise(const qir::Graph& graph) {
   return text;
 }
 
-// Compares the new layers with those in LayerTable.txt. They must also give the numbers that the
-// old layer gave.
+// Replaces each example of a layer by layers that ZUNA can run. These must be the ones that
+// LayerTable.txt lists, and compute the same numbers.
 TEST(Legalize, GivesTheLayersOfTheTable) {
   test::ExpectLayerTable(QUIREN_TEST_DATA "/LayerTable.txt",
                          [](const test::ZunaLayer& layer, DataType type,
                             TargetId::Kind target) -> std::optional<std::string> {
-                           // `trial` tells whether the layer is refused, `graph` is compared.
+                           // Two graphs with the same layer: `trial` shows whether it is refused.
+                           // If not, `graph` is computed before and after the rewrite.
                            ZunaGraph trial(type, target), graph(type, target);
                            Tensor* result = layer.add(graph);
                            if (!result) return std::nullopt;
@@ -52,7 +53,8 @@ TEST(Legalize, GivesTheLayersOfTheTable) {
 TEST(Legalize, DynamicBatchesAndComputedOperandsGiveValidLayers) {
   for (const test::ZunaLayer& row : test::kLayers) {
     for (TargetId::Kind target : {TargetId::ZUNA_1_5, TargetId::ZUNA_2_0}) {
-      // 0 makes the batch dynamic, any other number makes the operand at this position an input.
+      // The change 0 makes the batch dynamic. The changes 1 to 3 replace the operand at this
+      // position by an input of the graph, if it is a constant.
       for (uint32_t change = 0; change < 4; ++change) {
         ZunaGraph graph(DataType::UInt8Asymmetric, target);
         graph.AddOutput(row.add(graph));
@@ -65,9 +67,13 @@ TEST(Legalize, DynamicBatchesAndComputedOperandsGiveValidLayers) {
           }
         }
         if (change == 0) makeBatchDynamic(*graph.graph.inputs[0]);
+        // Some kinds of layers don't allow the change.
         if (!llvm::all_of(graph.graph, qir::ValidateLayer)) continue;
+
+        // Legalize itself expects the new layers to be valid. It may return false: the layer is
+        // then refused.
         SCOPED_TRACE(graph.Print());
-        graph.Legalize();  // expects valid layers
+        graph.Legalize();
       }
     }
   }

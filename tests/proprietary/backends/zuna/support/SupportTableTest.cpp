@@ -29,6 +29,7 @@ TEST(ZunaSupportChecker, GivesTheVerdictsOfTheTable) {
             if (!llvm::is_contained(reasons, reason)) reasons.push_back(reason);
           }
         }
+        // There must be a reason if a layer is refused, and none if all are supported.
         EXPECT_EQ(reasons.empty(), !llvm::is_contained(checker->GetVerdicts(), false));
         if (type == DataType::Int8Asymmetric && target == TargetId::ZUNA_1_5) {
           EXPECT_THAT(reasons[0], testing::StartsWith("cannot support Int8-Asymmetric"));
@@ -45,8 +46,12 @@ TEST(ZunaSupportChecker, PartsOfResizesNeedZuna30) {
     test::ZunaGraph graph(DataType::Float16, target);
     qir::Tensor* part =
         graph.Add<qir::ResizeLayer>(graph.Type({1, 8, 8, 4}), {graph.AddInput({1, 4, 4, 4})},
-                                    qir::ResizeMode::kBilinear, false, false);
+                                    qir::ResizeMode::kBilinear, /*alignCorners=*/false,
+                                    /*halfPixelCenters=*/false);
+    // Without the annotation, the resize makes a whole image, and there is no reason to refuse it.
     EXPECT_THAT(test::CheckZunaSupport(graph)->GetMessages(), testing::ElementsAre(""));
+
+    // Only the presence of the annotation matters here, not its number.
     part->GetProducer()->annotations.Set(graph.context.InternString(qir::kResizeParameter),
                                          graph.context.CreateAnnotation(0.25));
     const bool runs = target == TargetId::ZUNA_3_0;

@@ -8,7 +8,7 @@ namespace {
 using qir::DataType;
 
 // ZUNA 3.0 has few formats for data. All types with the same format belong to one data class.
-TEST(LayerChecks, TypesBelongToDataClasses) {
+TEST(LayerChecks, KnowsDataClassesAndHybridConvolutions) {
   const struct {
     DataType type;
     std::optional<DataClass> expected;
@@ -29,35 +29,43 @@ TEST(LayerChecks, TypesBelongToDataClasses) {
   EXPECT_FALSE(IsHybridFloatConv(DataType::Int64, DataType::Int8Symmetric));
 }
 
-// Along each axis a window has at most 8 pixels, and its stride is neither 0 nor larger than the
-// window.
+// The pooling engine moves a window over the image. Along each axis, the window can have at most 8
+// pixels, and its stride must be neither 0 nor larger than the window. The arguments are the
+// window's width and height, and then the stride along both.
 TEST(LayerChecks, KnowsWhichWindowsAPoolCanMove) {
   EXPECT_FALSE(IsPoolWindowUnsupported({3, 8}, {3, 1}));
-  EXPECT_TRUE(IsPoolWindowUnsupported({9, 3}, {1, 1}));
-  EXPECT_TRUE(IsPoolWindowUnsupported({3, 3}, {1, 4}));
-  EXPECT_TRUE(IsPoolWindowUnsupported({0, 3}, {0, 1}));
+  EXPECT_TRUE(IsPoolWindowUnsupported({9, 3}, {1, 1}));  // the window is too wide
+  EXPECT_TRUE(IsPoolWindowUnsupported({3, 3}, {1, 4}));  // the stride is larger than the height
+  EXPECT_TRUE(IsPoolWindowUnsupported({0, 3}, {0, 1}));  // the horizontal stride is 0
 }
 
-// The value times 2^23, rounded away from 0, as two's complement: the low 32 bits and five more.
-TEST(LayerChecks, FactorsOfPoolsBecomeFixedPointNumbers) {
-  EXPECT_EQ(EncodePoolRecip(1.0 / 9), (FixedPoint23{0x000E38E4, 0}));
-  EXPECT_EQ(EncodePoolRecip(-0.25), (FixedPoint23{0xFFE00000, 0x1F}));
-  EXPECT_EQ(EncodePoolRecip(-0x1p-30), (FixedPoint23{0xFFFFFFFF, 0x1F}));
-  EXPECT_EQ(EncodePoolRecip(513), (FixedPoint23{0x00800000, 1}));
+// Despite its name, EncodePoolRecip is for the scales and positions of resizes. It multiplies a
+// value by 2^23, and rounds it away from 0 to an integer of 37 bits in two's complement. The result
+// has the lower 32 bits first, and then the upper five.
+TEST(LayerChecks, NumbersOfResizesBecomeFixedPoint) {
+  EXPECT_EQ(EncodePoolRecip(1.0 / 9), (FixedPoint23{0x000E38E4, 0}));      // 932067.6, rounded up
+  EXPECT_EQ(EncodePoolRecip(-0.25), (FixedPoint23{0xFFE00000, 0x1F}));     // -2^21
+  EXPECT_EQ(EncodePoolRecip(-0x1p-30), (FixedPoint23{0xFFFFFFFF, 0x1F}));  // -2^-7 becomes -1
+  EXPECT_EQ(EncodePoolRecip(513), (FixedPoint23{0x00800000, 1}));          // 2^32 + 2^23
 }
 
-// The engine can repeat the second operand's only channel or only batch element, where rows and
-// columns are those of the first operand.
+// If the second operand of an element-wise operation has a single channel, or a single image in its
+// batch, the engine can repeat it to match the first operand. Both operands must have the same
+// height and width. The extents are batch, height, width and channels.
 TEST(LayerChecks, KnowsWhatTheEngineCanRepeat) {
   const struct {
     qir::Dimensions first, second;
     bool repeatsChannel, repeatsBatch;
   } cases[] = {
       {{1, 4, 4, 8}, {1, 4, 4, 1}, true, false},
+      // Here the first operand would have to be repeated.
       {{1, 4, 4, 1}, {1, 4, 4, 8}, false, false},
+      // Without a batch, an operand counts as a single image.
       {{2, 4, 4, 8}, {4, 4, 8}, false, true},
       {{2, 4, 4, 8}, {1, 4, 4, 1}, true, true},
+      // The widths differ.
       {{2, 4, 4, 8}, {1, 4, 1, 8}, false, false},
+      // If any extent is dynamic, both functions return false, even if it isn't the one to repeat.
       {{qir::kDynamic, 4, 4, 8}, {1, 4, 4, 1}, false, false},
   };
   for (const auto& c : cases) {

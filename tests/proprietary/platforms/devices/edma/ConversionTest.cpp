@@ -29,15 +29,16 @@ using Bytes = std::vector<uint8_t>;
 // columns, rows and channels the tensor has in memory, with the padding around its elements.
 struct Conversion {
   DataType from;
-  qir::Pitch read;
+  qir::Pitch read;  // columns, rows, channels
   DataType to;
   qir::Pitch written;
-  Dimensions dims;
+  Dimensions dims;  // images, rows, columns, channels
 };
 
+// A generation of EDMA.
 struct Generation {
   TargetId::Kind kind;
-  const char* version;
+  const char* version;  // for an EdmaMachine
 };
 
 // Compiles all conversions to one result. Returns nullptr if that fails.
@@ -64,7 +65,8 @@ std::unique_ptr<Runtime> Load(TargetId::Kind kind, const std::vector<Conversion>
   auto result = Compile(*runtime, kind, conversions);
   if (!result) return nullptr;
   auto network = std::make_unique<dla::CompiledNetwork>();
-  network->mHeader.SetFlags({1, 1});  // the caller's inputs and outputs have padding, too
+  // These flags say that the caller's inputs and outputs have the device's layout, with padding.
+  network->mHeader.SetFlags({.suppressInputConversion = 1, .suppressOutputConversion = 1});
   network->mGraphs.push_back(std::make_unique<dla::CompiledGraph>());
   dla::SetIOMapResultIndex(*result, 0);
   network->GetFirstGraph().AddCompiledResult(std::move(result));
@@ -145,17 +147,25 @@ INSTANTIATE_TEST_SUITE_P(, EdmaConversionTest,
 TEST_P(EdmaConversionTest, GivesTheInterpretersBytes) {
   constexpr auto kFloat = DataType::Float32, kHalf = DataType::Float16, kByte = DataType::UInt8;
   const Conversion cases[] = {
+      // Floats of the other size or the same, and more or less padding. The third tensor also has
+      // padding between its images.
       {kFloat, {5, 4, 3}, kHalf, {5, 4, 4}, {1, 4, 5, 3}},
       {kHalf, {8, 4, 8}, kFloat, {5, 4, 3}, {2, 4, 5, 3}},
       {kHalf, {5, 6, 3}, kHalf, {5, 4, 16}, {3, 4, 5, 3}},
+      // A command can copy at most 65535 rows, 65535 columns, and 65535 bytes of a pixel. Here the
+      // channels, the columns and the rows are too many, so several commands are needed.
       {kFloat, {1, 1, 20000}, kHalf, {1, 1, 20000}, {1, 1, 1, 20000}},
       {kFloat, {76725, 1, 90}, kHalf, {76725, 1, 96}, {1, 1, 76725, 90}},
       {kByte, {3, 70000, 1}, kByte, {3, 70000, 2}, {1, 70000, 3, 1}},
+      // EDMA has special commands that change 8-bit pixels from three channels to four, from one to
+      // four, or, depending on the generation, back. Those for one channel need an even number of
+      // rows, which the last image lacks.
       {kByte, {7, 5, 3}, kByte, {7, 5, 4}, {2, 5, 7, 3}},
       {kByte, {7, 5, 4}, kByte, {8, 5, 3}, {2, 5, 7, 3}},
       {kByte, {16, 4, 1}, kByte, {16, 4, 4}, {1, 4, 16, 1}},
       {kByte, {16, 4, 4}, kByte, {16, 4, 1}, {2, 4, 16, 1}},
       {kByte, {16, 3, 1}, kByte, {16, 3, 4}, {1, 3, 16, 1}},
+      // Elements that aren't floats are copied as they are.
       {DataType::Int32, {5, 4, 3}, DataType::Int32, {5, 4, 4}, {1, 4, 5, 3}},
   };
   // Each by itself, then all in one compiled result.
@@ -193,23 +203,27 @@ TEST_P(EdmaConversionTest, ConvertsDynamicBatches) {
   ExpectBytesOfTheInterpreter({{kByte, {7, 5, 3}, kByte, {7, 5, 4}, {kDynamic, 5, 7, 3}},
                                {kByte, {7, 7, 3}, kByte, {7, 7, 4}, {kDynamic, 7, 7, 3}},
                                {kByte, {7, 7, 3}, kByte, {7, 7, 4}, {2, 7, 7, 3}}},
-                              {3, 1, 200, 3});
+                              /*dynamicBatches=*/{3, 1, 200, 3});
 }
 
-// EDMA counts the rows of all images together, in 16 bits. So 16 images of 4096 rows are too many.
+// EDMA can copy at most 65535 rows of a dynamic batch, counted over all images. 16 images of 4096
+// rows have 65536.
 TEST_P(EdmaConversionTest, RefusesBatchesWithTooManyRows) {
   const std::vector<Conversion> conversion = {
       {DataType::UInt8, {1, 4096, 1}, DataType::UInt8, {1, 4096, 2}, {kDynamic, 4096, 1, 1}}};
   const auto runtime = Load(GetParam().kind, conversion);
   ASSERT_TRUE(runtime);
-  EXPECT_TRUE(Convert(*runtime, conversion, 16).empty());
-  EXPECT_FALSE(Convert(*runtime, conversion, 15).empty());
+  EXPECT_TRUE(Convert(*runtime, conversion, /*dynamicBatch=*/16).empty());
+  EXPECT_FALSE(Convert(*runtime, conversion, /*dynamicBatch=*/15).empty());
 }
 
-// The GPU's output has padding, which NEON can't read, so the compiler adds a conversion between
-// the two. It mustn't add one for each of them, even though both wait for their memory when they
-// are compiled.
+// The GPU's output has padding, which NEON can't read, so the compiler must add a conversion
+// between the two, and only one.
+//
+// The compiler looks for missing conversions twice: while the backends pause, which `suspends`
+// makes them do, and when all have finished. The second time, it must find none.
 TEST_P(EdmaConversionTest, ConvertsOnceBetweenTwoTargets) {
+  // The GPU computes squares, and NEON negates them. The GPU's pixels have room for 8 channels.
   TestTargets targets;
   TestBackend::Register(targets, TargetId::QVM, {.supports = Only<>()});
   TestBackend::Register(
@@ -218,6 +232,8 @@ TEST_P(EdmaConversionTest, ConvertsOnceBetweenTwoTargets) {
   TestBackend::Register(targets, TargetId::NEON,
                         {.supports = Only<qir::NegLayer>(), .suspends = true});
   edma::Register();
+
+  // Build a network that computes -(x * x) for two pixels with three channels.
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
   qir::GraphBuilder builder(graph);
@@ -227,6 +243,7 @@ TEST_P(EdmaConversionTest, ConvertsOnceBetweenTwoTargets) {
   value = builder.Create<qir::NegLayer>(shape, {value})->GetOutput();
   graph.AddOutput(value, {0, 0, true});
 
+  // Compile it. There must be a single conversion, which runs on EDMA.
   CompilerOptions options;
   options.targets = {TargetId::GPU, TargetId::NEON, GetParam().kind};
   const auto runtime = compiler::Compile(context.GetModule(), options).runtime;
@@ -236,6 +253,7 @@ TEST_P(EdmaConversionTest, ConvertsOnceBetweenTwoTargets) {
     order.push_back(result->GetTargetKind());
   }
   EXPECT_THAT(order, testing::ElementsAre(TargetId::GPU, GetParam().kind, TargetId::NEON));
+
   const float input[] = {1, 2, 3, 4, 5, 6};
   float output[6];
   ASSERT_TRUE(runtime->Prepare() && runtime->SetInferenceInput(0, input, sizeof(input)) &&
@@ -243,7 +261,11 @@ TEST_P(EdmaConversionTest, ConvertsOnceBetweenTwoTargets) {
   EXPECT_THAT(output, testing::ElementsAre(-1, -4, -9, -16, -25, -36));
 }
 
-// For developers, the compiler can print the fields of each command.
+// For developers, the compiler can print the fields of each command. Fields that end in M1 hold a
+// number minus 1.
+//
+// This command copies 4 rows of 5 pixels. A pixel is 12 bytes long, since it has three floats. For
+// EDMA, the bytes of a pixel are the X axis, the pixels of a row are Y, and the rows are Z.
 TEST(EdmaCommands, ArePrinted) {
   const EdmaMachine machine("2000000");
   const auto runtime = Runtime::CreateDefault();

@@ -21,12 +21,14 @@ using testing::Contains;
 using testing::HasSubstr;
 using Bytes = std::vector<uint8_t>;
 
+// Adds a ZUNA 2.0 to an EdmaMachine.
 constexpr char kZuna[] = R"(, "ZUNA": {"version": 2000000})";
 
-// `descriptorBegin` has the first bytes of the command that converts the input of a relaxed network
-// from float to half precision. Such a command has `descriptorSize` bytes.
+// A generation of EDMA. `descriptorBegin` has the first bytes of the command that converts the
+// input of a relaxed network from float to half precision. Such a command has `descriptorSize`
+// bytes.
 struct Generation {
-  const char* version;
+  const char* version;  // for an EdmaMachine
   const char* name;
   Bytes descriptorBegin;
   size_t descriptorSize;
@@ -34,6 +36,7 @@ struct Generation {
 
 class EdmaNetworkTest : public testing::TestWithParam<Generation> {
  protected:
+  // Simulates an EdmaMachine from now on. `edma` is the version of EDMA, or empty for none.
   void UseMachine(const std::string& edma, const std::string& others = "") {
     machine_.reset();
     machine_.emplace(edma, others);
@@ -53,11 +56,13 @@ INSTANTIATE_TEST_SUITE_P(
                     Generation{"3000000", "EDMA_3_0", {0xA0, 0, 0, 0, 3, 0, 0, 0}, 64}),
     [](const auto& generation) { return std::string(generation.param.name); });
 
-// The network runs in half precision on the CPU. Without EDMA, the interpreter converts its input
-// and output.
+// The network runs in half precision on the CPU, and its input and output are 32-bit floats. EDMA
+// must convert them to the same numbers as the interpreter, which does that without EDMA.
 TEST_P(EdmaNetworkTest, ConvertsForTheCpu) {
   UseMachine("");
   const std::vector<float> expected = RunRelaxed();
+
+  // With EDMA, the logged execution plan has EDMA before and after the CPU (NEON).
   UseMachine(GetParam().version);
   const Variable plan("VYKNN_ADAPTER_SHOW_EXEC_PLAN", "1");
   host::TakeLogTexts();
@@ -77,7 +82,8 @@ TEST_P(EdmaNetworkTest, ConvertsForTheCpu) {
   std::filesystem::remove(path);
 }
 
-// Runs in the process that the test above starts.
+// Runs in the process that EdmaNetworkTest.ConvertsForTheCpu starts. The file has the expected
+// results, which are the probabilities of ten classes, and then the stored network.
 TEST(EdmaStoredNetwork, DISABLED_AfterwardsToo) {
   std::ifstream file(std::getenv("QUIREN_TEST_NETWORK"), std::ios::binary);
   std::vector<float> expected(10);
@@ -86,13 +92,16 @@ TEST(EdmaStoredNetwork, DISABLED_AfterwardsToo) {
   EXPECT_EQ(CallerNetwork::RunStored(stored), expected);
 }
 
-// EDMA can only be reached through Kolvex, which this machine lacks.
+// EDMA can only be reached through Kolvex, which this machine lacks. So the interpreter (QVM) has
+// to convert the network's input and output, as the test below checks in a second process.
 TEST(EdmaWithoutKolvex, ConvertsNothing) {
   const Machine machine(
       R"({"devices": {"NEON": {"version": 1000000}, "EDMA": {"version": 3000000}}})");
   // In this process, the accelerators of earlier tests' machines are still registered.
   EXPECT_TRUE(PassInSecondProcess("*LeavesConversionsToTheInterpreter"));
 }
+// Runs in the process that the test above starts. The logged execution plan must have the QVM, not
+// EDMA, before and after the CPU (NEON).
 TEST(EdmaWithoutKolvex, DISABLED_LeavesConversionsToTheInterpreter) {
   const Variable plan("VYKNN_ADAPTER_SHOW_EXEC_PLAN", "1");
   CallerNetwork(/*isRelaxed=*/true).Run("");
@@ -105,8 +114,12 @@ TEST_P(EdmaNetworkTest, SurvivesDamagedCommands) {
   UseMachine(GetParam().version);
   Bytes stored;
   const std::vector<float> expected = RunRelaxed(&stored);
+
+  // Find the command in the stored network.
   const auto descriptor = std::ranges::search(stored, GetParam().descriptorBegin).begin();
   ASSERT_NE(descriptor, stored.end());
+
+  // Change the lowest and the highest bit of each of its bytes, one at a time.
   int changedResults = 0;
   for (size_t i = 0; i < GetParam().descriptorSize; ++i) {
     for (const uint8_t change : {1, 0x80}) {
@@ -119,11 +132,14 @@ TEST_P(EdmaNetworkTest, SurvivesDamagedCommands) {
       descriptor[i] ^= change;
     }
   }
-  EXPECT_GT(changedResults, 20);  // so these bytes really are the command
+
+  // Many of the changes must have had an effect. Otherwise, these bytes weren't the command.
+  EXPECT_GT(changedResults, 20);
   EXPECT_EQ(CallerNetwork::RunStored(stored), expected);
 }
 
-// Tensors between EDMA and ZUNA stay in the accelerators' memory.
+// ZUNA computes the first layers of the network, and the CPU the others. The results must be the
+// same whether EDMA or, on a machine without it, the interpreter converts the input and the output.
 TEST_P(EdmaNetworkTest, ConvertsForZuna) {
   UseMachine("", kZuna);
   const std::vector<float> expected = RunRelaxed();
@@ -131,7 +147,8 @@ TEST_P(EdmaNetworkTest, ConvertsForZuna) {
   EXPECT_EQ(RunRelaxed(), expected);
 }
 
-// Returns a model with a ReLU of images, whose number is dynamic.
+// Returns a model that computes the ReLU of images of 5 x 7 pixels with 3 channels. The number of
+// images is dynamic, which the 0 in `dims` stands for: it is only known at an inference.
 ModelPtr MakeDynamicModel() {
   QuirenModel* created = nullptr;
   QuirenModel_create(&created);
@@ -147,8 +164,8 @@ ModelPtr MakeDynamicModel() {
   return model;
 }
 
-// Runs the model above with `batch` images, of which every second element is negative. Returns the
-// results, or nothing if the inference fails.
+// Runs the model above with `batch` images. Element i is i % 999 if i is odd, and otherwise -1,
+// which the ReLU turns into 0. Returns the results, or nothing if the inference fails.
 std::vector<float> RunDynamic(const CompilationPtr& compilation, uint32_t batch) {
   std::vector<float> values(batch * 5 * 7 * 3), results(values.size());
   for (size_t i = 0; i < values.size(); ++i) values[i] = i % 2 ? 1.0f * (i % 999) : -1;
@@ -162,6 +179,8 @@ std::vector<float> RunDynamic(const CompilationPtr& compilation, uint32_t batch)
   return results;
 }
 
+// EDMA converts the input and output of a ReLU that runs on ZUNA. The network is compiled once, and
+// each inference has another number of images, so EDMA has to convert another number of elements.
 TEST_P(EdmaNetworkTest, ConvertsDynamicBatches) {
   UseMachine(GetParam().version, kZuna);
   const ModelPtr model = MakeDynamicModel();
@@ -174,8 +193,8 @@ TEST_P(EdmaNetworkTest, ConvertsDynamicBatches) {
   }
 }
 
-// Runs a stored network 500 times, each time with another damaged byte. That may fail, but mustn't
-// harm the process or other networks.
+// Runs a stored network with a dynamic batch 500 times, each time with another damaged byte: it
+// gets a random value or 0. The inference may fail, but mustn't harm the process or other networks.
 TEST_P(EdmaNetworkTest, SurvivesDamagedDynamicNetworks) {
   UseMachine(GetParam().version, kZuna);
   const ModelPtr model = MakeDynamicModel();
@@ -186,9 +205,10 @@ TEST_P(EdmaNetworkTest, SurvivesDamagedDynamicNetworks) {
   for (int i = 0; i < 500; ++i) {
     Bytes changed = stored;
     changed[random() % changed.size()] = i % 2 ? random() : 0;
-    RunDynamic(Restored(changed).compilation, 3);
+    RunDynamic(Restored(changed).compilation, /*batch=*/3);
   }
-  EXPECT_FALSE(RunDynamic(compilation, 3).empty());
+  // The undamaged network still runs.
+  EXPECT_FALSE(RunDynamic(compilation, /*batch=*/3).empty());
 }
 
 // Of this machine's accelerators, only EDMA can compute a slice. The ReLU layers before and after
@@ -202,10 +222,12 @@ TEST(EdmaSliceNetwork, RunsBetweenLayersOfTheCpu) {
   const QuirenOperandType image = {QUIREN_TENSOR_FLOAT32, 4, whole, 0, 0},
                           slice = {QUIREN_TENSOR_FLOAT32, 4, part, 0, 0},
                           position = {QUIREN_TENSOR_INT32, 1, &four, 0, 0};
+  // The operands are the network's input, the result of the first ReLU, the begin and the size of
+  // the slice, the slice itself, and the result of the second ReLU.
   for (const auto* type : {&image, &image, &position, &position, &slice, &slice}) {
     ASSERT_EQ(QuirenModel_addOperand(created, type), 0);
   }
-  const int32_t begin[] = {0, 1, 0, 1};
+  const int32_t begin[] = {0, 1, 0, 1};  // the second row and the second channel
   QuirenModel_setOperandValue(created, 2, begin, sizeof(begin));
   QuirenModel_setOperandValue(created, 3, part, sizeof(part));
   const uint32_t operands[] = {0, 1, 2, 3, 4, 5};
@@ -223,6 +245,8 @@ TEST(EdmaSliceNetwork, RunsBetweenLayersOfTheCpu) {
   QuirenExecution_setInput(execution.get(), 0, nullptr, input, sizeof(input));
   QuirenExecution_setOutput(execution.get(), 0, nullptr, output, sizeof(output));
   ASSERT_EQ(QuirenExecution_compute(execution.get()), 0);
+  // The slice has the second channel of the last two rows: -6, 8, 10 and -12. ReLU makes the
+  // negative numbers 0.
   EXPECT_THAT(output, testing::ElementsAre(0, 8, 10, 0));
 }
 

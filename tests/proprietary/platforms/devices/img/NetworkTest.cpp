@@ -11,13 +11,17 @@ class IMGNetworkTest : public test::CallerNetworkTest {
   IMGNetworkTest() : CallerNetworkTest("IMG", img::Register) {}
 };
 
+// Compares the results of a small convolutional network on the GPU with those on the CPU. Then a
+// second process restores the compiled network and must get the same results.
 TEST_F(IMGNetworkTest, GivesTheNumbersOfTheCpu) { ExpectNumbersOfTheCpu(); }
 
-// Runs in the process that the test above starts.
+// Runs in the process that the test above starts: restores the network, and checks its results.
 TEST_F(IMGNetworkTest, DISABLED_AfterwardsToo) { ExpectStoredNumbers(); }
 
-// The network has an input and an output, but the header of a damaged file lists no input.
+// The vendor's library says that the network has an input and an output, but the header of a
+// damaged file lists no input.
 TEST(IMGLoadedNetworkTest, RefusesANetworkWithMoreInputsThanItsHeaderLists) {
+  // Compile a network that computes tanh of a vector of four floats.
   const auto& library = img::ImgdnnBindings::Get();
   const img::ImgdnnContext context;
   img::Error error = img::Error::kSuccess;
@@ -28,16 +32,21 @@ TEST(IMGLoadedNetworkTest, RefusesANetworkWithMoreInputsThanItsHeaderLists) {
   const img::Handle y =
       library.imgdnnNetworkUnaryOp(network, x, img::UnaryOperation::kTanh, &error);
   img::NetworkBinary binary = library.imgdnnCreateNetworkBinary(
-      context.device, context.handle, network, 1, &x, 1, &y, /*flags=*/0, "", &error);
+      context.device, context.handle, network, /*inputCount=*/1, &x, /*outputCount=*/1, &y,
+      /*flags=*/0, /*options=*/"", &error);
   ASSERT_EQ(error, img::Error::kSuccess);
 
-  const img::IoRecord record = {.size = 16};
+  // A header with a record for the input and one for the output is right.
+  const img::IoRecord record = {.size = 4 * sizeof(float)};
   img::Blob blob = {.outputs = {&record, 1},
                     .inputs = {&record, 1},
                     .binary = {static_cast<const uint8_t*>(binary.data), binary.size}};
   EXPECT_TRUE(platforms::img::LoadedNetwork::Load(blob));
+
+  // Without the input's record, the network is refused.
   blob.inputs = {};
   EXPECT_FALSE(platforms::img::LoadedNetwork::Load(blob));
+
   library.imgdnnNetworkBinaryDestroy(&binary);
   library.imgdnnNetworkDestroy(network);
 }

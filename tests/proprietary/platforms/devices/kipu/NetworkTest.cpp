@@ -29,20 +29,32 @@ class KipuNetworkTest : public ConvolutionTest, public testing::WithParamInterfa
  protected:
   KipuNetworkTest() : ConvolutionTest(GetParam(), "VPU") {}
 };
+// "Alone" is the machine without Kolvex, and "InSystem" the one with it.
 INSTANTIATE_TEST_SUITE_P(Machines, KipuNetworkTest, testing::ValuesIn(kMachines),
                          [](const auto& info) { return info.index == 0 ? "Alone" : "InSystem"; });
 
+// Compiles, runs and stores an 8-bit convolution. A second process restores it, and must compute
+// the same output.
 TEST_P(KipuNetworkTest, GivesTheSameBytesInAnotherProcess) {
   ExpectSameBytesInAnotherProcess();
   // Once more with small tiles, and without a search for better ones.
   const Variable size("VYKNN_KIPU_INIT_TILE_SIZE", "256"), search("VYKNN_KIPU_MAX_AT_LOOP", "1");
   ExpectSameBytesInAnotherProcess();
 }
+// Runs in the process that the test above starts.
 TEST_P(KipuNetworkTest, DISABLED_AfterwardsToo) { ExpectStoredBytes(); }
+
+// Runs the convolution on a file, which holds its input and output. The last run must wait for a
+// fence, by which the caller signals that the input is written.
 TEST_P(KipuNetworkTest, WorksInFilesAndBehindFences) {
-  ExpectWorkInFilesAndBehindFences(GetParam() == kKipuInSystem);
+  ExpectWorkInFilesAndBehindFences(/*isInSystem=*/GetParam() == kKipuInSystem);
 }
+
+// The runtime has to copy inputs and outputs that lie in files which accelerators can't reach. The
+// copy must wait for the caller's fence, which signals that the input is written.
 TEST_P(KipuNetworkTest, WaitsForAFenceBeforeItCopies) { ExpectToWaitForAFenceBeforeItCopies(); }
+
+// Runs convolutions in several threads, again and again. They must free all of their memory.
 TEST_P(KipuNetworkTest, ManyLeaveNothingBehind) { ExpectNothingToStayBehind(); }
 
 // Compiles a random network in another process, and returns it as stored there. The ids of tensors
@@ -84,7 +96,8 @@ TEST_P(KipuNetworkTest, EachOfARuntimesNetworksHasItsOwnPattern) {
   }
 }
 
-// A network that consists of a convolution and a softmax.
+// A network that consists of a convolution and a softmax. Its three operations have the numbers 10
+// to 12 and a name, by which the profiler's report calls them.
 struct Classifier : ZunaGraph {
   explicit Classifier(qir::DataType elementType = qir::DataType::UInt8Asymmetric)
       : ZunaGraph(elementType, compiler::TargetId::ZUNA_2_0) {
@@ -93,19 +106,20 @@ struct Classifier : ZunaGraph {
     };
     name(10, "features");
     qir::Tensor* x = AddInput({1, 8, 8, 16});
-    x = Add<qir::ReLULayer>({Convolve<qir::Conv2DLayer>(x, 10, {8, 8})});
+    x = Add<qir::ReLULayer>(
+        {Convolve<qir::Conv2DLayer>(x, /*channels=*/10, {.height = 8, .width = 8})});
     name(11, "vector");
     qir::Shape vector = x->shape;
     vector.SetDimensions({1, 10});
     x = Add<qir::ReshapeLayer>(vector, {x});
     name(12, "classes");
-    AddOutput(Add<qir::SoftMaxLayer>({type, {1, 10}, 0x1p-8f}, {x}, 1.0f, 1u));
+    AddOutput(Add<qir::SoftMaxLayer>({type, {1, 10}, 0x1p-8f}, {x}, /*beta=*/1.0f, /*axis=*/1u));
   }
   using GraphTest::builder;
 };
 
-// The KIPU's library fails to write the inputs from the CPU's cache to memory, where the KIPU would
-// read them.
+// The inputs must be written from the CPU's cache to memory, where the KIPU reads them. Here, the
+// function of the KIPU's library that does this is replaced by one that fails.
 TEST_P(KipuNetworkTest, AnInferenceFailsWhereTheKipuCantSeeItsInputs) {
   Classifier network;
   const NetworkExample example(network.graph);
@@ -118,8 +132,8 @@ TEST_P(KipuNetworkTest, AnInferenceFailsWhereTheKipuCantSeeItsInputs) {
   EXPECT_FALSE(example.Infer(*runtime));
 }
 
-// Replaces the driver's function that adds a buffer to a command by one that also notes the
-// direction. The KIPU only reads this buffer, which has its commands.
+// When the network is loaded, its commands for the KIPU are passed to the driver in a buffer. The
+// driver must be told that the KIPU only reads this buffer (kToDevice).
 TEST(KipuWithKolvexTest, TellsTheDriverInWhichDirectionBuffersAreUsed) {
   using kolvex::Direction;
   const Machine machine(kKipuInSystem);
@@ -127,6 +141,9 @@ TEST(KipuWithKolvexTest, TellsTheDriverInWhichDirectionBuffersAreUsed) {
   Classifier network;
   const auto runtime = KipuNetwork::Compile(network);
   ASSERT_TRUE(runtime);
+
+  // Replace the driver's function that adds a buffer to a command by one that also notes the
+  // direction.
   static std::vector<Direction> directions;
   static decltype(kolvex::KolvexLibrary::kolvexSubCmd_addCmdBuf) add;
   const auto& engine =
@@ -137,12 +154,14 @@ TEST(KipuWithKolvexTest, TellsTheDriverInWhichDirectionBuffersAreUsed) {
     directions.push_back(direction);
     return add(command, buffer, direction);
   };
+
   ASSERT_TRUE(runtime->Prepare());
   EXPECT_THAT(directions, testing::ElementsAre(Direction::kToDevice));
 }
 
-// The KIPU computes the first and the last layers, and the CPU those in between. The last layer
-// also reads a result of the KIPU's first part.
+// The KIPU computes the first and the last layer, and the CPU the two in between. The last layer
+// subtracts the CPU's result from that of the first layer. So the KIPU's second part has to read
+// what its first part has written.
 TEST(KipuWithKolvexTest, APartReadsWhatAnEarlierOneHasWritten) {
   using compiler::TargetId;
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
@@ -150,23 +169,28 @@ TEST(KipuWithKolvexTest, APartReadsWhatAnEarlierOneHasWritten) {
   RegisterAll();
   ZunaGraph network(qir::DataType::Float32, TargetId::ZUNA_2_0);
   qir::Tensor* x = network.AddInput({1, 4, 4, 8});
-  x = network.Convolve<qir::Conv2DLayer>(x, 8, {.padding = {1, 1, 1, 1}});
+  x = network.Convolve<qir::Conv2DLayer>(x, /*channels=*/8, {.padding = {1, 1, 1, 1}});
   // This layer runs on the CPU: the KIPU can't resize to the nearest element.
   qir::Tensor* y = network.Add<qir::ResizeLayer>(network.Type({1, 8, 8, 8}), {x},
-                                                 qir::ResizeMode::kNearest, false, false);
+                                                 qir::ResizeMode::kNearest, /*alignCorners=*/false,
+                                                 /*halfPixelCenters=*/false);
   y = network.Pool<qir::MaxPool2DLayer>(y, {3, 3, {2, 2}, {.right = 1, .bottom = 1}});
   network.AddOutput(network.Add<qir::ElementWiseSubLayer>(x->shape, {x, y}));
+
   const NetworkExample example(network.graph);
   CompilerOptions options;
   options.targets = {TargetId::KIPU, TargetId::NEON};
   const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
   ASSERT_TRUE(runtime && runtime->Prepare());
+  // There is a compiled result for the KIPU, one for the CPU, and another one for the KIPU.
   EXPECT_EQ(runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults.size(), 3);
   const auto results = example.InferAgain(*runtime);
   ASSERT_TRUE(results);
   EXPECT_THAT((*results)[0], testing::Pointwise(testing::FloatNear(1e-5f), example.outputs[0]));
 }
 
+// Four threads compile and run the same network at once. Each must get the same results as a single
+// thread before.
 TEST_P(KipuNetworkTest, SeveralThreadsCompileAtOnce) {
   Classifier first;
   const NetworkExample example(first.graph);
@@ -180,8 +204,9 @@ TEST_P(KipuNetworkTest, SeveralThreadsCompileAtOnce) {
   for (std::thread& thread : threads) thread.join();
 }
 
-// Changes each byte of the section that has the KIPU's commands in a stored network. Then the
-// network must fail, unless the byte doesn't matter.
+// In a stored network, a section tells the KIPU's device the version of the commands, and the names
+// of inputs and outputs. The test changes each byte of this section. Then the network must fail,
+// unless the byte doesn't matter: it must never compute something else.
 TEST_P(KipuNetworkTest, DamagedSectionsGiveNoWrongNumbers) {
   Classifier network;
   const NetworkExample example(network.graph);
@@ -201,6 +226,9 @@ TEST_P(KipuNetworkTest, DamagedSectionsGiveNoWrongNumbers) {
                ? example.Infer(*runtime)
                : std::nullopt;
   };
+
+  // Run the undamaged network, then change each byte in two ways: only the lowest bit, and all
+  // bits.
   size_t size = 0, harmless = 0;
   const auto sound = run([&](Bytes& bytes) { size = bytes.size(); });
   ASSERT_TRUE(sound);
@@ -211,9 +239,13 @@ TEST_P(KipuNetworkTest, DamagedSectionsGiveNoWrongNumbers) {
       EXPECT_TRUE(!results || results == sound) << i;
     }
   }
-  // The bytes that don't matter are the lengths of seven blocks, which nobody reads.
+  // The bytes that don't matter are the lengths of seven blocks, which nobody reads. Each of them
+  // was changed in two ways.
   EXPECT_EQ(harmless, 2 * 7 * sizeof(uint32_t));
+
+  // The player only supports version 1.0 of the commands.
   EXPECT_FALSE(run([&](Bytes& bytes) { bytes = ToBytes(kipu::KIPUSection{"1.1", {}}); }));
+  // An empty section is refused, too.
   EXPECT_FALSE(run([&](Bytes& bytes) { bytes.clear(); }));
 }
 
@@ -224,8 +256,8 @@ TEST_P(KipuNetworkTest, ProfilesNameEachLayerOnce) {
   const NetworkExample example(network.graph);
   auto runtime = KipuNetwork::Compile(network, {"--gen-debug-info"});
   ASSERT_TRUE(runtime && runtime->Prepare());
-  ASSERT_TRUE(example.InferAgain(*runtime));
-  runtime.reset();
+  ASSERT_TRUE(example.InferAgain(*runtime));  // runs two inferences
+  runtime.reset();                            // writes the report
   const std::string report = profile.Read();
   for (const char* layer : {"OP#10 - features", "OP#11 - vector", "OP#12 - classes"}) {
     const size_t first = report.find(layer);
@@ -255,6 +287,7 @@ TEST_P(KipuNetworkTest, ImagesWithShortRowsStayWholeForOtherLayers) {
                 runtime->SetInferenceOutput(i, outputs[i].data(), 8));
   }
   ASSERT_TRUE(runtime->Inference());
+  // The first output is |a - b| for the first 3 elements of each row. The second one is all of b.
   using testing::_;
   EXPECT_THAT(outputs[0], testing::ElementsAre(8, 7, 21, _, 0, 1, 2, _));
   EXPECT_EQ(outputs[1], inputs[1]);
@@ -275,24 +308,28 @@ class KipuBesideZunaTest : public testing::TestWithParam<int> {
 INSTANTIATE_TEST_SUITE_P(Systems, KipuBesideZunaTest, testing::Values(1000000, 2000000));
 
 // Two convolutions run on ZUNA. The softmax between them runs on the KIPU, because it isn't along
-// the channels, as ZUNA's would be.
+// the channels, as ZUNA's would be. Each accelerator must get the results of the one before.
 TEST_P(KipuBesideZunaTest, HandsResultsOn) {
   using compiler::TargetId;
   ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
   qir::Tensor* x = network.AddInput({1, 8, 8, 16});
-  x = network.Convolve<qir::Conv2DLayer>(x, 20, {});
-  x = network.Add<qir::SoftMaxLayer>({network.type, x->shape, 0x1p-8f}, {x}, 1.0f, 1u);
-  network.AddOutput(network.Convolve<qir::Conv2DLayer>(x, 10, {}));
+  x = network.Convolve<qir::Conv2DLayer>(x, /*channels=*/20, {});
+  x = network.Add<qir::SoftMaxLayer>({network.type, x->shape, 0x1p-8f}, {x}, /*beta=*/1.0f,
+                                     /*axis=*/1u);
+  network.AddOutput(network.Convolve<qir::Conv2DLayer>(x, /*channels=*/10, {}));
   const NetworkExample example(network.graph);
   CompilerOptions options;
   options.targets = {TargetId::ZUNA_2_0, TargetId::KIPU, TargetId::EDMA_3_0};
   const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
   ASSERT_TRUE(runtime);
+
+  // Load the network, and take the log of Kolvex's simulated driver.
   const Variable logsCommands("QUIREN_HOST_COMMANDS", "1");
   host::TakeLogTexts();
   ASSERT_TRUE(runtime->Prepare());
-  // Kolvex's log lists the parts of its command with a number for each accelerator: 2 is ZUNA, 6
-  // the KIPU, and 4 EDMA, which here copies to another memory layout.
+
+  // The log of Kolvex's second generation lists the parts of its command with a number for each
+  // accelerator: 2 is ZUNA, 6 the KIPU, and 4 EDMA, which here copies to another memory layout.
   std::string types;
   for (const std::string& line : host::TakeLogTexts()) {
     const size_t type = line.find("type ");
@@ -300,12 +337,17 @@ TEST_P(KipuBesideZunaTest, HandsResultsOn) {
   }
   const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
   if (HwConfig::IsKolvexV2()) {
+    // Kolvex runs all parts of the network as a single result.
     EXPECT_EQ(types, "2642");
     EXPECT_EQ(results.size(), 1);
   } else {
+    // The first generation of Kolvex can't run the KIPU. So the KIPU's part stays a result of its
+    // own, between one for the parts before it and one for those behind it.
     ASSERT_EQ(results.size(), 3);
     EXPECT_EQ(results[1]->GetTargetKind(), TargetId::KIPU);
   }
+
+  // On both machines, the numbers are right up to one step of the 8-bit output.
   const auto computed = example.Infer(*runtime);
   ASSERT_TRUE(computed);
   const float step = example.outputShapes[0].GetScale();

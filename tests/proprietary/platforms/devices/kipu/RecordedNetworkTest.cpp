@@ -24,8 +24,13 @@ class RecordedNetworkTest : public testing::Test {
     explicit AskForMemoryPass(RecordedNetworkTest& owner) : test(owner) {}
     bool Run(qir::Graph&) override {
       MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory;
-      test.bordered = memory.CreateMemoryRequest(10 * 10 * 4, 0, 0, kL1First, kReadWrite, "", 0);
-      test.between = memory.AddMemoryRequest(0, 8 * 8 * 8, -1, -1, kL2First, kReadWrite, "", 0);
+      // Only the first layer, the convolution, uses the image of 10 x 10 pixels with 4 channels.
+      test.bordered = memory.CreateMemoryRequest(10 * 10 * 4, /*first=*/0, /*last=*/0, kL1First,
+                                                 kReadWrite, /*name=*/"", /*leadingShift=*/0);
+      // The result of the convolution has 8 x 8 pixels with 8 channels. With -1, its memory is
+      // reserved from the layer that computes it to the last one that reads it.
+      test.between = memory.AddMemoryRequest(/*owner=*/0, 8 * 8 * 8, /*first=*/-1, /*last=*/-1,
+                                             kL2First, kReadWrite, /*name=*/"", /*leadingShift=*/0);
       return true;
     }
     RecordedNetworkTest& test;
@@ -47,7 +52,9 @@ class RecordedNetworkTest : public testing::Test {
     return tile;
   }
 
-  // Records a command for copying or filling memory, which waits for another one.
+  // Records a command for copying or filling memory, which waits for the command that `wait`
+  // belongs to. `code` is kCopyRect or kFill. Returns the event by which later commands can wait
+  // for it.
   BatchEvent Add(uint32_t code, const void* command, const BatchEvent& wait) {
     ClBatchEvent *waits[] = {wait.get()}, *done = nullptr;
     EXPECT_EQ(clBatchCopyBufferAdvanceVYK(config->batch.get(), code, command, wait ? 1 : 0, waits,
@@ -82,18 +89,19 @@ class RecordedNetworkTest : public testing::Test {
     }
 
     // Fill the buffer of 10 x 10 pixels, and copy the image of 8 x 8 pixels to its middle. Each
-    // pixel has 4 bytes.
+    // pixel has 4 bytes. A region begins with its bytes per row and its number of rows. An origin
+    // begins with the offset in a row, in bytes, and the number of the row.
     const uint32_t whole[4] = {10 * 4, 10, 1, 1}, part[4] = {8 * 4, 8, 1, 1}, zeros[4] = {},
                    middle[4] = {4, 1, 0, 0};
     const auto getBuffer = [&](Id id) { return memory.GetMemoryObject(id, 0).buffer.get(); };
     const auto border = static_cast<uint8_t>(operations[0].tiling.padValue);
     FillCommand fill;
-    fill.mode = 2;
+    fill.mode = FillCommand::kByElement;
     fill.buffer = getBuffer(bordered);
     fill.origin = zeros;
     fill.region = whole;
-    fill.rowPitch = 40;
-    fill.slicePitch = fill.thirdPitch = 400;
+    fill.rowPitch = 10 * 4;
+    fill.slicePitch = fill.thirdPitch = 10 * 10 * 4;
     fill.pattern = &border;
     fill.patternSize = 1;
     CopyRectCommand copy;
@@ -102,10 +110,10 @@ class RecordedNetworkTest : public testing::Test {
     copy.sourceOrigin = zeros;
     copy.targetOrigin = middle;
     copy.region = part;
-    copy.sourceRowPitch = 32;
-    copy.sourceSlicePitch = 256;
-    copy.targetRowPitch = 40;
-    copy.targetSlicePitch = 400;
+    copy.sourceRowPitch = 8 * 4;
+    copy.sourceSlicePitch = 8 * 8 * 4;
+    copy.targetRowPitch = 10 * 4;
+    copy.targetSlicePitch = 10 * 10 * 4;
     std::vector<BatchEvent> done = {Add(kCopyRect, &copy, Add(kFill, &fill, nullptr))};
 
     // Run the convolution, then the sigmoid.
@@ -119,6 +127,7 @@ class RecordedNetworkTest : public testing::Test {
       const Id result = network.GetLayerOutputs(layer)[0];
       tiles.outputs.push_back(MakeTile(layer == 0 ? between : result, network.GetShape(result)));
       if (layer == 0) {
+        // The convolution reads the image with its border, instead of the network's input.
         TileBufferDesc& image = tiles.inputs[0];
         image.handle = bordered;
         image.bufferShape = image.pitch = {1, 10, 10, 4};
@@ -148,29 +157,36 @@ class RecordedNetworkTest : public testing::Test {
     const auto wrapper =
         PatternWrapper::Create(*player, engine, pattern.data(), pattern.size(), names);
     ASSERT_TRUE(wrapper);
-    const auto input = KIPUMemory::Allocate(engine, 256),
-               output = KIPUMemory::Allocate(engine, 512);
+
+    // Quantise the input for the KIPU: the interpreter gets it as floats.
+    constexpr uint32_t kInputSize = 8 * 8 * 4, kOutputSize = 8 * 8 * 8;
+    const auto input = KIPUMemory::Allocate(engine, kInputSize),
+               output = KIPUMemory::Allocate(engine, kOutputSize);
     const qir::Shape& type = g.graph.inputs[0]->shape;
     const auto numbers = test::GraphRunner::MakeInputs(g.graph)[0];
     for (size_t i = 0; i < numbers.size(); ++i) {
       input->GetHost()[i] = std::lround(numbers[i] / type.GetScale()) + type.GetZeroPoint();
     }
+
+    // Run the pattern. In `names`, 1 is the input and 2 the output.
     ASSERT_TRUE(wrapper->SetIOBuffer(1, *input) && wrapper->SetIOBuffer(2, *output));
     ASSERT_TRUE(input->Flush() && wrapper->Play() && output->Invalidate());
-    std::vector<float> results(output->GetHost(), output->GetHost() + 512);
-    for (float& result : results) result /= 256;
+    std::vector<float> results(output->GetHost(), output->GetHost() + kOutputSize);
+    for (float& result : results) result /= 256;  // the sigmoid's scale is 1 / 256
     EXPECT_EQ(results, test::GraphRunner::Run(g.graph)[0]);
   }
 
   test::ZunaGraph g{qir::DataType::UInt8Asymmetric, compiler::TargetId::ZUNA_2_0};
   const std::optional<KIPURuntimeConfig> config = KIPURuntimeConfig::Create(test::OpenKipu(), 0);
-  Id bordered = 0, between = 0;
+  Id bordered = 0, between = 0;           // the buffers that AskForMemoryPass has requested
   std::map<uint32_t, std::string> names;  // of the input (1) and the output (2)
 };
 
 // The environment variable that tells the second process in which file the pattern is.
 constexpr char kPattern[] = "QUIREN_TEST_PATTERN";
 
+// Records the network, and runs it both here and in a second process, which reads the pattern from
+// a file. Both must get the numbers of the interpreter.
 TEST_F(RecordedNetworkTest, APatternRunsInAnotherProcess) {
   const std::vector<uint8_t> pattern = Record();
   const std::string path = testing::TempDir() + "kipu-pattern-" + std::to_string(getpid());
@@ -182,7 +198,8 @@ TEST_F(RecordedNetworkTest, APatternRunsInAnotherProcess) {
   std::filesystem::remove(path);
 }
 
-// Runs in the process that the test above starts.
+// Runs in the process that the test above starts. If the network is recorded there again, that must
+// give the same bytes as in the first process.
 TEST_F(RecordedNetworkTest, DISABLED_StoredPattern) {
   std::ifstream file(std::getenv(kPattern), std::ios::binary);
   const std::vector<uint8_t> stored{std::istreambuf_iterator<char>(file), {}};

@@ -23,7 +23,8 @@ class KolvexEngineTest : public testing::Test {
     return engine->Allocate(size, type, MemoryAffinity::kDram, nullptr);
   }
   // Allocates a buffer of `result` that should be in L1, the fast memory on the chip. Returns its
-  // offset in L1, or std::nullopt if it is in DRAM, or couldn't be allocated.
+  // offset in L1, or std::nullopt if it is in DRAM, or couldn't be allocated. With the group 255,
+  // all results share the buffer. With another one, such as 254, it belongs to `result`.
   std::optional<uint64_t> AllocateInL1(dla::CompiledResult& result, uint64_t size,
                                        uint8_t group = 254) {
     dla::BufferRecord& record = result.mMemoryMap.mBufferMap.emplace_back();
@@ -45,7 +46,8 @@ class KolvexEngineTest : public testing::Test {
       engine->GetSession()->AllocateL1(), quiren::kolvex::MemoryInfo::kDeviceAddress);
 };
 
-// Constants are collected, and get their memory together in FinalizeAllocation.
+// Constants are collected, and get their memory together in FinalizeAllocation: as parts of one
+// block, which consists of whole pages of 4096 bytes. Each part begins at a multiple of 256 bytes.
 TEST_F(KolvexEngineTest, ConstantsShareABlock) {
   const uint64_t first = Allocate(100, BufferType::kStatic);
   const uint64_t second = Allocate(300, BufferType::kStatic);
@@ -57,45 +59,59 @@ TEST_F(KolvexEngineTest, ConstantsShareABlock) {
   EXPECT_EQ(engine->GetHostPtr(second), block.host + 256);
   EXPECT_EQ(engine->GetDevBufferRef(second), block.address + 256);
   EXPECT_TRUE(engine->FlushStaticPools());
-  // The block is freed when the last of them is released.
+
+  // The block is freed when the last of the two constants is released.
   engine->Release(first);
   EXPECT_NE(soc::Find(block.host).host, nullptr);
   engine->Release(second);
   EXPECT_EQ(soc::Find(block.host).host, nullptr);
 }
 
-// Compiled results run one after another, so each can use all of L1.
+// Compiled results run one after another, so each can use all of L1. Within a result, each buffer
+// begins behind those before it, at a multiple of 256 bytes.
 TEST_F(KolvexEngineTest, EachResultHasL1ForItself) {
-  constexpr uint64_t kAll = 16 << 20;
+  constexpr uint64_t kAll = 16 << 20;  // the size of L1 in bytes
   dla::CompiledResult result, other, sharing;
   EXPECT_EQ(AllocateInL1(result, 100), 0u);
   EXPECT_EQ(AllocateInL1(result, 300), 256u);
   EXPECT_EQ(AllocateInL1(other, 100), 0u);
+
+  // A buffer as large as L1 may overlap the result's other buffers. Any other buffer must not, and
+  // those of 100 and 300 bytes end at 256 + 300. So one that leaves 500 bytes free doesn't fit.
   EXPECT_EQ(AllocateInL1(result, kAll), 0u) << "overlaps the others";
   EXPECT_EQ(AllocateInL1(result, kAll - 500), std::nullopt);
   EXPECT_TRUE(result.mMemoryMap.mBufferMap.back().mapped) << "there is no room in L1, but in DRAM";
 
-  // Buffers of group 255 are shared by several results. They must be at the same offset for all, so
-  // DRAM is no replacement.
+  // Buffers of group 255 are shared by several results. They must be at the same offset for all,
+  // which is 0. `other` already has a buffer there, so it can't use a shared one. DRAM is no
+  // replacement.
   EXPECT_EQ(AllocateInL1(sharing, 100, 255), 0u);
   EXPECT_EQ(AllocateInL1(sharing, 100), 256u);
   EXPECT_EQ(AllocateInL1(other, 100, 255), std::nullopt);
   EXPECT_FALSE(other.mMemoryMap.mBufferMap.back().mapped);
 }
 
-// A program can reserve memory on the chip itself, and pass it to the runtime as a file.
+// A program can reserve memory on the chip itself, and pass it to the runtime as a file, by two
+// options. Then buffers in L1 must lie in this file.
 TEST_F(KolvexEngineTest, UsesReservedMemoryAsL1) {
   const util::FileDescriptor file(memfd_create("reserved", MFD_CLOEXEC));
   ASSERT_EQ(ftruncate(file.Get(), 8192), 0);
+
+  // Create a runtime with these options, and an engine that reads them from the runtime's settings.
   const std::vector<std::string> options = {"test", "--import-tcm-fd", std::to_string(file.Get()),
                                             "--import-tcm-size", "8192"};
-  const auto owner = Runtime::CreateFromOptions(options);
-  const auto importing = KolvexEngine::Create(&owner->GetSettings());
+  const auto runtimeWithFile = Runtime::CreateFromOptions(options);
+  const auto engineWithFile = KolvexEngine::Create(&runtimeWithFile->GetSettings());
+
+  // The CPU has no address for a buffer in L1.
   const dla::CompiledResult result;
   const uint64_t buffer =
-      importing->Allocate(5000, BufferType::kTemporary, MemoryAffinity::kL1, &result);
-  EXPECT_EQ(importing->GetHostPtr(buffer), nullptr);
-  uint8_t* const memory = soc::Memory().At(importing->GetDevBufferRef(buffer), 5000);
+      engineWithFile->Allocate(5000, BufferType::kTemporary, MemoryAffinity::kL1, &result);
+  EXPECT_EQ(engineWithFile->GetHostPtr(buffer), nullptr);
+
+  // Write the last byte of the buffer as an accelerator would, by its device address. The file must
+  // then have this byte.
+  uint8_t* const memory = soc::Memory().At(engineWithFile->GetDevBufferRef(buffer), 5000);
   ASSERT_NE(memory, nullptr);
   memory[4999] = 7;
   soc::SynchronizeFile(file.Get(), /*toDevice=*/false);
@@ -105,8 +121,8 @@ TEST_F(KolvexEngineTest, UsesReservedMemoryAsL1) {
 }
 
 // If a caller's input or output is in a file of shared memory, accelerators use that memory itself
-// instead of a copy. But they can't if it begins at an unsuitable offset, which depends on the type
-// of the buffer.
+// instead of a copy. But they can't if it begins at an unsuitable offset: that of an input must be
+// a multiple of 128 bytes, and that of an output a multiple of 16.
 TEST_F(KolvexEngineTest, UsesFilesWithSuitableOffsets) {
   const util::FileDescriptor file(memfd_create("buffers", MFD_CLOEXEC));
   ASSERT_EQ(ftruncate(file.Get(), 8192), 0);
@@ -118,7 +134,7 @@ TEST_F(KolvexEngineTest, UsesFilesWithSuitableOffsets) {
                {BufferType::kInput, 128, true},
                {BufferType::kOutput, 16, true},
                {BufferType::kOutput, 8, false},
-               {BufferType::kInput, 8192, false}};
+               {BufferType::kInput, 8192, false}};  // the file ends there
   for (const auto& [type, offset, isUsed] : cases) {
     const uint64_t buffer = Allocate(64, type);
     uint8_t* const ownMemory = engine->GetHostPtr(buffer);
@@ -126,6 +142,7 @@ TEST_F(KolvexEngineTest, UsesFilesWithSuitableOffsets) {
     EXPECT_TRUE(engine->HintFrontendBuffer(buffer, nullptr, &descriptor, sizeof(descriptor)));
     EXPECT_EQ(engine->IsION(buffer), isUsed) << offset;
     EXPECT_EQ(engine->GetHostPtr(buffer) == ownMemory, !isUsed) << offset;
+    // The engine can replace its own memory by a larger one, but not that of the caller.
     EXPECT_EQ(engine->ReallocateBuffer(buffer, 5000), !isUsed) << offset;
 
     // Without a file, the buffer goes back to its own memory.
@@ -134,7 +151,8 @@ TEST_F(KolvexEngineTest, UsesFilesWithSuitableOffsets) {
   }
 }
 
-// The CPU can't access buffers in L1, and accelerators get no address of a buffer with code.
+// The CPU can't access buffers in L1, and accelerators get no address of a buffer with code. Each
+// wrong call logs an error.
 TEST_F(KolvexEngineTest, LogsWhatABufferCantDo) {
   dla::CompiledResult result;
   AllocateInL1(result, 100);
@@ -145,11 +163,15 @@ TEST_F(KolvexEngineTest, LogsWhatABufferCantDo) {
   EXPECT_FALSE(engine->SyncBuffer(inL1));
   EXPECT_FALSE(engine->InvalidateBuffer(inL1));
   EXPECT_FALSE(engine->ReallocateBuffer(inL1, 200));
+  // There is one text for each call, in the same order. The texts name other functions than
+  // those that were called.
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("ERROR: KolvexBuffer::GetDeviceVA() should never be called.",
                           "ERROR: KolvexBuffer::Flush() should never be called.",
                           "ERROR: KolvexBuffer::Invalidate() should never be called.",
                           "ERROR: KolvexBuffer::GetAlign() should never be called."));
+
+  // Accelerators have addresses of 32 bits, so there is no room for 8 GB.
   EXPECT_EQ(Allocate(uint64_t{1} << 33, BufferType::kTemporary), dla::kNoHandle);
   EXPECT_THAT(host::TakeLogTexts().back(), HasSubstr("Kolvex failed to allocate data buffer"));
 }

@@ -63,16 +63,26 @@ class KolvexNetworkTest : public RuntimeTest {
     network.Add(TargetId::QVM, {{Transit(1)}}, {{0}}, {{1, 2, 3, 4}});
   }
 
-  // Loads the network, and returns what the simulated driver logs about its commands: the parts of
-  // each, which accelerator runs them, with which parameters and buffers, and in which order.
+  // Loads the network, and returns what the simulated driver logs about its command: a line for
+  // each sub-command, that is, for each accelerator or core, and a line for their order.
+  //
+  //   "sub-command 0: type 2, parameters 3=0 5=2, buffers 28 24"
+  //   "packs 0 1, edges 0>1"
+  //
+  // Type 2 is ZUNA, and 4 is EDMA. Parameter 3 is how many bytes of L1, the memory on the chip, the
+  // sub-command uses. Parameter 5 is a context: only sub-commands with the same context see the
+  // same contents in L1. Then come the sizes of two buffers: a description of the code, and the
+  // code itself, which has addresses of 8 bytes for the output, the input and any constant.
+  //
+  // "0>1" means that sub-command 1 waits for 0, and "0+1" that both run at the same time.
   std::vector<std::string> LoadAndTakeCommands(TestNetwork& network) {
     const Variable logsCommands("QUIREN_HOST_COMMANDS", "1");
     Load(network);
     return host::TakeLogTexts();
   }
 
-  // Runs the network, and returns its output.
-  Vector Add(const Vector& input) {
+  // Runs the network on `input`, and returns its output.
+  Vector Infer(const Vector& input) {
     Vector output(4);
     EXPECT_TRUE(BindInput(0, input) && BindOutput(0, output));
     EXPECT_TRUE(runtime->Inference(0, 0, &status));
@@ -92,21 +102,28 @@ struct FileMemory {
   }
   ~FileMemory() { munmap(memory, kSize); }
 
-  bool Bind(Runtime& runtime, uint32_t inputOffset = 0, uint32_t outputOffset = 128) const {
+  // Makes the next inference use the file: the input is at its start, and the output behind it.
+  bool Bind(Runtime& runtime, uint32_t inputOffset = 0,
+            uint32_t outputOffset = kOutputOffset) const {
     const IoBufferDescriptor input = {.length = 16, .fd = file.Get(), .offset = inputOffset};
     const IoBufferDescriptor output = {.length = 16, .fd = file.Get(), .offset = outputOffset};
     return runtime.SetInferenceInput(0, memory + inputOffset / 4, 16, &input) &&
            runtime.SetInferenceOutput(0, memory + outputOffset / 4, 16, &output);
   }
+  // Returns the four numbers at an offset in bytes.
   Vector Read(uint32_t offset) const {
     return Vector(memory + offset / 4, memory + offset / 4 + 4);
   }
+  Vector ReadOutput() const { return Read(kOutputOffset); }
 
   static constexpr size_t kSize = 4096;
+  static constexpr uint32_t kOutputOffset = 128;
   util::FileDescriptor file;
   int32_t* memory;
 };
 
+// The network has four results: for the interpreter (QVM), ZUNA, EDMA and the interpreter again.
+// The two in the middle are folded into one, whose command has a sub-command for each.
 TEST_F(KolvexNetworkTest, NeighboursRunAsOne) {
   const AddingSimulator simulator;
   TestNetwork network;
@@ -118,14 +135,15 @@ TEST_F(KolvexNetworkTest, NeighboursRunAsOne) {
   const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
   ASSERT_EQ(results.size(), 3u);
   EXPECT_EQ(results[1]->GetTargetKind(), TargetId::KOLVEX_2_0);
-  EXPECT_THAT(Add({100, 200, 300, 400}), ElementsAre(104, 208, 312, 416));
+  // Each of the four original results has added 1, 2, 3, 4.
+  EXPECT_THAT(Infer({100, 200, 300, 400}), ElementsAre(104, 208, 312, 416));
 }
 
 // The network's output refers to the tensor between the two results. Once they are folded, nobody
 // else can access it. Only a damaged file can have such an output.
 TEST_F(KolvexNetworkTest, RefusesInnerTensorsAsOutputs) {
   TestNetwork network;
-  AddPair(network, 0, 0);
+  AddPair(network, /*input=*/0, /*output=*/0);
   dla::CompiledGraph& graph = (*network).GetFirstGraph();
   const auto& passedOn = graph.mCompiledResults[1]->mIOOpndToTensorMap.mInputMap;
   graph.mIOMap.mOutputMap.mData[0][0].mId = passedOn.at(Transit(50))[0].mId;
@@ -147,11 +165,12 @@ TEST_F(KolvexNetworkTest, LoadingFailsIfConstantsCantBeFlushed) {
 }
 
 // The compiler can mark results that run at the same time, and pass data to each other directly.
-// They form a pack: "packs 0+1" in the log.
+// They form a pack: "packs 0+1" in the log. Both must also have the same context (5=2), and the
+// mode for hardware semaphores that the compiler has chosen (9=2).
 TEST_F(KolvexNetworkTest, ResultsOfAPackRunSideBySide) {
   const AddingSimulator simulator;
   TestNetwork network;
-  AddPair(network, 0, 0);
+  AddPair(network, /*input=*/0, /*output=*/0);
   const zuna::DirectCoupleInfo couple = {
       {{zuna::DirectCoupleInfo::kPackGroup, 5}}, {{zuna::DirectCoupleInfo::kHseMode, 2}}, {}};
   for (const auto& result : (*network).GetFirstGraph().mCompiledResults) {
@@ -168,17 +187,20 @@ TEST_F(KolvexNetworkTest, ResultsOfAPackRunSideBySide) {
 TEST_F(KolvexNetworkTest, WorksInPlainMemoryInFilesAndWithFences) {
   const AddingSimulator simulator;
   TestNetwork network;
-  AddPair(network, 0, 0);
+  AddPair(network, /*input=*/0, /*output=*/0);
   Load(network);
   ASSERT_TRUE(runtime->IsFencedCapable());
   FileMemory shared;
   for (int i = 0; i < 1000; ++i) {
-    ASSERT_THAT(Add({i, 0, 0, 0}), ElementsAre(i + 2, 4, 6, 8));
+    // Run in plain memory. Two results add 1, 2, 3, 4.
+    ASSERT_THAT(Infer({i, 0, 0, 0}), ElementsAre(i + 2, 4, 6, 8));
 
+    // Run in the file.
     shared.memory[0] = 2 * i;
     ASSERT_TRUE(shared.Bind(*runtime) && runtime->Inference());
-    ASSERT_THAT(shared.Read(128), ElementsAre(2 * i + 2, 4, 6, 8));
+    ASSERT_THAT(shared.ReadOutput(), ElementsAre(2 * i + 2, 4, 6, 8));
 
+    // In every tenth round, also run in the file with a fence.
     if (i % 10 != 0) continue;
     FenceRecord fence;
     const util::FileDescriptor input(eventfd(0, EFD_CLOEXEC));
@@ -190,19 +212,20 @@ TEST_F(KolvexNetworkTest, WorksInPlainMemoryInFilesAndWithFences) {
     util::FileDescriptor(fence.outputFd);  // closes the caller's own end before the wait
     fence.wait(fence);
     ASSERT_EQ(fence.status, 0u);
-    ASSERT_THAT(shared.Read(128), ElementsAre(3 * i + 2, 4, 6, 8));
+    ASSERT_THAT(shared.ReadOutput(), ElementsAre(3 * i + 2, 4, 6, 8));
   }
 
   // Afterwards, inferences in plain memory don't allocate any for accelerators: otherwise, the
-  // addresses of new blocks would be further apart.
+  // addresses of new blocks would be further apart. A block of one page is followed by an unused
+  // page, so the next block begins two pages of 4096 bytes later.
   const auto takeAddress = [] {
     const host::soc::Block block = host::soc::Allocate(1);
     host::soc::Release(block.host);
     return block.address;
   };
-  Add({1, 1, 1, 1});
+  Infer({1, 1, 1, 1});
   const uint32_t before = takeAddress();
-  for (int i = 0; i < 10; ++i) Add({1, 1, 1, 1});
+  for (int i = 0; i < 10; ++i) Infer({1, 1, 1, 1});
   EXPECT_EQ(takeAddress() - before, 2 * 4096u) << "the driver gave memory to somebody";
 
   // The process has mapped the file only once: for this test itself.
@@ -216,7 +239,7 @@ TEST_F(KolvexNetworkTest, WorksInPlainMemoryInFilesAndWithFences) {
 TEST_F(KolvexNetworkTest, ANetworkStaysUntilItHasRun) {
   const AddingSimulator simulator;
   TestNetwork network, next;
-  AddPair(network, 0, 0);
+  AddPair(network, /*input=*/0, /*output=*/0);
   Load(network);
   const FileMemory shared;
   const util::FileDescriptor input(eventfd(0, EFD_CLOEXEC));
@@ -228,9 +251,9 @@ TEST_F(KolvexNetworkTest, ANetworkStaysUntilItHasRun) {
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     eventfd_write(input.Get(), 1);
   });
-  AddPair(next, 0, 0);
+  AddPair(next, /*input=*/0, /*output=*/0);
   EXPECT_TRUE(runtime->SetCompiledNetwork(next.Take()));
-  EXPECT_THAT(shared.Read(128), ElementsAre(2, 4, 6, 8));
+  EXPECT_THAT(shared.ReadOutput(), ElementsAre(2, 4, 6, 8));
   caller.join();
 }
 
@@ -240,10 +263,13 @@ TEST_F(KolvexNetworkTest, ANetworkStaysUntilItHasRun) {
 TEST_F(KolvexNetworkTest, FencedInferencesCanBeAwaitedWithoutADescriptor) {
   const AddingSimulator simulator;
   TestNetwork network;
-  AddPair(network, 0, 0);
+  AddPair(network, /*input=*/0, /*output=*/0);
   Load(network);
   const FileMemory shared;
   const util::FileDescriptor input(eventfd(0, EFD_CLOEXEC));
+
+  // Find the lowest limit for descriptors with which the inference begins. A new descriptor gets
+  // the lowest free number, so with the limit `used`, no more can be opened.
   const rlim_t used = util::FileDescriptor(eventfd(0, EFD_CLOEXEC)).Get();
   rlimit before;
   ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
@@ -257,13 +283,16 @@ TEST_F(KolvexNetworkTest, FencedInferencesCanBeAwaitedWithoutADescriptor) {
     hasBegun = runtime->Inference(0, 0, &status, &fence);
     setrlimit(RLIMIT_NOFILE, &before);
     if (!hasBegun) continue;
+
+    // There is no descriptor for the caller. wait() must return only when the inference has ended,
+    // which can't begin before the input's fence is signalled.
     EXPECT_LT(fence.outputFd, 0);
     std::thread caller([&input] {
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
       eventfd_write(input.Get(), 1);
     });
     fence.wait(fence);
-    EXPECT_THAT(shared.Read(128), ElementsAre(2, 4, 6, 8));
+    EXPECT_THAT(shared.ReadOutput(), ElementsAre(2, 4, 6, 8));
     caller.join();
   }
   EXPECT_TRUE(hasBegun);
@@ -274,22 +303,25 @@ TEST_F(KolvexNetworkTest, FencedInferencesCanBeAwaitedWithoutADescriptor) {
 TEST_F(KolvexNetworkTest, CopiesOutputsThatAnotherAcceleratorReads) {
   const AddingSimulator simulator;
   TestNetwork network;
-  AddPair(network, 0, 0);
+  AddPair(network, /*input=*/0, /*output=*/0);
   dla::CompiledGraph& graph = (*network).GetFirstGraph();
   dla::IOOpndMap& outputs = graph.mCompiledResults[0]->mIOOpndToTensorMap.mOutputMap;
   outputs[1] = outputs.at(Transit(50));
   graph.mIOMap.mOutputMap.mData.push_back(outputs[1]);
   Load(network);
   EXPECT_TRUE(runtime->IsFencedCapable());
+  // Output 0 is that of EDMA, and output 1 the tensor in between. Each has 16 bytes.
   EXPECT_TRUE(runtime->WorksInPlace(/*isInput=*/false, 0, 16));
   EXPECT_FALSE(runtime->WorksInPlace(/*isInput=*/false, 1, 16));
   Vector passedOn(4);
   ASSERT_TRUE(BindOutput(1, passedOn));
-  EXPECT_THAT(Add({0, 0, 0, 0}), ElementsAre(2, 4, 6, 8));
+  EXPECT_THAT(Infer({0, 0, 0, 0}), ElementsAre(2, 4, 6, 8));
   EXPECT_THAT(passedOn, ElementsAre(1, 2, 3, 4));
 }
 
 // A thread of its own runs the folded pair, while other devices compute what doesn't depend on it.
+// The first output is the sum of the pair's result and a copy of the input. The second output is a
+// copy of the second input.
 TEST_F(KolvexNetworkTest, RunsBesideOtherDevices) {
   const AddingSimulator simulator;
   TestNetwork network;
@@ -302,7 +334,7 @@ TEST_F(KolvexNetworkTest, RunsBesideOtherDevices) {
     const Vector other = {i, i, i, i};
     Vector copy(4);
     ASSERT_TRUE(BindInput(1, other) && BindOutput(1, copy));
-    ASSERT_THAT(Add({i, 1, 1, 1}), ElementsAre(2 * i + 2, 6, 8, 10));
+    ASSERT_THAT(Infer({i, 1, 1, 1}), ElementsAre(2 * i + 2, 6, 8, 10));
     ASSERT_EQ(copy, other);
   }
 }
@@ -311,25 +343,27 @@ TEST_F(KolvexNetworkTest, RunsBesideOtherDevices) {
 TEST_F(KolvexNetworkTest, LeavesTheFilesOfEarlierRunsAlone) {
   const AddingSimulator simulator;
   TestNetwork network;
-  AddPair(network, 0, 0);
+  AddPair(network, /*input=*/0, /*output=*/0);
   Load(network);
   FileMemory shared;
   ASSERT_TRUE(shared.Bind(*runtime) && runtime->Inference());
-  EXPECT_THAT(Add({7, 7, 7, 7}), ElementsAre(9, 11, 13, 15));
+  EXPECT_THAT(Infer({7, 7, 7, 7}), ElementsAre(9, 11, 13, 15));
   EXPECT_THAT(shared.Read(0), ElementsAre(0, 0, 0, 0));
-  EXPECT_THAT(shared.Read(128), ElementsAre(2, 4, 6, 8));
+  EXPECT_THAT(shared.ReadOutput(), ElementsAre(2, 4, 6, 8));
 
   // Nor may an inference whose own file isn't open. It uses the caller's memory instead.
-  IoBufferDescriptor closed = {.length = 16, .fd = 1000};
+  IoBufferDescriptor closed = {.length = 16, .fd = 1000};  // no open file has this number
   const Vector input = {1, 1, 1, 1};
   Vector output(4);
   ASSERT_TRUE(shared.Bind(*runtime) && runtime->Inference());
   ASSERT_TRUE(runtime->SetInferenceInput(0, input.data(), 16, &closed) &&
               runtime->SetInferenceOutput(0, output.data(), 16, &closed) && runtime->Inference());
   EXPECT_THAT(output, ElementsAre(3, 5, 7, 9));
-  EXPECT_THAT(shared.Read(128), ElementsAre(2, 4, 6, 8));
+  EXPECT_THAT(shared.ReadOutput(), ElementsAre(2, 4, 6, 8));
 }
 
+// One runtime loads and runs four networks, one after another. Each replaces the one before, whose
+// memory must be freed: the accelerators' memory has the same size with each network.
 TEST_F(KolvexNetworkTest, NetworksFollowEachOtherOnOneRuntime) {
   const AddingSimulator simulator;
   runtime = Runtime::CreateDefault();
@@ -342,38 +376,46 @@ TEST_F(KolvexNetworkTest, NetworksFollowEachOtherOnOneRuntime) {
     network.Add(TargetId::EDMA_2_0, {{.link = Transit(0), .bufferSize = kLarge}},
                 {{.link = 0, .bufferSize = kLarge}});
     ASSERT_TRUE(runtime->SetCompiledNetwork(network.Take()) && runtime->Prepare());
-    EXPECT_THAT(Add({i, i, i, i}), ElementsAre(i + 1, i + 2, i + 3, i + 4));
+    EXPECT_THAT(Infer({i, i, i, i}), ElementsAre(i + 1, i + 2, i + 3, i + 4));
     const uint64_t bytes = host::soc::CountBytes();
     if (i == 0) first = bytes;
     EXPECT_EQ(bytes, first) << "the memory of the last one hasn't come back";
   }
 }
 
-// The driver gets the caller's wishes about speed and power as parameters: first those of the whole
-// command, then those of each part. It only gets them again when a wish has changed.
+// The driver gets the caller's wishes about speed and power as parameters. It only gets them again
+// when a wish has changed.
+//
+// The first logged line has the parameters of the whole command, such as "1=300": the command is
+// aborted after 300 ms. The second line has those of ZUNA's part, then those of EDMA's part. There,
+// "6=1" means that the caller prefers top speed, and "0=50" is a boost value, which says how far
+// the accelerator may raise its clock.
 TEST_F(KolvexNetworkTest, TellsTheDriverWhatTheCallerAsksFor) {
   const AddingSimulator simulator;
   const Variable logsCommands("QUIREN_HOST_COMMANDS", "1");
   TestNetwork network;
-  AddPair(network, 0, 0);
+  AddPair(network, /*input=*/0, /*output=*/0);
   Load(network);
   host::TakeLogTexts();
-  Add({1, 1, 1, 1});
+  Infer({1, 1, 1, 1});
   EXPECT_THAT(
       host::TakeLogTexts(),
       ElementsAre("parameters 0=10 1=0 2=0 4=0 5=0 6=2000 7=0",
                   "parameters 6=0 0=100 8=100 7=100 1=0 2=0 6=0 0=100 8=100 7=100 1=0 2=0"));
-  Add({1, 1, 1, 1});
+  Infer({1, 1, 1, 1});
   EXPECT_THAT(host::TakeLogTexts(), IsEmpty()) << "nothing has changed";
+
+  // Change a wish for the whole command, one for both parts, and one for EDMA alone.
   runtime->GetQoSInfo().AbortTime = 300;
   runtime->GetQoSInfo().Preference = 2;  // top speed
   runtime->GetQoSInfo().GetOrCreateDeviceQoS(TargetId::EDMA_2_0).boostValue = 50;
-  Add({1, 1, 1, 1});
+  Infer({1, 1, 1, 1});
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("parameters 0=10 1=300 2=0 4=0 5=0 6=2000 7=0",
                           "parameters 6=1 0=100 8=100 7=100 1=0 2=0 6=1 0=50 8=100 7=100 1=0 2=0"));
+
   runtime->GetQoSInfo().GetOrCreateDeviceQoS(TargetId::EDMA_2_0).boostValue = 60;
-  Add({1, 1, 1, 1});
+  Infer({1, 1, 1, 1});
   EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("6=1 0=60")))
       << "only the wishes for EDMA have changed";
 }
@@ -389,12 +431,14 @@ TEST_F(KolvexNetworkTest, DescribesTheCodeToAccelerators) {
     }
     std::vector<std::vector<uint8_t>> descriptions;
   } simulator;
-  const struct {
+  struct Case {
     TargetId::Kind kind;
     uint64_t codeSize;
-    std::map<size_t, uint8_t> bytes;  // the others are 0
-  } cases[] = {{TargetId::ZUNA_2_0, 4480, {{8, 4480 % 256}, {9, 4480 / 256}, {20, 10}}},
-               {TargetId::EDMA_2_0, 960, {{8, 10}, {20, 1}}}};
+    std::map<size_t, uint8_t> bytes;  // of the description, by offset; the others are 0
+  };
+  // Both have code for 10 commands: a command of ZUNA has 448 bytes, and one of EDMA 96.
+  const Case cases[] = {{TargetId::ZUNA_2_0, 4480, {{8, 4480 % 256}, {9, 4480 / 256}, {20, 10}}},
+                        {TargetId::EDMA_2_0, 960, {{8, 10}, {20, 1}}}};
   for (const auto& [kind, codeSize, bytes] : cases) {
     TestNetwork network;
     network.Add(kind, {{0}}, {{0}}).GetCodeBuffer(0).targetSize = codeSize;
@@ -406,14 +450,15 @@ TEST_F(KolvexNetworkTest, DescribesTheCodeToAccelerators) {
   }
 }
 
-// The profiler reports how long both parts of the pair took in two inferences.
+// The profiler reports how long both parts of the pair took in two inferences. In a line of the
+// report, 2 is how often the part ran. Behind it comes its average time.
 TEST_F(KolvexNetworkTest, ReportsTheDriversTimes) {
   const ProfileLog profile(/*timesOperations=*/false);
   const AddingSimulator simulator;
   TestNetwork network;
-  AddPair(network, 0, 0);
+  AddPair(network, /*input=*/0, /*output=*/0);
   Load(network);
-  for (int i = 0; i < 2; ++i) Add({1, 1, 1, 1});
+  for (int i = 0; i < 2; ++i) Infer({1, 1, 1, 1});
   runtime.reset();
   const std::string report = profile.Read();
   for (const char* line :
@@ -439,13 +484,13 @@ TEST_F(KolvexNetworkTest, TellsTheTimeOfEachAcceleratorWhenAsked) {
   };
   const SlowSimulator simulator;
   TestNetwork network;
-  AddPair(network, 0, 0);
+  AddPair(network, /*input=*/0, /*output=*/0);
   Load(network);
   const auto& commands = runtime->GetQoSInfo().subgraphs[0].subCommands;
   ASSERT_EQ(commands.size(), 2u);
   for (const bool isAsked : {false, true}) {
     host::SetSystemProperty("debug.quiren.runtime.ShowQoSInfo", isAsked ? "1" : "0");
-    Add({1, 1, 1, 1});
+    Infer({1, 1, 1, 1});
     for (const SubCmdQoSInfo& command : commands) {
       EXPECT_EQ(command.executionTime >= 2000, isAsked) << command.executionTime;
     }
@@ -453,7 +498,8 @@ TEST_F(KolvexNetworkTest, TellsTheTimeOfEachAcceleratorWhenAsked) {
   host::SetSystemProperty("debug.quiren.runtime.ShowQoSInfo", "0");
 }
 
-// The result has code for two cores, and each waits for the other forever.
+// The result has code for two cores of ZUNA, and each waits for the other forever. The driver must
+// notice that, and the caller gets QUIREN_MISSED_DEADLINE.
 TEST_F(KolvexNetworkTest, TimesOutWhenAcceleratorsWaitForEachOther) {
   struct StuckSimulator : host::soc::Simulator {
     struct Wait : host::soc::Job {
@@ -466,6 +512,8 @@ TEST_F(KolvexNetworkTest, TimesOutWhenAcceleratorsWaitForEachOther) {
   host::soc::SetSimulator(host::soc::AcceleratorType::kZuna, &simulator);
   TestNetwork network;
   CompiledResult& result = network.Add(TargetId::ZUNA_2_0, {{0}}, {{0}});
+
+  // Add code for the second core, as a memory object with an id that the result doesn't use yet.
   constexpr uint64_t kSecondCode = 1000;
   result.mMemoryMap.AddCodeObject(kSecondCode, 448, dla::kNoHandle);
   result.mCodeInfoTable.push_back({kSecondCode, {}});
@@ -547,7 +595,8 @@ class SelfSufficientTest : public KolvexNetworkTest {
     "devices": {"ZUNA": {"version": 2000000}, "VPU": {"attributes": {"microp-support": true}}}})"};
 };
 
-// ZUNA works between two results of this device. All three are folded into one.
+// ZUNA works between two results of the SelfSufficientDevice. All three are folded into one,
+// although this device manages its buffers itself.
 TEST_F(SelfSufficientTest, IsFoldedWithOthers) {
   const AddingSimulator simulator;
   TestNetwork network;
@@ -556,14 +605,17 @@ TEST_F(SelfSufficientTest, IsFoldedWithOthers) {
   network.Add(TargetId::VPU, {{Transit(1)}}, {{0}}, {{1, 1, 1, 1}});
   Load(network);
   EXPECT_EQ(runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults.size(), 1u);
+
+  // The first and the last result add 1 to each element. ZUNA adds the second input and 1, 2, 3, 4.
   const Vector second = {100, 100, 100, 100};
   for (int i = 0; i < 2; ++i) {
     ASSERT_TRUE(BindInput(1, second));
-    EXPECT_THAT(Add({i, i, i, i}), ElementsAre(i + 103, i + 104, i + 105, i + 106));
+    EXPECT_THAT(Infer({i, i, i, i}), ElementsAre(i + 103, i + 104, i + 105, i + 106));
   }
 }
 
-// The driver doesn't know an accelerator with the type 5.
+// The device asks the driver to run its code on an accelerator of type 5, which doesn't exist. So
+// the inference must fail, and leave the output alone.
 TEST_F(SelfSufficientTest, FailsWithoutItsAccelerator) {
   SelfSufficientDevice::type = quiren::kolvex::DeviceType{5};
   TestNetwork network;
@@ -583,6 +635,7 @@ TEST_F(SelfSufficientTest, FailsWithoutItsAccelerator) {
 // of group 255 there. Buffers of other groups belong to one result, so no other can read them.
 TEST_F(KolvexNetworkTest, PassesTensorsThroughL1) {
   const AddingSimulator simulator;
+  // Puts a buffer of a result into L1. Buffer 0 has the result's output, and buffer 1 its input.
   const auto moveToL1 = [](CompiledResult& result, size_t buffer, uint8_t group) {
     dla::BufferRecord& record = result.mMemoryMap.mBufferMap[buffer];
     record.bufferType = BufferType::kTemporary;
@@ -591,16 +644,17 @@ TEST_F(KolvexNetworkTest, PassesTensorsThroughL1) {
   };
   for (const uint8_t group : {255, 254}) {
     TestNetwork network;
-    AddPair(network, 0, 0);
+    AddPair(network, /*input=*/0, /*output=*/0);
     const auto& results = (*network).GetFirstGraph().mCompiledResults;
     moveToL1(*results[0], 0, group);
     moveToL1(*results[1], 1, group);
     if (group == 255) {
+      // Each sub-command uses 16 bytes of L1 (3=16), and both see the same contents (5=1).
       EXPECT_THAT(LoadAndTakeCommands(network),
                   ElementsAre("sub-command 0: type 2, parameters 3=16 5=1, buffers 28 24",
                               "sub-command 1: type 4, parameters 3=16 5=1, buffers 21 24",
                               "packs 0 1, edges 0>1"));
-      EXPECT_THAT(Add({1, 1, 1, 1}), ElementsAre(3, 5, 7, 9));
+      EXPECT_THAT(Infer({1, 1, 1, 1}), ElementsAre(3, 5, 7, 9));
     } else {
       // The two buffers are different memory.
       runtime = Runtime::CreateDefault();
@@ -614,13 +668,18 @@ TEST_F(KolvexNetworkTest, PassesTensorsThroughL1) {
 // The CPU can't read L1, so a tensor there can't be an output of the network.
 TEST_F(KolvexNetworkTest, TensorsInL1CantBeOutputs) {
   TestNetwork network;
-  AddPair(network, 0, 0);
+  AddPair(network, /*input=*/0, /*output=*/0);
   dla::CompiledGraph& graph = (*network).GetFirstGraph();
+
+  // Put the tensor between the two results into L1: it is in buffer 0 of the first result, and in
+  // buffer 1 of the second one.
   for (const size_t i : {0, 1}) {
     dla::BufferRecord& record = graph.mCompiledResults[i]->mMemoryMap.mBufferMap[i];
     record.memoryAffinity = MemoryAffinity::kL1;
     record.addrGroupId.mGroupId = dla::AddressGroup::kNone;
   }
+
+  // Make the tensor the network's output 1, too.
   dla::IOOpndMap& outputs = graph.mCompiledResults[0]->mIOOpndToTensorMap.mOutputMap;
   outputs[1] = outputs.at(Transit(50));
   graph.mIOMap.mOutputMap.mData.push_back(outputs[1]);
@@ -635,7 +694,7 @@ TEST_F(KolvexNetworkTest, TensorsInL1CantBeOutputs) {
 TEST_F(KolvexNetworkTest, ANetworkThatCantBeFoldedIsRefused) {
   const AddingSimulator simulator;
   TestNetwork network, next;
-  AddPair(network, 0, 0);
+  AddPair(network, /*input=*/0, /*output=*/0);
   (*network).GetFirstGraph().mCompiledResults[1]->mMemoryMap.mBufferMap[1].bufferType =
       BufferType::kTemporary;
   runtime = Runtime::CreateDefault();
@@ -645,15 +704,15 @@ TEST_F(KolvexNetworkTest, ANetworkThatCantBeFoldedIsRefused) {
       host::TakeLogTexts(),
       ElementsAre(HasSubstr("is not where result #1 reads it"), "ERROR: Fail to rewrite DLA",
                   "ERROR: Fail to run KolvexRewritePass", "ERROR: Cannot prepare execution."));
-  AddPair(next, 0, 0);
+  AddPair(next, /*input=*/0, /*output=*/0);
   ASSERT_TRUE(runtime->SetCompiledNetwork(next.Take()) && runtime->Prepare());
-  EXPECT_THAT(Add({1, 1, 1, 1}), ElementsAre(3, 5, 7, 9));
+  EXPECT_THAT(Infer({1, 1, 1, 1}), ElementsAre(3, 5, 7, 9));
 }
 
 TEST_F(KolvexNetworkTest, RefusesResultsThatCantRunOnKolvex) {
   const AddingSimulator simulator;
   TestNetwork network;
-  AddPair(network, 0, 0);
+  AddPair(network, /*input=*/0, /*output=*/0);
   // The dimensions of ZUNA's output depend on the data. Kolvex can't run such results, and ZUNA
   // can't run without it.
   (*network).GetFirstGraph().mCompiledResults[0]->mHeader |= CompiledResult::kDataDependentShape;

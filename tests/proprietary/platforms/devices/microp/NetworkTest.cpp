@@ -38,7 +38,8 @@ class MicroPNetworkTest : public RuntimeTest {
     TestDevice::Register(TargetId::QVM);
   }
 
-  // Loads a network with one result after another, for these targets. Each adds 1, 2, 3, 4.
+  // Loads a network with one result after another, for these targets. Each result adds 1, 2, 3 and
+  // 4 to the four elements of its input.
   void LoadChain(std::initializer_list<TargetId::Kind> kinds) {
     TestNetwork network;
     uint32_t i = 0;
@@ -50,7 +51,8 @@ class MicroPNetworkTest : public RuntimeTest {
     }
     Load(network);
   }
-  // Returns the network's result number `i`, which must be a folded one.
+  // Returns the network's result number `i`, which must be a folded one: it replaces one or more
+  // results, which the MicroP runs from one image.
   const MicroPResult& GetFolded(size_t i) const {
     return static_cast<const MicroPResult&>(
         *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[i]);
@@ -68,6 +70,8 @@ class MicroPNetworkTest : public RuntimeTest {
                                          "EDMA": {"version": 2000000}}})"};
 };
 
+// Three results for ZUNA stand between two for the QVM. They are folded into one, and become the
+// three sub-commands of an image.
 TEST_F(MicroPNetworkTest, NeighboursRunFromOneImage) {
   const AddingSimulator simulator;
   LoadChain(
@@ -75,7 +79,9 @@ TEST_F(MicroPNetworkTest, NeighboursRunFromOneImage) {
   ASSERT_EQ(runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults.size(), 3u);
   const MicroPResult& folded = GetFolded(1);
 
-  // The image has a header with fixed bytes, the version, and the number of sub-commands.
+  // The image begins with an ImageHeader. Its first 8 bytes are always these, and byte 16 is always
+  // 1. At offset 28, it has the number of cores (0x40000000 stands for one core), and then the
+  // number of sub-commands.
   const uint8_t* image = folded.GetImage();
   EXPECT_THAT(std::vector(image, image + 8),
               ElementsAreArray({0x31, 0xC2, 0x09, 0xE3, 0xEC, 0x70, 0x20, 0x3D}));
@@ -86,7 +92,8 @@ TEST_F(MicroPNetworkTest, NeighboursRunFromOneImage) {
 
   // The second sub-command waits for the first one, and the third for the second. `successors`
   // lists for each sub-command how many wait for it, and which ones. `counts` has the number of
-  // those that each one waits for.
+  // those that each one waits for. So `successors` has {1, 1} for the first sub-command, {1, 2} for
+  // the second and {0} for the third.
   const ImageHeader& header = folded.GetHeader();
   uint32_t successors[5], counts[3];
   std::memcpy(successors, image + header.successors, sizeof(successors));
@@ -94,22 +101,25 @@ TEST_F(MicroPNetworkTest, NeighboursRunFromOneImage) {
   EXPECT_THAT(successors, testing::ElementsAre(1, 1, 1, 2, 0));
   EXPECT_THAT(counts, testing::ElementsAre(0, 1, 1));
 
+  // All five results together add 5, 10, 15 and 20.
   EXPECT_EQ(Add({10, 20, 30, 40}), (Vector{15, 30, 45, 60}));
   EXPECT_EQ(Add({1, 1, 1, 1}), (Vector{6, 11, 16, 21}));
 }
 
-// The driver refuses an image that doesn't begin with the right bytes. Once it does again, it runs.
+// The device refuses an image that doesn't begin with the right bytes. Once it does again, it runs.
 TEST_F(MicroPNetworkTest, LogsThatAnImageIsDamaged) {
   LoadChain({TargetId::QVM, TargetId::ZUNA_2_0, TargetId::QVM});
   const MicroPResult& folded = GetFolded(1);
   const Vector input = {1, 2, 3, 4};
   Vector output(4);
   ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output));
-  folded.GetHeader().magic ^= 1;
+
+  folded.GetHeader().magic ^= 1;  // changes a bit of the first bytes
   host::TakeLogTexts();
   EXPECT_FALSE(runtime->Inference());
   EXPECT_THAT(host::TakeLogTexts(),
               testing::Contains(testing::HasSubstr("are corrupted. magic number")));
+
   folded.GetHeader().magic ^= 1;
   const AddingSimulator simulator;
   EXPECT_TRUE(runtime->Inference());
@@ -125,12 +135,16 @@ TEST_F(MicroPNetworkTest, TellsTheMicroPWhatTheCallerAsksFor) {
   wanted.Deadline = 40'000;
   wanted.ProcessId = 50'000;
   wanted.GetOrCreateDeviceQoS(TargetId::ZUNA_2_0).boostValue = 60;
+
+  // The only flag that the caller can set asks the MicroP to save power. It must be gone in the
+  // next inference, which asks for top speed.
   const ImageHeader& header = GetFolded(1).GetHeader();
-  for (const uint8_t preference : {1, 2}) {  // 1 sets the header's only flag
+  for (const uint8_t preference : {/*kSavePower*/ 1, /*kTopSpeed*/ 2}) {
     wanted.Preference = preference;
-    Add({0, 0, 0, 0});
+    Add({0, 0, 0, 0});  // runs the network, which writes the wishes into the image
     EXPECT_EQ(header.flags, preference == 1);
   }
+
   EXPECT_EQ(header.priority, 20);
   EXPECT_EQ(header.abortTime, 30'000);
   EXPECT_EQ(header.deadline, 40'000);
@@ -145,21 +159,23 @@ TEST_F(MicroPNetworkTest, ProfilesOperationsAndGoesOn) {
   LoadChain({TargetId::QVM, TargetId::ZUNA_2_0, TargetId::ZUNA_2_0, TargetId::QVM});
   {
     const Variable profiles("VYKNN_PER_OP_PROFILE", "1");
+    // Each of the four results has added 1, 2, 3 and 4.
     EXPECT_EQ(Add({0, 0, 0, 0}), (Vector{4, 8, 12, 16}));
   }
   EXPECT_EQ(Add({1, 0, 0, 0}), (Vector{5, 8, 12, 16}));
 }
 
 // The profiler's report has one line for each result that was folded, with its time in all three
-// inferences.
+// inferences. These are results 0, 1 and 3, since result 2 is for the QVM.
 TEST_F(MicroPNetworkTest, ProfilesAddUpTheTimesOfEachMember) {
   const ProfileLog profile(/*timesOperations=*/false);
   const AddingSimulator simulator;
   LoadChain({TargetId::ZUNA_2_0, TargetId::ZUNA_2_0, TargetId::QVM, TargetId::ZUNA_2_0});
   for (int i = 0; i < 3; ++i) Add({0, 0, 0, 0});
-  runtime.reset();
+  runtime.reset();  // writes the report
   const std::string report = profile.Read();
   for (const int member : {0, 1, 3}) {
+    // 3 is how often the result ran. Behind it comes its average time.
     EXPECT_THAT(report,
                 testing::ContainsRegex(fmt::format(" 3, +[0-9.]+, ZUNA - subgraph#{} \n", member)));
   }
@@ -173,7 +189,7 @@ TEST_F(MicroPNetworkTest, DamagedImagesDoNoHarm) {
   Add({0, 0, 0, 0});  // writes the addresses of tensors into the code
   const MicroPResult& folded = GetFolded(1);
   const std::vector<uint8_t> intact(folded.GetImage(), folded.GetImage() + folded.imageSize);
-  std::mt19937 random(1);
+  std::mt19937 random(/*seed=*/1);
   int failures = 0;
   for (int i = 0; i < 3000; ++i) {
     for (uint32_t changes = 1 + random() % 3; changes > 0; --changes) {
@@ -184,6 +200,7 @@ TEST_F(MicroPNetworkTest, DamagedImagesDoNoHarm) {
     std::memcpy(folded.GetImage(), intact.data(), intact.size());
     host::TakeLogTexts();
   }
+  // More than 500 runs must fail, and more than 500 must succeed.
   EXPECT_GT(failures, 500);
   EXPECT_LT(failures, 2500);
 }
@@ -191,12 +208,13 @@ TEST_F(MicroPNetworkTest, DamagedImagesDoNoHarm) {
 // The network computes in half precision. EDMA, the copy engine, converts its input and output. The
 // interpreter does so on a machine without EDMA, and must get the same numbers.
 TEST(MicroPOthersTest, EdmaConvertsForTheCpu) {
+  // Returns what the network computes on a machine with a CPU and `others`, further devices.
   const auto run = [](const std::string& others) {
     const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 1000000},
                               "devices": {"NEON": {"version": 1000000})" +
                           others + "}}");
     RegisterAll();
-    return CallerNetwork(/*isRelaxed=*/true).Run("");
+    return CallerNetwork(/*isRelaxed=*/true).Run(/*target=*/"");
   };
   const std::vector<float> expected = run("");
   EXPECT_EQ(run(R"(, "EDMA": {"version": 2000000})"), expected);
@@ -213,18 +231,25 @@ TEST(MicroPOthersTest, EdmaConvertsForZuna) {
                             "devices": {"ZUNA": {"version": 2000000},
                                         "EDMA": {"version": 2000000}}})");
   RegisterAll();
-  const TestOperand x = {QUIREN_TENSOR_QUANT8_ASYMM, {1, 3, 5, 7}, {}, true, 0.5f, 100};
+  const TestOperand x = {.type = QUIREN_TENSOR_QUANT8_ASYMM,
+                         .dimensions = {1, 3, 5, 7},
+                         .isInput = true,
+                         .scale = 0.5f,
+                         .zeroPoint = 100};
   TestOperand y = x;
   y.isInput = false;
   TestModel model(QUIREN_RELU, {x}, std::vector{y});
   model.Finish();
   CompilationPtr compilation = Create(&model.model);
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
+
+  // The bytes 50 to 154 are the 1 * 3 * 5 * 7 elements of the input. The zero point is 100, so the
+  // ReLU changes all bytes below 100 to 100.
   Bytes input(105), expected;
   std::iota(input.begin(), input.end(), 50);
   for (const uint8_t value : input) expected.push_back(std::max<uint8_t>(value, 100));
   EXPECT_EQ(Infer(Start(compilation), {input}, {input})[0], expected);
-  compilation.reset();
+  compilation.reset();  // destroys the runtime, which writes the report
   EXPECT_THAT(profile.Read(),
               AllOf(testing::HasSubstr("EDMA - subgraph#0 location#N/A: Data Conversion/Relayout"),
                     testing::HasSubstr("ZUNA - subgraph#1 location#0: RELU\n")));
@@ -261,7 +286,7 @@ TEST(MicroPOthersTest, RefusesResultsWithTheSameVpuCommand) {
                                                 "attributes": {"microp-support": true}}}})");
   RegisterAll();
   VPUNetwork first, second;
-  second.codeId = VPUNetwork::kCode;
+  second.codeId = VPUNetwork::kCode;  // the command number that `first` has, too
   auto network = first.Make();
   second.AddTo(network->GetFirstGraph());
   const auto runtime = Runtime::CreateDefault();
@@ -273,6 +298,8 @@ TEST(MicroPOthersTest, RefusesResultsWithTheSameVpuCommand) {
 // tensors in L1, and whichever core is faster. QUIREN_RANDOM_NETWORKS sets the number of networks.
 TEST(MicroPZunaTest, GivesTheNumbersOfTheSecondGeneration) {
   constexpr TargetId::Kind kTarget = TargetId::ZUNA_2_0;
+  // Returns the configuration of a machine with this version of Kolvex, such as 1000000 for the
+  // first generation.
   const auto makeMachine = [](int kolvex) {
     return fmt::format(R"({{"global": {{"kolvex_present": true, "kolvex_version": {}}},
                             "devices": {{"ZUNA": {{"version": 2000000, "amount": 2}}}}}})",
@@ -288,30 +315,33 @@ TEST(MicroPZunaTest, GivesTheNumbersOfTheSecondGeneration) {
   };
   const char* wanted = std::getenv("QUIREN_RANDOM_NETWORKS");
   const int count = wanted ? std::atoi(wanted) : 15;
-  int split = 0;  // how many results were divided among two cores
+  int split = 0;  // how many loaded results were divided among two cores
   for (int seed = 1; seed <= count; ++seed) {
     SCOPED_TRACE(fmt::format("seed {}", seed));
     std::optional<std::vector<NetworkExample::Values>> expected;
     std::optional<NetworkExample> example;
+
+    // Compute the expected numbers with the second generation, on one core.
     {
       const Machine machine(makeMachine(2000000));
       RegisterAll();
       RandomZunaNetwork network(seed, kTarget, RandomZunaNetwork::Purpose::kNumbers);
       if (!network.IsTaken()) continue;
       example.emplace(network.graph);
-      const auto runtime = compile(network, 1);
+      const auto runtime = compile(network, /*cores=*/1);
       ASSERT_TRUE(runtime && runtime->Prepare());
       expected = example->Infer(*runtime);
       ASSERT_TRUE(expected);
     }
 
-    // Compile the same network for two cores, and store it.
+    // Compile the same network for the first generation and two cores, and store it.
     const Machine machine(makeMachine(1000000));
     RegisterAll();
     RandomZunaNetwork network(seed, kTarget, RandomZunaNetwork::Purpose::kNumbers);
-    const auto compiled = compile(network, 2);
+    const auto compiled = compile(network, /*cores=*/2);
     std::vector<uint8_t> stored;
     ASSERT_TRUE(compiled && compiled->WriteCompiledNetwork(stored));
+    // Loads the stored network, and returns what it computes on one or two cores.
     const auto restoreAndInfer = [&](uint8_t cores) {
       const auto runtime = Runtime::CreateDefault();
       runtime->GetSettings().coreMode = cores;
@@ -330,14 +360,17 @@ TEST(MicroPZunaTest, GivesTheNumbersOfTheSecondGeneration) {
       const Variable profiles("VYKNN_PER_OP_PROFILE", "1");
       EXPECT_EQ(restoreAndInfer(1), expected) << "command by command";
     }
+    // Each variable turns on a strategy for keeping a core from overwriting tensors that the other
+    // one needs. VYKNN_NONE doesn't exist, so it stands for the default strategy.
     for (const char* strategy :
          {"VYKNN_NONE", "VYKNN_ZUNA_ENABLE_ICREMAPPER", "VYKNN_ENABLE_BITMAP_REMAPPER"}) {
       const Variable variable(strategy, "1");
       EXPECT_EQ(restoreAndInfer(2), expected) << strategy;
-      const ReversingSimulator simulator;
+      const ReversingSimulator simulator;  // the last core runs first
       EXPECT_EQ(restoreAndInfer(2), expected) << strategy;
     }
   }
+  // If two cores seldom share the work, the comparison says little about them.
   EXPECT_GT(split, count);
 }
 
@@ -353,16 +386,16 @@ TEST(MicroPZunaTest, ASingleCoreTakesNoMemoryForASecondOne) {
     options.targets = {TargetId::ZUNA_2_0};
     return compiler::Compile(network.context.GetModule(), options).runtime;
   };
+  size_t tensors = 0;  // how many the second result has
   // Loads the network for `cores` cores, and returns how many bytes it takes. Tensor number
   // `tooLarge` of the second result gets a size of 8 GiB, unless `tooLarge` is -1.
-  size_t tensors = 0;
   const auto load = [&](uint8_t cores, int tooLarge) {
     const uint64_t bytesBefore = host::soc::CountBytes();
     // Compile the same network twice, and add the result of one to the other. For two cores, this
     // network needs several further buffers.
     constexpr auto kPurpose = RandomZunaNetwork::Purpose::kNumbers;
-    RandomZunaNetwork network(39, TargetId::ZUNA_2_0, kPurpose);
-    RandomZunaNetwork sameNetwork(39, TargetId::ZUNA_2_0, kPurpose);
+    RandomZunaNetwork network(/*seed=*/39, TargetId::ZUNA_2_0, kPurpose);
+    RandomZunaNetwork sameNetwork(/*seed=*/39, TargetId::ZUNA_2_0, kPurpose);
     const auto other = compile(sameNetwork), runtime = compile(network);
     dla::CompiledGraph& graph = runtime->GetCompiledNetwork()->GetFirstGraph();
     auto& second = other->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0];
@@ -377,11 +410,14 @@ TEST(MicroPZunaTest, ASingleCoreTakesNoMemoryForASecondOne) {
     const auto& folded = static_cast<const MicroPResult&>(*graph.mCompiledResults[0]);
     return host::soc::CountBytes() - bytesBefore - folded.imageSize;
   };
-  const uint64_t bytesForOneCore = load(1, -1);
+  const uint64_t bytesForOneCore = load(/*cores=*/1, /*tooLarge=*/-1);
+
+  // Make one tensor after the other too large. The log only has the error below if the tensor needs
+  // a buffer of its own for two cores.
   int failures = 0;
   for (size_t i = 0; i < tensors; ++i) {
     host::TakeLogTexts();
-    const uint64_t bytes = load(2, i);
+    const uint64_t bytes = load(/*cores=*/2, /*tooLarge=*/i);
     const auto texts = host::TakeLogTexts();
     if (!llvm::is_contained(texts, "ERROR: Fail to allocate memory in Remapper")) continue;
     EXPECT_EQ(bytes, bytesForOneCore) << i;

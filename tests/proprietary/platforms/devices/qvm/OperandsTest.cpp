@@ -7,18 +7,21 @@ namespace {
 
 using qir::DataType;
 
-// The QVM is an interpreter. HaveRoom checks whether the operands of a node in its program are
-// large enough, because their sizes come from a file. Each case has the smallest sizes in bytes.
-// With one byte or one operand less, the node would access other memory.
+// The QVM is an interpreter. A node is a command of its program. HaveRoom checks whether the
+// buffers of a node's operands are large enough, because their sizes come from a file. Each case
+// has the smallest sizes in bytes. With one byte or one operand less, the node would access other
+// memory.
 TEST(QVMOperands, HaveRoomForAllThatANodeAccesses) {
-  const dla::MemoryObject bytes(1, 4, 0, 0, {1, 1, 1, 4}, DataType::Int8Symmetric,
-                                DataType::Int8Symmetric);
-  const dla::MemoryObject floats(1, 16, 0, 0, {1, 1, 2, 2}, DataType::Float32, DataType::Float32);
+  // Two tensors, of 4 bytes and of 4 floats. All operands of a node have the same one.
+  const dla::MemoryObject bytes(/*id=*/1, /*size=*/4, /*buffer=*/0, /*offset=*/0, {1, 1, 1, 4},
+                                DataType::Int8Symmetric, DataType::Int8Symmetric);
+  const dla::MemoryObject floats(/*id=*/1, /*size=*/16, /*buffer=*/0, /*offset=*/0, {1, 1, 2, 2},
+                                 DataType::Float32, DataType::Float32);
   const struct {
     NodeKind kind;
     const dla::MemoryObject* object;
-    std::vector<uint64_t> inputs, outputs;
-    bool needsOutput;
+    std::vector<uint64_t> inputs, outputs;  // the smallest size of each operand's buffer
+    bool needsOutput;                       // whether a node of this kind must have an output
   } cases[] = {
       {NodeKind::kRequantize, &bytes, {4}, {4}, true},
       {NodeKind::kIf, &bytes, {4}, {4}, false},
@@ -26,18 +29,24 @@ TEST(QVMOperands, HaveRoomForAllThatANodeAccesses) {
       {NodeKind::kUpdateInput, &bytes, {4}, {}, false},
       {NodeKind::kInitOnce, &bytes, {4, 4}, {4}, true},
       {NodeKind::kConcat, &bytes, {4, 4}, {8}, true},
+      // The next two nodes convert 4 floats to half precision, which takes 2 bytes each.
       {NodeKind::kCast, &floats, {16}, {8}, true},
+      // Relayout writes 2 rows of 2 elements. The second row begins 5 elements behind the first one
+      // (see `outputStrides` below), so the rows span 5 + 2 = 7 elements, or 14 bytes.
       {NodeKind::kRelayout, &floats, {16}, {14}, true},
       {NodeKind::kIdentity, &bytes, {4}, {4}, true},
   };
   for (const auto& c : cases) {
+    // Returns what HaveRoom says about a node whose operands have buffers of these sizes.
     const auto fits = [&](const std::vector<uint64_t>& inputs,
                           const std::vector<uint64_t>& outputs) {
       RelayoutNode node{
           {c.kind, static_cast<uint16_t>(inputs.size()), static_cast<uint16_t>(outputs.size()),
            static_cast<uint16_t>(Conversion::kFloat32ToFloat16)},
-          {0, 2, 4, 4, 4},  // the innermost distance is ignored: elements are side by side
-          {0, 5, 10, 10, 10}};
+          // Only kRelayout reads the strides, which begin with the innermost one. That one is
+          // ignored, since the elements of a row always lie side by side.
+          /*inputStrides=*/{0, 2, 4, 4, 4},
+          /*outputStrides=*/{0, 5, 10, 10, 10}};
       Operands operands;
       for (uint64_t size : inputs) operands.inputs.push_back({c.object, nullptr, size});
       for (uint64_t size : outputs) operands.outputs.push_back({c.object, nullptr, size});
@@ -45,6 +54,8 @@ TEST(QVMOperands, HaveRoomForAllThatANodeAccesses) {
     };
     SCOPED_TRACE(static_cast<int>(c.kind));
     EXPECT_TRUE(fits(c.inputs, c.outputs));
+
+    // Take one byte from each operand in turn.
     for (size_t i = 0; i < c.inputs.size(); ++i) {
       auto inputs = c.inputs;
       --inputs[i];
@@ -55,20 +66,25 @@ TEST(QVMOperands, HaveRoomForAllThatANodeAccesses) {
       --outputs[i];
       EXPECT_FALSE(fits(c.inputs, outputs));
     }
+
+    // Leave out the last input, and then all outputs.
     EXPECT_FALSE(fits({c.inputs.begin(), c.inputs.end() - 1}, c.outputs));
     EXPECT_EQ(fits(c.inputs, {}), !c.needsOutput);
   }
 }
 
-// The last element's position is 2^64, so 64-bit numbers would overflow to 0.
+// Each of the four outer axes has 2^31 + 1 elements, with a stride of 2^31. So the last element's
+// position is 4 * 2^31 * 2^31 = 2^64, which would overflow to 0 in 64 bits. Then a buffer of one
+// byte would seem to be large enough.
 TEST(QVMOperands, HaveNoRoomIfPositionsOverflow) {
   constexpr uint32_t kStride = 1u << 31, kExtent = kStride + 1;
-  const dla::MemoryObject object(1, 1, 0, 0, {kExtent, kExtent, kExtent, kExtent, 1},
-                                 DataType::Int8, DataType::Int8);
-  const RelayoutNode node{{NodeKind::kRelayout, 1, 1, 0},
-                          {1, kStride, kStride, kStride, kStride},
-                          {1, kStride, kStride, kStride, kStride}};
-  const Operand byte{&object, nullptr, 1};
+  const dla::MemoryObject object(/*id=*/1, /*size=*/1, /*buffer=*/0, /*offset=*/0,
+                                 {kExtent, kExtent, kExtent, kExtent, 1}, DataType::Int8,
+                                 DataType::Int8);
+  const RelayoutNode node{{NodeKind::kRelayout, /*numInputs=*/1, /*numOutputs=*/1, /*param=*/0},
+                          /*inputStrides=*/{1, kStride, kStride, kStride, kStride},
+                          /*outputStrides=*/{1, kStride, kStride, kStride, kStride}};
+  const Operand byte{&object, /*data=*/nullptr, /*capacity=*/1};
   EXPECT_FALSE(HaveRoom(node, {{byte}, {byte}}));
 }
 

@@ -31,8 +31,8 @@ class QVMTest : public testing::Test {
   void AddOutput(Graph& to, Tensor* tensor) {
     to.AddOutput(tensor, {uint32_t(to.outputs.size()), 0, true});
   }
-  // Adds a graph that an If or While layer can run. Its outputs are the inputs that `results`
-  // lists.
+  // Adds a graph that an If or While layer can run. It has `inputs` inputs, and its outputs are
+  // copies of those that `results` lists by number: {1, 0} exchanges two inputs.
   Graph* AddBranch(const Shape& shape, uint32_t inputs, std::vector<uint32_t> results) {
     Graph* branch = context.GetModule().AddGraph();
     for (uint32_t i = 0; i < inputs; ++i) AddInput(*branch, shape);
@@ -74,6 +74,7 @@ TEST_F(QVMTest, CastsToHalf) {
   AddOutput(graph,
             builder.Create<CastLayer>(Shape(DataType::Float16, {1, 2, 2, 1}), {x})->GetOutput());
   ASSERT_TRUE(Compile());
+  // These are the bits of the same numbers in half precision. 65504 is the largest one.
   EXPECT_THAT((Infer<uint16_t, float>({{1, -2, 0.5, 65504}}, 4)),
               ElementsAre(0x3C00, 0xC000, 0x3800, 0x7BFF));
 }
@@ -81,12 +82,12 @@ TEST_F(QVMTest, CastsToHalf) {
 // Copies a tensor to a memory layout with padding, and back.
 TEST_F(QVMTest, RelayoutsSkipThePadding) {
   const Shape shape(DataType::UInt8Asymmetric, {1, 2, 2, 3});
+  // The padded layout has room for one more column, and for one more channel.
+  const Pitch dense{.w = 2, .h = 2, .c = 3}, padded{.w = 3, .h = 2, .c = 4};
   Tensor* x = AddInput(graph, shape);
-  auto* padded = builder.Create<RelayoutLayer>(shape, {x}, Pitch{2, 2, 3}, Pitch{3, 2, 4});
-  AddOutput(
-      graph,
-      builder.Create<RelayoutLayer>(shape, {padded->GetOutput()}, Pitch{3, 2, 4}, Pitch{2, 2, 3})
-          ->GetOutput());
+  auto* there = builder.Create<RelayoutLayer>(shape, {x}, dense, padded);
+  auto* back = builder.Create<RelayoutLayer>(shape, {there->GetOutput()}, padded, dense);
+  AddOutput(graph, back->GetOutput());
   ASSERT_TRUE(Compile());
   std::vector<uint8_t> pixels(12);
   std::iota(pixels.begin(), pixels.end(), 1);
@@ -97,11 +98,13 @@ TEST_F(QVMTest, ConcatenatesRowsOfImages) {
   const auto rows = [](uint32_t count) { return Shape(DataType::Int32, {1, count, 1, 2}); };
   Tensor* top = AddInput(graph, rows(1));
   Tensor* bottom = AddInput(graph, rows(2));
-  AddOutput(graph, builder.Create<ConcatLayer>(rows(3), {top, bottom}, 1u)->GetOutput());
+  AddOutput(graph, builder.Create<ConcatLayer>(rows(3), {top, bottom}, /*axis=*/1u)->GetOutput());
   ASSERT_TRUE(Compile());
   EXPECT_THAT((Infer<int32_t, int32_t>({{1, 2}, {3, 4, 5, 6}}, 6)), ElementsAre(1, 2, 3, 4, 5, 6));
 }
 
+// The If layer has a condition and two values. It returns the first value if the condition is true,
+// or else the second one.
 TEST_F(QVMTest, ConditionsChooseABranch) {
   const Shape flag(DataType::Boolean, {1});
   Tensor* condition = AddInput(graph, flag);
@@ -123,10 +126,12 @@ TEST_F(QVMTest, LoopsPassTheirValuesOn) {
   std::vector<Tensor*> flags;
   for (int i = 0; i < 4; ++i) flags.push_back(AddInput(graph, flag));
   auto* loop = builder.Create<WhileLayer>({flag, flag, flag, flag}, flags);
-  loop->subgraphs.first.Set(AddBranch(flag, 4, {0}));
-  loop->subgraphs.second.Set(AddBranch(flag, 4, {1, 2, 3, 3}));
+  loop->subgraphs.first.Set(AddBranch(flag, 4, {0}));            // the condition
+  loop->subgraphs.second.Set(AddBranch(flag, 4, {1, 2, 3, 3}));  // the body
   for (OpResult& result : loop->GetOutputs()) AddOutput(graph, &result);
   ASSERT_TRUE(Compile());
+
+  // The body runs 0, 1, 2 and 3 times.
   const struct {
     std::vector<std::vector<uint8_t>> in;
     std::vector<uint8_t> out;
@@ -171,15 +176,19 @@ TEST_F(QVMTest, InitialValuesAreUsedOnce) {
 
 // Two layers write each of the network's inputs over the other one. But that only happens after the
 // inference. Until then, all layers read the old values, even those that come later in the graph.
+// So the output, a copy of the first input, changes between 3 and 4.
 TEST_F(QVMTest, UpdatesOfInputsCountFromTheNextInference) {
   const Shape state(DataType::Int16Symmetric, {1});
   Tensor* x = AddInput(graph, state);
   Tensor* y = AddInput(graph, state);
-  builder.Create<UpdateInputLayer>({}, {y}, IOLink(0, 0, true));
-  builder.Create<UpdateInputLayer>({}, {x}, IOLink(1, 0, true));
+  const IOLink first(/*position=*/0, /*linkId=*/0, /*frontend=*/true);
+  const IOLink second(/*position=*/1, /*linkId=*/0, /*frontend=*/true);
+  builder.Create<UpdateInputLayer>({}, {y}, first);
+  builder.Create<UpdateInputLayer>({}, {x}, second);
   AddOutput(graph, builder.Create<IdentityLayer>(state, {x})->GetOutput());
   ASSERT_TRUE(Compile());
   EXPECT_THAT((Infer<int16_t, int16_t>({{3}, {4}}, 1)), ElementsAre(3));
+  // The next inferences get no new inputs from the caller.
   EXPECT_THAT((Infer<int16_t, int16_t>({}, 1)), ElementsAre(4));
   EXPECT_THAT((Infer<int16_t, int16_t>({}, 1)), ElementsAre(3));
 }
@@ -200,17 +209,22 @@ TEST_F(QVMTest, DamagedProgramsAreRefused) {
   Device& device = runtime->GetDevice(compiler::TargetId::QVM);
   auto* program = result.GetCodeHostAddress(
       [&](uint64_t handle) { return device.GetMemoryManager().GetHostPtr(handle); }, 0);
+  // Returns whether the device refuses the program if the byte at `offset` is `value`.
   const auto isRefused = [&](size_t offset, uint8_t value) {
     const uint8_t old = std::exchange(program[offset], value);
     const bool refused = !device.PreprocessCompiledResult(result);
     program[offset] = old;
     return refused;
   };
-  EXPECT_FALSE(isRefused(0, static_cast<uint8_t>(NodeKind::kIf)));
-  EXPECT_TRUE(isRefused(0, 77));                         // there is no such kind of node
+
+  // The program begins with a ControlFlowNode, for the If layer. This is a Node and the numbers of
+  // two graphs, 4 bytes each. Behind it come the node's operands.
+  EXPECT_FALSE(isRefused(0, static_cast<uint8_t>(NodeKind::kIf)));  // this is the right value
+  EXPECT_TRUE(isRefused(0, 77));                                    // there is no such kind of node
   EXPECT_TRUE(isRefused(offsetof(Node, numInputs), 9));  // the program has no room for 9 inputs
   EXPECT_TRUE(isRefused(sizeof(Node), 9));               // there is no such graph
   EXPECT_TRUE(isRefused(sizeof(Node) + 4, 0));           // the branch would run its own graph
+  // No tensor has this id.
   EXPECT_TRUE(isRefused(sizeof(ControlFlowNode) + offsetof(OperandSlot, objectId), 0xEE));
 
   // Give a tensor dimensions that are larger than its memory.
@@ -223,17 +237,19 @@ TEST_F(QVMTest, DamagedProgramsAreRefused) {
   EXPECT_TRUE(device.PreprocessCompiledResult(result));
   test::ExpectThatOnlyOutputsAreWritten(device, result);
 
-  // Let the address of a tensor be written over a node.
+  // Let the address of a tensor be written over the node, which is at offset 0.
   result.mCodeInfoTable[0].mBindings.mBindings[0].mOffset = 0;
   EXPECT_FALSE(device.PreprocessCompiledResult(result));
 }
 
 // The parameter is the number of branches within each other. Each level needs some of the stack of
-// the thread that runs the network, so 300 levels are too many.
+// the thread that runs the network, so kMaxNestedGraphs limits their number to 200.
 class NestedQVMTest : public QVMTest, public testing::WithParamInterface<int> {};
 
 TEST_P(NestedQVMTest, BranchesCanHaveBranches) {
   const Shape flag(DataType::Boolean, {1});
+  // Begin with the innermost graph, which returns its input. Each round adds a graph around it, and
+  // the last one is the network's main graph.
   Graph* const leaf = AddBranch(flag, 1, {0});
   Graph* inner = leaf;
   for (int depth = GetParam(); depth > 0; --depth) {
@@ -252,7 +268,8 @@ TEST_P(NestedQVMTest, BranchesCanHaveBranches) {
 }
 INSTANTIATE_TEST_SUITE_P(, NestedQVMTest, testing::Values(1, 100, 300));
 
-// The input of the second branch has a dynamic dimension, but that of the If layer hasn't.
+// The input of the second branch has a dynamic dimension, but that of the If layer hasn't. The QVM
+// refuses this, because a branch isn't told the shapes of its inputs when it runs.
 TEST_F(QVMTest, BranchesNeedTheShapesOfTheirInputs) {
   const Shape flag(DataType::Boolean, {1});
   auto* choice = builder.Create<IfLayer>(flag, {AddInput(graph, flag), AddInput(graph, flag)});
@@ -263,14 +280,18 @@ TEST_F(QVMTest, BranchesNeedTheShapesOfTheirInputs) {
 }
 
 TEST_F(QVMTest, GivesReasonsForUnsupportedLayers) {
+  // The QVM only joins single images with four dimensions, along the axis 1.
   const Shape shape(DataType::Float32, {2, 4, 4});
   Tensor* x = AddInput(graph, shape);
-  builder.Create<ConcatLayer>(shape, {x, x}, 2u);
+  builder.Create<ConcatLayer>(shape, {x, x}, /*axis=*/2u);
+  // Only the first dimension, the batch, may be dynamic, but here the last one is, too.
   Tensor* dynamic = AddInput(graph, {DataType::Float16, {kDynamic, 3, kDynamic}});
   builder.Create<CastLayer>(Shape(DataType::Float32, {1, 3, 4}), {dynamic});
+  // The QVM can't change the scale, here from 0.5 to 0.25.
   const Shape small(DataType::Int8Asymmetric, {4}, 0.5f, 0);
   builder.Create<RequantizeLayer>(Shape(DataType::UInt8Asymmetric, {4}, 0.25f, 128),
                                   {AddInput(graph, small)});
+
   const CompilerOptions options;
   QVMSupportChecker checker(options, graph);
   checker.VisitGraph();
@@ -283,7 +304,8 @@ TEST_F(QVMTest, GivesReasonsForUnsupportedLayers) {
                           "UInt8-Asymmetric\n"));
 }
 
-// The second graph of an If and of a While layer has two layers that no target supports.
+// An If and a While layer run a graph with two layers that no target supports. The reason for
+// refusing the If, and that for the While, names both of them.
 TEST_F(QVMTest, NamesUnsupportedLayersOfBranches) {
   const Shape shape(DataType::Float32, {4});
   Graph* branches[] = {AddBranch(shape, 1, {0}), AddBranch(shape, 1, {0})};

@@ -35,6 +35,7 @@ class DynamicShapesTest : public testing::Test {
     return input;
   }
 
+  // Adds a layer and a command for it. `results` has the dimensions of its outputs.
   template <class Layer, class... Parameters>
   Layer* Add(std::vector<Dimensions> results, std::vector<qir::Tensor*> inputs,
              Parameters... parameters) {
@@ -81,7 +82,7 @@ class DynamicShapesTest : public testing::Test {
 };
 
 // Each of 100 boxes has three scores, so at most 300 can be chosen. The DSP writes into the command
-// how many there are: 7.
+// how many there are. The test does that in its place, and writes 7.
 TEST_F(DynamicShapesTest, BoxesHaveALimitBeforeTheRunAndTheirNumberAfterIt) {
   qir::Tensor* scores = AddInput({kDynamic, 3}, {100, 3});
   qir::Tensor* kept = Add<qir::ReLULayer>({{kDynamic, 3}}, {scores})->GetOutput();
@@ -92,8 +93,10 @@ TEST_F(DynamicShapesTest, BoxesHaveALimitBeforeTheRunAndTheirNumberAfterIt) {
   EXPECT_THAT(GetOutputs(boxes),
               ElementsAre(Dimensions{300}, Dimensions{300, 4}, Dimensions{300}, Dimensions{300}));
 
+  // A command has its parameters at offset 72. There, BoxNmsParams::outNumRois is at offset 16.
+  constexpr size_t kCountOffset = 72 + 16;
   const uint32_t found = 7;
-  std::memcpy(reinterpret_cast<uint8_t*>(&commands_[1]) + 88, &found, sizeof(found));
+  std::memcpy(reinterpret_cast<uint8_t*>(&commands_[1]) + kCountOffset, &found, sizeof(found));
   ASSERT_TRUE(ShapeObtainer(result_, commands_));
   EXPECT_THAT(GetOutputs(boxes),
               ElementsAre(Dimensions{7}, Dimensions{7, 4}, Dimensions{7}, Dimensions{7}));
@@ -105,16 +108,21 @@ TEST_F(DynamicShapesTest, ProposalsAreLimitedByTheLayerOrItsAnchors) {
   qir::Tensor* scores = AddInput({1, 10, 10, 9}, {1, 10, 10, 9});
   auto* proposals = Add<qir::GenerateProposalsLayer>({{kDynamic}, {kDynamic, 4}, {kDynamic}},
                                                      {scores, scores, scores, scores});
-  proposals->postNMSTopN = 0;
+  proposals->postNMSTopN = 0;  // no limit
   ASSERT_TRUE(ShapeEstimator(result_, commands_));
   EXPECT_THAT(GetOutputs(*proposals),
               ElementsAre(Dimensions{899}, Dimensions{899, 4}, Dimensions{899}));
+
   proposals->postNMSTopN = 1000;
   ASSERT_TRUE(ShapeEstimator(result_, commands_));
   EXPECT_EQ(GetOutputs(*proposals)[1], (Dimensions{1000, 4}));
 
+  // After the run, the DSP's number counts: 12. The test writes it in place of the DSP. The
+  // parameters begin at offset 72 of a command, and the number is in the last 4 of the 112 bytes of
+  // ProposalParams.
+  constexpr size_t kCountOffset = 72 + 108;
   const uint32_t found = 12;
-  std::memcpy(reinterpret_cast<uint8_t*>(&commands_[0]) + 180, &found, sizeof(found));
+  std::memcpy(reinterpret_cast<uint8_t*>(&commands_[0]) + kCountOffset, &found, sizeof(found));
   ASSERT_TRUE(ShapeObtainer(result_, commands_));
   EXPECT_EQ(GetOutputs(*proposals)[0], Dimensions{12});
 }
@@ -123,8 +131,8 @@ TEST_F(DynamicShapesTest, ProposalsAreLimitedByTheLayerOrItsAnchors) {
 TEST_F(DynamicShapesTest, FailsIfGraphAndCommandsDontMatch) {
   qir::Tensor* scores = AddInput({kDynamic, 3}, {100, 3});
   AddBoxes(scores);
-  EXPECT_FALSE(ShapeEstimator(result_, {}));
-  AddBoxes(scores);
+  EXPECT_FALSE(ShapeEstimator(result_, /*commands=*/{}));
+  AddBoxes(scores);  // a second mutable layer
   EXPECT_FALSE(ShapeEstimator(result_, commands_));
   EXPECT_THAT(
       host::TakeLogTexts(),
@@ -132,16 +140,22 @@ TEST_F(DynamicShapesTest, FailsIfGraphAndCommandsDontMatch) {
                   HasSubstr("ERROR: Could not estimate qir graph: "),
                   "ERROR: ShapeEstimator: mutable layer should have a dedicated qir subgraph"));
 
+  // CodePatcher calls `patch` for the command of each layer with dynamic shapes. It fails if there
+  // is no such function.
   const auto patch = [](auto&&...) { return true; };
   EXPECT_TRUE(CodePatcher(result_, commands_, {}, patch));
   EXPECT_FALSE(CodePatcher(result_, commands_, {}, nullptr));
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("ERROR: Failed to patch command for dynamic layer BoxNmsLimitLayer",
                           "ERROR: CodePatcher: Patch command fail"));
+
+  // Now there are two layers, but only one command.
   commands_.pop_back();
   EXPECT_FALSE(CodePatcher(result_, commands_, {}, patch));
   EXPECT_THAT(host::TakeLogTexts(),
               Contains("ERROR: CodePatcher: there are fewer commands than layers"));
+
+  // Keep only the objects of the input and of the first layer's first output.
   result_.mMemoryMap.mObjectMap.resize(2);
   EXPECT_FALSE(ShapeObtainer(result_, commands_));
   EXPECT_THAT(host::TakeLogTexts(),
@@ -156,6 +170,8 @@ TEST_F(DynamicShapesTest, CommandsGetTheBatchOfAnInference) {
   Add<qir::ElementWiseAddLayer>({{kDynamic, 4, 4, 3}}, {a, b});
   quiren::vpu::VPUCompiledOptions options;
   EXPECT_FALSE(CodePatcher(result_, commands_, options, quiren::vpu::PatchCommand));
+
+  // PatchCommand must know how many bytes are free in each of the DSP's two memory banks.
   options.bankFreeSpace = {101040, 104448};
   ASSERT_TRUE(CodePatcher(result_, commands_, options, quiren::vpu::PatchCommand));
   EXPECT_EQ(commands_[0].Get<quiren::vpu::ElementwiseParams>().batch, 5u);

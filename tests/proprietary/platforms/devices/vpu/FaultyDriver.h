@@ -13,17 +13,19 @@ namespace quiren::test {
 //
 //   driverFaults.failingRuns = 1;  // the next run fails
 struct DriverFaults {
+  // How many of the next calls fail. After that, calls succeed again.
   int failingRuns = 0;
   int failingAllocations = 0;
   int failingSyncs = 0;
   // The calls in their order. "write " and "read " are for the CPU's cache, before and after a run.
   std::string calls;
-  vpu::xrp::RunInfo lastRun = {};
+  vpu::xrp::RunInfo lastRun = {};  // what the last run was called with
 
+  // Adds a synchronisation with the CPU's cache to `calls`.
   void AddSync(vpu::xrp::Direction direction) {
     calls += direction == vpu::xrp::Direction::kToDevice ? "write " : "read ";
   }
-  // Returns whether this call has to fail, and counts it.
+  // Returns whether this call has to fail. If so, also reduces `count`, one of the numbers above.
   static bool TakeOne(int& count) { return count > 0 && count-- > 0; }
 };
 inline DriverFaults driverFaults;
@@ -33,6 +35,9 @@ namespace driver_faults {
 namespace xrp = vpu::xrp;
 using platforms::vpu::V3_0::XrpLibrary;
 
+// What the calls that fail return.
+constexpr xrp::Status kMemoryError = 3, kDriverError = 4;
+
 // Returns the library's functions for the third generation of the VPU, some of which can fail.
 inline XrpLibrary MakeLibrary() {
   static const XrpLibrary driver;
@@ -41,24 +46,25 @@ inline XrpLibrary MakeLibrary() {
                                        xrp::RunInfo* run) {
     driverFaults.lastRun = *run;
     driverFaults.calls += "run ";
-    if (DriverFaults::TakeOne(driverFaults.failingRuns)) return xrp::Status{4};
+    if (DriverFaults::TakeOne(driverFaults.failingRuns)) return kDriverError;
     return driver.XRP_RunCommand(instance, command, run);
   };
   library.XRP_AllocateBuffer.function = [](xrp::Instance instance, uint32_t size,
                                            xrp::BufferDesc* buffer) {
-    if (DriverFaults::TakeOne(driverFaults.failingAllocations)) return xrp::Status{3};
+    if (DriverFaults::TakeOne(driverFaults.failingAllocations)) return kMemoryError;
     return driver.XRP_AllocateBuffer(instance, size, buffer);
   };
   library.XRP_SyncBuffer.function = [](xrp::Instance instance, xrp::Direction direction,
                                        const xrp::BufferDesc* buffer) {
     driverFaults.AddSync(direction);
-    if (DriverFaults::TakeOne(driverFaults.failingSyncs)) return xrp::Status{4};
+    if (DriverFaults::TakeOne(driverFaults.failingSyncs)) return kDriverError;
     return driver.XRP_SyncBuffer(instance, direction, buffer);
   };
   return library;
 }
 
-// The same for the second generation, where the library has an object with virtual functions.
+// The driver library for the second generation of the VPU, some of whose functions can fail. This
+// library has an object with virtual functions.
 class Device : public xrp::v2::Device {
  public:
   xrp::Status Open() override { return device_->Open(); }
@@ -70,13 +76,13 @@ class Device : public xrp::v2::Device {
                                      const xrp::v2::BufferDesc& buffer) override {
     if (kind == xrp::v2::BufferKind::kOwn &&
         DriverFaults::TakeOne(driverFaults.failingAllocations)) {
-      return {.status = 3, .buffer = {}};
+      return {.status = kMemoryError, .buffer = {}};
     }
     return device_->UpdateBuffer(kind, access, buffer);
   }
   xrp::Status SyncBuffer(xrp::Direction direction, const xrp::v2::BufferDesc& buffer) override {
     driverFaults.AddSync(direction);
-    if (DriverFaults::TakeOne(driverFaults.failingSyncs)) return 4;
+    if (DriverFaults::TakeOne(driverFaults.failingSyncs)) return kDriverError;
     return device_->SyncBuffer(direction, buffer);
   }
   xrp::Status CreateCommand(uint64_t command) override { return device_->CreateCommand(command); }
@@ -92,7 +98,7 @@ class Device : public xrp::v2::Device {
   xrp::Status RunCommand(uint64_t command, xrp::RunInfo* info) override {
     driverFaults.lastRun = *info;
     driverFaults.calls += "run ";
-    if (DriverFaults::TakeOne(driverFaults.failingRuns)) return 4;
+    if (DriverFaults::TakeOne(driverFaults.failingRuns)) return kDriverError;
     return device_->RunCommand(command, info);
   }
   uint32_t GetPreparedRequestCount(uint64_t command) override {
@@ -116,7 +122,7 @@ class Device : public xrp::v2::Device {
 inline std::unique_ptr<Device> CreateFaultyVPUDevice(Runtime& runtime,
                                                      platforms::vpu::LayerPatcher patcher) {
   const RuntimeSettings* settings = &runtime.GetSettings();
-  if (platforms::vpu::IsVpuVersionInHwConfig("VPU", 2)) {
+  if (platforms::vpu::IsVpuVersionInHwConfig("VPU", /*version=*/2)) {
     return std::make_unique<platforms::vpu::V2_0::VPUDevice>(
         settings, std::make_shared<driver_faults::Device>(), std::move(patcher));
   }

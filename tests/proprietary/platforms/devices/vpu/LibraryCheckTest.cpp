@@ -37,6 +37,8 @@ VPUCompiledOptions MakeOptions() {
   return {.flags = VPUCompiledOptions::kBankContiguous | VPUCompiledOptions::kFpu |
                    VPUCompiledOptions::kHasCustomLayer,
           .bankFreeSpace = {1000, 1000},
+          // The bytes of the parameters, the number of inputs and the number of outputs that a
+          // command has room for.
           .recordLimits = {256, 32, 32}};
 }
 
@@ -84,7 +86,8 @@ TEST(LibraryCheck, NamesWhatTheLibraryLacks) {
     EXPECT_THAT(host::TakeLogTexts(), Contains(line));
   }
 
-  // With an older format, the versions of library and compiler aren't compared.
+  // With an older format, the versions of library and compiler aren't compared. The line about them
+  // is missing in the log, which only has one about custom operations.
   AlgorithmInfo info = MakeInfo();
   info.format = 8;
   host::TakeLogTexts();
@@ -92,19 +95,24 @@ TEST(LibraryCheck, NamesWhatTheLibraryLacks) {
   EXPECT_EQ(host::TakeLogTexts().size(), 1u);
 }
 
-// The high byte of a version must be the same in the network and in the library.
+// The high byte of a version, the major number, must be the same in the network and in the library.
+// The low byte may differ.
 TEST(LibraryCheck, ComparesVersionsOfOperations) {
   const struct {
-    uint16_t type, network, library;
+    uint16_t type;              // an OpType
+    uint16_t network, library;  // the operation's version in each of them
     bool fits;
     const char* line;
   } cases[] = {
       {4, 0x100, 0x200, false, "ERROR: OP RELU major version mismatch (1 != 2). "},
       {15002, 0x101, 0x100, true, "WARNING: OP BUILTIN_CV_OP minor version mismatch (1 != 0). "},
+      // The DSP answers with 0xFF00 or more if its library lacks an operation.
       {62, 0x100, 0xFF05, false,
        "ERROR: DLA has op which is not defined in Vpu algo. OpName = XFL_RSQRT_QUANT"},
+      // The compiler doesn't know this operation, either: the last one is 62.
       {63, 0x100, 0xFFFF, false,
        "ERROR: DLA has op which is not defined in Vpu algo. OpName = Unknown_63"},
+      // This is no operation, but a question to the DSP.
       {10001, 0x100, 0x100, false, "ERROR: DLA has invalid op enum = 10001"},
   };
   for (const auto& [type, network, library, fits, line] : cases) {
@@ -112,6 +120,8 @@ TEST(LibraryCheck, ComparesVersionsOfOperations) {
     EXPECT_EQ(CheckVpuOpVersions({{{type, network}}}, {{{type, library}}}), fits) << line;
     EXPECT_THAT(host::TakeLogTexts(), ElementsAre(line));
   }
+
+  // 15001 is an operation from a plug-in of the caller.
   EXPECT_TRUE(CheckVpuOpVersions({{{15001, 0x100}}}, {}))
       << "the DSP's library doesn't know plug-ins";
 }
@@ -120,7 +130,9 @@ TEST(LibraryCheck, ComparesVersionsOfOperations) {
 // network's operations. The second answer begins with a status, here `versionResult`.
 TEST(LibraryCheck, AsksTheDsp) {
   uint32_t versionResult = 0;
+  // The size of each question and of the room for its answer, in bytes.
   std::vector<std::pair<size_t, size_t>> questions;
+  // Answers in place of the DSP. It has version 256 of all operations.
   const auto answer = [&](std::string_view, std::span<CommandRecord> records,
                           std::span<uint8_t> output) {
     questions.emplace_back(records.size_bytes(), output.size());
@@ -132,28 +144,41 @@ TEST(LibraryCheck, AsksTheDsp) {
     std::memcpy(output.data(), &versionResult, sizeof(versionResult));
     for (CommandRecord& record : records) {
       auto question = record.Get<quiren::vpu::xrp::OperationInfo>();
-      EXPECT_EQ(question.version, 0xFFFF);
+      EXPECT_EQ(question.version, 0xFFFF);  // not set yet
       question.version = 256;
       record.Set(question);
     }
     return true;
   };
-  const DspConnection dsp = {"source", " status = 0", answer};
+  const DspConnection dsp = {/*source=*/"source", /*driverStatusText=*/" status = 0", answer};
   const VPUCompiledOptions options = MakeOptions();
   const VPUOpInfo operations = {{{4, 256}, {5, 256}, {15002, 256}}};
+
+  // A command has 456 bytes. The first question is one command, and its answer an AlgorithmInfo of
+  // 112 bytes. The second question has a command for each of the three operations: 3 * 456 = 1368.
+  // Its answer is the status.
   EXPECT_TRUE(CheckVpuLibrary(&options, &operations, dsp));
   EXPECT_THAT(questions, ElementsAre(std::pair(456, 112), std::pair(1368, 4)));
+
+  // A network can lack the list of its operations, but not its options.
   EXPECT_TRUE(CheckVpuLibrary(&options, nullptr, dsp));
   EXPECT_FALSE(CheckVpuLibrary(nullptr, &operations, dsp));
+
+  // The library has 1000 free bytes in this bank. And if there is a list of operations, it mustn't
+  // be empty.
   VPUCompiledOptions larger = options;
   larger.bankFreeSpace[0] = 1001;
   EXPECT_FALSE(CheckVpuLibrary(&larger, &operations, dsp));
   const VPUOpInfo none;
   EXPECT_FALSE(CheckVpuLibrary(&options, &none, dsp));
 
-  versionResult = 21;  // an operation is missing, but the versions show that it isn't one of these
+  // The status 21 says that the DSP lacks an operation. But only the versions decide, and here they
+  // show that the DSP has all three.
+  versionResult = 21;
   EXPECT_TRUE(CheckVpuLibrary(&options, &operations, dsp));
-  versionResult = 14;  // an error
+
+  // 14 is an error, which the log describes.
+  versionResult = 14;
   host::TakeLogTexts();
   EXPECT_FALSE(CheckVpuLibrary(&options, &operations, dsp));
   const std::vector<std::string> texts = host::TakeLogTexts();
@@ -162,6 +187,8 @@ TEST(LibraryCheck, AsksTheDsp) {
   EXPECT_THAT(texts, Contains("ERROR: Device Error: One of required arguments is NULL"));
 }
 
+// Both functions return a text for a number. The last status with a text is 5. The last errors with
+// texts are 22 and, in a second range that begins with 1024, 1028.
 TEST(XrpStatus, HasTexts) {
   EXPECT_EQ(DescribeStatus(3), "memory error");
   EXPECT_EQ(DescribeStatus(5), "command error");

@@ -10,6 +10,7 @@ namespace {
 
 using compiler::TargetId;
 
+// The versions of Kolvex and the VPU that the simulated machine has.
 struct Generations {
   uint32_t kolvex, vpu;
 };
@@ -32,24 +33,33 @@ INSTANTIATE_TEST_SUITE_P(Generations, VPUNeighboursTest,
                            return fmt::format("Kolvex{}Vpu{}", info.param.kolvex, info.param.vpu);
                          });
 
+// The network has four layers, which ZUNA and the VPU compute in turn.
 TEST_P(VPUNeighboursTest, PassTensorsToEachOther) {
   ZunaGraph graph(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
   qir::Tensor* x = graph.AddInput({1, 4, 4, 16});
-  const qir::Shape shares(x->shape.type, x->shape, 1 / 256.0f);
+  // The results of a softmax lie between 0 and 1, so an 8-bit type has steps of 1/256.
+  const qir::Shape shares(x->shape.type, x->shape, /*scale=*/1 / 256.0f);
   for (int i = 0; i < 2; ++i) {
-    x = graph.Add<qir::AbsLayer>({x});                        // only ZUNA supports this layer,
-    x = graph.Add<qir::SoftMaxLayer>(shares, {x}, 5.0f, 1u);  // and only the VPU this axis
+    // Only ZUNA supports the first layer, and only the VPU supports a softmax along this axis.
+    x = graph.Add<qir::AbsLayer>({x});
+    x = graph.Add<qir::SoftMaxLayer>(shares, {x}, /*beta=*/5.0f, /*axis=*/1u);
   }
   graph.AddOutput(x);
+
   const NetworkExample example(graph.graph);
   const auto runtime =
-      zuna_run::Compile(graph, {"test"}, nullptr, {TargetId::ZUNA_2_0, TargetId::VPU}).runtime;
+      zuna_run::Compile(graph, {"test"}, /*stored=*/nullptr, {TargetId::ZUNA_2_0, TargetId::VPU})
+          .runtime;
   ASSERT_TRUE(runtime);
+
+  // All four parts are in one compiled result, which Kolvex runs.
   const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
   ASSERT_EQ(results.size(), 1u);
   EXPECT_THAT(runtime->GetDevice(results[0]->GetTargetKind()).GetSubCommandKinds(*results[0]),
               testing::Optional(testing::ElementsAre(TargetId::ZUNA_2_0, TargetId::VPU,
                                                      TargetId::ZUNA_2_0, TargetId::VPU)));
+
+  // The numbers may differ from those of the plain kernels by one step of the output's type.
   const auto computed = example.InferAgain(*runtime);
   ASSERT_TRUE(computed);
   EXPECT_LE(zuna_run::Compare({{}, example.outputShapes, example.outputs, *computed}), 1.01f);

@@ -44,7 +44,7 @@ struct Generation {
 };
 constexpr Generation kSecond = {"Second", 2, false}, kThird = {"Third", 3, false};
 
-// x = 5, 50, 200 gives y = 90, 50, 30.
+// The first command limits x = 5, 50 and 200 to 10, 50 and 130. So y is 90, 50 and 30.
 const Bytes kInput = [] {
   Bytes input(VPUNetwork::kSize, 5);
   input[1] = 50;
@@ -124,6 +124,9 @@ TEST_P(VPUNetworkTest, Runs) {
   VPUNetwork network;
   ASSERT_TRUE(Load(network));
   for (int i = 0; i < 3; ++i) EXPECT_EQ(Run(kInput), kOutput);
+
+  // If Kolvex's kernel driver runs the VPU, the runtime has folded the VPU's result into one for
+  // Kolvex.
   const auto& result = *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0];
   EXPECT_EQ(result.GetTargetKind() == TargetId::KOLVEX_2_0, GetParam().isFolded);
 }
@@ -137,6 +140,7 @@ struct Shared {
   }
   ~Shared() { munmap(memory, kSize); }
 
+  // Runs an inference in the file, with the input at `inputOffset`. Returns whether it succeeds.
   bool Run(Runtime& runtime, uint32_t inputOffset = 0) {
     const uint32_t outputOffset = inputOffset + kDistance;
     const IoBufferDescriptor input = {
@@ -153,7 +157,7 @@ struct Shared {
   }
 
   static constexpr size_t kSize = 8192;
-  static constexpr uint32_t kDistance = 4096;
+  static constexpr uint32_t kDistance = 4096;  // from the input to the output, in bytes
   util::FileDescriptor file;
   uint8_t* memory;
 };
@@ -173,7 +177,8 @@ TEST_P(VPUNetworkTest, WorksInFilesAndInPlainMemory) {
     EXPECT_EQ(shared.GetOutput(), kOutput);
     EXPECT_EQ(std::exchange(driverFaults.calls, ""), "write read " + run + "read ");
 
-    // An inference in plain memory doesn't touch the file, and synchronises nothing.
+    // An inference in plain memory doesn't touch the file, which keeps its 77s, and synchronises
+    // nothing.
     std::fill_n(shared.memory, Shared::kSize, 77);
     EXPECT_EQ(Run(kInput), kOutput);
     EXPECT_EQ(shared.GetOutput(), Bytes(VPUNetwork::kSize, 77));
@@ -181,16 +186,19 @@ TEST_P(VPUNetworkTest, WorksInFilesAndInPlainMemory) {
     EXPECT_EQ(std::exchange(driverFaults.calls, ""), run);
   }
 
-  // The DSP can't work at this offset, which isn't aligned. So the data is copied.
+  // The DSP can't work at the offset 2, which isn't a multiple of 16. So the data is copied, and
+  // nothing is synchronised.
   std::ranges::copy(kInput, shared.memory + 2);
-  ASSERT_TRUE(shared.Run(*runtime, 2));
-  EXPECT_EQ(shared.GetOutput(2), kOutput);
+  ASSERT_TRUE(shared.Run(*runtime, /*inputOffset=*/2));
+  EXPECT_EQ(shared.GetOutput(/*inputOffset=*/2), kOutput);
   EXPECT_EQ(std::exchange(driverFaults.calls, ""), run);
 
+  // An inference fails if the file's memory can't be synchronised.
   driverFaults.failingSyncs = 1;
   EXPECT_FALSE(shared.Run(*runtime));
 
-  // If the file isn't open, the inference uses the caller's pointers.
+  // If the file isn't open, the inference uses the caller's pointers. No open file has the number
+  // 1000. Inferences in the open file still work in between.
   const IoBufferDescriptor closed = {.length = VPUNetwork::kSize, .fd = 1000};
   for (int i = 0; i < 2; ++i) {
     Bytes output(VPUNetwork::kSize);
@@ -208,6 +216,7 @@ TEST_P(VPUNetworkTest, RunsOnUpToTwoCores) {
   network.cores = 2;
   ASSERT_TRUE(Load(network));
   EXPECT_EQ(Run(kInput), kOutput);
+
   VPUNetwork next;
   next.cores = 3;
   EXPECT_FALSE(Load(next));
@@ -215,7 +224,7 @@ TEST_P(VPUNetworkTest, RunsOnUpToTwoCores) {
 }
 
 // The network has two independent parts. The caller's thread prepares one while another thread runs
-// the other.
+// the other. The input of the second part lies in plain memory and in a file by turns.
 TEST_P(VPUNetworkTest, RunsResultsSideBySide) {
   VPUNetwork network, other;
   auto compiled = network.Make();
@@ -259,13 +268,16 @@ TEST_P(VPUNetworkTest, RunsWhileOtherNetworksAreLoaded) {
 
 // The output of one compiled result is the input of another.
 TEST_P(VPUNetworkTest, PassesTensorsOn) {
-  constexpr uint64_t kTransit = uint64_t{1} << 63;
+  constexpr uint64_t kTransit = uint64_t{1} << 63;  // the link of a tensor between two results
   VPUNetwork first, second;
   first.outputLink = second.inputLink = kTransit;
   second.outputLink = 0;
   auto compiled = first.Make();
   second.AddTo(compiled->GetFirstGraph());
   ASSERT_TRUE(Load(std::move(compiled)));
+
+  // The second result computes |relu(y) - 100|. That is 100 - y, since each y is between 10 and
+  // 100.
   Bytes expected = kOutput;
   for (uint8_t& value : expected) value = 100 - value;
   for (int i = 0; i < 2; ++i) EXPECT_EQ(Run(kInput), expected);
@@ -299,17 +311,19 @@ TEST_P(VPUNetworkTest, DISABLED_RunsAfterwards) {
   }
 }
 
-// The DSP's library has no operation DIV.
+// The DSP's library has no operation DIV. The device asks for the DSP's operations when it loads a
+// network.
 TEST_P(VPUDeviceTest, RefusesOperationsThatTheDspLacks) {
   VPUNetwork network;
   network.commands.push_back(network.commands[0]);
   network.commands.back().opType = vpu::OpType::DIV;
-  network.operations.versions[49] = 256;
+  network.operations.versions[49] = 256;  // version 1.0 of DIV
   EXPECT_FALSE(Load(network));
   EXPECT_THAT(host::TakeLogTexts(),
               Contains("ERROR: DLA has op which is not defined in Vpu algo. OpName = DIV"));
 
-  // Networks that only have operations on images aren't checked. So this one fails when it runs.
+  // Networks that only have operations on images (kCvOnly) aren't checked. So this one is loaded,
+  // and fails when it runs. By the result 18, the DSP says that it lacks an operation.
   network.options.flags |= vpu::VPUCompiledOptions::kCvOnly;
   ASSERT_TRUE(Load(network));
   Bytes output(VPUNetwork::kSize);
@@ -334,6 +348,8 @@ TEST_P(VPUDeviceTest, ProfilesRestoredNetworks) {
     EXPECT_EQ(Run(kInput), kOutput);
   }
   runtime.reset();
+
+  // The 2 in each line is the number of runs.
   std::ifstream file(path);
   const std::string report(std::istreambuf_iterator<char>(file), {});
   if (GetParam().number == 2) {
@@ -346,19 +362,24 @@ TEST_P(VPUDeviceTest, ProfilesRestoredNetworks) {
   std::filesystem::remove(path);
 }
 
-// The commands of a network refer to tensors by their positions in a table. Bindings tell where in
-// the commands these positions are written. Each of these changes is only possible in a damaged
+// The commands of a network refer to tensors by the numbers of their buffers. Bindings tell where
+// in the commands these numbers are written. Each of these changes is only possible in a damaged
 // file.
 TEST_P(VPUDeviceTest, RefusesDamagedCommands) {
   using Damage = void (*)(VPUNetwork&);
   const Damage damages[] = {
+      // A command has the number of a buffer in a place that no binding writes to.
       [](VPUNetwork& network) { network.commands[0].inputIndexes[1] = 3; },
       [](VPUNetwork& network) { network.commands[1].outputIndexes[31] = 0; },
+      // A command has the wrong size.
       [](VPUNetwork& network) { network.commands[1].recordSize = 0; },
+      // A binding writes between two numbers, or to the command's parameters, which begin at 72.
       [](VPUNetwork& network) { ++network.bindings.mBindings[0].mOffset; },
       [](VPUNetwork& network) { network.bindings.mBindings[0].mOffset = 72; },
+      // A binding has an offset in its tensor, or writes 32 bits in place of 16.
       [](VPUNetwork& network) { network.bindings.mBindings[0].mOffsetInObject = 1; },
       [](VPUNetwork& network) { network.bindings.mBindings[0].mAttrs.mValue = 2; },
+      // A command would read the code, or write to the network's input.
       [](VPUNetwork& network) { network.bindings.mBindings[0].mObjId = VPUNetwork::kCode; },
       [](VPUNetwork& network) { network.bindings.mBindings.back().mObjId = VPUNetwork::kX; },
   };
@@ -380,15 +401,15 @@ TEST_P(VPUDeviceTest, TellsTheDspWhatTheCallerAsksFor) {
   ASSERT_TRUE(Load(network));
   QoSInfo& qos = runtime->GetQoSInfo();
   const bool choosesCores = GetParam().number == 2;
-  for (const uint8_t preference : {0, 1}) {
+  for (const uint8_t preference : {kFastAnswer, kSavePower}) {
     qos.Preference = preference;
     qos.Priority = 20;
     qos.BoostValue = 30;
     qos.GetOrCreateDeviceQoS(TargetId::VPU).boostValue = 40;
     Run(kInput);
     const vpu::xrp::RunInfo& run = driverFaults.lastRun;
-    EXPECT_EQ(run.multiCore, choosesCores && preference == 0);
-    EXPECT_EQ(run.boost, 40u);
+    EXPECT_EQ(run.multiCore, choosesCores && preference == kFastAnswer);
+    EXPECT_EQ(run.boost, 40u);  // the boost value of the device, not that of the whole network
     EXPECT_EQ(run.level, 20u);
     EXPECT_EQ(run.boostHint, 30u);
   }
@@ -401,6 +422,8 @@ TEST_P(VPUDeviceTest, CanRunAgainAfterAFailedRun) {
   driverFaults.failingRuns = 1;
   Bytes output(VPUNetwork::kSize);
   EXPECT_FALSE(Run(kInput, output));
+  // The failing driver answers with the status 4, a driver error. The logged results don't come
+  // from the DSP, which hasn't run.
   EXPECT_THAT(host::TakeLogTexts(),
               Contains(GetParam().number == 2
                            ? HasSubstr("Command run failed!! Result = 4294967295 xrpStatus = 4")
@@ -412,6 +435,7 @@ TEST_P(VPUDeviceTest, CanRunAgainAfterAFailedRun) {
 // The network is a single ReLU with a dynamic batch. Before each inference, the device writes the
 // number of images into the command, and enlarges buffers that are too small.
 TEST_P(VPUNetworkTest, FitsCommandsAndBuffersToTheBatch) {
+  // The device calls this function to adapt the command.
   UseFaultyDriver([](const qir::Layer& layer, vpu::CommandRecord& command,
                      const dla::MemoryMap& map, const vpu::VPUCompiledOptions& options) {
     auto params = command.Get<vpu::ReluParams>();
@@ -439,7 +463,8 @@ TEST_P(VPUNetworkTest, FitsCommandsAndBuffersToTheBatch) {
   ASSERT_TRUE(qir::SerializeGraph(*compiled->GetFirstGraph().mCompiledResults[0], graph));
   ASSERT_TRUE(Load(std::move(compiled)));
 
-  // Returns whether an inference with `batch` images has the right results.
+  // Returns whether an inference with `batch` images has the right results. All elements of the
+  // input are 200, which the ReLU limits to 130.
   const auto run = [&](uint32_t batch) {
     const Bytes input(batch * VPUNetwork::kSize, 200);
     Bytes output(input.size());
@@ -447,6 +472,7 @@ TEST_P(VPUNetworkTest, FitsCommandsAndBuffersToTheBatch) {
            output == Bytes(input.size(), 130);
   };
   EXPECT_TRUE(run(1));
+  // Four images need larger buffers. If these can't be allocated, only this inference fails.
   driverFaults.failingAllocations = 1;
   EXPECT_FALSE(run(4));
   EXPECT_TRUE(run(4));
@@ -458,7 +484,8 @@ TEST_P(VPUNetworkTest, FitsCommandsAndBuffersToTheBatch) {
   EXPECT_TRUE(Run(nothing, nothing));
 }
 
-// The third generation of the VPU needs Kolvex, which the last machine lacks.
+// The device's class depends on the VPU's version in the machine's configuration. Version 1 has the
+// same class as version 2. Version 3 needs Kolvex, which the last machine lacks.
 TEST_P(VPUDeviceTest, ChoosesTheGenerationByTheMachine) {
   const struct {
     std::string machine;

@@ -22,6 +22,8 @@ class VPUMemoryManagerTest : public testing::Test {
     host::TakeLogTexts();
   }
 
+  // Returns the handle of a new buffer of `size` bytes, or kNoHandle if that fails. The handles are
+  // 0, 1, 2 and so on.
   uint64_t Allocate(uint64_t size, BufferType type) {
     return manager_.Allocate(size, type, dla::MemoryAffinity::kDram, nullptr);
   }
@@ -34,8 +36,9 @@ class VPUMemoryManagerTest : public testing::Test {
 // Buffers for temporary tensors and constants are collected. FinalizeAllocation allocates one block
 // for all that came since the last call. Each buffer begins at a new page of 4096 bytes.
 TEST_F(VPUMemoryManagerTest, PutsTemporariesAndConstantsIntoOnePool) {
-  ASSERT_TRUE(manager_.FinalizeAllocation());
-  // Buffers that couldn't be allocated aren't part of the next block.
+  ASSERT_TRUE(manager_.FinalizeAllocation()) << "there is nothing to allocate yet";
+
+  // Two blocks can't be allocated. Their buffers, 0 and 1, aren't part of the next block.
   ASSERT_EQ(Allocate(100, BufferType::kTemporary), 0u);
   driverFaults.failingAllocations = 1;
   EXPECT_FALSE(manager_.FinalizeAllocation());
@@ -46,6 +49,8 @@ TEST_F(VPUMemoryManagerTest, PutsTemporariesAndConstantsIntoOnePool) {
                           "ERROR: Failed to allocate static and temporary pool with size "
                           "4294967296"));
 
+  // The buffers 2, 3 and 4 share a block. They take one, two and one of its pages, so they begin at
+  // the pages 0, 1 and 3.
   Allocate(100, BufferType::kTemporary);
   Allocate(5000, BufferType::kTemporary);
   Allocate(4096, BufferType::kStatic);
@@ -53,38 +58,45 @@ TEST_F(VPUMemoryManagerTest, PutsTemporariesAndConstantsIntoOnePool) {
   const uint64_t pool = manager_.GetDeviceAddress(2);
   EXPECT_NE(pool, 0u);
   EXPECT_EQ(manager_.GetDeviceAddress(3), pool + 4096);
-  EXPECT_EQ(manager_.GetDeviceAddress(4), pool + 12288);
-  EXPECT_EQ(manager_.GetHostPtr(4), manager_.GetHostPtr(2) + 12288);
+  EXPECT_EQ(manager_.GetDeviceAddress(4), pool + 3 * 4096);
+  EXPECT_EQ(manager_.GetHostPtr(4), manager_.GetHostPtr(2) + 3 * 4096);
+
+  // A buffer in such a block can't grow beyond the 100 bytes that it was allocated with.
   EXPECT_TRUE(manager_.ReallocateBuffer(2, 100));
   EXPECT_FALSE(manager_.ReallocateBuffer(2, 101));
 }
 
 // Asks for unusable buffers, then for information about buffers that don't exist.
 TEST_F(VPUMemoryManagerTest, RefusesWhatDoesntExist) {
-  EXPECT_EQ(Allocate(1, BufferType{6}), kNoHandle);
-  EXPECT_EQ(Allocate(uint64_t{1} << 32, BufferType::kInput), kNoHandle);
+  EXPECT_EQ(Allocate(1, BufferType{6}), kNoHandle) << "there is no such type";
+  EXPECT_EQ(Allocate(uint64_t{1} << 32, BufferType::kInput), kNoHandle) << "sizes have 32 bits";
   driverFaults.failingAllocations = 1;
   EXPECT_EQ(Allocate(1, BufferType::kInput), kNoHandle);
+
+  // Now there is only the buffer 0.
   EXPECT_EQ(Allocate(1, BufferType::kInput), 0u);
   for (const uint64_t handle : {uint64_t{1}, kNoHandle}) {
     EXPECT_EQ(manager_.GetHostPtr(handle), nullptr);
     EXPECT_EQ(manager_.GetDeviceAddress(handle), 0u);
     EXPECT_FALSE(manager_.ReallocateBuffer(handle, 1));
     EXPECT_FALSE(manager_.IsION(handle));
-    EXPECT_FALSE(manager_.HintFrontendBuffer(handle, nullptr, nullptr, 1));
+    EXPECT_FALSE(manager_.HintFrontendBuffer(handle, nullptr, nullptr, /*size=*/1));
   }
 }
 
+// Four threads allocate buffers at the same time. Each enlarges a buffer of its own and fills it
+// with the thread's number, `t`. No other thread may overwrite it.
 TEST_F(VPUMemoryManagerTest, ServesSeveralThreads) {
   std::vector<std::thread> threads;
   for (int t = 1; t <= 4; ++t) {
     threads.emplace_back([this, t] {
       for (int i = 0; i < 50; ++i) {
-        const uint64_t own = Allocate(t, BufferType::kInput);
-        const uint64_t temporary = Allocate(t, BufferType::kTemporary);
+        const uint64_t own = Allocate(/*size=*/t, BufferType::kInput);
+        const uint64_t temporary = Allocate(/*size=*/t, BufferType::kTemporary);
         ASSERT_TRUE(manager_.FinalizeAllocation());
         ASSERT_TRUE(manager_.ReallocateBuffer(own, 5000));
         std::fill_n(manager_.GetHostPtr(own), 5000, t);
+        // Commands refer to a buffer by its handle.
         EXPECT_EQ(manager_.GetDevBufferRef(temporary), temporary);
         EXPECT_EQ(manager_.GetHostPtr(own)[4999], t);
       }

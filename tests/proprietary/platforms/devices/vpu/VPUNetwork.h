@@ -18,7 +18,7 @@ using Bytes = std::vector<uint8_t>;
 inline vpu::CommandRecord MakeRelu(uint8_t min, uint8_t max, uint32_t batch = 1) {
   vpu::CommandRecord record;
   record.opType = vpu::OpType::RELU;
-  record.opVersion = 256;
+  record.opVersion = 256;  // version 1.0
   vpu::ReluParams params;
   params.structSize = sizeof(params);
   params.input = params.tile = {16, 8, 8};
@@ -34,9 +34,15 @@ inline vpu::CommandRecord MakeAbsdiff() {
   constexpr uint32_t kAbsdiff = 23;
   vpu::CommandRecord record;
   record.opType = vpu::OpType::BUILTIN_CV_OP;
-  record.opVersion = 512;
+  record.opVersion = 512;  // version 2.0
   vpu::CvOperation operation = {.type = kAbsdiff, .version = 256};
-  const vpu::AbsdiffParams params = {sizeof(params), 32, 32, 32, 32, 32, 1};
+  const vpu::AbsdiffParams params = {.structSize = sizeof(params),
+                                     .width = 32,
+                                     .height = 32,
+                                     .src0_pitch = 32,
+                                     .src1_pitch = 32,
+                                     .dstPitch = 32,
+                                     .elemSize = 1};
   std::memcpy(operation.params, &params, sizeof(params));
   record.Set(operation);
   return record;
@@ -110,11 +116,14 @@ struct VPUNetwork {
     return command * sizeof(vpu::CommandRecord) + offsetof(vpu::CommandRecord, inputIndexes) +
            slot * sizeof(uint16_t);
   }
+  // Returns the offset in the commands where output number `slot` of a command refers to its
+  // tensor.
   static uint32_t Output(uint32_t command, uint32_t slot) {
     return Input(command, vpu::kSlots + slot);
   }
 
-  // Returns bindings that write the positions of tensors to these offsets in the commands.
+  // Returns bindings that write the numbers of the tensors' buffers to these offsets in the
+  // commands.
   static dla::BindingList Bind(const std::vector<std::pair<uint32_t, uint64_t>>& places) {
     constexpr uint32_t k16Bits = 1;
     dla::BindingList list;
@@ -122,12 +131,14 @@ struct VPUNetwork {
     return list;
   }
 
-  std::vector<vpu::CommandRecord> commands = {MakeRelu(10, 130), MakeAbsdiff()};
+  std::vector<vpu::CommandRecord> commands = {MakeRelu(/*min=*/10, /*max=*/130), MakeAbsdiff()};
+  // Command 0 computes kT from kX, and command 1 computes kY from kT and kC.
   dla::BindingList bindings = Bind({{Input(0, 0), kX},
                                     {Output(0, 0), kT},
                                     {Input(1, 0), kT},
                                     {Input(1, 1), kC},
                                     {Output(1, 0), kY}});
+  // Command 1 reads the 8 x 8 x 16 elements of kT as an image of 32 x 32 pixels.
   qir::Dimensions xDims = {1, 8, 8, 16};
   qir::Dimensions yDims = {1, 32, 32, 1};
   Bytes constant = Bytes(kSize, 100);
@@ -135,9 +146,12 @@ struct VPUNetwork {
   // The id of the code, which is also the number of the command. Normally differs for each result.
   std::optional<uint64_t> codeId;
   std::optional<uint64_t> inputLink, outputLink;
+  // What the network needs of the DSP: free bytes in each bank of its own memory, and commands with
+  // 256 bytes of parameters, 32 inputs and 32 outputs.
   vpu::VPUCompiledOptions options = {.flags = vpu::VPUCompiledOptions::kBankContiguous,
                                      .bankFreeSpace = {101040, 104448},
                                      .recordLimits = {256, 32, 32}};
+  // The versions of the operations: 1.0 of RELU, which is number 4, and 2.0 of BUILTIN_CV_OP.
   vpu::VPUOpInfo operations = {{{4, 256}, {15002, 512}}};
 };
 

@@ -33,18 +33,25 @@ TEST(PMUSettings, NamesAndNumbersChooseCounters) {
     std::vector<std::string> log;
   } cases[] = {
       {"", {}, {}},
+      // A counter by names, one by codes, and one of a module that doesn't exist.
       {"CONV:conv_work_cyc,0x19:0x3,BIUS9:bius_read_any",
        {{24, 0}, {25, 3}},
        {unknownModule + "BIUS9"}},
+      // Modules of the same kind, such as SBLD0 and SBLD1, also have each other's events.
       {"SBLD0:sbld1_work_cyc,SBLD1:sbld0_ar_req_act_cnt", {{18, 0}, {19, 6}}, {}},
+      // Codes aren't consecutive: BIUM0 to BIUM3 are 9 to 12, CBLD0 to CBLD3 are 16, 17, 30 and 31.
       {"BIUM3:bium_read_amount_ext,CBLD2:cbld_fuse1_walker_amount,CMDE1:cmde_cmd_done_cnt",
        {{12, 8}, {30, 12}, {38, 0}},
        {}},
+      // Nobody checks whether there is a module or an event with such a code. "0x" stands for 0.
       {"0x:0x,0x1ff:0x102,0xaB:0xFf", {{0, 0}, {511, 258}, {171, 255}}, {}},
+      // The "0x" of a code, and all names, must have the right case.
       {"0X10:0x1,conv:conv_work_cyc", {}, {unknownModule + "0X10", unknownModule + "conv"}},
+      // The first event belongs to another module. Whatever follows an event is ignored.
       {"CONV:dde_block_cnt,DDE:dde_block_cnt:extra",
        {{23, 2}},
        {unknownEvent + "CONV:dde_block_cnt"}},
+      // The first item has no event, and the second one is empty.
       {"CONV,", {}, {unknownEvent + "CONV:", unknownModule}},
   };
   for (const auto& [text, codes, log] : cases) {
@@ -71,18 +78,20 @@ TEST(PMUSettings, HasAtMostFourteenCounters) {
               ElementsAre("WARNING: PMU only supports at most 14 events.", HasSubstr("NONE")));
   const PMUConfigBlock block(settings);
   EXPECT_EQ(block.counterCount, 13);
+  // ZUNA gets the low 8 bits of each code, here of the module 0x1FF and the event 0x102.
   EXPECT_EQ(block.counters[12], 0xFF02);
   EXPECT_EQ(block.counters[13], 0);
 }
 
-// A system property makes the profiler measure each operation.
+// A system property makes the profiler measure each operation. The profiler only needs the cycles,
+// which every record has, and so chooses no counters.
 TEST(PMUSettings, CountsOnlyIfOperationsAreProfiled) {
   EXPECT_FALSE(GetPMUSettings().enabled);
   EXPECT_EQ(GetPMUSettings().outputBufferSize, 0u);
   host::SetSystemProperty("debug.quiren.runtime.PerOpProfile", "true");
   const PMUConfigBlock block(GetPMUSettings());
   host::ResetSystemProperties();
-  EXPECT_EQ(block.outputBufferSize, 28008u);
+  EXPECT_EQ(block.outputBufferSize, 8 + 500 * 56u);  // a header, and 500 records of 56 bytes
   EXPECT_EQ(block.mode, PMUMode::kFlusher);
   EXPECT_EQ(block.counterCount, 0);
 }
@@ -110,18 +119,19 @@ class PMUReportTest : public testing::Test {
       output.insert(output.end(), {command, cycles});
       output.resize(output.size() + 14);
     }
-    output.resize(output.size() + 16);
+    output.resize(output.size() + 16);  // a record of zeros marks the end
     const auto bytes = [](const std::vector<uint32_t>& words) {
       return std::span(reinterpret_cast<const uint8_t*>(words.data()), 4 * words.size());
     };
-    const zuna_linux::PMURecords core = {1, bytes(header), bytes(output)};
-    zuna_linux::ReportOperations({&core, 1}, origins, "7-0");
-    util::Profiler::PrintReports(1);
+    const zuna_linux::PMURecords core = {/*index=*/1, bytes(header), bytes(output)};
+    zuna_linux::ReportOperations({&core, 1}, origins, /*subgraph=*/"7-0");
+    util::Profiler::PrintReports(/*inferences=*/1);
     std::ifstream file(path_);
     return std::string(std::istreambuf_iterator<char>(file), {});
   }
 
-  // Returns the key by which the map of origins has the operations of a command on core 1.
+  // Returns the key by which the map of origins has the operations of a command on core 1. `part`
+  // is the number of a layer among those that the command computes.
   static constexpr uint64_t Key(uint64_t command, uint64_t part = 0) {
     return uint64_t{1} << 32 | command << 16 | part;
   }
@@ -138,6 +148,8 @@ TEST_F(PMUReportTest, CommandsOfTheSameLayersAreOneEntry) {
     origins.Add(Key(command, 1), {4, "ReLU"});
   }
   origins.Add(Key(9), {8, "Add"});
+  // The commands 5 to 7 take 350 cycles together, command 8 takes 100, and command 9 takes 1000. A
+  // millisecond has 100 cycles.
   const std::string report = Report({{5, 100}, {6, 300}, {7, 350}, {8, 450}, {9, 1450}}, origins);
   EXPECT_THAT(report, HasSubstr("ZUNA Core-1 Per-OP Profiling Report"));
   EXPECT_THAT(report, testing::ContainsRegex("3\\.500, [^\n]*7-0 location#3#4: Conv.ReLU"));
@@ -146,6 +158,7 @@ TEST_F(PMUReportTest, CommandsOfTheSameLayersAreOneEntry) {
   EXPECT_THAT(report, testing::ContainsRegex("10\\.000, [^\n]*7-0 location#8: Add"));
 }
 
+// Without the number of cycles in a millisecond, there are no times to report.
 TEST_F(PMUReportTest, CoresWithoutAClockAreLeftOut) {
   host::TakeLogTexts();
   EXPECT_THAT(Report({{5, 100}}, {}, /*clock=*/0), Not(HasSubstr("ZUNA")));

@@ -34,8 +34,9 @@ class ZUNADeviceTest : public RuntimeTest {
   const Machine machine_;
 };
 
-// A compiled result for ZUNA has sections with extra data, each with a number for its kind. Damaged
-// ones are ignored.
+// A compiled result for ZUNA has sections with extra data, each with a number for its kind: 2000
+// for a bandwidth, 2001 for a schedule for several cores, 2002 for parameters of the target, and
+// 3000 for parameters of a direct couple. Damaged sections are ignored.
 TEST_F(ZUNADeviceTest, ReadsItsSections) {
   runtime = Runtime::CreateDefault();
   Device* device = runtime->GetOrCreateDevice(TargetId::ZUNA_2_0);
@@ -44,15 +45,21 @@ TEST_F(ZUNADeviceTest, ReadsItsSections) {
     return std::unique_ptr<ZUNALoadedSections>(
         static_cast<ZUNALoadedSections*>(device->DeserializeTargetData(sections).release()));
   };
+
+  // Each value is stored behind its length. The record has 8 bytes, and in it the number 40 * 256
+  // has 4. The second section lacks its last byte.
   const std::vector<uint8_t> bandwidth = {8, 0, 0, 0, 4, 0, 0, 0, 0, 40, 0, 0};
-  EXPECT_EQ(load({{2000, bandwidth}})->mBandwidth->mValue, 10240u);
+  EXPECT_EQ(load({{2000, bandwidth}})->mBandwidth->mValue, 40 * 256u);
   EXPECT_FALSE(load({{2000, {bandwidth.begin(), bandwidth.end() - 1}}})->mBandwidth);
 
+  // Two kinds of sections have the same format. The device doesn't know sections of the kind 5.
   const zuna::DirectCoupleInfo info = {{{1, 7}}, {{1, 2}}, {{3, ""}, {4, "text"}}};
   std::vector<uint8_t> bytes = ToBytes(info);
   const auto all = load({{2002, bytes}, {3000, bytes}, {5, bytes}});
   EXPECT_EQ(all->mTargetParameters->mTexts, info.mTexts);
   EXPECT_EQ(all->mDirectCouple->mWords, info.mWords);
+
+  // Of two sections of the same kind, the last one counts, even if it is damaged.
   bytes.pop_back();
   EXPECT_FALSE(load({{3000, ToBytes(info)}, {3000, bytes}})->mDirectCouple);
 
@@ -64,8 +71,13 @@ TEST_F(ZUNADeviceTest, ReadsItsSections) {
   const auto read = load({{2001, ToBytes(schedule)}})->mSchedule;
   EXPECT_EQ(read->tensorTransfers.mTransfers.at(1).mBytesWritten, 3u);
   EXPECT_EQ(read->splitPoints, schedule.splitPoints);
-  EXPECT_EQ(ToBytes(schedule).size(), 204u);
+  // There are 19 values, each behind a length of 4 bytes. 9 of them are lists, maps or texts, which
+  // also have a count of 8 bytes. The numbers and the text themselves have 56 bytes.
+  EXPECT_EQ(ToBytes(schedule).size(), 19 * 4 + 9 * 8 + 56u);
 }
+
+// The numbers of tiles into which ZUNA cuts each image of a batch, along each axis.
+constexpr uint32_t kTilesX = 2, kTilesY = 3, kTilesC = 4;
 
 // Replaces the simulator of ZUNA. It adds 1 to each element of a batch, whose size is in the
 // command. An image has four elements.
@@ -76,11 +88,13 @@ struct BatchSimulator : host::soc::Simulator {
     State Run() override {
       const auto& record = reinterpret_cast<const CommandRecord&>(*command.buffers[1].data());
       const uint32_t batch = record.Get(Field::outputBatches);
-      const uint32_t size = 16 * batch;
+      const uint32_t size = 16 * batch;  // four elements of 4 bytes for each image
+      // TestNetwork puts the address of the output first, and then that of the input.
       const auto* input = reinterpret_cast<int32_t*>(command.memory.At(record.words[2], size));
       auto* output = reinterpret_cast<int32_t*>(command.memory.At(record.words[0], size));
       if (!input || !output || record.Get(Field::inputBatches) != batch ||
-          record.Get(Field::tilesN) != batch || record.Get(Field::tiles) != 24 * batch) {
+          record.Get(Field::tilesN) != batch ||
+          record.Get(Field::tiles) != kTilesX * kTilesY * kTilesC * batch) {
         return State::kFailed;
       }
       for (uint32_t i = 0; i < 4 * batch; ++i) output[i] = input[i] + 1;
@@ -153,8 +167,8 @@ TEST_F(ZUNADeviceTest, FitsCommandsAndBuffersToTheBatch) {
   BatchSimulator simulator;
   host::soc::SetSimulator(host::soc::AcceleratorType::kZuna, &simulator);
   CommandRecord command;
-  ASSERT_TRUE(command.Set(Field::tilesX, 2) && command.Set(Field::tilesY, 3) &&
-              command.Set(Field::tilesC, 4));
+  ASSERT_TRUE(command.Set(Field::tilesX, kTilesX) && command.Set(Field::tilesY, kTilesY) &&
+              command.Set(Field::tilesC, kTilesC));
 
   // Transit(0) is a tensor that one result passes to another.
   TestNetwork network;
@@ -167,6 +181,8 @@ TEST_F(ZUNADeviceTest, FitsCommandsAndBuffersToTheBatch) {
   AddDynamic(network, {Transit(0)}, 1, command);
   (*network).GetFirstGraph().mCompiledResults[4]->mMemoryMap.mBufferMap[1].targetSize = 1 << 20;
   Load(network);
+
+  // Each command adds 1. Three commands lead from the input to output 0, and two to output 1.
   for (const uint32_t batch : {1, 3, 255, 3}) {
     const Vector input(4 * batch, batch);
     Vector output(4 * batch), second(4 * batch);
@@ -186,13 +202,14 @@ TEST_F(ZUNADeviceTest, FitsCommandsAndBuffersToTheBatch) {
 }
 
 // With the first generation of Kolvex, the driver system for accelerators, ZUNA can't work without
-// the device KOLVEX_1_0.
+// the device KOLVEX_1_0. At first, this device can't be created.
 TEST_F(ZUNADeviceTest, NeedsTheDeviceOfKolvexesFirstGeneration) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 1000000},
                             "devices": {"ZUNA": {"version": 2000000}}})");
   RegisterDeviceFactory(TargetId::KOLVEX_1_0, [](Runtime&) { return nullptr; });
   runtime = Runtime::CreateDefault();
   EXPECT_EQ(runtime->GetOrCreateDevice(TargetId::ZUNA_2_0), nullptr);
+
   TestDevice::Register(TargetId::KOLVEX_1_0);
   runtime = Runtime::CreateDefault();
   Device* device = runtime->GetOrCreateDevice(TargetId::ZUNA_2_0);
@@ -205,8 +222,9 @@ struct ZUNA30Test : ZUNADeviceTest {
   ZUNA30Test() : ZUNADeviceTest("3000000") {}
 };
 
-// The simulated driver logs the sizes of a command's buffers. Three more are for ZUNA's performance
-// counters.
+// The simulated driver logs the sizes of a command's buffers: for metadata, ZUNA's answer and the
+// code. In the second round, operations are profiled. Then there are three more buffers for ZUNA's
+// performance counters: for their settings, a header, and up to 500 records.
 TEST_F(ZUNA30Test, CountsIfOperationsAreProfiled) {
   const Variable logsCommands("QUIREN_HOST_COMMANDS", "1");
   for (const char* buffers : {"buffers 32 16 16", "buffers 32 16 16 36 8 28008"}) {

@@ -64,7 +64,8 @@ class ShareBufferTest : public test::TileTest {
   }
   static TileSize GetSize(const tile::TensorInfo& tensor) { return {tensor.w, tensor.h, tensor.c}; }
 
-  // Returns the banks for the layer when a single tile holds all of its output.
+  // Returns which banks the layer's engines use if a single tile holds all of its output, or
+  // "too large" if there isn't enough room. See ToText above for how to read the banks.
   std::string Plan(const qir::Layer& layer, const Block& block = kDeepBlock,
                    TargetId::Kind target = TargetId::ZUNA_2_0) {
     const Info info = Describe(layer);
@@ -87,22 +88,31 @@ class ShareBufferTest : public test::TileTest {
   qir::CompositeLayer& MakeComposite() { return Make<qir::CompositeLayer>("->"); }
 };
 
-// There are 16 banks of 4 KB.
+// The share buffer has 16 banks of 4 KB. Each buffer between two engines gets as many banks as it
+// needs, and the smallest buffer comes first. The result of the command comes last, and gets all
+// banks that are left: up to bank 15.
 TEST_F(ShareBufferTest, TheSmallestBuffersComeFirstAndTheResultTakesTheRest) {
+  // The loader writes a block of 8 x 4 pixels with 16 channels into 2 KB. 64 channels are 4 blocks,
+  // which take 2 banks.
   EXPECT_EQ(Plan(Make<qir::ReLULayer>("f16[1,4,8,64] -> f16[1,4,8,64]")),
             "load 0-1 function 0-1 -> 2-15 store 2-15 single");
+  // 128 columns are 8 blocks of 16 columns.
   EXPECT_EQ(Plan(Make<qir::ReLULayer>("f16[1,4,128,4] -> f16[1,4,128,4]"), kWideBlock),
             "load 0-3 function 0-3 -> 4-15 store 4-15 single");
+  // Two operands take twice as much room as the one of the first case.
   EXPECT_EQ(Plan(Make<qir::ElementWiseAddLayer>("f16[1,4,8,64] f16[1,4,8,64] -> f16[1,4,8,64]")),
             "load 0-3 function 0-3 -> 4-15 store 4-15 single");
   EXPECT_EQ(Plan(Make<qir::TransposeLayer>("f16[1,4,16,64] i32{0,1,3,2} -> f16[1,4,64,16]")),
             "load 0-1 swap 0-1 -> 2-15 store 2-15 single");
   EXPECT_EQ(Plan(Make<qir::ResizeLayer>("f16[1,8,8,64] -> f16[1,16,16,64]")),
             "load 0-3 pool 0-3 -> 4-15 store 4-15 single");
+  // 512 channels are 32 blocks of 2 KB, which leave no room for the result.
   EXPECT_EQ(Plan(Make<qir::ReLULayer>("f16[1,4,8,512] -> f16[1,4,8,512]")), "too large");
 }
 
-TEST_F(ShareBufferTest, AFunctionBehindAConvolutionWorksInItsBuffer) {
+TEST_F(ShareBufferTest, ConvolutionsCanBeDoubleBufferedAndActivationsOverwriteTheirResult) {
+  // "double" means that the convolution can write a result while the next engine still reads the
+  // previous one. On ZUNA 2.0, half precision is single-buffered, but not on ZUNA 1.7.
   const auto convolve = [&](const std::string& type) -> const qir::Layer& {
     return SetStride(Make<qir::Conv2DLayer>(ConvolutionText(type, 64)));
   };
@@ -111,6 +121,7 @@ TEST_F(ShareBufferTest, AFunctionBehindAConvolutionWorksInItsBuffer) {
   EXPECT_EQ(Plan(convolve("f16"), kDeepBlock, TargetId::ZUNA_1_7),
             "convolution 0-15 store 0-15 double");
 
+  // The ReLU overwrites the convolution's result in banks 0 and 1, from where the pool reads it.
   auto& pooled = MakeComposite();
   SetStride(Append<qir::Conv2DLayer>(pooled, ConvolutionText("f16", 64)));
   Append<qir::ReLULayer>(pooled, "f16[1,8,8,64] -> f16[1,8,8,64]");
@@ -119,9 +130,13 @@ TEST_F(ShareBufferTest, AFunctionBehindAConvolutionWorksInItsBuffer) {
   EXPECT_EQ(Plan(pooled), "convolution 0-1 -> 0-1 pool 0-1 -> 2-15 store 2-15 single in place");
 }
 
-// Above 16 KB, buffers begin in every other bank. The two operands of a function have no gap
-// between them all the same.
+// Behind the first 16 KB, buffers begin at even banks. But the two operands of a function, such as
+// an addition, must lie side by side.
 TEST_F(ShareBufferTest, OperandsOfAFunctionLieSideBySide) {
+  // Each operand has 320 channels, which are 20 blocks of 1 KB and take 5 banks. The first one
+  // would get banks 0 to 4, and the second one banks 6 to 10. So the first one moves up by a bank.
+  // The addition works in place: then the command names the banks of the sum for the convolution,
+  // too.
   auto& sum = MakeComposite();
   SetStride(Append<qir::Conv2DLayer>(sum, ConvolutionText("i8s", 320)));
   auto& add =
@@ -129,7 +144,8 @@ TEST_F(ShareBufferTest, OperandsOfAFunctionLieSideBySide) {
   EXPECT_EQ(Plan(sum),
             "convolution 12-15 load 1-10 function 1-10 -> 12-15 store 12-15 single in place");
 
-  // The function can't work in place when an operand has padded channels.
+  // The function can't work in place if its second operand has padded channels. Then the command
+  // names the banks to which the convolution writes: those of the first operand.
   auto& pad = Make<qir::PadLayer>("i8s[1,8,8,318] i32[4,2]{0,0,0,0,0,0,1,1} _ -> i8s[1,8,8,320]");
   add.SetInput(1, pad.GetOutput());
   EXPECT_EQ(Plan(sum), "convolution 1-5 load 1-10 function 1-10 -> 12-15 store 12-15 single");
@@ -141,21 +157,28 @@ TEST_F(ShareBufferTest, TwoCommandsShareTheBanksThatFeedTheConvolutionBuffer) {
   const Info producer = Describe(Make<qir::ResizeLayer>("f16[1,8,8,64] -> f16[1,16,16,64]"));
   const Info consumer = Describe(
       SetStride(Make<qir::Conv2DLayer>("f16[1,16,16,64] f16[8,2,2,64] _ -> f16[1,8,8,8]"), 2));
+
+  // Choose the tiles of the second command, and derive those of the first one from them.
   TileEncodeConfig second =
       MakeConfig(target, consumer, GetSize(consumer.output), kDeepBlock, CommandRole::Consumer);
-  second.packWidth = 8;
+  second.packWidth = kDeepBlock.w;  // decides how many columns the convolution reads at a time
   TileEncodeConfig first;
   ASSERT_TRUE(tile::TileDerivation(target, producer).DeriveProducer(second, first));
   first.blocks.fill(kDeepBlock);
   first.walkerMode = ChooseWalkerMode(target, producer, first, CommandRole::Producer);
+
+  // The resize writes to banks 0 to 2, from where its result goes to the convolution buffer. The
+  // convolution writes to banks 8 to 15, from where its result goes to memory. Both commands must
+  // name both ranges, as "next" and "store".
   const auto plan = PlanFusedPair(target, producer, first, consumer, second);
   ASSERT_TRUE(plan);
   EXPECT_EQ(ToText(plan->first), "next 0-2 load 3-6 pool 3-6 -> 0-2 store 8-15 single");
   EXPECT_EQ(ToText(plan->second), "next 0-2 convolution 8-15 store 8-15 single");
 }
 
-// When MayFitShareBuffer says no to a tile, the search skips all larger ones. So it must say no to
-// them, too, and yes to every tile that PlanSingle finds room for.
+// If MayFitShareBuffer returns false for a tile, the search skips all larger tiles. So it must
+// return false for these, too, and true for every tile that PlanSingle finds room for. This test
+// checks both with random tiles of the layers below.
 TEST_F(ShareBufferTest, TheQuickCheckRefusesOnlyTilesThatAreTooLarge) {
   auto& convolved = MakeComposite();
   SetStride(Append<qir::Conv2DLayer>(convolved, ConvolutionText("i8s", 64)));
@@ -177,20 +200,26 @@ TEST_F(ShareBufferTest, TheQuickCheckRefusesOnlyTilesThatAreTooLarge) {
       &rearranged,
       &Make<qir::SigmoidLayer>("f16[1,90,60,3] -> f16[1,90,60,3]"),
   };
+
+  // Returns a random number from 1 to `most`.
   std::mt19937 random(1);
   const auto drawUpTo = [&](uint32_t most) {
     return std::uniform_int_distribution<uint32_t>(1, most)(random);
   };
-  uint32_t planned = 0;
+  uint32_t planned = 0;  // how many tiles PlanSingle has found room for
   for (int i = 0; i < 3000 && !HasFailure(); ++i) {
+    // Choose one of the four versions from ZUNA 1.5 to 2.1, a layer, and a block that suits both.
     const auto target = static_cast<TargetId::Kind>(TargetId::ZUNA_1_5 + i % 4);
     const Info info = Describe(*layers[drawUpTo(std::size(layers)) - 1]);
     const auto blocks = GetValidBlockConfigs(target, info, {.skipPitches = true});
     if (blocks.empty()) continue;
     const Block& block = blocks[drawUpTo(blocks.size()) - 1];
+
+    // Choose a tile, and one that is at least as large along each axis.
     const TileSize small{drawUpTo(info.output.w), drawUpTo(info.output.h), drawUpTo(info.output.c)};
     const TileSize large{small.w + drawUpTo(20) - 1, small.h + drawUpTo(20) - 1,
                          small.c + drawUpTo(40) - 1};
+
     const TileEncodeConfig config = MakeConfig(target, info, small, block);
     const bool mayFit = MayFitShareBuffer(target, info, config);
     EXPECT_TRUE(mayFit || !MayFitShareBuffer(target, info, MakeConfig(target, info, large, block)));
@@ -198,10 +227,12 @@ TEST_F(ShareBufferTest, TheQuickCheckRefusesOnlyTilesThatAreTooLarge) {
     ++planned;
     EXPECT_TRUE(mayFit);
   }
-  EXPECT_GT(planned, 500u);
+  EXPECT_GT(planned, 500u);  // else the test would hardly check anything
 }
 
-// Neighbouring fields have different numbers, so that it shows when two are exchanged.
+// Encodes made-up banks, and compares all words of the command that aren't 0. A word holds the
+// first and the last bank of one or two engines. Neighbouring fields have different numbers, so
+// that the test fails if two are exchanged.
 TEST_F(ShareBufferTest, EncodesTheBanksIntoTheCommand) {
   const ShrBufConfig config{.convolutionLoad = {1, 2},
                             .convolution = {3, 4},
@@ -223,11 +254,16 @@ TEST_F(ShareBufferTest, EncodesTheBanksIntoTheCommand) {
     if (record.words[i] != 0) words[i] = record.words[i];
   }
   EXPECT_THAT(words,
-              testing::ElementsAre(testing::Pair(28, 1u << 26), testing::Pair(43, 0x00002010),
-                                   testing::Pair(47, 0x00403000), testing::Pair(51, 1u << 5),
-                                   testing::Pair(52, 0x0C0B0A09), testing::Pair(64, 0x010F0E0D),
-                                   testing::Pair(70, 0x00006050), testing::Pair(71, 0x000201C0),
-                                   testing::Pair(109, 0x00543201)));
+              testing::ElementsAre(
+                  testing::Pair(28, 1u << 26),       // singleBuffered
+                  testing::Pair(43, 0x00002010),     // convolutionLoad
+                  testing::Pair(47, 0x00403000),     // convolution
+                  testing::Pair(51, 1u << 5),        // inPlace
+                  testing::Pair(52, 0x0C0B0A09),     // functionInput and functionResult
+                  testing::Pair(64, 0x010F0E0D),     // poolInput and poolResult
+                  testing::Pair(70, 0x00006050),     // store
+                  testing::Pair(71, 0x000201C0),     // load: 7 << 6 and 8 << 14
+                  testing::Pair(109, 0x00543201)));  // swapInput, swapResult, the other field
 }
 
 }  // namespace

@@ -19,21 +19,28 @@ struct Zuna20 : test::TestTarget {
   }
 };
 
-// Seven convolutions in a row are faster in tiles, since the results of a tile stay on the chip.
+// Seven convolutions in a row, each with a ReLU, are faster in tiles, since the results of a tile
+// stay on the chip. The cost model must estimate that, and the planner must choose such tiles.
 TEST(CostModelV1Test, TilesAreCheaperWhenTheirResultsStayOnTheChip) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
-  AddSevenConvolutions(network);
+  AddSevenConvolutions(network);  // of an image with 360 x 640 pixels
   const std::vector<std::string> arguments = {"test", "--gno=NDF", "--l1-size-kb=2048"};
   CompilerOptions options(*GlobalOptions().Parse(arguments));
   options.targets = {TargetId::ZUNA_2_0};
+
+  // Whole results are too large for the 2 MB on the chip, so they go through ordinary memory. Each
+  // layer takes as long as its multiplications or its transfers, whichever is slower. That is
+  // 13.7 ms for the convolutions and 8.9 ms for the ReLUs. In tiles, the ReLUs take about half as
+  // long, and the convolutions a little longer than before, since their tiles overlap.
   V1_X::CostModel model(TargetId::ZUNA_2_0, options, options.l1Bandwidth);
+  // The number of tiles along the batch, the height, the width and the channels.
   constexpr graphite::Grid kWhole{1, 1, 1, 1}, kTwoRowsOfFourTiles{1, 2, 4, 1};
   constexpr double kMilliseconds = 1e-6;  // in a nanosecond
   EXPECT_NEAR(test::GetLatency(network, model, kWhole) * kMilliseconds, 22.66, 0.005);
   EXPECT_NEAR(test::GetLatency(network, model, kTwoRowsOfFourTiles) * kMilliseconds, 18.93, 0.005);
 
-  // The planner chooses these tiles: each row of four is joined along the width, then both along
-  // the height.
+  // The planner chooses two rows of four tiles, too. This shows in the layers that join the tiles
+  // again: each row of four is joined along the width, then both rows along the height.
   test::TestTargets targets;
   targets.Add<Zuna20>(TargetId::ZUNA_2_0);
   ASSERT_TRUE(graphite::GNOPass(options).Run(network.graph));

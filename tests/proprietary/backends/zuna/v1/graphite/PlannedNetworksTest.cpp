@@ -9,8 +9,9 @@ namespace {
 
 using namespace test::zuna_run;  // NOLINT: this is what the tests are about
 
-// The planner of ZUNA 1.5 to 2.0 cuts networks into tiles, which must give the numbers of the plain
-// networks.
+// The planner of ZUNA 1.5 to 2.0 cuts networks into tiles. In tiles, a network must compute the
+// same numbers as without. Each test plans random networks, runs them on the simulated accelerator
+// in both ways, and compares the results.
 
 // Makes plans that no other agent would: takes random runs of layers, and cuts them at random.
 struct RandomAgent : AgentV1 {
@@ -18,17 +19,22 @@ struct RandomAgent : AgentV1 {
       : AgentV1(surroundings), random(randomNumbers) {}
 
   void Run() override {
+    constexpr int kAttempts = 20;
     const uint32_t count = nodeGraph.nodes.size();
-    for (int i = 0; i < 20; ++i) {
+    for (int i = 0; i < kAttempts; ++i) {
+      // Take up to six layers in a row. Not all of them can be computed together.
       const uint32_t first = random() % count, last = first + random() % 6;
       auto node = nodeGraph.MakeSuperNode(nodeGraph.nodes[first].dominator, first, last);
       if (!node) continue;
+
+      // Cut each axis into up to four tiles, or leave it whole.
       graphite::Grid tileCounts;
       for (uint32_t& tiles : tileCounts) tiles = random() % 2 ? 1 : 2 + random() % 3;
       Agent::Plan(std::move(*node), [&](const qir::Layer& layer, graphite::Axis axis) {
         std::mt19937 sameNumbers(i);  // every layer of the run has to be cut in the same way
         std::vector<uint32_t> sizes = graphite::SplitWithGranule(
             layer.GetOutput()->shape[axis], 1 + sameNumbers() % 3, tileCounts[axis]);
+        // Tiles of different sizes can come in any order.
         std::shuffle(sizes.begin(), sizes.end(), sameNumbers);
         return graphite::MakeRanges(sizes);
       });
@@ -85,8 +91,8 @@ struct WatchedBackend : ZunaBackend {
 
 class PlannedNetworksTest : public test::TiledNetworksTest {
  protected:
-  // Plans `count` random networks with the compiler's `arguments`. Images have up to `side` rows
-  // and columns, or few when it is 0.
+  // Plans `count` random networks with the compiler's `arguments`, and expects them to compute the
+  // same numbers as without a plan. Images have up to `side` rows and columns, or few if it is 0.
   void Run(uint32_t count, uint32_t side, std::vector<std::string> arguments) {
     std::mt19937 random;
     const WatchedPass::Watcher watcher = [this](const qir::Graph& graph, size_t layersBefore) {
@@ -106,21 +112,26 @@ class PlannedNetworksTest : public test::TiledNetworksTest {
   }
 };
 
-TEST_P(PlannedNetworksTest, RunInTilesOfAnySize) { Run(100, /*side=*/0, {"--gno=Config"}); }
+// Here, RandomAgent makes the plans: WatchedPass uses it for `--gno=Config`.
+TEST_P(PlannedNetworksTest, RunInTilesOfAnySize) {
+  Run(/*count=*/100, /*side=*/0, {"--gno=Config"});
+}
 
 // An agent is one of the planner's strategies. With 48 KB of memory on the chip, tiles are worth it
 // more often.
 TEST_P(PlannedNetworksTest, RunAsEachAgentPlans) {
   for (const char* agents : {"NDF", "LS", "BMP", "LS,NDF,BMP"}) {
     SCOPED_TRACE(agents);
-    Run(12, /*side=*/100, {std::string("--gno=") + agents, "--l1-size-kb=48"});
+    Run(/*count=*/12, /*side=*/100, {std::string("--gno=") + agents, "--l1-size-kb=48"});
   }
 }
 
+// The agent SMP cuts large layers into tiles, at most one for each core.
 TEST_P(PlannedNetworksTest, RunOnTwoCores) {
-  Run(20, /*side=*/80, {"--gno=SMP", "--num-zuna=2", "--l1-size-kb=48"});
+  Run(/*count=*/20, /*side=*/80, {"--gno=SMP", "--num-zuna=2", "--l1-size-kb=48"});
 }
 
+// Each accelerator, with its version in the configuration of the simulated phone.
 INSTANTIATE_TEST_SUITE_P(Generations, PlannedNetworksTest,
                          testing::Values(std::pair(TargetId::ZUNA_1_5, 1005000),
                                          std::pair(TargetId::ZUNA_1_7, 1007000),

@@ -21,6 +21,8 @@ using testing::ElementsAre;
 
 class PlannerTest : public ZunaPhoneTest {
  protected:
+  // Returns the options of a compilation with these arguments. `--gno` names the planner's agent,
+  // that is, its strategy.
   static CompilerOptions MakeOptions(std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), "test");
     return CompilerOptions(*GlobalOptions().Parse(arguments));
@@ -32,19 +34,26 @@ TEST_P(PlannerTest, ReadsNoExtraRowsWhenAResizeKeepsTheHeight) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
   const qir::Tensor* x = network.Add<qir::ResizeLayer>(network.Type({1, 128, 128, 16}),
                                                        {network.AddInput({1, 128, 64, 16})},
-                                                       qir::ResizeMode::kBilinear, false, false);
+                                                       qir::ResizeMode::kBilinear,
+                                                       /*alignCorners=*/false,
+                                                       /*halfPixelCenters=*/false);
   const Tiler tiler(network.context);
   const qir::Layer& resize = *x->GetProducer();
+  // Returns which rows of its input the resize reads for these rows of its result.
   const auto getReadRows = [&](graphite::Range rows) {
     return tiler.GetReading(resize, *resize.GetInput(0), Dimensions::H,
                             tiler.GetComputed(resize, Dimensions::H, rows));
   };
+  // A range has its first row and its number of rows: these are the upper and the lower half.
   EXPECT_EQ(getReadRows({0, 64}), (graphite::Range{0, 64}));
   EXPECT_EQ(getReadRows({64, 64}), (graphite::Range{64, 64}));
 }
 
 // The graph forks where two layers read the same result, and its branches meet in the last sum. All
-// layers between become one element of `topLevel`. x + x is no fork.
+// layers in between become one element of `topLevel`. x + x is no fork, although it reads x twice.
+//
+//   node 0: input ─► 1: x + x ─┬─► 2: Abs ─► 3: ReLU ─┬─► 4: sum ─► 5: output
+//                              └──────────────────────┘
 TEST_P(PlannerTest, FoldsBranchesIntoOneElement) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
   qir::Tensor* x = network.AddInput({1, 32, 32, 16});
@@ -52,19 +61,26 @@ TEST_P(PlannerTest, FoldsBranchesIntoOneElement) {
   qir::Tensor* y = network.Add<qir::ReLULayer>({network.Add<qir::AbsLayer>({x})});
   network.AddOutput(network.Add<qir::ElementWiseAddLayer>({x, y}));
   const NodeGraph nodes(network.graph);
-  std::vector<std::pair<uint32_t, uint32_t>> ends;
+
+  std::vector<std::pair<uint32_t, uint32_t>> ends;  // the first and the last node of each element
   for (const TLayer& layer : nodes.topLevel) ends.emplace_back(layer.first, layer.last);
   EXPECT_THAT(ends, ElementsAre(std::pair(0, 0), std::pair(1, 1), std::pair(2, 3), std::pair(4, 4),
                                 std::pair(5, 5)));
-  EXPECT_TRUE(nodes.MakeSuperNode(1, 2, 3));
-  EXPECT_FALSE(nodes.MakeSuperNode(1, 2, 4)->members[0].isOutput);
-  EXPECT_FALSE(nodes.MakeSuperNode(0, 2, 3))
+
+  // A supernode has layers that can be computed together. They read the result of the node `head`.
+  EXPECT_TRUE(nodes.MakeSuperNode(/*head=*/1, /*first=*/2, /*last=*/3));
+  // Only the ReLU reads the result of the Abs layer, so this result isn't needed outside.
+  EXPECT_FALSE(nodes.MakeSuperNode(/*head=*/1, /*first=*/2, /*last=*/4)->members[0].isOutput);
+  EXPECT_FALSE(nodes.MakeSuperNode(/*head=*/0, /*first=*/2, /*last=*/3))
       << "the layers read another result than that of node 0";
 }
 
-// A caller can nest branches as deeply as he likes. The planner must cope with 50,000 levels, too.
+// A caller can nest branches as deeply as he likes. The planner must cope with 50,000 levels, too,
+// although its agents walk through nested branches recursively.
 TEST_P(PlannerTest, PlansDeeplyNestedBranches) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
+  // The chain forks at each of these tensors: a sum reads it, too. The sums follow in the reverse
+  // order, so that the branches of each fork enclose those of all later forks.
   std::vector<qir::Tensor*> forks = {network.AddInput({1, 32, 32, 16})};
   while (forks.size() < 50'000) forks.push_back(network.Add<qir::AbsLayer>({forks.back()}));
   qir::Tensor* x = network.Add<qir::ReLULayer>({forks.back()});
@@ -87,9 +103,15 @@ TEST_P(PlannerTest, CutsTheLayersBehindATranspose) {
   x = network.Add<qir::ElementWiseAddLayer>({x, x});
   network.AddOutput(network.Add<qir::AbsLayer>({network.Add<qir::ReLULayer>({x})}));
   const CompilerOptions options = MakeOptions({"--gno=LS", "--l1-size-kb=128"});
+
+  // The network must compute the same numbers in tiles.
   const auto before = test::GraphRunner::Run(network.graph);
   ASSERT_TRUE(GNOPass(target, options).Run(network.graph));
   EXPECT_EQ(test::GraphRunner::Run(network.graph), before);
+
+  // Each tile of the chain has an Abs layer of its own. The planner tries heights in steps of 8
+  // rows, which have 2 KB each. Two results must lie on the chip at the same time. With 32 rows,
+  // they would need all of its 128 KB, and the planner always leaves some memory free.
   std::vector<uint32_t> heights;
   for (const qir::Layer& layer : network.graph) {
     if (layer.Is<qir::AbsLayer>()) heights.push_back(layer.GetOutput()->shape[Dimensions::H]);
@@ -97,14 +119,17 @@ TEST_P(PlannerTest, CutsTheLayersBehindATranspose) {
   EXPECT_THAT(heights, ElementsAre(24, 24, 24, 24, 24, 8));
 }
 
-// Each tile of an enlarged image also reads a row of its neighbour.
+// A resize that doubles the height and the width of an image is cut into tiles for two cores. That
+// mustn't change its results, although a tile can need a row of its neighbour to interpolate.
 TEST_P(PlannerTest, CutsEnlargedImages) {
   for (const bool isAligned : {false, true}) {
     test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
+    // With aligned corners, the distance from the first to the last pixel doubles: from 63 to 126.
     const uint32_t side = isAligned ? 127 : 128;
     qir::Tensor* x = network.Add<qir::ReLULayer>({network.AddInput({1, 64, 64, 16})});
     x = network.Add<qir::ResizeLayer>(network.Type({1, side, side, 16}), {x},
-                                      qir::ResizeMode::kBilinear, isAligned, false);
+                                      qir::ResizeMode::kBilinear, isAligned,
+                                      /*halfPixelCenters=*/false);
     network.AddOutput(network.Add<qir::AbsLayer>({x}));
     const auto before = test::GraphRunner::Run(network.graph);
     const CompilerOptions options = MakeOptions({"--gno=SMP", "--num-zuna=2"});
@@ -129,12 +154,14 @@ TEST_P(PlannerTest, CutsTilesAsLargeAsFit) {
       highest = std::max(highest, layer.GetOutput()->shape[Dimensions::H]);
     }
   }
+  // The planner tries heights in steps of 8 rows. This is the smallest one with only three tiles.
   EXPECT_EQ(highest, 176);
 }
 
 // Without a plan, a MobileNet is a single chain of commands, which can't be split over two cores.
+// The agent SMP cuts each command into a tile for each core, where that is possible.
 TEST_P(PlannerTest, LetsTwoCoresShareAMobileNet) {
-  // Returns how many commands each core runs.
+  // Compiles a MobileNet for two cores, and returns how many commands each core runs.
   const auto countCommands = [&](std::vector<std::string> arguments) {
     arguments.push_back("--num-zuna=2");
     CompilerOptions options = MakeOptions(arguments);
@@ -142,6 +169,8 @@ TEST_P(PlannerTest, LetsTwoCoresShareAMobileNet) {
     test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
     AddMobileNetV1(network);
     const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
+
+    // Store the compiled network and load it again, since its commands can be read then.
     std::vector<uint8_t> stored;
     std::vector<size_t> counts;
     if (!runtime || !runtime->WriteCompiledNetwork(stored)) return counts;
@@ -153,19 +182,24 @@ TEST_P(PlannerTest, LetsTwoCoresShareAMobileNet) {
     }
     return counts;
   };
-  host::TakeLogTexts();
+
+  // Without a plan, one core runs all commands, and the log says so.
+  host::TakeLogTexts();  // forgets earlier texts
   EXPECT_THAT(countCommands({}), ElementsAre(29));
   EXPECT_THAT(
       host::TakeLogTexts(),
       testing::IsSupersetOf(
           {"ERROR: Code splitting failed",
            "INFO: This part of the network can't be split: one core of ZUNA computes all of it"}));
+
+  // With a plan, there are nearly twice as many commands, and each core runs about half of them.
   EXPECT_THAT(countCommands({"--gno=SMP"}), ElementsAre(27, 29));
 }
 
 INSTANTIATE_TEST_SUITE_P(Zuna20, PlannerTest,
                          testing::Values(std::pair(TargetId::ZUNA_2_0, 2000000)));
 
+// GNOPass is the planner. ZUNA 2.1 has none, even if the options ask for a plan.
 TEST(PlannerPipelineTest, Zuna21HasNoPlanner) {
   const auto hasPlanner = [](TargetId::Kind target) {
     const std::vector<std::string> arguments = {"test", "--gno=NDF"};

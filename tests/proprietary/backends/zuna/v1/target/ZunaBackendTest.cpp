@@ -14,7 +14,9 @@
 #include "tests/support/ZunaRun.h"
 
 // Networks that are compiled for ZUNA 1.5 to 2.1, run on the simulated accelerator, and compared
-// with the plain kernels. Comparisons are in steps of the result's type.
+// with the plain kernels. RunAndCompare and Compare return the largest difference. Its unit is a
+// step of a quantised result's type. For floats, it is 1/512, or 1/512 of the expected number if
+// that is above 1.
 
 namespace quiren::zuna::V1_X {
 namespace {
@@ -22,19 +24,23 @@ namespace {
 using namespace test::zuna_run;  // NOLINT: this is what the tests are about
 using test::GraphRunner;
 
+// A difference of one step. It is slightly larger than 1, since the comparison rounds floats.
+constexpr float kOneStep = 1.01f;
+
 class ZunaBackendTest : public ZunaPhoneTest {};
 
 TEST_P(ZunaBackendTest, RunsMobileNet) {
   test::ZunaGraph halfPrecision(qir::DataType::Float16, target);
-  AddMobileNetV1(halfPrecision, 64, 16);
+  AddMobileNetV1(halfPrecision, /*size=*/64, /*channels=*/16);
   EXPECT_LT(RunAndCompare(halfPrecision), 4);
+
   // With random weights, rounding errors grow from block to block. So this network has only two.
   test::ZunaGraph quantised(qir::DataType::UInt8Asymmetric, target);
-  AddMobileNetV1(quantised, 64, 16, 2);
+  AddMobileNetV1(quantised, /*size=*/64, /*channels=*/16, /*blocks=*/2);
   EXPECT_LT(RunAndCompare(quantised), 2.01f);
 }
 
-// A layer that the backend says it supports must also run.
+// A layer that the backend says it supports must also run, and give the right numbers.
 TEST_P(ZunaBackendTest, RunsEveryLayerThatItTakes) {
   uint32_t count = 0;
   for (const test::ZunaLayer& layer : test::kLayers) {
@@ -47,32 +53,36 @@ TEST_P(ZunaBackendTest, RunsEveryLayerThatItTakes) {
       graph.AddOutput(result);
       if (!IsTaken(graph)) continue;
       ++count;
-      // Some functions of 16-bit integers are computed in half precision.
-      const float unit = type == qir::DataType::Int16Symmetric ? 64 : 1.01f;
+      // Some functions of 16-bit integers are computed in half precision, which has fewer digits.
+      // 64 steps are 2^-10 of the range of 16-bit integers.
+      const float unit = type == qir::DataType::Int16Symmetric ? 64 : kOneStep;
       EXPECT_LE(RunAndCompare(graph), layer.steps * unit);
     }
   }
-  EXPECT_GT(count, 150u);
+  EXPECT_GT(count, 150u);  // enough layers have run
 }
 
-// The windows of the second convolution don't reach the last row of the first one's result. Both
-// run as a pair that shares its tiles.
+// The first convolution computes 4 rows. The second one has a single row of windows, which cover 3
+// of them, so nobody reads the last row. Both run as a pair that shares its tiles.
 TEST_P(ZunaBackendTest, RunsPairsThatLeaveOutRows) {
   test::ZunaGraph graph(qir::DataType::UInt8Asymmetric, target);
   qir::Tensor* x = graph.AddInput({1, 4, 7, 32});
-  x = graph.Convolve<qir::Conv2DLayer>(x, 16, {3, 3, {1, 1}, {1, 1, 1, 1}});
-  graph.AddOutput(graph.Convolve<qir::Conv2DLayer>(x, 8, {3, 3, {2, 2}}));
-  EXPECT_LE(RunAndCompare(graph), 1.01f);
+  x = graph.Convolve<qir::Conv2DLayer>(x, /*channels=*/16,
+                                       {.height = 3, .width = 3, .padding = {1, 1, 1, 1}});
+  graph.AddOutput(graph.Convolve<qir::Conv2DLayer>(x, /*channels=*/8,
+                                                   {.height = 3, .width = 3, .stride = {2, 2}}));
+  EXPECT_LE(RunAndCompare(graph), kOneStep);
 }
 
-// With a single row of input, the accelerator needs as much room for the weights as if there were
-// 512 outputs. Here there are 10, and the compiled network must not become so large.
+// For a single row of input, weights are stored as if there were 512 outputs, and for two rows as
+// if there were 64. Here there are only 10. So the compiler lets the accelerator compute the row
+// twice, and the compiled network is about 6.4 times as large as the weights, not 51 times.
 TEST_P(ZunaBackendTest, NeedsLittleRoomForTheWeightsOfFewOutputs) {
   constexpr auto kUInt8 = qir::DataType::UInt8Asymmetric, kHalf = qir::DataType::Float16;
   const std::pair<qir::DataType, qir::Dimensions> cases[] = {
       {kUInt8, {1, 30001}},
       {kUInt8, {1, 5, 5, 1200}},
-      {kUInt8, {1, 98304}},
+      {kUInt8, {1, 98304}},  // more than the 65,535 elements that a command can copy along an axis
       {kHalf, {1, 50176}},
   };
   for (const auto& [type, dims] : cases) {
@@ -80,64 +90,78 @@ TEST_P(ZunaBackendTest, NeedsLittleRoomForTheWeightsOfFewOutputs) {
     test::ZunaGraph graph(type, target);
     qir::Tensor* x = graph.AddInput(dims);
     const uint32_t inputs = x->shape.GetNumElements();
-    if (target == TargetId::ZUNA_1_5 && inputs > 65535) continue;  // refused
-    // The sums of both halves of a row are larger than the result's type can hold. So the compiler
-    // may not compute and round them separately.
-    qir::Tensor* filter = graph.MakeConstant(graph.Type({10, inputs}, 3), [&](size_t i) {
+    if (target == TargetId::ZUNA_1_5 && inputs > 65535) continue;  // it refuses them
+
+    // The inputs lie between 0.9 and 1. The first half of the weights is 3, and the second half
+    // -2.75. The sum over each half is larger than the result's type can hold, and only their total
+    // fits. So the compiler may not compute and round both sums separately.
+    qir::Tensor* filter = graph.MakeConstant(graph.Type({10, inputs}, /*range=*/3), [&](size_t i) {
       return i % inputs < inputs / 2 ? 3 : -2.75f;
     });
     graph.AddOutput(graph.Add<qir::FullyConnectedLayer>(
-        graph.Type({1, 10}, 16'000), {x, filter, graph.MakeBias(x, filter, 10)}));
-    const test::NetworkExample example(graph.graph, GraphRunner::Functions::kExact, 0.9f);
+        graph.Type({1, 10}, /*range=*/16'000), {x, filter, graph.MakeBias(x, filter, 10)}));
+    const test::NetworkExample example(graph.graph, GraphRunner::Functions::kExact, /*low=*/0.9f);
+
     std::vector<uint8_t> stored;
     const auto runtime = Compile(graph, {"test"}, &stored).runtime;
     ASSERT_TRUE(runtime);
     EXPECT_LT(stored.size(), 8 * filter->shape.GetByteSize());
+
     const auto computed = example.Infer(*runtime);
     ASSERT_TRUE(computed);
     EXPECT_LE(Compare({{}, example.outputShapes, example.outputs, *computed}),
-              type == kUInt8 ? 0 : 1.01f);
+              type == kUInt8 ? 0 : kOneStep);
   }
 }
 
-// The compiled network must not be much larger than the image.
+// The sum of all numbers of an image could be computed by a fully connected layer. But its weights
+// would be stored as if there were 512 outputs, and the compiled network must not be much larger
+// than the image.
 TEST_P(ZunaBackendTest, NeedsLittleRoomForSumsOfWholeImages) {
-  if (target < TargetId::ZUNA_2_0) return;  // refuses so few channels
+  if (target < TargetId::ZUNA_2_0) return;  // ZUNA 1.5 and 1.7 refuse results of one channel
   test::ZunaGraph graph(qir::DataType::Int16Symmetric, target);
   qir::Tensor* x = graph.AddInput({1, 8, 8, 64});
-  graph.AddOutput(
-      graph.Add<qir::SumLayer>(graph.Type({1, 1, 1, 1}, 64), {x, graph.MakeInts({1, 2, 3})}, true));
+  graph.AddOutput(graph.Add<qir::SumLayer>(graph.Type({1, 1, 1, 1}, /*range=*/64),
+                                           {x, graph.MakeInts({1, 2, 3})}, /*keepDims=*/true));
   std::vector<uint8_t> stored;
   EXPECT_TRUE(Compile(graph, {"test"}, &stored).runtime);
   EXPECT_LT(stored.size(), x->shape.GetByteSize() * 8);
 }
 
-// ZUNA runs both convolutions, but only the CPU (NEON) runs the normalisation between them.
+// ZUNA runs both convolutions, but only the CPU (NEON) runs the normalisation between them. So the
+// compiler must cut the network into three parts.
 TEST_P(ZunaBackendTest, SharesNetworksWithTheCpu) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, target);
   qir::Tensor* x = network.AddInput({1, 8, 8, 16});
-  x = network.Convolve<qir::Conv2DLayer>(x, 20, {});
+  x = network.Convolve<qir::Conv2DLayer>(x, /*channels=*/20, {});
+  // Normalise the channels, which are axis 3. The results lie between -1 and 1.
   qir::Tensor* axis = network.context.CreateConstant<int32_t>({qir::DataType::Int32, {}}, {3});
-  x = network.Add<qir::L2NormLayer>({network.type, x->shape.dims(), 0x1p-7f, 128}, {x, axis});
-  network.AddOutput(network.Convolve<qir::Conv2DLayer>(x, 10, {}));
+  x = network.Add<qir::L2NormLayer>(
+      {network.type, x->shape.dims(), /*scale=*/0x1p-7f, /*zeroPoint=*/128}, {x, axis});
+  network.AddOutput(network.Convolve<qir::Conv2DLayer>(x, /*channels=*/10, {}));
+
   const test::NetworkExample example(network.graph);
   const auto runtime = Compile(network, {"test"}, nullptr, {target, TargetId::NEON}).runtime;
   ASSERT_TRUE(runtime);
+  // Kolvex is the driver system that runs what was compiled for ZUNA.
   const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
   EXPECT_EQ(results.front()->GetTargetKind(), TargetId::KOLVEX_2_0);
   EXPECT_EQ(results[1]->GetTargetKind(), TargetId::NEON);
   EXPECT_EQ(results.back()->GetTargetKind(), TargetId::KOLVEX_2_0);
+
   const auto computed = example.Infer(*runtime);
   ASSERT_TRUE(computed);
-  EXPECT_LE(Compare({{}, example.outputShapes, example.outputs, *computed}), 1.01f);
+  EXPECT_LE(Compare({{}, example.outputShapes, example.outputs, *computed}), kOneStep);
 }
 
-// A simulated ZUNA whose first command reads from an address without memory.
+// Until the end of the scope, the simulated ZUNA gets an address without memory for the input of
+// its first command.
 struct WrongAddressSimulator : host::soc::Simulator {
   WrongAddressSimulator() { host::soc::SetSimulator(kType, this); }
   ~WrongAddressSimulator() override { host::soc::SetSimulator(kType, nullptr); }
   std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
-    auto& first = reinterpret_cast<zuna1::CommandRecord&>(command.buffers[1][0]);
+    constexpr size_t kCommands = 1;  // the buffer that has them
+    auto& first = reinterpret_cast<zuna1::CommandRecord&>(command.buffers[kCommands][0]);
     EXPECT_TRUE(first.Set(zuna1::Field::inputAddress, 0x1000));
     return simulator.Start(command);
   }
@@ -146,6 +170,7 @@ struct WrongAddressSimulator : host::soc::Simulator {
   Simulator& simulator = *host::soc::FindSimulator(kType);
 };
 
+// The inference must fail, and the log must name the command, the field and the address.
 TEST_P(ZunaBackendTest, LogsWhichCommandReadsFromAWrongAddress) {
   test::ZunaGraph network(qir::DataType::Float16, target);
   network.AddOutput(network.Add<qir::ReLULayer>({network.AddInput({1, 4, 4, 16})}));
@@ -153,14 +178,15 @@ TEST_P(ZunaBackendTest, LogsWhichCommandReadsFromAWrongAddress) {
   const auto runtime = Compile(network).runtime;
   ASSERT_TRUE(runtime);
   const WrongAddressSimulator simulator;
-  host::TakeLogTexts();
+  host::TakeLogTexts();  // removes earlier texts
   EXPECT_FALSE(example.Infer(*runtime));
   EXPECT_THAT(host::TakeLogTexts(),
               testing::Contains(testing::HasSubstr("command 1 of 1: inputAddress is 0x1000")));
 }
 
 // This layer doesn't fit the accelerator. The compiler would have asked beforehand, which the test
-// leaves out.
+// leaves out. So a pass of the backend fails, and the backend must return nullptr instead of a
+// result.
 TEST_P(ZunaBackendTest, GivesNoResultWhenAPassFails) {
   test::ZunaGraph graph(qir::DataType::Float16, target);
   qir::Tensor *x = graph.AddInput({8, 256}), *weights = graph.MakeConstant({20'000, 256});
@@ -171,11 +197,12 @@ TEST_P(ZunaBackendTest, GivesNoResultWhenAPassFails) {
   ZunaBackend backend(target, graph.options);
   compiler::Task task = backend.Compile(graph.graph, device);
   task.Resume();
-  ASSERT_TRUE(task.IsReady());
+  ASSERT_TRUE(task.IsReady());  // it ends before the first pause
   EXPECT_EQ(task.TakeResult(), nullptr);
 }
 
-// ZUNA takes all layers but the softmax, which may be left to the CPU.
+// ZUNA must support all layers of these networks but the softmax, which may be left to the CPU. The
+// compiler must then make a single compiled result for ZUNA, and at most one for the CPU.
 TEST_P(ZunaBackendTest, TakesMobileNets) {
   const auto v1 = bench::MobileNetV1(), v2 = bench::MobileNetV2();
   const struct {
@@ -194,12 +221,14 @@ TEST_P(ZunaBackendTest, TakesMobileNets) {
     options.targets = {target, TargetId::NEON};
     options.relaxFp32 = true;
     options.zunaCores = cores;
+
     const auto backend = TargetRegistry::Get().CreateTarget(options, target);
     const std::vector<bool> isTaken = backend->GetSupportedOperations(network.graph);
     size_t i = 0;
     for (const qir::Layer& layer : network.graph) {
       EXPECT_TRUE(isTaken[i++] || layer.Is<qir::SoftMaxLayer>()) << layer.GetKindName();
     }
+
     const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
     ASSERT_TRUE(runtime);
     const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
@@ -218,15 +247,20 @@ TEST_P(ZunaBackendTest, NamesTheOperationsOfEachCommand) {
   qir::Tensor* x = network.Convolve<qir::Conv2DLayer>(network.AddInput({1, 8, 8, 16}), 16, {});
   x = network.Add<qir::ReLULayer>({x});
   network.AddOutput(network.Add<qir::TransposeLayer>({x, network.MakeInts({0, 2, 1, 3})}));
+
+  // Let each layer come from an operation of the caller that has the name of the layer's kind.
   uint32_t number = 0;
   for (qir::Layer& layer : network.graph) {
     layer.origin = network.context.CreateOrigin(number++, layer.GetKindName());
   }
+
   const std::string arguments[] = {"test", "--gen-debug-info"};
   CompilerOptions options(*GlobalOptions().Parse(arguments));
   options.targets = {target};
   const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
   ASSERT_TRUE(runtime);
+
+  // Read the names from the compiled result, and write a line for each command.
   platforms::LoadedSections sections;
   const auto& results = runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults;
   for (const SectionRecord& section : results[0]->mRawSections) {
@@ -239,10 +273,12 @@ TEST_P(ZunaBackendTest, NamesTheOperationsOfEachCommand) {
     for (const auto& origin : entry.origins) names += " " + origin.name;
     names += "\n";
   }
+  // A single command computes the convolution and its ReLU.
   EXPECT_EQ(names, "0: Conv2DLayer ReLULayer\n1: TransposeLayer\n");
 }
 
-// QUIREN_RANDOM_NETWORKS says how many, and QUIREN_FIRST with which one to begin.
+// Random networks of layers that ZUNA supports must give the numbers of the plain kernels.
+// QUIREN_RANDOM_NETWORKS says how many networks to run, and QUIREN_FIRST with which one to begin.
 TEST_P(ZunaBackendTest, RunsRandomNetworks) {
   const char* given = std::getenv("QUIREN_RANDOM_NETWORKS");
   const uint32_t networks = given ? std::atoi(given) : 100;
@@ -252,16 +288,21 @@ TEST_P(ZunaBackendTest, RunsRandomNetworks) {
   for (uint32_t i = first; i < first + networks; ++i) {
     test::RandomZunaNetwork network(i, target, test::RandomZunaNetwork::Purpose::kNumbers);
     if (!network.IsTaken()) continue;
+
+    // Get what the checks below need before the network is compiled, which changes its graph: its
+    // layers as text, and how far each output may be off if all layers round as they should.
     const std::string layers = test::command_proof::ToText(network.graph);
     std::vector<float> tolerances;
     for (const qir::OutputLayer* output : network.graph.outputs) {
       tolerances.push_back(network.GetTolerance(*output->GetInput(0)));
     }
     const auto getTolerance = [&](size_t output, float) { return tolerances[output]; };
+
     const Results results = CompileAndRun(network);
     // A pass can replace a layer that the accelerator takes by one that it doesn't take.
     if (results.status == CompileStatus::kNoExecPlan) continue;
     ++taken;
+    // Here, the differences are in units of the tolerance.
     EXPECT_LE(Compare(results, getTolerance), 1.01f) << "network " << i << "\n" << layers;
   }
   if (given) std::printf("%u of %u taken\n", taken, networks);
@@ -275,6 +316,8 @@ TEST_P(ZunaBackendTest, GivesTheSameNumbersEveryTime) {
     const auto purpose = test::RandomZunaNetwork::Purpose::kNumbers;
     test::RandomZunaNetwork network(i, target, purpose);
     if (!network.IsTaken()) continue;
+
+    // Run the network twice. In between, InferAgain runs it with other inputs.
     const test::NetworkExample example(network.graph);
     std::vector<uint8_t> stored;
     const auto [status, runtime] = Compile(network, {"test"}, &stored);
@@ -287,6 +330,7 @@ TEST_P(ZunaBackendTest, GivesTheSameNumbersEveryTime) {
     ASSERT_TRUE(restored->RestoreCompiledNetwork(stored));
     EXPECT_EQ(example.Infer(*restored), expected) << "restored";
 
+    // Compile it again with options by which tensors can get other places in memory.
     for (const char* option : {"--disable-gba", "--l1-size-kb=1024"}) {
       test::RandomZunaNetwork again(i, target, purpose);
       const auto changed = Compile(again, {"test", option}).runtime;
@@ -297,6 +341,7 @@ TEST_P(ZunaBackendTest, GivesTheSameNumbersEveryTime) {
 }
 
 // Each network is compiled in two other processes, whose new memory is filled with different bytes.
+// The stored networks would differ if they contained memory that was never written, for example.
 TEST_P(ZunaBackendTest, StoresTheSameBytesEveryTime) {
   for (uint32_t i = 0; i < 6; ++i) {
     if (!test::RandomZunaNetwork(i, target, test::RandomZunaNetwork::Purpose::kNumbers).IsTaken()) {
@@ -308,9 +353,9 @@ TEST_P(ZunaBackendTest, StoresTheSameBytesEveryTime) {
       Compile(network, {"test"}, &stored);
       return stored;
     };
-    const std::string first = test::MakeInSecondProcess(0x55, store);
+    const std::string first = test::MakeInSecondProcess(/*filling=*/0x55, store);
     EXPECT_FALSE(first.empty());
-    EXPECT_TRUE(first == test::MakeInSecondProcess(0xAA, store)) << "network " << i;
+    EXPECT_TRUE(first == test::MakeInSecondProcess(/*filling=*/0xAA, store)) << "network " << i;
   }
 }
 
@@ -331,6 +376,7 @@ TEST_P(ZunaBackendTest, RunsAnyBatchWithoutCompilingAgain) {
   for (const test::ZunaLayer& layer : test::kLayers) {
     for (const auto type : {qir::DataType::Float16, qir::DataType::UInt8Asymmetric}) {
       SCOPED_TRACE(fmt::format("{}, {}", layer.name, qir::GetBaseTypeName(type)));
+      // Returns a network of this layer, or nullptr if the layer can't have the type.
       const auto make = [&](uint32_t batch) {
         auto graph = std::make_unique<test::ZunaGraph>(type, target);
         qir::Tensor* result = layer.add(*graph);
@@ -339,6 +385,9 @@ TEST_P(ZunaBackendTest, RunsAnyBatchWithoutCompilingAgain) {
         SetBatch(*graph, batch);
         return graph;
       };
+
+      // Compile the network with a dynamic batch, unless ZUNA refuses it or no input has become
+      // dynamic.
       const auto dynamic = make(qir::kDynamic);
       if (!dynamic || !IsTaken(*dynamic)) continue;
       std::vector<bool> isDynamic;  // by input
@@ -349,6 +398,8 @@ TEST_P(ZunaBackendTest, RunsAnyBatchWithoutCompilingAgain) {
       ++count;
       const auto runtime = Compile(*dynamic).runtime;
       ASSERT_TRUE(runtime);
+
+      // Run it with several numbers of images, and at last with the first one again.
       const auto run = [&](uint32_t batch) {
         test::NetworkExample example(make(batch)->graph);
         example.isOpen = isDynamic;
@@ -357,9 +408,11 @@ TEST_P(ZunaBackendTest, RunsAnyBatchWithoutCompilingAgain) {
                         : INFINITY;
       };
       for (const uint32_t batch : {1, 3, 16, 1}) {
-        EXPECT_LE(run(batch), 1.01f * layer.steps) << batch << " images";
+        EXPECT_LE(run(batch), kOneStep * layer.steps) << batch << " images";
       }
-      // 256 images are refused. So the numbers of the example, which has one image, don't matter.
+
+      // A command computes up to 255 images, so 256 must be refused. Nothing is computed then, so
+      // the example needs no right numbers, and takes those for one image.
       test::NetworkExample tooMany(make(1)->graph);
       tooMany.isOpen = isDynamic;
       tooMany.SetShapes(make(256)->graph);

@@ -7,7 +7,8 @@
 #include "proprietary/backends/zuna/v1/tiling/Tiling.h"
 #include "tests/support/TileTest.h"
 
-// Searches tiles for random commands. QUIREN_RANDOM_COMMANDS says for how many.
+// Searches tiles for random commands. The environment variable QUIREN_RANDOM_COMMANDS sets the
+// number of these commands.
 
 namespace quiren::zuna::V1_X::tile {
 namespace {
@@ -37,15 +38,17 @@ class RandomTilingTest : public test::TileTest {
     uint32_t input, window, stride, dilation;
     uint32_t before, behind;  // padding
   };
+  // Returns a side with a random window of up to 5 pixels, which fits in the image.
   Side DrawSide(uint32_t input, uint32_t dilation = 1) {
     const uint32_t window = Draw(1, std::min((input - 1) / dilation + 1, 5u));
-    return {input,
-            window,
-            dilation == 1 ? Draw(1, 4) : 1,
-            dilation,
-            Draw(0, window - 1),
-            Draw(0, window - 1)};
+    return {.input = input,
+            .window = window,
+            .stride = dilation == 1 ? Draw(1, 4) : 1,
+            .dilation = dilation,
+            .before = Draw(0, window - 1),
+            .behind = Draw(0, window - 1)};
   }
+  // Copies the windows along the width and the height to the parameters of a convolution or a pool.
   template <typename T>
   static void SetWindow(const Side& w, const Side& h, T& layer) {
     layer.stride = {w.stride, h.stride};
@@ -62,7 +65,8 @@ class RandomTilingTest : public test::TileTest {
     return fmt::format("{}[1,{},{},{}]", type_, h, w, c);
   }
 
-  // These append a layer to the command, which reads what the last one made.
+  // These functions append a layer to the command. The new layer reads the result of the last one,
+  // which `type_`, `h_`, `w_` and `c_` describe.
   template <typename T>
   void AddConvolution(qir::CompositeLayer& command) {
     const uint32_t dilation = Pick({1u, 1u, 1u, 2u, 4u});
@@ -80,7 +84,10 @@ class RandomTilingTest : public test::TileTest {
   void AddPool(qir::CompositeLayer& command) {
     Side w = DrawSide(w_), h = DrawSide(h_);
     const bool coversAll = Draw(0, 3) == 0;
-    if (coversAll) w = {w_, w_, 1, 1, 0, 0}, h = {h_, h_, 1, 1, 0, 0};
+    if (coversAll) {
+      w = {.input = w_, .window = w_, .stride = 1, .dilation = 1, .before = 0, .behind = 0};
+      h = {.input = h_, .window = h_, .stride = 1, .dilation = 1, .before = 0, .behind = 0};
+    }
     auto& layer = Append<T>(
         command, ToText(h_, w_, c_) + " -> " + ToText(h.CountResults(), w.CountResults(), c_));
     SetWindow(w, h, layer);
@@ -160,8 +167,8 @@ class RandomTilingTest : public test::TileTest {
     }
   }
 
-  // Returns one command, or two of which the second one convolves what the first one makes. Images
-  // have up to `largest` rows and columns.
+  // Returns a random command, or two fused ones, of which the second convolves the first one's
+  // result. Most images have up to `largest` rows and columns.
   CommandGroup DrawGroup(uint32_t largest = 40) {
     for (;;) {
       type_ = Pick({"i8s", "u8a", "f16", "i16s"});
@@ -183,13 +190,13 @@ class RandomTilingTest : public test::TileTest {
   }
 
   std::mt19937 random_{24};
-  // Of what the last layer has made.
+  // The element type and the extents of the last layer's result.
   std::string type_;
   uint32_t h_ = 1, w_ = 1, c_ = 1;
 };
 
-// The compiler gives a layer to the accelerator when HasTiles says yes. Then SearchTiles must find
-// tiles, and they must obey the rules of the engines.
+// The compiler gives a layer to the accelerator if HasTiles returns true. Then SearchTiles must
+// find tiles for each command, and they must comply with the rules of the engines.
 TEST_F(RandomTilingTest, TilesAreFoundWheneverTheCompilerWasPromisedSome) {
   uint32_t tiled = 0;
   for (uint32_t i = 0; i < CountCommands() && !HasFailure(); ++i) {
@@ -200,6 +207,8 @@ TEST_F(RandomTilingTest, TilesAreFoundWheneverTheCompilerWasPromisedSome) {
       EXPECT_EQ(results.size(), commands.size());
     }
     tiled += !results.empty();
+
+    // Each result has one or several candidates, and the indices of the best ones.
     for (size_t k = 0; k < results.size(); ++k) {
       for (const uint32_t index : results[k].indices) {
         ASSERT_LT(index, results[k].candidates.size());
@@ -209,15 +218,16 @@ TEST_F(RandomTilingTest, TilesAreFoundWheneverTheCompilerWasPromisedSome) {
       }
     }
   }
+  // If hardly any commands had tiles, the checks above would have tested little.
   EXPECT_GT(tiled, CountCommands() / 3);
 }
 
-// The search leaves out most tiles that are too large. It must find the same as one that looks at
-// each.
+// Normally, the search skips most tiles that are too large. It must find the same tiles as a
+// thorough search, which tries each tile.
 TEST_F(RandomTilingTest, TheQuickSearchFindsTheTilesOfTheThoroughOne) {
   for (uint32_t i = 0; i < CountCommands() / 2 && !HasFailure(); ++i) {
     const TilingSettings settings = DrawSettings();
-    const CommandGroup commands = DrawGroup(i % 4 == 0 ? 200 : 40);
+    const CommandGroup commands = DrawGroup(/*largest=*/i % 4 == 0 ? 200 : 40);
     EXPECT_EQ(HasTiles(settings, commands, {}),
               HasTiles(settings, commands, {}, SearchStyle::Thorough));
     EXPECT_TRUE(SearchTiles(settings, commands) ==
@@ -225,12 +235,15 @@ TEST_F(RandomTilingTest, TheQuickSearchFindsTheTilesOfTheThoroughOne) {
   }
 }
 
-// Answers are remembered for the whole process, and every thread may ask.
+// CanTile and FindTiles remember their latest answers for all threads. Here, eight threads ask the
+// same questions at once, and must get the same answers.
 TEST_F(RandomTilingTest, ThreadsGetTheSameAnswers) {
   std::vector<std::pair<TilingSettings, CommandGroup>> questions;
   for (uint32_t i = 0; i < CountCommands() / 3; ++i) {
     questions.emplace_back(DrawSettings(), DrawGroup());
   }
+
+  // Each thread writes all of its answers to a string: whether there are tiles, and their heights.
   std::array<std::string, 8> answers;
   std::vector<std::thread> threads;
   for (std::string& answer : answers) {

@@ -8,6 +8,8 @@ namespace quiren::zuna::V1_X::tile {
 namespace {
 
 constexpr auto kZuna20 = compiler::TargetId::ZUNA_2_0;
+// CheckTileRules wants to know in which blocks a tile is computed. Any ordinary shape will do here.
+constexpr Block kAnyBlock{Block::W8H4C16, /*w=*/8, /*h=*/4, /*c=*/16};
 
 // Rows or columns of an image.
 struct Range {
@@ -18,7 +20,7 @@ struct Range {
 // A window that moves along the height or width of an image.
 struct Sliding {
   uint32_t CountResults() const { return (before + input + behind - window) / stride + 1; }
-  // Returns the part of the image that the window covers while it makes these results.
+  // Returns the part of the image that the window covers for the results in `range`.
   Range GetSource(Range range) const {
     return {std::max<int64_t>(range.begin * stride - before, 0),
             std::min<int64_t>((range.end - 1) * stride - before + window, input)};
@@ -28,8 +30,8 @@ struct Sliding {
   uint32_t before = 0, behind = 0;  // padding
 };
 
-// How one axis is cut into tiles: their size, and by how much the first and the last one are
-// smaller.
+// How one axis is cut into tiles: their size `tile`, and by how much the first one (`before`) and
+// the last one (`behind`) are smaller.
 struct Cut {
   int64_t GetSize(bool isFirst, bool isLast) const {
     return int64_t{tile} - (isFirst ? before : 0) - (isLast ? behind : 0);
@@ -54,18 +56,22 @@ class TileDerivationTest : public test::TileTest {
   std::mt19937 random_{24};
 };
 
+// Copies the windows along the width and the height to the parameters of a convolution or a pool.
 template <typename T>
 void SetSliding(const Sliding& w, const Sliding& h, T& layer) {
   layer.stride = {w.stride, h.stride};
   layer.padding = {.top = h.before, .right = w.behind, .bottom = h.behind, .left = w.before};
 }
 
-// TileDerivation says which part of the input each tile reads. That must be what its results are
-// made of, and not a row or column more. Tiles that the rules forbid don't count.
+// TileDerivation calculates which part of the input a command reads for each tile of its result.
+// This must be exactly the part that the windows of its convolution and its pool cover, and not a
+// row or column more. The test compares it for random layers and tile sizes, and skips tiles that
+// the rules of the engines forbid.
 TEST_F(TileDerivationTest, TilesReadWhatTheirWindowsCover) {
   uint32_t validTiles = 0;
   for (int i = 0; i < 2000 && !HasFailure(); ++i) {
-    // A convolution with a pool behind it, or one of them alone.
+    // Draw a convolution with a pool behind it, or one of them alone. The missing one has a window
+    // of a single pixel, which changes nothing.
     const bool hasConv = i % 3 != 0, hasPool = i % 3 != 1;
     const Sliding convW = hasConv ? DrawSliding(Draw(1, 40)) : Sliding{.input = Draw(1, 40)};
     const Sliding convH = hasConv ? DrawSliding(Draw(1, 40)) : Sliding{.input = Draw(1, 40)};
@@ -73,8 +79,11 @@ TEST_F(TileDerivationTest, TilesReadWhatTheirWindowsCover) {
     if (hasPool) {
       poolW = DrawSliding(convW.CountResults());
       poolH = DrawSliding(convH.CountResults());
-      if (hasConv) poolW.before = poolH.before = 0;  // the search leaves out such pools
+      // Behind a convolution, no command can run a pool with padding at the top or on the left.
+      if (hasConv) poolW.before = poolH.before = 0;
     }
+
+    // Make a command of these layers.
     auto& command = Make<qir::CompositeLayer>("->");
     if (hasConv) {
       auto& conv = Append<qir::Conv2DLayer>(
@@ -92,16 +101,18 @@ TEST_F(TileDerivationTest, TilesReadWhatTheirWindowsCover) {
       SetSliding(poolW, poolH, pool);
     }
 
+    // Cut the result into tiles of a random size.
     const Info info = Describe(command);
     TileEncodeConfig config;
     const TileSize tile{Draw(1, poolW.CountResults()), Draw(1, poolH.CountResults()), 8};
     ASSERT_TRUE(TileDerivation(kZuna20, info).Derive(tile, config));
-    config.blocks.fill({Block::W8H4C16, 8, 4, 16});
+    config.blocks.fill(kAnyBlock);
     if (!CheckTileRules(kZuna20, info, config).isValid) continue;
     ++validTiles;
 
-    // Checks all tiles along one axis: those that the convolution computes for the pool, and those
-    // that it reads.
+    // Checks the sizes of all tiles along one axis: of those that the convolution computes for the
+    // pool (`computed`), and of those that the convolution reads (`read`). There are `count` tiles
+    // of the result, with `size` rows or columns each.
     const auto check = [](const Sliding& conv, const Sliding& pool, uint32_t count, uint32_t size,
                           const Cut& computed, const Cut& read) {
       for (uint32_t i = 0; i < count; ++i) {
@@ -120,15 +131,16 @@ TEST_F(TileDerivationTest, TilesReadWhatTheirWindowsCover) {
           {config.cTile.h, computedEdges.top, computedEdges.bottom},
           {config.iTile.h, readEdges.top, readEdges.bottom});
   }
-  EXPECT_GT(validTiles, 500u);
+  EXPECT_GT(validTiles, 500u);  // enough of the 2000 attempts must have been checked
 }
 
 // A transposed convolution along the height or width of an image: its window moves over the values
 // of the input, which lie `rate` apart with zeros between them.
 struct Spread {
   uint32_t CountResults() const { return before + (input - 1) * rate + 1 + behind - window + 1; }
+  // Returns where a value lies if the padding and the zeros are counted, too.
   uint32_t GetPosition(int64_t value) const { return before + value * rate; }
-  // Returns the values that the window covers while it makes these results.
+  // Returns the values that the window covers for the results in `range`.
   Range GetSource(Range range) const {
     Range values;
     while (values.begin < input && GetPosition(values.begin) < range.begin) ++values.begin;
@@ -141,12 +153,17 @@ struct Spread {
   uint32_t before, behind;  // padding
 };
 
-// The zeros aren't in memory. The command has to know how many there are in front of the first
-// value of a tile and behind the last one.
+// The zeros that a transposed convolution inserts aren't in memory, so a tile must only read the
+// values. The command also has to know how many zeros there are in front of the first value of a
+// tile and behind the last one. The test checks both for random layers and tile sizes.
 TEST_F(TileDerivationTest, TilesOfTransposedConvolutionsReadOnlyTheValuesBetweenZeros) {
   const auto draw = [&] {
     const uint32_t window = Draw(1, 5);
-    return Spread{Draw(5, 40), window, Draw(1, 4), Draw(0, window - 1), Draw(0, window - 1)};
+    return Spread{.input = Draw(5, 40),
+                  .window = window,
+                  .rate = Draw(1, 4),
+                  .before = Draw(0, window - 1),
+                  .behind = Draw(0, window - 1)};
   };
   uint32_t validTiles = 0;
   for (int i = 0; i < 2000 && !HasFailure(); ++i) {
@@ -156,18 +173,21 @@ TEST_F(TileDerivationTest, TilesOfTransposedConvolutionsReadOnlyTheValuesBetween
                     h.window, w.window, h.CountResults(), w.CountResults()));
     layer.stride = layer.dilationRate = {1, 1};
     layer.padding = {.top = h.before, .right = w.behind, .bottom = h.behind, .left = w.before};
-    layer.deconvRate = {w.rate - 1, h.rate - 1};
+    layer.deconvRate = {w.rate - 1, h.rate - 1};  // the numbers of zeros between two values
+
+    // Cut the result into tiles of a random size. Skip sizes that a command can't have.
     const Info info = Describe(layer);
     TileEncodeConfig config;
     const TileSize tile{Draw(1, w.CountResults()), Draw(1, h.CountResults()), 8};
     if (!TileDerivation(kZuna20, info).Derive(tile, config)) continue;
-    config.blocks.fill({Block::W8H4C16, 8, 4, 16});
+    config.blocks.fill(kAnyBlock);
     if (!CheckTileRules(kZuna20, info, config).isValid) continue;
     ++validTiles;
     EXPECT_EQ(config.convPadding, layer.padding);
 
-    // Checks all tiles along one axis: how many values they read and, behind the first tile, where
-    // these begin and how many zeros of the window lie before and behind them.
+    // Checks all tiles along one axis: how many values they read, where these begin, and how many
+    // zeros lie before them (`gapBefore`) and behind them (`gapBehind`). There are `count` tiles of
+    // the result, with `size` rows or columns each. What they read begins `step` values apart.
     const auto check = [](const Spread& side, uint32_t count, uint32_t size, uint32_t step,
                           const Cut& read, uint32_t gapBefore, uint32_t gapBehind) {
       for (uint32_t i = 0; i < count; ++i) {
@@ -175,11 +195,14 @@ TEST_F(TileDerivationTest, TilesOfTransposedConvolutionsReadOnlyTheValuesBetween
         const Range source = side.GetSource(results);
         const bool isFirst = i == 0, isLast = i == count - 1;
         EXPECT_EQ(read.GetSize(isFirst, isLast), source.size());
+
+        // The gaps are those of inner tiles. The first and the last tile can also cover padding.
         if (isFirst) continue;
         EXPECT_EQ(int64_t{i} * step - read.before, source.begin);
         EXPECT_EQ(side.GetPosition(source.begin) - results.begin, gapBefore);
         if (isLast) continue;
-        EXPECT_EQ(results.end + side.window - 2 - side.GetPosition(source.end - 1), gapBehind);
+        const int64_t lastPosition = (results.end - 1) + (side.window - 1);  // of the window
+        EXPECT_EQ(lastPosition - side.GetPosition(source.end - 1), gapBehind);
       }
     };
     const NNPadding &readEdges = config.iModifier, &gaps = config.windowGaps;
@@ -188,7 +211,7 @@ TEST_F(TileDerivationTest, TilesOfTransposedConvolutionsReadOnlyTheValuesBetween
     check(h, config.tileCount.h, tile.h, config.iStep.h,
           {config.iTile.h, readEdges.top, readEdges.bottom}, gaps.top, gaps.bottom);
   }
-  EXPECT_GT(validTiles, 300u);
+  EXPECT_GT(validTiles, 300u);  // enough of the 2000 attempts must have been checked
 }
 
 }  // namespace

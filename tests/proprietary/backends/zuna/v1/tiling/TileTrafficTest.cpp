@@ -13,6 +13,7 @@ constexpr Block kBlocks[] = {{Block::W8H4C16, 8, 4, 16},
                              {Block::W4H2C64, 4, 2, 64},
                              {Block::W1H4C128, 1, 4, 128}};
 
+// Returns the description of a command whose only layer is a convolution with this filter.
 TileLayerInfo MakeConvolution(qir::DataType type, const TensorInfo& filter) {
   TileLayerInfo info;
   MemberInfo& member = info.members.emplace_back();
@@ -25,9 +26,10 @@ TileLayerInfo MakeConvolution(qir::DataType type, const TensorInfo& filter) {
   return info;
 }
 
-// Estimates what EstimateTilingCycles does, but in a simple way: goes over all tiles, one after the
-// other. While a tile is computed, a result is written and the next tile is read. The longer of
-// both counts.
+// Returns the same estimate as EstimateTilingCycles, but calculates it in a simple way: goes over
+// all tiles, one after the other. While a tile is computed, a result is written and then the next
+// tile is read. The step takes as long as the computation or as these transfers, whichever is
+// longer.
 class PlainWalk {
  public:
   // Rates are in bytes a nanosecond, the time of a cycle is in nanoseconds.
@@ -42,7 +44,8 @@ class PlainWalk {
         cycleTime_(cycleTime) {}
 
   uint32_t CountCycles() {
-    // Tiles along the width, the height and the channels.
+    // List the tiles in the order in which they are computed. `countX`, `countY` and `countC` say
+    // how many there are along the width, the height and the channels.
     const uint32_t countX = config_.tileCount.w, countY = config_.tileCount.h,
                    countC = config_.tileCount.c;
     const TileWalkMode mode = config_.tileWalkMode;
@@ -59,6 +62,7 @@ class PlainWalk {
                        goesAlongRows ? position / countX : position % countY, c});
     }
 
+    // Before the first tile can be computed, its input and its weights are read.
     uint64_t time = GetInputTime(0, 0) + GetWeightTime(GetChannels(0));
     for (size_t i = 0; i < tiles.size(); ++i) {
       const auto [x, y, c] = tiles[i];
@@ -69,13 +73,18 @@ class PlainWalk {
         // Between two middle tiles, as much is written as for the first tile.
         if (next.x == x + 1 && x > 0 && next.x + 1 < countX) width = GetWidth(0);
         if (next.y == y + 1 && y > 0 && next.y + 1 < countY) height = GetHeight(0);
+
+        // Only read what the next tile doesn't share with this one.
         if (next.x != x || next.y != y) readTime += GetInputTime(next.x, next.y);
         if (next.c != c && !isChannelInner_) {
           readTime += GetWeightTime(GetChannels(next.c));
           if (!HasEqualChannelTiles() && next.c + 1 == countC) channels = GetChannels(next.c);
         }
+        // With the channels as the inner loop, the weights are needed again at each position. In
+        // the mode kNextTileBeside, the estimate only counts them at the first one.
         const bool isFirstPosition = next.x == 0 && next.y == 0;
-        if (next.c != c && isChannelInner_ && (config_.wgtWorkMode != 1 || isFirstPosition)) {
+        const bool countsOnce = config_.wgtWorkMode == kNextTileBeside;
+        if (next.c != c && isChannelInner_ && (!countsOnce || isFirstPosition)) {
           readTime += GetWeightTime(config_.cTile.c);
         }
       }
@@ -136,6 +145,9 @@ class PlainWalk {
     const auto roundUp = [](uint32_t extent, uint32_t unit) {
       return (extent + unit - 1) / unit * unit;
     };
+
+    // 256 elements in half precision take a cycle for each product, but at least 32 cycles. 512
+    // 8-bit elements take a cycle for every two products, but at least 16 cycles.
     const uint32_t products = filter_.w * filter_.h * GetInputChannels();
     const uint32_t cyclesPerBlock =
         isHalfPrecision_ ? std::max(32u, products) : std::max(16u, products / 2);
@@ -151,6 +163,8 @@ class PlainWalk {
   const double inputRate_, outputRate_, weightRate_, cycleTime_;
 };
 
+// EstimateTilingCycles only looks at a few tiles, since many take equally long. For random filters
+// and tiles, it must return the same number of cycles as PlainWalk, which looks at every tile.
 TEST(TileTraffic, EstimateEqualsAWalkOverAllTiles) {
   std::mt19937 random(1);
   const auto draw = [&](uint32_t low, uint32_t high) {
@@ -163,30 +177,37 @@ TEST(TileTraffic, EstimateEqualsAWalkOverAllTiles) {
     filter.h = draw(1, 3);
     filter.w = draw(1, 3);
     filter.c = draw(1, 100);
+
+    // In every third round, all tiles have blocks of the same shape.
     TileEncodeConfig config;
     const bool hasOneShape = i % 3 == 0;
     for (Block& block : config.blocks) block = kBlocks[random() % 4 * !hasOneShape];
+    // The tiles of the input needn't suit the filter: the estimate takes all sizes as they are.
     config.cTile = {draw(4, 20), draw(4, 20), draw(1, filter.n)};
     config.iTile = {config.cTile.w + 2, config.cTile.h + 2, filter.c};
     config.tileCount = {draw(1, 6), draw(1, 6), (filter.n - 1) / config.cTile.c + 1};
     config.iModifier = config.cModifier = {draw(0, 1), draw(0, 1), draw(0, 1), draw(0, 1)};
     config.tileWalkMode = static_cast<TileWalkMode>(random() % 4);
     config.wgtWorkMode = draw(1, 3);
-    const Placement placement{random() % 2 == 0, random() % 2 == 0};
-    // Ordinary memory moves 10 bytes a nanosecond, memory on the chip 30.
+
+    // With `kRates`, ordinary memory moves 10 bytes a nanosecond. Memory on the chip moves 32 bytes
+    // a cycle, which are 30 bytes a nanosecond. Both rates are rounded down.
+    constexpr ClockRates kRates{.bandwidth = 10240, .frequency = 960};
+    const Placement placement{.inputOnChip = random() % 2 == 0, .outputOnChip = random() % 2 == 0};
     const double inputRate = placement.inputOnChip ? 30 : 10;
     const double outputRate = placement.outputOnChip ? 30 : 10;
+
     const TileLayerInfo info = MakeConvolution(
         isHalfPrecision ? qir::DataType::Float16 : qir::DataType::UInt8Asymmetric, filter);
-    constexpr ClockRates kRates{.bandwidth = 10240, .frequency = 960};
     PlainWalk walk(filter, isHalfPrecision, config, inputRate, outputRate, /*weightRate=*/10,
                    /*cycleTime=*/1000.0 / kRates.frequency);
     ASSERT_EQ(EstimateTilingCycles(info, config, placement, kRates), walk.CountCycles()) << i;
   }
 }
 
-// A bandwidth of 500 MB/s is less than a byte a nanosecond, in which the estimate counts.
-TEST(TileTraffic, RatesThatAreRoundedToZeroAreNoDivisors) {
+// The estimate divides by rates in whole bytes a nanosecond. A bandwidth of 500 MB/s is less than
+// one byte a nanosecond, and must not lead to a division by 0. Neither must a frequency of 0.
+TEST(TileTraffic, HandlesRatesOfZeroAndTilesWithoutAnOrder) {
   TensorInfo filter;
   filter.n = filter.h = filter.w = filter.c = 1;
   const TileLayerInfo info = MakeConvolution(qir::DataType::Float16, filter);
@@ -196,39 +217,58 @@ TEST(TileTraffic, RatesThatAreRoundedToZeroAreNoDivisors) {
   const auto estimate = [&] {
     return EstimateTilingCycles(info, config, {}, {.bandwidth = 500, .frequency = 0});
   };
-  EXPECT_LT(estimate(), 1000);
+  EXPECT_LT(estimate(), 1000);  // a single tile of one element takes few cycles
 
-  // Two tiles would need an order, which this config lacks.
+  // For several tiles, the estimate needs their order, but `config.tileWalkMode` isn't set.
+  constexpr uint32_t kNoEstimate = 0xFFFFFFFF;
   config.tileCount.w = 2;
-  EXPECT_EQ(estimate(), 0xFFFFFFFF);
+  EXPECT_EQ(estimate(), kNoEstimate);
 }
 
-// With a filter of 3 x 3, neighbouring tiles both read two rows or columns. That counts twice.
-TEST(TileTraffic, CountsPixelsForEachTileThatReadsThem) {
+// ScaleSizesByTileOverlap estimates how many bytes a convolution reads: the bytes for one tile,
+// multiplied by how often they are read. Which data can be read several times depends on the
+// outermost loop over the tiles:
+//
+// - If it goes over the channels, the input is read again for each tile along the channels. Also,
+//   neighbouring tiles share two rows or columns, since the filter is 3 x 3.
+// - Otherwise, the weights are read again. The estimate of how often is only a rule of thumb.
+TEST(TileTraffic, CountsInputAndWeightsThatAreReadSeveralTimes) {
   TensorInfo filter;
   filter.n = 48;
   filter.h = filter.w = 3;
   filter.c = 16;
   const TileLayerInfo info = MakeConvolution(qir::DataType::Int8Symmetric, filter);
   TileEncodeConfig config;
-  config.iTile = {12, 10, 16};
+  config.iTile = {12, 10, 16};  // width, height, channels
   config.oTile = {10, 8, 16};
-  // Bytes that one tile reads.
+  // Bytes that one tile reads: width * height * channels of the input, and output channels * pixels
+  // of the window * input channels of the filter.
   const uint32_t input = 12 * 10 * 16, weight = 16 * 9 * 16;
-  // Expects that all tiles read `outer` times the input if the outer loop goes over the channels,
-  // and `inner` times the weights if the inner loop does.
-  const auto check = [&](TileSize count, double outer, double inner) {
+
+  // Expects that the input counts as read `inputReads` times if the outermost loop goes over the
+  // channels, and the weights as read `weightReads` times if it doesn't. `count` says how many
+  // tiles there are along the width, the height and the channels.
+  const auto check = [&](TileSize count, double inputReads, double weightReads) {
     config.tileCount = count;
     const WalkTransferSizes sizes = ScaleSizesByTileOverlap(info, config);
-    EXPECT_EQ(sizes.outerInput, uint32_t(outer * input));
-    EXPECT_EQ(sizes.innerWeight, uint32_t(inner * weight));
+    EXPECT_EQ(sizes.outerInput, uint32_t(inputReads * input));
+    EXPECT_EQ(sizes.innerWeight, uint32_t(weightReads * weight));
     EXPECT_EQ(sizes.innerInput, input);
     EXPECT_EQ(sizes.outerWeight, weight);
   };
+
+  // Each of the three tiles has all rows and columns, so nothing is read again.
   check({1, 1, 3}, 1, 1);
+  // The two tiles share 2 of the 12 columns that each reads.
   check({2, 1, 1}, 1 + 2. / 12, 1);
-  check({2, 2, 1}, 1 + 2. / 12 + 2. / 10, 7);
-  check({2, 2, 3}, 3 * (1 + 2. / 12 + 2. / 10), 28);
+
+  // Here, the rule of thumb for the weights is 1 + (12 - 1) / 3 + (10 - 1) / 3, rounded down: the
+  // columns and rows that a tile reads, less one, divided by those of the filter.
+  const double weightReads = 1 + 3 + 3;
+  check({2, 2, 1}, 1 + 2. / 12 + 2. / 10, weightReads);
+  // With several tiles along the channels, the number is multiplied by the 2 * 2 tiles along the
+  // width and the height.
+  check({2, 2, 3}, 3 * (1 + 2. / 12 + 2. / 10), 2 * 2 * weightReads);
 }
 
 }  // namespace

@@ -50,14 +50,14 @@ bool ChooseChannelModes(mlir::func::FuncOp function, Picker& draw) {
 }
 
 enum class Verdict {
-  kProven,
+  kProven,     // the flows compute the same as the layers
   kDisagrees,  // on a channel mode: such a network would need copies, which a later pass adds
-  kWrong
+  kWrong       // the network can't be converted, or its flows compute something else
 };
 
 // Converts the network to flows, runs these on a simulated memory, and compares the results with
-// those of the layers.
-Verdict Prove(const RandomZunaNetwork& network, uint32_t seed) {
+// those of the layers. If they differ, the test fails.
+Verdict CompareFlowsWithLayers(const RandomZunaNetwork& network, uint32_t seed) {
   // Converts the layers to flows. The options depend on the seed, so that all are tried.
   const command_proof::Reference reference(network.graph);
   const std::string layers = command_proof::ToText(network.graph);
@@ -75,6 +75,8 @@ Verdict Prove(const RandomZunaNetwork& network, uint32_t seed) {
     return Verdict::kWrong;
   }
 
+  // Do what later passes of the compiler do before the flows can run: add copies of tensors where
+  // several views need them, and choose how the pixels of each tensor lie in memory.
   auto function = *module->getOps<mlir::func::FuncOp>().begin();
   CopyForOtherViews(function);
   Picker draw{std::mt19937(seed)};
@@ -102,14 +104,18 @@ Verdict Prove(const RandomZunaNetwork& network, uint32_t seed) {
   return Verdict::kWrong;
 }
 
+// A flow is the chain of operations that ZUNA's engines run for a layer, from loading its input to
+// storing its result.
 TEST(ConversionProof, FlowsOfRandomNetworksGiveTheResultsOfTheirLayers) {
   constexpr uint32_t kNetworks = 4000;
   std::map<Verdict, uint32_t> verdicts;
   for (uint32_t seed = 0; seed < kNetworks && verdicts[Verdict::kWrong] < 3; ++seed) {
     const RandomZunaNetwork network(seed, compiler::TargetId::ZUNA_3_0,
                                     RandomZunaNetwork::Purpose::kFlows);
-    if (network.IsTaken()) ++verdicts[Prove(network, seed)];
+    // Leave out networks that turned out to be empty or invalid.
+    if (network.IsTaken()) ++verdicts[CompareFlowsWithLayers(network, seed)];
   }
+  // Only few networks may be left out, or disagree on a channel mode.
   EXPECT_GT(verdicts[Verdict::kProven], kNetworks * 9 / 10);
 }
 

@@ -6,6 +6,8 @@ namespace mlir::zuna::V3_0 {
 namespace {
 
 // An operation that was made for a layer has two names as its location: the layer's id and name.
+// ParseLayerLocation returns the id and gets the name. For any other location it returns
+// std::nullopt, and leaves the name as it is, which is empty here.
 TEST(LayerLocation, TellsIdAndNameOfTheLayer) {
   MLIRContext context;
   LoadZunaDialects(context);
@@ -22,8 +24,12 @@ TEST(LayerLocation, TellsIdAndNameOfTheLayer) {
   } cases[] = {
       {fuse({getName("12"), getName("conv1")}), 12, "conv1"},
       {fuse({getName("12"), getName("12")}), 12, "12"},  // MLIR makes a single name of equal ones
+      // Three names instead of two
       {fuse({getName("12"), getName("conv1"), getName("relu")}), std::nullopt, ""},
-      {fuse({getName("12"), FileLineColLoc::get(&context, "a", 1, 2)}), std::nullopt, ""},
+      // A place in a file instead of the layer's name
+      {fuse({getName("12"), FileLineColLoc::get(&context, "a", /*line=*/1, /*column=*/2)}),
+       std::nullopt, ""},
+      // A single name that isn't a number
       {getName("conv1"), std::nullopt, ""},
       {UnknownLoc::get(&context), std::nullopt, ""},
   };

@@ -56,8 +56,8 @@ class ZunaQueries : public testing::Test {
   OwningOpRef<ModuleOp> module_ = modules_.Read(kConvolution);
 };
 
-// From each operation that loads something for a convolution, GetConvolution finds this
-// convolution.
+// From each operation that loads something for a convolution, and from the constants in its tables,
+// GetConvolution finds this convolution.
 TEST_F(ZunaQueries, LoadersAndTablesKnowTheirConvolution) {
   const ConvOp convolution = Get<ConvOp>();
   for (mlir::Operation* op : {Get<CbldActOp>().getOperation(), Get<CbldWtOp>().getOperation(),
@@ -67,7 +67,9 @@ TEST_F(ZunaQueries, LoadersAndTablesKnowTheirConvolution) {
   for (const mlir::Value table : Get<CfldConvTablesOp>()->getOperands().drop_front()) {
     EXPECT_EQ(GetConvolution(table.getDefiningOp()), convolution);
   }
+  // CFLD_BN loads the factors, which the element-wise engine reads, not the convolution.
   EXPECT_FALSE(GetConvolution(Get<CfldBnOp>()));
+  // The convolution has a stride of 2, but it is a transposed one, whose stride counts as 1 here.
   EXPECT_EQ(GetConsumerStride(Get<CbldWtOp>()), (NNSize{1, 1}));
 }
 
@@ -77,11 +79,14 @@ TEST_F(ZunaQueries, TellThePropertiesOfAConvolution) {
   EXPECT_EQ(GetFilterDepth(convolution), 3);
   EXPECT_EQ(GetDepthPadding(convolution), 0x0201);  // 1 in front, 2 behind
   EXPECT_TRUE(IsDilated(convolution));
-  EXPECT_TRUE(IsActFromFusion(convolution));
+  EXPECT_TRUE(IsActFromFusion(convolution));  // it reads two tensors as one
   EXPECT_EQ(GetProducerWeightMode(convolution), ConvWeightMode::Wgt2OC);
   EXPECT_FALSE(IsWeightNonConstant(Get<CbldWtOp>()));
 }
 
+// In one pass, the element-wise engine multiplies by factors (EWE_ELW) and applies the ELU
+// (EWE_ACTI). CFLD_BN loads the factors, CFLD_PRELU the slopes of the ELU, and EWE_TO_SB ends the
+// pass. From one of these operations, the functions find others of the same pass.
 TEST_F(ZunaQueries, FindTheNeighboursOfAnElementWiseOperation) {
   EXPECT_EQ(FindActivationPrelu(Get<CfldBnOp>()), Get<CfldPreluOp>());
   EXPECT_EQ(FindElementwiseBatchNorm(Get<CfldPreluOp>()), Get<CfldBnOp>());
@@ -91,7 +96,8 @@ TEST_F(ZunaQueries, FindTheNeighboursOfAnElementWiseOperation) {
   EXPECT_EQ(GetActivationAlpha(Get<ActLutConstOp>()), 0.5f);
 }
 
-// The factors are pixel 2 of a constant with 16 channels.
+// The factors are pixel 2 of a constant with 16 channels, so the two pixels before them have 2 * 16
+// elements.
 TEST_F(ZunaQueries, FindTheFactorsWithinTheirConstant) {
   EXPECT_EQ(GetInputPitch(Get<CfldBnOp>()).base, 2 * 16);
 }
@@ -100,6 +106,7 @@ TEST_F(ZunaQueries, ListUsersInTheOrderOfTheFunction) {
   // MLIR itself lists the newest user first.
   EXPECT_TRUE(isa<WakeUpOp>(*Get<InputTensorOp>()->user_begin()));
   EXPECT_EQ(GetFirstUser(Get<InputTensorOp>()), Get<CbldActOp>());
+  // Three loaders use this configuration: two for the parts of the input, and one for the filter.
   const auto loaders = Get<CbldCfgOp>().getCfgConsumers();
   ASSERT_EQ(loaders.size(), 3);
   EXPECT_EQ(loaders[0], Get<CbldActOp>());

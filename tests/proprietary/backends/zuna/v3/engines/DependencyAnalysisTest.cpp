@@ -11,9 +11,12 @@ using mlir::Operation;
 using mlir::StringRef;
 using mlir::Value;
 
+// The channels on which the store engine (STE) signals to loaders that it has stored a tensor.
 constexpr Channel kChannels[] = {annotations::ste_sbld, annotations::ste_cbld_act,
                                  annotations::ste_cbld_wt, annotations::ste_cfld};
 
+// Annotates the operations of the flows with the signals that they give, and those for which they
+// wait.
 void Analyze(const std::vector<mlir::Block*>& flows) {
   DependencyAnalysis analysis;
   for (mlir::Block* flow : flows) {
@@ -26,7 +29,8 @@ void Analyze(const std::vector<mlir::Block*>& flows) {
 }
 
 // Simulates three loaders and the store engine, each of which executes its commands in their order.
-// They only wait for signals, and the store engine for what its results are made of.
+// The loaders only wait for the signals with which Analyze has annotated them. The store engine
+// waits until the loaders have loaded everything for its flow.
 class Engines {
  public:
   // `parts` has the stored tensors that a merged one consists of.
@@ -84,6 +88,7 @@ class Engines {
       const auto lacksSignal = [&](const Channel& c) { return Waits(cfg, c) && signals_[c] == 0; };
       if (llvm::any_of(kChannels, lacksSignal)) continue;
       for (const Channel& channel : kChannels) signals_[channel] -= Waits(cfg, channel);
+      // Check that all tensors that this command loads have been stored.
       for (Operation* user : cfg->getUsers()) {
         const auto found = parts_.find(user->getOperand(1));
         if (found == parts_.end()) {
@@ -135,13 +140,15 @@ class Engines {
   std::string error_;
 };
 
+// A network of up to 60 random layers. `seed` decides which ones.
 class RandomNetwork : public ZunaFlowModule {
  public:
   explicit RandomNetwork(uint32_t seed) : ZunaFlowModule(qir::DataType::Int8), random_(seed) {
-    // Networks differ in how far back their layers look, and in how many flows are joined.
-    // Some begin with `fan` layers that all read the input, and then read their results in order.
+    // Layers read one of the last `reach` tensors. Of ten flows, about `joined` are appended to the
+    // flow before them. Half of the networks begin with `fan` layers that all read the input, and
+    // then have layers that read the results of these in order.
     const uint32_t reach = Draw(1, 40), joined = Draw(0, 4), fan = Draw(0, 1) * Draw(10, 30);
-    const uint32_t kinds = Draw(0, 6);
+    const uint32_t kinds = Draw(0, 6);  // the last case of the switch below that can occur
     tensors_.push_back(AddInput({1, 4, 4, 16}));
     for (uint32_t i = Draw(2, 60); i > 0; --i) {
       const auto pick = [&] {
@@ -164,11 +171,13 @@ class RandomNetwork : public ZunaFlowModule {
           tensors_.push_back(Merge(input, pick()));
           break;
         case 4:  // the network computes the filter
-          tensors_.push_back(Convolve(input, 1, 1, 0, 16));
+          tensors_.push_back(
+              Convolve(input, /*kernel=*/1, /*stride=*/1, /*padding=*/0, /*outputs=*/16));
           FindLast<CbldWtOp>()->setOperand(1, pick());
           break;
         default:
-          tensors_.push_back(Convolve(input, 1, 1, 0, 16));
+          tensors_.push_back(
+              Convolve(input, /*kernel=*/1, /*stride=*/1, /*padding=*/0, /*outputs=*/16));
       }
     }
     for (size_t i = flows.size(); i-- > 1;) {
@@ -176,6 +185,7 @@ class RandomNetwork : public ZunaFlowModule {
     }
   }
 
+  // For each merged tensor, the stored tensors that it consists of.
   mlir::DenseMap<Value, std::vector<Value>> parts;
 
  private:
@@ -213,7 +223,9 @@ class RandomNetwork : public ZunaFlowModule {
   std::set<void*> merged_;
 };
 
-// Random networks; QUIREN_TEST_ROUNDS says how many.
+// Simulates the engines for random networks, once with loaders that run ahead as far as signals let
+// them, and once with a store engine that does. The environment variable QUIREN_TEST_ROUNDS says
+// how many networks there are.
 TEST(DependencyAnalysis, EnginesNeverReadTooEarlyNorWaitForEver) {
   const char* rounds = getenv("QUIREN_TEST_ROUNDS");
   for (int seed = 0, end = rounds ? atoi(rounds) : 1000; seed < end; ++seed) {
@@ -225,36 +237,47 @@ TEST(DependencyAnalysis, EnginesNeverReadTooEarlyNorWaitForEver) {
   }
 }
 
+// Returns the first operation of class Op in the flow.
 template <typename Op>
 Op FindIn(mlir::Block* flow) {
   return *flow->getOps<Op>().begin();
 }
 
-// Two flows read `x`. The first of them also waits for `y`, which is stored later.
+// The loader of the share buffer, SBLD, reads `x` for the sum and for the pool. For the sum it also
+// reads `y`, which is stored after `x`. When it has waited for `y`, it needs no signal for `x`.
+// (The second convolution reads `x`, too, but by another loader, which has its own channel.)
 TEST(DependencyAnalysis, OneWaitIsEnoughForAllStoresBefore) {
   ZunaFlowModule network(qir::DataType::Int8);
-  const Value x = network.Convolve(network.AddInput({1, 4, 4, 16}), 1, 1, 0, 16);
-  const Value y = network.Convolve(x, 1, 1, 0, 16);
-  network.Add(x, y);
-  network.Pool(x, 2, 2);
+  const Value x = network.Convolve(network.AddInput({1, 4, 4, 16}), /*kernel=*/1, /*stride=*/1,
+                                   /*padding=*/0, /*outputs=*/16);
+  const Value y = network.Convolve(x, /*kernel=*/1, /*stride=*/1, /*padding=*/0, /*outputs=*/16);
+  network.Add(x, y);                            // flow 2
+  network.Pool(x, /*kernel=*/2, /*stride=*/2);  // flow 3
   Analyze(network.flows);
+
+  // Only the store of `y` gives a signal to SBLD, and only the sum waits for it.
   EXPECT_FALSE(x.getDefiningOp()->hasAttr(annotations::ste_sbld.wakeup));
   EXPECT_TRUE(y.getDefiningOp()->hasAttr(annotations::ste_sbld.wakeup));
   EXPECT_TRUE(FindIn<SbldCfgOp>(network.flows[2])->hasAttr(annotations::ste_sbld.wait));
   EXPECT_FALSE(FindIn<SbldCfgOp>(network.flows[3])->hasAttr(annotations::ste_sbld.wait));
 }
 
+// Flow 0 computes the mean of each channel, and flow 1 multiplies the channels by these means. The
+// means are then a table, so CFLD, the loader of tables, must wait until they are stored.
 TEST(DependencyAnalysis, TablesCanBeComputedByTheNetwork) {
   ZunaFlowModule network(qir::DataType::Int8);
   const Value x = network.AddInput({1, 4, 4, 16});
-  const Value mean = network.Pool(x, 4, 0);
+  const Value mean = network.Pool(x, /*kernel=*/4, /*stride=*/0);  // over the whole image
   network.Scale(x, mean);
   Analyze(network.flows);
   EXPECT_TRUE(mean.getDefiningOp()->hasAttr(annotations::ste_cfld.wakeup));
   EXPECT_TRUE(FindIn<CfldCfgOp>(network.flows[1])->hasAttr(annotations::ste_cfld.wait));
 }
 
-// A flow has `pairs` of operations, the second of which could wake the first one.
+// A flow has several pairs of operations. In each pair, one operation (in `waiters`) could wait for
+// a signal of the other one (in `wakers`). Where a single signal is enough for all pairs, or where
+// there are too many pairs for a signal each, the last waker gives the only signal, and the first
+// waiter waits for it.
 TEST(DependencyAnalysis, OperationsOfAFlowOnlyWaitWhereTheyMust) {
   const struct {
     Channel channel;
@@ -263,10 +286,14 @@ TEST(DependencyAnalysis, OperationsOfAFlowOnlyWaitWhereTheyMust) {
     std::vector<int> waiting, waking;  // the pairs whose operations wait and wake in the end
     int count;                         // the channel's annotation "_Count"; 0: it has none
   } cases[] = {
+      // Tables that are loaded only once need a single signal, but one each if they are reloaded.
       {annotations::ewe_cfld_const, 3, false, {0}, {2}, 1},
       {annotations::ewe_cfld_const, 3, true, {0, 1, 2}, {0, 1, 2}, 3},
+      // Lookup tables have a signal each, even if they are loaded only once.
       {annotations::ewe_cfld_lut, 2, false, {0, 1}, {0, 1}, 2},
-      {annotations::sbld_hsfl_r, 8, false, {0}, {7}, 1},  // too many pairs to wait one by one
+      // A flow can have up to 7 signals on this channel.
+      {annotations::sbld_hsfl_r, 8, false, {0}, {7}, 1},
+      // A flow can have up to 12 signals on this channel.
       {annotations::hsfl_r_sbld, 3, false, {0, 1, 2}, {0, 1, 2}, 0},
       {annotations::hsfl_r_sbld, 13, false, {0}, {12}, 0}};
   for (const auto& c : cases) {
@@ -279,6 +306,10 @@ TEST(DependencyAnalysis, OperationsOfAFlowOnlyWaitWhereTheyMust) {
     DependencyAnalysis analysis;
     std::vector<Operation*> waiters, wakers;
     std::vector<Value> values;
+
+    // On release channels, a waiter waits until the waker has read old data, which the waiter will
+    // overwrite. On the others, it waits until the waker has written new data. Only release
+    // channels have a count.
     const bool isRelease = c.count != 0;
     for (int i = 0; i < c.pairs; ++i) {
       waiters.push_back(network.Create<SbldCfgOp>());
@@ -298,6 +329,8 @@ TEST(DependencyAnalysis, OperationsOfAFlowOnlyWaitWhereTheyMust) {
       }
     }
     analysis.EndFlow(flow);
+
+    // Returns the numbers of the pairs whose operation has the annotation `mark`.
     const auto getMarked = [&](const std::vector<Operation*>& operations,
                                const IntegerAnnotation& mark) {
       std::vector<int> marked;

@@ -40,6 +40,7 @@ constexpr const char* kNames = R"(
 #nothing = #qir.padding<top : 0, right : 0, bottom : 0, left : 0>
 )";
 
+// Operations that load %input into the share buffer and store it as %stored.
 constexpr const char* kStore = R"(
   %cfg = "zuna.SBLD_CFG"() : () -> !sbldCfg
   %loaded = "zuna.SBLD_ACT1"(%cfg, %input) : (!sbldCfg, !tensor) -> !sb
@@ -86,6 +87,7 @@ func.func @main() {
     return module;
   }
 
+  // Encodes the module for two cores, and numbers its buffers from 1. Returns false after an error.
   bool Encode(ModuleOp module) {
     uint64_t numObjects = 0;
     AssignObjectIds(module, [&](DramBufferInterface) { return ++numObjects; });
@@ -113,6 +115,7 @@ TEST_F(EncodersTest, OperationsBecomeCommands) {
     OwningOpRef<ModuleOp> module = Read(ReadFile(name + ".mlir"));
     ASSERT_TRUE(module) << errors;
     if (name == "Signals") {
+      // Annotate the operations with the signals between engines, which the file leaves out.
       DependencyAnalysis analysis;
       module->walk([&](DependencyInterface op) { op.analyzeDependency(analysis); });
     }
@@ -135,6 +138,8 @@ TEST_F(EncodersTest, CommandsDoNotDependOnWhatWasCompiledBefore) {
 // profile can name them. The layers here are "add" and "relu".
 TEST_F(EncodersTest, BatchesKnowTheirLayers) {
   auto module = MakeFlow(kStore);
+
+  // Let the loads come from layer 7, "add", and the store from layer 9, "relu". All run on core 1.
   const auto getLocation = [&](const char* id, const char* name) {
     const mlir::Location locations[] = {
         mlir::NameLoc::get(mlir::StringAttr::get(context.get(), id)),
@@ -147,9 +152,13 @@ TEST_F(EncodersTest, BatchesKnowTheirLayers) {
   Find<FlowIndicatorOp>(*module).setCoreIdAttr(mlir::OpBuilder(*module).getIntegerAttr(
       mlir::IntegerType::get(context.get(), 8, mlir::IntegerType::Unsigned), 1));
   ASSERT_TRUE(Encode(*module)) << errors;
+
+  // A key has the core in its upper 32 bits, and then the batch. The lowest 16 bits number the
+  // layers of the batch, from 0.
+  constexpr uint64_t kFirstBatchOfCore1 = uint64_t{1} << 32;
   ASSERT_EQ(origins.commands.size(), 2);
-  EXPECT_EQ(origins.commands.at(1ull << 32).origins.at(0).name, "add");
-  EXPECT_EQ(origins.commands.at((1ull << 32) + 1).origins.at(0).id, 9);
+  EXPECT_EQ(origins.commands.at(kFirstBatchOfCore1).origins.at(0).name, "add");
+  EXPECT_EQ(origins.commands.at(kFirstBatchOfCore1 + 1).origins.at(0).id, 9);
 }
 
 // The input, the output and the constant each have a buffer. The result that is stored lies in the
@@ -161,6 +170,7 @@ TEST_F(EncodersTest, BuffersAreDeclaredOnce) {
 )"),
                          "!pair = !qir.shape<[1x1x1x2x!qir.Int8]>\n"
                          "!flat = !qir.shape<[1x1024x!qir.Int8]>\n");
+  // Number the buffers by their kind: 10 is the input, 11 the output and 12 the constant.
   AssignObjectIds(*module, [](DramBufferInterface owner) -> uint64_t {
     return 10 + static_cast<uint64_t>(owner.getMemoryKind());
   });
@@ -168,41 +178,55 @@ TEST_F(EncodersTest, BuffersAreDeclaredOnce) {
   EXPECT_EQ(RegisterBuffer(Find<InputTensorOp>(*module).getResult(), objects), 10);
   EXPECT_EQ(RegisterBuffer(Find<SteOp>(*module).getResult(), objects), 11);
   EXPECT_EQ(RegisterBuffer(Find<ConstTensorOp>(*module).getResult(), objects), 12);
+  // The second call for the output finds its buffer, and adds no further one.
   EXPECT_EQ(RegisterBuffer(Find<SteOp>(*module).getResult(), objects), 11);
   ASSERT_EQ(objects.size(), 3);
+
+  // The output has its original shape, !flat, not that of the stored tensor.
   const dla::ObjectDecl& output = *objects.Find(11);
   EXPECT_EQ(output.kind, dla::ObjectKind::kOutput);
   EXPECT_EQ(output.dims, (qir::Dimensions{1, 1024}));
   EXPECT_EQ(output.size, 1024);
+
+  // The constant has the bytes 1 and 2. Its buffer is filled up to a line of 16 bytes.
   std::vector<uint8_t> bytes(objects.Find(12)->size, 0xFF);
   objects.Find(12)->fill(bytes.data(), bytes.size());
   EXPECT_THAT(bytes, ElementsAre(1, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0));
 }
 
-// With a stride of 2 there are four phases, each computed by a convolution of its own. Pixel (r, c)
-// of phase (i, j) becomes pixel (2 * r + i, 2 * c + j) of the result.
+// With a stride of 2, a transposed convolution has four phases. Pixel (r, c) of phase (i, j)
+// becomes pixel (2 * r + i, 2 * c + j) of the result.
 TEST_F(EncodersTest, StoresBehindATransposedConvolutionInterleave) {
   auto module = MakeFlow(kStore + std::string(R"(
   %whole = "zuna.tnps_conv_interleave"(%stored) {stride = #qir.size<height : 2, width : 2>} : (!tensor) -> !tensor
 )"));
   using zuna3::STE_CFG;
   const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::STE);
-  const int64_t pixel = 16, row = 8 * pixel;
+  const int64_t pixel = 16, row = 8 * pixel;  // their sizes in the whole result, in bytes
+  // Neighbouring rows and columns of a phase are two rows and two columns of the result apart.
   EXPECT_EQ(packet.Get(STE_CFG::act_pitch_w), 2 * row);
   EXPECT_EQ(packet.Get(STE_CFG::act_pitch_c), 2 * pixel);
+  // These fields have the distances in the result itself, in lines of 16 bytes.
   EXPECT_EQ(packet.Get(STE_CFG::s2b_pitch_h) * 16, row);
   EXPECT_EQ(packet.Get(STE_CFG::act_pitch_h) * 16, pixel);
 }
 
-// The buffer has no gaps. The engine writes blocks of 16 or 4 channels, and begins each row at a
-// multiple of 16 bytes. It has to reshape a result that would have gaps like that.
+// The buffer has no gaps, which BufferCMode = 32768 tells. The engine writes blocks of 16 or 4
+// channels, and begins each row at a multiple of 16 bytes. It has to reshape a result that would
+// have gaps like that.
 TEST_F(EncodersTest, StoresFillDenseBuffersWithoutGaps) {
   const struct {
     const char* extents;
     int blocks;  // how many channels a block has
     bool isReshaped;
-  } cases[] = {{"1x8x5x16", 16, false}, {"1x8x5x8", 16, true}, {"1x8x8x4", 4, false},
-               {"1x8x5x4", 4, true},    {"1x8x8x4", 16, true}, {"1x8x8x3", 4, true}};
+  } cases[] = {
+      {"1x8x5x16", 16, false},  // a pixel fills its block
+      {"1x8x5x8", 16, true},    // 8 of 16 channels would be a gap
+      {"1x8x8x4", 4, false},    // a row has 8 * 4 bytes, a multiple of 16
+      {"1x8x5x4", 4, true},     // a row has 5 * 4 bytes, so there would be a gap behind it
+      {"1x8x8x4", 16, true},    // 12 of 16 channels would be a gap
+      {"1x8x8x3", 4, true},     // 1 of 4 channels would be a gap
+  };
   for (const auto& [extents, blocks, isReshaped] : cases) {
     SCOPED_TRACE(fmt::format("{}, {}", extents, blocks));
     auto module = MakeFlow(fmt::format(R"(
@@ -217,8 +241,9 @@ TEST_F(EncodersTest, StoresFillDenseBuffersWithoutGaps) {
   }
 }
 
-// A compressed filter leaves out one value. If that is 0, the engine can skip the products with it.
-TEST_F(EncodersTest, ConvolutionsSkipZeros) {
+// The engine can skip zeros of the input instead of multiplying them. A compressed filter leaves
+// out a certain value. If this value isn't 0, the engine can't skip zeros.
+TEST_F(EncodersTest, ConvolutionsSkipZerosUnlessTheFilterLeavesOutAnotherValue) {
   for (const int leftOut : {0, 1}) {
     auto module = MakeFlow(fmt::format(R"(
   %filter = "zuna.repack_weight"() {{weight = #qir.data<value_00>, stride = #one, sparseValue = {} : ui16, cTileSize = 1 : ui32, bankPitch = 1 : ui32}} : () -> !filter
@@ -254,13 +279,14 @@ TEST_F(EncodersTest, AConvolutionReadsTwoTensorsAsOne) {
     EXPECT_EQ(packet.Get(CBLD_CFG::fuse_concat_en), 1);
     // Where the second half comes from: 0 is memory, 1 the share buffer.
     EXPECT_EQ(packet.Get(CBLD_CFG::af_src), isSharedFirst ? 0 : 1);
-    EXPECT_EQ(packet.Get(CBLD_CFG::pitch_c), 16);
-    EXPECT_EQ(packet.Get(zuna3::CBLD_WT::wt_c), 32);
+    EXPECT_EQ(packet.Get(CBLD_CFG::pitch_c), 16);     // the channels of the tensor in memory
+    EXPECT_EQ(packet.Get(zuna3::CBLD_WT::wt_c), 32);  // the channels of both tensors
   }
 }
 
-// Each of the four phases has a row of 120 addends, which is filled up to 128. The chip holds 64 in
-// a line, so the rows of two phases are two lines apart.
+// With a stride of 2, a transposed convolution has four phases. Each phase has a row of 120
+// addends, one for each output, which is filled up to 128, a multiple of 16. The command tells the
+// distance between two rows in units of 64 addends.
 TEST_F(EncodersTest, ATransposedConvolutionFindsItsRowsOfAddends) {
   auto module = MakeFlow(R"(
   %filter = "zuna.const_tensor"() {value = #qir.data<value_00>} : () -> !filter
@@ -280,7 +306,9 @@ TEST_F(EncodersTest, ATransposedConvolutionFindsItsRowsOfAddends) {
   EXPECT_EQ(packet.Get(zuna3::CONV_CFG::conv_const_sram_shift), 128 / 64);
 }
 
-// Addresses count units of 16 bytes, but a filter that the network computes can be smaller.
+// The field wt_bank_pitch has the size of the filter in whole lines of 16 bytes, so it is 0 for 4
+// bytes. For a constant filter, 0 lines are an error. But this filter is an input of the network,
+// and can be so small.
 TEST_F(EncodersTest, AFilterCanHaveFourBytes) {
   auto module = MakeFlow(R"(
   %image = "zuna.reshape_load_view"(%input) : (!tensor) -> !image
@@ -292,15 +320,13 @@ TEST_F(EncodersTest, AFilterCanHaveFourBytes) {
                          "!image = !qir.shape<[1x8x64x2x!qir.Int8]>\n"
                          "!filter = !qir.shape<[2x1x1x2x!qir.Int8]>\n");
   const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CBLD);
-  EXPECT_EQ(packet.Get(zuna3::CBLD_CFG::wt_src), 2);
-  EXPECT_EQ(packet.Get(zuna3::CBLD_WT::wt_c), 2);
+  EXPECT_EQ(packet.Get(zuna3::CBLD_CFG::wt_src), 2);  // not constant, for a plain convolution
+  EXPECT_EQ(packet.Get(zuna3::CBLD_WT::wt_c), 2);     // the filter's input channels
 }
 
 // --- Signals between cores ---
 
-// Returns operations that signal `count` times that the result of kStore is there.
-
-// Returns operations that give signals when %stored is in memory.
+// Returns operations that give `count` signals when %stored, the result of kStore, is in memory.
 std::string WakeUps(int count) {
   std::string text;
   for (int i = 0; i < count; ++i) {
@@ -311,6 +337,7 @@ std::string WakeUps(int count) {
 
 // Other cores can wait until a tensor is stored. The store gives a signal to each of them.
 TEST_F(EncodersTest, AStoreWakesEightCoresAtMost) {
+  // Give the first of two signals the number 5. The second one has no number yet.
   auto module = MakeFlow(kStore + WakeUps(2));
   Find<WakeUpOp>(*module)->setAttr(annotations::hseId,
                                    mlir::OpBuilder(*module).getI32IntegerAttr(5));
@@ -320,10 +347,13 @@ TEST_F(EncodersTest, AStoreWakesEightCoresAtMost) {
   while (auto packet = reader.Next()) {
     if (const auto* command = packet->Find(zuna3::CommandId::STE_CFG)) store = command->words;
   }
-  // The command has eight bytes for signals. The first one is 5, the second one gets its number
-  // when the program is placed, and 0xFF stands for none.
+  // Words 2 and 3 of the command have a byte for each of eight signals, beginning with the lowest
+  // byte. The first one is 5, the second one gets its number when the program is placed, and 0xFF
+  // stands for none.
   EXPECT_EQ(store[2], 0xFFFF0005);
   EXPECT_EQ(store[3], 0xFFFFFFFF);
+
+  // A binding tells where to write the number of the second signal.
   const auto isSignal = [](const dla::Binding& binding) {
     return binding.mAttrs.mValue == static_cast<uint64_t>(zuna3::AddressKind::kSignal);
   };
@@ -331,8 +361,10 @@ TEST_F(EncodersTest, AStoreWakesEightCoresAtMost) {
   ASSERT_EQ(llvm::count_if(bindings, isSignal), 1);
   const auto binding = llvm::find_if(bindings, isSignal);
   EXPECT_EQ(binding->mObjId, 1);  // the second signal of the module
+  // The number belongs into the second byte of word 2. The offset is in bytes.
   EXPECT_EQ(binding->mOffset, (store + 2 - cores[0].Words().data()) * 4 + 1);
 
+  // The command has no room for a ninth signal.
   EXPECT_TRUE(Encode(*MakeFlow(kStore + WakeUps(8))));
   EXPECT_FALSE(Encode(*MakeFlow(kStore + WakeUps(9))));
   EXPECT_THAT(errors, HasSubstr("too many operations wait for this result"));
@@ -352,6 +384,9 @@ TEST_F(EncodersTest, AWaitForMoreThanEightSignalsTakesTwoCommands) {
 )" + fmt::format("  \"zuna.wait\"({}) : ({}) -> ()\n", operands, types));
   ASSERT_TRUE(Encode(*module)) << errors;
   const std::string text = zuna3::ToText(cores[0].Words());
+  // The text leaves out fields that are 0, and signals have the number 0 until the program is
+  // placed. So the first command has eight signals. The second one has a single signal, in
+  // mrv_id_0, and 255 stands for none in the other fields.
   EXPECT_THAT(text, HasSubstr("CTRL\n  WAIT_VID\n  WAIT_VID: mrv_id_1 255"));
 }
 
@@ -380,21 +415,25 @@ TEST_F(EncodersTest, OperationsThatCannotBeEncodedDoNotStopOthers) {
 
 // Commands belong to the batch of the flow that follows them. Behind the last flow, there is none.
 TEST_F(EncodersTest, CommandsBehindTheLastFlowAreAnError) {
+  // Add an operation that waits for signal 1 behind the only flow.
   auto module = MakeFlow("");
   mlir::Operation* const last = Find<mlir::func::FuncOp>(*module).getBody().back().getTerminator();
   mlir::OpBuilder builder(last);
   auto wait = builder.create<WaitOp>(last->getLoc(), mlir::ValueRange());
-  EXPECT_FALSE(Encode(*module));  // it waits for no signal
+  EXPECT_FALSE(Encode(*module));  // the operation has no signal yet, which is another error
   wait->setAttr(annotations::hseId, builder.getI32IntegerAttr(1));
   EXPECT_FALSE(Encode(*module));
   EXPECT_TRUE(cores[0].HasOpenBatch());
+
   wait->erase();
   EXPECT_TRUE(Encode(*module));
 }
 
 // --- Factors ---
 
-// The engine multiplies sums by input scale * filter scale / output scale, whatever the types.
+// The engine multiplies sums by input scale * filter scale / output scale, whatever the types. The
+// test computes this factor from the fields of the command. Half precision has no scale, so its
+// scale counts as 1.
 TEST_F(EncodersTest, ConvolutionsRescaleTheirSums) {
   using zuna3::CONV_CFG;
   const Scaled int8 = {"symmetric.Int8", 0.02f}, uint8 = {"asymmetric.UInt8", 0.7f},
@@ -421,7 +460,12 @@ TEST_F(EncodersTest, ConvolutionsRescaleTheirSums) {
     const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CONV);
     const int64_t exponentBias = packet.Get(CONV_CFG::rqu_fp_exp_bias);
     const int64_t shift = packet.Get(CONV_CFG::rqu_shift_const);
-    // How the engine combines both fields depends on whether it reads or writes half precision.
+    // The factor is rqu_mul_const * 2^exponent. How the exponent follows from the other two fields
+    // depends on whether the engine reads or writes half precision. In these formulas, s is the
+    // result of RequantMultiplier::GetShift:
+    //   writes it:      exponent = -30 - s - shift, and exponentBias = 27 - s
+    //   only reads it:  exponent = -31 - s, and exponentBias = 151 + s
+    //   neither:        exponent = -31 - shift
     const bool readsHalf = c.input.scale == 0, writesHalf = c.output.scale == 0;
     const int64_t exponent = writesHalf  ? exponentBias - shift - 57
                              : readsHalf ? 120 - exponentBias
@@ -433,11 +477,14 @@ TEST_F(EncodersTest, ConvolutionsRescaleTheirSums) {
     const double expected = getScale(c.input) * getScale(c.filter) / getScale(c.output);
     EXPECT_NEAR(factor / expected, 1, 1e-6);
     EXPECT_EQ(packet.Get(CONV_CFG::rqu_use_scale), 1);
+    // The zero point of the output: MakeType gives asymmetric types a 7.
     EXPECT_EQ(packet.Get(CONV_CFG::rqu_add_const), c.output.type == uint8.type ? 7 : 0);
   }
 }
 
-// Both the loader and the convolution engine check the stride, so there are two errors for each.
+// Strides can be 1, 2, 3, 4 or 8, and dilations the same except for 3. Both the loader and the
+// convolution engine check them, so there are two errors for each. For the width, the message of
+// the convolution engine says "weight".
 TEST_F(EncodersTest, StridesAndDilationsThatTheEngineLacksAreErrors) {
   const auto encode = [&](const char* stride, const char* dilation) {
     errors.clear();
@@ -459,12 +506,15 @@ TEST_F(EncodersTest, StridesAndDilationsThatTheEngineLacksAreErrors) {
             "dilated rate height '3' is unsupported.\ndilated rate height '3' is unsupported.\n");
 }
 
-// Computes what the element-wise engine makes of two stored numbers, as its commands tell.
+// Computes what the element-wise engine makes of two stored numbers, as its commands tell. Stored
+// numbers are quantized: a real number is (stored number - zero point) * scale.
 class ElementWiseEngine {
  public:
   ElementWiseEngine(const zuna3::Packet& packet, bool is8Bit)
       : packet_(packet), hiddenShift_(is8Bit ? 11 : 19) {}
 
+  // Returns the stored number of the result. The engine computes an operation on `first` and
+  // `second`, an activation of `first`, or both, in one order or the other.
   double Compute(double first, double second) const {
     using namespace zuna3;
     const bool activates = Get(EWE_CFG::acti_func) != 0,
@@ -500,6 +550,7 @@ class ElementWiseEngine {
                       -Get(EWE_ACT_PRELU::pos_shift_const) - hiddenShift_);
   }
 
+  // Returns the result of the operation, such as a sum, with its scale and zero point.
   double Operate(double first, double second, bool isBehindActivation) const {
     using namespace zuna3;
     // The operand with the larger scale comes first: `a` is that one without its zero point.
@@ -565,26 +616,33 @@ TEST_F(EncodersTest, ElementWiseOperationsKnowTheScalesOfTheirOperands) {
     return std::uniform_real_distribution(low, high)(random);
   };
   for (int round = 0; round < 600; ++round) {
+    // Go through all combinations of 8 operations, 3 places for the activation and 2 types.
     const auto& operation = operations[round % std::size(operations)];
     const auto activation = static_cast<Activation>(round / 8 % 3);
     const bool is8Bit = round / 24 % 2 == 0;
     const std::string mode = operation.mode;
     const bool hasOneScale = mode == "ELW_Max" || operation.operands == 1;
     const bool isProduct = mode == "ELW_Mul" || mode == "ELW_Sqr";
-    // Scales: of the input, of both operands, of the operation's result and of the activation's. An
-    // activation in front makes the first operand of the input.
+
+    // Draw the scales of the input, of both operands (`first` and `second`), of the operation's
+    // result (`sum`) and of the activation's (`result`). An activation before the operation makes
+    // the first operand from the input. Without one, `input` doesn't matter.
     const double input = std::exp2(draw(-6, 2)), first = std::exp2(draw(-6, 2));
     const double second = hasOneScale ? first : std::exp2(draw(-40, 2));
     const double sum =
         std::exp2(draw(0, 4)) * (isProduct ? first * second * 64 : std::max(first, second));
     const double result = std::exp2(draw(0, 2)) * sum;
+
+    // Draw the zero points of the same tensors. For 16-bit numbers, they are 0.
     const auto drawZero = [&] { return is8Bit ? int(draw(-100, 100)) : 0; };
     const int inputZero = drawZero(), firstZero = drawZero(), sumZero = drawZero(),
               resultZero = drawZero();
     const int secondZero = hasOneScale ? firstZero : drawZero();
 
-    // Writes a flow with these operations as text, and encodes it.
+    // Write a flow with these operations as text, and encode it.
     const std::string type = is8Bit ? "!int8" : "!qir.Int16";
+    // Returns the text of a ReLU. `scale` and `zero` belong to its input, `to` and `toZero` to its
+    // result.
     const auto activate = [&](const char* name, const char* from, double scale, int zero, double to,
                               int toZero) {
       return fmt::format(
@@ -629,14 +687,14 @@ TEST_F(EncodersTest, ElementWiseOperationsKnowTheScalesOfTheirOperands) {
     auto module = MakeFlow(text);
     const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::EWE);
 
-    // Compares what the engine makes of stored numbers with the result for the real ones.
+    // Compare what the engine makes of stored numbers, `code`, with the result for the real ones.
     for (int i = 0; i < 4; ++i) {
       const double a = int(draw(-100, 100)), b = int(draw(-100, 100));
       double real =
           activation == kBefore ? std::max(0.0, (a - inputZero) * input) : (a - firstZero) * first;
       real = operation.compute(real, (b - secondZero) * second);
       double expected = sumZero + real / sum;
-      if (std::abs(expected) > 120) continue;  // the engine saturates
+      if (std::abs(expected) > 120) continue;  // the engine saturates, unlike ElementWiseEngine
       if (activation == kBehind) expected = resultZero + std::max(0.0, real) / result;
       const double code = ElementWiseEngine(packet, is8Bit).Compute(a, b);
       ASSERT_NEAR(code, expected, 1e-3 * std::abs(real / sum) + 0.01);

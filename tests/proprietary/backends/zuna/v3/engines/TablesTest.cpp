@@ -27,7 +27,12 @@ class TablesTest : public testing::Test {
   Op Create(Arguments&&... arguments) {
     return builder.create<Op>(builder.getUnknownLoc(), std::forward<Arguments>(arguments)...);
   }
-  // Creates an operation that gives a table of `entries` numbers.
+  // Creates an operation that gives a table of `entries` numbers. `arguments` are its attributes:
+  //   ConvAddConstOp: mode, filter, bias, and the types of the filter, the input and the result
+  //   ConvAddOp: the same without the filter, which isn't constant
+  //   ConvRqu...ConstOp: the types of the input, the filter, the bias and the result
+  //   Prelu...ConstOp: the types of the input and the slopes, the slopes, the type of the result
+  //   ActLutConstOp: the function, and the types of its input and its result
   template <typename Op, typename... Arguments>
   Op CreateTable(uint32_t entries, Arguments&&... arguments) {
     return Create<Op>(qir::ShapeType::get(context.get(), {DataType::Int32, {entries}}),
@@ -43,8 +48,9 @@ class TablesTest : public testing::Test {
   }
   ConvModeAttr Mode(ConvMode mode) { return ConvModeAttr::get(context.get(), mode); }
 
-  // Lets the table serve a convolution, which has only what the table asks for.
-  void Convolve(Operation* table, ConvMode mode, uint8_t accumulatorShift = 0) {
+  // Creates a convolution that uses `table`, since some tables depend on the mode and the
+  // accumulator shift of their convolution. All its other attributes and operands are placeholders.
+  void UseInConvolution(Operation* table, ConvMode mode, uint8_t accumulatorShift = 0) {
     const auto value = table->getResult(0);
     const auto tables =
         Create<CfldConvTablesOp>(value, value, Value(), Value(), Value()).getResult();
@@ -56,7 +62,8 @@ class TablesTest : public testing::Test {
                          builder.getI32IntegerAttr(accumulatorShift));
   }
 
-  // Returns the constant. It must fill its buffer, whatever was there before, and end there.
+  // Returns the contents of `constant`. Also expects that these fill the whole buffer, whatever was
+  // there before, and that nothing is written behind the buffer.
   template <typename T>
   std::vector<T> Read(DramBufferInterface constant) {
     const auto fill = constant.getConstantData();
@@ -78,29 +85,41 @@ class TablesTest : public testing::Test {
   OwningOpRef<ModuleOp> module;
 };
 
+// The constant has 2 x 3 pixels with 5 channels of one byte. In memory, 11 zeros follow each pixel.
 TEST_F(TablesTest, PixelsOfConstantsAreFilledUpToSixteenBytes) {
   const auto constant = Create<ConstTensorOp>(
       qir::ShapeType::get(context.get(), {DataType::Int8Symmetric, {1, 2, 3, 5}}),
-      qir::DataCopyAttr::get(context.get(), std::vector<uint8_t>(30, 7)));
-  std::vector<uint8_t> expected(96);
+      qir::DataCopyAttr::get(context.get(), std::vector<uint8_t>(6 * 5, 7)));
+  std::vector<uint8_t> expected(6 * 16);
   for (size_t pixel = 0; pixel < 6; ++pixel) std::fill_n(&expected[pixel * 16], 5, 7);
   EXPECT_EQ(Read<uint8_t>(constant), expected);
 }
 
-// A table has 256 results of a function. For 16-bit numbers, the upper half of an entry is the
-// difference to the next one.
+// A table has the results of a function for 256 inputs: for all 8-bit integers, or for every 256th
+// 16-bit integer. With these types, it begins with the lowest input. The entries for 16-bit
+// integers have a result in their lower half. Their upper half is the difference to the next
+// result, since the engine interpolates.
 TEST_F(TablesTest, LookupTablesHaveTheResultsOfAFunction) {
-  const auto look = [&](ActLutMode mode, const Shape& from, const Shape& to, size_t i) {
+  // Returns entry `i` of the table for a function with an input and a result of these types.
+  const auto getEntry = [&](ActLutMode mode, const Shape& from, const Shape& to, size_t i) {
     return Read<uint32_t>(CreateTable<ActLutConstOp>(256, ActLutModeAttr::get(context.get(), mode),
                                                      Type(from), Type(to)))
         .at(i);
   };
-  EXPECT_EQ(look(ActLutMode::Sigmoid, {DataType::UInt8Asymmetric, {8}, 1.0f / 16, 128},
-                 {DataType::Int8Asymmetric, {8}, 1.0f / 256, -128}, 128),
+
+  // Entry 128 is for the integer 128, which is the zero point of the input and stands for 0. The
+  // sigmoid of 0 is 0.5, or 128 steps of 1/256. With the zero point -128, it is stored as 0.
+  EXPECT_EQ(getEntry(ActLutMode::Sigmoid, {DataType::UInt8Asymmetric, {8}, 1.0f / 16, 128},
+                     {DataType::Int8Asymmetric, {8}, 1.0f / 256, -128}, 128),
             0);
+
+  // Here, too, entry 128 is for the input 0. 1 / 0 becomes the largest integer, and the difference
+  // is 0, so that the engine doesn't interpolate there.
   const Shape wide(DataType::Int16Symmetric, {8}, 0x1p-10f);
-  EXPECT_EQ(look(ActLutMode::Recip, wide, wide, 128), 32767);
-  EXPECT_EQ(look(ActLutMode::Recip, wide, wide, 129), 4096u | uint32_t(-2048) << 16);
+  EXPECT_EQ(getEntry(ActLutMode::Recip, wide, wide, 128), 32767);
+  // Entry 129 is for the integer 256, which stands for 0.25. The result 4 is stored as 4096. The
+  // next entry is for 0.5, and has the result 2, which is less by 2048.
+  EXPECT_EQ(getEntry(ActLutMode::Recip, wide, wide, 129), 4096u | uint32_t(-2048) << 16);
 }
 
 // The filter has two outputs with different scales. The engine multiplies the sums of each output
@@ -112,22 +131,33 @@ TEST_F(TablesTest, HalfPrecisionTimesAnInt8FilterHasAFactorForEachOutput) {
   const Shape filter(DataType::Int8Symmetric, {2, 1, 1, 2}, QuantInfo(scales, zeroPoints));
   const auto create = [&](auto type) {
     using Op = typename decltype(type)::type;
-    return CreateTable<Op>(2, Type(half), Type(filter), Type(half), Type(half));
+    return CreateTable<Op>(/*entries=*/2, Type(half), Type(filter), Type(half), Type(half));
   };
+
+  // The scales are 0.64 * 2^-6 and 0.8 * 2^-3. The multipliers are 0.64 * 2^31 and 0.8 * 2^31,
+  // rounded to the 24 bits of a float.
   EXPECT_THAT(Read<uint32_t>(create(std::type_identity<ConvRquMulConstOp>())),
               ElementsAre(0x51EB8500, 0x66666680));
+  // The accelerator first multiplies these sums by 2^-7, which is a shift of 7 bits to the right.
+  // The second scale has an exponent that is larger by 3, so its output is shifted by 3 bits less.
   EXPECT_THAT(Read<uint8_t>(create(std::type_identity<ConvRquShiftConstOp>())), ElementsAre(7, 4));
+  // A command also has an exponent, but only that of the first output. The shifts above are right
+  // for this exponent. TwoStageRequantMultiplier explains how it is encoded.
   EXPECT_EQ(
       quiren::zuna::GetSumsFactor(quiren::compiler::TargetId::ZUNA_3_0, {half, filter, half}, 0)
           .exponent,
       27);
-  // The bias is added before the sum is multiplied by the filter's scale, so it is divided by that.
+
+  // The bias is added before the sum is multiplied by the filter's scale, so it is divided by that:
+  // 0.5 / 0.01 and 0.5 / 0.1.
   EXPECT_THAT(Read<float>(CreateTable<ConvAddConstOp>(2, Mode(ConvMode::Conv), Data<int8_t>({}),
                                                       Data<float>({0.5f, 0.5f}), Type(filter),
                                                       Type(half), Type(half))),
               ElementsAre(testing::FloatEq(50), testing::FloatEq(5)));
 }
 
+// The bias of a network can have 32-bit floats or half precision. The table has 32-bit floats in
+// both cases.
 TEST_F(TablesTest, HalfPrecisionHasABiasOfFloats) {
   const Shape half(DataType::Float16, {1, 1, 1, 1});
   const auto add = [&](qir::BytesAttr bias) {
@@ -139,48 +169,60 @@ TEST_F(TablesTest, HalfPrecisionHasABiasOfFloats) {
   EXPECT_THAT(add(Data({quiren::Float16::FromFloat(1.5f)})), ElementsAre(kBits));
 }
 
-// The convolution has two phases, each with filters for 17 outputs. In the tables each phase has a
-// row, which is filled up to 32 entries.
+// The convolution has two phases, each with a filter for 17 outputs. In its tables, each phase has
+// a row of 17 entries, which is filled up with zeros to a multiple of 16, that is, 32.
 TEST_F(TablesTest, TablesOfTransposedConvolutionsHaveARowForEachPhase) {
-  const Shape byte(DataType::UInt8Asymmetric, {1, 1, 1, 1}, 1, 10);
-  const Shape filter(DataType::UInt8Asymmetric, {34, 1, 1, 1}, 1, 3);
-  std::vector<uint8_t> weights(34, 4);
+  const Shape byte(DataType::UInt8Asymmetric, {1, 1, 1, 1}, /*scale=*/1, /*zeroPoint=*/10);
+  const Shape filter(DataType::UInt8Asymmetric, {2 * 17, 1, 1, 1}, /*scale=*/1, /*zeroPoint=*/3);
+  // Each output has a single weight: 4 in the first phase, and 5 in the second one.
+  std::vector<uint8_t> weights(2 * 17, 4);
   std::fill_n(weights.begin() + 17, 17, 5);
-  const std::vector<uint8_t> bias(4 * 17, 0);
+  const std::vector<uint8_t> bias(sizeof(int32_t) * 17, 0);
   const auto table = CreateTable<ConvAddConstOp>(
       17, Mode(ConvMode::TnpsConv), qir::DataCopyAttr::get(context.get(), weights),
       qir::DataCopyAttr::get(context.get(), bias), Type(filter), Type(byte), Type(byte));
-  std::vector<int32_t> expected(64);
-  std::fill_n(expected.begin(), 17, -10);
-  std::fill_n(expected.begin() + 32, 17, -20);
+
+  // The bias is 0, so the table only makes up for the input's zero point, 10. Each entry is this
+  // zero point times the weight without its own zero point, 3, and negative.
+  std::vector<int32_t> expected(2 * 32);
+  std::fill_n(expected.begin(), 17, -10 * (4 - 3));
+  std::fill_n(expected.begin() + 32, 17, -10 * (5 - 3));
   EXPECT_EQ(Read<int32_t>(table), expected);
 
+  // The table of shifts has a single row until a transposed convolution uses it.
   const auto shifts =
       CreateTable<ConvRquShiftConstOp>(17, Type(byte), Type(filter), Type(byte), Type(byte));
   EXPECT_EQ(Read<uint8_t>(shifts).size(), 17);
-  Convolve(shifts, ConvMode::TnpsConv, 3);
+  UseInConvolution(shifts, ConvMode::TnpsConv, /*accumulatorShift=*/3);
   const auto rows = Read<int8_t>(shifts);
-  ASSERT_EQ(rows.size(), 64);
-  EXPECT_EQ(rows[0], -1 - 3);  // a factor of 1 has a shift of -1, and the sums are shifted by 3
-  EXPECT_EQ(rows[17], 0);
-  EXPECT_EQ(rows[32 + 16], -4);
+  ASSERT_EQ(rows.size(), 2 * 32);
+  EXPECT_EQ(rows[0], -1 - 3);    // a factor of 1 has a shift of -1, and the sums are shifted by 3
+  EXPECT_EQ(rows[17], 0);        // the first entry behind the 17 outputs
+  EXPECT_EQ(rows[32 + 16], -4);  // the last output of the second phase
 }
 
-// The network computes the filter, and the accelerator subtracts the sum of its weights by itself.
-// The table adds the bias and, for each weight, the product of both zero points.
+// A convolution adds the entries of this table to its sums. An entry has the bias and what makes up
+// for the input's zero point. Here the network computes the filter, so the weights aren't known
+// yet, and the accelerator makes up for the part that depends on them. The table only has the bias
+// and, for each weight of the output, the product of both zero points.
 TEST_F(TablesTest, AddendsOfAComputedFilterHaveTheZeroPoints) {
-  const Shape byte(DataType::UInt8Asymmetric, {1, 2, 2, 3}, 1, 10);
-  const Shape filter(DataType::UInt8Asymmetric, {1, 2, 2, 3}, 1, 5);
+  const Shape byte(DataType::UInt8Asymmetric, {1, 2, 2, 3}, /*scale=*/1, /*zeroPoint=*/10);
+  const Shape filter(DataType::UInt8Asymmetric, {1, 2, 2, 3}, /*scale=*/1, /*zeroPoint=*/5);
+  constexpr int32_t kZeroPoints = 10 * 5;
   const auto add = [&](ConvMode mode, uint32_t outputs, qir::BytesAttr bias) {
     return Read<int32_t>(
         CreateTable<ConvAddOp>(outputs, Mode(mode), bias, Type(filter), Type(byte), Type(byte)));
   };
-  EXPECT_THAT(add(ConvMode::Conv, 1, Data({7})), ElementsAre(7 + 12 * 50));
-  EXPECT_THAT(add(ConvMode::Dw, 3, Data({1, 2, 3})), ElementsAre(201, 202, 203));
+  // The only output has all 2 * 2 * 3 weights.
+  EXPECT_THAT(add(ConvMode::Conv, /*outputs=*/1, Data({7})), ElementsAre(7 + 12 * kZeroPoints));
+  // In a depthwise convolution, each of the three outputs has 2 * 2 weights.
+  EXPECT_THAT(add(ConvMode::Dw, /*outputs=*/3, Data({1, 2, 3})),
+              ElementsAre(1 + 4 * kZeroPoints, 2 + 4 * kZeroPoints, 3 + 4 * kZeroPoints));
 }
 
-// The table has the two slopes of a PReLU. For integers it has multipliers and shifts, for floats
-// numbers in half precision.
+// A PReLU has a slope for each of its two channels, 0.75 and 0. For integers, a slope becomes a
+// multiplier and a shift, which have a table each. For floats, there is one table, in half
+// precision. Tables are filled up to 16 entries.
 TEST_F(TablesTest, SlopesAreFilledUpToSixteen) {
   const Shape wide(DataType::Int16Symmetric, {1, 1, 1, 2}), half(DataType::Float16, {1, 1, 1, 2});
   const auto create = [&](auto type, const Shape& result) {
@@ -190,12 +232,16 @@ TEST_F(TablesTest, SlopesAreFilledUpToSixteen) {
   };
   const auto multipliers = Read<int32_t>(create(std::type_identity<PreluMulConstOp>(), wide));
   EXPECT_EQ(multipliers.size(), 16);
+  // 0.75 is 0.75 * 2^31, shifted to the right by 31 bits. For 16-bit results, the accelerator
+  // always shifts by 19 bits, so the table only has the other 12.
   EXPECT_EQ(multipliers[0], 3 << 29);
-  EXPECT_EQ(Read<uint8_t>(create(std::type_identity<PreluShiftConstOp>(), wide))[0], 12);
+  EXPECT_EQ(Read<uint8_t>(create(std::type_identity<PreluShiftConstOp>(), wide))[0], 31 - 19);
   EXPECT_EQ(Read<uint16_t>(create(std::type_identity<PreluMulConstOp>(), half))[0],
             quiren::Float16::FromFloat(0.75f));
 }
 
+// The accelerator doesn't support 64-bit integers, and looks up activations only for integers. So
+// there is no function that would write the data of these two constants.
 TEST_F(TablesTest, TypesWithoutATableHaveNoData) {
   const Shape large(DataType::Int64, {1}), half(DataType::Float16, {1});
   EXPECT_FALSE(Create<ConstTensorOp>(qir::ShapeType::get(context.get(), large), Data<int64_t>({1}))

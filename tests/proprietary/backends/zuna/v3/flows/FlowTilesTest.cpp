@@ -33,23 +33,26 @@ std::string Describe(mlir::Block& flow) {
   return text;
 }
 
-// Joins all flows, finds tiles for them and writes these to their operations. Returns the reason if
-// a flow can't join the others.
+// Joins all flows, finds tiles for them and writes these to their operations. Then
+// `module.flows[0]` has the operations of all flows. Returns StepStatus::Joined, or why a flow
+// can't join the others.
 StepStatus Tile(ZunaFlowModule& module, const TileOptions& options = {}) {
   FlowTiles tiles(options);
   for (mlir::Block* flow : module.flows) {
     const StepStatus status = PushStep(tiles, *flow);
     if (status != StepStatus::Joined) return status;
   }
-  tiles.context.SetLinksInFlow(true);
+  // The element-wise engine may take results of convolutions directly, without the share buffer.
+  tiles.context.SetLinksInFlow(/*mayBeDirect=*/true);
   EXPECT_TRUE(DoTile(tiles.context));
   CommitTiles(tiles);
   EXPECT_TRUE(succeeded(mlir::verify(*module.module)));
   return StepStatus::Joined;
 }
 
+// Returns the first operation of this type in the flow that was added last.
 template <typename Op>
-Op FindLast(ZunaFlowModule& module) {
+Op FindInLastFlow(ZunaFlowModule& module) {
   return *module.flows.back()->getOps<Op>().begin();
 }
 
@@ -58,23 +61,27 @@ Value AddSigmoid(ZunaFlowModule& m, Value x) {
   using namespace mlir::zuna::V3_0;  // NOLINT: operations
   const Value result = m.Activate(x);
   const auto type = mlir::TypeAttr::get(x.getType());
-  auto engine = FindLast<EweActiOp>(m);
+  auto engine = FindInLastFlow<EweActiOp>(m);
   m.builder.setInsertionPointToStart(m.flows.back());
   auto table = m.Create<ActLutConstOp>(
       m.GetType({256}), ActLutModeAttr::get(m.context.get(), ActLutMode::Sigmoid), type, type);
+  // The loader of the table needs the number of channels, which is 64.
   auto cfg = m.Create<CfldCfgOp>(m.builder.getIntegerAttr(m.builder.getIntegerType(32, false), 64));
   engine.getLutMutable().assign(m.Create<CfldActLutOp>(cfg, table));
   return result;
 }
 
 // Each case is a chain of flows that are computed together. The expected text shows the annotations
-// that the search for tiles leaves on their operations.
+// that the search for tiles leaves on their operations, such as the size of a tile.
+//
+// Convolve takes the size of the window, the stride, the padding and the number of output channels.
+// Pool takes the size of the window and the stride, which is 0 for a pool over the whole image.
 TEST(FlowTiles, AreWrittenToOperations) {
   const struct {
     const char* name;
     std::function<Value(ZunaFlowModule&, Value)> build;
     TileOptions options = {};
-    uint32_t size = 56;
+    uint32_t size = 56;  // height and width of the input, which has 64 channels
   } cases[] = {
       {"Convolution", [](ZunaFlowModule& m, Value x) { return m.Convolve(x, 3, 1, 1, 64); }},
       {"Convolution, sum, ReLU, pool",
@@ -138,13 +145,20 @@ TEST(FlowTiles, AreWrittenToOperations) {
   test::ExpectText(text, QUIREN_TEST_DATA "/Flows.txt");
 }
 
-// The shuffler keeps tiles for an operation that needs them later. It writes one half of its buffer
-// while the other one is read.
+// The network computes Conv(x) + x. The shuffler engine keeps the tiles of x in a buffer for the
+// sum. It writes a tile to one half of the buffer while the other half is read. Tiles can be larger
+// than half of x. Then the buffer must be larger than x, or the tiles would overlap.
 TEST(FlowTiles, KeptTilesFitIntoHalfOfTheirBuffer) {
   ZunaFlowModule module(DataType::Int8Symmetric);
-  const Value x = module.Convolve(module.AddInput({1, 73, 108, 64}), 1, 1, 0, 32);
-  module.AddOutput(module.Add(module.Convolve(x, 1, 1, 0, 32), x));
+  const auto convolve = [&](Value input) {
+    return module.Convolve(input, /*kernel=*/1, /*stride=*/1, /*padding=*/0, /*outputs=*/32);
+  };
+  const Value x = convolve(module.AddInput({1, 73, 108, 64}));
+  module.AddOutput(module.Add(convolve(x), x));
   ASSERT_EQ(Tile(module, {.keepsHistory = true, .reusesInputs = true}), StepStatus::Joined);
+
+  // The operation that keeps the tiles says which rows of a tile it copies, separately for the
+  // first tile and for the others. These rows must end within half of the buffer.
   auto kept = *module.flows[0]->getOps<mlir::zuna::V3_0::HsflMOp>().begin();
   const uint64_t half = kept.getBufferSize() / 2, row = GetHistoryPitch(kept).pitchH;
   EXPECT_GE(half, row * kept.getFirstTileEndH());
@@ -152,6 +166,8 @@ TEST(FlowTiles, KeptTilesFitIntoHalfOfTheirBuffer) {
 }
 
 // Joined flows run at the same time, so none can load from memory what another one stores.
+// Normally, each flow must read the result of the flow right before it on the chip.
+// AreWrittenToOperations explains the arguments of Convolve and Pool.
 TEST(FlowTiles, AreRefusedIfFlowsCannotBeJoined) {
   const struct {
     const char* name;
@@ -161,11 +177,13 @@ TEST(FlowTiles, AreRefusedIfFlowsCannotBeJoined) {
   } cases[] = {
       {"fully connected behind a ReLU",
        [](ZunaFlowModule& m, Value x) {
+         // A fully connected layer can't read its input on the chip.
          m.Convolve(m.Activate(x), 1, 1, 0, 10, mlir::zuna::V3_0::ConvMode::Fc);
        },
        StepStatus::Refused},
       {"second operand from an earlier flow",
        [](ZunaFlowModule& m, Value x) {
+         // Without the option `reusesInputs`, nothing keeps `y` for the sum.
          const Value y = m.Convolve(x, 1, 1, 0, 64);
          m.Add(m.Convolve(y, 1, 1, 0, 64), y);
        },
@@ -174,19 +192,22 @@ TEST(FlowTiles, AreRefusedIfFlowsCannotBeJoined) {
        [](ZunaFlowModule& m, Value x) {
          const Value y = m.Activate(x);
          m.Convolve(y, 1, 1, 0, 64);
-         FindLast<mlir::zuna::V3_0::CbldWtOp>(m).getInputMutable().assign(y);
+         FindInLastFlow<mlir::zuna::V3_0::CbldWtOp>(m).getInputMutable().assign(y);
        },
        StepStatus::Refused},
       {"resize that leaves a column out",
        [](ZunaFlowModule& m, Value x) {
          m.Enlarge(m.Convolve(x, 1, 1, 0, 64));
-         FindLast<mlir::zuna::V3_0::SbldBlOp>(m).setScaleFactorXFPAttr(
+         // The result has 16 columns, and column c comes from column 0.4 * c of the input. So the
+         // last one comes from column 6, and column 7 is left out.
+         FindInLastFlow<mlir::zuna::V3_0::SbldBlOp>(m).setScaleFactorXFPAttr(
              m.builder.getF64FloatAttr(0.4));
        },
        StepStatus::Refused,
        {.keepsHistory = true, .fusesResizes = true}},
       {"means behind a view",
        [](ZunaFlowModule& m, Value x) {
+         // The product could only join if it read the result of the pool directly.
          const Value means = m.Pool(x, 8, 0);
          m.builder.setInsertionPoint(m.flows.back()->getTerminator());
          m.Scale(x, m.Create<mlir::zuna::V3_0::ReshapeLoadViewOp>(m.GetType({1, 1, 1, 64}), means));
@@ -201,6 +222,7 @@ TEST(FlowTiles, AreRefusedIfFlowsCannotBeJoined) {
       {"two pools, for which there is one engine",
        [](ZunaFlowModule& m, Value x) { m.Pool(m.Pool(x, 2, 1), 2, 1); }, StepStatus::SharedEngine},
       {"pool that leaves a column out",
+       // The convolution makes 7 x 7 pixels, and the pool reads 6 x 6 of them.
        [](ZunaFlowModule& m, Value x) { m.Pool(m.Convolve(x, 2, 1, 0, 16), 2, 2); },
        StepStatus::ReadsPart},
   };

@@ -14,14 +14,15 @@ using namespace qir;  // NOLINT: a list of its layers
 
 constexpr auto kTarget = compiler::TargetId::ZUNA_3_0;
 
-// Runs all passes. Each layer that they ask about fits the accelerator; `asked` counts the
-// questions.
+// Runs all passes that prepare a graph for ZUNA 3.0, and returns whether they succeed. Some passes
+// ask whether a layer fits the accelerator. Here the answer is always yes. `*asked` counts the
+// questions that aren't answered from `answers`.
 bool RunPipeline(test::ZunaGraph& graph, int* asked = nullptr) {
   FitCache answers;
   const LayerFit fit(
       [&](const Layer&) {
         if (asked) ++*asked;
-        return "";
+        return "";  // no reason why the layer wouldn't fit
       },
       answers);
   PassPipeline pipeline = MakeQirPipeline(graph.options, fit);
@@ -39,6 +40,8 @@ std::string List(const Graph& graph) {
   return text.str();
 }
 
+// The expected file lists the layers of a MobileNet after all passes. For instance, the convolution
+// at its end has become a fully connected layer.
 TEST(Pipeline, GivesTheExpectedLayersOfMobileNet) {
   test::ZunaGraph graph(DataType::UInt8Asymmetric, kTarget);
   AddMobileNetV1(graph);
@@ -46,17 +49,19 @@ TEST(Pipeline, GivesTheExpectedLayersOfMobileNet) {
   test::ExpectText(List(graph.graph), QUIREN_TEST_DATA "/MobileNet.txt");
 }
 
-// Runs all passes over each layer that ZUNA 3.0 takes. The results must stay the same but for
-// rounding, and all layers must have a conversion then.
+// Runs all passes over each example of a layer that ZUNA 3.0 supports, with each type of elements.
+// The layers that come out must compute the same as before, but for rounding, and the compiler must
+// be able to convert them to operations of ZUNA's engines.
 TEST(Pipeline, KeepsTheResultsOfEveryLayer) {
   for (const test::ZunaLayer& row : test::kLayers) {
     for (const DataType type : {DataType::Float16, DataType::UInt8Asymmetric,
                                 DataType::Int8Asymmetric, DataType::Int16Symmetric}) {
       test::ZunaGraph graph(type, kTarget);
       Tensor* result = row.add(graph);
-      if (!result) continue;
+      if (!result) continue;  // there is no such layer for this type
       graph.AddOutput(result);
       if (llvm::is_contained(test::CheckZunaSupport(graph)->GetVerdicts(), false)) continue;
+
       SCOPED_TRACE(row.name + graph.Print());
       const auto before = test::GraphRunner::Run(graph.graph);
       ASSERT_TRUE(RunPipeline(graph));
@@ -64,13 +69,13 @@ TEST(Pipeline, KeepsTheResultsOfEveryLayer) {
       for (const Layer& layer : graph.graph) {
         EXPECT_TRUE(test::HasZunaFlows(layer)) << layer.GetKindName();
       }
-      graph.ExpectNumbers(before, 2 * row.steps);
+      graph.ExpectNumbers(before, /*steps=*/2 * row.steps);  // how far results may be off
     }
   }
 }
 
-// A ReLU can't convert from half precision to integers. A depthwise convolution does that behind
-// it.
+// The ReLU has an input in half precision and a 16-bit integer result. It can't convert its result
+// to integers by itself, so a depthwise convolution is added behind it, which does that.
 TEST(Pipeline, ConvertsTheTypeBehindALayerThatCannot) {
   test::ZunaGraph graph(DataType::Int16Symmetric, kTarget);
   Tensor* x = graph.AddInput({DataType::Float16, {1, 4, 4, 8}});
@@ -80,36 +85,46 @@ TEST(Pipeline, ConvertsTheTypeBehindALayerThatCannot) {
 }
 
 // The window of each convolution covers its whole image, so that the result has a single pixel.
+// A fully connected layer can compute the same if the input is one row of numbers without gaps.
 TEST(Pipeline, ConvolutionsOfTheWholeImageBecomeFullyConnectedLayers) {
-  const auto run = [](const Dimensions& image, uint32_t window) {
+  // Returns the layers that a convolution with 16 output channels becomes.
+  const auto getLayers = [](const Dimensions& image, uint32_t window) {
     test::ZunaGraph graph(DataType::UInt8Asymmetric, kTarget);
     graph.AddOutput(graph.Convolve<Conv2DLayer>(graph.AddInput(image), 16, {window, window}));
     EXPECT_TRUE(RunPipeline(graph));
     return graph.Kinds();
   };
-  EXPECT_THAT(run({1, 1, 1, 1000}, 1), testing::HasSubstr("FullyConnectedLayer"));
-  EXPECT_THAT(run({1, 7, 7, 32}, 7), testing::HasSubstr("FullyConnectedLayer"));
-  EXPECT_EQ(run({3, 1, 1, 1000}, 1), "Conv2DLayer");
-  EXPECT_EQ(run({1, 7, 7, 24}, 7), "Conv2DLayer");
+
+  EXPECT_THAT(getLayers({1, 1, 1, 1000}, /*window=*/1), testing::HasSubstr("FullyConnectedLayer"));
+  EXPECT_THAT(getLayers({1, 7, 7, 32}, /*window=*/7), testing::HasSubstr("FullyConnectedLayer"));
+  // Stays a convolution, because it has three images.
+  EXPECT_EQ(getLayers({3, 1, 1, 1000}, /*window=*/1), "Conv2DLayer");
+  // Stays a convolution, because there are gaps between pixels: in memory, a pixel of 24 channels
+  // takes the room of 32.
+  EXPECT_EQ(getLayers({1, 7, 7, 24}, /*window=*/7), "Conv2DLayer");
 }
 
-// The engine can't multiply products by a factor above 1. The first square has one, and is rescaled
-// by a layer of its own.
+// The engine brings each product to the scale of the result, but can't multiply it by a factor
+// above 1 for that. The products have the scale 0.1 * 0.1 = 0.01. So the first square has the
+// factor 0.01 / 0.005 = 2, and another layer must rescale its result. The second one has the factor
+// 0.2.
 TEST(Pipeline, RescalesProductsThatAreTooLargeForTheEngine) {
   test::ZunaGraph graph(DataType::Int8Symmetric, kTarget);
-  Tensor* x = graph.AddInput({graph.type, {1, 4, 4, 8}, 0.1f});
-  graph.AddOutput(graph.Add<SquareLayer>({graph.type, {1, 4, 4, 8}, 0.005f}, {x}));
-  graph.AddOutput(graph.Add<SquareLayer>({graph.type, {1, 4, 4, 8}, 0.05f}, {x}));
+  Tensor* x = graph.AddInput({graph.type, {1, 4, 4, 8}, /*scale=*/0.1f});
+  graph.AddOutput(graph.Add<SquareLayer>({graph.type, {1, 4, 4, 8}, /*scale=*/0.005f}, {x}));
+  graph.AddOutput(graph.Add<SquareLayer>({graph.type, {1, 4, 4, 8}, /*scale=*/0.05f}, {x}));
   ASSERT_TRUE(RunPipeline(graph));
   EXPECT_EQ(graph.Kinds(), "SquareLayer SquareLayer RequantizeLayer");
 }
 
-// The network has ten equal convolutions.
+// The network has ten convolutions with the same parameters and extents. Whether such a layer fits
+// the accelerator takes long to find out, so the answer for the first one is used for all.
 TEST(Pipeline, AsksOnlyOnceWhetherEqualLayersFit) {
   int asked = 0;
   test::ZunaGraph graph(DataType::Float16, kTarget);
   Tensor* x = graph.AddInput({1, 8, 8, 16});
   for (int i = 0; i < 10; ++i) {
+    // A window of 3 x 3 pixels, with a padding of 1, keeps the extents of the image.
     x = graph.Add<ReLULayer>({graph.Convolve<Conv2DLayer>(x, 16, {3, 3, {1, 1}, {1, 1, 1, 1}})});
   }
   graph.AddOutput(x);
@@ -117,13 +132,17 @@ TEST(Pipeline, AsksOnlyOnceWhetherEqualLayersFit) {
   EXPECT_EQ(asked, 1);  // the passes don't ask about a ReLU
 }
 
-// Two resizes are parts of larger ones. They are equal but for the position where they begin.
+// DescribeForFit returns a key, under which it is remembered whether a layer fits the accelerator.
+// So layers that can have different answers need different keys. These resizes compute a part of a
+// larger image, and only differ in the position where this part begins.
 TEST(LayerFit, DistinguishesPartsOfAResizeByTheirPosition) {
   test::ZunaGraph graph(DataType::Float16, kTarget);
+  // Returns the key of a resize that begins at `start`.
   const auto describe = [&](double start) {
     Layer* resize = graph
                         .Add<ResizeLayer>(graph.Type({1, 8, 8, 4}), {graph.AddInput({1, 4, 4, 4})},
-                                          ResizeMode::kBilinear, false, false)
+                                          ResizeMode::kBilinear, /*alignCorners=*/false,
+                                          /*halfPixelCenters=*/false)
                         ->GetProducer();
     const auto* place = graph.context.CreateAnnotation(start);
     resize->annotations.Set(graph.context.InternString(kResizeParameter),

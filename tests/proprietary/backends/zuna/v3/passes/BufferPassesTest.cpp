@@ -1,7 +1,8 @@
 #include "tests/support/ZunaPassTest.h"
 
 // Passes that decide which buffer holds a tensor, and to how many channels its pixels are filled up
-// there: the buffer's channel mode. They add flows that copy tensors where needed.
+// there: the buffer's channel mode. With mode 4, for example, a pixel of 3 channels takes as much
+// room as one of 4 channels. The passes add flows that copy tensors where needed.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -19,7 +20,7 @@ class BufferPassesTest : public test::EnginePassTest {
   }
   // Returns the channel mode of the buffer that holds `tensor`.
   uint32_t GetMode(Value tensor) { return test::WalkToInterfaceOp(tensor).getBufferCMode(); }
-  // Returns what the flow loads as its first operand.
+  // Returns the result of the operation that loads the first operand of flow number `flow`.
   Value GetLoader(size_t flow) {
     for (mlir::Operation& op : *flows[flow]) {
       if (mlir::isa<test::SbldAct1Op>(op)) return op.getResult(0);
@@ -29,13 +30,15 @@ class BufferPassesTest : public test::EnginePassTest {
 };
 
 // The caller provides a buffer for each input and output, so an input that is also an output is
-// copied.
+// copied. Each copy is a flow.
 TEST_F(BufferPassesTest, CopiesTensorsThatBelongInSeveralBuffers) {
   const Value input = AddInput({1, 8, 8, 16});
   for (int i = 0; i < 3; ++i) AddOutput(input);
   ASSERT_TRUE(Run(CreateBufferMaterializationPass(/*level=*/0, /*isSecondRun=*/false)));
-  EXPECT_EQ(CountFlows(), 3u);
-  // The result of a flow can be stored in one of the outputs, and is copied to the other one.
+  EXPECT_EQ(CountFlows(), 3u);  // a copy for each output
+
+  // The result of a flow can be stored in one of the outputs, and is copied to the other one. This
+  // adds two flows: the activation, and a copy of its result.
   const Value active = Activate(input);
   AddOutput(active);
   AddOutput(active);
@@ -43,10 +46,11 @@ TEST_F(BufferPassesTest, CopiesTensorsThatBelongInSeveralBuffers) {
   EXPECT_EQ(CountFlows(), 5u);
 }
 
-// The third reader requires another mode than the second, and gets a copy.
+// Three flows read the same input. The first one only suggests mode 4. The second one requires mode
+// 4, so the buffer gets this mode. The third one requires mode 16, so it reads a copy.
 TEST_F(BufferPassesTest, GivesTheBufferTheModeThatAReaderRequiresFirst) {
   const Value input = AddInput({1, 8, 8, 1});
-  Pool(input, 2, 2);
+  Pool(input, /*kernel=*/2, /*stride=*/2);
   SetMode(GetLoader(0), annotations::BufferCModeSuggestion, 4);
   Activate(input);
   SetMode(GetLoader(1), annotations::BufferCModeRequirement, 4);
@@ -54,7 +58,7 @@ TEST_F(BufferPassesTest, GivesTheBufferTheModeThatAReaderRequiresFirst) {
   SetMode(GetLoader(2), annotations::BufferCModeRequirement, 16);
   ASSERT_TRUE(Run(CreateBufferMaterializationPass(/*level=*/0, /*isSecondRun=*/false)));
   EXPECT_EQ(GetMode(input), 4u);
-  EXPECT_EQ(CountFlows(), 4u);
+  EXPECT_EQ(CountFlows(), 4u);  // the three readers, and the copy for the third one
 }
 
 // The buffer of `input` has mode 16. The first two flows require mode 4, and share a copy. The last
@@ -63,29 +67,35 @@ TEST_F(BufferPassesTest, CopiesTensorsThatEnginesCantReadInTheirMode) {
   const Value input = AddInput({1, 8, 8, 16}), gray = AddInput({1, 8, 8, 1});
   SetMode(gray, annotations::BufferCMode, 1);
   for (const Value& tensor : {input, input, input, gray}) Activate(tensor);
-  for (const auto& [flow, mode] : {std::pair(0, 4), {1, 4}, {2, 16}, {3, 4}}) {
-    SetMode(GetLoader(flow), annotations::BufferCModeRequirement, mode);
+  for (const auto& [flow, requiredMode] : {std::pair(0, 4), {1, 4}, {2, 16}, {3, 4}}) {
+    SetMode(GetLoader(flow), annotations::BufferCModeRequirement, requiredMode);
   }
   ASSERT_TRUE(Run(CreateFlowIOLegalizationPass(/*level=*/2)));
-  EXPECT_EQ(CountFlows(), 5u);
+  EXPECT_EQ(CountFlows(), 5u);  // the four readers, and the copy
+
+  // The copy comes before its readers. On the chip, its pixels still have mode 16. The store engine
+  // puts them closer together when it writes them to memory.
   test::SteOp copy = FindAll<test::SteOp>().front();
   EXPECT_EQ(GetIntAttr(copy, annotations::BlockCModeRequirement), 16);
   EXPECT_EQ(GetMode(copy), 4u);
   EXPECT_TRUE(copy->hasAttr(annotations::EnableReshapeForOutput));
 }
 
-// `block` is the number of channels that the engine writes side by side.
+// On the chip, a result has the channel mode `blockMode`. If its pixels take less room in its
+// buffer in memory, the store engine must put them closer together. An annotation tells it so.
 TEST_F(BufferPassesTest, ReshapesResultsForBuffersWithFewerChannels) {
   const Value input = AddInput({1, 8, 8, 16});
-  for (const auto& [buffer, block, reshapes] :
+  for (const auto& [bufferMode, blockMode, reshapes] :
        {std::tuple(1, 4, true), {4, 16, true}, {4, 1, false}, {16, 4, false}}) {
     const Value result = Activate(input);
-    SetMode(result, annotations::BufferCMode, buffer);
-    SetMode(result, annotations::BufferCModeRequirement, block);
+    SetMode(result, annotations::BufferCMode, bufferMode);
+    SetMode(result, annotations::BufferCModeRequirement, blockMode);
     ASSERT_TRUE(Run(CreateFlowIOLegalizationPass(/*level=*/2)));
     EXPECT_EQ(result.getDefiningOp()->hasAttr(annotations::EnableReshapeForOutput), reshapes);
   }
-  SetMode(input, annotations::BufferCMode, 8);  // there is no such mode
+
+  // The pass fails for a buffer with mode 8, since there is no such mode.
+  SetMode(input, annotations::BufferCMode, 8);
   SetMode(GetLoader(0), annotations::BufferCModeRequirement, 16);
   EXPECT_FALSE(Run(CreateFlowIOLegalizationPass(/*level=*/2)));
 }

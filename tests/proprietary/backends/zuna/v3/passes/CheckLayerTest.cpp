@@ -15,7 +15,9 @@ namespace {
 using qir::DataType;
 using testing::ElementsAre;
 
-// Returns the layers that ZUNA 3.0 refuses, each with the channels of its result and the reason.
+// Returns the layers of a MobileNet that CheckLayer refuses, each with the number of channels of
+// its result and the reason: "SoftMaxLayer of 1001: cannot ...". Layers with the same text count
+// once.
 std::set<std::string> GetRefusals(const std::vector<bench::Layer>& layers, DataType type) {
   const auto context = qir::MakeContext();
   mlir::zuna::V3_0::LoadZunaDialects(*context);
@@ -30,7 +32,10 @@ std::set<std::string> GetRefusals(const std::vector<bench::Layer>& layers, DataT
   return refusals;
 }
 
-TEST(CheckLayer, TakesMobileNetsButForTheirWidestLayers) {
+// There are no operations for a softmax: the compiler normally replaces it by simpler layers, but
+// CheckLayer looks at each layer as it is. In floating point, the depthwise convolution with the
+// most channels doesn't fit on the chip.
+TEST(CheckLayer, TakesMobileNetsButForSoftmaxAndWideFloatLayers) {
   const std::string softmax = "SoftMaxLayer of 1001: cannot convert to legal operation";
   for (auto* layers : {bench::MobileNetV1, bench::MobileNetV2}) {
     EXPECT_THAT(GetRefusals(layers(), DataType::UInt8Asymmetric), ElementsAre(softmax));
@@ -41,14 +46,16 @@ TEST(CheckLayer, TakesMobileNetsButForTheirWidestLayers) {
               ElementsAre("DepthwiseConv2DLayer of 960: cannot fit on internal buffers", softmax));
 }
 
-// With so few outputs the engine could compute more pixels at once than there is room for.
+// The engine normally computes several pixels at once if a convolution has at most 4 output
+// channels. With so many input channels, there is no room for that on the chip. The search for
+// tiles must then try again without this mode.
 TEST(CheckLayer, TakesConvolutionsFromManyChannelsToFew) {
   const auto context = qir::MakeContext();
   mlir::zuna::V3_0::LoadZunaDialects(*context);
   test::ZunaGraph graph(DataType::Int8Symmetric, compiler::TargetId::ZUNA_3_0);
-  const qir::Tensor* boxes =
-      graph.Convolve<qir::Conv2DLayer>(graph.AddInput({1, 14, 14, 2048}), 4, {1, 1});
-  EXPECT_EQ(CheckLayer(*context, *boxes->GetProducer()), "");
+  const qir::Tensor* result = graph.Convolve<qir::Conv2DLayer>(
+      graph.AddInput({1, 14, 14, 2048}), /*channels=*/4, {.height = 1, .width = 1});
+  EXPECT_EQ(CheckLayer(*context, *result->GetProducer()), "");  // no reason to refuse it
 }
 
 }  // namespace

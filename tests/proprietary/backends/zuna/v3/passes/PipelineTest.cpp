@@ -17,6 +17,8 @@ class PipelineTest : public test::CopyPassTest {
     int& count;
   };
 
+  // Runs the passes that turn layers into flows, as these compiler options ask for them. Returns
+  // how many passes have run.
   int CountPasses(std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), "test");
     const CompilerOptions options(*GlobalOptions().Parse(arguments));
@@ -29,10 +31,14 @@ class PipelineTest : public test::CopyPassTest {
   }
 };
 
+// If you add a pass to AddPasses, or remove one, change kDefaultPasses.
 TEST_F(PipelineTest, OptionsAddAndRemovePasses) {
-  EXPECT_EQ(CountPasses({}), 24);
-  EXPECT_EQ(CountPasses({"--num-zuna=2"}), 25);
-  EXPECT_EQ(CountPasses({"--zuna-no-wt-early-start"}), 23);
+  constexpr int kDefaultPasses = 24;  // some passes run several times, and count each time
+  EXPECT_EQ(CountPasses({}), kDefaultPasses);
+  // With several cores, a pass lets them wait for each other.
+  EXPECT_EQ(CountPasses({"--num-zuna=2"}), kDefaultPasses + 1);
+  // This option removes the pass that lets filters be loaded before their flow begins.
+  EXPECT_EQ(CountPasses({"--zuna-no-wt-early-start"}), kDefaultPasses - 1);
 }
 
 }  // namespace

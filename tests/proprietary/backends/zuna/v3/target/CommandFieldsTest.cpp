@@ -7,8 +7,9 @@
 #include "tests/support/ZunaLayers.h"
 #include "tests/support/ZunaRun.h"
 
-// Changes fields in the commands of networks. If that doesn't change any result, no other test
-// would notice that the compiler fills in the field wrongly.
+// Changes single fields in the commands of compiled networks, and runs them on the simulated
+// accelerator. If no change of a field changes a result, tests that compare results can't notice
+// that the compiler fills in this field wrongly.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -41,6 +42,8 @@ HSFL_CFG.[!r]* HSFL_CFG.right_en* HSFL_[RB].* HSFL_M.start_[!a]* HSFL_M.*end_? H
 *_MH.pitch_? ?BLD_[LT]H.*
 STE_CFG.flow_end STE_CFG.act_addr_boundary* *.ring_* STE_RESHAPE.reshape_size_n)";
 
+// Returns whether `kSchedule` has a pattern for the field. Numbers of signals ("mrv_id") are
+// tested, although the patterns for waits and wake-ups fit them.
 bool IsForScheduling(const FieldName& field) {
   if (field.find("mrv_id") != field.npos) return false;
   llvm::SmallVector<llvm::StringRef> patterns;
@@ -52,8 +55,9 @@ bool IsForScheduling(const FieldName& field) {
 
 class CommandFieldsTest : public ZunaPhoneTest {
  protected:
-  // Changes each field of the network's commands that hasn't changed a result yet.
-  void Try(ZunaGraph& network, const std::vector<std::string>& arguments) {
+  // Compiles the network, and runs it again and again, each time with one bit of one field changed.
+  // Skips fields that are only for scheduling, and those that have changed a result before.
+  void ChangeFields(ZunaGraph& network, const std::vector<std::string>& arguments) {
     const test::NetworkExample example(network.graph);
     const auto runtime = Compile(network, arguments).runtime;
     ASSERT_TRUE(runtime);
@@ -67,7 +71,8 @@ class CommandFieldsTest : public ZunaPhoneTest {
       program[changedWord] ^= changedBits;
     });
     std::optional<std::vector<Values>> expected;
-    const auto hasOtherNumbers = [&](size_t word, uint32_t bit) {
+    // Returns whether the network computes other results, or fails, with this bit changed.
+    const auto changesResults = [&](size_t word, uint32_t bit) {
       changedWord = word;
       changedBits = 1u << bit;
       const bool isOther = example.Infer(*runtime) != expected;
@@ -77,34 +82,38 @@ class CommandFieldsTest : public ZunaPhoneTest {
     expected = example.Infer(*runtime);
     ASSERT_TRUE(expected);
 
-    // Goes through all fields of the program, and tries each kind of field up to three times.
+    // Go through all commands of the program. A field can occur in many of them, but is only
+    // changed in up to three of each network, and in up to `kMaxTries` of all networks together.
     const std::vector<uint32_t> stream(program.begin(), program.end());
     std::map<FieldName, uint32_t> count;
     for (zuna3::StreamReader reader(stream); const auto packet = reader.Next();) {
       for (const zuna3::Command& command : packet->commands) {
-        for (const zuna3::FieldInfo& field : command.info->fields.subspan(1)) {
+        const auto fieldsAfterOpcode = command.info->fields.subspan(1);
+        for (const zuna3::FieldInfo& field : fieldsAfterOpcode) {
           const FieldName name = fmt::format("{}.{}", command.info->name, field.name);
-          if (IsForScheduling(name) || shown_.contains(name) || ++count[name] > 3) continue;
-          if (++tries_[name] > kMostTries) continue;
-          silent_.insert(name);
+          if (IsForScheduling(name) || effective_.contains(name) || ++count[name] > 3) continue;
+          if (++tries_[name] > kMaxTries) continue;
+
+          ineffective_.insert(name);
           // If the lowest bit changes no result, as in a factor, a higher one may do so.
           const size_t word = command.words - stream.data() + field.word;
-          if (!hasOtherNumbers(word, field.bit) &&
-              !hasOtherNumbers(word, field.bit + field.width * 3 / 4)) {
+          if (!changesResults(word, field.bit) &&
+              !changesResults(word, field.bit + field.width * 3 / 4)) {
             continue;
           }
-          shown_.insert(name);
-          silent_.erase(name);
+          effective_.insert(name);
+          ineffective_.erase(name);
         }
       }
     }
+    // All changes have been undone, so the results are the first ones again.
     EXPECT_EQ(example.Infer(*runtime), expected);
   }
 
-  static constexpr uint32_t kMostTries = 100;
+  static constexpr uint32_t kMaxTries = 100;
   std::map<FieldName, uint32_t> tries_;
-  std::set<FieldName> shown_;   // fields that have changed a result
-  std::set<FieldName> silent_;  // fields that have been tried, but changed none
+  std::set<FieldName> effective_;    // fields whose change has changed a result
+  std::set<FieldName> ineffective_;  // fields that have been changed, but never changed a result
 };
 
 // Adds layers with fields that random networks and single layers hardly ever use.
@@ -117,28 +126,34 @@ qir::Tensor* AddRareLayers(ZunaGraph& g) {
   return g.Add<PReluLayer>({wide, g.MakeConstant({1})});
 }
 
-// Tries random networks, and one for each kind of layer. The list at the end has all fields that
-// never changed a result, with the reason for each.
+// Changes fields in the commands of random networks, and of networks with a single layer. Each
+// field that isn't only for scheduling must change a result at least once. The list at the end has
+// the exceptions, with the reason for each. If there is a new one, no result of these networks
+// depends on this field, so they can't show whether the compiler fills it in correctly.
 TEST_P(CommandFieldsTest, AreNoticedWhenTheyAreWrong) {
   for (uint32_t seed = 52; seed < 68; ++seed) {
     FusingZunaNetwork network(seed);
-    Try(network, {"test", seed % 2 ? "--opt=3" : "--num-zuna=2"});
+    ChangeFields(network, {"test", seed % 2 ? "--opt=3" : "--num-zuna=2"});
   }
   for (const auto type : {DataType::Float16, DataType::UInt8Asymmetric}) {
     const auto run = [&](auto add) {
       ZunaGraph network(type, target);
       qir::Tensor* result = add(network);
       if (result) network.AddOutput(result);
-      if (result && IsTaken(network)) Try(network, {"test"});
+      if (result && IsTaken(network)) ChangeFields(network, {"test"});
     };
     run(AddRareLayers);
     for (const test::ZunaLayer& layer : test::kLayers) run(layer.add);
   }
-  EXPECT_GT(shown_.size(), 350u);
-  EXPECT_THAT(silent_, testing::ElementsAre(
-                           "CFLD_CFG.bn_1ch_en",                   // EWE_CFG says the same
+
+  // Fields that were never changed are in neither set. So the first set must be large, or the list
+  // below would prove little.
+  EXPECT_GT(effective_.size(), 350u);
+  EXPECT_THAT(
+      ineffective_,
+      testing::ElementsAre("CFLD_CFG.bn_1ch_en",                   // EWE_CFG has the same field
                            "CFLD_CFG.front_invalid_c_size",        // the compiler never sets it
-                           "CONV_CFG.dde_front_invalid_c_size_1",  // nor this one
+                           "CONV_CFG.dde_front_invalid_c_size_1",  // the compiler never sets it
                            // No operation is joined with an activation that changes the type.
                            "EWE_CFG.type_conv_in_acti",
                            "SBLD_ACT2.pad_value",  // the compiler never sets it

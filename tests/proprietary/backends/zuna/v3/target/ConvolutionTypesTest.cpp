@@ -16,6 +16,7 @@ Shape MakeType(DataType type, const Dimensions& dims, float range = 1) {
   return ZunaGraph(type, TargetId::ZUNA_3_0).Type(dims, range);
 }
 
+// Makes a network of one convolution, depthwise convolution or fully connected layer.
 class Convolution {
  public:
   // With `hasScales` the filter has a scale for each output.
@@ -50,6 +51,7 @@ class Convolution {
 
  private:
   Tensor* MakeFilter(const Dimensions& dims) {
+    // The output channels are the first axis, or the last one in depthwise convolutions.
     const bool isOutermost = dims[0] == kOutputs;
     Shape type = MakeType(filter_, dims);
     const float scale = type.GetScale();
@@ -58,6 +60,8 @@ class Convolution {
     auto bytes = graph_->context.AllocateArray<char>(count * size);
     for (size_t i = 0; i < count; ++i) {
       const size_t output = isOutermost ? i / (count / kOutputs) : i % kOutputs;
+      // The first output can have a scale that is too small for `value`. It then gets a smaller
+      // weight: as many steps as `value` has with the normal scale.
       const float value = std::sin(i * 1.7f + 1), step = std::max(scale, GetScale(type, output));
       const int32_t stored = type.IsQuantized() ? std::lround(value / step) + type.GetZeroPoint()
                                                 : Float16::FromFloat(value);
@@ -81,6 +85,7 @@ class Convolution {
     return graph_->context.CreateConstant<int32_t>(type, values);
   }
 
+  // Returns a scale for each output: 1 to 2 times `scale`, except for the first one.
   QuantInfo MakeScales(float scale) {
     auto scales = graph_->context.AllocateArray<float>(kOutputs);
     for (uint32_t i = 0; i < kOutputs; ++i) scales[i] = scale * (1 + i % 5 * 0.25f);
@@ -100,8 +105,8 @@ class Convolution {
 
 class ConvolutionTypesTest : public ZunaPhoneTest {
  protected:
-  // Runs layers of kind T in all combinations of types that the accelerator takes, and returns how
-  // many there are. Results may be one step off.
+  // Runs layers of kind T in all combinations of types that the accelerator supports, and compares
+  // their results with those of the plain kernels. Returns how many combinations there are.
   template <typename T>
   uint32_t RunAll() {
     using enum DataType;
@@ -117,6 +122,7 @@ class ConvolutionTypesTest : public ZunaPhoneTest {
                                      hasScales ? ", with scales" : ""));
             const auto graph = Convolution(input, filter, result, hasScales).template Make<T>();
             if (!graph || !IsTaken(*graph)) continue;
+            // Results may be one step off, and a little more, since Compare computes with floats.
             EXPECT_LE(RunAndCompare(*graph), 1.01f);
             ++count;
           }
@@ -127,10 +133,17 @@ class ConvolutionTypesTest : public ZunaPhoneTest {
   }
 };
 
+// RunAll compares the results. The numbers here are those of the supported combinations of types:
+// if one changes, the compiler accepts more or fewer combinations than before.
 TEST_P(ConvolutionTypesTest, GiveTheResultsOfPlainKernels) {
-  EXPECT_EQ(RunAll<Conv2DLayer>(), 69u);
+  // The accelerator can multiply 16 combinations of inputs and filters. (A filter with a scale for
+  // each output counts as another one.) There are 5 types for the result. In 11 of these cases, a
+  // command can't hold the factors that bring the sums to the scale of the result.
+  constexpr uint32_t kSupported = 16 * 5 - 11;
+  EXPECT_EQ(RunAll<Conv2DLayer>(), kSupported);
+  // Here, the elements of the result must also have as many bits as those of the input.
   EXPECT_EQ(RunAll<DepthwiseConv2DLayer>(), 39u);
-  EXPECT_EQ(RunAll<FullyConnectedLayer>(), 69u);
+  EXPECT_EQ(RunAll<FullyConnectedLayer>(), kSupported);
 }
 
 INSTANTIATE_TEST_SUITE_P(Generation, ConvolutionTypesTest,

@@ -14,7 +14,8 @@ namespace {
 
 using compiler::TargetId;
 
-// The flows that the compiler makes of a network.
+// The flows that the compiler makes of a network for `cores` cores. A flow is what the engines of a
+// core do for a layer, or for several layers that are computed together, from loading to storing.
 struct Flows {
   Flows(test::ZunaGraph& network, std::vector<std::string> arguments, uint32_t cores)
       : options(*GlobalOptions().Parse(arguments)) {
@@ -32,15 +33,21 @@ struct Flows {
   mlir::OwningOpRef<mlir::ModuleOp> module;  // null if the network doesn't compile
 };
 
-// Random networks on one to five cores, at all optimisation levels. Each flow must find the data
-// that it reads, whichever core is faster. QUIREN_RANDOM_NETWORKS says how many, QUIREN_FIRST where
-// to begin.
+// Compiles random networks for one to five cores, at all optimisation levels. Each flow must find
+// the data that it reads, whichever core is faster. If one doesn't, cores don't wait for each other
+// where they should, or two tensors share memory while both are needed. FlowReplay checks that
+// without computing anything.
+//
+// The environment variable QUIREN_RANDOM_NETWORKS says how many networks are tried, and
+// QUIREN_FIRST is the seed of the first one.
 TEST(FlowOrder, FlowsFindTheirInputsWhicheverCoreIsFaster) {
   const char* given = std::getenv("QUIREN_RANDOM_NETWORKS");
   const char* start = std::getenv("QUIREN_FIRST");
   const uint32_t first = start ? std::atoi(start) : 0, count = given ? std::atoi(given) : 100;
   size_t numFlows = 0, numLayers = 0;
   for (uint32_t seed = first; seed < first + count; ++seed) {
+    // The seed also chooses the settings: an optimisation level from 0 to 3, or 4 for --opt-bw, the
+    // number of cores, and whether there are 0 or 8 KB of L1.
     const uint32_t level = seed % 5, cores = 1 + seed / 5 % 5;
     SCOPED_TRACE(fmt::format("seed {}, level {}, {} cores", seed, level, cores));
     test::RandomZunaNetwork network(seed, TargetId::ZUNA_3_0,
@@ -51,9 +58,13 @@ TEST(FlowOrder, FlowsFindTheirInputsWhicheverCoreIsFaster) {
                  fmt::format("--l1-size-kb={}", seed / 25 % 2 * 8)},
                 cores);
     ASSERT_TRUE(flows.module);
+
+    // Give each tensor its place in memory.
     const auto plan = PlanBuffers(*flows.module, cores);
     ASSERT_TRUE(plan);
     const dla::MemoryMap map = PlaceBuffers(*plan, flows.options);
+
+    // Replay the flows in 20 random orders that the signals between cores allow.
     for (auto function : flows.module->getOps<mlir::func::FuncOp>()) {
       const test::FlowReplay replay(function);
       numFlows += replay.NumFlows();
@@ -80,12 +91,15 @@ class SignalBalance {
     }
   }
 
-  // Waits less signals, by channel and flow. Signals of the store engine may come from earlier
-  // flows, so all of them count as those of flow 0.
+  // How many more signals are awaited than given, by channel and flow. Signals of the store engine
+  // may come from earlier flows, so all of them count as those of flow 0.
   std::map<std::pair<std::string_view, uint32_t>, int64_t> missing;
-  std::map<std::string_view, int64_t> waits;  // by channel
+  std::map<std::string_view, int64_t> waits;  // how many signals are awaited, by channel
 
  private:
+  // Counts the waits or signals of a field with the value `count`. Ignores fields that aren't for a
+  // channel between engines: "mrv_id" is the number of a signal to another core or accelerator, and
+  // "wait_prev_flow" is for waits between flows.
   void Count(std::string_view field, int64_t count, uint32_t flow) {
     for (const std::string_view kind : {"wait_", "wakeup_"}) {
       const size_t position = field.find(kind);
@@ -99,8 +113,9 @@ class SignalBalance {
   }
 };
 
-// An engine takes whichever signal comes first. After one too many, it would go on before its data
-// is there.
+// The engines of a core must give exactly as many signals as they wait for. An engine takes
+// whichever signal comes first, so after one too many, it would go on before its data is there.
+// With one too few, it could wait for ever.
 TEST(FlowOrder, EnginesGiveAsManySignalsAsTheyWaitFor) {
   std::map<std::string_view, int64_t> waits;
   for (uint32_t seed = 0; seed < 300; ++seed) {
@@ -109,6 +124,8 @@ TEST(FlowOrder, EnginesGiveAsManySignalsAsTheyWaitFor) {
     SCOPED_TRACE(fmt::format("seed {}", seed));
     Flows flows(network, {"test", seed % 4 ? "--opt=3" : "--opt=1"}, 1);
     ASSERT_TRUE(flows.module);
+
+    // Write the commands for the only core, and count the signals in them.
     std::vector<CmdStreamAssembler> cores(1);
     ASSERT_TRUE(succeeded(mlir::zuna::V3_0::EncodeModule(*flows.module, cores)));
     const SignalBalance balance(cores[0].Words());
@@ -117,7 +134,8 @@ TEST(FlowOrder, EnginesGiveAsManySignalsAsTheyWaitFor) {
     }
     for (const auto& [channel, count] : balance.waits) waits[channel] += count;
   }
-  // The test has seen waits of all these channels. A channel that no network uses proves nothing.
+
+  // The networks must have used at least these channels: an unused channel proves nothing.
   std::erase_if(waits, [](const auto& channel) { return channel.second == 0; });
   EXPECT_THAT(
       llvm::to_vector(llvm::make_first_range(waits)),
@@ -126,11 +144,13 @@ TEST(FlowOrder, EnginesGiveAsManySignalsAsTheyWaitFor) {
                              "ste_cbld_act", "ste_cbld_wt", "ste_cfld", "ste_sbld"}));
 }
 
-// Signals to and from other accelerators stay between the layers where the graph has them, whatever
-// flows are joined.
+// The graph has two convolutions. Between them, it gives a signal to another accelerator and waits
+// for one. Both must stay between the convolutions at every optimisation level, although higher
+// levels join flows.
 TEST(FlowOrder, KeepsTheSignalsOfTheGraphInPlace) {
   for (uint32_t level = 0; level < 4; ++level) {
     test::ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_3_0);
+    // Adds a WakeLayer or WaitLayer for the hardware semaphore (HSE) with this id.
     const auto signal = [&]<typename Layer>(int id) {
       auto* layer =
           qir::GraphBuilder(network.graph).Insert(network.context.CreateLayer<Layer>({}, {}));
@@ -141,12 +161,15 @@ TEST(FlowOrder, KeepsTheSignalsOfTheGraphInPlace) {
     signal.operator()<qir::WakeLayer>(3);
     signal.operator()<qir::WaitLayer>(4);
     network.AddOutput(network.Convolve<qir::Conv2DLayer>(x, 16, {}));
+
     CompilerOptions options;
     options.optimizationLevel = level;
     const auto context = qir::MakeContext();
     mlir::zuna::V3_0::LoadZunaDialects(*context);
     auto module = MakeFlows(*context, network.graph, options, 1);
     ASSERT_TRUE(module);
+
+    // List the operations for these four layers.
     std::string order;
     module->walk([&](mlir::Operation* op) {
       using namespace mlir::zuna::V3_0;  // NOLINT: operations
@@ -157,21 +180,26 @@ TEST(FlowOrder, KeepsTheSignalsOfTheGraphInPlace) {
   }
 }
 
-// Joined flows hand their results on without memory. In this network an image is also multiplied by
-// its own largest values.
+// Layers that are computed in one flow hand their results on without memory. So a flow must never
+// load a tensor that it has computed itself.
 TEST(FlowOrder, FlowsLoadNothingThatTheyStore) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_3_0);
   const test::ZunaGraph::Window window{3, 3, {1, 1}, {1, 1, 1, 1}};
   qir::Tensor* x =
       network.Convolve<qir::Conv2DLayer>(network.AddInput({1, 13, 13, 16}), 16, window);
+
+  // Multiply each channel of the image by its own largest value, which a pool over all 13 x 13
+  // pixels finds.
   qir::Shape largest = x->shape;
   largest.SetDimensions({1, 1, 1, 16});
   qir::Tensor* scales =
       network.Add<qir::MaxPool2DLayer>(largest, {x}, NNSize{13, 13}, NNSize{1, 1}, NNPadding{});
   x = network.Add<qir::ElementWiseMulLayer>({x, scales});
   network.AddOutput(network.Convolve<qir::Conv2DLayer>(x, 16, window));
+
   Flows flows(network, {"test"}, 1);
   ASSERT_TRUE(flows.module);
+  // Each flow is a block of operations. What it loads mustn't be the result of one of them.
   flows.module->walk([](mlir::zuna::V3_0::SbldAct1Op loader) {
     mlir::Operation* producer = loader.getInput().getDefiningOp();
     EXPECT_FALSE(producer && producer->getBlock() == loader->getBlock());

@@ -15,8 +15,9 @@ constexpr DataType kTypes[] = {DataType::Float16, DataType::UInt8Asymmetric,
                                DataType::Int8Asymmetric, DataType::Int8Symmetric,
                                DataType::Int16Symmetric};
 
-// Returns a function of numbers between -1 and 1, or between 1 and 3. `range` is that of its
-// results.
+// Adds a layer of class T with one operand, whose numbers lie between -1 and 1, or between 1 and 3
+// if `isPositive`. The type of the result is for numbers between -range and range. `parameters` are
+// those of the layer.
 template <typename T, typename... Parameters>
 qir::Tensor* Apply(ZunaGraph& g, float range, bool isPositive, Parameters... parameters) {
   const qir::Dimensions dims{1, 4, 6, 8};
@@ -28,12 +29,15 @@ qir::Tensor* Apply(ZunaGraph& g, float range, bool isPositive, Parameters... par
   return g.Add<T>(g.Type(dims, range), {x}, parameters...);
 }
 
+// Adds a layer of class T that reads an input with the extents {1, 4, 6, 8} and one with the
+// extents `other`. The type of the result is for numbers between -range and range.
 template <typename T>
 qir::Tensor* Combine(ZunaGraph& g, const qir::Dimensions& other, float range = 1) {
   const qir::Dimensions dims{1, 4, 6, 8};
   return g.Add<T>(g.Type(dims, range), {g.AddInput(dims), g.AddInput(other)});
 }
 
+// Adds a layer that raises an input to the power of `exponent`.
 qir::Tensor* Raise(ZunaGraph& g, float exponent) {
   const qir::Dimensions dims{1, 4, 6, 8};
   qir::Tensor* power = g.MakeConstant(g.Type({1}), [&](size_t) { return exponent; });
@@ -47,14 +51,18 @@ qir::Tensor* ConvolveSparsely(ZunaGraph& g, const qir::Dimensions& filter,
   qir::Tensor* weights = g.MakeConstant(
       g.Type(filter), [](size_t i) { return i % 7 == 0 ? std::sin(i * 1.7f) : 0.0f; });
   return g.Convolve<T>(g.AddInput({1, 9, 8, 24}), weights,
-                       g.MakeBias(g.context.CreateTensor(g.Type({1})), weights, 24), window, 9);
+                       g.MakeBias(g.context.CreateTensor(g.Type({1})), weights, 24), window,
+                       /*range=*/9);
 }
 
 // Layers that aren't in the table of ZunaLayers.h.
 const test::ZunaLayer kOthers[] = {
+    // Functions of one operand. The arguments of Apply are the graph, `range`, `isPositive`, and
+    // the parameters of the layer.
     {"Abs", [](auto& g) { return Apply<qir::AbsLayer>(g, 1, false); }},
-    {"Clip", [](auto& g) { return Apply<qir::ClipLayer>(g, 1, false, 0.3f, -0.5f); }},
-    {"Elu", [](auto& g) { return Apply<qir::EluLayer>(g, 1, false, 0.7f); }},
+    {"Clip",
+     [](auto& g) { return Apply<qir::ClipLayer>(g, 1, false, /*ceiling=*/0.3f, /*floor=*/-0.5f); }},
+    {"Elu", [](auto& g) { return Apply<qir::EluLayer>(g, 1, false, /*alpha=*/0.7f); }},
     {"Exp", [](auto& g) { return Apply<qir::ExpLayer>(g, 3, false); }},
     {"Neg", [](auto& g) { return Apply<qir::NegLayer>(g, 1, false); }},
     {"Recip", [](auto& g) { return Apply<qir::RecipLayer>(g, 1, true); }},
@@ -66,6 +74,7 @@ const test::ZunaLayer kOthers[] = {
     {"Sigmoid", [](auto& g) { return Apply<qir::SigmoidLayer>(g, 1, false); }},
     {"Tanh", [](auto& g) { return Apply<qir::TanhLayer>(g, 1, false); }},
 
+    // Functions of two operands
     {"Min", [](auto& g) { return Combine<qir::ElementWiseMinLayer>(g, {1, 4, 6, 8}); }},
     {"Mul", [](auto& g) { return Combine<qir::ElementWiseMulLayer>(g, {1, 4, 6, 8}); }},
     {"RSub", [](auto& g) { return Combine<qir::ElementWiseRSubLayer>(g, {1, 4, 6, 8}, 2); }},
@@ -103,7 +112,9 @@ const test::ZunaLayer kOthers[] = {
     {"Conv2D, dilated as far as it is padded",
      [](auto& g) {
        return g.template Convolve<qir::Conv2DLayer>(g.AddInput({1, 13, 12, 16}), 16,
-                                                    {3, 3, {1, 1}, {20, 20, 20, 20}, {10, 10}});
+                                                    {3, 3, /*stride=*/{1, 1},
+                                                     /*padding=*/{20, 20, 20, 20},
+                                                     /*dilation=*/{10, 10}});
      }},
     {"Conv2D, mostly zeros",
      [](auto& g) { return ConvolveSparsely<qir::Conv2DLayer>(g, {24, 3, 3, 24}, {}); }},
@@ -113,7 +124,9 @@ const test::ZunaLayer kOthers[] = {
 
 class LayersTest : public ZunaPhoneTest {};
 
-// Each layer is also compiled with one of `kSettings`, in turn, which mustn't change its results.
+// Runs each layer with each type that the accelerator supports for it, and compares the results
+// with those of the plain kernels. Then compiles the layer again with one of `kSettings`, in turn,
+// which mustn't change its results.
 TEST_P(LayersTest, GiveTheResultsOfPlainKernels) {
   const std::vector<std::string> kSettings[] = {
       {"test", "--opt=0"},      {"test", "--opt=1"},  {"test", "--opt=3"},
@@ -124,6 +137,7 @@ TEST_P(LayersTest, GiveTheResultsOfPlainKernels) {
   for (const test::ZunaLayer& layer : layers) {
     for (const DataType type : kTypes) {
       SCOPED_TRACE(fmt::format("{}, {}", layer.name, type));
+      // Returns a new network with the layer, or nullptr if the layer can't have this type.
       const auto make = [&] {
         auto graph = std::make_unique<ZunaGraph>(type, target);
         qir::Tensor* result = layer.add(*graph);
@@ -132,20 +146,26 @@ TEST_P(LayersTest, GiveTheResultsOfPlainKernels) {
       };
       const auto graph = make();
       if (!graph || !IsTaken(*graph)) continue;
+
+      // Results may be `layer.steps` steps off. For 16-bit integers, 64 steps count as one, since
+      // some functions of them are computed in half precision, which is less exact.
       const Results results = CompileAndRun(*graph);
-      // Some functions of 16-bit numbers are computed in half precision, which is less exact.
       const float unit = type == DataType::Int16Symmetric ? 64 : 1.01f;
       EXPECT_LE(Compare(results), layer.steps * unit);
+
       const auto& setting = kSettings[count++ % std::size(kSettings)];
       EXPECT_EQ(CompileAndRun(*make(), setting).computed, results.computed) << setting.back();
     }
   }
+  // If the compiler refused many layers, hardly anything would have been compared.
   EXPECT_GT(count, 470u);
 }
 
-// Layers with a random change. Whatever the compiler gives to the accelerator must run there.
-// QUIREN_RANDOM_LAYERS says how many of each are tried.
-TEST_P(LayersTest, RunWhenTheyAreTaken) {
+// Makes a random change to each layer, for instance to its extents or parameters. Each changed
+// layer that the backend says it supports must also compile, run, and give the results of the plain
+// kernels. The environment variable QUIREN_RANDOM_LAYERS says how many changes are tried for each
+// layer.
+TEST_P(LayersTest, RunWhenTheyAreSupported) {
   const char* given = std::getenv("QUIREN_RANDOM_LAYERS");
   const uint32_t seeds = given ? std::atoi(given) : 4;
   uint32_t count = 0;
@@ -157,14 +177,19 @@ TEST_P(LayersTest, RunWhenTheyAreTaken) {
     if (!result) continue;
     graph.AddOutput(result);
     changer.Change(graph);
+
+    // Skip layers that have become invalid or unsupported, or too large for the plain kernels.
     if (!graph.graph.Verify() || !IsTaken(graph)) continue;
     ++count;
     if (llvm::any_of(graph.graph, test::IsTooLarge)) continue;
+
     SCOPED_TRACE(fmt::format("{}: {}\n{}", i, layer.name, graph.Print()));
-    // There are also sums of hundreds of numbers in half precision, so more tolerance is needed.
+    // Results may be 16 steps off, since some are sums of hundreds of numbers in half precision.
+    // The test above explains the unit for 16-bit integers.
     const float unit = graph.type == DataType::Int16Symmetric ? 64 : 1.01f;
     EXPECT_LE(RunAndCompare(graph), 16 * unit);
   }
+  // More than a quarter of the changes must have led to a valid and supported layer.
   EXPECT_GT(count, seeds * std::size(test::kLayers) / 4);
 }
 

@@ -21,24 +21,31 @@ constexpr DataType kUInt8 = DataType::UInt8Asymmetric;
 
 class NetworksTest : public ZunaPhoneTest {};
 
+// Compares a MobileNet on the accelerator with the plain kernels, in half precision and with 8-bit
+// integers. Compare in ZunaRun.h explains the units of the differences.
 TEST_P(NetworksTest, RunMobileNet) {
-  ZunaGraph halves(DataType::Float16, target);
-  AddMobileNetV1(halves, 64, 16);
-  EXPECT_LT(RunAndCompare(halves), 4);
-  // The weights are random, so that a rounding error grows from block to block: two must do.
-  ZunaGraph bytes(kUInt8, target);
-  AddMobileNetV1(bytes, 64, 16, 2);
-  EXPECT_LT(RunAndCompare(bytes), 2.01f);
+  ZunaGraph halfPrecision(DataType::Float16, target);
+  AddMobileNetV1(halfPrecision, /*size=*/64, /*channels=*/16);
+  EXPECT_LT(RunAndCompare(halfPrecision), 4);
+
+  // The weights aren't trained, so a rounding error grows from block to block. With 8-bit integers,
+  // the network therefore has only 2 of its 13 blocks.
+  ZunaGraph quantized(kUInt8, target);
+  AddMobileNetV1(quantized, /*size=*/64, /*channels=*/16, /*blocks=*/2);
+  EXPECT_LT(RunAndCompare(quantized), 2.01f);
 }
 
-// At higher optimisation levels flows are joined, which makes fewer batches of commands.
+// Runs a MobileNet V2 at each optimisation level, and with --opt-bw. All of them must give the same
+// results, to the bit. Higher levels compute several layers in one flow. Each flow is a batch of
+// commands, so there must be fewer batches.
 TEST_P(NetworksTest, GiveTheSameBytesInFewerBatches) {
   const auto layers = bench::MobileNetV2();
   for (const DataType type : {kUInt8, DataType::Float32}) {
     std::vector<uint8_t> input(bench::kImageSize * bench::kImageSize * 3 * GetDataTypeSize(type)),
         expected;
     for (size_t i = 0; i < input.size(); ++i) {
-      // Floats between 0.5 and 1.
+      // The bytes of a float are stored from the lowest to the highest. With 0x3F23 as the upper
+      // half, all numbers are about 0.64.
       input[i] = type == kUInt8
                      ? i * 7
                      : std::array<uint8_t, 4>{uint8_t(i), uint8_t(i * 7), 0x23, 0x3F}[i % 4];
@@ -51,6 +58,8 @@ TEST_P(NetworksTest, GiveTheSameBytesInFewerBatches) {
       options.targets = {target, TargetId::NEON};
       const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
       ASSERT_TRUE(runtime && runtime->Prepare());
+
+      // Run the network, and count the batches in the programs of the accelerator.
       batches.push_back(0);
       const WatchedSimulator simulator([&](std::span<const uint32_t> program, uint32_t) {
         batches.back() += test::CountBatches(program);
@@ -62,13 +71,14 @@ TEST_P(NetworksTest, GiveTheSameBytesInFewerBatches) {
       if (expected.empty()) expected = output;
       EXPECT_EQ(output, expected) << level;
     }
-    EXPECT_LT(batches[1], batches[0]);
-    EXPECT_LE(batches[3], batches[1]);
+    EXPECT_LT(batches[1], batches[0]);  // --opt=1 makes fewer than --opt=0
+    EXPECT_LE(batches[3], batches[1]);  // --opt=3 doesn't make more than --opt=1
   }
 }
 
-// The sum reads the result of a convolution and the input of this convolution. At level 3 each tile
-// of that input stays on the chip until the sum has read it.
+// The network adds the result of a convolution to the input of this convolution. At level 3, each
+// tile of that input stays on the chip until the sum has read it. So the layers can be computed in
+// fewer flows than at level 2, which are fewer batches of commands.
 TEST_P(NetworksTest, KeepTilesOnTheChipForLaterLayers) {
   std::vector<size_t> batches;
   for (const char* level : {"--opt=2", "--opt=3"}) {
@@ -82,11 +92,12 @@ TEST_P(NetworksTest, KeepTilesOnTheChipForLaterLayers) {
     });
     EXPECT_LE(RunAndCompare(network, {"test", level}), 1.01f);
   }
-  EXPECT_LT(batches[1], batches[0]);
+  EXPECT_LT(batches[1], batches[0]);  // --opt=3 makes fewer than --opt=2
 }
 
-// A compiled network of eight layers isn't even twice as large as one of a single layer if all have
-// the same filter.
+// Compiles a network of one layer, and one of eight layers that all have the same filter. The
+// filter makes up most of the first network. If the second one stores it only once, it isn't even
+// twice as large.
 TEST_P(NetworksTest, StoreTheFilterOfSeveralLayersOnce) {
   std::vector<size_t> sizes;
   for (const int layers : {1, 8}) {
@@ -102,11 +113,13 @@ TEST_P(NetworksTest, StoreTheFilterOfSeveralLayersOnce) {
     ASSERT_TRUE(Compile(g, {"test"}, &stored).runtime);
     sizes.push_back(stored.size());
   }
-  EXPECT_GT(sizes[0], 128u * 2 * 2 * 128);
+  constexpr size_t kFilterBytes = 128 * 2 * 2 * 128;  // one for each weight
+  EXPECT_GT(sizes[0], kFilterBytes);
   EXPECT_LT(sizes[1], 2 * sizes[0]);
 }
 
-// The address of a load is changed to one where there is no memory.
+// Changes the address from which a command loads the input to one where there is no memory. The
+// inference must fail, and the log must name the command and its field.
 TEST_P(NetworksTest, FailIfACommandReadsFromAWrongAddress) {
   ZunaGraph network(DataType::Float16, target);
   network.AddOutput(network.Add<ReLULayer>({network.AddInput({1, 4, 4, 16})}));
@@ -120,19 +133,21 @@ TEST_P(NetworksTest, FailIfACommandReadsFromAWrongAddress) {
         InfoOf(zuna3::SBLD_ACT1::addr).Write(&program[load->words - program.data()], 0x1000);
     }
   });
-  host::TakeLogTexts();
+  host::TakeLogTexts();  // removes what has been logged so far
   EXPECT_FALSE(example.Infer(*runtime));
   EXPECT_THAT(host::TakeLogTexts(),
               testing::Contains(testing::HasSubstr("batch 0: SBLD_ACT1 addr")));
 }
 
-// Only the CPU can run the normalisation between the two convolutions.
+// Runs two convolutions on the accelerator, and between them a normalisation, which only the CPU
+// can run.
 TEST_P(NetworksTest, CanRunOnTheAcceleratorAndTheCpu) {
   ZunaGraph network(kUInt8, target);
   Tensor* x = network.AddInput({1, 8, 8, 16});
   x = network.Convolve<Conv2DLayer>(x, 20, {});
-  Tensor* axis = network.context.CreateConstant<int32_t>({DataType::Int32, {}}, {3});
-  x = network.Add<L2NormLayer>({network.type, x->shape.dims(), 0x1p-7f, 128}, {x, axis});
+  Tensor* channelAxis = network.context.CreateConstant<int32_t>({DataType::Int32, {}}, {3});
+  x = network.Add<L2NormLayer>(
+      {network.type, x->shape.dims(), /*scale=*/0x1p-7f, /*zeroPoint=*/128}, {x, channelAxis});
   network.AddOutput(network.Convolve<Conv2DLayer>(x, 10, {}));
   const test::NetworkExample example(network.graph);
   const auto runtime = Compile(network, {"test"}, nullptr, {target, TargetId::NEON}).runtime;
@@ -142,7 +157,9 @@ TEST_P(NetworksTest, CanRunOnTheAcceleratorAndTheCpu) {
   EXPECT_LE(Compare({{}, example.outputShapes, example.outputs, *computed}), 1.01f);
 }
 
-// Returns a box of `x`, resized. Without `corners`, a ReLU on the CPU computes where the box is.
+// Adds a layer that cuts a box out of `x` and resizes it. `corners` has the box as y, x, y, x, from
+// 0 to 1. If it is empty, the network gets the box as an input instead, and first runs a ReLU on
+// it, which doesn't change these numbers. So the box is computed by the network, on the CPU.
 Tensor* AddCrop(ZunaGraph& g, Tensor* x, const std::vector<float>& corners) {
   const Shape type(DataType::Float32, {1, 4});
   Tensor* box = corners.empty() ? g.Add<ReLULayer>({g.AddInput(type)})
@@ -151,8 +168,8 @@ Tensor* AddCrop(ZunaGraph& g, Tensor* x, const std::vector<float>& corners) {
                                    ResizeMode::kBilinear);
 }
 
-// The caller gives the box of each example as a second input. The results must be those of a
-// network in which this box is a constant.
+// Cuts a box out of an image, where the network itself computes the box from its second input. The
+// results must be those of a network in which this box is a constant.
 TEST_P(NetworksTest, CropBoxesThatTheyCompute) {
   ZunaGraph network(kUInt8, target);
   network.AddOutput(AddCrop(network, network.AddInput({1, 12, 20, 16}), {}));
@@ -160,6 +177,7 @@ TEST_P(NetworksTest, CropBoxesThatTheyCompute) {
   for (const std::vector<float>& box : {std::vector{0.1f, 0.2f, 0.7f, 0.9f}, {0, 0.5f, 1, 0.6f}}) {
     ZunaGraph fixed(kUInt8, target);
     fixed.AddOutput(AddCrop(fixed, fixed.AddInput({1, 12, 20, 16}), box));
+    // The example has the outputs for the constant box. Add the box to its inputs.
     test::NetworkExample& example = examples.emplace_back(fixed.graph);
     example.inputs.push_back(box);
     example.inputShapes.push_back({DataType::Float32, {1, 4}});
@@ -173,7 +191,8 @@ TEST_P(NetworksTest, CropBoxesThatTheyCompute) {
   }
 }
 
-// With --zuna-wt-pruned a filter is compressed even if it has few zeros.
+// Compiles a convolution without and with --zuna-wt-pruned, which lets the compiler compress the
+// filter. That mustn't change the results.
 TEST_P(NetworksTest, GiveTheSameResultsWithCompressedFilters) {
   for (const DataType type : {kUInt8, DataType::Int8Symmetric, DataType::Float16}) {
     std::vector<Results> results;
@@ -186,6 +205,8 @@ TEST_P(NetworksTest, GiveTheSameResultsWithCompressedFilters) {
       Tensor* filter = g.MakeConstant(
           g.Type({40, 3, 3, 32}), [](size_t i) { return i % 40 == 0 ? 0.0f : std::sin(i * 1.7f); });
       g.AddOutput(g.Convolve<Conv2DLayer>(x, filter, g.MakeBias(x, filter, 40), {}, 18));
+
+      // Run the network, and look whether a command says that the filter is compressed.
       isCompressed.push_back(false);
       const WatchedSimulator simulator([&](std::span<const uint32_t> program, uint32_t) {
         isCompressed.back() = test::CountPackets(program, [](const zuna3::Packet& packet) {
@@ -200,8 +221,8 @@ TEST_P(NetworksTest, GiveTheSameResultsWithCompressedFilters) {
   }
 }
 
-// A profile of the run must name each layer of the network.
-TEST_P(NetworksTest, ReportTheTimeOfEachLayer) {
+// Names each layer of a network, and runs it with the profiler. The report must have all the names.
+TEST_P(NetworksTest, NameEachLayerInTheProfile) {
   const test::ProfileLog profile;
   ZunaGraph network(kUInt8, target);
   for (int i = 0; i < 2; ++i) {
@@ -212,16 +233,18 @@ TEST_P(NetworksTest, ReportTheTimeOfEachLayer) {
     network.AddOutput(x);
   }
   const test::NetworkExample example(network.graph);
+
   std::vector<std::string> names;
   for (Layer& layer : network.graph) {
     if (layer.Is<OutputLayer>()) continue;
     names.push_back(fmt::format("layer {}", names.size()));
     layer.origin = network.context.CreateOrigin(names.size(), names.back());
   }
+
   auto runtime = Compile(network, {"test", "--opt=0", "--num-zuna=2", "--gen-debug-info"}).runtime;
   ASSERT_TRUE(runtime);
   EXPECT_TRUE(example.Infer(*runtime));
-  runtime.reset();
+  runtime.reset();  // writes the report
   const std::string report = profile.Read();
   for (const std::string& name : names) ASSERT_THAT(report, testing::HasSubstr(name + "\n"));
 }

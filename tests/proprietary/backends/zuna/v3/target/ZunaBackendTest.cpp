@@ -18,6 +18,7 @@ using compiler::TargetId;
 using testing::Contains;
 using testing::ElementsAre;
 
+// Returns the configuration of a phone with this number of ZUNA 3.0's cores, and a CPU.
 std::string DescribeMachine(int cores) {
   return fmt::format(R"({{
       "global": {{"kolvex_present": true, "kolvex_version": 2000000}},
@@ -37,7 +38,7 @@ class ZunaBackendTest : public testing::Test {
   }
 
  private:
-  const test::Machine machine_{DescribeMachine(2)};
+  const test::Machine machine_{DescribeMachine(/*cores=*/2)};
 };
 
 // Returns how many parts of the network were compiled for this target.
@@ -46,8 +47,8 @@ size_t CountResults(Runtime& runtime, TargetId::Kind target) {
                         [=](const auto& result) { return result->GetTargetKind() == target; });
 }
 
-// The networks are compiled, stored, and loaded by another runtime. Only the softmax may be left to
-// the CPU.
+// Compiles MobileNet V1 and V2, stores them, and loads them with another runtime. ZUNA must take
+// everything but the softmax in one piece. Also checks how many cores get a program.
 TEST_F(ZunaBackendTest, RunsMobileNetsButForTheSoftmax) {
   const test::Variable logsCommands("QUIREN_HOST_COMMANDS", "1");
   const auto v1 = bench::MobileNetV1(), v2 = bench::MobileNetV2();
@@ -61,11 +62,11 @@ TEST_F(ZunaBackendTest, RunsMobileNetsButForTheSoftmax) {
         const auto compiled = Compile(network.context.GetModule(), options);
         ASSERT_TRUE(compiled);
         EXPECT_EQ(CountResults(*compiled, TargetId::ZUNA_3_0), 1u);
-        EXPECT_LE(CountResults(*compiled, TargetId::NEON), 1u);
+        EXPECT_LE(CountResults(*compiled, TargetId::NEON), 1u);  // the softmax
 
         std::vector<uint8_t> stored;
         ASSERT_TRUE(compiled->WriteCompiledNetwork(stored));
-        host::TakeLogTexts();
+        host::TakeLogTexts();  // forget earlier texts
         ASSERT_TRUE(Runtime::CreateDefault()->RestoreCompiledNetwork(stored));
         // Each core that has a program gives a line in the log. The flows of the first network are
         // a chain in 8 bits, which stays on one core.
@@ -81,6 +82,7 @@ TEST_F(ZunaBackendTest, RunsMobileNetsButForTheSoftmax) {
   }
 }
 
+// An empty network for ZUNA 3.0, to which tests add layers.
 struct Network : test::ZunaGraph {
   explicit Network(qir::DataType type = qir::DataType::UInt8Asymmetric)
       : ZunaGraph(type, TargetId::ZUNA_3_0) {}
@@ -103,8 +105,9 @@ std::unique_ptr<dla::CompiledResult> CompileAlone(Network& network, Runtime& run
       .TakeResult();
 }
 
-// Besides its commands, a compiled network has sections of bytes, each with a number that says what
-// it holds. With debug information, there is one more.
+// Besides its commands, a compiled network has sections: data for the device, each with a tag that
+// says what it holds. Sections.h and SectionRecord.h list the tags. Stored networks contain them,
+// so they must stay as they are.
 TEST_F(ZunaBackendTest, KeepsItsSettingsInSections) {
   const auto runtime = Runtime::CreateDefault();
   const auto getTags = [](const dla::CompiledResult& result) {
@@ -116,18 +119,26 @@ TEST_F(ZunaBackendTest, KeepsItsSettingsInSections) {
   AddBranches(network, 1);
   const auto result = CompileAlone(network, *runtime);
   ASSERT_TRUE(result);
-  EXPECT_THAT(getTags(*result), ElementsAre(2000, 2002, 3000));
+  EXPECT_THAT(getTags(*result), ElementsAre(/*kBandwidthSection*/ 2000,
+                                            /*kTargetParametersSection*/ 2002,
+                                            /*kDirectCoupleSection*/ 3000));
+  // The first section has the memory bandwidth for which the network was compiled: by default,
+  // 10240 (0x2800) MB/s. It consists of three 32-bit numbers: how many bytes follow (8), how many
+  // of them the only field has (4), and the bandwidth.
   EXPECT_THAT(result->mRawSections[0].mData, ElementsAre(8, 0, 0, 0, 4, 0, 0, 0, 0, 0x28, 0, 0));
 
+  // With debug information, one more section tells which operations the commands compute.
   AddBranches(debugged, 1);
   CompilerOptions options;
   options.debugInfo = true;
   const auto other = CompileAlone(debugged, *runtime, options);
   ASSERT_TRUE(other);
-  EXPECT_THAT(getTags(*other), ElementsAre(2000, 2002, 1, 3000));
+  EXPECT_THAT(getTags(*other), ElementsAre(2000, 2002, /*kOpOrigins*/ 1, 3000));
 }
 
-// `given` is the option. A network that is packed with others runs on one core, whatever it says.
+// Compiles six convolutions that could run on six cores. The result has a program for each core
+// that is used: as many as the option `zunaCores` (`given`) says, but at most five, with a warning.
+// Layers of a pack (see DirectCouple.h) run on one core, whatever the option says.
 TEST_F(ZunaBackendTest, UsesUpToFiveCores) {
   const auto runtime = Runtime::CreateDefault();
   for (const auto& [given, used, isPacked] :
@@ -145,12 +156,13 @@ TEST_F(ZunaBackendTest, UsesUpToFiveCores) {
     const auto result = CompileAlone(network, *runtime, options);
     ASSERT_TRUE(result);
     EXPECT_EQ(result->mCodeInfoTable.size(), static_cast<size_t>(used));
-    EXPECT_EQ(host::TakeLogTexts().size(), given > 5 ? 1u : 0u);
+    EXPECT_EQ(host::TakeLogTexts().size(), given > 5 ? 1u : 0u);  // the warning
   }
 }
 
-// A network that was compiled for two cores is restored on a machine that has only one.
-TEST_F(ZunaBackendTest, NeedsTheCoresThatItCompiledFor) {
+// Networks are compiled and stored on a machine with two cores, and restored on one with a single
+// core. That must fail for the network that was compiled for two cores.
+TEST_F(ZunaBackendTest, RefusesAStoredNetworkThatNeedsMoreCores) {
   const auto store = [&](uint8_t cores) {
     Network network;
     AddBranches(network, 2);
@@ -162,7 +174,7 @@ TEST_F(ZunaBackendTest, NeedsTheCoresThatItCompiledFor) {
     return stored;
   };
   const std::vector<uint8_t> forOne = store(1), forTwo = store(2);
-  const test::Machine other(DescribeMachine(1));
+  const test::Machine other(DescribeMachine(/*cores=*/1));
   EXPECT_TRUE(Runtime::CreateDefault()->RestoreCompiledNetwork(forOne));
   host::TakeLogTexts();
   EXPECT_FALSE(Runtime::CreateDefault()->RestoreCompiledNetwork(forTwo));
@@ -171,24 +183,29 @@ TEST_F(ZunaBackendTest, NeedsTheCoresThatItCompiledFor) {
                        "cores that it needs, where there are 1"));
 }
 
-// No command has room for so much padding. The backend would say that it doesn't support the layer,
-// but this test doesn't ask.
-TEST_F(ZunaBackendTest, FailsForALayerThatNoCommandCanHold) {
+// If there are no tiles for a layer, the backend must log an error and return nullptr. The window
+// of this pool has 8 rows, and lies within the 40 rows of padding above the image. But a tile must
+// not consist of padding alone. The backend would say that it doesn't support the layer, but
+// CompileAlone doesn't ask.
+TEST_F(ZunaBackendTest, FailsForALayerWithoutTiles) {
   Network network;
   qir::Tensor* x = network.AddInput({1, 8, 8, 16});
-  network.AddOutput(network.Add<qir::AvgPool2DLayer>(network.Type({1, 1, 1, 16}), {x}, NNSize{8, 8},
-                                                     NNSize{1, 1}, NNPadding{40, 0, 40, 0}));
+  const NNSize window{8, 8}, stride{1, 1};
+  const NNPadding padding{.top = 40, .right = 0, .bottom = 40, .left = 0};
+  network.AddOutput(
+      network.Add<qir::AvgPool2DLayer>(network.Type({1, 1, 1, 16}), {x}, window, stride, padding));
   const auto runtime = Runtime::CreateDefault();
   host::TakeLogTexts();
   EXPECT_EQ(CompileAlone(network, *runtime), nullptr);
   EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: Failed to fuse selected flows."));
 }
 
-// Fresh memory holds other bytes in the second process, which must not get into the result.
+// Compiles and stores the same network in two processes. Memory that they allocate is filled with
+// different bytes. If the stored networks differ, they contain memory that was never written.
 TEST_F(ZunaBackendTest, StoresTheSameBytesEveryTime) {
   const auto store = [&] {
     Network network;
-    AddMobileNetV1(network, 64, 16);
+    AddMobileNetV1(network, /*size=*/64, /*channels=*/16);
     CompilerOptions options;
     options.optimizationLevel = 3;
     options.zunaCores = 3;
@@ -197,18 +214,21 @@ TEST_F(ZunaBackendTest, StoresTheSameBytesEveryTime) {
     if (runtime) runtime->WriteCompiledNetwork(stored);
     return stored;
   };
-  const std::string first = test::MakeInSecondProcess(0x55, store);
+  const std::string first = test::MakeInSecondProcess(/*filling=*/0x55, store);
   EXPECT_FALSE(first.empty());
-  EXPECT_TRUE(first == test::MakeInSecondProcess(0xAA, store));
+  EXPECT_TRUE(first == test::MakeInSecondProcess(/*filling=*/0xAA, store));
 }
 
+// If two readers of a tensor need it in buffers of different kinds, the compiler must add a copy.
 // In the first network, the filter of a convolution is also an output. In the second one, two
-// layers want different channel modes for the same image.
+// layers want different channel modes for the same image. The channel mode of a buffer tells how
+// much memory a pixel takes there.
 TEST_F(ZunaBackendTest, CopiesTensorsThatLayersWantInDifferentBuffers) {
   const auto runtime = Runtime::CreateDefault();
   for (const char* level : {"--opt=0", "--opt=1", "--opt=2", "--opt=3"}) {
     const std::string arguments[] = {"test", level, "--report-dummy-dma"};
     const CompilerOptions options(*GlobalOptions().Parse(arguments));
+
     Network weights;
     qir::Tensor* x = weights.AddInput({1, 8, 8, 16});
     qir::Tensor* filter = weights.Add<qir::ReLULayer>({weights.AddInput({16, 1, 1, 16})});
@@ -223,11 +243,13 @@ TEST_F(ZunaBackendTest, CopiesTensorsThatLayersWantInDifferentBuffers) {
     image.AddOutput(image.Add<qir::ElementWiseAddLayer>(colours->shape, {colours, gray}));
     qir::Shape third = gray->shape;
     third[1] = 8;
-    image.AddOutput(
-        image.Add<qir::ResizeLayer>(third, {gray}, qir::ResizeMode::kBilinear, false, false));
+    image.AddOutput(image.Add<qir::ResizeLayer>(third, {gray}, qir::ResizeMode::kBilinear,
+                                                /*alignCorners=*/false,
+                                                /*halfPixelCenters=*/false));
     host::TakeLogTexts();
     EXPECT_TRUE(CompileAlone(image, *runtime, options));
-    // Lower levels don't look at the readers of a tensor when they choose its mode.
+    // The four flows are the ReLU, the sum, the resize and a copy of `gray`. Levels 0 and 1 don't
+    // look at the readers of a tensor when they choose its mode.
     if (options.optimizationLevel < 2) continue;
     EXPECT_THAT(host::TakeLogTexts(), ElementsAre("INFO: 1 of 4 flows only copy tensors"));
   }

@@ -1,5 +1,10 @@
-// Checks tiles that the searches have found: each must have what its layer reads, and nothing may
-// overlap on the chip. Nothing here depends on how the searches work.
+// Checks tiles that the searches have found: each must have what its layer reads, and data that is
+// in use at the same time mustn't overlap on the chip. Nothing here depends on how the searches
+// work.
+//
+// The tests describe a chain of layers by `Flows`, let DoTile search for tiles in which all layers
+// of the chain can be computed together, and check the result by `Proof`. A step is one of the
+// layers.
 
 #include <gtest/gtest.h>
 
@@ -23,7 +28,7 @@ constexpr uint32_t kBufferRowBytes = 256;  // in the convolution buffer
 constexpr uint32_t kBanks = 16;            // of the share buffer
 
 enum Axis { kRows, kColumns };
-constexpr uint32_t TileSize::* kSides[] = {&TileSize::h, &TileSize::w};
+constexpr uint32_t TileSize::* kSides[] = {&TileSize::h, &TileSize::w};  // for each axis
 
 // Returns the rows or columns of a tile. `whole` is the extent of the tensor, at which the last
 // tile ends.
@@ -70,11 +75,12 @@ Interval GetLoaded(const TileCtx& step, const TileSeries& tiles, Axis axis, uint
   return {begin, begin + (index == 0 ? tiles.first : tiles.next).*side};
 }
 
+// Checks the tiles of all steps, and the places of their data on the chip.
 class Proof {
  public:
   explicit Proof(const TileContext& context) : context_(context) {}
 
-  // Returns the first fault, or an empty string.
+  // Returns the first fault, such as "step 1, tile 2: lacks input", or an empty string.
   std::string FindFault() {
     for (const Axis axis : {kRows, kColumns}) CheckAxis(axis);
     CheckChannels();
@@ -84,6 +90,7 @@ class Proof {
   }
 
  private:
+  // Notes the fault `what` unless `holds` is true, or there already is one.
   void Check(bool holds, std::string_view what, size_t step = 0, size_t tile = 0) {
     if (!holds && fault_.empty()) fault_ = fmt::format("step {}, tile {}: {}", step, tile, what);
   }
@@ -95,7 +102,7 @@ class Proof {
     const auto& cfgs = context_.cfgs;
     const uint32_t count = cfgs.back().counts.*side;
     std::vector<Interval> available(steps.size());  // what each step finds on the chip
-    int64_t done = 0;
+    int64_t done = 0;                               // where the last step's output ends so far
     for (uint32_t tile = 0; tile < count; ++tile) {
       Interval made;  // by the step before
       for (size_t i = 0; i < steps.size(); ++i) {
@@ -129,6 +136,7 @@ class Proof {
     Check(done == steps.back().output.*side, "the output isn't complete");
   }
 
+  // The tiles of the last step must have all of its output channels.
   void CheckChannels() {
     const TileCfg& cfg = context_.cfgs.back();
     const uint64_t sum = cfg.output.first.c + uint64_t{cfg.output.next.c} * (cfg.counts.c - 1);
@@ -211,15 +219,18 @@ class Proof {
   }
 
   const TileContext& context_;
+  // For each axis and step, the most rows or columns that a tile reads.
   std::vector<int64_t> largest_[2];
   std::string fault_;
 };
 
-// How many networks have tiles, and how many of these more than one along rows or columns.
+// `tiled` counts the networks for which there are tiles, and `cut` those of them that have more
+// than one tile along their rows or columns.
 struct Tally {
   uint32_t tiled = 0, cut = 0;
 };
 
+// The layers that DrawAndTile chooses from. Its description of a chain contains these numbers.
 enum LayerChoice {
   kConvolution,
   kDepthwise,
@@ -231,9 +242,12 @@ enum LayerChoice {
   kTransposed
 };
 
-// Finds tiles for a random chain of layers. Returns its description if the tiles have a fault, and
-// an empty string if they have none or there are no tiles.
+// Searches for tiles of a random chain of `layers` layers, and counts the result in `tally`.
+// Returns a description of the chain and the fault if the tiles have one. Returns an empty string
+// if they have none, or if there are no tiles. `keepsHistory` lets a tile keep rows and columns on
+// the chip that the next tile needs again.
 std::string DrawAndTile(std::mt19937& random, bool keepsHistory, uint32_t layers, Tally& tally) {
+  // Returns one of its arguments. Those that are given several times are more likely.
   const auto draw = [&](auto... choices) {
     const uint32_t list[] = {static_cast<uint32_t>(choices)...};
     return list[random() % std::size(list)];
@@ -247,6 +261,8 @@ std::string DrawAndTile(std::mt19937& random, bool keepsHistory, uint32_t layers
     const uint32_t kernel = draw(1, 2, 3, 3, 3, 5, 7), stride = draw(1, 1, 1, 2, 2, 3);
     const uint32_t padding = random() % kernel;
     const TileSize& in = flows.tensor();
+    // The image must be large enough for the window of a dilated convolution, which spans
+    // 2 * kernel - 1 pixels with a dilation of 2.
     if (std::min(in.w, in.h) + padding < 2 * kernel - 1) return "";
     const uint32_t outputs = draw(1, 4, 16, 24, 40, 64, 128, 256, 512);
     StepStatus status;
@@ -261,17 +277,22 @@ std::string DrawAndTile(std::mt19937& random, bool keepsHistory, uint32_t layers
     } else if (layer == kDepthwise) {
       status = flows.Convolve(kernel, stride, padding, in.c, Kind::Depthwise);
     } else if (layer == kDilated) {
-      status = flows.Convolve(kernel, 1, padding, outputs, Kind::DilatedConv, 2);
+      status = flows.Convolve(kernel, /*stride=*/1, padding, outputs, Kind::DilatedConv,
+                              /*dilation=*/2);
     } else if (layer == kPooling) {
       status = flows.Pool(kernel, std::min(stride, kernel), padding);
     } else if (layer == kTransposed) {
-      status = flows.Convolve(kernel, stride, 0, outputs, Kind::TransposedConv);
+      status = flows.Convolve(kernel, stride, /*padding=*/0, outputs, Kind::TransposedConv);
     } else {
-      status = layer == kReLU ? flows.Activate() : layer == kSum ? flows.Add() : flows.Resize(2);
+      status = layer == kReLU  ? flows.Activate()
+               : layer == kSum ? flows.Add()
+                               : flows.Resize(/*factor=*/2);
     }
+    // Some layers can't be computed together with those before them.
     if (status != StepStatus::Joined) return "";
   }
-  context.SetLinksInFlow(true);
+
+  context.SetLinksInFlow(/*mayBeDirect=*/true);
   if (!DoTile(context)) return "";
   ++tally.tiled;
   const TileSize& counts = context.cfgs.back().counts;
@@ -280,29 +301,32 @@ std::string DrawAndTile(std::mt19937& random, bool keepsHistory, uint32_t layers
   return fault.empty() ? "" : text + "\n" + fault + "\n" + DescribeTiles(context);
 }
 
-// With so much padding, a small second tile of the convolution would lie beside the image.
+// Here, a convolution and a pool with large windows both have 3 rows and columns of padding on each
+// side. The first tile must be so large that the second one doesn't begin in the padding, too.
 TEST(TileProof, OnlyTheFirstTileBeginsWithPadding) {
   TileContext context;
-  Flows flows(context, {27, 139, 32}, qir::DataType::Int8Symmetric);
-  ASSERT_EQ(flows.Convolve(7, 2, 6, 256), StepStatus::Joined);
-  ASSERT_EQ(flows.Pool(7, 1, 6), StepStatus::Joined);
-  context.SetLinksInFlow(true);
+  Flows flows(context, {.w = 27, .h = 139, .c = 32}, qir::DataType::Int8Symmetric);
+  // `padding` is the sum of both sides.
+  ASSERT_EQ(flows.Convolve(/*kernel=*/7, /*stride=*/2, /*padding=*/6, /*outputs=*/256),
+            StepStatus::Joined);
+  ASSERT_EQ(flows.Pool(/*kernel=*/7, /*stride=*/1, /*padding=*/6), StepStatus::Joined);
+  context.SetLinksInFlow(/*mayBeDirect=*/true);
   ASSERT_TRUE(DoTile(context));
   EXPECT_EQ(Proof(context).FindFault(), "");
 }
 
-// Draws single layers, and chains of up to four layers. More than 500 of each must have several
-// tiles, since a single tile proves little.
+// Draws single layers, and chains of two to four layers, and checks the tiles that are found for
+// them. More than 500 of each must have several tiles, since a single tile proves little.
 TEST(TileProof, TilesOfRandomLayersHaveWhatTheyRead) {
   for (const bool keepsHistory : {false, true}) {
-    std::mt19937 random(7);
+    std::mt19937 random(/*seed=*/7);
     Tally single, chains;
     uint32_t faults = 0;
     for (uint32_t run = 0; run < 12000; ++run) {
       const uint32_t layers = 1 + run % 4;
       const std::string fault =
           DrawAndTile(random, keepsHistory, layers, layers == 1 ? single : chains);
-      if (!fault.empty() && ++faults <= 5) ADD_FAILURE() << fault;
+      if (!fault.empty() && ++faults <= 5) ADD_FAILURE() << fault;  // only show the first five
     }
     EXPECT_EQ(faults, 0u);
     EXPECT_GT(single.cut, 500u);

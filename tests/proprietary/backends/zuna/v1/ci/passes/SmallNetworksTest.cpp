@@ -2,8 +2,8 @@
 #include "tests/support/CommandProof.h"
 #include "tests/support/ZunaLayers.h"
 
-// Networks of a few layers in which a pass over the commands could easily go wrong. Each must still
-// compute the same numbers after all passes.
+// Networks of a few layers in which a pass over the commands could easily go wrong. After all
+// passes (see CommandPasses.h), the commands must still compute the same numbers as the layers.
 
 namespace quiren::zuna::V1_X::ci {
 namespace {
@@ -16,13 +16,18 @@ using qir::DataType;
 constexpr DataType kInt8 = DataType::Int8Symmetric, kUInt8 = DataType::UInt8Asymmetric,
                    kInt16 = DataType::Int16Symmetric;
 
+// The functions below add a layer to the network, and return its result.
+
 Tensor* Reshape(Network& n, Tensor* x, const qir::Dimensions& dims) {
   return n.Add<qir::ReshapeLayer>(n.Type(dims), {x});
 }
+// Copies the part of `x` that begins at `offset` and has the extents `dims`. If `isKept` is true,
+// the pass LoadElimination leaves the copy alone.
 Tensor* Load(Network& n, Tensor* x, const qir::Dimensions& dims, const NNTesseract& offset = {},
              bool isKept = false) {
   return n.Add<qir::LoadLayer>(n.Type(dims), {x}, NNTesseract{offset}, NNMultiplier{}, isKept);
 }
+// Concatenates the parts along `axis`: for images, 1 is rows, 2 is columns and 3 is channels.
 Tensor* Join(Network& n, std::vector<Tensor*> parts, uint32_t axis) {
   qir::Dimensions dims = parts[0]->shape.dims();
   for (size_t i = 1; i < parts.size(); ++i) dims[axis] += parts[i]->shape[axis];
@@ -40,6 +45,7 @@ Tensor* Interleave(Network& n, Tensor* x, Tensor* y) {
   dims[1] *= 2;
   return Store(n, dims, x, y, {.h = 1}, {.width = 2});
 }
+// Adds a convolution with `channels` outputs, and a window of `window` x `window` pixels.
 template <typename T = qir::Conv2DLayer>
 Tensor* Convolve(Network& n, Tensor* x, uint32_t channels, uint32_t window = 1) {
   Tensor* result = n.Convolve<T>(x, channels, {window, window});
@@ -51,13 +57,14 @@ Tensor* FullyConnect(Network& n, Tensor* x, uint32_t outputs) {
   return n.Add<qir::FullyConnectedLayer>(n.Type({x->shape[0], outputs}),
                                          {x, filter, n.MakeBias(x, filter, outputs)});
 }
+// Returns the average of each channel over the whole image.
 Tensor* Average(Network& n, Tensor* x) {
   return n.Pool<qir::AvgPool2DLayer>(x, {x->shape[1], x->shape[2]});
 }
 
 const struct {
-  const char* name;
-  DataType type;
+  const char* name;  // what is special about the network; a failure names it
+  DataType type;     // of the inputs and results
   void (*build)(Network&);
   TargetId::Kind onlyFrom = TargetId::UnknownTarget;  // older generations are left out
 } kNetworks[] = {
@@ -84,7 +91,7 @@ const struct {
     {"a copy reads a part of a reshape with few channels", kInt8,
      [](Network& n) {
        Tensor* x = Reshape(n, n.AddInput({1, 2, 5, 16}), {1, 2, 20, 4});
-       n.AddOutput(Load(n, x, {1, 1, 20, 4}, {}, true));
+       n.AddOutput(Load(n, x, {1, 1, 20, 4}, /*offset=*/{}, /*isKept=*/true));
      }},
     {"fully connected layers write their rows into a wider tensor", kInt8,
      [](Network& n) {
@@ -132,7 +139,7 @@ const struct {
     {"the next command reads only a part of the result", kInt8,
      [](Network& n) {
        Tensor* x = Load(n, Convolve(n, n.AddInput({1, 8, 8, 16}), 16), {1, 4, 4, 16});
-       n.AddOutput(Convolve(n, x, 16, 3));
+       n.AddOutput(Convolve(n, x, 16, /*window=*/3));
      }},
     {"a computed filter is needed until the end of a group of two commands", kInt8,
      [](Network& n) {
@@ -207,6 +214,8 @@ const struct {
 
 class SmallNetworksTest : public testing::TestWithParam<test::ZunaGeneration> {};
 
+// Prove compiles a network, and compares the results of its commands with those of its layers. It
+// returns false if it can't compare them, for example because ZUNA can't run a layer.
 TEST_P(SmallNetworksTest, KeepTheirNumbersThroughAllPasses) {
   for (const auto& [name, type, build, onlyFrom] : kNetworks) {
     if (GetParam().target < onlyFrom) continue;
