@@ -374,7 +374,7 @@ TEST(Network, LeavesTheHeapAsItWas) {
 // but doesn't use yet.
 TEST(Network, RunsWhereFrequenciesAreKnown) {
   const Variable table("QUIREN_HOST_HMP_CONFIG", "a table");
-  EXPECT_TRUE(PassInSecondProcess("Network.CastsToHalves"));
+  EXPECT_TRUE(PassInSecondProcess("Network.CastsToHalfPrecision"));
 }
 
 }  // namespace

@@ -1,3 +1,4 @@
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 
 #include "common/DynamicLibrary.h"
@@ -25,21 +26,26 @@ TEST(DynamicLibrary, LogsAMissingLibraryOrSymbolOnlyIfItIsRequired) {
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre(HasSubstr("missing"), HasSubstr("libmissing.so")));
 }
 
-// Calls a function of zlib after the object in which it was looked up has lost the library.
+// Calls a function of a library after the objects that held the library have released it. The test
+// program must not be linked with this library: that would also keep the library in memory.
 TEST(DynamicLibrary, SymbolsStayCallableWhenTheObjectIsMovedOrReset) {
-  DynamicLibrary library("libz.so.1");
-  const auto version =
-      reinterpret_cast<const char* (*)()>(library.GetRequiredSymbol("zlibVersion"));
-  ASSERT_NE(version, nullptr);
+  constexpr char kPath[] = "libresolv.so.2";  // a part of the C library
+  DynamicLibrary library(kPath);
+  const auto readBigEndian =
+      reinterpret_cast<unsigned (*)(const uint8_t*)>(library.GetRequiredSymbol("ns_get16"));
+  ASSERT_NE(readBigEndian, nullptr);
 
-  const DynamicLibrary owner = std::move(library);
+  DynamicLibrary owner = std::move(library);
   EXPECT_FALSE(library);
   // An object without a library finds no symbol, not even one that the program itself has.
   EXPECT_EQ(library.GetSymbol("malloc", /*required=*/false), nullptr);
 
-  library.Reset(DynamicLibrary::Open("libz.so.1"));
+  library.Reset(DynamicLibrary::Open(kPath));
   library.Reset();
-  EXPECT_EQ(version()[0], '1');  // as in "1.3.1"
+  owner.Reset();
+  ASSERT_TRUE(dlopen(kPath, RTLD_LAZY | RTLD_NOLOAD)) << "the library was removed from memory";
+  const uint8_t bytes[] = {1, 2};
+  EXPECT_EQ(readBigEndian(bytes), 0x102u);
 }
 
 }  // namespace

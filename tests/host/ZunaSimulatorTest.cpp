@@ -250,10 +250,16 @@ TEST_F(ZunaSimulator, LogsTheFieldThatIsWrong) {
       {Copy(x, y, {{poolFunction, 9}}), "poolFunction is 0x9"},
       {Copy(x, y, {{function, 15}}), "function is 0xf"},
       {Copy(x, y, {{activation, 9}}), "activation is 0x9"},
-      // There is no convolution 7. The filter, which has no outputs, would be refused, too.
+      // There is no convolution 7. The filter would be valid for a plain convolution.
       {Copy(x, y,
             {{convolutionSource, ConvolutionSource::kInput},
              {convolution, 7},
+             {filterAddress, Put(std::vector<int8_t>(64))},
+             {filterBlockBytes, 32},
+             {filterOutputs, 4},
+             {filterHeight, 1},
+             {filterWidth, 1},
+             {filterInputs, 4},
              {stepX, 1},
              {stepY, 1}}),
        "convolution is 0x7"},
@@ -280,7 +286,12 @@ TEST_F(ZunaSimulator, RefusesMoreCommandsThanTheCodeHas) {
   EXPECT_EQ(Start(metadata, code), nullptr);
 
   // The metadata can also name a larger size than the code has.
-  metadata.codeSize = metadata.commandCount = ~0u;
+  metadata.codeSize = ~0u;
+  EXPECT_EQ(Start(metadata, code), nullptr);
+
+  // The size of 2^26 commands is 7 * 2^32 bytes, which would be 0 in 32 bits.
+  metadata.codeSize = 1000;
+  metadata.commandCount = 1 << 26;
   EXPECT_EQ(Start(metadata, code), nullptr);
 }
 

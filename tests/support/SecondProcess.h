@@ -1,5 +1,6 @@
 #pragma once
 
+#include <fnmatch.h>
 #include <gtest/gtest.h>
 #include <malloc.h>
 #include <sys/wait.h>
@@ -15,6 +16,19 @@
 
 namespace quiren::test {
 
+// Returns whether this program has a test whose name matches `pattern`, such as "*AfterwardsToo".
+inline bool HasTest(const std::string& pattern) {
+  const testing::UnitTest& program = *testing::UnitTest::GetInstance();
+  for (int i = 0; i < program.total_test_suite_count(); ++i) {
+    const testing::TestSuite& suite = *program.GetTestSuite(i);
+    for (int k = 0; k < suite.total_test_count(); ++k) {
+      const std::string name = std::string(suite.name()) + "." + suite.GetTestInfo(k)->name();
+      if (fnmatch(pattern.c_str(), name.c_str(), /*flags=*/0) == 0) return true;
+    }
+  }
+  return false;
+}
+
 // Runs tests of this program in a second process, and returns whether they pass. `tests` is a
 // pattern for --gtest_filter. The second process only knows what lies in files and in the
 // environment.
@@ -26,6 +40,10 @@ namespace quiren::test {
 //
 // If the program runs in an emulator, as with scripts/on-arm, the second process runs in it, too.
 inline bool PassInSecondProcess(const std::string& tests) {
+  if (!HasTest(tests)) {  // GoogleTest would report success
+    ADD_FAILURE() << "no test is called " << tests;
+    return false;
+  }
   setenv("QUIREN_PROGRAM", std::filesystem::read_symlink("/proc/self/exe").c_str(), 1);
   return std::system((R"(exec ${QUIREN_EMULATOR:+"$QUIREN_EMULATOR"} "$QUIREN_PROGRAM")"
                       " --gtest_also_run_disabled_tests --gtest_filter=" +

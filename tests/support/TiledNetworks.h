@@ -17,6 +17,7 @@ inline std::string FindDifference(const std::optional<std::vector<Values>>& a,
                                   const std::vector<float>& tolerances) {
   if (!a || !b || a->size() != b->size()) return "there are no results";
   for (size_t i = 0; i < a->size(); ++i) {
+    if ((*a)[i].size() != (*b)[i].size()) return fmt::format("output {} has a wrong size", i);
     const auto [x, y] = std::ranges::mismatch(
         (*a)[i], (*b)[i], [&](float v, float w) { return std::abs(v - w) <= tolerances[i]; });
     if (x != (*a)[i].end()) {

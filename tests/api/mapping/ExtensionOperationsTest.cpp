@@ -165,20 +165,23 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
   }
 }
 
-// Callers can declare an image whose type isn't that of a tensor. Here, a split computes this
-// image, and a transposed convolution reads it. The model is refused already at the split.
+// Callers can declare an image whose type isn't that of a tensor. Here, a pad computes this image,
+// and a transposed convolution without a bias reads it. The convolution normally gets a bias of
+// zeros, with the type of the image. Without a type, there can't be such a bias.
 TEST(ExtensionOperations, AnImageWithoutATypeIsRefused) {
   const TestOperand untyped = {QUIREN_SUBGRAPH, {1, 4, 4, 3}};
   ExtensionModel model(Describe("VYKEXT_TRANSPOSE_CONV_2D"),
                        {Ints({1, 8, 8, 8}), C({8, 3, 3, 3}), untyped, I(1), I(2), I(2), I(0)},
                        {{1, 8, 8, 8}});
-  const uint32_t inputs[] = {model.Add(X({1, 4, 4, 3})), /*axis=*/model.Add(I(0)),
-                             /*count=*/model.Add(I(1))};
+  const uint32_t inputs[] = {model.Add(X({1, 4, 4, 3})),
+                             /*paddings=*/model.Add(Ints({0, 0, 0, 0, 0, 0, 0, 0}, {4, 2}))};
   const uint32_t image = 2;  // the index of `untyped`
-  QuirenModel_addOperation(&model.model, QUIREN_SPLIT, 3, inputs, 1, &image);
-  // The split was added last, but has to come before the convolution that reads its result.
+  QuirenModel_addOperation(&model.model, QUIREN_PAD, 2, inputs, 1, &image);
+  // The pad was added last, but has to come before the convolution that reads its result.
   std::swap(model.model.graph.operations[0], model.model.graph.operations[1]);
+  host::TakeLogTexts();  // forget earlier records
   EXPECT_EQ(model.Convert(/*allowUnknown=*/false), "failed");
+  EXPECT_THAT(host::TakeLogTexts(), testing::Contains(testing::HasSubstr("Bias shape invalid")));
 }
 
 // Descriptors that are shorter than the lengths in them say. See Describe for their format.

@@ -86,13 +86,13 @@ TEST(GlobalPlacement, ATensorLiesAtTheSamePlaceForAllStepsThatUseIt) {
 
 // The second step wants its input in DRAM, so the first one has to write it there.
 TEST(GlobalPlacement, KeepsTheHintsThatAStepBringsAlong) {
-  Emission first(kNetworkInput, kTransit | 1);
-  Emission second(kTransit | 1, kNetworkOutput);
-  second.memoryHints = {{Emission::kInput, {{}, MemoryAffinity::kDram, {}, {}}}};
   CompilerOptions options;
   options.l1Size = 1024;
   for (const bool sequenceOrdering : {true, false}) {
     options.sequenceOrdering = sequenceOrdering;
+    Emission first(kNetworkInput, kTransit | 1);
+    Emission second(kTransit | 1, kNetworkOutput);
+    second.memoryHints = {{Emission::kInput, {{}, MemoryAffinity::kDram, {}, {}}}};
     EmissionProgress* emissions[] = {&first, &second};
     ASSERT_TRUE(PlaceGlobally(options, emissions));
     EXPECT_EQ(first.HintOf(Emission::kOutput).affinity, MemoryAffinity::kDram);

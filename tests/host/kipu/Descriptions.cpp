@@ -149,8 +149,10 @@ void ExpectNear(const KipuTensorDesc& tensor, const Bytes& actual, const Bytes& 
       const float wanted = read(expected, i);
       ASSERT_NEAR(read(actual, i), wanted, tolerance * (1 + std::abs(wanted)))
           << "element " << i / size;
-    } else if (size == 1) {
+    } else if (tensor.type == DataType::kUInt8) {
       ASSERT_NEAR(actual[i], expected[i], 1) << "element " << i;
+    } else if (tensor.type == DataType::kInt8) {
+      ASSERT_NEAR(int8_t(actual[i]), int8_t(expected[i]), 1) << "element " << i;
     } else {
       ASSERT_EQ(Bytes(&actual[i], &actual[i] + size), Bytes(&expected[i], &expected[i] + size));
     }

@@ -430,7 +430,12 @@ TEST(Reductions, FindExtremesOverOneOrTwoAxes) {
       {"two axes", RunChanged(OpType::REDUCE, reduce, overChannelsAndRows, {x}, 2), {8, 9}},
   });
   EXPECT_EQ(run(/*type=*/4, x).code, kInvalidArgument);  // there is no such type
-  const auto byRows = [](auto& changed) { changed.axis = {.h = 1}; };
+
+  // The result has two rows and one column, but reducing the rows gives one row and two columns.
+  const auto byRows = [](auto& changed) {
+    changed.type = kMax;
+    changed.axis = {.h = 1};
+  };
   EXPECT_EQ(RunChanged(OpType::REDUCE, reduce, byRows, {x}, 4).code, kInvalidArgument);
 }
 

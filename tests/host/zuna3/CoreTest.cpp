@@ -360,8 +360,9 @@ TEST_F(Zuna3Core, WaitsUntilAllSignalsAreThere) {
   const auto reader = Start(MakeStream({waiting}));
   EXPECT_EQ(reader->Run(), State::kWaiting);
 
-  // Send the signal once. `signals_` counts it under the key {~0u, 9}.
-  EXPECT_EQ(Run({copy(x, z, /*signal=*/9)}), State::kDone);
+  // Send the signal once. `signals_` counts it under the key {~0u, 9}. This batch copies only
+  // zeros, so that z gets other numbers from the waiting batch alone.
+  EXPECT_EQ(Run({copy(y, z, /*signal=*/9)}), State::kDone);
   EXPECT_EQ(reader->Run(), State::kWaiting) << "one of two signals";
   EXPECT_EQ((signals_[{~0u, 9}]), 1u) << "waiting takes both signals or none";
 

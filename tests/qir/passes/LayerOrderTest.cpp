@@ -86,6 +86,11 @@ TEST_F(LayerOrderTest, APreferenceMayLeaveSomeLayersUnordered) {
   graph.MoveBefore(graph.end(), graph, &*++graph.begin());
   EXPECT_TRUE(ReorderLayers(graph, runsLater));
   EXPECT_EQ(GetOrder(), "bca");
+
+  // Now `a` becomes ready right after `c`, and is compared with it. So it runs after `c`, although
+  // it became ready last.
+  EXPECT_TRUE(ReorderLayers(graph, runsLater));
+  EXPECT_EQ(GetOrder(), "cab");
 }
 
 }  // namespace

@@ -129,8 +129,8 @@ TEST_F(SimplifyGraphPassTest, MergesConversionsThatFollowEachOther) {
 
   // Another layer reads the floats, so they are still needed.
   Tensor* real = Add<DequantizeLayer>({DataType::Float32, {8}}, {input});
-  Add<QuantizeLayer>(other, {real});
-  EXPECT_EQ(Simplify(Add<AbsLayer>({real})), "DequantizeLayer AbsLayer");
+  AddOutput(Add<QuantizeLayer>(other, {real}));
+  EXPECT_EQ(Simplify(Add<AbsLayer>({real})), "DequantizeLayer QuantizeLayer AbsLayer");
 
   // A conversion to another type and back is removed if that type cuts off nothing.
   const auto goThrough = [&](const Shape& between) {

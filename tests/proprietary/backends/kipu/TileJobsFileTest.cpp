@@ -30,8 +30,9 @@ class TileJobsFileTest : public testing::Test {
   Compiled Compile(const RandomNetwork& network) {
     Compiled made(network);
     made.plan = BuildTileJobs(made.memory, network.operations, network.groups);
-    if (made.plan) WriteTileJobs(path, network.network, made.plan->fusions);
     groups.clear();
+    if (!made.plan) return made;
+    WriteTileJobs(path, network.network, made.plan->fusions);
     for (const OpFusionConfig& fusion : made.plan->fusions) groups.push_back(fusion.ops);
     return made;
   }
@@ -83,7 +84,8 @@ TEST_F(TileJobsFileTest, TilesFromAFileGiveTheSameRecords) {
   for (uint32_t seed = 0; seed < 200; ++seed) {
     const RandomNetwork network(seed);
     const Compiled made = Compile(network), fromFile = CompileFromFile(network);
-    ASSERT_TRUE(made.plan && fromFile.plan) << seed << host::TakeLogTexts().back();
+    ASSERT_TRUE(made.plan && fromFile.plan)
+        << seed << " " << testing::PrintToString(host::TakeLogTexts());
     const auto &records = made.plan->copyOps, &others = fromFile.plan->copyOps;
     ASSERT_EQ(records.size(), others.size()) << seed;
     for (size_t i = 0; i < records.size(); ++i) {
@@ -147,12 +149,13 @@ TEST_F(TileJobsFileTest, AChangedFileIsRefusedOrStillRight) {
   uint32_t refused = 0, accepted = 0;
   for (uint32_t seed = 0; seed < 60; ++seed) {
     const RandomNetwork network(seed);
-    Compile(network);
+    ASSERT_TRUE(Compile(network).plan) << seed;
     CsvTable table;
     ASSERT_TRUE(ReadCsv(path, table));
     for (int i = 0; i < 60; ++i) {
       CsvTable changed = table;
       const size_t line = random() % table.size(), column = random() % table[0].size();
+      bool changesField = false;  // or removes a line or a tile
       if (i % 20 == 0) {
         changed.erase(changed.begin() + line);
       } else if (i % 20 == 10) {
@@ -162,6 +165,7 @@ TEST_F(TileJobsFileTest, AChangedFileIsRefusedOrStillRight) {
           return std::equal(row.begin(), row.begin() + 2, table[line].begin());
         });
       } else {
+        changesField = true;
         changed[line][column] = ChangeField(table[line][column], random);
       }
       std::remove(path.c_str());  // faster than letting WriteCsv() empty the old file
@@ -172,7 +176,7 @@ TEST_F(TileJobsFileTest, AChangedFileIsRefusedOrStillRight) {
       if (!made.plan) continue;
       // The columns "Pad Value" and "Pad Mode" say what borders are filled with. If they change,
       // the results may change, too.
-      if (table[0][column].starts_with("Pad ")) continue;
+      if (changesField && table[0][column].starts_with("Pad ")) continue;
       // Skip plans whose buffers would need more memory than the test should take.
       if (RunMemoryPlan(made.memory, /*l1Capacity=*/0, /*l2Capacity=*/0).dramTotal > 1 << 16) {
         continue;
@@ -193,7 +197,7 @@ TEST_F(TileJobsFileTest, AChangedFileIsRefusedOrStillRight) {
 TEST_F(TileJobsFileTest, MovedTilesAreRefusedOrStillRight) {
   for (uint32_t seed = 0; seed < 200; ++seed) {
     const RandomNetwork network(seed);
-    Compile(network);
+    ASSERT_TRUE(Compile(network).plan) << seed;
     CsvTable table;
     ASSERT_TRUE(ReadCsv(path, table));
     const auto getColumn = [&](std::string_view tag) {

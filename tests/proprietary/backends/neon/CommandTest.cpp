@@ -190,26 +190,38 @@ TEST_F(CommandTest, WritesParametersWhereTheDriverExpectsThem) {
               ElementsAre(5, bits(1), bits(2), bits(0.5), 0, 0, 0, 0, 0));
 }
 
-// An operation has two records of the same tensor, which disagree about one of its extents.
+// Two operations read the same tensor, but their records of it disagree about one of its extents.
 TEST_F(CommandTest, WritesNothingIfOperandsContradictEachOther) {
   Tensor* x = AddInput({2, 2});
   Layer* layer = builder.Create<AbsLayer>(x->shape, {x});
   writer.emplace(/*relaxFp32=*/false);
   const NeonOperandLists operands = BuildNeonOperandLists(*layer);
-  const NeonTensorDesc input = operands.inputs[0];
-  NeonTensorDesc longer = input;
+  NeonTensorDesc longer = operands.inputs[0];
   longer.dims[1] = 3;  // in place of 2
-  writer->content.AddOperation(*MakeOperation(*layer), {input, longer}, operands.outputs);
+  writer->content.AddOperation(*MakeOperation(*layer), operands.inputs, operands.outputs);
+  writer->content.AddOperation(*MakeOperation(*layer), longer, operands.outputs);
   std::vector<uint8_t> bytes(writer->content.ComputeSize());
   EXPECT_FALSE(writer->content.Generate(bytes, bindings));
   EXPECT_THAT(bytes, testing::Each(0));
 
-  // The log also says that this operation, ABS, takes only one input.
   const std::string tensor = "tensor " + std::to_string(x->GetId());
   EXPECT_THAT(host::TakeLogTexts(),
-              ElementsAre(EndsWith("]: ABS input number should be 1"),
-                          EndsWith("]: " + tensor + " Dim[1] mismatch : (old) 2 != 3 (new)"),
+              ElementsAre(EndsWith("]: " + tensor + " Dim[1] mismatch : (old) 2 != 3 (new)"),
                           HasSubstr("it cannot generate buffer")));
+}
+
+TEST_F(CommandTest, WritesNothingIfAnOperationHasTooManyInputs) {
+  Tensor* x = AddInput({2, 2});
+  Layer* layer = builder.Create<AbsLayer>(x->shape, {x});
+  writer.emplace(/*relaxFp32=*/false);
+  const NeonOperandLists operands = BuildNeonOperandLists(*layer);
+  const NeonTensorDesc& input = operands.inputs[0];
+  writer->content.AddOperation(*MakeOperation(*layer), {input, input}, operands.outputs);
+  std::vector<uint8_t> bytes(writer->content.ComputeSize());
+  EXPECT_FALSE(writer->content.Generate(bytes, bindings));
+  EXPECT_THAT(bytes, testing::Each(0));
+  EXPECT_THAT(host::TakeLogTexts(), ElementsAre(EndsWith("]: ABS input number should be 1"),
+                                                HasSubstr("it cannot generate buffer")));
 }
 
 // The driver library has no operation that subtracts the first operand from the second.

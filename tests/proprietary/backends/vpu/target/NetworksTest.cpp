@@ -96,7 +96,7 @@ TEST(VpuNetworksTest, RandomNetworksGiveRightNumbers) {
     device.options.optimizationLevel = seed / 16 % 4;
 
     // Some networks are shared with the CPU, which runs the layers that the DSP doesn't support.
-    const bool isShared = !hasHalves && seed / 32 % 4 == 0;
+    const bool isShared = !hasHalves && seed / 64 % 4 == 0;
     if (isShared) device.options.targets.push_back(TargetId::NEON);
     RandomNetwork network(seed, isShared ? TargetId::NEON : device.target);
     if (!network.IsTaken()) continue;  // it is empty, or a layer isn't supported

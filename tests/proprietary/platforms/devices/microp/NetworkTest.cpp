@@ -378,6 +378,8 @@ TEST(MicroPZunaTest, GivesTheNumbersOfTheSecondGeneration) {
 // compiled results, and one of these tensors in the second one is too large for the memory, so a
 // single core does all the work. Then the other buffers of both results must be free again.
 TEST(MicroPZunaTest, ASingleCoreTakesNoMemoryForASecondOne) {
+  // Where addresses have 32 bits, a network with a tensor of 8 GiB isn't loaded at all.
+  if (sizeof(void*) == 4) GTEST_SKIP();
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 1000000},
                             "devices": {"ZUNA": {"version": 2000000, "amount": 2}}})");
   RegisterAll();

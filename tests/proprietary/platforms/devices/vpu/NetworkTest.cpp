@@ -441,7 +441,9 @@ TEST_P(VPUNetworkTest, FitsCommandsAndBuffersToTheBatch) {
     auto params = command.Get<vpu::ReluParams>();
     params.batch = map.GetObject(layer.GetInput(0)->GetId()).objRuntimeDimensions[0];
     command.Set(params);
-    return options.xtensaOperationSize == sizeof(command);
+    // `options` must be those of the network. By default, `bankFreeSpace` would be empty.
+    return options.xtensaOperationSize == sizeof(command) &&
+           options.bankFreeSpace == VPUNetwork().options.bankFreeSpace;
   });
   const qir::Dimensions dims = {qir::kDynamic, 8, 8, 16};
   VPUNetwork network;
