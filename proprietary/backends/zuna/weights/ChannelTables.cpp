@@ -3,23 +3,12 @@
 #include <algorithm>
 
 #include "common/Log.h"
+#include "proprietary/backends/zuna/HiddenShift.h"
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
 #include "proprietary/backends/zuna/weights/ConstantElements.h"
 
 namespace quiren::zuna {
 namespace {
-
-// The element-wise stage and the activation stage multiply integers by a fixed-point factor, and
-// shift the result to the right. They always shift by some bits more than a command says, the
-// hidden shift.
-//
-// Returns the hidden shift for elements of a single operand.
-int32_t GetHiddenShift(qir::DataType type) { return qir::GetDataTypeSize(type) == 1 ? 11 : 19; }
-// Returns the hidden shift for products of two operands. It is larger than that for a single
-// operand, since products have more bits.
-int32_t GetHiddenProductShift(qir::DataType type) {
-  return qir::GetDataTypeSize(type) == 1 ? 19 : 31;
-}
 
 // Returns the elements as integers of type T, without applying scale or zero point.
 template <typename T>
@@ -52,7 +41,7 @@ int32_t GetShiftOfProducts(const qir::ChannelWiseBase& layer) {
   const qir::Shape &input = layer.GetInput(kInput)->shape, &second = layer.GetInput(kSecond)->shape;
   const double productScale = double{input.GetScale()} * second.GetScale();
   const double resultScale = layer.GetOutput()->shape.GetScale();
-  return QuantizeMultiplier(productScale / resultScale, GetHiddenProductShift(input.type)).shift;
+  return QuantizeMultiplier(productScale / resultScale, GetHiddenShiftOfProduct(input.type)).shift;
 }
 
 // Returns by how many bits the accelerator shifts a sum to the right after it has added an addend.
@@ -60,7 +49,7 @@ int32_t GetShiftOfProducts(const qir::ChannelWiseBase& layer) {
 int32_t GetShiftOfSums(const qir::ChannelWiseBase& layer) {
   const qir::DataType type = layer.GetInput(kInput)->shape.type;
   if (layer.Is<qir::ChannelWiseMulAddLayer>()) {
-    return GetShiftOfProducts(layer) - GetHiddenProductShift(type);
+    return GetShiftOfProducts(layer) - GetHiddenShiftOfProduct(type);
   }
   // The factors of the input and of the addends can have different shifts. The command holds
   // the smaller one.
@@ -86,8 +75,8 @@ AddendFactor GetAddendFactor(const qir::ChannelWiseBase& layer) {
   // For a ChannelWiseAdd, raise the shift by `extraBits`, to at least 31 bits. The multiplier grows
   // by as many bits, so the factor stays the same. The addends only change if element * multiplier
   // now overflows 64 bits, since the upper bits are lost then.
-  const bool is8Bit = qir::GetDataTypeSize(layer.GetInput(kInput)->shape.type) == 1;
-  const int32_t extraBits = is8Bit ? 20 : 12;  // `factor.shift` is at least 11 or 19
+  // Before, it is at least the hidden shift.
+  const int32_t extraBits = 31 - GetHiddenShift(layer.GetInput(kInput)->shape.type);
   return {factor.multiplier << extraBits, factor.shift + extraBits};
 }
 

@@ -2,8 +2,8 @@
 #include <limits>
 
 #include "common/Arithmetic.h"
+#include "proprietary/backends/zuna/HiddenShift.h"
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
-#include "proprietary/backends/zuna/v1/HiddenShift.h"
 #include "proprietary/backends/zuna/v1/encoding/Encoders.h"
 #include "proprietary/backends/zuna/weights/ChannelTables.h"
 #include "proprietary/backends/zuna/weights/LookupTable.h"

@@ -1,5 +1,5 @@
+#include "proprietary/backends/zuna/HiddenShift.h"
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
-#include "proprietary/backends/zuna/v1/HiddenShift.h"
 #include "proprietary/backends/zuna/v1/encoding/Encoders.h"
 
 // The element-wise stage subtracts the zero points from integers before it computes with them. It

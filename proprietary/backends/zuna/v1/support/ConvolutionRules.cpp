@@ -3,10 +3,10 @@
 
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/DilatedConvolution.h"
+#include "proprietary/backends/zuna/HiddenShift.h"
 #include "proprietary/backends/zuna/OutputStage.h"
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
 #include "proprietary/backends/zuna/WindowFit.h"
-#include "proprietary/backends/zuna/v1/HiddenShift.h"
 #include "proprietary/backends/zuna/v1/ci/FullyConnectedLike.h"
 #include "proprietary/backends/zuna/v1/support/Rules.h"
 #include "qir/LayerQueries.h"

@@ -2,11 +2,11 @@
 #include <cmath>
 
 #include "common/Arithmetic.h"
+#include "proprietary/backends/zuna/HiddenShift.h"
 #include "proprietary/backends/zuna/OperandLimits.h"
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
 #include "proprietary/backends/zuna/Requantization.h"
 #include "proprietary/backends/zuna/legalization/ElementWise.h"
-#include "proprietary/backends/zuna/v1/HiddenShift.h"
 #include "proprietary/backends/zuna/v1/support/Rules.h"
 #include "qir/LayerQueries.h"
 #include "qir/Numbers.h"

@@ -8,7 +8,7 @@
 // shift the product to the right. The command says by how many bits, in a field of five bits. The
 // stages shift by further bits, whose number no command states: the hidden shift.
 
-namespace quiren::zuna::V1_X {
+namespace quiren::zuna {
 
 // Returns the hidden shift for operands of this type: by how many bits the accelerator shifts to
 // the right in addition to the shift that the command states.
@@ -21,4 +21,4 @@ inline int32_t GetHiddenShiftOfProduct(qir::DataType type) {
   return qir::GetDataTypeSize(type) == 1 ? 19 : 31;
 }
 
-}  // namespace quiren::zuna::V1_X
+}  // namespace quiren::zuna
