@@ -71,8 +71,9 @@ bool AreEquivalent(const Layer& layer, const Dimensions& computed, const Dimensi
 // results with those that the model states. Returns false, for instance, for a ResizeLayer, which
 // takes its result's dimensions from the model.
 bool MustCompareDimensions(const Layer& layer) {
-  return IsForImages(layer) || layer.Is<ReduceBase, TwoOperandLayer, ArgMinMaxBase, GatherLayer,
-                                        SplitLayer, TopKLayer, L2NormLayer, FullyConnectedLayer>();
+  return IsForImages(layer) ||
+         layer.Is<ReduceBase, TwoOperandLayer, ArgMinMaxBase, GatherLayer, SplitLayer, TopKLayer,
+                  L2NormLayer, FullyConnectedLayer, ReverseLayer>();
 }
 
 // Returns whether the dimensions of the layer's results can be computed already. They can't if some

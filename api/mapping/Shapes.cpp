@@ -241,10 +241,20 @@ void MapMirrorPad(Operation& op) {
                           mode == kSymmetric ? MirrorPadMode::kSymmetric : MirrorPadMode::kReflect);
 }
 
+// Creates a layer that reverses the order of elements along some axes.
 void MapReverse(Operation& op) {
   enum { kTensor, kAxes };
   op.RequireConstants({kAxes}, "Not support axis as input");
-  op.Emit<ReverseLayer>({op.Input(kTensor), op.Input(kAxes)});
+  const Shape result = op.ResultShape();
+  auto* layer = op.Create<ReverseLayer>(result, {op.Input(kTensor), op.Input(kAxes)});
+  if (op.IsRefused()) return;
+
+  // The axes are those of the input, so the layer's result needs the same dimensions. If the model
+  // leaves out dimensions of 1, or adds some, a reshape does that.
+  const Dimensions& dims = layer->GetInput(0)->shape;
+  if (result.dims() == dims) return;
+  layer->GetOutput()->shape.SetDimensions(dims);
+  op.Create<ReshapeLayer>(result, {layer->GetOutput()});
 }
 
 // Creates a layer that moves each block of pixels of an image into the channels of one pixel, or

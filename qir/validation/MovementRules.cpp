@@ -95,7 +95,8 @@ bool Check(const UnpackLayer& layer) {
   }
   return Require(layer.axis < input.GetRank(), "Axis should be less than input rank") &&
          Require(WithoutAxis(input, layer.axis) == out.dims(),
-                 "The dimensions except unpacked axis should be the same");
+                 "The dimensions except unpacked axis should be the same") &&
+         Require(layer.GetNumOutputs() <= input[layer.axis], "There are too many results");
 }
 
 bool Check(const SplitLayer& layer) {

@@ -134,6 +134,10 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
        "UnpackLayer x0 axis:0 <4> <4>"},
       {"reversevyk", {kRow, Ints({1})}, {{1, 4}},
        "ReverseLayer x0 [1] <1 x 4>"},
+      // The model leaves out a dimension of 1 before the one that is reversed.
+      {"reversevyk", {X({1, 1, 1, 1, 4}), Ints({-1})}, {{4}},
+       "ReverseLayer x0 [-1] <1 x 1 x 1 x 1 x 4>\n"
+       "ReshapeLayer ReverseLayer <4>"},
       {"mirrorpadvyk", {kRow, Ints({0, 0, 1, 1}, {2, 2}), I(2)}, {{1, 6}},
        "MirrorPadLayer x0 [0 0 1 1] mode:SYMMETRIC <1 x 6>"},
       {"requantizevyk", {kRow}, {{1, 4}},
@@ -154,6 +158,8 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
       // The last number is the mode: 1 for bilinear, 2 for nearest. There is no mode 3.
       {"VYKEXT_CROP_AND_RESIZE",
        {kImage, kBoxes, kIndexes, Ints({4, 4}), F(0.5f), I(3)}, {{2, 4, 4, 3}}, "failed"},
+      // The result has fewer elements than the input.
+      {"reversevyk", {kRow, Ints({1})}, {{1, 3}}, "failed"},
   };
   // clang-format on
   for (const auto& c : cases) {

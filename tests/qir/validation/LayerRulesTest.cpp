@@ -178,6 +178,7 @@ TEST(LayerRules, AcceptOnlyValidLayersThatMoveElements) {
                     "The dimensions except packed axis should be the same i: 1 -> 3 j: 2 -> 4", axis0);
   Expect<UnpackLayer>("f32[2,3] -> f32[2]x3", "f32[2,3] -> f32[3]x3",
                       "The dimensions except unpacked axis should be the same", axis1);
+  Expect<UnpackLayer>("f32[2,3] -> f32[2]x3", "f32[2,3] -> f32[2]x4", "There are too many results", axis1);
   Expect<SplitLayer>("f32[4] -> f32[2]x2", "f32[4] -> f32[1] f32[3]", "Tensor should be split into equal size",
                      [](auto& l) { l.equalSize = true; });
   Expect<ReshapeLayer>("f32[2,3] -> f32[6]", "f32[2,3] -> f32[5]",
