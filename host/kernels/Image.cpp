@@ -472,6 +472,15 @@ void RoiAlign(const Call& call) {
   });
 }
 
+// Returns the dimensions of the images that kInstanceNorm normalises. `shape` can lack the first
+// ones of the four, such as the batch. They count as 1.
+static Shape GetImageShape(const Shape& shape) {
+  Shape images;
+  for (size_t i = shape.rank(); i <= kChannel; ++i) images.Append(1);
+  for (int32_t extent : shape) images.Append(extent);
+  return images;
+}
+
 // Returns why kInstanceNorm can't be computed on these operands, or nullptr if it can.
 const char* CheckInstanceNorm(const Call& call) {
   const Shape& x = call.input().shape;
@@ -481,10 +490,10 @@ const char* CheckInstanceNorm(const Call& call) {
   }
   // gamma and beta have one element for all channels, or one for each.
   const auto fits = [&](const Tensor& tensor) {
-    return tensor.Count() == 1 || tensor.Count() == x[kChannel];
+    return tensor.Count() == 1 || tensor.Count() == GetImageShape(x)[kChannel];
   };
   const bool areShapesRight =
-      x.rank() == 4 && x == call.result().shape && fits(gamma) && fits(beta);
+      x.rank() <= 4 && x == call.result().shape && fits(gamma) && fits(beta);
   return areShapesRight ? nullptr : kWrongShapes;
 }
 
@@ -533,7 +542,7 @@ std::array<double, count> GetForChannels(const Tensor& tensor, int64_t firstChan
 template <size_t count, class T>
 void NormaliseChannels(const Call& call, const Elements<T>& x, int64_t image,
                        int64_t firstChannel) {
-  const Shape& shape = call.input().shape;
+  const Shape shape = GetImageShape(call.input().shape);
   const int64_t pixels = shape.Count(kHeight, kChannel);  // in an image
   const int64_t channels = shape[kChannel];               // elements from one pixel to the next
   // The index in `x` of channel `firstChannel` in the first pixel of the image.
@@ -564,7 +573,7 @@ void NormaliseChannels(const Call& call, const Elements<T>& x, int64_t image,
 // Computes kInstanceNorm: shifts and scales each channel of each image so that its pixels have a
 // mean of 0 and a variance of 1. Then multiplies them by the channel's gamma and adds its beta.
 void InstanceNorm(const Call& call) {
-  const Shape& shape = call.input().shape;
+  const Shape shape = GetImageShape(call.input().shape);
   WithElements<float, Float16>(call.input(), [&](auto x) {
     for (int64_t image = 0; image < shape[kBatch]; ++image) {
       // Compute several neighbouring channels at once, which is faster. ForEachGroup chooses how

@@ -196,6 +196,17 @@ TEST(Kernels, ChannelsDontInfluenceEachOther) {
   }
 }
 
+// The image has two pixels with two channels, but neither a batch nor a height.
+TEST(Kernels, NormalisedImagesCanLackDimensions) {
+  float pixels[] = {1, 3, 5, 7}, one = 1, zero = 0, y[4];
+  const Tensor x{Type::kFloat32, {2, 2}, pixels}, gamma{Type::kFloat32, {}, &one},
+      beta{Type::kFloat32, {}, &zero}, result{Type::kFloat32, {2, 2}, y};
+  const Tensor *const inputs[] = {&x, &gamma, &beta}, *const outputs[] = {&result};
+  ASSERT_EQ(Check({Op::kInstanceNorm}, inputs, outputs), nullptr);
+  Compute({Op::kInstanceNorm}, inputs, outputs);
+  EXPECT_THAT(y, testing::ElementsAre(-1, -1, 1, 1));
+}
+
 // Subtracts tensors of different shapes. Where an operand has an extent of 1, or lacks a dimension,
 // its elements are repeated. Each element of the operands is derived from its own index. So the
 // difference of two elements shows which ones the kernel has combined.
