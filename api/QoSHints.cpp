@@ -54,7 +54,10 @@ void QoSHints::Apply(QoSInfo& qos) const {
   }
 
   // `boostHint` is the new boost value. But 0 stands for no hint: then `qos` keeps its boost value.
-  if (boostHint != 0) qos.SetBoostValue(boostHint);
+  // In both cases, the devices need it again: after each inference, HmpTimeInfo::CollectQoSData
+  // replaces theirs by what they have measured, rounded down. So it would sink further each time.
+  const uint8_t hint = boostHint;
+  qos.SetBoostValue(hint != 0 ? hint : qos.BoostValue);
 
   // High priority also sets the deadline to 0. This line isn't reached at full speed.
   if (priorityLevel == kHighPriority) qos.Deadline = 0;

@@ -81,6 +81,23 @@ TEST(HmpTimeInfo, SumsUpWhatTheSubCommandsMeasured) {
               ElementsAre(Pair(TargetId::GPU, 0.0002), Pair(TargetId::ZUNA_2_0, 0.0001)));
 }
 
+// After an inference, a device's boost value is what it has measured: 0 if it measures no times.
+// The next inference must ask for the same boost value as the first one.
+TEST(QoSHints, AskForTheSameBoostInEachInference) {
+  QoSInfo qos;
+  const DeviceQoSInfo& zuna = qos.GetOrCreateDeviceQoS(TargetId::ZUNA_2_0);
+  qos.subgraphs = {{{SubCommand(TargetId::ZUNA_2_0, /*microseconds=*/0, /*boost=*/100,
+                                /*bandwidth=*/0)}}};
+  QoSHints hints;
+  hints.SetPreference(QUIREN_PREFER_LOW_POWER);
+  hints.Apply(qos);
+  EXPECT_EQ(zuna.boostValue, 100);
+  HmpTimeInfo(/*owner=*/nullptr, /*isEnabled=*/true).CollectQoSData(qos);
+  EXPECT_EQ(zuna.boostValue, 0);
+  hints.Apply(qos);
+  EXPECT_EQ(zuna.boostValue, 100);
+}
+
 TEST(QoSHints, AreReportedOnlyIfShowReportIsSet) {
   QoSInfo qos;
   qos.GetOrCreateDeviceQoS(TargetId::NEON);
