@@ -50,9 +50,35 @@ const struct {
 enum LstmInput { kLstmPreviousOutputState = 18, kLstmPreviousCellState = 19 };
 enum LstmOutput { kLstmScratchBuffer, kLstmOutputState, kLstmCellState, kLstmResult };
 
-// Inputs and outputs of a QLSTMLayer.
-enum QLstmInput { kQLstmPreviousCellState = 13, kQLstmPreviousOutput = 14 };
+// Inputs and outputs of a QLSTMLayer. Its four gates have weights and biases of their own: the
+// first three names stand for those of the first gate, and those of the others follow.
+enum QLstmInput {
+  kQLstmInputWeights = 1,
+  kQLstmRecurrentWeights = 5,
+  kQLstmBiases = 9,
+  kQLstmPreviousCellState = 13,
+  kQLstmPreviousOutput = 14
+};
 enum QLstmOutput { kQLstmCellState, kQLstmResult };
+
+// Returns whether the extents of a quantised LSTM fit together. Its output has a row for each row
+// of the input, with a number for each cell.
+bool HasMatchingExtents(const QLSTMLayer& layer) {
+  const auto getInput = [&](uint32_t i) -> const Shape& { return layer.GetInput(i)->shape; };
+  const Shape &input = getInput(0), &output = layer.GetOutput(kQLstmResult)->shape;
+  const uint32_t features = input.Back(), cells = output.Back();
+  const uint64_t count = output.GetNumElements();
+  bool matches = uint64_t{input.GetNumElements()} * cells == count * features &&
+                 getInput(kQLstmPreviousCellState).GetNumElements() == count &&
+                 getInput(kQLstmPreviousOutput).GetNumElements() == count &&
+                 layer.GetOutput(kQLstmCellState)->shape.GetNumElements() == count;
+  for (uint32_t gate = 0; gate < 4; ++gate) {
+    matches &= getInput(kQLstmInputWeights + gate).dims() == Dimensions{cells, features} &&
+               getInput(kQLstmRecurrentWeights + gate).dims() == Dimensions{cells, cells} &&
+               getInput(kQLstmBiases + gate).GetNumElements() == cells;
+  }
+  return matches;
+}
 
 // Checks that the block size of a BatchToSpaceLayer or SpaceToBatchLayer is valid, and that the
 // paddings, or crops, are constant.
@@ -398,6 +424,7 @@ void NEONSupportChecker::Check(const QLSTMLayer& layer, LayerReport& report) {
   report.NeedSameQuantisation(report.in, previousOutput);
   report.NeedSameQuantisation(report.in, output);
   report.NeedSameQuantisation(previousCellState, cellState);
+  report.Need(HasMatchingExtents(layer), "Extents of the operands don't fit together");
   if (report.NeedSupportedRank(
           {&report.in, &previousCellState, &previousOutput, &cellState, &output})) {
     AskDriver(layer, report);

@@ -228,6 +228,9 @@ TEST_F(SupportTest, TheStatesOfAQuantisedLstmMustKeepTheirScales) {
   EXPECT_EQ(check(otherCell, data, data), reason);
   EXPECT_EQ(check(cell, otherData, data), reason);
   EXPECT_EQ(check(cell, data, otherData), reason);
+  // The new output can't have more rows than the input.
+  EXPECT_EQ(check(cell, data, {data.type, {5, 4}, data.quant}),
+            "Extents of the operands don't fit together\n");
 }
 
 // Each operand by itself has a type that the layer may have, but no kernel takes them together.
