@@ -67,15 +67,19 @@ qir::Layer& ConvertResult(qir::Context& context, qir::Layer& layer, const Shape&
 }
 
 // Gives the operands and the result of a concatenation the same quantisation. Converts the operands
-// if they differ from each other, and otherwise only the result. Returns the RequantizeLayer that
-// converts the result, or `concat` itself if there is none.
+// if they differ from each other, or if the result has too many channels for a conversion.
+// Otherwise converts only the result. Returns the RequantizeLayer that converts the result, or
+// `concat` itself if there is none.
 qir::Layer& AlignConcat(qir::Context& context, qir::Layer& concat) {
   const Shape& first = concat.GetInput(0)->shape;
   const bool areOperandsAlike =
       llvm::all_of(concat.GetInputs(), [&](const qir::InputLink& operand) {
         return HasSameQuantization(operand.Get()->shape, first);
       });
-  if (!areOperandsAlike) {
+  // ZUNA 3.0 can write more channels than this when it joins tensors, but can't convert them.
+  constexpr uint32_t kMaxConvertedChannels = 65535;
+  const bool canConvertResult = concat.GetOutput()->shape.Back() <= kMaxConvertedChannels;
+  if (!areOperandsAlike || !canConvertResult) {
     RequantizeInputsToOutput(context, concat);
     return concat;
   }

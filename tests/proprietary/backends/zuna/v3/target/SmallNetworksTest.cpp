@@ -261,6 +261,14 @@ const struct {
        Tensor* x = g.Add<ReshapeLayer>(g.Type({2, 200, 200, 2}), {g.AddInput({2, 40000, 1, 2})});
        return g.Add<ReshapeLayer>(g.Type({1, 160000}), {x});
      }},
+    // The conversion to the scale of the result can't follow the concatenation, since a command for
+    // it has 16 bits for the channels.
+    {"a concatenation to 80,000 channels, with another scale", kInt8,
+     [](ZunaGraph& g) {
+       return g.Add<ConcatLayer>(g.Type({1, 1, 1, 80000}, /*range=*/2),
+                                 {g.AddInput({1, 1, 1, 40000}), g.AddInput({1, 1, 1, 40000})},
+                                 /*axis=*/3u);
+     }},
     // Windows of 3 rows with a stride of 2 only reach five of the six rows.
     {"columns of padding before a convolution that leaves out a row", kUInt8,
      [](ZunaGraph& g) {
