@@ -127,9 +127,18 @@ void CheckMorphology(CvChecks& checks) {
                         /*supported sizes=*/{3, 5});
 
   // `border_value` is for constant borders. With any other border, it must have its default.
-  if (checks["border_type"] == kConstantBorder) return;
-  checks.NeedBorderType();
-  checks.NeedDefaults<double>({"border_value"}, 0);
+  if (checks["border_type"] != kConstantBorder) {
+    checks.NeedBorderType();
+    checks.NeedDefaults<double>({"border_value"}, 0);
+    return;
+  }
+
+  // The record can't hold a negative border, and has 0 instead. So the erosion of a 16-bit image
+  // would have wrong edges. A dilation hardly needs the border: as long as no pixel is negative, 0
+  // gives the same result. 8-bit images have no negative pixels.
+  const bool needsBorder = checks["depth"] == kS16 && checks.layer.qirLayer.opName == "qcv_Erode";
+  checks.Need(!needsBorder || checks["border_value"] >= 0, "{} = {} is not supported. ",
+              "border_value", checks["border_value"]);
 }
 
 bool FillMorphology(const CvLayer& layer, MorphologyParams& params) {

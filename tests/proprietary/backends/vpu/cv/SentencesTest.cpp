@@ -391,6 +391,12 @@ TEST(CvSentencesTest, OnlyWrongTensorsAndParametersAreNamed) {
        "Unsupported dim: 2. Unsupported histSize: 128. "},
       {"qcv_Threshold", "i16s[1,480,640,1] -> i16s[1,480,640,1]", R"("depth": 3, "maxval": 255)",
        "maxval: 255 should be equal to maximum value of S16: 32767. "},
+      // The DSP's record has no room for a negative border. Only erosions of 16 bits need one.
+      {"qcv_Erode", "i16s[1,480,640,1] -> i16s[1,480,640,1]", R"("depth": 3, "border_value": -100)",
+       "border_value = -100 is not supported. "},
+      {"qcv_Erode", test::kSameSize, R"("border_value": -100)", ""},
+      {"qcv_Dilate", "i16s[1,480,640,1] -> i16s[1,480,640,1]",
+       R"("depth": 3, "border_type": 0, "border_value": -32768)", ""},
       // The DSP supports these sizes only if the result has 32 bits.
       {"qcv_CornerHarris", image + " -> i16s[1,480,640,1]",
        R"("dst_depth": 3, "ksize": 5, "blockSize": 7)",
