@@ -27,6 +27,11 @@ void ComputeHistogram(const vpu::HistogramParams& params, const Call& call) {
   WriteImage(call, 0, histogram, [&](int64_t x, int64_t) { return counts[x]; });
 }
 
+// Returns the lowest 32 bits of a sum, as an int32_t. The sums of a large image's pixels can exceed
+// 32 bits. But the difference of two sums is still right if it fits into 32 bits itself, so that
+// the sum of a small part of the image follows from the integral image.
+static double WrapToInt32(double sum) { return static_cast<int32_t>(static_cast<int64_t>(sum)); }
+
 // Computes the integral image: each pixel is the sum of all source pixels above it and to its left.
 // The first row and column of the result are 0, so it has one more of each than the source.
 void Integrate(const vpu::IntegralParams& params, const Call& call) {
@@ -47,7 +52,7 @@ void Integrate(const vpu::IntegralParams& params, const Call& call) {
     rowSum += source.Row(y - 1)[x - 1];
     const double sum = rowAbove[x] + rowSum;
     rowAbove[x] = sum;  // for the next row
-    return sum;
+    return WrapToInt32(sum);
   });
 }
 
@@ -67,7 +72,7 @@ void SumCells(const vpu::CellSumParams& params, const Call& call) {
   WriteImage(call, 0, cells, [&](int64_t x, int64_t y) {
     const double* top = sums.Row(y * height) + x * width;
     const double* bottom = sums.Row((y + 1) * height) + x * width;
-    return bottom[width] - bottom[0] - top[width] + top[0];
+    return WrapToInt32(bottom[width] - bottom[0] - top[width] + top[0]);
   });
 }
 

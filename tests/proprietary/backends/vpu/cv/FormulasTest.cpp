@@ -254,6 +254,14 @@ TEST(CvFormulasTest, HistogramsSumsAndLabelsAreRight) {
                                {image}),
               ElementsAre(10, 26));
 
+  // The sum of all pixels of this white image is larger than an int32_t, but those of the cells
+  // aren't.
+  EXPECT_THAT(Compute<int32_t>("qcv_CellBasedSum", "u8a[1,3000,3000,1] -> i32[1,3,1,1]",
+                               Describe(3000, 3000, R"("sum_depth": 4, "sum_step": 1,
+                                                       "cell_width": 3000, "cell_height": 1000)"),
+                               {Bytes(3000 * 3000, 255)}),
+              testing::Each(3000 * 1000 * 255));
+
   // Pixels that aren't 0 and touch each other get the same number. With a connectivity of 8, it is
   // enough if they touch at a corner, as the two pixels with the value 9 do.
   const auto label = [](const char* connectivity) {
