@@ -75,6 +75,8 @@ void NetworkInfo::AddInputs(int32_t index) {
 
     TensorEntry& operand = AddTensor(*tensor);
     if (tensor->IsConstant()) operand.lastUser = index;
+    // An output of the graph keeps all of its columns if a layer reads it, too.
+    if (operand.isGraphOutput) operand.dataWidth = 0;
 
     // An operation can get a constant directly, in its description. Such a constant needs no
     // buffer, and `inputs` and `isConstant` are only for tensors with a buffer.

@@ -268,29 +268,37 @@ TEST_P(KipuNetworkTest, ProfilesNameEachLayerOnce) {
   }
 }
 
-// An operation on images only uses the first 3 elements of each row, which has 4. Another layer
-// reads the same tensor, and needs all 4.
+// An operation on images only uses the first 3 elements of each row, which has 4. Other layers read
+// its input and its output, and need all 4.
 TEST_P(KipuNetworkTest, ImagesWithShortRowsStayWholeForOtherLayers) {
   ZunaGraph network(qir::DataType::UInt8Asymmetric, compiler::TargetId::ZUNA_2_0);
   const qir::Shape type(network.type, {2, 4}, 1);
   qir::Tensor *a = network.AddInput(type), *b = network.AddInput(type);
-  const std::string_view width = R"({"width": 3})";
-  network.AddOutput(network.Add<qir::CVCommonLayer>({a, b}, "qcv_Absdiff", "", "",
-                                                    Bytes(width.begin(), width.end())));
+  const auto subtract = [&](std::vector<qir::Tensor*> images, std::string_view parameters) {
+    return network.Add<qir::CVCommonLayer>(images, "qcv_Absdiff", "", "",
+                                           Bytes(parameters.begin(), parameters.end()));
+  };
+  qir::Tensor* difference = subtract({a, b}, R"({"width": 3})");
+  network.AddOutput(difference);
   network.AddOutput(network.Add<qir::ReLULayer>({b}));
+  network.AddOutput(subtract({difference, b}, "{}"));
   const auto runtime = KipuNetwork::Compile(network);
   ASSERT_TRUE(runtime && runtime->Prepare());
   const Bytes inputs[] = {{9, 9, 9, 9, 5, 5, 5, 5}, {1, 2, 30, 4, 5, 6, 7, 8}};
-  Bytes outputs[] = {Bytes(8), Bytes(8)};
+  Bytes outputs[] = {Bytes(8), Bytes(8), Bytes(8)};
   for (uint32_t i = 0; i < 2; ++i) {
-    ASSERT_TRUE(runtime->SetInferenceInput(i, inputs[i].data(), 8) &&
-                runtime->SetInferenceOutput(i, outputs[i].data(), 8));
+    ASSERT_TRUE(runtime->SetInferenceInput(i, inputs[i].data(), 8));
+  }
+  for (uint32_t i = 0; i < 3; ++i) {
+    ASSERT_TRUE(runtime->SetInferenceOutput(i, outputs[i].data(), 8));
   }
   ASSERT_TRUE(runtime->Inference());
-  // The first output is |a - b| for the first 3 elements of each row. The second one is all of b.
+  // The first output is |a - b| for the first 3 elements of each row. The second one is all of b,
+  // and the third one is the difference between the other two.
   using testing::_;
   EXPECT_THAT(outputs[0], testing::ElementsAre(8, 7, 21, _, 0, 1, 2, _));
   EXPECT_EQ(outputs[1], inputs[1]);
+  EXPECT_THAT(outputs[2], testing::ElementsAre(7, 5, 9, _, 5, 5, 5, _));
 }
 
 // Runs on a machine with ZUNA and the KIPU. The second generation of Kolvex runs the commands of
