@@ -2,6 +2,7 @@
 
 #include <llvm/Support/MathExtras.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "qir/Float16.h"
@@ -86,6 +87,10 @@ struct AxisCopier {
 void Relayout(Conversion conversion, uint32_t elementSize, const qir::Dimensions& dims,
               const uint8_t* source, const uint32_t (&sourceStrides)[8], uint8_t* destination,
               const uint32_t (&destinationStrides)[8]) {
+  // Without elements, there is nothing to copy. In a damaged file, the other extents can be so
+  // large that the loops over them would never end.
+  if (dims.GetNumElements64() == 0) return;
+
   // The inner axes that have no padding on either side are copied at once.
   const Run unpaddedAxes = FindRun(dims, sourceStrides, destinationStrides);
   const AxisCopier copier{conversion,    elementSize,        dims,
@@ -95,6 +100,9 @@ void Relayout(Conversion conversion, uint32_t elementSize, const qir::Dimensions
 
 // Returns how many elements a tensor spans in memory with these strides, padding between its
 // elements included. Buffers must have at least this size.
+//
+// Also returns no less than the number of the tensor's elements. With the strides of a damaged
+// file, billions of elements could lie in the same place, and Relayout would copy them for hours.
 uint64_t CountSpannedElements(const qir::Dimensions& dims, const uint32_t (&strides)[8]) {
   const uint32_t rank = dims.GetRank();
   uint64_t reach = 1;
@@ -106,7 +114,7 @@ uint64_t CountSpannedElements(const qir::Dimensions& dims, const uint32_t (&stri
     const uint64_t stride = axis == 0 ? 1 : strides[axis];
     reach = llvm::SaturatingMultiplyAdd(extent - 1, stride, reach);
   }
-  return reach;
+  return std::max(reach, dims.GetNumElements64().value_or(~uint64_t{0}));
 }
 
 }  // namespace quiren::platforms::qvm

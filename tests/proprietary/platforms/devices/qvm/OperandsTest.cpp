@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "proprietary/platforms/devices/qvm/Kernels.h"
 #include "proprietary/platforms/devices/qvm/Operands.h"
 
 namespace quiren::platforms::qvm {
@@ -73,19 +74,27 @@ TEST(QVMOperands, HaveRoomForAllThatANodeAccesses) {
   }
 }
 
-// Each of the four outer axes has 2^31 + 1 elements, with a stride of 2^31. So the last element's
-// position is 4 * 2^31 * 2^31 = 2^64, which would overflow to 0 in 64 bits. Then a buffer of one
-// byte would seem to be large enough.
-TEST(QVMOperands, HaveNoRoomIfPositionsOverflow) {
-  constexpr uint32_t kStride = 1u << 31, kExtent = kStride + 1;
+// A damaged file can have a tensor whose four outer axes have 2^31 + 1 elements each. A buffer of
+// one byte must not seem to be large enough for it.
+TEST(QVMOperands, HaveNoRoomForHugeTensors) {
+  constexpr uint32_t kExtent = (1u << 31) + 1;
   const dla::MemoryObject object(/*id=*/1, /*size=*/1, /*buffer=*/0, /*offset=*/0,
                                  {kExtent, kExtent, kExtent, kExtent, 1}, DataType::Int8,
                                  DataType::Int8);
-  const RelayoutNode node{{NodeKind::kRelayout, /*numInputs=*/1, /*numOutputs=*/1, /*param=*/0},
-                          /*inputStrides=*/{1, kStride, kStride, kStride, kStride},
-                          /*outputStrides=*/{1, kStride, kStride, kStride, kStride}};
   const Operand byte{&object, /*data=*/nullptr, /*capacity=*/1};
-  EXPECT_FALSE(HaveRoom(node, {{byte}, {byte}}));
+  // With a stride of 2^31, the last element's position is 4 * 2^31 * 2^31 = 2^64, which would
+  // overflow to 0 in 64 bits. With a stride of 0, all elements have the position 0.
+  for (const uint32_t stride : {1u << 31, 0u}) {
+    const RelayoutNode node{{NodeKind::kRelayout, /*numInputs=*/1, /*numOutputs=*/1, /*param=*/0},
+                            /*inputStrides=*/{1, stride, stride, stride, stride},
+                            /*outputStrides=*/{1, stride, stride, stride, stride}};
+    EXPECT_FALSE(HaveRoom(node, {{byte}, {byte}})) << stride;
+  }
+
+  // An empty tensor needs no room. To copy it must not take long, however large its other axes are.
+  const uint32_t strides[8] = {1, 1, 1, 1};
+  Relayout(Conversion::kNone, /*elementSize=*/1, {kExtent, kExtent, kExtent, 0}, nullptr, strides,
+           nullptr, strides);
 }
 
 }  // namespace
