@@ -73,6 +73,28 @@ void CopyPitchesToFirstOfTwo(llvm::MutableArrayRef<zuna1::CommandRecord> records
   }
 }
 
+bool WritesDynamicBatch(const ci::CommandInfo& command) {
+  return command.output().tensor->shape.IsDynamic();
+}
+
+// If the batch of a network is dynamic, the runtime writes the actual batch into all commands. But
+// some of them prepare an operand that has a single image in any case, such as a filter. They would
+// go on to images that don't exist, and overwrite other tensors. With a batch pitch of 0, they
+// compute their only image several times instead.
+void KeepFixedBatchesInPlace(const ci::CommandInfoList& commands,
+                             llvm::MutableArrayRef<zuna1::CommandRecord> records) {
+  if (llvm::none_of(commands, WritesDynamicBatch)) return;
+  size_t index = 0;
+  for (const ci::CommandInfo& command : commands) {
+    zuna1::CommandRecord& record = records[index++];
+    if (WritesDynamicBatch(command)) continue;
+    for (const Field pitch :
+         {Field::inputBatchPitch, Field::secondBatchPitch, Field::outputBatchPitch}) {
+      record.SetLowBits(pitch, 0);
+    }
+  }
+}
+
 }  // namespace
 
 // Writes each command into its record, the 448 bytes that the accelerator reads. Returns false if
@@ -93,6 +115,7 @@ bool EncodeCommands(const ci::CommandInfoList& commands, const PackedFilters& fi
 
   // The first of two fused commands writes nothing to memory, but needs the pitches of the second.
   CopyPitchesToFirstOfTwo(records);
+  KeepFixedBatchesInPlace(commands, records);
   return isSound;
 }
 

@@ -422,6 +422,33 @@ TEST_P(ZunaBackendTest, RunsAnyBatchWithoutCompilingAgain) {
   EXPECT_GT(count, 10u);
 }
 
+// The batch is dynamic, but not that of the filter, which is an input and has zero points. ZUNA
+// converts it to integers without zero points first. The command for that must process one image,
+// however many the others have. Otherwise, it leaves the memory of the filter.
+TEST_P(ZunaBackendTest, ConvertsAFilterForAnyBatch) {
+  constexpr uint32_t kChannels = 64;
+  const auto make = [&](uint32_t batch) {
+    auto network = std::make_unique<test::ZunaGraph>(qir::DataType::UInt8Asymmetric, target);
+    qir::Tensor* images = network->AddInput({batch, 5, 5, kChannels});
+    qir::Tensor* filter = network->AddInput({1, 1, 1, kChannels});
+    qir::Tensor* bias = network->MakeBias(images, filter, kChannels);
+    network->AddOutput(network->Convolve<qir::DepthwiseConv2DLayer>(images, filter, bias, {1, 1},
+                                                                    /*range=*/2));
+    return network;
+  };
+  const auto dynamic = make(qir::kDynamic);
+  const auto runtime = Compile(*dynamic).runtime;
+  ASSERT_TRUE(runtime);
+
+  for (const uint32_t batch : {1, 3, 255}) {
+    test::NetworkExample example(make(batch)->graph);
+    example.isOpen = {true, false};
+    const auto computed = example.Infer(*runtime);
+    ASSERT_TRUE(computed) << batch << " images";
+    EXPECT_LE(Compare({{}, example.outputShapes, example.outputs, *computed}), kOneStep);
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Generations, ZunaBackendTest, kPhones);
 
 }  // namespace
