@@ -90,6 +90,20 @@ void CheckVersionForDynamicFilter(LayerReport& report) {
   }
 }
 
+// Only call this if the network computes the filter of the layer. Returns whether commands must
+// bring the weights into the order in which the accelerator reads them. A depthwise filter already
+// has this order if its window is a single pixel, or if all of its channels form a single block.
+bool MustReorderWeights(const LayerReport& report) {
+  if (!report.layer.Is<DepthwiseConv2DLayer>()) return true;
+  const Shape& filter = GetFilter(report);
+  // If the input or the filter has zero points, the weights are converted to 16 bits.
+  const bool staysInt8 = GetDataTypeSize(filter.type) == 1 && !IsAsymmetric(filter.type) &&
+                         !IsAsymmetric(report.input.type);
+  const uint32_t blockChannels = staysInt8 ? 32 : 16;
+  const bool hasSinglePixel = filter[Dimensions::H] == 1 && filter[Dimensions::W] == 1;
+  return !hasSinglePixel && filter.Back() > blockChannels;
+}
+
 // Only call this if the network computes the filter of the layer. The accelerator must reorder such
 // a filter. Rejects the layer if it can't do that, for example because the channels of the filter
 // don't fill whole rows of 32 bytes.
@@ -99,6 +113,9 @@ void CheckDynamicWeight(LayerReport& report) {
   const uint32_t rowElements = GetDataTypeSize(filter.type) == 1 ? 32 : 16;
   const bool hasWholeRows = filter.Back() % rowElements == 0;
 
+  // The runtime writes a dynamic batch into all commands, also into those that reorder the filter.
+  report.Need(!layer.HasDynamicOutput() || !MustReorderWeights(report),
+              "dynamic weight can't be reordered in a network with dynamic batch");
   if (layer.Is<DepthwiseConv2DLayer>()) return CheckDynamicDepthwiseFilter(report, hasWholeRows);
   if (!layer.Is<Conv2DLayer, FullyConnectedLayer>()) {
     return report.Reject("Doesn't support dynamic weight for {}", layer.GetKindName());

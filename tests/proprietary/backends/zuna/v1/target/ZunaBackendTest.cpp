@@ -449,6 +449,19 @@ TEST_P(ZunaBackendTest, ConvertsAFilterForAnyBatch) {
   }
 }
 
+// ZUNA reorders the weights of a filter that is an input. The commands for that can't run if the
+// batch is dynamic, so the convolution must be refused before it is compiled.
+TEST_P(ZunaBackendTest, RefusesToReorderWeightsIfTheBatchIsDynamic) {
+  for (const uint32_t batch : {1u, qir::kDynamic}) {
+    test::ZunaGraph network(qir::DataType::Float16, target);
+    qir::Tensor* images = network.AddInput({batch, 5, 5, 32});
+    qir::Tensor* filter = network.AddInput({1, 3, 3, 32});
+    qir::Tensor* bias = network.MakeBias(images, filter, 32);
+    network.AddOutput(network.Convolve<qir::DepthwiseConv2DLayer>(images, filter, bias, {3, 3}));
+    EXPECT_EQ(IsTaken(network), batch == 1);
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Generations, ZunaBackendTest, kPhones);
 
 }  // namespace
