@@ -24,8 +24,11 @@ std::vector<T> Pick(const std::vector<T>& values, std::span<const uint32_t> node
 // component, as nodes of `request.graph`. This class numbers them from 0.
 class ComponentSearch {
  public:
-  ComponentSearch(const L1Request& request, std::span<const uint32_t> nodes)
-      : request_(request), graph_(request.graph.Subgraph(nodes)), ends_(nodes.size()) {
+  ComponentSearch(const L1Request& request, std::span<const uint32_t> nodes, uint64_t& workLeft)
+      : request_(request),
+        graph_(request.graph.Subgraph(nodes)),
+        ends_(nodes.size()),
+        workLeft_(workLeft) {
     for (uint32_t node : nodes) {
       sizes_.push_back(request.sizes[node]);
       preferred_.push_back(request.preferred[node]);
@@ -145,7 +148,13 @@ class ComponentSearch {
   // objects, or none, chooses the one whose removal costs least.
   uint32_t ChooseEviction(std::span<const uint32_t> nodes, const AdjacencyGraph& graph,
                           std::span<const uint64_t> sizes, const Coloring& coloring) {
-    const std::vector<uint32_t> evictions = FindEvictions(nodes, graph, sizes, coloring);
+    std::vector<uint32_t> evictions = FindEvictions(nodes, graph, sizes, coloring);
+    // To try an object, SinkWithout can visit all nodes and edges of `graph`. So only try as many
+    // of the largest objects as `workLeft_` allows, but at least one.
+    const uint64_t workForEach = uint64_t{graph.size()} + graph.ArcCount();
+    evictions.resize(std::clamp<uint64_t>(workLeft_ / workForEach, 1, evictions.size()));
+    workLeft_ -= std::min(workLeft_, evictions.size() * workForEach);
+
     std::vector<uint64_t> peaks;  // how high the layout is without each of them
     for (uint32_t node : evictions) {
       peaks.push_back(std::ranges::max(SinkWithout(node, graph, sizes, request_.base, coloring)));
@@ -212,6 +221,7 @@ class ComponentSearch {
   std::vector<bool> preferred_;
   std::vector<ProposedObject> proposal_;
   std::vector<uint64_t> ends_;  // the result: the offset where each object ends in L1, or 0
+  uint64_t& workLeft_;          // for this component and those after it, see L1Request::maxWork
 };
 
 }  // namespace
@@ -271,9 +281,10 @@ std::vector<std::optional<uint64_t>> SelectL1(L1Request request) {
   // Objects of different components are never in use at the same time, so each component can have
   // all of L1.
   std::vector<std::optional<uint64_t>> starts(request.sizes.size());
+  uint64_t workLeft = request.maxWork;
   for (const std::vector<uint32_t>& component : FindComponents(request.graph, candidates)) {
     const std::vector<std::optional<uint64_t>> startsInComponent =
-        ComponentSearch(request, component).FindStarts();
+        ComponentSearch(request, component, workLeft).FindStarts();
     for (size_t i = 0; i < component.size(); ++i) starts[component[i]] = startsInComponent[i];
   }
   return starts;

@@ -27,14 +27,15 @@ struct Chain {
 
   // Chooses objects for L1, where the bytes from `base` to `limit` are free. Returns where each
   // object begins there, or std::nullopt if it doesn't get into L1.
-  Starts Select(uint64_t base, uint64_t limit, bool exhaustive) {
+  Starts Select(uint64_t base, uint64_t limit, bool exhaustive, uint64_t maxWork = UINT64_MAX) {
     // An object outside of L1 costs as much as it has bytes.
     const CostFunction cost = [this](std::span<const ProposedObject> objects, uint32_t) {
       double sum = 0;
       for (const ProposedObject& object : objects) sum += object.inL1 ? 0 : sizes[object.id];
       return sum;
     };
-    return SelectL1({graph, ids, sizes, excluded, preferred, base, limit, exhaustive, 1.0f, cost});
+    return SelectL1(
+        {graph, ids, sizes, excluded, preferred, base, limit, exhaustive, 1.0f, cost, maxWork});
   }
 
   std::vector<uint64_t> ids;
@@ -83,6 +84,17 @@ TEST(L1Selection, TheExhaustiveSearchLeavesOutTheObjectsThatCostLeast) {
   chain.preferred[4] = true;
   EXPECT_THAT(chain.Select(/*base=*/0, /*limit=*/8, /*exhaustive=*/true),
               ElementsAre(0, 5, 0, std::nullopt, 0));
+}
+
+// Only one of two objects fits into L1. The exhaustive search leaves out the smaller one, which
+// costs less. If there is no time to compare them, it leaves out the larger one.
+TEST(L1Selection, StopsComparingObjectsIfThatTakesTooLong) {
+  Chain chain({4, 5});
+  const auto select = [&](uint64_t maxWork) {
+    return chain.Select(/*base=*/0, /*limit=*/8, /*exhaustive=*/true, maxWork);
+  };
+  EXPECT_THAT(select(/*maxWork=*/100), ElementsAre(std::nullopt, 0));
+  EXPECT_THAT(select(/*maxWork=*/1), ElementsAre(0, std::nullopt));
 }
 
 // An exhaustive search chooses the next object to take out of L1. If there are 100 candidates or
