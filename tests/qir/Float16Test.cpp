@@ -33,7 +33,7 @@ TEST(Float16, RoundsToNearestEven) {
       {std::ldexp(1.0f, -25), 0x0000},
       {std::ldexp(1.5f, -25), 0x0001},
       {std::ldexp(1.5f, -24), 0x0002},
-      // From 1 on, they are 2^-10 apart. These floats are in the middle between two of them.
+      // Between 1 and 2, they are 2^-10 apart. These floats are in the middle between two of them.
       {1.0f + std::ldexp(1.0f, -11), 0x3C00},
       {1.0f + std::ldexp(3.0f, -11), 0x3C02},
       {std::bit_cast<float>(0x7FC02000u), 0x7E01},  // a NaN keeps its high ten bits

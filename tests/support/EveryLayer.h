@@ -43,9 +43,9 @@ class ParameterFiller {
   int next_ = 0;
 };
 
-// Appends a layer of each kind that a stored graph can have, except If and While: for tests of
-// whatever must know every kind. All of them read `input`, which must have four dimensions, and
-// their results needn't fit it.
+// Appends a layer of each kind except CompositeLayer, If and While: for tests of whatever must know
+// every kind. All operands of the layers are `input`, which must have four dimensions. The results
+// needn't fit it.
 inline void AddEveryLayer(Graph& graph, Tensor& input) {
   GraphBuilder builder(graph);
   ParameterFiller fill;

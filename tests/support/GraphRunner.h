@@ -13,9 +13,9 @@
 
 namespace quiren::test {
 
-// Computes a graph with the plain kernels: the simple functions of host/kernels, which tests
-// compare everything else with. All layers are computed in float. Each result is then rounded to
-// the numbers that its type can hold.
+// Computes a graph layer by layer, for tests that compare other results with it. Some layers use
+// the simple functions of host/kernels, others are computed here. All of them are computed in
+// float. Each result is then rounded to the numbers that its type can hold.
 //
 //   const auto before = GraphRunner::Run(graph);
 //   pass.Run(graph);

@@ -75,8 +75,8 @@ static uint64_t CountRows(const Dimensions& images) {
 }
 
 // Returns whether the extents of this reshape fit into its command, which has 16 bits for each.
-// A batch of more than `batchLimit` images is treated as a single high image, whose height must
-// also fit.
+// A batch is treated as a single high image, whose height must also fit, if it has more than
+// `batchLimit` images or if the reshape changes the number of images.
 bool IsReshapeDimensionSupported(const qir::Layer& layer, uint32_t batchLimit) {
   const auto input = TryNormalizeTo4D(layer.GetInput(0)->shape);
   const auto output = TryNormalizeTo4D(layer.GetOutput()->shape);

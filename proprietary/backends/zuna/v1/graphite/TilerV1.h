@@ -8,9 +8,9 @@ namespace graphite = compiler::graphite;
 
 namespace V1_X {
 
-// Tells which layers ZUNA 1.5 to 2.0 can compute in tiles, and what a tile reads. These
-// accelerators calculate the scale of a resize from the extents of its input and its result. So
-// a tile must have the same scale as the whole layer.
+// Tells which layers ZUNA 1.5 to 2.0 can compute in tiles, and what a tile reads. Their backend
+// calculates the scale of a resize from the extents of its input and its result. So a tile must
+// have the same scale as the whole layer.
 class Tiler : public graphite::Tiler {
  public:
   using Axis = graphite::Axis;

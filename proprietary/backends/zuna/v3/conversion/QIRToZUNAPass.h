@@ -43,7 +43,7 @@ mlir::LogicalResult ConvertQIRToZUNA(mlir::ModuleOp module, const ConversionOpti
 
 std::unique_ptr<mlir::Pass> CreateQIRToZUNAPass(const ConversionOptions& options);
 
-// The two halves of ConvertQIRToZUNA, for callers with a conversion of their own.
+// The two halves of ConvertQIRToZUNA.
 //
 // PopulateQIRToZUNAPatterns adds a pattern for each kind of layer that `module` contains and that
 // can be converted. The patterns create all flows of a function in one block. SplitIntoFlows then

@@ -85,7 +85,8 @@ void SetResultFormat(CommandBuilder<POOL_CFG>& cfg, PoolOp pool) {
 void AddScale(EngineCmdGroup& group, ResizeOp resize) {
   auto& command = group.Add<POOL_FUSE_BL>();
   // With a scale of 0.5, for example, the engine moves on by half a pixel of the input for each
-  // pixel of the result. The fields `sfx` and `sfy` are the scales for columns and rows.
+  // pixel of the result. `sfx_tile_31_0` and `sfy_tile_31_0` are the scales for columns
+  // and rows.
   const auto scaleX = resize->getAttrOfType<FloatAttr>(annotations::scaleFactorX);
   const auto scaleY = resize->getAttrOfType<FloatAttr>(annotations::scaleFactorY);
   command.Set(POOL_FUSE_BL::sfx_tile_31_0, EncodeScale(scaleX));

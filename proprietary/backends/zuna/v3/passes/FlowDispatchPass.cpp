@@ -46,8 +46,8 @@ std::vector<uint32_t> FindFreeFlows(const FlowGraph& graph) {
   return freeFlows;
 }
 
-// Chooses a core for each flow, and writes it to the flow. Begins with a simple choice, which a
-// search then improves.
+// Chooses a core for each flow, and writes it to the flow. Begins with a simple choice. If the
+// options ask for a search, the search then improves this choice.
 void SetCores(const FlowGraph& graph, uint32_t numCores, const DispatchSearch& search) {
   const FlowCores cores = ImproveDispatch(graph.order, ChooseCores(graph, numCores),
                                           FindFreeFlows(graph), numCores, search);

@@ -27,8 +27,9 @@ class TablesTest : public testing::Test {
   qir::GraphBuilder builder{*context.GetModule().AddGraph()};
 };
 
-// Activations of integers are looked up in a table of 256 results, in the order of the input's
-// codes. Codes of Int8Asymmetric are read as unsigned bytes: 0 to 127 come before -128 to -1.
+// Functions of 8-bit integers, such as a sigmoid, are looked up in a table of 256 results, in the
+// order of the input's codes. Codes of Int8Asymmetric are read as unsigned bytes: 0 to 127 come
+// before -128 to -1.
 TEST_F(TablesTest, LookupTablesFollowTheCodesOfTheInput) {
   // Returns entry `i` of the layer's table.
   const auto find = [&](auto& layer, size_t i) { return uint32_t(MakeLookupTable(layer)[i]); };

@@ -127,7 +127,8 @@ TEST(LibraryCheck, ComparesVersionsOfOperations) {
 }
 
 // CheckVpuLibrary asks the DSP two questions: about its library, and about the versions of the
-// network's operations. The second answer begins with a status, here `versionResult`.
+// network's operations. The second answer is a status, here `versionResult`, and the
+// versions come back in the question's records.
 TEST(LibraryCheck, AsksTheDsp) {
   uint32_t versionResult = 0;
   // The size of each question and of the room for its answer, in bytes.
