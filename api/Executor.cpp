@@ -439,7 +439,7 @@ QuirenResultCode Executor::BindInput(uint32_t index) {
   const bool needsCopy = IsOverwritten(input);
   if (needsCopy) {
     const std::shared_ptr<uint8_t> copy = CopyBytes(address, input.length);
-    heldMemory_.push_back({/*buffer=*/nullptr, copy});  // keeps the copy until the inference ends
+    heldMemory_.push_back(copy);  // keeps the copy until the inference ends
     address = copy.get();
   }
 
@@ -502,26 +502,13 @@ void* Executor::GetAddress(const Binding& binding) {
   const bool isPlainMemory = !binding.pool;
   if (isPlainMemory) return binding.address;
 
-  uint8_t* const memoryObject = HoldMemoryObject(*binding.pool);
+  // Let the CPU access the memory object until `heldMemory_` is cleared.
+  const std::shared_ptr<uint8_t> memoryObject = binding.pool->Lock();
   if (!memoryObject) return nullptr;
+  heldMemory_.push_back(memoryObject);
   // Both offsets count from the beginning of the file.
   const uint32_t offsetInMemoryObject = binding.descriptor.offset - binding.pool->offset;
-  return memoryObject + offsetInMemoryObject;
-}
-
-// Lets the CPU access a memory object until `heldMemory_` is cleared. Returns the address of its
-// first byte, or nullptr if that fails.
-uint8_t* Executor::HoldMemoryObject(const RunTimePoolInfo& pool) {
-  // A hardware buffer can be locked only once. Another input or output may have locked it already.
-  if (pool.hardwareBuffer) {
-    for (const HeldMemory& held : heldMemory_) {
-      if (held.buffer == pool.hardwareBuffer) return held.memory.get();
-    }
-  }
-
-  const std::shared_ptr<uint8_t> memory = pool.Lock();
-  if (memory) heldMemory_.push_back({pool.hardwareBuffer, memory});
-  return memory.get();
+  return memoryObject.get() + offsetInMemoryObject;
 }
 
 std::optional<Executor::BoundMemory> Executor::GetMemory(const Binding& binding) {

@@ -118,12 +118,6 @@ class Executor {
     bool Overlaps(const Binding& other) const;
   };
 
-  // Memory that the CPU can access as long as this object exists.
-  struct HeldMemory {
-    const AHardwareBuffer* buffer;  // nullptr if the memory belongs to no hardware buffer
-    std::shared_ptr<uint8_t> memory;
-  };
-
   // Returns the dimensions of an input. They come from the model, and where a dimension is dynamic
   // there, from `type`. Returns std::nullopt, and logs an error, if `type` contradicts the model or
   // if a dimension is still unknown.
@@ -172,9 +166,6 @@ class Executor {
   // Returns where the CPU finds the buffer, or nullptr if there is none or it can't be accessed.
   // Memory of a pool stays accessible until `heldMemory_` is cleared.
   void* GetAddress(const Binding& binding);
-  // Lets the CPU access a memory object until `heldMemory_` is cleared. Returns the address of its
-  // first byte, or nullptr if that fails.
-  uint8_t* HoldMemoryObject(const RunTimePoolInfo& pool);
   std::optional<BoundMemory> GetMemory(const Binding& binding);
   void SaveOutputDimensions();
 
@@ -189,7 +180,8 @@ class Executor {
   // The dimensions in the last inference, for each output with dynamic dimensions.
   std::vector<std::optional<qir::Dimensions>> outputDimensions_;
   uint64_t loopTimeoutNs_ = Quiren_getDefaultLoopTimeout();
-  std::vector<HeldMemory> heldMemory_;           // released when Compute or ComputeFenced returns
+  // Memory that the CPU can access until Compute or ComputeFenced returns.
+  std::vector<std::shared_ptr<uint8_t>> heldMemory_;
   std::shared_ptr<FenceEvent> fencedInference_;  // the last one that was started without waiting
 };
 

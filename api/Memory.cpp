@@ -7,6 +7,8 @@
 #include <cerrno>
 #include <cstring>
 #include <limits>
+#include <map>
+#include <mutex>
 
 #include "api/InterfaceFrame.h"
 #include "api/PlatformLibrary.h"
@@ -43,6 +45,51 @@ struct HardwareBufferFunctions {
     }();
     return functions;
   }
+};
+
+// The hardware buffers that the CPU can access now. The platform may refuse to lock a buffer that
+// is locked already. But several networks can use the same buffer at once, from different threads,
+// for instance to look for different things in an image of the camera. So all of them share one
+// lock.
+class LockedBuffers {
+ public:
+  // Locks the buffer, unless another network has locked it already. Returns its address, or nullptr
+  // if it can't be locked. After each success, call Unlock once.
+  void* Lock(AHardwareBuffer* buffer) {
+    constexpr uint64_t kUsage =
+        AHARDWAREBUFFER_USAGE_CPU_READ_OFTEN | AHARDWAREBUFFER_USAGE_CPU_WRITE_OFTEN;
+    constexpr int32_t kNoFence = -1;
+    const std::lock_guard lock(mutex_);
+    Entry& entry = entries_[buffer];
+    if (entry.users == 0) {
+      const int error = HardwareBufferFunctions::Get().lock(buffer, kUsage, kNoFence,
+                                                            /*area=*/nullptr, &entry.address);
+      if (error != 0) {
+        LogError("RunTimePoolInfo Can't lock the AHardwareBuffer. Error: {}", error);
+        entries_.erase(buffer);
+        return nullptr;
+      }
+    }
+    ++entry.users;
+    return entry.address;
+  }
+
+  void Unlock(AHardwareBuffer* buffer) {
+    const std::lock_guard lock(mutex_);
+    const auto entry = entries_.find(buffer);
+    if (--entry->second.users > 0) return;
+    HardwareBufferFunctions::Get().unlock(buffer, /*fence=*/nullptr);
+    entries_.erase(entry);
+  }
+
+ private:
+  struct Entry {
+    void* address = nullptr;
+    uint32_t users = 0;
+  };
+
+  std::mutex mutex_;
+  std::map<AHardwareBuffer*, Entry> entries_;
 };
 
 // Returns where in the file the mapping of a memory object has to begin: at the memory object, or
@@ -153,25 +200,16 @@ std::optional<RunTimePoolInfo> RunTimePoolInfo::OpenHardwareBuffer(AHardwareBuff
   return pool;
 }
 
-// Returns the address by which the CPU accesses the memory. A hardware buffer is locked until the
-// last copy of the pointer is destroyed.
+// Returns the address by which the CPU accesses the memory. A hardware buffer stays locked until
+// the last pointer to it is destroyed, also those that other executions have got.
 std::shared_ptr<uint8_t> RunTimePoolInfo::Lock() const {
   if (!hardwareBuffer) return mapping_;
-  const HardwareBufferFunctions& functions = HardwareBufferFunctions::Get();
-  constexpr uint64_t kUsage =
-      AHARDWAREBUFFER_USAGE_CPU_READ_OFTEN | AHARDWAREBUFFER_USAGE_CPU_WRITE_OFTEN;
-  constexpr int32_t kNoFence = -1;
-  void* address = nullptr;
-  if (const int error =
-          functions.lock(hardwareBuffer, kUsage, kNoFence, /*area=*/nullptr, &address)) {
-    LogError("RunTimePoolInfo Can't lock the AHardwareBuffer. Error: {}", error);
-    return nullptr;
-  }
-
-  // Return a pointer whose deleter unlocks the buffer.
-  return {static_cast<uint8_t*>(address), [buffer = hardwareBuffer, &functions](uint8_t*) {
-            functions.unlock(buffer, /*fence=*/nullptr);
-          }};
+  // Never destroyed, since inferences may still run while the process ends.
+  static auto& lockedBuffers = *new LockedBuffers;
+  void* const address = lockedBuffers.Lock(hardwareBuffer);
+  if (!address) return nullptr;
+  return {static_cast<uint8_t*>(address),
+          [buffer = hardwareBuffer](uint8_t*) { lockedBuffers.Unlock(buffer); }};
 }
 
 }  // namespace quiren

@@ -28,8 +28,8 @@ class RunTimePoolInfo {
   static std::optional<RunTimePoolInfo> Create(const QuirenMemory& memory, bool isWritten);
 
   // Returns the address of the memory's first byte. The memory can be accessed as long as a copy of
-  // the pointer exists. A hardware buffer stays locked meanwhile, and must not be locked again.
-  // Returns nullptr, and logs an error, if it can't be locked.
+  // the pointer exists. A hardware buffer stays locked meanwhile. Several executions can call this
+  // for the same one at once. Returns nullptr, and logs an error, if it can't be locked.
   std::shared_ptr<uint8_t> Lock() const;
 
   uint32_t size = 0;    // in bytes

@@ -475,6 +475,12 @@ TEST_F(ExecutionTest, WorksInAHardwareBuffer) {
                                                 kOutputOffset, kVectorSize),
             0);
 
+  // Another network can read the buffer at the same time, from another thread.
+  {
+    const auto otherUse = RunTimePoolInfo::Create(*memory, /*isWritten=*/false)->Lock();
+    EXPECT_EQ(QuirenExecution_compute(&*execution), 0);
+  }
+
   // While the test has locked the buffer to write the input, an inference can't lock it, and fails.
   // Afterwards, it runs.
   for (const int32_t value : {1, 2}) {
