@@ -233,15 +233,19 @@ std::optional<qir::Dimensions> Executor::GetInputDimensions(uint32_t index,
   return dims;
 }
 
+// Returns the type of an input's elements, or nullptr if the input's size in bytes isn't known
+// here: if the operand's type belongs to an extension, or if the caller provides inputs in the
+// device's own layout, without conversion.
+const OperandTypeInfo* Executor::FindElementType(uint32_t index) const {
+  if (runtime_.GetSettings().suppressInputConversion) return nullptr;
+  return FindOperandType(model_.graph.operands[model_.graph.inputIndexes[index]].type);
+}
+
 // Returns whether the caller's buffer of `length` bytes is large enough for an input with these
 // dimensions, or true if the input's size isn't known here. Logs an error if it is too small.
 bool Executor::HasWholeInput(uint32_t index, const qir::Dimensions& dims, size_t length) const {
-  const OperandRecord& operand = model_.graph.operands[model_.graph.inputIndexes[index]];
-  const OperandTypeInfo* type = FindOperandType(operand.type);
-  // The size isn't known here if the operand's type belongs to an extension, or if the caller
-  // provides inputs in the device's own layout, without conversion.
-  const bool isSizeUnknown = !type || runtime_.GetSettings().suppressInputConversion;
-  if (isSizeUnknown) return true;
+  const OperandTypeInfo* type = FindElementType(index);
+  if (!type) return true;
   const std::optional<uint64_t> elements = dims.GetNumElements64();
   if (elements && *elements <= length / type->elementSize) return true;
   LogError("Input {} of shape {} was given {} bytes", index, dims, length);
@@ -436,9 +440,13 @@ QuirenResultCode Executor::BindInput(uint32_t index) {
   void* address = GetAddress(input);
   if (!address) return QUIREN_OP_FAILED;
 
+  size_t length = input.length;
   const bool needsCopy = IsOverwritten(input);
   if (needsCopy) {
-    const std::shared_ptr<uint8_t> copy = CopyBytes(address, input.length);
+    // Don't copy what lies behind the input. That can be the rest of a large pool.
+    const OperandTypeInfo* type = FindElementType(index);
+    if (type) length = *input.dims.GetNumElements64() * type->elementSize;
+    const std::shared_ptr<uint8_t> copy = CopyBytes(address, length);
     heldMemory_.push_back(copy);  // keeps the copy until the inference ends
     address = copy.get();
   }
@@ -452,7 +460,7 @@ QuirenResultCode Executor::BindInput(uint32_t index) {
   // The descriptor lets devices work directly in a memory object of the caller.
   const bool isMemoryObject = input.pool && !needsCopy;
   const IoBufferDescriptor* descriptor = isMemoryObject ? &input.descriptor : nullptr;
-  const bool isBound = runtime_.SetInferenceInput(index, address, input.length, descriptor);
+  const bool isBound = runtime_.SetInferenceInput(index, address, length, descriptor);
   return isBound ? QUIREN_NO_ERROR : QUIREN_BAD_DATA;
 }
 

@@ -22,6 +22,7 @@ class Runtime;
 struct FenceRecord;
 struct ModelBuilder;
 struct OperandRecord;
+struct OperandTypeInfo;
 struct QoSHints;
 
 // An execution: the buffers that a caller has set for the inputs and outputs of a network, and the
@@ -123,6 +124,8 @@ class Executor {
   // if a dimension is still unknown.
   std::optional<qir::Dimensions> GetInputDimensions(uint32_t index,
                                                     const QuirenOperandType* type) const;
+  // Returns the type of an input's elements, or nullptr if the input's size isn't known here.
+  const OperandTypeInfo* FindElementType(uint32_t index) const;
   // Returns whether `length` bytes are enough for an input of these dimensions, or true if its size
   // isn't known here. Logs an error if they are too few.
   bool HasWholeInput(uint32_t index, const qir::Dimensions& dims, size_t length) const;

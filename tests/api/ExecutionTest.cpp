@@ -383,16 +383,26 @@ TEST_F(ExecutionTest, AnOutputMayOverlapAnInput) {
   ASSERT_EQ(pread(file.Get(), output.data(), kVectorSize, 132), kVectorSize);
   EXPECT_THAT(output, ElementsAre(11, 22, 33, 44));
 
-  // The output is the same file again, but through the caller's own mapping.
+  // The output is the same file again, but through the caller's own mapping. The mapping is longer
+  // than the file, as if the file were to grow later.
+  constexpr size_t kMappedSize = 1 << 20;
   ASSERT_EQ(pwrite(file.Get(), ones.data(), kVectorSize, 128), kVectorSize);
-  auto* mapped =
-      static_cast<uint8_t*>(mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED, file.Get(), 0));
+  auto* mapped = static_cast<uint8_t*>(
+      mmap(nullptr, kMappedSize, PROT_READ | PROT_WRITE, MAP_SHARED, file.Get(), 0));
   ASSERT_NE(mapped, MAP_FAILED);
   ASSERT_EQ(QuirenExecution_setOutput(&*execution, 0, nullptr, mapped + 132, kWhole), 0);
   ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
   ASSERT_EQ(pread(file.Get(), output.data(), kVectorSize, 132), kVectorSize);
   EXPECT_THAT(output, ElementsAre(11, 22, 33, 44));
-  munmap(mapped, 4096);
+
+  // The input may use all the room behind it. Only the input itself is copied: to read what lies
+  // behind the end of the file would end the process.
+  ASSERT_EQ(pwrite(file.Get(), ones.data(), kVectorSize, 128), kVectorSize);
+  ASSERT_EQ(QuirenExecution_setInput(&*execution, 0, nullptr, mapped + 128, kMappedSize - 128), 0);
+  ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
+  ASSERT_EQ(pread(file.Get(), output.data(), kVectorSize, 132), kVectorSize);
+  EXPECT_THAT(output, ElementsAre(11, 22, 33, 44));
+  munmap(mapped, kMappedSize);
 }
 
 // The library flushes the CPU's caches for the memory objects before and after an inference. Each
