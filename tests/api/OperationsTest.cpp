@@ -156,6 +156,7 @@ const Case kCases[] = {
     {QUIREN_CAST, {kSmall}, {Y({1, 4, 6, 8})}, 1, kIntegers},
 
     {QUIREN_SOFTMAX, {kRows, F(1)}, {Y({4, 32})}},
+    {QUIREN_SOFTMAX, {kRows, F(-8)}, {Y({4, 32})}},
     {QUIREN_INSTANCE_NORMALIZATION, {kImage, F(1), F(0), F(0.01f), kNo}, {Y({1, 8, 8, 16})}, 3},
     {QUIREN_MEAN, {kImage, Ints({1, 2}), kOne}, {Y({1, 1, 1, 16})}},
     {QUIREN_REDUCE_MAX, {kSmall, Ints({1}), kNo}, {Y({1, 6, 8})}},

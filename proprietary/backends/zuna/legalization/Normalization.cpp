@@ -200,8 +200,15 @@ void RewriteSoftMax(Rewriter& rewriter, const qir::SoftMaxLayer& layer) {
   const uint32_t length = input.Back(), rows = input.GetNumElements() / length;
   RowBuilder builder(rewriter, rows, length, Choose16BitFloat(rewriter));
   Tensor* x = builder.ToChannels(layer.GetInput(kInput));
+
+  // With a negative `beta`, the smallest element has the largest exponential. So the sign is
+  // applied before the maximum is subtracted.
+  if (layer.beta < 0) x = builder.Multiply(x, builder.MakeScalar(-1));
   x = builder.Subtract(x, builder.GetMaximum(x));
-  if (layer.beta != 1) x = builder.Multiply(x, builder.MakeScalar(layer.beta));
+  // A larger factor would become infinite in half precision, and 0 * infinity isn't a number.
+  constexpr float kMaxFactor = 65504;
+  const float factor = std::min(std::abs(layer.beta), kMaxFactor);
+  if (factor != 1) x = builder.Multiply(x, builder.MakeScalar(factor));
   Tensor* exponentials = builder.Add<qir::ExpLayer>(x->shape, x);
   Tensor* softMax = builder.Multiply(exponentials, builder.GetReciprocalSum(exponentials));
   builder.ConvertToResult(builder.TurnChannelsIntoRows(softMax), layer);
