@@ -99,6 +99,10 @@ void Check(const HeatmapMaxKeyLayer&, LayerReport& report) {
   const Shape& scores = report.GetOutput(kScores);
   const Shape& keyPoints = report.GetOutput(kKeyPoints);
   report.Need8BitOrFloat16({&scores, &heatmap});
+  // The axes are the box, the kind of key point, and its two coordinates. The DSP knows no others,
+  // even if they only have the extent 1.
+  constexpr uint32_t kAxesOfKeyPoints = 3;
+  report.NeedInRange("keypoint rank", keyPoints.GetRank(), kAxesOfKeyPoints, kAxesOfKeyPoints);
   if (!heatmap.IsQuantized()) return;  // data in half precision has no scale
   CheckCoordinates(report, boxes, "boxes");
   CheckCoordinates(report, keyPoints, "keypoint");
@@ -112,8 +116,8 @@ void Check(const GenerateProposalsLayer&, LayerReport& report) {
 
 namespace {
 
-// The first two operands and all results of a BoxNmsLimitLayer.
-enum NmsOperand : uint32_t { kNmsScores, kNmsBoxes };
+// The operands and results of a BoxNmsLimitLayer.
+enum NmsOperand : uint32_t { kNmsScores, kNmsBoxes, kNmsImageOfBox };
 enum NmsResult : uint32_t { kSelectedScores, kSelectedBoxes, kClasses, kImageOfBox };
 
 // Returns whether a BoxNmsLimitLayer has a box for each score, both in its operands and in its
@@ -148,6 +152,14 @@ void Check(const BoxNmsLimitLayer& layer, LayerReport& report) {
   const DataType coordinateType = is8Bit ? DataType::UInt16Asymmetric : DataType::Float16;
   report.NeedType(boxes, {coordinateType});
   report.NeedType(selectedBoxes, {coordinateType});
+  // The DSP stores the numbers of classes and images with 32 bits. It only passes on those of
+  // images, so they can also be floats.
+  constexpr DataType kIntegers[] = {DataType::Int32, DataType::UInt32, DataType::Int32Symmetric};
+  const DataType& imageType = report.GetInput(kNmsImageOfBox).type;
+  const TypeList imageTypes = imageType == DataType::Float32 ? TypeList(imageType) : kIntegers;
+  report.NeedType(report.GetInput(kNmsImageOfBox), imageTypes);
+  report.NeedType(report.GetOutput(kClasses), kIntegers);
+  report.NeedType(report.GetOutput(kImageOfBox), imageTypes);
   if (is8Bit) {
     report.Need(scores.GetScale() == selectedScores.GetScale(), reason::kScoreScalesDiffer);
     CheckCoordinates(report, boxes, "boxes");

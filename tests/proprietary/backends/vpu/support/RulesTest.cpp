@@ -179,6 +179,19 @@ TEST(VpuRulesTest, ReasonsAgainstBoxes) {
                                             "u8a[4] u16a[4,4]*0.125 i32[4] i32[4]"),
             "inScoreShape.GetScale() == qir.GetResult(0)->GetShape().GetScale() Input scale must "
             "be same as output scale.\n");
+
+  // The DSP writes the numbers of classes as integers of 32 bits. It passes on those of images.
+  EXPECT_EQ(GetVpuReasons<BoxNmsLimitLayer>("u8a[4,2] u16a[4,8]*0.125 f16[4] -> "
+                                            "u8a[4] u16a[4,4]*0.125 f32[4] f32[4]"),
+            "unsupported data type: Float16\nunsupported data type: Float32\n"
+            "unsupported data type: Float32\n");
+  EXPECT_EQ(GetVpuReasons<BoxNmsLimitLayer>("u8a[4,2] u16a[4,8]*0.125 f32[4] -> "
+                                            "u8a[4] u16a[4,4]*0.125 i32s[4] f32[4]"),
+            "");
+  // Key points have the axes of the box, of their kind and of their coordinates, but no fourth one.
+  EXPECT_EQ(GetVpuReasons<HeatmapMaxKeyLayer>("u8a[2,8,8,3] u16a[2,4]*0.125 -> "
+                                              "u8a[2,3] u16a[2,3,2,1]*0.125"),
+            "keypoint rank (4)\n");
 }
 
 // The layer gets scores for 4 regions and 2 classes. Each score needs a box with four coordinates,
