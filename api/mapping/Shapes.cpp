@@ -136,22 +136,25 @@ StridedSliceArguments ReadStridedSliceArguments(Operation& op, uint32_t rank) {
 // begins in each dimension. `result` is the shape without the dropped dimensions.
 void CreateStridedSlice(Operation& op, StridedSliceArguments arguments,
                         llvm::ArrayRef<int32_t> begin, const Shape& result) {
-  const auto rank = static_cast<uint32_t>(begin.size());
-  Tensor* const inputs[] = {op.Input(kSliced), op.CreateInt32Constant({rank}, begin),
-                            op.Input(kStrides)};
-  if (arguments.shrinkMask == 0) {
-    op.Create<StridedSliceLayer>(result, inputs);
-    return;
-  }
-
   // Compute the shape that the slice has before dimensions are dropped. That can't fail, since
   // `result` was computed from the same arguments.
+  const bool dropsDimensions = arguments.shrinkMask != 0;
   arguments.shrinkMask = 0;
   const auto slice = ComputeStridedSliceShape(op.InputRecord(kSliced).dimensions, arguments);
   const Shape fullShape(result.type, Dimensions(slice->dimensions), result.quant);
 
-  const auto* layer = op.Create<StridedSliceLayer>(fullShape, inputs);
-  if (layer) op.Create<ReshapeLayer>(result, {layer->GetOutput()});
+  // The stride has no effect along a dimension of which a single element is taken. Use 1 there,
+  // since accelerators don't support all strides.
+  const auto rank = static_cast<uint32_t>(begin.size());
+  std::vector<int32_t> strides = arguments.strides.vec();
+  for (uint32_t i = 0; i < rank; ++i) {
+    if (fullShape[i] == 1) strides[i] = 1;
+  }
+
+  const auto* layer = op.Create<StridedSliceLayer>(
+      fullShape, {op.Input(kSliced), op.CreateInt32Constant({rank}, begin),
+                  op.CreateInt32Constant({rank}, strides)});
+  if (layer && dropsDimensions) op.Create<ReshapeLayer>(result, {layer->GetOutput()});
 }
 
 // Creates the layers for an operation that takes every n-th element of a tensor between two

@@ -71,7 +71,14 @@ inline NNMultiplier MakeStrides(uint32_t rows, uint32_t columns) {
 // Adds a layer that copies a part of `source`. The part has the shape `part`, begins at `offset`,
 // and can leave out rows and columns, see MakeStrides.
 inline qir::Tensor* Load(qir::GraphBuilder& builder, const qir::Shape& part, qir::Tensor* source,
-                         const NNTesseract& offset, const NNMultiplier& strides = {}) {
+                         const NNTesseract& offset, NNMultiplier strides = {}) {
+  // The stride has no effect along an axis where the part has a single element. Use 1 there, since
+  // a command can't hold a huge stride.
+  if (part.GetRank() == 4) {
+    if (part[qir::Dimensions::N] == 1) strides.height = 1;
+    if (part[qir::Dimensions::H] == 1) strides.width = 1;
+    if (part[qir::Dimensions::W] == 1) strides.channel = 1;
+  }
   return Add<qir::LoadLayer>(builder, part, source, offset, strides, /*volatility=*/false);
 }
 

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "proprietary/backends/zuna/ElementSize.h"
 #include "proprietary/backends/zuna/v1/ci/ShareBuffer.h"
 #include "proprietary/backends/zuna/v1/encoding/Encoders.h"
@@ -195,8 +197,11 @@ void EncodeWorkModes(CommandWriter& writer, const tile::TileEncodeConfig& tiles)
 void EncodeTileExtents(CommandWriter& writer, const tile::TileEncodeConfig& tiles) {
   writer.Set(Field::inputTileWidth, tiles.iTile.w);
   writer.Set(Field::inputTileHeight, tiles.iTile.h);
-  writer.Set(Field::inputTileStepX, tiles.iStep.w);
-  writer.Set(Field::inputTileStepY, tiles.iStep.h);
+  // With a single tile, the step to the next one doesn't matter, but can be too large for the
+  // field: if a pool has a single result, it is the pool's stride.
+  constexpr uint32_t kMaxStep = 0xFFFF;
+  writer.Set(Field::inputTileStepX, std::min(tiles.iStep.w, kMaxStep));
+  writer.Set(Field::inputTileStepY, std::min(tiles.iStep.h, kMaxStep));
   SetSides(writer, tiles.iModifier, Field::inputTileEdgeTop, Field::inputTileEdgeBottom,
            Field::inputTileEdgeLeft, Field::inputTileEdgeRight);
   writer.Set(Field::computedTileWidth, tiles.cTile.w);
