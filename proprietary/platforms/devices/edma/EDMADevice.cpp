@@ -1,30 +1,75 @@
 #include "proprietary/platforms/devices/edma/EDMADevice.h"
 
+#include <algorithm>
 #include <cstring>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "quiren/proprietary/kolvex/Metadata.h"
 
 namespace quiren::platforms::edma_linux {
 namespace {
 
-// A descriptor that copies a tensor with a dynamic batch, and how many rows it must copy now.
+using DescriptorLayout = EDMADeviceBase::DescriptorLayout;
+
+// A descriptor that copies a tensor with a dynamic batch. It copies all images like a single tall
+// one, so their rows count together.
 struct DynamicCopy {
   uint8_t* descriptor;
-  uint64_t rows;
+  uint64_t rows;     // of all images in this inference
+  uint64_t columns;  // with padding
 };
 
-// Returns how many rows a tensor has in this inference. A descriptor copies all images of the batch
-// like a single tall image, so their rows count together.
-uint64_t CountRows(const dla::MemoryObject& tensor) {
-  const qir::Dimensions dims = tensor.GetPaddedDimensions();
-  const uint64_t images = dims[qir::Dimensions::N], rowsPerImage = dims[qir::Dimensions::H];
-  return images * rowsPerImage;
+template <typename T>
+T Read(const uint8_t* address) {
+  T value;
+  std::memcpy(&value, address, sizeof(value));
+  return value;
 }
 
-// Returns the descriptors in `code` that write a tensor with a dynamic batch, and how many rows
-// each of them must copy in this inference. Descriptors begin at multiples of `descriptorSize`, and
-// have the address that they write to at `destinationOffset`.
+template <typename T>
+void Write(uint8_t* address, uint64_t value) {
+  const T narrow = static_cast<T>(value);
+  std::memcpy(address, &narrow, sizeof(narrow));
+}
+
+// Writes the current number of rows into a descriptor. If it can't count as many, lets it copy
+// several rows like a single long one. Returns false if that is impossible, for instance because
+// there is padding between the rows.
+bool FitRows(const DynamicCopy& copy, const DescriptorLayout& layout) {
+  constexpr uint64_t kMaxCount = 0xFFFF;
+  const auto& [descriptor, rows, columns] = copy;
+  uint64_t joined = DivideCeil(rows, kMaxCount);
+  while (joined <= kMaxCount && rows % joined != 0) ++joined;
+
+  // An earlier inference may have joined rows, too.
+  const DescriptorLayout::Side& to = layout.destination;
+  const uint64_t rowSize = columns * Read<uint32_t>(descriptor + to.pixelStride);
+  const uint64_t joinedBefore = std::max<uint64_t>(
+      DivOrZero<uint64_t>(Read<uint32_t>(descriptor + to.rowStride), rowSize), 1);
+
+  const auto getColumns = [&](const DescriptorLayout::Side& side) {
+    return (Read<uint16_t>(descriptor + side.columns) + layout.lessBy) / joinedBefore;
+  };
+  const auto getRowStride = [&](const DescriptorLayout::Side& side) {
+    return Read<uint32_t>(descriptor + side.rowStride) / joinedBefore;
+  };
+  const auto canJoin = [&](const DescriptorLayout::Side& side) {
+    return getColumns(side) * joined <= kMaxCount &&
+           getColumns(side) * Read<uint32_t>(descriptor + side.pixelStride) == getRowStride(side);
+  };
+  if (joined > 1 && !(canJoin(layout.source) && canJoin(to))) return false;
+
+  for (const DescriptorLayout::Side& side : {layout.source, to}) {
+    Write<uint16_t>(descriptor + side.columns, getColumns(side) * joined - layout.lessBy);
+    Write<uint32_t>(descriptor + side.rowStride, getRowStride(side) * joined);
+    Write<uint16_t>(descriptor + side.rows, rows / joined - layout.lessBy);
+  }
+  return true;
+}
+
+// Returns the descriptors in `code` that write a tensor with a dynamic batch. Descriptors begin at
+// multiples of `descriptorSize`, and have the address that they write to at `destinationOffset`.
 std::vector<DynamicCopy> FindDynamicCopies(const dla::CompiledResult& result,
                                            std::span<uint8_t> code, size_t descriptorSize,
                                            size_t destinationOffset) {
@@ -41,7 +86,10 @@ std::vector<DynamicCopy> FindDynamicCopies(const dla::CompiledResult& result,
     const size_t descriptorStart = binding.mOffset - destinationOffset;
     const bool isInCode = descriptorStart + descriptorSize <= code.size();
     if (!isInCode) continue;
-    copies.push_back({.descriptor = &code[descriptorStart], .rows = CountRows(tensor)});
+    const qir::Dimensions dims = tensor.GetPaddedDimensions();
+    copies.push_back({.descriptor = &code[descriptorStart],
+                      .rows = uint64_t{dims[qir::Dimensions::N]} * dims[qir::Dimensions::H],
+                      .columns = dims[qir::Dimensions::W]});
   }
   return copies;
 }
@@ -72,28 +120,13 @@ bool EDMADeviceBase::FitDynamicShape(dla::CompiledResult& result) {
       llvm::all_of(copies, [](const DynamicCopy& copy) { return copy.rows == 0; });
   if (isBatchEmpty) return true;  // there is nothing to copy
 
-  // Write the current number of rows into the descriptors.
-  constexpr uint64_t kMinRows = 1, kMaxRows = 0xFFFF;  // that a descriptor can copy
-  for (const auto& [descriptor, rows] : copies) {
-    if (rows < kMinRows || rows > kMaxRows) {
-      LogError("EDMA can't convert a batch with {} rows", rows);
+  for (const DynamicCopy& copy : copies) {
+    if (copy.rows == 0 || !FitRows(copy, layout)) {
+      LogError("EDMA can't convert a batch with {} rows", copy.rows);
       return false;
     }
-    SetRows(descriptor, static_cast<uint32_t>(rows));
   }
   return true;
-}
-
-void V2_0::EDMADevice::SetRows(uint8_t* descriptor, uint32_t rows) const {
-  const uint16_t rowsMinus1 = static_cast<uint16_t>(rows - 1);
-  std::memcpy(descriptor + ByteOffset(edma2::Field::DespSrcZSizeM1), &rowsMinus1,
-              sizeof(rowsMinus1));
-}
-
-void V3_0::EDMADevice::SetRows(uint8_t* descriptor, uint32_t rows) const {
-  constexpr uint32_t kSizeOffset = 60;       // of the word with the two numbers of rows
-  const uint32_t sizes = rows << 16 | rows;  // of the source and of the destination
-  std::memcpy(descriptor + kSizeOffset, &sizes, sizeof(sizes));
 }
 
 }  // namespace quiren::platforms::edma_linux

@@ -16,18 +16,21 @@ class EDMADeviceBase : public KolvexEngineDevice {
   // Adapts the code to the batch of the inputs, which is the only dimension that can be dynamic.
   bool FitDynamicShape(dla::CompiledResult& result) override;
 
- protected:
   struct DescriptorLayout {
+    // Where a descriptor describes its source or its destination: the distances in bytes from one
+    // pixel and from one row to the next (32 bits), and the numbers of columns and rows (16 bits).
+    struct Side {
+      uint32_t pixelStride, rowStride, columns, rows;
+    };
     uint32_t size;                // in bytes; some descriptors have a multiple of this size
     uint32_t destinationAddress;  // the offset in a descriptor of the address that it writes to
+    Side source, destination;     // also offsets
+    uint32_t lessBy;              // the numbers of columns and rows are stored less by this
   };
 
  private:
   std::string_view GetHardwareName() const override { return "EDMA"; }
   virtual DescriptorLayout GetDescriptorLayout() const = 0;
-  // Writes into `descriptor` how many rows it must copy. `rows` counts the rows of all images of
-  // the batch together.
-  virtual void SetRows(uint8_t* descriptor, uint32_t rows) const = 0;
   // Returns the number of descriptors in the result's code, which has `size` bytes.
   virtual uint64_t CountDescriptors(const dla::CompiledResult& result, size_t size) const = 0;
 };
@@ -44,9 +47,12 @@ class EDMADevice : public EDMADeviceBase {
     return size / sizeof(edma2::Descriptor);
   }
   DescriptorLayout GetDescriptorLayout() const override {
-    return {sizeof(edma2::Descriptor), ByteOffset(edma2::Field::DespDstAddr0)};
+    return {.size = sizeof(edma2::Descriptor),
+            .destinationAddress = ByteOffset(edma2::Field::DespDstAddr0),
+            .source = {.pixelStride = 8, .rowStride = 12, .columns = 2, .rows = 4},
+            .destination = {.pixelStride = 28, .rowStride = 32, .columns = 26, .rows = 4},
+            .lessBy = 1};
   }
-  void SetRows(uint8_t* descriptor, uint32_t rows) const override;
 };
 
 }  // namespace V2_0
@@ -64,9 +70,12 @@ class EDMADevice : public EDMADeviceBase {
     return result.mTargetAttrs;
   }
   DescriptorLayout GetDescriptorLayout() const override {
-    return {.size = 64, .destinationAddress = 32};
+    return {.size = 64,
+            .destinationAddress = 32,
+            .source = {.pixelStride = 36, .rowStride = 44, .columns = 56, .rows = 60},
+            .destination = {.pixelStride = 40, .rowStride = 48, .columns = 58, .rows = 62},
+            .lessBy = 0};
   }
-  void SetRows(uint8_t* descriptor, uint32_t rows) const override;
 };
 
 }  // namespace V3_0

@@ -196,21 +196,22 @@ TEST_P(EdmaConversionTest, ConvertsAnyLayout) {
   }
 }
 
-// Two tensors have a dynamic batch, whose size changes between inferences. The third one always has
-// two images.
+// Three tensors have a dynamic batch, whose size changes between inferences. One of them has so
+// many rows that a descriptor must count several as one. The last tensor always has two images.
 TEST_P(EdmaConversionTest, ConvertsDynamicBatches) {
   constexpr auto kByte = DataType::UInt8;
   ExpectBytesOfTheInterpreter({{kByte, {7, 5, 3}, kByte, {7, 5, 4}, {kDynamic, 5, 7, 3}},
                                {kByte, {7, 7, 3}, kByte, {7, 7, 4}, {kDynamic, 7, 7, 3}},
+                               {kByte, {1, 4096, 1}, kByte, {1, 4096, 2}, {kDynamic, 4096, 1, 1}},
                                {kByte, {7, 7, 3}, kByte, {7, 7, 4}, {2, 7, 7, 3}}},
                               /*dynamicBatches=*/{3, 1, 200, 3});
 }
 
-// EDMA can copy at most 65535 rows of a dynamic batch, counted over all images. 16 images of 4096
-// rows have 65536.
+// If there is padding between the rows, EDMA can copy at most 65535 rows of a dynamic batch,
+// counted over all images. 16 images of 4096 rows have 65536.
 TEST_P(EdmaConversionTest, RefusesBatchesWithTooManyRows) {
   const std::vector<Conversion> conversion = {
-      {DataType::UInt8, {1, 4096, 1}, DataType::UInt8, {1, 4096, 2}, {kDynamic, 4096, 1, 1}}};
+      {DataType::UInt8, {1, 4096, 1}, DataType::UInt8, {2, 4096, 1}, {kDynamic, 4096, 1, 1}}};
   const auto runtime = Load(GetParam().kind, conversion);
   ASSERT_TRUE(runtime);
   EXPECT_TRUE(Convert(*runtime, conversion, /*dynamicBatch=*/16).empty());
