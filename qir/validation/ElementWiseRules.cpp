@@ -11,6 +11,8 @@
 namespace quiren::qir::validation {
 namespace {
 
+constexpr char kAxisOutOfRange[] = "Axis must be in the range [-n, n).";
+
 std::string ToText(const Tensor& tensor) {
   std::ostringstream os;
   PrintTensor(os, tensor);
@@ -44,6 +46,16 @@ bool CheckBroadcast(const TwoOperandLayer& layer) {
 
 bool Check(const ActivationBase& layer) { return CheckOutputShapeMatchesInput(layer); }
 
+// Checks a softmax along `axis`. If the input has no such axis, some accelerators would use another
+// one. An input without extents passes, since its rank isn't known.
+static bool CheckSoftMax(const ActivationBase& layer, uint32_t axis) {
+  const Shape& input = InputShape(layer);
+  return Require(input.empty() || axis < input.GetRank(), kAxisOutOfRange) &&
+         CheckOutputShapeMatchesInput(layer);
+}
+bool Check(const SoftMaxLayer& layer) { return CheckSoftMax(layer, layer.axis); }
+bool Check(const LogSoftMaxLayer& layer) { return CheckSoftMax(layer, layer.axis); }
+
 bool Check(const PReluLayer& layer) {
   return Require(GetBroadcastMultiples(InputShape(layer), InputShape(layer, kSlope)).has_value(),
                  kInputShapesDiffer) &&
@@ -52,7 +64,7 @@ bool Check(const PReluLayer& layer) {
 
 bool Check(const ArgMinMaxBase& layer) {
   return Require(InputShape(layer).GetNumElements64() != 0, "Input must be non-empty.") &&
-         Require(layer.axis < InputShape(layer).GetRank(), "Axis must be in the range [-n, n).");
+         Require(layer.axis < InputShape(layer).GetRank(), kAxisOutOfRange);
 }
 
 bool Check(const ChannelWiseBase& layer) {

@@ -11,6 +11,8 @@ namespace quiren::qir::validation {
 
 // Defined in ElementWiseRules.cpp:
 bool Check(const ActivationBase& layer);
+bool Check(const SoftMaxLayer& layer);
+bool Check(const LogSoftMaxLayer& layer);
 bool Check(const PReluLayer& layer);
 bool Check(const ArgMinMaxBase& layer);
 bool Check(const ChannelWiseBase& layer);

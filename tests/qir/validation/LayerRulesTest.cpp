@@ -64,6 +64,8 @@ TEST(LayerRules, AcceptOnlyValidElementWiseLayers) {
   Expect<SigmoidLayer>("f32[1,8] -> f16[1,8]", "f32[1,8] -> f32[8]", kOutputShape);
   Expect<PReluLayer>("f32[1,4,4,8] f32[8] -> f32[1,4,4,8]",
                      "f32[1,4,4,8] f32[3] -> f32[1,4,4,8]", kInputShapes);
+  Expect<SoftMaxLayer>("f32[2,3] -> f32[2,3]", "f32[3] -> f32[3]", "Axis must be in the range [-n, n).",
+                       [](auto& l) { l.axis = 1; });
   Expect<ArgMaxLayer>("f32[2,3] -> i32[2]", "f32[3] -> i32", "Axis must be in the range [-n, n).",
                       [](auto& l) { l.axis = 1; });
   Expect<ChannelWiseAddLayer>("f32[1,2,2,8] f32[1,1,1,8] -> f32[1,2,2,8]",
