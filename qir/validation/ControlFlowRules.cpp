@@ -6,9 +6,10 @@ namespace quiren::qir::validation {
 namespace {
 
 // Returns true if a tensor with the shape `a` can take the place of one with the shape `b`: the
-// types must be compatible, and the numbers of elements must be equal if both are known.
+// types must be compatible, and the numbers of elements must be equal if both are known. Quantised
+// tensors must also have the same scale and zero point, since nothing converts their elements.
 bool HoldSameData(const Shape& a, const Shape& b) {
-  return IsTypeCompatible(a, b) &&
+  return IsTypeCompatible(a, b) && (!a.IsQuantized() || a.quant == b.quant) &&
          (a.IsDynamic() || b.IsDynamic() || a.GetNumElements64() == b.GetNumElements64());
 }
 
@@ -31,11 +32,19 @@ const Shape& GraphOutputShape(const Graph& graph, uint32_t i) {
   return InputShape(*graph.outputs[i]);
 }
 
+// Returns true if `result`, of an If or While layer, can hold the data of a tensor with this shape.
+// If nothing reads the result, its scale and zero point don't matter.
+bool CanHold(const OpResult& result, const Shape& data) {
+  Shape shape = result.shape;
+  if (result.uses.empty()) shape.quant = data.quant;
+  return HoldSameData(data, shape);
+}
+
 // Checks that the results of an If or While layer fit the first outputs of a graph that the layer
 // runs.
 bool CheckResultsFit(const Layer& layer, const Graph& graph) {
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
-    if (!HoldSameData(GraphOutputShape(graph, i), OutputShape(layer, i))) {
+    if (!CanHold(*layer.GetOutput(i), GraphOutputShape(graph, i))) {
       return Fail("Output {} doesn't fit its subgraph.", i);
     }
   }
@@ -52,12 +61,37 @@ bool CheckBranch(const IfLayer& layer, const Graph* branch) {
          CheckOperandsFit(layer, /*first=*/1, *branch) && CheckResultsFit(layer, *branch);
 }
 
-// Checks that each result of a WhileLayer can take the place of the operand with the same position,
-// as it does in the next round.
-bool CheckResultsFitNextRound(const WhileLayer& layer) {
+// Checks that each result of a WhileLayer fits the operand with the same position. If the body
+// never runs, the layer returns this operand.
+bool CheckResultsFitOperands(const WhileLayer& layer) {
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
-    if (!HoldSameData(InputShape(layer, i), OutputShape(layer, i))) {
+    if (!CanHold(*layer.GetOutput(i), InputShape(layer, i))) {
       return Fail("Output {} doesn't fit the input that it replaces.", i);
+    }
+  }
+  return true;
+}
+
+// Returns true if a tensor with the shape `data` fits into the memory of one with the shape
+// `place`, as far as their sizes are known.
+bool FitsInto(const Shape& place, const Shape& data) {
+  return place.IsDynamic() || data.IsDynamic() || data.GetByteSize64() <= place.GetByteSize64();
+}
+
+// Checks that the body of a WhileLayer can run again on its own outputs. In the next round, these
+// replace the first operands, even if the layer doesn't return them. An operand that neither the
+// condition nor the body reads only needs enough memory for the output.
+bool CheckNextRound(const WhileLayer& layer, const Graph& condition, const Graph& body) {
+  if (!Require(body.outputs.size() <= layer.GetNumInputs(),
+               "The body graph should not have more outputs than inputs.")) {
+    return false;
+  }
+  for (uint32_t i = 0; i < body.outputs.size(); ++i) {
+    const Shape &operand = InputShape(layer, i), &output = GraphOutputShape(body, i);
+    const bool isRead = !condition.inputs[i]->uses.empty() || !body.inputs[i]->uses.empty();
+    const bool fits = isRead ? HoldSameData(operand, output) : FitsInto(operand, output);
+    if (!fits) {
+      return Fail("Output {} of the body graph doesn't fit the input that it replaces.", i);
     }
   }
   return true;
@@ -85,7 +119,7 @@ bool Check(const WhileLayer& layer) {
       !Require(condition && condition->inputs.size() == inputs,
                "Incorrect number of cond graph inputs.") ||
       !Require(condition->outputs.size() == 1, "Incorrect number of cond graph outputs.") ||
-      !CheckResultsFitNextRound(layer)) {
+      !CheckResultsFitOperands(layer)) {
     return false;
   }
 
@@ -101,7 +135,8 @@ bool Check(const WhileLayer& layer) {
   return Require(body && body->inputs.size() == inputs, "Incorrect number of body graph inputs.") &&
          Require(body->outputs.size() >= outputs, "Incorrect number of body graph outputs.") &&
          CheckOperandsFit(layer, /*first=*/0, *condition) &&
-         CheckOperandsFit(layer, /*first=*/0, *body) && CheckResultsFit(layer, *body);
+         CheckOperandsFit(layer, /*first=*/0, *body) && CheckResultsFit(layer, *body) &&
+         CheckNextRound(layer, *condition, *body);
 }
 
 }  // namespace quiren::qir::validation

@@ -316,6 +316,32 @@ TEST(LayerRules, AcceptOnlyValidIfAndWhileLayers) {
   Expect<IfLayer>("bool f32[?] -> f32[?]", "bool f32[2] -> f32[3]", "Output 0 doesn't fit its subgraph.", branches);
   Expect<WhileLayer>("f32[2] -> f32[2]", "f32[3] -> f32[2]", "Output 0 doesn't fit the input that it replaces.",
                      [&](auto& l) { l.subgraphs.first.Set(go), l.subgraphs.second.Set(copy); });
+
+  // Nothing converts numbers between a layer and its subgraphs. So the scales must be the same, too.
+  Graph* half = makeGraph("u8a[2]*0.5+3 ->");
+  half->AddOutput(half->inputs[0], {0, 0, true});
+  Expect<IfLayer>("bool u8a[2]*0.5+3 -> u8a[2]*0.5+3", "bool u8a[2]*0.25+3 -> u8a[2]*0.5+3",
+                  "Input 1 doesn't fit its subgraph.",
+                  [&](auto& l) { l.subgraphs.first.Set(half), l.subgraphs.second.Set(half); });
+
+  // In the next round, the outputs of the body replace the layer's first operands, even those that the
+  // layer doesn't return. `order` lists which of its inputs a body returns.
+  const auto makeBody = [&](const std::string& inputs, std::vector<uint32_t> order) {
+    Graph* graph = makeGraph(inputs + " ->");
+    for (uint32_t i : order) graph->AddOutput(graph->inputs[i], {uint32_t(graph->outputs.size()), 0, true});
+    return graph;
+  };
+  const std::string scales = "f32[2] u8a[2]*0.5+3 u8a[2]*0.25+3";
+  Expect<WhileLayer>(scales + " -> f32[2]", scales + " -> f32[2]",
+                     "Output 1 of the body graph doesn't fit the input that it replaces.",
+                     [&](auto& l) { l.subgraphs.first.Set(makeGraph(scales + " -> bool[1]")), l.subgraphs.second.Set(makeBody(scales, {0, 1, 2})); },
+                     [&](auto& l) { l.subgraphs.second.Set(makeBody(scales, {0, 2, 1})); });
+  // The second operand can be replaced by data of another type, since nothing reads it.
+  const std::string types = "f32[2] i32[2]";
+  Expect<WhileLayer>(types + " -> f32[2]", types + " -> f32[2]",
+                     "The body graph should not have more outputs than inputs.",
+                     [&](auto& l) { l.subgraphs.first.Set(makeGraph(types + " -> bool[1]")), l.subgraphs.second.Set(makeBody(types, {0, 0})); },
+                     [&](auto& l) { l.subgraphs.second.Set(makeBody(types, {0, 0, 0})); });
 }
 
 TEST(LayerRules, AcceptOnlyValidDetections) {
