@@ -53,31 +53,6 @@ void CheckDynamicBatchOnly(const Layer& layer, SupportChecker::Report& report) {
   }
 }
 
-// Returns whether the available targets can run a graph that an If or While layer refers to.
-// Rejects the layer if they can't.
-bool CheckSubgraph(const compiler::TargetList& targets, const Graph& graph,
-                   SupportChecker::Report& report) {
-  // When the layer runs, its graphs aren't told the shapes of their inputs. So these shapes must be
-  // known now.
-  const auto isDynamicAndUsed = [](const Input* input) {
-    return input->shape.IsDynamic() && !input->uses.empty();
-  };
-  if (std::ranges::any_of(graph.inputs, isDynamicAndUsed)) {
-    report.Reject("Subgraphs cannot have dynamically shaped inputs.");
-    return false;
-  }
-
-  // Each layer needs a target that can run it.
-  const std::vector<bool> supported = compiler::QuerySupportedLayers(targets, graph);
-  if (!llvm::is_contained(supported, false)) return true;
-  report.Reject("Unsupported ops in subgraphs");
-  size_t i = 0;
-  for (const Layer& member : graph) {
-    if (!supported[i++]) report.Reject("no target takes {}", GetLayerLabel(member));
-  }
-  return false;
-}
-
 }  // namespace
 
 // Accepts a layer that joins two images along the height, both with the scale and zero point of the
@@ -103,14 +78,50 @@ void QVMSupportChecker::VisitConcatLayer(const ConcatLayer& layer) {
   if (layer.axis != 1) report.Reject("Axis should be equal to DimIdx::H");
 }
 
+// Returns why the available targets can't run a graph that an If or While layer refers to. The list
+// is empty if they can.
+const std::vector<std::string>& QVMSupportChecker::CheckSubgraph(const Graph& graph) {
+  const auto [known, isNew] = checkedGraphs_->try_emplace(&graph);
+  std::vector<std::string>& reasons = known->second;
+  if (!isNew) return reasons;
+
+  // When the layer runs, its graphs aren't told the shapes of their inputs. So these shapes must be
+  // known now.
+  const auto isDynamicAndUsed = [](const Input* input) {
+    return input->shape.IsDynamic() && !input->uses.empty();
+  };
+  if (std::ranges::any_of(graph.inputs, isDynamicAndUsed)) {
+    return reasons = {"Subgraphs cannot have dynamically shaped inputs."};
+  }
+
+  // Each layer needs a target that can run it. For the QVM, use a checker that also knows the
+  // graphs in `checkedGraphs_`.
+  QVMSupportChecker checker(options, graph);
+  checker.checkedGraphs_ = checkedGraphs_;
+  checker.VisitGraph();
+  compiler::TargetList others = compiler::CreateTargets(options);
+  std::erase_if(others,
+                [](const auto& target) { return target->GetKind() == compiler::TargetId::QVM; });
+  const std::vector<bool> supportedByOthers = compiler::QuerySupportedLayers(others, graph);
+
+  size_t i = 0;
+  for (const Layer& layer : graph) {
+    const bool isSupported = checker.GetVerdicts()[i] || supportedByOthers[i];
+    if (!isSupported) reasons.push_back(fmt::format("no target takes {}", GetLayerLabel(layer)));
+    ++i;
+  }
+  if (!reasons.empty()) reasons.insert(reasons.begin(), "Unsupported ops in subgraphs");
+  return reasons;
+}
+
 // An If or While layer refers to two graphs, which the QVM runs on any targets. Rejects the layer
 // if the available targets can't run one of these graphs.
-void QVMSupportChecker::CheckSubgraphsSupported(const ControlFlowBase& layer,
-                                                Report& report) const {
-  const compiler::TargetList targets = compiler::CreateTargets(options);
-  const bool canRunFirst = CheckSubgraph(targets, *layer.subgraphs.first.Get(), report);
-  // The second graph is only checked if there is no reason to reject the layer yet.
-  if (canRunFirst) CheckSubgraph(targets, *layer.subgraphs.second.Get(), report);
+void QVMSupportChecker::CheckSubgraphsSupported(const ControlFlowBase& layer, Report& report) {
+  for (const GraphLink* link : {&layer.subgraphs.first, &layer.subgraphs.second}) {
+    for (const std::string& reason : CheckSubgraph(*link->Get())) report.Reject("{}", reason);
+    // The second graph is only checked if there is no reason to reject the layer yet.
+    if (!report.IsSupported()) return;
+  }
 }
 
 void QVMSupportChecker::VisitIfLayer(const IfLayer& layer) {

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <memory>
+#include <unordered_map>
+
 #include "qir/SupportChecker.h"
 
 namespace quiren::qvm {
@@ -25,7 +28,16 @@ class QVMSupportChecker : public SupportChecker {
  private:
   // Rejects the layer unless the available targets can run all layers of its two graphs, and the
   // shapes of the inputs that these graphs use are known.
-  void CheckSubgraphsSupported(const qir::ControlFlowBase& layer, Report& report) const;
+  void CheckSubgraphsSupported(const qir::ControlFlowBase& layer, Report& report);
+  // Returns why the available targets can't run a graph that an If or While layer refers to. The
+  // list is empty if they can.
+  const std::vector<std::string>& CheckSubgraph(const qir::Graph& graph);
+
+  // What CheckSubgraph has returned, by graph. Several layers can refer to the same graph, and its
+  // If and While layers to further graphs. If each layer had them all checked again, the time could
+  // double with each level. So the checkers of all these graphs share this table.
+  using ReasonsByGraph = std::unordered_map<const qir::Graph*, std::vector<std::string>>;
+  std::shared_ptr<ReasonsByGraph> checkedGraphs_ = std::make_shared<ReasonsByGraph>();
 };
 
 }  // namespace quiren::qvm

@@ -249,15 +249,15 @@ class NestedQVMTest : public QVMTest, public testing::WithParamInterface<int> {}
 TEST_P(NestedQVMTest, BranchesCanHaveBranches) {
   const Shape flag(DataType::Boolean, {1});
   // Begin with the innermost graph, which returns its input. Each round adds a graph around it, and
-  // the last one is the network's main graph.
-  Graph* const leaf = AddBranch(flag, 1, {0});
-  Graph* inner = leaf;
+  // the last one is the network's main graph. Both branches of a graph are the same one, so the
+  // test would never end if a graph were compiled or checked for each branch that leads to it.
+  Graph* inner = AddBranch(flag, 1, {0});
   for (int depth = GetParam(); depth > 0; --depth) {
     Graph* outer = depth == 1 ? &graph : context.GetModule().AddGraph();
     Tensor* x = AddInput(*outer, flag);
     auto* choice = GraphBuilder(*outer).Create<IfLayer>(flag, {x, x});
     choice->subgraphs.first.Set(inner);
-    choice->subgraphs.second.Set(leaf);
+    choice->subgraphs.second.Set(inner);
     AddOutput(*outer, choice->GetOutput());
     inner = outer;
   }
