@@ -108,8 +108,9 @@ bool HaveRoom(const Node& node, const Operands& operands) {
 
   switch (node.kind) {
     case NodeKind::kIf:
-      // The first input is the condition, of which a single byte is read.
-      return hasBytes(in[0], 1) && std::ranges::all_of(in, hasRoomForTensor) &&
+      // The first input is the condition, of which a single element is read.
+      return hasBytes(in[0], std::max(qir::GetDataTypeSize(in[0].object->objDataType), 1u)) &&
+             std::ranges::all_of(in, hasRoomForTensor) &&
              std::ranges::all_of(out, hasRoomForTensor);
     case NodeKind::kWhile:
       // When a While node ends, each output gets the final value of the input at the same position,

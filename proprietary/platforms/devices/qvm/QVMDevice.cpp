@@ -24,6 +24,18 @@ void Copy(uint8_t* destination, const uint8_t* source, uint64_t size) {
   if (size != 0 && destination != source) std::memmove(destination, source, size);
 }
 
+// Returns whether the condition of an If node is true, that is, whether its first element isn't 0.
+// Normally it is a Boolean, but it can also be a number. A float can be 0 or -0, whose highest bit
+// is set.
+bool IsTrue(const Operand& condition) {
+  const qir::DataType type = condition.object->objDataType;
+  const uint32_t size = std::max(qir::GetDataTypeSize(type), 1u);
+  uint64_t bits = 0;
+  std::memcpy(&bits, condition.data, size);
+  const bool isNegativeZero = qir::IsFloat(type) && bits == uint64_t{1} << (8 * size - 1);
+  return bits != 0 && !isNegativeZero;
+}
+
 // Returns for each byte of a program whether the address of an operand begins there. The runtime
 // may write addresses only to these places.
 std::vector<bool> FindAddresses(std::span<uint8_t> program) {
@@ -340,8 +352,8 @@ bool QVMDevice::ExecuteIf(const ControlFlowNode& node, const Operands& operands,
   for (const Operand& operand : operands.outputs) {
     outputs.push_back({operand.data, operand.GetByteSize()});
   }
-  const bool condition = *operands.inputs[0].data != 0;
-  return RunGraph(condition ? node.firstGraph : node.secondGraph, options, inputs, outputs);
+  const uint32_t graph = IsTrue(operands.inputs[0]) ? node.firstGraph : node.secondGraph;
+  return RunGraph(graph, options, inputs, outputs);
 }
 
 uint8_t* QVMDevice::LoopInputs::Allocate(uint64_t size) {

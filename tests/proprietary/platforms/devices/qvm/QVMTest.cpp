@@ -119,6 +119,22 @@ TEST_F(QVMTest, ConditionsChooseABranch) {
   EXPECT_THAT((Infer<uint8_t, uint8_t>({{0}, {7}, {9}}, 1)), ElementsAre(9));
 }
 
+// A condition can also be a number, and is true unless that is 0. The first byte of 1.0f is 0.
+TEST_F(QVMTest, ConditionsCanBeNumbers) {
+  const Shape number(DataType::Float32, {1});
+  Tensor* condition = AddInput(graph, number);
+  Tensor* a = AddInput(graph, number);
+  Tensor* b = AddInput(graph, number);
+  auto* choice = builder.Create<IfLayer>(number, {condition, a, b});
+  choice->subgraphs.first.Set(AddBranch(number, 2, {0}));
+  choice->subgraphs.second.Set(AddBranch(number, 2, {1}));
+  AddOutput(graph, choice->GetOutput());
+  ASSERT_TRUE(Compile());
+  EXPECT_THAT((Infer<float, float>({{1}, {7}, {9}}, 1)), ElementsAre(7));
+  EXPECT_THAT((Infer<float, float>({{0}, {7}, {9}}, 1)), ElementsAre(9));
+  EXPECT_THAT((Infer<float, float>({{-0.0f}, {7}, {9}}, 1)), ElementsAre(9));
+}
+
 // The loop has four values, and runs as long as the first one isn't 0. Each time, its body moves
 // all values one place forwards, and keeps a copy of the last one at the end.
 TEST_F(QVMTest, LoopsPassTheirValuesOn) {
