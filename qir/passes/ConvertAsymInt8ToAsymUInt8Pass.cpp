@@ -10,12 +10,38 @@ namespace {
 
 bool IsInt8(const Tensor& tensor) { return tensor.shape.type == DataType::Int8Asymmetric; }
 
+// Returns true if an If or While layer has a symmetric Int8 tensor where a graph that it runs has
+// an asymmetric one, or the other way round.
+bool MixesInt8(const ControlFlowBase& layer) {
+  const auto differ = [](const Tensor& a, const Tensor& b) {
+    return a.shape.type != b.shape.type && BaseType(a.shape.type) == DataType::Int8 &&
+           BaseType(b.shape.type) == DataType::Int8;
+  };
+  const bool isLoop = layer.Is<WhileLayer>();
+  const uint32_t firstOperand = isLoop ? 0 : 1;  // operand 0 of an IfLayer is its condition
+  for (const GraphLink* link : {&layer.subgraphs.first, &layer.subgraphs.second}) {
+    const Graph& graph = *link->Get();
+    for (uint32_t i = 0; i < graph.inputs.size(); ++i) {
+      if (differ(*graph.inputs[i], *layer.GetInput(firstOperand + i))) return true;
+    }
+    for (uint32_t i = 0; i < graph.outputs.size(); ++i) {
+      const Tensor& output = *graph.outputs[i]->GetInput(0);
+      if (i < layer.GetNumOutputs() && differ(output, *layer.GetOutput(i))) return true;
+      // In the next round of a loop, the output replaces an operand.
+      if (isLoop && differ(output, *layer.GetInput(i))) return true;
+    }
+  }
+  return false;
+}
+
 // Changes the asymmetric Int8 tensors of a graph to UInt8, except those of layers that need Int8
 // (see NeedsInt8). Between such a layer and its neighbours, a RequantizeLayer converts the data.
 class Converter {
  public:
-  // If `keepsInterface` is true, the inputs and outputs of the graph stay Int8.
-  Converter(Graph& graph, bool keepsInterface) : graph_(graph), keepsInterface_(keepsInterface) {
+  // If `keepsInterface` is true, the inputs and outputs of the graph stay Int8. If `keepsBranches`
+  // is true, so do the operands and results of If and While layers.
+  Converter(Graph& graph, bool keepsInterface, bool keepsBranches)
+      : graph_(graph), keepsInterface_(keepsInterface), keepsBranches_(keepsBranches) {
     for (const Layer& layer : graph) {
       if (NeedsInt8(layer)) keepInt8_.insert(&layer);
     }
@@ -84,11 +110,14 @@ class Converter {
   // - UpdateInputLayer, because the next inference reads the state in the type that it had,
   // - custom layers, because their code expects the types that the caller declared,
   // - output layers, if the graph keeps its interface,
+  // - If and While layers, if the graphs that they run keep their interfaces,
   // - casts between Int8 and another type, because they copy the stored numbers, and these would
   //   change with UInt8.
   bool NeedsInt8(const Layer& layer) const {
     if (layer.Is<CastLayer>()) return IsInt8(*layer.GetInput(0)) != IsInt8(*layer.GetOutput());
-    return layer.Is<UpdateInputLayer, CustomBase>() || (keepsInterface_ && layer.Is<OutputLayer>());
+    return layer.Is<UpdateInputLayer, CustomBase>() ||
+           (keepsInterface_ && layer.Is<OutputLayer>()) ||
+           (keepsBranches_ && layer.Is<ControlFlowBase>());
   }
   bool KeepsInt8(const Layer& layer) const { return keepInt8_.contains(&layer); }
 
@@ -173,7 +202,7 @@ class Converter {
   }
 
   Graph& graph_;
-  const bool keepsInterface_;
+  const bool keepsInterface_, keepsBranches_;
   Context& context_ = graph_.GetContext();
   std::unordered_set<const Layer*> keepInt8_;  // the layers for which NeedsInt8 holds
 };
@@ -190,9 +219,9 @@ bool ConvertAsymInt8ToAsymUInt8Pass::Run(Graph& graph) {
   // The inputs and outputs of the main graph stay Int8, because the caller of the library expects
   // that. If `isPiece` is true, the graph is the part of a network that one accelerator runs. Its
   // inputs and outputs stay Int8, too, because other accelerators read and write them. Any other
-  // graph belongs to an If or While layer, whose operands and results become UInt8.
-  const bool keepsInterface = graph.IsMain() || isPiece;
-  Converter converter(graph, keepsInterface);
+  // graph belongs to an If or While layer, whose operands and results normally become UInt8.
+  const bool keepsInterface = graph.IsMain() || isPiece || keepsBranches;
+  Converter converter(graph, keepsInterface, keepsBranches);
 
   // Add a RequantizeLayer wherever Int8 and UInt8 will meet.
   converter.AddConversions();
@@ -203,6 +232,19 @@ bool ConvertAsymInt8ToAsymUInt8Pass::Run(Graph& graph) {
   converter.ConvertConstants(/*filter=*/convertsConstant);
   converter.ConvertResults();
   return true;
+}
+
+// A tensor can be symmetric outside of a branch or a loop and asymmetric inside, or the other way
+// round. The stored numbers are the same then. If only the asymmetric side became UInt8, they would
+// differ by 128, so all tensors that enter or leave branches and loops stay Int8 in such a network.
+bool ConvertAsymInt8ToAsymUInt8Pass::RunOnModule(Module& module) {
+  for (const auto& graph : module.graphs) {
+    for (const Layer& layer : *graph) {
+      const auto* control = layer.As<ControlFlowBase>();
+      keepsBranches |= control && MixesInt8(*control);
+    }
+  }
+  return Pass::RunOnModule(module);
 }
 
 }  // namespace quiren::qir

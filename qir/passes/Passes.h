@@ -139,10 +139,14 @@ struct SinkMemoryOpPass : Pass {
 // earlier in the pipeline and has found dynamic extents.
 struct ConvertAsymInt8ToAsymUInt8Pass : Pass {
   bool Run(Graph& graph) override;
+  bool RunOnModule(Module& module) override;
 
   // Set if the graph is the part of a network that one accelerator runs. Its inputs and outputs
   // then stay Int8, since other accelerators read and write them.
   bool isPiece = false;
+  // Set if the tensors that enter or leave the graphs of If and While layers stay Int8. RunOnModule
+  // sets it if one of them is symmetric on one side and asymmetric on the other.
+  bool keepsBranches = false;
   // A backend can set this function to keep more constants as Int8. The pass calls the function
   // before it changes a constant to UInt8. If the function returns false, the constant stays Int8.
   std::function<bool(const Constant&)> convertsConstant;

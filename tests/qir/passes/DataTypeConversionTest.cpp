@@ -138,6 +138,25 @@ TEST_F(DataTypeConversionTest, GraphsOfControlFlowHaveUInt8InputsAndOutputs) {
   EXPECT_EQ(body.size(), 3u);  // the ReLU and two OutputLayers, but no conversion
 }
 
+// The operand and the result of the IfLayer are symmetric, but asymmetric in the branch. Nothing
+// converts them in between, so they stay Int8 on both sides.
+TEST_F(DataTypeConversionTest, SymmetricInt8EntersAndLeavesBranchesAsItIs) {
+  const Shape symmetric(DataType::Int8Symmetric, {1, 3}, 0.01f);
+  const Shape asymmetric(DataType::Int8Asymmetric, {1, 3}, 0.01f);
+  Graph& branch = *context.GetModule().AddGraph();
+  Tensor* x = branch.AddInput(asymmetric, {});
+  branch.AddOutput(GraphBuilder(branch).Create<ReLULayer>(asymmetric, x)->GetOutput(), {});
+  auto* choice =
+      builder.Create<IfLayer>(symmetric, {AddInput({DataType::Boolean, {1}}), AddInput(symmetric)});
+  choice->subgraphs.first.Set(&branch);
+  choice->subgraphs.second.Set(&branch);
+  AddOutput(choice->GetOutput());
+  ConvertAsymInt8ToAsymUInt8Pass().RunOnModule(context.GetModule());
+  EXPECT_EQ(x->shape, asymmetric);
+  EXPECT_EQ(branch.outputs[0]->GetInput(0)->shape, asymmetric);
+  EXPECT_EQ(branch.size(), 4u);  // the ReLU, a conversion on each side, and the OutputLayer
+}
+
 TEST_F(DataTypeConversionTest, NetworksWithDynamicShapesStayInt8) {
   Tensor* x = AddInput({DataType::Int8Asymmetric, {kDynamic}, 0.1f, 0});
   AddOutput(Add<ReLULayer>({x}));
