@@ -5,7 +5,7 @@
 #include "common/Log.h"
 #include "common/ParallelFor.h"
 #include "qir/Float16.h"
-#include "qir/Graph.h"
+#include "qir/GraphBuilder.h"
 #include "qir/passes/Passes.h"
 
 namespace quiren::qir {
@@ -190,6 +190,22 @@ void ConvertResults(Graph& graph) {
   }
 }
 
+// An If or While layer runs `graph`, and its operands are Float16 now. So the inputs of the graph
+// must be Float16, too, even if they hold the boxes of a CropAndResizeLayer. Targets need Float32
+// for these, so this function lets the CropAndResizeLayer read a copy that is converted back.
+void ConvertBoxesOfInnerGraph(Graph& graph) {
+  for (Layer& layer : graph) {
+    if (!layer.Is<CropAndResizeLayer>()) continue;
+    InputLink& boxes = layer.GetInputs()[kBoxes];
+    Tensor* input = boxes.Get();
+    if (!input->IsInput() || !IsFloat(input->shape.type)) continue;
+    input->shape.type = DataType::Float16;
+    GraphBuilder builder = GraphBuilder::Before(graph.GetContext(), layer);
+    boxes.Set(
+        builder.Create<CastLayer>(Shape(DataType::Float32, input->shape), {input})->GetOutput());
+  }
+}
+
 }  // namespace
 
 // Changes the Float32 tensors of a graph to Float16, for callers that allow the lower precision.
@@ -214,6 +230,7 @@ bool ConvertFloat32ToFloat16Pass::Run(Graph& graph) {
   ConvertInputs(graph);
   ConvertConstants(graph);
   ConvertResults(graph);
+  if (!graph.IsMain()) ConvertBoxesOfInnerGraph(graph);
   return true;
 }
 

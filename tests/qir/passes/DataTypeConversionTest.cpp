@@ -182,6 +182,21 @@ TEST_F(DataTypeConversionTest, AFloat32NetworkBecomesFloat16) {
   }
 }
 
+// The operands of an IfLayer become Float16, so a branch gets even boxes as Float16. It converts
+// them back for the CropAndResizeLayer.
+TEST_F(DataTypeConversionTest, ABranchGetsBoxesInFloat16) {
+  Graph& branch = *context.GetModule().AddGraph();
+  Tensor* image = branch.AddInput({DataType::Float32, {1, 4, 4, 4}}, {});
+  Tensor* boxes = branch.AddInput({DataType::Float32, {1, 4}}, {});
+  Layer* crop = GraphBuilder(branch).Create<CropAndResizeLayer>(
+      image->shape, {image, boxes, MakeInts({0})}, 0.0f, ResizeMode::kNearest);
+  branch.AddOutput(crop->GetOutput(), {});
+  ConvertFloat32ToFloat16Pass().Run(branch);
+  EXPECT_EQ(boxes->shape.type, DataType::Float16);
+  EXPECT_EQ(crop->GetInput(1)->shape.type, DataType::Float32);
+  EXPECT_EQ(crop->GetInput(1)->GetProducer()->GetInput(0), boxes);
+}
+
 TEST_F(DataTypeConversionTest, AFloat16NetworkComputesNearlyTheSame) {
   AddOutput(Add<ElementWiseMulLayer>({AddInput({4, 8}), MakeFloats({8})}));
   RunAndCompare(ConvertFloat32ToFloat16Pass(), 1e-3f);
