@@ -104,7 +104,8 @@ Tensor* Rephraser::PadWeights(const FullyConnectedLayer& layer) {
 
 // Computes a fully connected layer by simple layers, if the network computes its weights. An
 // element-wise multiplication computes all products, and another layer adds them up. Returns the
-// result, or nullptr if the bias can't be read or there are too many products.
+// result, or nullptr if the bias can't be read, if there are too many products, or if the result
+// consists neither of floats nor of quantised numbers.
 //
 // If the result consists of floats, a new fully connected layer, whose weights are ones, adds up
 // the products.
@@ -123,6 +124,8 @@ Tensor* Rephraser::AddUpProducts(const FullyConnectedLayer& layer) {
   const uint32_t productsPerSum = layer.GetInput(kWeights)->shape.Back();
   const auto bias = layer.GetConstBias() ? ReadNumbers(*layer.GetConstBias()) : std::nullopt;
   if (!bias || uint64_t{numSums} * productsPerSum > kMostProducts) return nullptr;
+  // A model can also state another type for the result by mistake, such as booleans.
+  if (!result.IsQuantized() && !IsFloat(result.type)) return nullptr;
   const DataType type = result.IsQuantized() ? DataType::Float32 : result.type;
   const auto readAsFloats = [&](Tensor* operand) -> Tensor* {
     if (!operand->shape.IsQuantized()) return operand;

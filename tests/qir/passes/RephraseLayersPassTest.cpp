@@ -243,6 +243,15 @@ TEST_F(RephraseLayersPassTest, MultipliesByWeightsThatAreNotConstant) {
             "ReshapeLayer ElementWiseAddLayer QuantizeLayer");
 }
 
+// By mistake, a model can state that the result of a fully connected layer consists of booleans. No
+// other layers compute that, even if the weights are computed.
+TEST_F(RephraseLayersPassTest, KeepsSumsThatAreSaidToBeBooleans) {
+  Tensor *const rows = AddInput({16, 8}), *const bias = MakeFloats({16});
+  AddOutput(Add<FullyConnectedLayer>({DataType::Boolean, {16, 16}}, {rows, rows, bias}));
+  EXPECT_TRUE(RephraseLayersPass(kSupportsReplacements).Run(graph));
+  EXPECT_EQ(Kinds(), "FullyConnectedLayer");
+}
+
 TEST_F(RephraseLayersPassTest, KeepsALayerThatIsSupportedOrWhoseReplacementIsNot) {
   const auto supportsAll = [](auto&&...) { return true; };
   const auto supportsNothing = [](auto&&...) { return false; };
