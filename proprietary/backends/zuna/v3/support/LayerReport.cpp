@@ -109,8 +109,19 @@ std::optional<Expansion> LayerReport::Expand(Context& context, Layer& expanded) 
   return Legalize(context, expanded, options, MakeBufferQuestions(tryToCompile_));
 }
 
-// Checks whether ZUNA 3.0 can compute this kind of layer with the types of its results, and of
-// those operands that aren't constant.
+// Returns whether an operand must have a type that the layer can compute with. Most constants may
+// have others, since they are parameters, or can be converted at compile time.
+static bool NeedsSupportedType(const Layer& layer, uint32_t i) {
+  const Tensor& operand = *layer.GetInput(i);
+  if (!operand.IsConstant() || operand.shape.type == DataType::Boolean) return true;
+  // Int32 is for parameters such as axes, which come after the data. Only a QuantizeLayer can read
+  // data of this type.
+  constexpr uint32_t kData = 0;
+  return i == kData && operand.shape.type == DataType::Int32 && !layer.Is<QuantizeLayer>();
+}
+
+// Checks whether ZUNA 3.0 can compute this kind of layer with the types of its operands and
+// results.
 void LayerReport::CheckTypes() {
   const auto& table = GetOperationSupportTable(compiler::TargetId::ZUNA_3_0);
   const uint64_t supportedTypes = table.typeMasks[static_cast<size_t>(layer.GetKind())];
@@ -123,7 +134,7 @@ void LayerReport::CheckTypes() {
     // The second operand of a CropAndResizeLayer holds the boxes to cut out of images. There is a
     // separate rule for its type.
     const bool isBoxes = layer.Is<CropAndResizeLayer>() && i == 1;
-    if (IsPresent(input) && !input->IsConstant() && !isBoxes) check(*input, "input");
+    if (IsPresent(input) && !isBoxes && NeedsSupportedType(layer, i)) check(*input, "input");
   }
   for (const OpResult& result : layer.GetOutputs()) check(result, "output");
 }

@@ -191,6 +191,19 @@ TEST(SupportReasons, PositionsAndAxesMustBeConstants) {
             "Cannot support Int32 input\n");
 }
 
+// Constants can have types that the accelerator doesn't compute with. But it can't convert booleans
+// to numbers, and can't add constants of Int32 if the model states another type for the sum.
+TEST(SupportReasons, SomeTypesOfConstantsAreRefused) {
+  Trial g(kByte);
+  const Shape bytes(kByte, {4}, 1);
+  Tensor* const flags = g.context.CreateFilledConstant({DataType::Boolean, {4}}, 1);
+  Tensor* const ints = g.MakeInts({1, 2, 3, 4});
+  EXPECT_EQ(g.GetReasons(g.Add<QuantizeLayer>(bytes, {flags})), "Cannot support Boolean input\n");
+  EXPECT_EQ(g.GetReasons(g.Add<QuantizeLayer>(bytes, {ints})), "");
+  EXPECT_EQ(g.GetReasons(g.Add<ElementWiseAddLayer>(bytes, {ints, ints})),
+            "Cannot support Int32 input\n");
+}
+
 // Each layer breaks a limit, or just keeps to it. The limits aren't quite as the messages say.
 TEST(SupportReasons, NameTheLimitsOfScales) {
   // The scale of a resize is the distance, in the input, between neighbouring pixels of the result.
