@@ -26,13 +26,13 @@ qir::PassPipeline BuildInterpreterPipeline(const CompilerOptions& options) {
   pipeline.Add<qir::LinearizeGraphPass>();
   if (options.RelaxFp32ViaBridging()) pipeline.Add<qir::ConvertFloat32ToFloat16Pass>();
   if (options.int8ToUInt8) pipeline.Add<qir::ConvertAsymInt8ToAsymUInt8Pass>();
-  if (options.optimizationLevel > 0) {
-    if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
-    pipeline.Add<qir::SimplifyGraphPass>();
-    pipeline.Add<qir::MergePadIntoUsersPass>();
-    pipeline.Add<qir::LegalizeGraphPass<qir::IdentityLayer>>();
-  }
+  if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
+  pipeline.Add<qir::SimplifyGraphPass>();
+  pipeline.Add<qir::MergePadIntoUsersPass>();
   pipeline.Add<qir::RephraseLayersPass>(MakeSupportQuery(options));
+  // The passes above remove a layer that changes nothing, such as a split into a single part. The
+  // output is then an input of the network, and needs a layer that copies it.
+  pipeline.Add<qir::LegalizeGraphPass<qir::IdentityLayer>>();
   return pipeline;
 }
 

@@ -43,10 +43,11 @@ class DebugExecutorTest : public testing::Test {
   ~DebugExecutorTest() override { fs::remove_all(directory); }
 
   // Returns a finished compilation for debugging, which writes its reports into `directory`.
-  CompilationPtr Compile(QuirenModel* model) {
+  CompilationPtr Compile(QuirenModel* model, const char* options = "") {
     EXPECT_EQ(QuirenDebug_setReportPath(model, directory.c_str()), 0);
     QuirenCompilation* compilation = nullptr;
     EXPECT_EQ(QuirenCompilation_createForDebug(model, &compilation), 0);
+    EXPECT_EQ(QuirenCompilation_setOptimizationString(compilation, options), 0);
     EXPECT_EQ(QuirenCompilation_finish(compilation), 0);
     return CompilationPtr(compilation);
   }
@@ -186,7 +187,8 @@ TEST_F(DebugExecutorTest, FailsIfAnOutputCannotBeWritten) {
 }
 
 // The model has three booleans as inputs. It returns a copy of the second one, made by a cast, if
-// the first one is true, and else the third.
+// the first one is true, and else the third. No layer copies the third one, and optimisation level
+// 0 mustn't prevent that the compiler adds one.
 TEST_F(DebugExecutorTest, RunsBranches) {
   Sketch layers(/*inputCount=*/2), choice(/*inputCount=*/3);
   const ModelPtr first = layers.Finish(layers.AddOperation(QUIREN_CAST, {0}, 1)),
@@ -194,7 +196,7 @@ TEST_F(DebugExecutorTest, RunsBranches) {
   const uint32_t branches[] = {choice.AddModel(first), choice.AddModel(second)};
   const ModelPtr model =
       choice.Finish(choice.AddOperation(QUIREN_IF, {0, branches[0], branches[1], 1, 2}, 1));
-  const CompilationPtr compilation = Compile(model.get());
+  const CompilationPtr compilation = Compile(model.get(), "--opt=0");
   const ExecutionPtr execution = Start(compilation);
   EXPECT_THAT(Compute(execution, {1, 1, 0}, /*outputCount=*/1), ElementsAre(1));
   EXPECT_THAT(Compute(execution, {0, 1, 0}, /*outputCount=*/1), ElementsAre(0));
@@ -345,6 +347,26 @@ TEST_F(DebugExecutorTest, RunsALayerThatTheCompilerReplacesByOthers) {
       Infer(Start(compilation), {ToValue<float>({1, 2})}, Buffers(2, Buffers::value_type(4))),
       ElementsAre(ToValue<float>({1}), ToValue<float>({2})));
   EXPECT_THAT(ReadFile(TakeRun() / "summary.html"), HasSubstr("<th>SplitLayer</th>"));
+}
+
+// The compiler removes layers whose result always equals their input, such as a maximum over a
+// single channel or a cast to the same type. The output must then be a copy of the input, whatever
+// the optimisation level is.
+TEST_F(DebugExecutorTest, RunsALayerThatTheCompilerRemoves) {
+  const Machine machine(R"({"devices": {"NEON": {}}})");
+  RegisterAll();
+  const Buffers values = {ToValue<float>({1, 2})};
+  const std::vector<Dimensions> dims = {{1, 2, 1, 1}};
+  TestModel maximum(QUIREN_REDUCE_MAX, {X(dims[0]), /*axes=*/Ints({3}), /*keepDims=*/B(true)},
+                    dims);
+  TestModel cast(QUIREN_CAST, {X(dims[0])}, dims);
+  for (TestModel* model : {&maximum, &cast}) {
+    model->Finish();
+    for (const char* level : {"--opt=0", "--opt=2"}) {
+      const CompilationPtr compilation = Compile(&model->model, level);
+      EXPECT_EQ(Infer(Start(compilation), values, Buffers(1, Buffers::value_type(8))), values);
+    }
+  }
 }
 
 // The interpreter supports the cast, but not the negation. That doesn't matter, since the result of
