@@ -324,7 +324,7 @@ std::unique_ptr<QuirenExecution> Compilation::CreateDebugExecution() {
   // layer by layer would fail if no target can run such a layer.
   qir::DeadCodeEliminationPass().Run(*context->GetModule().GetMainGraph());
 
-  CompilerOptions options(runtime_->GetOptions());
+  CompilerOptions options = GetCompilerOptions();
   if (IsDebugging(kDebugCompilation)) {
     std::string targets;
     for (const auto kind : ResolveTargets(devices_)) {

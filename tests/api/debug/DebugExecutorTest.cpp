@@ -258,6 +258,22 @@ TEST_F(DebugExecutorTest, RunsRelaxedLayersOnTheirOnlyTarget) {
   }
 }
 
+// The caller asks for more cores than ZUNA has. A single layer must do with those that there are,
+// as the whole network does.
+TEST_F(DebugExecutorTest, UsesNoMoreCoresThanThereAre) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                            "devices": {"ZUNA": {"version": 3000000, "amount": 1}}})");
+  RegisterAll();
+  TestModel model(QUIREN_CONCATENATION, {X({1, 1, 1, 2}), X({1, 1, 1, 2}), /*axis=*/I(3)},
+                  std::vector<Dimensions>{{1, 1, 1, 4}});
+  QuirenModel_relaxComputationFloat32toFloat16(&model.model, true);
+  model.Finish();
+  const CompilationPtr compilation = Compile(&model.model, "--num-zuna=2");
+  const Buffers inputs = {ToValue<float>({1, 2}), ToValue<float>({3, 4})};
+  EXPECT_EQ(Infer(Start(compilation), inputs, Buffers(1, Buffers::value_type(16)))[0],
+            ToValue<float>({1, 2, 3, 4}));
+}
+
 // ZUNA 1.5 has no signed 8-bit numbers, so the compiler adds conversions. The report must still
 // name the layer. The input has the rows -4 -3 -2 -1 and 0 1 2 3.
 TEST_F(DebugExecutorTest, NamesTheLayerBehindItsConversions) {
