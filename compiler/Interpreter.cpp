@@ -53,6 +53,10 @@ bool FixResultShapes(Layer& layer) {
 // Copies a layer into an empty graph. Its operands become inputs of the graph, except for
 // constants, and `inputs` gets their values. Returns nullptr if the layer can't be copied, or if an
 // operand has no value.
+//
+// An operand also becomes a constant if it was computed from constants alone. Some layers need
+// that, such as a convolution whose filter is stored in half precision, and converted by a
+// CastLayer. When the whole network is compiled, ConstantFoldingPass takes care of it.
 Layer* CopyIntoGraph(const Interpreter& interpreter, const Layer& layer, qir::Graph& graph,
                      std::vector<const Interpreter::Value*>& inputs) {
   // Adds an input to `graph` for an operand of `layer`. Returns the input, or nullptr if the
@@ -61,10 +65,11 @@ Layer* CopyIntoGraph(const Interpreter& interpreter, const Layer& layer, qir::Gr
   const auto addInput = [&](const Tensor& operand) -> Tensor* {
     const Interpreter::Value* value = interpreter.GetValue(operand);
     if (!value) return nullptr;
-    const auto index = static_cast<uint32_t>(inputs.size());
-    inputs.push_back(value);
     qir::Shape shape = operand.shape;
     shape.SetDimensions(value->dims);
+    if (value->isConstant) return graph.GetContext().CreateConstant(shape, value->bytes.data());
+    const auto index = static_cast<uint32_t>(inputs.size());
+    inputs.push_back(value);
     return graph.AddInput(shape, {index, /*linkId=*/0, /*frontend=*/true});
   };
   return LayerCopier(graph.module).Copy(layer, graph, addInput);
@@ -149,6 +154,7 @@ CompileStatus Interpreter::Run(const Layer& layer, std::ostream& report) {
       RunInference(*runtime, inputs, outputs, this->loopTimeoutMs, this->executionStatus);
   if (!hasRun) return CompileStatus::kInternal;
   for (uint32_t i = 0; i < outputs.size(); ++i) {
+    outputs[i].isConstant = inputs.empty();
     BindValue(*layer.GetOutput(i), std::move(outputs[i]));
   }
   return CompileStatus::kSuccess;

@@ -20,6 +20,7 @@ class Interpreter {
   struct Value {
     qir::Dimensions dims;
     std::vector<uint8_t> bytes;
+    bool isConstant = false;  // whether it was computed from constants alone
   };
 
   explicit Interpreter(CompilerOptions compilerOptions);

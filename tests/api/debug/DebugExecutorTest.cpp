@@ -274,6 +274,24 @@ TEST_F(DebugExecutorTest, UsesNoMoreCoresThanThereAre) {
             ToValue<float>({1, 2, 3, 4}));
 }
 
+// The CPU needs the slope of a PRELU as a constant. Here another operation computes it from a
+// constant, as in networks whose weights are stored in half precision.
+TEST_F(DebugExecutorTest, RunsLayersWhoseWeightsAreComputedFromConstants) {
+  const Machine machine(R"({"devices": {"NEON": {}}})");
+  RegisterAll();
+  const TestOperand half = {QUIREN_TENSOR_FLOAT16, {1}, ToValue<uint16_t>({0x3800})};  // 0.5
+  TestModel model(QUIREN_CAST, {half}, std::vector<Dimensions>{{1}});
+  const uint32_t slope = 1, operands[] = {model.Add(X({1, 1, 2, 1})), slope},
+                 result = model.Add({QUIREN_TENSOR_FLOAT32, {1, 1, 2, 1}});
+  QuirenModel_addOperation(&model.model, QUIREN_PRELU, 2, operands, 1, &result);
+  QuirenModel_identifyInputsAndOutputs(&model.model, 1, operands, 1, &result);
+  ASSERT_EQ(QuirenModel_finish(&model.model), 0);
+  const CompilationPtr compilation = Compile(&model.model);
+  EXPECT_EQ(
+      Infer(Start(compilation), {ToValue<float>({-4, 4})}, Buffers(1, Buffers::value_type(8)))[0],
+      ToValue<float>({-2, 4}));
+}
+
 // ZUNA 1.5 has no signed 8-bit numbers, so the compiler adds conversions. The report must still
 // name the layer. The input has the rows -4 -3 -2 -1 and 0 1 2 3.
 TEST_F(DebugExecutorTest, NamesTheLayerBehindItsConversions) {
