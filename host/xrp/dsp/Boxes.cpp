@@ -161,7 +161,13 @@ void SelectBoxes(const vpu::BoxNmsParams& params, const Call& call) {
   inputs.ReadCorners(kBoxes, {boxes, CountCoordinates(classes)});
   inputs.ReadInt32(kImageNumbers, {boxes});
 
-  const auto maxCount = static_cast<uint32_t>(inputs[kScores].Count());
+  // The outputs have `room` rows. The kernel also needs a row for each score, since it may select
+  // all boxes.
+  const size_t scoreSize = isFloat16 ? sizeof(Float16) : sizeof(uint8_t);
+  const size_t sizes[] = {scoreSize, 4 * sizeof(uint16_t), sizeof(int32_t), sizeof(int32_t)};
+  size_t room = params.outNumRois;
+  for (size_t i = 0; i < kOutputs; ++i) room = std::min(room, call.outputs[i].size() / sizes[i]);
+  const auto maxCount = static_cast<uint32_t>(std::max<size_t>(inputs[kScores].Count(), room));
   Floats results(kOutputs);
   for (const size_t i : {kBestScores, kBestClasses, kBestImageNumbers}) {
     results.Add(i, {maxCount});
@@ -177,10 +183,6 @@ void SelectBoxes(const vpu::BoxNmsParams& params, const Call& call) {
       static_cast<uint32_t>(std::find(foundClasses, foundClasses + maxCount, 0) - foundClasses);
 
   // Write `room` boxes to the outputs: first the selected ones, and then zeros.
-  const size_t scoreSize = isFloat16 ? sizeof(Float16) : sizeof(uint8_t);
-  const size_t sizes[] = {scoreSize, 4 * sizeof(uint16_t), sizeof(int32_t), sizeof(int32_t)};
-  size_t room = std::min(maxCount, params.outNumRois);
-  for (size_t i = 0; i < kOutputs; ++i) room = std::min(room, call.outputs[i].size() / sizes[i]);
   Require(count <= room, "there are more boxes than there is room for", Code::kOutsideOfBuffer);
   const auto cutToRoom = [&](size_t i) {
     Tensor tensor = results[i];

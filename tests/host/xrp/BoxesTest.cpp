@@ -94,10 +94,10 @@ class BoxSelection : public testing::Test {
   };
   // Runs the selection, and compares all four outputs. Elements behind the selected boxes are 0.
   void Expect(const Expected& expected) {
-    const size_t room = 12;  // for the 3 boxes of each of the 4 rows of the input
+    const size_t room = 14;  // for two more boxes than the 4 rows of the input have
     const size_t count = expected.scores.size();
-    const Outputs outputs =
-        RunOperation(OpType::BOXWITHNMS, params_, inputs_, {room, 8 * room, 4 * room, 4 * room});
+    const Outputs outputs = RunOperation(OpType::BOXWITHNMS, params_, inputs_,
+                                         {room, 8 * room, 4 * room, 4 * room}, /*filling=*/7);
     ASSERT_EQ(outputs.code, 0u);
     EXPECT_EQ(outputs.record.Get<vpu::BoxNmsParams>().outNumRois, count);
     Bytes all[] = {expected.scores, GetBoxes(expected.heights), ToBytes(expected.classes),

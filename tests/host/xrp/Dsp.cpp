@@ -35,7 +35,7 @@ class Buffers {
 }  // namespace
 
 Outputs RunRecord(vpu::CommandRecord record, const std::vector<Bytes>& inputs,
-                  const std::vector<size_t>& outputSizes) {
+                  const std::vector<size_t>& outputSizes, uint8_t filling) {
   // Add the buffers of the operation. The record refers to them by their numbers in `table`.
   Buffers buffers;
   std::vector<BufferEntry> table;
@@ -44,7 +44,7 @@ Outputs RunRecord(vpu::CommandRecord record, const std::vector<Bytes>& inputs,
     return static_cast<uint16_t>(table.size() - 1);
   };
   for (size_t i = 0; i < outputSizes.size(); ++i) {
-    record.outputIndexes[i] = add(Bytes(outputSizes[i]));
+    record.outputIndexes[i] = add(Bytes(outputSizes[i], filling));
   }
   for (size_t i = 0; i < inputs.size(); ++i) {
     if (!inputs[i].empty()) record.inputIndexes[i] = add(inputs[i]);

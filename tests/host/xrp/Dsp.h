@@ -45,19 +45,20 @@ struct Outputs {
 };
 
 // Runs a record. Its input slots get `inputs` in order, apart from empty ones, whose slots stay
-// unused. Its output slots get new buffers of the sizes `outputSizes`, in bytes.
+// unused. Its output slots get new buffers of the sizes `outputSizes`, in bytes. Before the run,
+// all bytes of these buffers are `filling`.
 Outputs RunRecord(vpu::CommandRecord record, const std::vector<Bytes>& inputs,
-                  const std::vector<size_t>& outputSizes);
+                  const std::vector<size_t>& outputSizes, uint8_t filling = 0);
 
 // Runs an operation with these parameters, as RunRecord does.
 template <class Params>
 Outputs RunOperation(vpu::OpType type, Params params, const std::vector<Bytes>& inputs,
-                     const std::vector<size_t>& outputSizes) {
+                     const std::vector<size_t>& outputSizes, uint8_t filling = 0) {
   vpu::CommandRecord record;
   record.opType = type;
   if constexpr (requires { params.structSize; }) params.structSize = sizeof params;
   record.Set(params);
-  return RunRecord(record, inputs, outputSizes);
+  return RunRecord(record, inputs, outputSizes, filling);
 }
 
 // Values of `borderType`: the pixels outside of an image have a fixed value, that of the nearest
