@@ -76,9 +76,21 @@ bool MustCompareDimensions(const Layer& layer) {
                   L2NormLayer, FullyConnectedLayer, ReverseLayer>();
 }
 
+// Returns whether all dimensions of `images` are known except for the batch, which comes first.
+bool HasOnlyDynamicBatch(const Tensor* images) {
+  if (!images || images->shape.empty()) return false;
+  const llvm::ArrayRef<uint32_t> dims = images->shape.extents();
+  return dims.front() == kDynamic && !llvm::is_contained(dims.drop_front(), kDynamic);
+}
+
 // Returns whether the dimensions of the layer's results can be computed already. They can't if some
-// dimension is dynamic, or if the axes of a reduction, its second input, aren't constant.
+// dimension is dynamic, or if the axes of a reduction, its second input, aren't constant. But the
+// batch of a convolution or a pool may be dynamic, because the result has the same one.
 bool CanComputeDimensions(const Layer& layer) {
+  if (layer.Is<Conv2DBase, Conv3DLayer, Pool2DBase, Pool3DBase>() &&
+      HasOnlyDynamicBatch(layer.GetInput(0)) && HasOnlyDynamicBatch(layer.GetOutput())) {
+    return true;
+  }
   const auto isUnknown = [](const Tensor* tensor) { return !tensor || tensor->shape.IsDynamic(); };
   if (layer.HasDynamicOutput() || llvm::any_of(layer.GetInputTensors(), isUnknown)) return false;
   constexpr uint32_t kAxes = 1;

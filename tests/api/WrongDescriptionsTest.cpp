@@ -69,6 +69,11 @@ const struct {
      {kImage, I(2), I(2), I(2), I(2), I(2), I(0)},
      {kImage},
      "MapPool2D: output 0 is <1 x 2 x 2 x 4>, but the model says <1 x 4 x 4 x 4>"},
+    // The batch is dynamic, but the height and the width are known.
+    {QUIREN_MAX_POOL_2D,
+     {X({0, 4, 4, 4}), I(2), I(2), I(2), I(2), I(2), I(0)},
+     {X({0, 1, 1, 4})},
+     "MapPool2D: output 0 is <? x 2 x 2 x 4>, but the model says <? x 1 x 1 x 4>"},
     {QUIREN_GATHER,
      {kRow, I(1), Ints({4})},
      {X({1, 1})},
