@@ -606,6 +606,9 @@ int QuirenExecution_compute(QuirenExecution* execution);
 // Runs the network as soon as all dependencies have signalled. `event` signals when the outputs are
 // written, and must be released before the execution. `duration` is not used.
 //
+// If a dependency is the event of an execution that has failed, this one runs all the same, and its
+// own event doesn't tell. To find out, call QuirenEvent_wait for each event.
+//
 // The function returns at once only if
 //   - the whole network runs on ZUNA, the KIPU or, on some machines, the VPU, and the machine has
 //     the second version of the accelerators' driver system;
