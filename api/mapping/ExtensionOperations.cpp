@@ -210,6 +210,9 @@ MapResult MapNamedOperation(OperationMapper& mapper, llvm::ArrayRef<uint32_t> in
   for (size_t i = 0; i < outputs.size(); ++i) {
     if (!mapper.SetResult(outputs[i], layer->GetOutput(i))) return MapResult::kFailed;
   }
+  for (const uint32_t input : inputs) {
+    if (!mapper.tensors[input]) mapper.leftOut.push_back(input);
+  }
   return MapResult::kMapped;
 }
 

@@ -1,5 +1,6 @@
 #include "api/mapping/OperationMapper.h"
 
+#include <algorithm>
 #include <bit>
 
 #include "api/Extensions.h"
@@ -124,6 +125,10 @@ std::vector<qir::Tensor*> GetPlaceholderInputs(const OperationMapper& mapper,
 }  // namespace
 
 bool OperationMapper::SetResult(uint32_t operand, qir::Tensor* tensor) {
+  if (std::ranges::count(leftOut, operand) != 0) {
+    LogError("operand {} is computed too late: an operation before this one reads it", operand);
+    return false;
+  }
   if (!tensors[operand]) {
     tensors[operand] = tensor;
     return true;

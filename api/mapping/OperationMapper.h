@@ -18,9 +18,12 @@ struct OperationMapper {
   // scalars and operands of extensions have none.
   std::vector<qir::Tensor*> tensors;
   qir::GraphBuilder builder;
+  // Inputs of vendors' operations that had no tensor yet. The layers of these operations go without
+  // them, so no later operation may compute them.
+  std::vector<uint32_t> leftOut = {};
 
   // Sets `tensors[operand]`, where `operand` is a result of an operation. Returns false, and logs
-  // an error, if the operand has a tensor already.
+  // an error, if the operand has a tensor already, or if it is in `leftOut`.
   bool SetResult(uint32_t operand, qir::Tensor* tensor);
 };
 

@@ -254,5 +254,24 @@ TEST(NamedOperations, BecomeCustomLayers) {
   }
 }
 
+// A named operation can go without an input that has no value. But if a later operation computes
+// this input, the caller has added the two in the wrong order, and the model is refused.
+TEST(NamedOperations, CantReadTheResultOfALaterOperation) {
+  for (const bool isComputed : {false, true}) {
+    TestModel model(QUIREN_RELU, {X({4})}, std::vector<Dimensions>{{4}});
+    const uint32_t x = 0, result = 1;
+    const uint32_t missing = model.Add({QUIREN_TENSOR_FLOAT32, {4}});
+    model.model.graph.operations.clear();
+    const uint32_t inputs[] = {missing, x};
+    QuirenModel_addOperationExtension(&model.model, "blur", "acme", /*device=*/nullptr, 2, inputs,
+                                      1, &result);
+    if (isComputed) QuirenModel_addOperation(&model.model, QUIREN_TANH, 1, &x, 1, &missing);
+    EXPECT_EQ(model.Convert(/*allowUnknown=*/false),
+              isComputed ? "failed"
+                         : "CommonCustomLayer x0 opName:blur vendorName:acme targetName:common "
+                           "customData:[] <4>");
+  }
+}
+
 }  // namespace
 }  // namespace quiren
