@@ -360,6 +360,8 @@ void MapTransposeConv2DOem(Operation& op, bool hasBias) {
 
   const Shape result = op.ResultShapes()[0];
   Tensor* bias = hasBias ? op.Input(kOemBias) : CreateZeroBias(op, result, kOemImage, kOemFilter);
+  // ZUNA converts a bias of any numbers to the type that it needs, but can't convert truth values.
+  if (bias && bias->shape.type == DataType::Boolean) op.MarkInvalid("Bias type invalid");
   CreateTransposeConv2D(op, inputs, result, bias);
 }
 

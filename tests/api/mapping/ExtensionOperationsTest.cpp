@@ -158,6 +158,11 @@ TEST(ExtensionOperations, BecomeTheLayersOfTheirName) {
       // The last number is the mode: 1 for bilinear, 2 for nearest. There is no mode 3.
       {"VYKEXT_CROP_AND_RESIZE",
        {kImage, kBoxes, kIndexes, Ints({4, 4}), F(0.5f), I(3)}, {{2, 4, 4, 3}}, "failed"},
+      // The bias has truth values.
+      {"VYK_TRANSPOSE_CONV",
+       {Ints({1, 8, 8, 2}), C({2, 3, 3, 3}), X({1, 4, 4, 3}), {QUIREN_TENSOR_BOOL8, {2}, {0, 1}},
+        I(1), I(2), I(2), I(1), I(1), I(1), I(0)},
+       {{1, 8, 8, 2}}, "failed"},
       // The result has fewer elements than the input.
       {"reversevyk", {kRow, Ints({1})}, {{1, 3}}, "failed"},
   };
