@@ -275,21 +275,44 @@ TEST_F(DebugExecutorTest, UsesNoMoreCoresThanThereAre) {
 }
 
 // The CPU needs the slope of a PRELU as a constant. Here another operation computes it from a
-// constant, as in networks whose weights are stored in half precision.
+// constant, as in networks whose weights are stored in half precision. Each network runs by itself
+// and as the model of an IF.
 TEST_F(DebugExecutorTest, RunsLayersWhoseWeightsAreComputedFromConstants) {
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();
+  const TestOperand x = X({1, 1, 2, 1}), slope = {QUIREN_TENSOR_FLOAT32, {1}};
   const TestOperand half = {QUIREN_TENSOR_FLOAT16, {1}, ToValue<uint16_t>({0x3800})};  // 0.5
-  TestModel model(QUIREN_CAST, {half}, std::vector<Dimensions>{{1}});
-  const uint32_t slope = 1, operands[] = {model.Add(X({1, 1, 2, 1})), slope},
-                 result = model.Add({QUIREN_TENSOR_FLOAT32, {1, 1, 2, 1}});
-  QuirenModel_addOperation(&model.model, QUIREN_PRELU, 2, operands, 1, &result);
-  QuirenModel_identifyInputsAndOutputs(&model.model, 1, operands, 1, &result);
-  ASSERT_EQ(QuirenModel_finish(&model.model), 0);
-  const CompilationPtr compilation = Compile(&model.model);
-  EXPECT_EQ(
-      Infer(Start(compilation), {ToValue<float>({-4, 4})}, Buffers(1, Buffers::value_type(8)))[0],
-      ToValue<float>({-2, 4}));
+  const TestOperand pair = {QUIREN_TENSOR_FLOAT32, {2}, ToValue<float>({9, 0.5})};
+  const struct {
+    int32_t operation;
+    std::vector<TestOperand> operands, results;  // the last result is the slope, 0.5
+  } cases[] = {
+      {QUIREN_CAST, {half}, {slope}},
+      // The CPU doesn't support splits, so the compiler first replaces this one by slices.
+      {QUIREN_SPLIT, {pair, /*axis=*/I(0), /*count=*/I(2)}, {slope, slope}},
+  };
+  for (const auto& [operation, operands, results] : cases) {
+    SCOPED_TRACE(operation);
+    TestModel model(operation, operands, results);
+    const auto computedSlope = static_cast<uint32_t>(operands.size() + results.size() - 1);
+    const uint32_t inputs[] = {model.Add(x), computedSlope},
+                   output = model.Add({QUIREN_TENSOR_FLOAT32, x.dimensions});
+    QuirenModel_addOperation(&model.model, QUIREN_PRELU, 2, inputs, 1, &output);
+    QuirenModel_identifyInputsAndOutputs(&model.model, 1, inputs, 1, &output);
+    ASSERT_EQ(QuirenModel_finish(&model.model), 0);
+
+    const TestOperand branch = {QUIREN_SUBGRAPH, {}};
+    TestModel choice(QUIREN_IF, {X({1}, QUIREN_TENSOR_BOOL8), branch, branch, x}, {x.dimensions});
+    for (const uint32_t operand : {1, 2}) {
+      EXPECT_EQ(QuirenModel_setOperandValueFromModel(&choice.model, operand, &model.model), 0);
+    }
+    choice.Finish();
+
+    const auto numbers = ToValue<float>({-4, 4});
+    const Buffers room(1, Buffers::value_type(8)), expected = {ToValue<float>({-2, 4})};
+    EXPECT_EQ(Infer(Start(Compile(&model.model)), {numbers}, room), expected);
+    EXPECT_EQ(Infer(Start(Compile(&choice.model)), {{true}, numbers}, room), expected);
+  }
 }
 
 // ZUNA 1.5 has no signed 8-bit numbers, so the compiler adds conversions. The report must still
