@@ -85,14 +85,27 @@ Layer* CopyIntoGraph(const Interpreter& interpreter, const Layer& layer, qir::Gr
   return LayerCopier(graph.module).Copy(layer, graph, addInput);
 }
 
-// Makes each result of the layer an output of the graph. Returns memory for the values of the
-// outputs.
-std::vector<Interpreter::Value> AddOutputs(qir::Graph& graph, Layer& layer) {
-  std::vector<Interpreter::Value> values;
+// Returns the indexes of the results whose values are kept: all results, but for an If or While
+// layer only those that something reads. The others can have another scale than in the graphs that
+// the layer runs. That is only valid as long as nothing reads them, not even an output.
+std::vector<uint32_t> ListKeptResults(const Layer& layer) {
+  std::vector<uint32_t> kept;
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
-    const qir::Shape& shape = layer.GetOutput(i)->shape;
+    const bool isRead = !layer.GetOutput(i)->uses.empty();
+    if (isRead || !layer.Is<qir::ControlFlowBase>()) kept.push_back(i);
+  }
+  return kept;
+}
+
+// Makes the listed results of the layer outputs of the graph. Returns memory for their values.
+std::vector<Interpreter::Value> AddOutputs(qir::Graph& graph, Layer& layer,
+                                           llvm::ArrayRef<uint32_t> results) {
+  std::vector<Interpreter::Value> values;
+  for (const uint32_t result : results) {
+    const qir::Shape& shape = layer.GetOutput(result)->shape;
+    const auto index = static_cast<uint32_t>(values.size());
     values.push_back({shape.dims(), std::vector<uint8_t>(shape.GetByteSize())});
-    graph.AddOutput(layer.GetOutput(i), {i, /*linkId=*/0, /*frontend=*/true});
+    graph.AddOutput(layer.GetOutput(result), {index, /*linkId=*/0, /*frontend=*/true});
   }
   return values;
 }
@@ -148,7 +161,8 @@ CompileStatus Interpreter::Run(const Layer& layer, std::ostream& report) {
     LogError("{} can't run by itself", qir::GetLayerLabel(layer));
     return CompileStatus::kInternal;
   }
-  std::vector<Value> outputs = AddOutputs(graph, *copy);
+  const std::vector<uint32_t> keptResults = ListKeptResults(layer);
+  std::vector<Value> outputs = AddOutputs(graph, *copy, keptResults);
 
   // Compile the network. Its runtime mustn't print the profile of the process when it is
   // destroyed, since the process still has more to do.
@@ -165,7 +179,7 @@ CompileStatus Interpreter::Run(const Layer& layer, std::ostream& report) {
   if (!hasRun) return CompileStatus::kInternal;
   for (uint32_t i = 0; i < outputs.size(); ++i) {
     outputs[i].isConstant = inputs.empty();
-    BindValue(*layer.GetOutput(i), std::move(outputs[i]));
+    BindValue(*layer.GetOutput(keptResults[i]), std::move(outputs[i]));
   }
   return CompileStatus::kSuccess;
 }

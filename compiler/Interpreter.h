@@ -26,8 +26,8 @@ class Interpreter {
   explicit Interpreter(CompilerOptions compilerOptions);
 
   // Compiles the layer, runs it on the values of its operands, and keeps the values of its results.
-  // Does nothing for an OutputLayer. What the options ask to be shown, such as the execution plan,
-  // goes to `report`.
+  // For an If or While layer, these are only the results that something reads. Does nothing for an
+  // OutputLayer. What the options ask to be shown, such as the execution plan, goes to `report`.
   CompileStatus Exec(const qir::Layer& layer, std::ostream& report);
 
   // Sets the value of a tensor, whether it had one or not.

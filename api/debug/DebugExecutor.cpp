@@ -198,9 +198,11 @@ void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const Layer
                              .isFallbackTarget = run.usedFallback};
   report.BeginRow(row);
 
-  // AddResult writes a result to a file of its own, and links to it from the row.
+  // AddResult writes a result to a file of its own, and links to it from the row. The interpreter
+  // has no value for a result of an IF or WHILE that nothing reads.
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
-    report.AddResult(row, i, interpreter_.GetValue(*layer.GetOutput(i))->bytes);
+    const auto* value = interpreter_.GetValue(*layer.GetOutput(i));
+    if (value) report.AddResult(row, i, value->bytes);
   }
 
   // Also list the layer in the report's config.json, by which a developer can repeat the run.

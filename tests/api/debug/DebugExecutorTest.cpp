@@ -202,6 +202,30 @@ TEST_F(DebugExecutorTest, RunsBranches) {
   EXPECT_THAT(Compute(execution, {0, 1, 0}, /*outputCount=*/1), ElementsAre(0));
 }
 
+// The model of an IF splits two numbers with the scale 0.5. Nothing reads the first of its results,
+// so the IF may state another scale for it.
+TEST_F(DebugExecutorTest, RunsABranchWithAnUnreadResultOfAnotherScale) {
+  const Machine machine(R"({"devices": {"NEON": {}}})");
+  RegisterAll();
+  const auto bytes = [](uint32_t length, float scale, bool isInput = false) {
+    return TestOperand{QUIREN_TENSOR_QUANT8_ASYMM, {length}, {}, isInput, scale};
+  };
+  const TestOperand x = bytes(2, 0.5f, /*isInput=*/true), part = bytes(1, 0.5f),
+                    model = {QUIREN_SUBGRAPH, {}};
+  TestModel split(QUIREN_SPLIT, {x, /*axis=*/I(0), /*count=*/I(2)}, {part, part});
+  split.Finish();
+
+  TestModel choice(QUIREN_IF, {X({1}, QUIREN_TENSOR_BOOL8), model, model, x},
+                   {/*unread=*/bytes(1, 0.25f), part});
+  for (const uint32_t operand : {1, 2}) {
+    EXPECT_EQ(QuirenModel_setOperandValueFromModel(&choice.model, operand, &split.model), 0);
+  }
+  const uint32_t inputs[] = {0, 3}, output = 5;
+  QuirenModel_identifyInputsAndOutputs(&choice.model, 2, inputs, 1, &output);
+  ASSERT_EQ(QuirenModel_finish(&choice.model), 0);
+  EXPECT_EQ(Infer(Start(Compile(&choice.model)), {{true}, {7, 8}}, {{0}}), Buffers({{8}}));
+}
+
 // The loop runs as long as its input is true, and its body doesn't change the input. So it ends at
 // once for 0, and never for 1.
 TEST_F(DebugExecutorTest, EndsLoopsThatTakeTooLong) {
