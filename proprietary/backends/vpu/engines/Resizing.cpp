@@ -401,8 +401,10 @@ Failure PlanRoiAlign(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const RoiAlignLayer&>(job.layer);
   const Shape input = job.GetInput(kImage), output = job.GetOutput();
 
-  if (!(layer.widthRatio > 0 && layer.heightRatio > 0)) {
-    return "RoiAlignV2: ratios of pictures and maps have to be above 0";
+  // std::isnormal is false for infinity, NaN, 0, and numbers so small that 1 / ratio can overflow.
+  const auto isPossibleRatio = [](float ratio) { return ratio > 0 && std::isnormal(ratio); };
+  if (!isPossibleRatio(layer.widthRatio) || !isPossibleRatio(layer.heightRatio)) {
+    return "RoiAlignV2: ratios of pictures and maps have to be normal numbers above 0";
   }
 
   RoiAlignParams params;

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <cmath>
+
 #include "qir/LayerQueries.h"
 #include "tests/support/VpuReasons.h"
 
@@ -542,9 +544,10 @@ TEST(VpuRulesTest, ReasonsAgainstResizeAndRegions) {
 
   // A RoiAlignLayer interpolates each pixel of its result from up to 16 x 16 samples. `samples` is
   // their number along the height.
-  const auto getRoiAlignReasons = [](const std::string& text, int32_t samples) {
+  const auto getRoiAlignReasons = [](const std::string& text, int32_t samples, float widthRatio = 1,
+                                     float heightRatio = 1) {
     return GetVpuReasons<RoiAlignLayer>(text, [=](RoiAlignLayer& layer) {
-      layer.widthRatio = layer.heightRatio = 1;
+      layer.widthRatio = widthRatio, layer.heightRatio = heightRatio;
       layer.samplingWidth = 1, layer.samplingHeight = samples;
     });
   };
@@ -552,6 +555,14 @@ TEST(VpuRulesTest, ReasonsAgainstResizeAndRegions) {
   EXPECT_EQ(getRoiAlignReasons(map + "u16a[3,4]*0.125" + result, 16), "");
   EXPECT_EQ(getRoiAlignReasons(map + "u16a[3,4]*0.25+1" + result, 17),
             "sample height (17)\nroi scale (0.25)\nroi zeropoint (1)\n");
+
+  // The DSP divides by the ratios. 1e-40 is so small that the quotients can become infinite.
+  const auto hasReason = testing::HasSubstr("ratios of pictures and maps have to be");
+  for (const float ratio : {0.0f, -1.0f, 1e-40f, INFINITY, NAN}) {
+    const std::string text = map + "u16a[3,4]*0.125" + result;
+    EXPECT_THAT(getRoiAlignReasons(text, 1, /*widthRatio=*/ratio), hasReason) << ratio;
+    EXPECT_THAT(getRoiAlignReasons(text, 1, 1, /*heightRatio=*/ratio), hasReason) << ratio;
+  }
 
   // A channel of this image takes 400 * 500 bytes. Together with the other buffers, it doesn't fit
   // into the DSP's memory.
