@@ -1,5 +1,6 @@
 #include "common/HwConfig.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <nlohmann/json.hpp>
 #include <string>
@@ -44,9 +45,12 @@ const json* FindEntry(const json& document, HwConfig::Path path) {
   return value;
 }
 
+// Returns a number of the device configuration, or 0 if it is missing or negative. All of them are
+// versions, sizes or amounts.
 int32_t GetInt(const json& document, HwConfig::Path path) {
   const json* value = FindEntry(document, path);
-  return value && value->is_number() ? SaturatingCast<int32_t>(value->get<double>()) : 0;
+  if (!value || !value->is_number()) return 0;
+  return std::max(0, SaturatingCast<int32_t>(value->get<double>()));
 }
 
 // Returns the version that the device configuration `document` states for the device, if TargetId.h

@@ -42,7 +42,7 @@ class HwConfig {
 
   // Has, GetInt and GetBool read any entry of the document. A path is the list of names that lead
   // to the entry, for instance {"devices", "ZUNA", "amount"}. GetInt returns 0, and GetBool false,
-  // if the entry is missing or has another type.
+  // if the entry is missing or has another type. GetInt also returns 0 for a negative number.
   using Path = std::initializer_list<std::string_view>;
   static bool Has(Path path);
   static int32_t GetInt(Path path);

@@ -87,9 +87,11 @@ TEST_F(HwConfigTest, AVpuHasAFloatingPointUnitIfItsAttributesSaySo) {
   EXPECT_TRUE(HwConfig::HasVpu());
   EXPECT_FALSE(HwConfig::HasVpuFpu() || HwConfig::HasCvSupport());
 
-  // GetInt returns 0 for an entry that doesn't exist.
+  // GetInt returns 0 for an entry that doesn't exist, or is negative.
   EXPECT_EQ(HwConfig::GetInt({"devices", "VPU", "amount"}), 2);
   EXPECT_EQ(HwConfig::GetInt({"devices", "VPU", "amount", "more"}), 0);
+  Load(R"({"global": {"tcm_size_kb": -512}})");
+  EXPECT_EQ(HwConfig::GetInt({"global", "tcm_size_kb"}), 0);
 }
 
 // Version 2999999 counts as 2. Unless "kolvex_present" is true, the version is 0.
