@@ -66,6 +66,13 @@ qir::Layer& ConvertResult(qir::Context& context, qir::Layer& layer, const Shape&
   return *requantize;
 }
 
+// Returns whether a RequantizeLayer can convert the tensor. Its command has 16 bits for the number
+// of channels. Commands that only join or cut tensors can have more.
+bool CanConvert(const Shape& shape) {
+  constexpr uint32_t kMaxChannels = 65535;
+  return shape.Back() <= kMaxChannels;
+}
+
 // Gives the operands and the result of a concatenation the same quantisation. Converts the operands
 // if they differ from each other, or if the result has too many channels for a conversion.
 // Otherwise converts only the result. Returns the RequantizeLayer that converts the result, or
@@ -76,10 +83,7 @@ qir::Layer& AlignConcat(qir::Context& context, qir::Layer& concat) {
       llvm::all_of(concat.GetInputs(), [&](const qir::InputLink& operand) {
         return HasSameQuantization(operand.Get()->shape, first);
       });
-  // ZUNA 3.0 can write more channels than this when it joins tensors, but can't convert them.
-  constexpr uint32_t kMaxConvertedChannels = 65535;
-  const bool canConvertResult = concat.GetOutput()->shape.Back() <= kMaxConvertedChannels;
-  if (!areOperandsAlike || !canConvertResult) {
+  if (!areOperandsAlike || !CanConvert(concat.GetOutput()->shape)) {
     RequantizeInputsToOutput(context, concat);
     return concat;
   }
@@ -233,9 +237,15 @@ static qir::Layer& AlignMoveOrPool(qir::Context& context, qir::Layer& layer) {
   const bool isReplacedLater = AveragesBeyondInput(layer);
   if (isReplacedLater) return layer;
 
+  const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
+  if (HasSameQuantization(input, output)) return layer;
+
   // Usually, convert the input. But this conversion clamps numbers to the range of the result. If
-  // that could change the averages that the layer computes, convert the averages instead.
-  if (WouldConversionChangeAverages(layer)) return RequantizeOutputAfter(context, layer);
+  // that could change the averages that the layer computes, convert the averages instead. An input
+  // can also have too many channels for a conversion. Then convert the part that the layer reads.
+  if (WouldConversionChangeAverages(layer) || !CanConvert(input)) {
+    return RequantizeOutputAfter(context, layer);
+  }
   RequantizeInputsToOutput(context, layer);
   return layer;
 }

@@ -19,8 +19,9 @@ void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer);
 // Other layers keep the element type, scale and zero point of their input.
 //
 // For a concatenation, this depends on the quantisation of its inputs and its result:
-//   - If the inputs differ from each other, converts them by RequantizeInputsToOutput.
-//   - If the inputs are alike, but the result differs from them, converts the result as above.
+//   - If the inputs differ from each other, or if the result has too many channels for a
+//     RequantizeLayer, converts the inputs by RequantizeInputsToOutput.
+//   - Otherwise, if the result differs from the inputs, converts the result as above.
 //   - If the inputs and the result are all alike, does nothing.
 //
 // Returns the RequantizeLayer behind `layer`, or `layer` itself if there is none.

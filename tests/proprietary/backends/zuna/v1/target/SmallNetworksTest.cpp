@@ -353,6 +353,14 @@ const struct {
        return g.Convolve<Conv2DLayer>(x, 16, {1, 1});
      },
      /*steps=*/2},
+    // A slice can read any number of channels. But a command that converts scales has 16 bits for
+    // the channels, so only the result of the slice can be converted.
+    {"a slice of 80,000 channels, with another scale", kInt8,
+     [](ZunaGraph& g) {
+       Tensor* part = Slice(g, g.AddInput({1, 1, 1, 80000}), {0, 0, 0, 3}, {1, 1, 1, 30000});
+       part->shape.quant = g.Type({1}, /*range=*/2).quant;
+       return part;
+     }},
     {"a slice of a reshaped image", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({1, 4, 6, 32});
