@@ -53,8 +53,9 @@ struct HardwareBufferFunctions {
 // lock.
 class LockedBuffers {
  public:
-  // Locks the buffer, unless another network has locked it already. Returns its address, or nullptr
-  // if it can't be locked. After each success, call Unlock once.
+  // Locks the buffer, unless it is locked already, for another network or for another input or
+  // output of this one. Returns its address, or nullptr if it can't be locked. After each success,
+  // call Unlock once.
   void* Lock(AHardwareBuffer* buffer) {
     constexpr uint64_t kUsage =
         AHARDWAREBUFFER_USAGE_CPU_READ_OFTEN | AHARDWAREBUFFER_USAGE_CPU_WRITE_OFTEN;

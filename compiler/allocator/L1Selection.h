@@ -52,10 +52,10 @@ struct L1Request {
   // them: from 0 for a single one to 1 for all. See CountTriedEvictions.
   float coverage;
   const CostFunction& cost;
-  // How many nodes and edges of `graph` an exhaustive search may visit to find out which object it
-  // should take out next. That takes a few seconds. From then on, it always takes out the largest
-  // object. Otherwise, the search could take hours if hundreds of objects are in use at the same
-  // time, and L1 has no room for all of them.
+  // How many nodes and edges of `graph` an exhaustive search may visit in total while it compares
+  // objects, to find out which one it should take out next. That takes a few seconds. From then on,
+  // the search always takes out the largest object. Otherwise, it could take hours if hundreds of
+  // objects are in use at the same time, and L1 has no room for all of them.
   uint64_t maxWork = 10'000'000'000;
 };
 
