@@ -64,11 +64,12 @@ bool FixResultShapes(Layer& layer) {
 // constants, and `inputs` gets their values. Returns nullptr if the layer can't be copied, or if an
 // operand has no value.
 //
-// An operand also becomes a constant if it was computed from constants alone. Some layers need
-// that, such as a convolution whose filter is stored in half precision, and converted by a
-// CastLayer. When the whole network is compiled, ConstantFoldingPass takes care of it.
-Layer* CopyIntoGraph(const Interpreter& interpreter, const Layer& layer, qir::Graph& graph,
-                     std::vector<const Interpreter::Value*>& inputs) {
+// If `readsConstants` is true, an operand also becomes a constant if it was computed from constants
+// alone. Some layers need that, such as a convolution whose filter is stored in half precision, and
+// converted by a CastLayer. When the whole network is compiled, ConstantFoldingPass takes care of
+// it.
+Layer* CopyIntoGraph(const Interpreter& interpreter, const Layer& layer, bool readsConstants,
+                     qir::Graph& graph, std::vector<const Interpreter::Value*>& inputs) {
   // Adds an input to `graph` for an operand of `layer`. Returns the input, or nullptr if the
   // operand has no value. LayerCopier calls this for each operand that isn't constant, and lets the
   // copied layer read the input instead.
@@ -77,7 +78,9 @@ Layer* CopyIntoGraph(const Interpreter& interpreter, const Layer& layer, qir::Gr
     if (!value) return nullptr;
     qir::Shape shape = operand.shape;
     shape.SetDimensions(value->dims);
-    if (value->isConstant) return graph.GetContext().CreateConstant(shape, value->bytes.data());
+    if (value->isConstant && readsConstants) {
+      return graph.GetContext().CreateConstant(shape, value->bytes.data());
+    }
     const auto index = static_cast<uint32_t>(inputs.size());
     inputs.push_back(value);
     return graph.AddInput(shape, {index, /*linkId=*/0, /*frontend=*/true});
@@ -140,23 +143,37 @@ const Interpreter::Value* Interpreter::GetValue(const Tensor& tensor) const {
 CompileStatus Interpreter::Exec(const Layer& layer, std::ostream& report) {
   executionStatus = 0;
   if (layer.Is<qir::OutputLayer>()) return CompileStatus::kSuccess;
-  const CompileStatus status = Run(layer, report);
+  const CompileStatus status = RunInAnyPrecision(layer, /*readsConstants=*/true, report);
+
+  // Some layers can't run if an operand is constant, such as a TopKLayer on the VPU.
+  const auto isComputedConstant = [&](const Tensor* operand) {
+    const Value* value = operand ? GetValue(*operand) : nullptr;
+    return value && value->isConstant;
+  };
+  const bool mayReadInputs = llvm::any_of(layer.GetInputTensors(), isComputedConstant);
+  if (status != CompileStatus::kNoExecPlan || !mayReadInputs) return status;
+  return RunInAnyPrecision(layer, /*readsConstants=*/false, report);
+}
+
+CompileStatus Interpreter::RunInAnyPrecision(const Layer& layer, bool readsConstants,
+                                             std::ostream& report) {
+  const CompileStatus status = Run(layer, readsConstants, report);
   if (!MayTryInFloat32(options, status)) return status;
 
   options.relaxFp32 = false;
   const auto restore = llvm::make_scope_exit([this] { options.relaxFp32 = true; });
-  return Run(layer, report);
+  return Run(layer, readsConstants, report);
 }
 
 // Compiles the layer as a network of its own and runs it, on the values that its operands have got
 // from BindValue or from earlier calls. Keeps the values of its results for the next layers.
-CompileStatus Interpreter::Run(const Layer& layer, std::ostream& report) {
+CompileStatus Interpreter::Run(const Layer& layer, bool readsConstants, std::ostream& report) {
   // Make a network of the layer alone. If its results have dynamic shapes, these follow from the
   // shapes of the operands, which are known now.
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
   std::vector<const Value*> inputs;
-  Layer* copy = CopyIntoGraph(*this, layer, graph, inputs);
+  Layer* copy = CopyIntoGraph(*this, layer, readsConstants, graph, inputs);
   if (!copy || !FixResultShapes(*copy)) {
     LogError("{} can't run by itself", qir::GetLayerLabel(layer));
     return CompileStatus::kInternal;
@@ -177,8 +194,10 @@ CompileStatus Interpreter::Run(const Layer& layer, std::ostream& report) {
   const bool hasRun =
       RunInference(*runtime, inputs, outputs, this->loopTimeoutMs, this->executionStatus);
   if (!hasRun) return CompileStatus::kInternal;
+  const bool isConstant =
+      llvm::all_of(inputs, [](const Value* input) { return input->isConstant; });
   for (uint32_t i = 0; i < outputs.size(); ++i) {
-    outputs[i].isConstant = inputs.empty();
+    outputs[i].isConstant = isConstant;
     BindValue(*layer.GetOutput(keptResults[i]), std::move(outputs[i]));
   }
   return CompileStatus::kSuccess;

@@ -45,7 +45,12 @@ class Interpreter {
   uint32_t executionStatus = 0;
 
  private:
-  CompileStatus Run(const qir::Layer& layer, std::ostream& report);
+  // Compile and run the layer. If `readsConstants` is true, it reads operands that were computed
+  // from constants alone as constants, and otherwise as inputs. If no target can run the layer in
+  // half precision, RunInAnyPrecision tries 32-bit floats, too.
+  CompileStatus RunInAnyPrecision(const qir::Layer& layer, bool readsConstants,
+                                  std::ostream& report);
+  CompileStatus Run(const qir::Layer& layer, bool readsConstants, std::ostream& report);
 
   std::unordered_map<uint64_t, Value> values_;  // by the id of their tensor
 };

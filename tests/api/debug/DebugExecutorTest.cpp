@@ -339,6 +339,24 @@ TEST_F(DebugExecutorTest, RunsLayersWhoseWeightsAreComputedFromConstants) {
   }
 }
 
+// The vision DSP can't search a constant for its largest numbers. So although RELU computes its
+// result from a constant alone, TOPK_V2 must read it as an input.
+TEST_F(DebugExecutorTest, RunsLayersThatCantReadConstants) {
+  const Machine machine(R"({"devices": {"NEON": {}, "VPU": {"version": 2000000}}})");
+  RegisterAll();
+  const auto makeBytes = [](uint32_t count, std::vector<uint8_t> value = {}) {
+    return TestOperand{QUIREN_TENSOR_QUANT8_ASYMM, {1, count}, value, false, /*scale=*/1};
+  };
+  TestModel model(QUIREN_RELU, {makeBytes(4, {1, 4, 3, 2})}, std::vector{makeBytes(4)});
+  const uint32_t operands[] = {/*result of RELU*/ 1, /*k*/ model.Add(I(2))},
+                 results[] = {model.Add(makeBytes(2)), model.Add({QUIREN_TENSOR_INT32, {1, 2}})};
+  QuirenModel_addOperation(&model.model, QUIREN_TOPK_V2, 2, operands, 2, results);
+  QuirenModel_identifyInputsAndOutputs(&model.model, 0, operands, 1, results);
+  ASSERT_EQ(QuirenModel_finish(&model.model), 0);
+  const CompilationPtr compilation = Compile(&model.model);
+  EXPECT_EQ(Infer(Start(compilation), {}, Buffers(1, Buffers::value_type(2))), (Buffers{{4, 3}}));
+}
+
 // ZUNA 1.5 has no signed 8-bit numbers, so the compiler adds conversions. The report must still
 // name the layer. The input has the rows -4 -3 -2 -1 and 0 1 2 3.
 TEST_F(DebugExecutorTest, NamesTheLayerBehindItsConversions) {
