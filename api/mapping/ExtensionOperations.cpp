@@ -203,15 +203,15 @@ MapResult MapNamedOperation(OperationMapper& mapper, llvm::ArrayRef<uint32_t> in
     inputs = inputs.drop_back();
   }
   const std::vector<Tensor*> tensors = GetInputTensors(mapper, inputs);
+  for (const uint32_t input : inputs) {
+    if (!mapper.tensors[input]) mapper.leftOut.push_back(input);
+  }
 
   // Create the layer, and make its results those of the operation.
   const Layer* layer =
       CreateNamedLayer(mapper.builder, operation, *resultShapes, tensors, parameters);
   for (size_t i = 0; i < outputs.size(); ++i) {
     if (!mapper.SetResult(outputs[i], layer->GetOutput(i))) return MapResult::kFailed;
-  }
-  for (const uint32_t input : inputs) {
-    if (!mapper.tensors[input]) mapper.leftOut.push_back(input);
   }
   return MapResult::kMapped;
 }

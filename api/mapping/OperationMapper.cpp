@@ -126,7 +126,7 @@ std::vector<qir::Tensor*> GetPlaceholderInputs(const OperationMapper& mapper,
 
 bool OperationMapper::SetResult(uint32_t operand, qir::Tensor* tensor) {
   if (std::ranges::count(leftOut, operand) != 0) {
-    LogError("operand {} is computed too late: an operation before this one reads it", operand);
+    LogError("operand {} is computed too late: this operation or an earlier one reads it", operand);
     return false;
   }
   if (!tensors[operand]) {

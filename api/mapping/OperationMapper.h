@@ -19,7 +19,7 @@ struct OperationMapper {
   std::vector<qir::Tensor*> tensors;
   qir::GraphBuilder builder;
   // Inputs of vendors' operations that had no tensor yet. The layers of these operations go without
-  // them, so no later operation may compute them.
+  // them, so neither these nor later operations may compute them.
   std::vector<uint32_t> leftOut = {};
 
   // Sets `tensors[operand]`, where `operand` is a result of an operation. Returns false, and logs

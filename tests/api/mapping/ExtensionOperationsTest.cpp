@@ -259,22 +259,27 @@ TEST(NamedOperations, BecomeCustomLayers) {
   }
 }
 
-// A named operation can go without an input that has no value. But if a later operation computes
-// this input, the caller has added the two in the wrong order, and the model is refused.
-TEST(NamedOperations, CantReadTheResultOfALaterOperation) {
-  for (const bool isComputed : {false, true}) {
+// A named operation can go without an input that has no value. But if this input is computed by the
+// operation itself or by a later one, the caller has made a mistake, and the model is refused.
+TEST(NamedOperations, CantReadTheirOwnResultOrALaterOne) {
+  enum class Producer { kNone, kItself, kLaterOperation };  // of the input that has no value yet
+  for (const Producer producer : {Producer::kNone, Producer::kItself, Producer::kLaterOperation}) {
     TestModel model(QUIREN_RELU, {X({4})}, std::vector<Dimensions>{{4}});
     const uint32_t x = 0, result = 1;
-    const uint32_t missing = model.Add({QUIREN_TENSOR_FLOAT32, {4}});
+    const uint32_t missing =
+        producer == Producer::kItself ? result : model.Add({QUIREN_TENSOR_FLOAT32, {4}});
     model.model.graph.operations.clear();
     const uint32_t inputs[] = {missing, x};
     QuirenModel_addOperationExtension(&model.model, "blur", "acme", /*device=*/nullptr, 2, inputs,
                                       1, &result);
-    if (isComputed) QuirenModel_addOperation(&model.model, QUIREN_TANH, 1, &x, 1, &missing);
+    if (producer == Producer::kLaterOperation) {
+      QuirenModel_addOperation(&model.model, QUIREN_TANH, 1, &x, 1, &missing);
+    }
     EXPECT_EQ(model.Convert(/*allowUnknown=*/false),
-              isComputed ? "failed"
-                         : "CommonCustomLayer x0 opName:blur vendorName:acme targetName:common "
-                           "customData:[] <4>");
+              producer == Producer::kNone
+                  ? "CommonCustomLayer x0 opName:blur vendorName:acme targetName:common "
+                    "customData:[] <4>"
+                  : "failed");
   }
 }
 
