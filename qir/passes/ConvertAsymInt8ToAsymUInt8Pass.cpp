@@ -11,13 +11,15 @@ namespace {
 bool IsInt8(const Tensor& tensor) { return tensor.shape.type == DataType::Int8Asymmetric; }
 
 // Returns true if an If or While layer has a symmetric Int8 tensor where a graph that it runs has
-// an asymmetric one, or the other way round.
-bool MixesInt8(const ControlFlowBase& layer) {
+// an asymmetric one, or the other way round. Also returns true if the condition of an If layer is
+// Int8: it is false if the stored number is 0, which would become 128.
+bool NeedsStoredInt8(const ControlFlowBase& layer) {
   const auto differ = [](const Tensor& a, const Tensor& b) {
     return a.shape.type != b.shape.type && BaseType(a.shape.type) == DataType::Int8 &&
            BaseType(b.shape.type) == DataType::Int8;
   };
   const bool isLoop = layer.Is<WhileLayer>();
+  if (!isLoop && IsInt8(*layer.GetInput(0))) return true;
   const uint32_t firstOperand = isLoop ? 0 : 1;  // operand 0 of an IfLayer is its condition
   for (const GraphLink* link : {&layer.subgraphs.first, &layer.subgraphs.second}) {
     const Graph& graph = *link->Get();
@@ -237,11 +239,12 @@ bool ConvertAsymInt8ToAsymUInt8Pass::Run(Graph& graph) {
 // A tensor can be symmetric outside of a branch or a loop and asymmetric inside, or the other way
 // round. The stored numbers are the same then. If only the asymmetric side became UInt8, they would
 // differ by 128, so all tensors that enter or leave branches and loops stay Int8 in such a network.
+// The condition of an If layer can also need that, see NeedsStoredInt8.
 bool ConvertAsymInt8ToAsymUInt8Pass::RunOnModule(Module& module) {
   for (const auto& graph : module.graphs) {
     for (const Layer& layer : *graph) {
       const auto* control = layer.As<ControlFlowBase>();
-      keepsBranches |= control && MixesInt8(*control);
+      keepsBranches |= control && NeedsStoredInt8(*control);
     }
   }
   return Pass::RunOnModule(module);

@@ -145,7 +145,8 @@ struct ConvertAsymInt8ToAsymUInt8Pass : Pass {
   // then stay Int8, since other accelerators read and write them.
   bool isPiece = false;
   // Set if the tensors that enter or leave the graphs of If and While layers stay Int8. RunOnModule
-  // sets it if one of them is symmetric on one side and asymmetric on the other.
+  // sets it if one of them is symmetric on one side and asymmetric on the other, or if the
+  // condition of an If layer is Int8.
   bool keepsBranches = false;
   // A backend can set this function to keep more constants as Int8. The pass calls the function
   // before it changes a constant to UInt8. If the function returns false, the constant stays Int8.

@@ -100,9 +100,15 @@ bool CheckNextRound(const WhileLayer& layer, const Graph& condition, const Graph
 }  // namespace
 
 // Checks a layer that runs one of two graphs, its branches. Operand 0 is the condition that decides
-// which one.
+// which one. It is normally a Boolean, but can also be a number. The stored number 0 counts as
+// false, so it must stand for 0.
 bool Check(const IfLayer& layer) {
+  const auto isZeroStoredAsZero = [](const Shape& condition) {
+    return !IsAsymmetric(condition.type) || condition.GetZeroPoint() == 0;
+  };
   return CheckHasInputs(layer) && CheckHasOutputs(layer) &&
+         Require(isZeroStoredAsZero(InputShape(layer, 0)),
+                 "The zero point of the condition should be 0.") &&
          CheckBranch(layer, layer.subgraphs.first.Get()) &&
          CheckBranch(layer, layer.subgraphs.second.Get());
 }

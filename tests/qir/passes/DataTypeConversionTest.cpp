@@ -157,6 +157,20 @@ TEST_F(DataTypeConversionTest, SymmetricInt8EntersAndLeavesBranchesAsItIs) {
   EXPECT_EQ(branch.size(), 4u);  // the ReLU, a conversion on each side, and the OutputLayer
 }
 
+// An If layer takes the first branch unless the stored number is 0. With UInt8, 0 would become 128.
+TEST_F(DataTypeConversionTest, TheConditionOfABranchStaysInt8) {
+  Graph& branch = *context.GetModule().AddGraph();
+  branch.AddOutput(branch.AddInput(int8, {}), {});
+  Tensor* condition = AddInput({DataType::Int8Asymmetric, {1}, 1.0f});
+  auto* choice = builder.Create<IfLayer>(int8, {condition, AddInput(int8)});
+  choice->subgraphs.first.Set(&branch);
+  choice->subgraphs.second.Set(&branch);
+  AddOutput(choice->GetOutput());
+  ConvertAsymInt8ToAsymUInt8Pass().RunOnModule(context.GetModule());
+  EXPECT_EQ(choice->GetInput(0), condition);
+  EXPECT_EQ(condition->shape.type, DataType::Int8Asymmetric);
+}
+
 TEST_F(DataTypeConversionTest, NetworksWithDynamicShapesStayInt8) {
   Tensor* x = AddInput({DataType::Int8Asymmetric, {kDynamic}, 0.1f, 0});
   AddOutput(Add<ReLULayer>({x}));

@@ -314,6 +314,8 @@ TEST(LayerRules, AcceptOnlyValidIfAndWhileLayers) {
   const auto branches = [&](IfLayer& l) { l.subgraphs.first.Set(copy), l.subgraphs.second.Set(copy); };
   Expect<IfLayer>("bool f32[2] -> f32[1,2]", "bool i32[2] -> f32[2]", "Input 1 doesn't fit its subgraph.", branches);
   Expect<IfLayer>("bool f32[?] -> f32[?]", "bool f32[2] -> f32[3]", "Output 0 doesn't fit its subgraph.", branches);
+  Expect<IfLayer>("u8a[1]*0.5+0 f32[2] -> f32[2]", "u8a[1]*0.5+3 f32[2] -> f32[2]",
+                  "The zero point of the condition should be 0.", branches);
   Expect<WhileLayer>("f32[2] -> f32[2]", "f32[3] -> f32[2]", "Output 0 doesn't fit the input that it replaces.",
                      [&](auto& l) { l.subgraphs.first.Set(go), l.subgraphs.second.Set(copy); });
 
