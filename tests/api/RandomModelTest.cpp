@@ -179,5 +179,47 @@ TEST(DynamicBatch, WorksBesideABranch) {
   EXPECT_EQ(answer, yes);
 }
 
+// A batch that is too large for the accelerators' memory fails. Afterwards, the same execution must
+// run smaller ones. EDMA converts the images for ZUNA, which needs 16 bytes for each of their
+// bytes.
+TEST(DynamicBatch, WorksAfterOneThatWasTooLarge) {
+  const Machine machine(
+      R"({"global": {"kolvex_present": true, "kolvex_version": 2000000}, "devices":
+          {"NEON": {}, "ZUNA": {"version": 2000000}, "EDMA": {"version": 3000000}}})");
+  RegisterAll();
+
+  constexpr uint32_t kHeight = 256, kWidth = 1024, kImageSize = kHeight * kWidth;
+  const TestOperand image = {.type = QUIREN_TENSOR_QUANT8_ASYMM,
+                             .dimensions = {0, kHeight, kWidth, 1},
+                             .isInput = true,
+                             .scale = 1};
+  TestModel network(QUIREN_RELU, {image}, {image});
+  const uint32_t input = 0, output = 1;
+  QuirenModel_identifyInputsAndOutputs(&network.model, 1, &input, 1, &output);
+  QuirenModel_finish(&network.model);
+  const CompilationPtr compilation = Create(&network.model);
+  ASSERT_EQ(QuirenCompilation_finish(compilation.get()), QUIREN_NO_ERROR);
+  const ExecutionPtr execution = Start(compilation);
+
+  // Runs a batch whose first image consists of sevens, which the ReLU doesn't change. The other
+  // images aren't initialised, so that the system needn't provide memory for them.
+  const auto run = [&](uint32_t batch) {
+    const auto from = std::make_unique_for_overwrite<uint8_t[]>(batch * kImageSize);
+    const auto to = std::make_unique_for_overwrite<uint8_t[]>(batch * kImageSize);
+    std::fill_n(from.get(), kImageSize, 7);
+    const uint32_t extents[] = {batch, kHeight, kWidth, 1};
+    const QuirenOperandType type = {image.type, 4, extents, image.scale, 0};
+    QuirenExecution_setInput(execution.get(), 0, &type, from.get(), batch * kImageSize);
+    QuirenExecution_setOutput(execution.get(), 0, &type, to.get(), batch * kImageSize);
+    const int result = QuirenExecution_compute(execution.get());
+    if (result == QUIREN_NO_ERROR) {
+      EXPECT_TRUE(std::all_of(to.get(), to.get() + kImageSize, [](uint8_t x) { return x == 7; }));
+    }
+    return result;
+  };
+  EXPECT_EQ(run(250), QUIREN_OP_FAILED);
+  EXPECT_EQ(run(1), QUIREN_NO_ERROR);
+}
+
 }  // namespace
 }  // namespace quiren::test

@@ -165,12 +165,15 @@ KolvexCompiledResult::~KolvexCompiledResult() {
 }
 
 // One compiled result writes the tensor `input`, and another one reads it. Makes the writer's
-// buffer at least as large as the reader's, so that both results can use the same memory. Returns
-// false if that fails. If `input.isInside` is false, an earlier driver command has already run the
-// writer. Then this function does nothing, because a buffer that grows loses its contents.
+// buffer large enough for the reader, which can need more padding, so that both results can use the
+// same memory. Returns false if that fails. If `input.isInside` is false, an earlier driver command
+// has already run the writer. Then this function does nothing, because a buffer that grows loses
+// its contents.
 static bool EnlargeWrittenBuffer(const KolvexCompiledResult::TransitLink& input) {
   dla::BufferRecord& written = input.written.GetBuffer();
-  const uint64_t neededSize = input.read.GetBuffer().targetSize;
+  // The reader's buffer can be larger than this inference needs. If an earlier inference failed
+  // because its batch was too large, there may be no memory for a second buffer of that size.
+  const uint64_t neededSize = input.read.GetObject().objSize;
   if (!input.isInside || neededSize <= written.targetSize) return true;
   if (!input.written.manager.ReallocateBuffer(written.handle, neededSize)) return false;
   written.targetSize = neededSize;
