@@ -52,7 +52,8 @@ std::vector<QuirenDevice> BuildDeviceTable() {
 }
 
 std::vector<QuirenDevice>& GetDeviceTable() {
-  static std::vector<QuirenDevice> table = BuildDeviceTable();
+  // Never destroyed, since other threads may still compile while the process ends.
+  static auto& table = *new std::vector<QuirenDevice>(BuildDeviceTable());
   return table;
 }
 

@@ -54,7 +54,8 @@ LogMessage::~LogMessage() {
 }
 
 std::ostream& LogMessage::stream() {
-  static NullStream null;
+  // Never destroyed, since other threads may still write to it while the process ends.
+  static NullStream& null = *new NullStream;
   if (severity_ < Severity::kInfo) return null;
   return text_;
 }

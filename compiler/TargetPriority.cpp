@@ -6,7 +6,8 @@ namespace quiren::compiler {
 namespace {
 
 std::vector<TargetPriority>& GetMutablePriorities() {
-  static std::vector<TargetPriority> priorities = {{TargetId::QVM, 0}};
+  // Never destroyed, since other threads may still compile while the process ends.
+  static auto& priorities = *new std::vector<TargetPriority>{{TargetId::QVM, 0}};
   return priorities;
 }
 

@@ -8,7 +8,8 @@
 namespace quiren {
 
 TargetRegistry& TargetRegistry::Get() {
-  static TargetRegistry registry;
+  // Never destroyed, since other threads may still compile while the process ends.
+  static TargetRegistry& registry = *new TargetRegistry;
   return registry;
 }
 

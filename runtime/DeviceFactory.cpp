@@ -6,7 +6,8 @@ namespace quiren {
 namespace {
 
 std::map<uint8_t, DeviceFactory>& GetFactories() {
-  static std::map<uint8_t, DeviceFactory> factories;
+  // Never destroyed, since other threads may still load networks while the process ends.
+  static auto& factories = *new std::map<uint8_t, DeviceFactory>;
   return factories;
 }
 

@@ -38,15 +38,16 @@ std::string_view ReadOperationName(const OperandRecord& descriptor) {
 // Returns the mapping, which creates the layers, for an operation with this name in the
 // general-operation extension. Returns nullptr if there is none.
 const Mapping* FindMapping(std::string_view extensionName) {
-  // The first call makes a table of the mappings, sorted by name.
-  static const auto table = [] {
+  // The first call makes a table of the mappings, sorted by name. The table is never destroyed,
+  // since other threads may still compile while the process ends.
+  static const auto& table = *new auto([] {
     std::map<std::string_view, const Mapping*> mappings;
     for (const auto family : GetMappingFamilies()) {
       for (const Mapping& mapping : family) mappings.emplace(mapping.extensionName, &mapping);
     }
     mappings.erase("");  // the mappings that have no name in the extension
     return mappings;
-  }();
+  }());
   const auto entry = table.find(extensionName);
   return entry == table.end() ? nullptr : entry->second;
 }

@@ -14,11 +14,12 @@ namespace {
 
 // Returns the record that stands for an input or output that isn't there.
 const OperandRecord& GetMissingOperand() {
-  static const OperandRecord missing = [] {
+  // Never destroyed, since other threads may still compile while the process ends.
+  static const OperandRecord& missing = *new auto([] {
     OperandRecord operand;
     operand.lifetime = OperandLifetime::kNoValue;
     return operand;
-  }();
+  }());
   return missing;
 }
 

@@ -1,6 +1,7 @@
 #include "api/mapping/OperationMapper.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 
 #include "api/Extensions.h"
@@ -18,7 +19,7 @@ namespace {
 const Mapping* FindMapping(int32_t code) {
   // The first call sorts the mappings by their codes.
   static const auto table = [] {
-    std::vector<const Mapping*> mappings(kNumOperations);
+    std::array<const Mapping*, kNumOperations> mappings{};
     for (const auto family : GetMappingFamilies()) {
       for (const Mapping& mapping : family) {
         if (mapping.code == Mapping::kNoCode) continue;

@@ -115,6 +115,7 @@ class EdmaSimulator : public soc::Simulator {
 }  // namespace quiren::host::edma
 
 quiren::host::soc::Simulator* quirenSimulator() {
-  static quiren::host::edma::EdmaSimulator simulator;
+  // Never destroyed, since other threads may still use it while the process ends.
+  static auto& simulator = *new quiren::host::edma::EdmaSimulator;
   return &simulator;
 }

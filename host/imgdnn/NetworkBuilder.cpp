@@ -17,9 +17,10 @@ using kernels::Type;
 using Order = std::vector<int32_t>;
 
 // The dimensions of an image, in the order that the kernels use. Callers of the library use the
-// order N, C, H, W instead: their dimension i is dimension kImageOrder[i] of the kernels.
+// order N, C, H, W instead: their dimension i is dimension kImageOrder[i] of the kernels. The list
+// is never destroyed, since other threads may still use the library while the process ends.
 enum Dimension { kN, kH, kW, kC };
-const Order kImageOrder = {kN, kC, kH, kW};
+const Order& kImageOrder = *new Order{kN, kC, kH, kW};
 
 constexpr char kWrongExtents[] = "the extents of its operands make no sense";
 

@@ -71,7 +71,9 @@ std::shared_ptr<pthreadpool> SharedThreads() {
   if (count == 1) return nullptr;
 
   static std::mutex mutex;
-  static std::weak_ptr<pthreadpool> shared;  // weak, so that the last network ends the threads
+  // A weak pointer, so that the last network ends the threads. It is never destroyed, since
+  // networks may still be created while the process ends.
+  static auto& shared = *new std::weak_ptr<pthreadpool>;
   std::lock_guard lock(mutex);
   std::shared_ptr<pthreadpool> threads = shared.lock();
   if (!threads) threads.reset(pthreadpool_create(count), pthreadpool_destroy);

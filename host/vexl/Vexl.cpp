@@ -17,9 +17,10 @@ constexpr char kLibrary[] = "vexl";
 constexpr uint32_t kSuccess = 0, kFailure = 1;
 
 // While `isRecording` is true, VexlRecord puts recordings into the last program of `programStack`.
-// There is no mutex, since only one thread at a time may record.
+// There is no mutex, since only one thread at a time may record. `programStack` is never destroyed,
+// since a thread may still record while the process ends.
 bool isRecording = false;
-ProgramList programStack;
+ProgramList& programStack = *new ProgramList;
 
 // Calls the body of an entry point. Returns kSuccess if it returns true, and kFailure if it returns
 // false or throws an exception.

@@ -141,6 +141,7 @@ class ZunaSimulator : public soc::Simulator {
 }  // namespace quiren::host::zuna
 
 quiren::host::soc::Simulator* quirenSimulator() {
-  static quiren::host::zuna::ZunaSimulator simulator;
+  // Never destroyed, since other threads may still use it while the process ends.
+  static auto& simulator = *new quiren::host::zuna::ZunaSimulator;
   return &simulator;
 }

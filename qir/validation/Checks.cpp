@@ -3,7 +3,8 @@
 namespace quiren::qir::validation {
 
 const Shape& InputShape(const Layer& layer, uint32_t i) {
-  static const Shape kLeftOut;
+  // Never destroyed, since other threads may still compile while the process ends.
+  static const Shape& kLeftOut = *new Shape;
   const Tensor* tensor = layer.GetInput(i);
   return tensor ? tensor->shape : kLeftOut;
 }

@@ -309,6 +309,7 @@ class KipuSimulator : public soc::Simulator {
 }  // namespace quiren::host::kipu
 
 quiren::host::soc::Simulator* quirenSimulator() {
-  static quiren::host::kipu::KipuSimulator simulator;
+  // Never destroyed, since other threads may still use it while the process ends.
+  static auto& simulator = *new quiren::host::kipu::KipuSimulator;
   return &simulator;
 }

@@ -187,6 +187,7 @@ class DspSimulator : public soc::Simulator {
 }  // namespace quiren::host::xrp
 
 quiren::host::soc::Simulator* quirenSimulator() {
-  static quiren::host::xrp::DspSimulator simulator;
+  // Never destroyed, since other threads may still use it while the process ends.
+  static auto& simulator = *new quiren::host::xrp::DspSimulator;
   return &simulator;
 }

@@ -6,7 +6,8 @@ ArmnnLibManager::ArmnnLibManager()
     : library_(OpenEither("libarmnn_ndk.vyk.vndk.so", "libarmnn_ndk.vyk.so")) {}
 
 const ArmnnLibManager* ArmnnLibManager::GetInstance() {
-  static const ArmnnLibManager manager;
+  // Never destroyed, since other threads may still compile while the process ends.
+  static const ArmnnLibManager& manager = *new ArmnnLibManager;
   return manager.library_ ? &manager : nullptr;
 }
 

@@ -35,7 +35,11 @@ const VexlLibManager* VexlLibManager::GetInstance() {
   // Never delete the manager, since networks can still need it while the process ends. Reset only
   // its `handle_` then, so that the handle is released as soon as no loaded program shares it.
   static VexlLibManager& manager = *new VexlLibManager;
-  static const auto release = llvm::make_scope_exit([] { manager.handle_.reset(); });
+  static const auto release = llvm::make_scope_exit([] {
+    std::shared_ptr<VexlHandle> handle;  // released after the mutex, which ReleaseHandle locks, too
+    std::lock_guard lock(GetMutex());    // other threads may still use the manager
+    handle.swap(manager.handle_);
+  });
   return manager.library_ ? &manager : nullptr;
 }
 

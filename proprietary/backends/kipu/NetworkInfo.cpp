@@ -168,12 +168,14 @@ bool NetworkInfo::AddProprietaryConst(int32_t layer, Id id, uint32_t size) {
   return true;
 }
 
+// FindLayer and FindTensor return `none` if there is no such entry. These two static objects are
+// never destroyed, since other threads may still compile while the process ends.
 const NetworkInfo::LayerEntry& NetworkInfo::FindLayer(int32_t index) const {
-  static const LayerEntry none;
+  static const LayerEntry& none = *new LayerEntry;
   return static_cast<uint32_t>(index) < layers_.size() ? layers_[index] : none;
 }
 const NetworkInfo::TensorEntry& NetworkInfo::FindTensor(Id id) const {
-  static const TensorEntry none;
+  static const TensorEntry& none = *new TensorEntry;
   const auto found = tensors_.find(id);
   return found == tensors_.end() ? none : found->second;
 }

@@ -48,7 +48,8 @@ bool KipuOpRegistrationTable::Load(const std::string& path) {
 
 const KipuOpRegistration& KipuOpRegistrationTable::Find(int32_t type,
                                                         const std::string& name) const {
-  static const KipuOpRegistration none;
+  // Never destroyed, since other threads may still compile while the process ends.
+  static const KipuOpRegistration& none = *new KipuOpRegistration;
   // If several entries fit, the latest one counts.
   for (auto entry = registrations_.rbegin(); entry != registrations_.rend(); ++entry) {
     if (entry->type == type && entry->name == name) return *entry;

@@ -207,7 +207,9 @@ CustomOpRegistry LoadCustomOps(const std::string& folder) {
 }
 
 const CustomOpInfo* FindCustomOp(const std::string& opName, const std::string& vendorName) {
-  static const CustomOpRegistry registry = LoadCustomOps(tuning::kVpuCustomLibraryPath.Get());
+  // Never destroyed, since other threads may still compile while the process ends.
+  static const auto& registry =
+      *new CustomOpRegistry(LoadCustomOps(tuning::kVpuCustomLibraryPath.Get()));
   const auto found = registry.find(opName + vendorName);
   return found == registry.end() ? nullptr : &found->second;
 }

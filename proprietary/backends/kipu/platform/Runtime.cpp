@@ -26,7 +26,8 @@ static void PrintMissingLibrary(std::string_view function) {
 // or the function is missing.
 void* FindEntryPoint(const char* name) {
   static std::mutex mutex;
-  static util::DynamicLibrary library;
+  // Never destroyed, since other threads may still call this function while the process ends.
+  static util::DynamicLibrary& library = *new util::DynamicLibrary;
 
   const std::lock_guard lock(mutex);
   if (!library) library.Reset(util::DynamicLibrary::Open("libkipu_runtime_pub.vyk.so"));

@@ -50,7 +50,8 @@ namespace {
 // Returns the engines of the operations on images. CvEngines.def has a row for each engine. A row
 // ends with the names of the operation's mandatory parameters, which __VA_ARGS__ stands for.
 const std::vector<CvEngine>& GetCvEngines() {
-  static const std::vector<CvEngine> kEngines = {
+  // Never destroyed, since other threads may still compile while the process ends.
+  static const auto& kEngines = *new std::vector<CvEngine>{
 #define CV_ENGINE(name, checkTensors, checkParameters, fill, ...) \
   {CvOpType::name, checkTensors, checkParameters, Fill<CvOpType::name, fill>, {__VA_ARGS__}},
 #include "proprietary/backends/vpu/cv/CvEngines.def"

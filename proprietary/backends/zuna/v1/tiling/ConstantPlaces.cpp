@@ -2,7 +2,6 @@
 
 #include <zlib.h>
 
-#include <memory>
 #include <new>
 
 #include "common/Log.h"
@@ -63,16 +62,14 @@ struct Tables {
 };
 
 // Unpacks the tables that say where the constants of a command lie on the chip. The library
-// contains them in compressed form, as the array quirenCompressedTables. Returns nullptr if they
-// are damaged.
-std::unique_ptr<const Tables> Inflate() {
-  auto tables = std::make_unique<Tables>();
-
+// contains them in compressed form, as the array quirenCompressedTables. Returns false if they are
+// damaged.
+bool Inflate(Tables& tables) {
   // The tables are unpacked in one go, to a struct that is exactly as large.
   z_stream stream = {};
   stream.next_in = const_cast<Bytef*>(quirenCompressedTables);
   stream.avail_in = quirenCompressedTablesEnd - quirenCompressedTables;
-  stream.next_out = reinterpret_cast<Bytef*>(tables.get());
+  stream.next_out = reinterpret_cast<Bytef*>(&tables);
   stream.avail_out = sizeof(Tables);
   constexpr int kWithGzipHeader = 16;  // zlib wants this added to the window size
   int status = inflateInit2(&stream, kWithGzipHeader + MAX_WBITS);
@@ -82,14 +79,17 @@ std::unique_ptr<const Tables> Inflate() {
   }
 
   if (status == Z_MEM_ERROR) throw std::bad_alloc();  // the next compilation tries again
-  if (status == Z_STREAM_END && stream.avail_out == 0) return tables;
+  if (status == Z_STREAM_END && stream.avail_out == 0) return true;
   LogError("{}", stream.msg ? stream.msg : zError(status));
-  return nullptr;
+  return false;
 }
 
+// Returns the unpacked tables, or nullptr if they are damaged. They have no destructor, since other
+// threads may still compile while the process ends.
 const Tables* GetTables() {
-  static const std::unique_ptr<const Tables> tables = Inflate();
-  return tables.get();
+  static Tables tables;
+  static const bool areComplete = Inflate(tables);
+  return areComplete ? &tables : nullptr;
 }
 
 // Which layers of a command have constants, and the type of these constants. If their types differ,

@@ -56,7 +56,8 @@ class QIRToZUNAPass : public mlir::PassWrapper<QIRToZUNAPass, mlir::OperationPas
 // Returns a table of the functions that convert layers into operations for ZUNA's engines, one for
 // each kind of layer that can be converted.
 const LoweringTable& GetLowerings() {
-  static const LoweringTable table = [] {
+  // Never destroyed, since other threads may still compile while the process ends.
+  static const auto& table = *new auto([] {
     LoweringTable lowerings;
     AddElementWiseLowerings(lowerings);
     AddActivationLowerings(lowerings);
@@ -68,7 +69,7 @@ const LoweringTable& GetLowerings() {
     AddTransposedConvolutionLowerings(lowerings);
     AddSynchronizationLowerings(lowerings);
     return lowerings;
-  }();
+  }());
   return table;
 }
 

@@ -37,7 +37,8 @@ std::unique_ptr<mlir::MLIRContext> MakeContext() {
 // All compilations of the process share the results, which `cache` keeps. The trials have an MLIR
 // context of their own, because a context never frees what was created in it.
 LayerFit MakeLayerFit() {
-  static FitCache cache;
+  // Never destroyed, since other threads may still compile while the process ends.
+  static FitCache& cache = *new FitCache;
   // The context is only created for the first layer that has to be tried. Copies of `check` share
   // it.
   const auto context = std::make_shared<std::unique_ptr<mlir::MLIRContext>>();
