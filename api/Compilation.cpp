@@ -12,7 +12,6 @@
 #include "common/HwConfig.h"
 #include "common/Split.h"
 #include "common/TuningKeys.h"
-#include "compiler/CompilerOptions.h"
 #include "qir/passes/Passes.h"
 #include "qir/serialization/BinaryReader.h"
 #include "qir/serialization/BlockStreamWriter.h"
@@ -268,8 +267,11 @@ QuirenResultCode Compilation::Compile() {
 
   // A runtime keeps the options that it was created with. So create a new one for the caller's
   // present settings. CompileModel then hands the compiled network to it.
-  const bool isCompiled =
-      RecreateRuntime() && CompileModel(model_, GetCompilerOptions(), *runtime_);
+  bool isCompiled = RecreateRuntime();
+  if (isCompiled) {
+    compilerOptions_ = GetCompilerOptions();
+    isCompiled = CompileModel(model_, compilerOptions_, *runtime_);
+  }
   if (!isCompiled) {
     if (IsForDebug()) LogError("DebugCompilation::Compile error");
     return QUIREN_COMPILE_FAILED;
@@ -293,8 +295,8 @@ bool Compilation::EnsureNetworkIsLoaded() {
   // If an earlier call couldn't load the network onto the devices, the runtime has dropped it. Then
   // compile the model again and retry: for instance, more memory may be free now.
   if (!runtime_->GetCompiledNetwork()) {
-    const bool isCompiled = CompileModel(model_, GetCompilerOptions(), *runtime_);
-    if (!isCompiled) return false;
+    CompilerOptions options = GetCompilerOptions();
+    if (!CompileModel(model_, options, *runtime_)) return false;
   }
   return runtime_->IsPrepared() || runtime_->Prepare();
 }
@@ -324,7 +326,6 @@ std::unique_ptr<QuirenExecution> Compilation::CreateDebugExecution() {
   // layer by layer would fail if no target can run such a layer.
   qir::DeadCodeEliminationPass().Run(*context->GetModule().GetMainGraph());
 
-  CompilerOptions options = GetCompilerOptions();
   if (IsDebugging(kDebugCompilation)) {
     std::string targets;
     for (const auto kind : ResolveTargets(devices_)) {
@@ -333,7 +334,7 @@ std::unique_ptr<QuirenExecution> Compilation::CreateDebugExecution() {
     LogInfo("CreateDebugExecutor with target:{}", targets);
   }
   return std::make_unique<DebugExecutor>(*runtime_, model_, qosHints_, hmpTimeInfo_,
-                                         std::move(context), std::move(options), reportDirectory_);
+                                         std::move(context), compilerOptions_, reportDirectory_);
 }
 
 // Finishes the compilation with the compiled network and the settings that are in the cache.

@@ -14,6 +14,7 @@
 #include "api/ModelBuilder.h"
 #include "api/QoSHints.h"
 #include "api/TargetSelection.h"
+#include "compiler/CompilerOptions.h"
 
 namespace quiren {
 
@@ -129,7 +130,8 @@ class Compilation {
   const DeviceSelection devices_;
   const std::string reportDirectory_;  // empty unless this is a debug compilation
   std::unique_ptr<Runtime> runtime_;
-  std::mutex prepareMutex_;  // lets only one thread load the network onto the devices
+  CompilerOptions compilerOptions_;  // that the model was compiled with
+  std::mutex prepareMutex_;          // lets only one thread load the network onto the devices
   bool finished_ = false;
 
   CompilationSettings settings_;

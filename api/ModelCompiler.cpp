@@ -114,12 +114,14 @@ CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& opt
 }
 
 // Compiles the model at the optimisation level of `options`: in half precision if that is allowed,
-// and in Float32 otherwise. If half precision fails, normally tries Float32, too.
-CompileStatus TryLevel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime,
+// and in Float32 otherwise. If half precision fails, normally tries Float32, too, and changes
+// `options` to that.
+CompileStatus TryLevel(const ModelBuilder& model, CompilerOptions& options, Runtime& runtime,
                        TargetReport& report) {
   CompileStatus status = TryToCompile(model, options, runtime, report);
   if (!MayTryInFloat32(options, status)) return status;
-  status = TryToCompile(model, KeepFloat32(options), runtime, report);
+  options = KeepFloat32(std::move(options));
+  status = TryToCompile(model, options, runtime, report);
   if (status == CompileStatus::kSuccess && !report.text.empty()) {
     LogInfo("Against half precision:\n{}", report.text);
   }
@@ -225,7 +227,8 @@ bool MayTryOtherLevel(CompileStatus status) {
 
 // Compiles a model, and hands the network to `runtime`. If that fails, tries again in ways that may
 // avoid the layers that no target can run.
-bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime) {
+bool CompileModel(const ModelBuilder& model, CompilerOptions& options, Runtime& runtime) {
+  const CompilerOptions wanted = options;
   TargetReport report;
   CompileStatus status = TryLevel(model, options, runtime, report);
 
@@ -235,11 +238,11 @@ bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Run
   constexpr int kSimplify = 1, kSimplifyAndFold = 2;
   for (const uint8_t level : {kSimplifyAndFold, kSimplify}) {
     if (!MayTryOtherLevel(status)) break;
-    if (level == options.optimizationLevel) continue;
+    if (level == wanted.optimizationLevel) continue;
     LogWarning("The network doesn't compile: trying level {}", level);
-    CompilerOptions other = options;
-    other.optimizationLevel = level;
-    status = TryLevel(model, other, runtime, report);
+    options = wanted;
+    options.optimizationLevel = level;
+    status = TryLevel(model, options, runtime, report);
   }
   if (status == CompileStatus::kSuccess) return true;
   LogError("Compile error: {}", fmt::streamed(status));

@@ -26,7 +26,7 @@ struct CompilerOptions {
   compiler::TargetId::Kind GetBridgingDevice() const;
   // Returns whether networks of 32-bit floats may be computed in half precision, with conversions
   // at their inputs and outputs.
-  bool RelaxFp32ViaBridging() const { return graphBridging && relaxFp32; }
+  bool RelaxFp32ViaBridging() const { return graphBridging && relaxFp32 && !keepsFloat32; }
 
   ParsedOptions parsed;                           // for options that have no member here
   std::vector<compiler::TargetId::Kind> targets;  // in the order in which they were added
@@ -50,8 +50,9 @@ struct CompilerOptions {
   uint8_t bufferMapping = 0;  // a compiler::BufferMappingMode; 0 leaves the choice to the backends
 
   bool optimizeForBandwidth = false;
-  bool aggressive = false;  // lets ZUNA run some layers that may lose accuracy there
-  bool relaxFp32 = false;   // allows 32-bit floats to be computed in half precision
+  bool aggressive = false;    // lets ZUNA run some layers that may lose accuracy there
+  bool relaxFp32 = false;     // allows 32-bit floats to be computed in half precision
+  bool keepsFloat32 = false;  // lets only targets use `relaxFp32`, and no pass that changes tensors
   bool int8ToUInt8 = false;
   bool suppressInput = false;   // inputs aren't converted: they come as their reader needs them
   bool suppressOutput = false;  // outputs aren't converted: they leave as their writer stores them

@@ -9,6 +9,7 @@
 #include "api/InterfaceFrame.h"
 #include "api/TargetSelection.h"
 #include "qir/Dump.h"
+#include "qir/passes/Passes.h"
 #include "runtime/Runtime.h"
 
 namespace quiren {
@@ -17,8 +18,14 @@ namespace {
 using compiler::CompileStatus;
 using qir::Layer;
 
-// Returns the options for compiling single layers.
-CompilerOptions PrepareOptions(CompilerOptions options) {
+// Returns the options for compiling single layers of the network, which was compiled with
+// `options`.
+CompilerOptions PrepareOptions(qir::Module& network, CompilerOptions options) {
+  // If the tensors of the network have to stay Float32, those of a single layer must, too.
+  qir::ModuleInfoPass info;
+  info.Run(network);
+  options.keepsFloat32 = info.ForbidsFloat16();
+
   SetTargets(options, /*debugTargets=*/{});
   options.showExecPlan = true;   // the report needs the plan, which says where each layer runs
   options.graphBridging = true;  // allows conversions between targets
@@ -59,7 +66,7 @@ DebugExecutor::DebugExecutor(Runtime& runtime, const ModelBuilder& model, QoSHin
       context_(std::move(context)),
       graph_(*context_->GetModule().GetMainGraph()),
       reportDirectory_(std::move(reportDirectory)),
-      interpreter_(PrepareOptions(std::move(options))),
+      interpreter_(PrepareOptions(context_->GetModule(), std::move(options))),
       config_(DebugConfig::Load(reportDirectory_)),
       runsNormally_(config_.runsNormally || runtime.GetSettings().suppressInputConversion ||
                     runtime.GetSettings().suppressOutputConversion) {

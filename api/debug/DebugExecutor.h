@@ -19,7 +19,7 @@ namespace quiren {
 // only the compiled network knows.
 class DebugExecutor : public QuirenExecution {
  public:
-  // `context` has the model's graphs, and `options` are the compiler's options; their targets
+  // `context` has the model's graphs. The model was compiled with `options`, but their targets
   // aren't used. For `reportDirectory` see DebugReport, and for the other arguments Executor.
   DebugExecutor(Runtime& runtime, const ModelBuilder& model, QoSHints& hints, HmpTimeInfo& times,
                 std::unique_ptr<qir::Context> context, CompilerOptions options,

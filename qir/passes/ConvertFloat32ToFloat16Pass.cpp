@@ -212,20 +212,18 @@ void ConvertBoxesOfInnerGraph(Graph& graph) {
 // Inputs and constants that hold the coordinates of boxes can stay Float32.
 bool ConvertFloat32ToFloat16Pass::Run(Graph& graph) {
   const auto* info = FindCompletedPass<ModuleInfoPass>(completedPasses);
-  const bool hasFloat32IO = info && info->hasFloat32IO;
-  const bool hasFloat16IO = info && info->hasFloat16IO;
 
   // If the network has both Float32 and Float16 among its inputs and outputs, it stays as it is.
   // To change it, this pass would have to set `ioRelaxed`. The compiler would then declare all
   // Float16 inputs and outputs as Float32, even those that the caller passes as Float16.
-  if (hasFloat32IO && hasFloat16IO) {
+  if (info && info->ForbidsFloat16()) {
     LogInfo("Disable --relax-fp32 since there are fp16 inputs or outputs");
     return true;
   }
 
   // The caller still passes Float32 inputs and outputs, although they become Float16 in the graph.
   // `ioRelaxed` tells the compiler to convert them.
-  if (hasFloat32IO) ioRelaxed = true;
+  if (info && info->hasFloat32IO) ioRelaxed = true;
 
   ConvertInputs(graph);
   ConvertConstants(graph);

@@ -25,6 +25,10 @@ struct ModuleInfoPass : ModulePass {
   bool ProvidesResult() const override { return true; }
   bool Run(Module& module) override;
 
+  // Returns whether the network must stay as it is, although its caller allows half precision. See
+  // ConvertFloat32ToFloat16Pass::Run for the reason.
+  bool ForbidsFloat16() const { return hasFloat16IO && hasFloat32IO; }
+
   bool hasFloat16IO = false;  // an input or output of the network is Float16
   bool hasFloat32IO = false;  // an input or output of the network is Float32
   bool hasMultipleGraphs = false;

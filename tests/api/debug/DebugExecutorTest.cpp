@@ -448,6 +448,69 @@ TEST_F(DebugExecutorTest, RunsALayerThatTheCompilerReplacesByOthers) {
   EXPECT_THAT(ReadFile(TakeRun() / "summary.html"), HasSubstr("<th>SplitLayer</th>"));
 }
 
+// A debug run must compute what the whole network does, also if a layer can't run by itself.
+TEST_F(DebugExecutorTest, ComputesWhatTheWholeNetworkDoes) {
+  struct Step {
+    int32_t operation;
+    std::vector<TestOperand> operands;  // after the first step, the last result comes before them
+    TestOperand result;
+  };
+  const auto halves = [](Dimensions dims) {
+    return TestOperand{QUIREN_TENSOR_FLOAT16, std::move(dims)};
+  };
+  const struct {
+    const char* name;
+    const char* devices;
+    std::vector<Step> steps;
+    Buffers input;
+    std::vector<uint8_t> expected;
+    const char* row;  // a part of the report's table
+  } cases[] = {
+      {"Only the CPU can normalise, in 32 bits, so all of the network is in 32 bits",
+       R"("NEON": {}, "ZUNA": {"version": 1007000})",
+       {{QUIREN_RELU, {X({1, 2, 1, 1})}, {QUIREN_TENSOR_FLOAT32, {1, 2, 1, 1}}},
+        {QUIREN_INSTANCE_NORMALIZATION,
+         {/*gamma=*/F(1), /*beta=*/F(0), /*epsilon=*/F(0), /*nchw=*/B(false)},
+         {QUIREN_TENSOR_FLOAT32, {1, 2, 1, 1}}}},
+       {ToValue<float>({2048, 2049})},
+       ToValue<float>({-1, 1}),
+       "<th>ReLULayer</th>\n<th>NEON</th>"},
+      {"Input and output differ in precision, so all other numbers stay in 32 bits",
+       R"("NEON": {}, "IMG": {})",
+       {{QUIREN_SUB,
+         {X({1}), {QUIREN_TENSOR_FLOAT32, {1}, ToValue<float>({2048})}, I(0)},
+         {QUIREN_TENSOR_FLOAT32, {1}}},
+        {QUIREN_CAST, {}, halves({1})}},
+       {ToValue<float>({2049})},
+       ToValue<uint16_t>({0x3C00}),
+       "<th>ElementWiseSubLayer</th>\n<th>NEON</th>"},
+  };
+  for (const auto& [name, devices, steps, input, expected, row] : cases) {
+    SCOPED_TRACE(name);
+    const Machine machine(fmt::format(
+        R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}}, "devices": {{{}}}}})",
+        devices));
+    RegisterAll();
+    const Step& first = steps[0];
+    TestModel model(first.operation, first.operands, std::vector{first.result});
+    auto output = static_cast<uint32_t>(first.operands.size());
+    for (const Step& step : llvm::drop_begin(steps)) {
+      std::vector<uint32_t> operands = {output};
+      for (const TestOperand& operand : step.operands) operands.push_back(model.Add(operand));
+      output = model.Add(step.result);
+      QuirenModel_addOperation(&model.model, step.operation, operands.size(), operands.data(), 1,
+                               &output);
+    }
+    const uint32_t x = 0;
+    QuirenModel_identifyInputsAndOutputs(&model.model, input.size(), &x, 1, &output);
+    QuirenModel_relaxComputationFloat32toFloat16(&model.model, true);
+    ASSERT_EQ(QuirenModel_finish(&model.model), 0);
+    const Buffers room = {expected};
+    EXPECT_EQ(Infer(Start(Compile(&model.model)), input, room)[0], expected);
+    EXPECT_THAT(ReadFile(TakeRun() / "summary.html"), HasSubstr(row));
+  }
+}
+
 // The compiler removes layers whose result always equals their input, such as a maximum over a
 // single channel or a cast to the same type. The output must then be a copy of the input, whatever
 // the optimisation level is.
