@@ -16,6 +16,9 @@ namespace {
 // Returns the options for computing constants: they allow no accelerators, only the CPU.
 CompilerOptions MakeInterpreterOptions() {
   CompilerOptions options;
+  // The interpreter compiles each layer. That mustn't run ConstantFoldingPass, which would compile
+  // the same layer again without end.
+  options.optimizationLevel = 1;
   for (const TargetId::Kind kind : {TargetId::TFLITE_CPU, TargetId::NEON}) {
     if (TargetRegistry::Get().IsRegistered(kind)) options.AddTarget(kind);
   }

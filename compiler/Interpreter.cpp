@@ -4,11 +4,9 @@
 
 #include "common/Log.h"
 #include "compiler/Compiler.h"
-#include "compiler/ConstantFoldingPass.h"
 #include "compiler/LayerCopier.h"
 #include "qir/Dump.h"
 #include "qir/ShapeDerivation.h"
-#include "qir/passes/Passes.h"
 #include "runtime/Runtime.h"
 
 namespace quiren::compiler {
@@ -17,34 +15,6 @@ using qir::Layer;
 using qir::Tensor;
 
 namespace {
-
-// The interpreter compiles each layer as a network of its own. Returns the passes that prepare such
-// a network.
-//
-// The graphs of an If or While layer can compute weights from constants, and some layers need these
-// as constants. So ConstantFoldingPass runs on such a network. It mustn't run for other layers: it
-// uses the interpreter itself, and would compile the same layer again without end.
-qir::PassPipeline BuildInterpreterPipeline(const CompilerOptions& options, const Layer& layer) {
-  const bool foldsConstants = layer.Is<qir::ControlFlowBase>();
-  qir::PassPipeline pipeline{.name = "Interpreter QIR Passes", .passes = {}};
-  pipeline.Add<qir::ModuleInfoPass>();
-  pipeline.Add<qir::ExtractPlanInfoPass>();
-  pipeline.Add<qir::LinearizeGraphPass>();
-  if (foldsConstants) pipeline.Add<ConstantFoldingPass>();
-  if (options.RelaxFp32ViaBridging()) pipeline.Add<qir::ConvertFloat32ToFloat16Pass>();
-  if (options.int8ToUInt8) pipeline.Add<qir::ConvertAsymInt8ToAsymUInt8Pass>();
-  if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
-  pipeline.Add<qir::SimplifyGraphPass>();
-  pipeline.Add<qir::MergePadIntoUsersPass>();
-  // The layers that RephraseLayersPass adds can compute constants, too. So constants are folded
-  // again.
-  auto foldAgain = foldsConstants ? std::make_unique<ConstantFoldingPass>() : nullptr;
-  pipeline.Add<qir::RephraseLayersPass>(MakeSupportQuery(options), std::move(foldAgain));
-  // The passes above remove a layer that changes nothing, such as a split into a single part. The
-  // output is then an input of the network, and needs a layer that copies it.
-  pipeline.Add<qir::LegalizeGraphPass<qir::IdentityLayer>>();
-  return pipeline;
-}
 
 // Derives dynamic shapes of the results from the shapes of the operands, which are all known.
 // Returns false if that isn't possible, for instance because a shape depends on the values of the
@@ -181,12 +151,15 @@ CompileStatus Interpreter::Run(const Layer& layer, bool readsConstants, std::ost
   const std::vector<uint32_t> keptResults = ListKeptResults(layer);
   std::vector<Value> outputs = AddOutputs(graph, *copy, keptResults);
 
-  // Compile the network. Its runtime mustn't print the profile of the process when it is
-  // destroyed, since the process still has more to do.
+  // Compile the network like any other: without some pass, a target may be unable to run a layer,
+  // or compute other numbers. Only the profile lists these passes separately. The runtime mustn't
+  // print the profile of the process when it is destroyed, since the process still has more to do.
+  qir::PassPipeline pipeline = BuildQirPipeline(this->options);
+  pipeline.name = "Interpreter QIR Passes";
   const auto runtime = Runtime::CreateDefault();
   runtime->GetSettings().printsReports = false;
-  const CompileStatus status = Compile(BuildInterpreterPipeline(this->options, layer),
-                                       context.GetModule(), this->options, *runtime, report);
+  const CompileStatus status =
+      Compile(std::move(pipeline), context.GetModule(), this->options, *runtime, report);
   if (status != CompileStatus::kSuccess) return status;
 
   // Run the compiled network, and keep the values of its outputs.

@@ -455,9 +455,16 @@ TEST_F(DebugExecutorTest, ComputesWhatTheWholeNetworkDoes) {
     std::vector<TestOperand> operands;  // after the first step, the last result comes before them
     TestOperand result;
   };
+  const auto bytes = [](Dimensions dims, bool isInput = false) {
+    return TestOperand{QUIREN_TENSOR_QUANT8_ASYMM, std::move(dims), {}, isInput, /*scale=*/0.5f};
+  };
   const auto halves = [](Dimensions dims) {
     return TestOperand{QUIREN_TENSOR_FLOAT16, std::move(dims)};
   };
+  const std::vector<uint8_t> twoByTwo = ToValue<uint16_t>({0x3C00, 0x4000, 0x4200, 0x4400});
+  constexpr float kScale = 1 / 64.0f;
+  const TestOperand zero = {QUIREN_TENSOR_QUANT8_ASYMM, {1, 1}, {0}, false, kScale};
+  const TestOperand four = {QUIREN_TENSOR_INT32, {1}, ToValue<int32_t>({256}), false, kScale};
   const struct {
     const char* name;
     const char* devices;
@@ -466,6 +473,26 @@ TEST_F(DebugExecutorTest, ComputesWhatTheWholeNetworkDoes) {
     std::vector<uint8_t> expected;
     const char* row;  // a part of the report's table
   } cases[] = {
+      {"The VPU transposes halves, but only reshapes 8-bit numbers",
+       R"("VPU": {"version": 2000000, "attributes": {"fpu": true}})",
+       {{QUIREN_TRANSPOSE, {X({1, 4}, QUIREN_TENSOR_FLOAT16), Ints({1, 0})}, halves({4, 1})}},
+       {twoByTwo},
+       twoByTwo,
+       "<th>TransposeLayer</th>\n<th>VPU_FPU</th>"},
+      {"The scale of the bias isn't that of input times weight",
+       R"("ZUNA": {"version": 2000000})",
+       {{QUIREN_FULLY_CONNECTED,
+         {bytes({1, 1}, true), /*weight=*/zero, /*bias=*/four, I(0)},
+         bytes({1, 1})}},
+       {{4}},
+       {8},
+       "<th>FullyConnectedLayer</th>\n<th>ZUNA_2_0</th>"},
+      {"The result is constant",
+       R"("ZUNA": {"version": 2001000})",
+       {{QUIREN_EQUAL, {Ints({1, 2}), Ints({1, 3})}, {QUIREN_TENSOR_BOOL8, {2}}}},
+       {},
+       {1, 0},
+       "<th>EqualLayer</th>\n<th>QVM</th>"},
       {"Only the CPU can normalise, in 32 bits, so all of the network is in 32 bits",
        R"("NEON": {}, "ZUNA": {"version": 1007000})",
        {{QUIREN_RELU, {X({1, 2, 1, 1})}, {QUIREN_TENSOR_FLOAT32, {1, 2, 1, 1}}},
