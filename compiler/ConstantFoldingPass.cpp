@@ -51,13 +51,14 @@ bool HasConstantResults(const Layer& layer) {
 }
 
 // Makes constants of the results that the interpreter has computed for the layer. Returns an empty
-// list if that isn't possible, for instance because their element type has no size.
+// list if that isn't possible, for instance because a result has no value.
 std::vector<qir::Constant*> MakeConstants(qir::Context& context, const Interpreter& interpreter,
                                           const Layer& layer) {
   std::vector<qir::Constant*> constants;
   for (const qir::OpResult& result : layer.GetOutputs()) {
-    const llvm::ArrayRef<uint8_t> bytes = interpreter.GetValue(result)->bytes;
-    constants.push_back(context.CreateConstant(result.shape, bytes));
+    const Interpreter::Value* value = interpreter.GetValue(result);
+    if (!value) return {};
+    constants.push_back(context.CreateConstant(result.shape, llvm::ArrayRef(value->bytes)));
     if (!constants.back()) return {};
   }
   return constants;

@@ -2,6 +2,9 @@
 
 #include <llvm/ADT/ScopeExit.h>
 
+#include <algorithm>
+#include <unordered_set>
+
 #include "common/Log.h"
 #include "compiler/Compiler.h"
 #include "compiler/LayerCopier.h"
@@ -30,44 +33,55 @@ bool FixResultShapes(Layer& layer) {
   return llvm::none_of(layer.GetOutputs(), isDynamic);
 }
 
-// Copies a layer into an empty graph. Its operands become inputs of the graph, except for
-// constants, and `inputs` gets their values. Returns nullptr if the layer can't be copied, or if an
-// operand has no value.
+// Copies layers into an empty graph, in the given order. Operands that none of these layers
+// computes become inputs of the graph, except for constants, and `inputs` gets their values.
+// Returns the copy of the last layer, or nullptr if a layer can't be copied, or if an operand has
+// no value.
 //
-// If `readsConstants` is true, an operand also becomes a constant if it was computed from constants
-// alone. Some layers need that, such as a convolution whose filter is stored in half precision, and
-// converted by a CastLayer. When the whole network is compiled, ConstantFoldingPass takes care of
-// it.
-Layer* CopyIntoGraph(const Interpreter& interpreter, const Layer& layer, bool readsConstants,
+// An operand also becomes a constant if it was computed from constants alone. Some layers need
+// that, such as a convolution whose filter is stored in half precision, and converted by a
+// CastLayer. When the whole network is compiled, ConstantFoldingPass takes care of it.
+Layer* CopyIntoGraph(const Interpreter& interpreter, llvm::ArrayRef<const Layer*> layers,
                      qir::Graph& graph, std::vector<const Interpreter::Value*>& inputs) {
-  // Adds an input to `graph` for an operand of `layer`. Returns the input, or nullptr if the
-  // operand has no value. LayerCopier calls this for each operand that isn't constant, and lets the
-  // copied layer read the input instead.
   const auto addInput = [&](const Tensor& operand) -> Tensor* {
     const Interpreter::Value* value = interpreter.GetValue(operand);
     if (!value) return nullptr;
     qir::Shape shape = operand.shape;
     shape.SetDimensions(value->dims);
-    if (value->isConstant && readsConstants) {
-      return graph.GetContext().CreateConstant(shape, value->bytes.data());
-    }
+    if (value->isConstant) return graph.GetContext().CreateConstant(shape, value->bytes.data());
     const auto index = static_cast<uint32_t>(inputs.size());
     inputs.push_back(value);
     return graph.AddInput(shape, {index, /*linkId=*/0, /*frontend=*/true});
   };
-  return LayerCopier(graph.module).Copy(layer, graph, addInput);
+
+  // LayerCopier calls findOperand for each operand that isn't constant, and lets the copied layer
+  // read the returned tensor instead.
+  std::unordered_map<const Tensor*, Tensor*> tensors;  // what copied layers read for each operand
+  const auto findOperand = [&](const Tensor& operand) {
+    const auto [found, isNew] = tensors.try_emplace(&operand, nullptr);
+    if (isNew) found->second = addInput(operand);
+    return found->second;
+  };
+  LayerCopier copier(graph.module);
+  Layer* copy = nullptr;
+  for (const Layer* layer : layers) {
+    copy = copier.Copy(*layer, graph, findOperand);
+    if (!copy || !FixResultShapes(*copy)) return nullptr;
+    for (uint32_t i = 0; i < layer->GetNumOutputs(); ++i) {
+      tensors[layer->GetOutput(i)] = copy->GetOutput(i);
+    }
+  }
+  return copy;
 }
 
-// Returns the indexes of the results whose values are kept: all results, but for an If or While
-// layer only those that something reads. The others can have another scale than in the graphs that
-// the layer runs. That is only valid as long as nothing reads them, not even an output.
-std::vector<uint32_t> ListKeptResults(const Layer& layer) {
-  std::vector<uint32_t> kept;
+// Returns the indexes of the layer's results, or only of those that something reads.
+std::vector<uint32_t> ListResults(const Layer& layer, bool onlyRead) {
+  std::vector<uint32_t> results;
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
     const bool isRead = !layer.GetOutput(i)->uses.empty();
-    if (isRead || !layer.Is<qir::ControlFlowBase>()) kept.push_back(i);
+    if (isRead || !onlyRead) results.push_back(i);
   }
-  return kept;
+  return results;
 }
 
 // Makes the listed results of the layer outputs of the graph. Returns memory for their values.
@@ -113,42 +127,77 @@ const Interpreter::Value* Interpreter::GetValue(const Tensor& tensor) const {
 CompileStatus Interpreter::Exec(const Layer& layer, std::ostream& report) {
   executionStatus = 0;
   if (layer.Is<qir::OutputLayer>()) return CompileStatus::kSuccess;
-  const CompileStatus status = RunInAnyPrecision(layer, /*readsConstants=*/true, report);
+  // Forget the results of an earlier run, in case that this one fails.
+  for (const qir::OpResult& result : layer.GetOutputs()) values_.erase(result.GetId());
 
-  // Some layers can't run if an operand is constant, such as a TopKLayer on the VPU.
-  const auto isComputedConstant = [&](const Tensor* operand) {
-    const Value* value = operand ? GetValue(*operand) : nullptr;
-    return value && value->isConstant;
-  };
-  const bool mayReadInputs = llvm::any_of(layer.GetInputTensors(), isComputedConstant);
-  if (status != CompileStatus::kNoExecPlan || !mayReadInputs) return status;
-  return RunInAnyPrecision(layer, /*readsConstants=*/false, report);
+  // Run the layer by itself, or with those that couldn't run before it.
+  const CompileStatus status = Run(ListNeededLayers(layer, /*usesValues=*/true),
+                                   /*onlyReadResults=*/false, report);
+  if (status == CompileStatus::kSuccess || status == CompileStatus::kInternal) return status;
+
+  // The layer can't be compiled like that. Compile it as a part of the whole network, in which
+  // results that nothing reads don't matter. For instance, such a result of an If layer can have
+  // another scale than in the graphs that the layer runs.
+  const CompileStatus statusInNetwork =
+      Run(ListNeededLayers(layer, /*usesValues=*/false), /*onlyReadResults=*/true, report);
+  return statusInNetwork == CompileStatus::kSuccess ? statusInNetwork : status;
 }
 
-CompileStatus Interpreter::RunInAnyPrecision(const Layer& layer, bool readsConstants,
-                                             std::ostream& report) {
-  const CompileStatus status = Run(layer, readsConstants, report);
+// Returns the layers that compute the results of `layer`, in the order of their graph. `layer` is
+// the last one. Before it come those that compute its operands, unless `usesValues` is true and the
+// operands have values already.
+std::vector<const Layer*> Interpreter::ListNeededLayers(const Layer& layer, bool usesValues) const {
+  std::vector<const Layer*> needed = {&layer};
+  std::unordered_set<const Layer*> producers;  // needed layers that aren't in `needed` yet
+  const auto addProducers = [&](const Layer& reader) {
+    for (const qir::InputLink& input : reader.GetInputs()) {
+      const Layer* producer = input.Get() ? input.Get()->GetProducer() : nullptr;
+      const bool isNeeded = producer && !(usesValues && GetValue(*input.Get()));
+      if (isNeeded) producers.insert(producer);
+    }
+  };
+
+  // Go back through the graph, in which each layer comes after those whose results it reads.
+  addProducers(layer);
+  qir::LayerList::iterator position(&layer);
+  while (!producers.empty() && position != layer.GetOwner()->begin()) {
+    const Layer& earlier = *--position;
+    if (producers.erase(&earlier) == 0) continue;
+    needed.push_back(&earlier);
+    addProducers(earlier);
+  }
+  std::ranges::reverse(needed);
+  return needed;
+}
+
+// Runs layers as one network, and keeps the results of the last one. If half precision is allowed
+// but fails, tries Float32.
+CompileStatus Interpreter::Run(llvm::ArrayRef<const Layer*> layers, bool onlyReadResults,
+                               std::ostream& report) {
+  const CompileStatus status = RunOnce(layers, onlyReadResults, report);
   if (!MayTryInFloat32(options, status)) return status;
 
   options.relaxFp32 = false;
   const auto restore = llvm::make_scope_exit([this] { options.relaxFp32 = true; });
-  return Run(layer, readsConstants, report);
+  return RunOnce(layers, onlyReadResults, report);
 }
 
-// Compiles the layer as a network of its own and runs it, on the values that its operands have got
-// from BindValue or from earlier calls. Keeps the values of its results for the next layers.
-CompileStatus Interpreter::Run(const Layer& layer, bool readsConstants, std::ostream& report) {
-  // Make a network of the layer alone. If its results have dynamic shapes, these follow from the
+// Compiles layers as one network and runs it, on the values that the operands have got from
+// BindValue or from earlier calls. Keeps the values of the last layer's results for later layers.
+CompileStatus Interpreter::RunOnce(llvm::ArrayRef<const Layer*> layers, bool onlyReadResults,
+                                   std::ostream& report) {
+  // Make a network of the layers. If their results have dynamic shapes, these follow from the
   // shapes of the operands, which are known now.
+  const Layer& layer = *layers.back();
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
   std::vector<const Value*> inputs;
-  Layer* copy = CopyIntoGraph(*this, layer, readsConstants, graph, inputs);
-  if (!copy || !FixResultShapes(*copy)) {
+  Layer* copy = CopyIntoGraph(*this, layers, graph, inputs);
+  if (!copy) {
     LogError("{} can't run by itself", qir::GetLayerLabel(layer));
     return CompileStatus::kInternal;
   }
-  const std::vector<uint32_t> keptResults = ListKeptResults(layer);
+  const std::vector<uint32_t> keptResults = ListResults(layer, onlyReadResults);
   std::vector<Value> outputs = AddOutputs(graph, *copy, keptResults);
 
   // Compile the network like any other: without some pass, a target may be unable to run a layer,
@@ -167,10 +216,8 @@ CompileStatus Interpreter::Run(const Layer& layer, bool readsConstants, std::ost
   const bool hasRun =
       RunInference(*runtime, inputs, outputs, this->loopTimeoutMs, this->executionStatus);
   if (!hasRun) return CompileStatus::kInternal;
-  const bool isConstant =
-      llvm::all_of(inputs, [](const Value* input) { return input->isConstant; });
   for (uint32_t i = 0; i < outputs.size(); ++i) {
-    outputs[i].isConstant = isConstant;
+    outputs[i].isConstant = inputs.empty();
     BindValue(*layer.GetOutput(keptResults[i]), std::move(outputs[i]));
   }
   return CompileStatus::kSuccess;

@@ -26,8 +26,14 @@ class Interpreter {
   explicit Interpreter(CompilerOptions compilerOptions);
 
   // Compiles the layer, runs it on the values of its operands, and keeps the values of its results.
-  // For an If or While layer, these are only the results that something reads. Does nothing for an
-  // OutputLayer. What the options ask to be shown, such as the execution plan, goes to `report`.
+  // Results that nothing reads can remain without a value. Does nothing for an OutputLayer. What
+  // the options ask to be shown, such as the execution plan, goes to `report`.
+  //
+  // Some layers can only run together with others. For instance, the GPU can't reshape 8-bit
+  // numbers, but if the next layer converts them to floats, the compiler lets the GPU reshape the
+  // floats. So if a layer can't be compiled, Exec can still succeed for those that read its
+  // results: it runs a layer together with earlier ones if its operands have no values, or if the
+  // layer can't be compiled by itself.
   CompileStatus Exec(const qir::Layer& layer, std::ostream& report);
 
   // Sets the value of a tensor, whether it had one or not.
@@ -45,12 +51,11 @@ class Interpreter {
   uint32_t executionStatus = 0;
 
  private:
-  // Compile and run the layer. If `readsConstants` is true, it reads operands that were computed
-  // from constants alone as constants, and otherwise as inputs. If no target can run the layer in
-  // half precision, RunInAnyPrecision tries 32-bit floats, too.
-  CompileStatus RunInAnyPrecision(const qir::Layer& layer, bool readsConstants,
-                                  std::ostream& report);
-  CompileStatus Run(const qir::Layer& layer, bool readsConstants, std::ostream& report);
+  std::vector<const qir::Layer*> ListNeededLayers(const qir::Layer& layer, bool usesValues) const;
+  CompileStatus Run(llvm::ArrayRef<const qir::Layer*> layers, bool onlyReadResults,
+                    std::ostream& report);
+  CompileStatus RunOnce(llvm::ArrayRef<const qir::Layer*> layers, bool onlyReadResults,
+                        std::ostream& report);
 
   std::unordered_map<uint64_t, Value> values_;  // by the id of their tensor
 };

@@ -32,24 +32,34 @@ CompilerOptions PrepareOptions(qir::Module& network, CompilerOptions options) {
   return options;
 }
 
-// Returns the name of the target that runs a layer: "NEON", if the compiler's text `plans` has
+// Returns the name of the target that runs a layer: "NEON", if the layer comes from operation 3 and
+// the compiler's text `plans` has
 //
 //   ├ Target: NEON
 //   └ Subgraph:
 //     ├ ReLULayer<3>{RELU}
-std::string FindTargetName(std::string_view plans) {
+std::string FindTargetName(std::string_view plans, const Layer& layer) {
   constexpr std::string_view kBeginOfPlan = "===Graph[0]", kBegin = "Target: ";
   // There can be several plans, for instance first one for half precision and then one for Float32.
   // The last one has been carried out.
   std::string_view plan = plans.substr(std::min(plans.rfind(kBeginOfPlan), plans.size()));
 
-  // The plan can also list conversions, with targets of their own. But only the layer itself has a
-  // number, such as "<3>". So find this number, and then the last target that is listed before it.
-  const size_t layerNumber = plan.find('<');
+  // The plan can also list conversions and earlier layers, with targets of their own. So find the
+  // number of the layer's operation, and then the last target that is listed before it. A layer
+  // that only reads constants isn't listed: the compiler has computed it, and the last target
+  // copies the result.
+  const size_t layerNumber = plan.find(fmt::format("<{}>", layer.origin->operation));
   const size_t found = plan.rfind(kBegin, layerNumber);
   if (found == plan.npos) return {};
   plan.remove_prefix(found + kBegin.size());
   return std::string(plan.substr(0, plan.find('\n')));
+}
+
+// Returns whether a layer that can't be compiled may still run together with those that read its
+// results. See Interpreter::Exec.
+bool MayRunLater(const Layer& layer, CompileStatus status) {
+  const auto isOutput = [](const qir::OpResult& result) { return result.IsGraphOutput(); };
+  return status != CompileStatus::kInternal && llvm::none_of(layer.GetOutputs(), isOutput);
 }
 
 // Returns the number of a layer as the report has it.
@@ -119,7 +129,7 @@ QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
   for (const Layer& layer : graph_) {
     if (layer.Is<qir::OutputLayer>()) continue;
     const LayerRun run = RunLayer(layer, position);
-    if (run.status != CompileStatus::kSuccess) {
+    if (run.status != CompileStatus::kSuccess && !MayRunLater(layer, run.status)) {
       const std::string reason = fmt::to_string(fmt::streamed(run.status));
       // `reason` is what `interpreter_.Exec` returned in RunLayer. The log text means this call.
       LogInfo("mInterpreter->Exec() with error code: {}", reason);
@@ -185,28 +195,34 @@ DebugExecutor::LayerRun DebugExecutor::RunLayer(const Layer& layer, size_t posit
   CompileStatus status = interpreter_.Exec(layer, plan);
 
   // If the interpreter's targets can't run the layer, replace them by the default targets. Later
-  // layers also use these, until the configuration names a target again.
+  // layers also use these, until the configuration names a target again. But if the default targets
+  // can't run the layer, either, they are no better for later layers.
   const bool isUnsupported = status == CompileStatus::kNoExecPlan;
   if (isUnsupported) {
+    const auto targets = interpreter_.options.targets;
     LogWarning("User seleceted target is not supported, use default target.");
     SetTargets(interpreter_.options, "zuna,vpu,gpu,neon");
     status = interpreter_.Exec(layer, plan);
+    if (status != CompileStatus::kSuccess) interpreter_.options.targets = targets;
   }
   return {.status = status, .plan = plan.str(), .usedFallback = isUnsupported};
 }
 
-// Adds a row to the report for a layer that has run, and writes the layer's results to files.
+// Adds a row to the report for a layer, and writes the layer's results to files. If the layer only
+// runs together with later ones, it has no results, and the row says so.
 void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const LayerRun& run,
                                 DebugReport& report) {
   if (IsDebugging(kDebugExecution)) LogInfo("{}", run.plan);
+  const bool hasRun = run.status == CompileStatus::kSuccess;
   const DebugReport::Row row{.label = GetLabel(position),
                              .layerName = layer.GetKindName(),
-                             .target = FindTargetName(run.plan),
-                             .isFallbackTarget = run.usedFallback};
+                             .target = hasRun ? FindTargetName(run.plan, layer) : "",
+                             .isFallbackTarget = hasRun && run.usedFallback};
   report.BeginRow(row);
+  if (!hasRun) report.AddRemark("runs together with a later layer");
 
   // AddResult writes a result to a file of its own, and links to it from the row. The interpreter
-  // has no value for a result of an IF or WHILE that nothing reads.
+  // can lack the value of a result that nothing reads.
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
     const auto* value = interpreter_.GetValue(*layer.GetOutput(i));
     if (value) report.AddResult(row, i, value->bytes);

@@ -147,6 +147,10 @@ void DebugReport::AddResult(const Row& row, uint32_t index, std::span<const uint
        << text;
 }
 
+void DebugReport::AddRemark(const std::string& remark) {
+  summary_ << fmt::format("<th>{}</th></tr>\n", remark) << std::flush;
+}
+
 void DebugReport::AddFailure(const std::string& label, const std::string& layerName,
                              const std::string& reason) {
   summary_ << fmt::format("</table>\n<p><font color = red>{} {} failed: {}</font></p>\n", label,

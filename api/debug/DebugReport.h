@@ -32,7 +32,7 @@ class DebugReport {
   struct Row {
     std::string label;  // the layer's number, with leading zeros
     std::string layerName;
-    std::string target;  // where the layer ran
+    std::string target;  // where the layer ran, or empty if it had no run of its own
     // Whether `target` is only a substitute, because the targets that were chosen first can't run
     // the layer. The table shows a substitute in red.
     bool isFallbackTarget = false;
@@ -41,6 +41,9 @@ class DebugReport {
   // Writes a result of the layer to a file, and a link to it into the row. `index` is the number of
   // the result.
   void AddResult(const Row& row, uint32_t index, std::span<const uint8_t> bytes);
+
+  // Writes a remark into the row of a layer that has no results.
+  void AddRemark(const std::string& remark);
 
   // Ends the table and writes below it that this layer couldn't be run.
   void AddFailure(const std::string& label, const std::string& layerName,

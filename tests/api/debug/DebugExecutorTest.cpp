@@ -473,6 +473,22 @@ TEST_F(DebugExecutorTest, ComputesWhatTheWholeNetworkDoes) {
     std::vector<uint8_t> expected;
     const char* row;  // a part of the report's table
   } cases[] = {
+      {"The GPU only transposes floats, so the compiler swaps both operations",
+       R"("GPU": {})",
+       {{QUIREN_TRANSPOSE, {bytes({2, 3}, true), Ints({1, 0})}, bytes({3, 2})},
+        {QUIREN_DEQUANTIZE, {}, {QUIREN_TENSOR_FLOAT32, {3, 2}}}},
+       {{1, 2, 3, 4, 5, 6}},
+       ToValue<float>({0.5, 2, 1, 2.5, 1.5, 3}),
+       "<th>TransposeLayer</th>\n<th></th>\n<th>runs together with a later layer</th></tr>"},
+      {"ZUNA 2.1 only runs this ReLU before the reshape, so the compiler swaps both operations",
+       R"("ZUNA": {"version": 2001000})",
+       {{QUIREN_EXPAND_DIMS,
+         {X({1, 2, 2, 1}, QUIREN_TENSOR_FLOAT16), I(2)},
+         halves({1, 2, 1, 2, 1})},
+        {QUIREN_RELU, {}, halves({1, 2, 1, 2, 1})}},
+       {twoByTwo},
+       twoByTwo,
+       "<th>ReLULayer</th>\n<th>ZUNA_2_1</th>"},
       {"The VPU transposes halves, but only reshapes 8-bit numbers",
        R"("VPU": {"version": 2000000, "attributes": {"fpu": true}})",
        {{QUIREN_TRANSPOSE, {X({1, 4}, QUIREN_TENSOR_FLOAT16), Ints({1, 0})}, halves({4, 1})}},
