@@ -17,6 +17,13 @@ void CreateWithResults(Operation& op, llvm::ArrayRef<Tensor*> inputs) {
   op.Create<Layer>(op.ResultShapes(), inputs);
 }
 
+// Creates a layer that moves and scales boxes. There can be several for each of the original boxes.
+void MapBboxTransform(Operation& op) {
+  enum { kBoxes, kDeltas, kBatchIndexes, kImageSizes, kNumInputs };
+  op.CheckIndexes(kBatchIndexes, kImageSizes, /*axis=*/0);
+  op.Emit<BboxTransformLayer>(op.Inputs(0, kNumInputs));
+}
+
 // Creates a layer that chooses the boxes with the highest scores. Boxes that overlap a better one
 // can be left out or get a lower score, depending on kKernel (non-maximum suppression).
 void MapBoxNmsLimit(Operation& op) {
@@ -75,8 +82,9 @@ void MapRoiAlign(Operation& op) {
     kNchw
   };
   op.MarkUnsupportedIfNchw(kNchw);
+  op.CheckIndexes(kBatchIndexes, kImage, /*axis=*/0);
 
-  // Emit creates no layer if the operation was marked as unsupported above.
+  // Emit creates no layer if the operation was refused above.
   op.Emit<RoiAlignLayer>({op.Input(kImage), op.Input(kBoxes), op.Input(kBatchIndexes)},
                          op.ReadFloat(kHeightRatio), op.ReadFloat(kWidthRatio),
                          op.ReadInt(kSamplesAlongHeight), op.ReadInt(kSamplesAlongWidth));
@@ -96,6 +104,7 @@ void MapRoiAlignOem(Operation& op) {
     kSamplesAlongHeight,
     kSamplesAlongWidth
   };
+  op.CheckIndexes(kBatchIndexes, kImage, /*axis=*/0);
   op.Emit<RoiAlignLayer>({op.Input(kImage), op.Input(kBoxes), op.Input(kBatchIndexes)},
                          op.ReadFloat(kHeightRatio), op.ReadFloat(kWidthRatio),
                          op.ReadInt(kSamplesAlongHeight), op.ReadInt(kSamplesAlongWidth));
@@ -113,7 +122,9 @@ void MapCropAndResize(Operation& op) {
     op.MarkUnsupportedWithError("No vaild crop and resize mode!");
   }
 
-  // Emit creates no layer if the operation was marked as unsupported above.
+  op.CheckIndexes(kBatchIndexes, kImage, /*axis=*/0);
+
+  // Emit creates no layer if the operation was refused above.
   op.Emit<CropAndResizeLayer>({op.Input(kImage), op.Input(kBoxes), op.Input(kBatchIndexes)},
                               op.ReadFloat(kExtrapolationValue),
                               method == kNearest ? ResizeMode::kNearest : ResizeMode::kBilinear);
@@ -125,8 +136,7 @@ constexpr int32_t kNone = Mapping::kNoCode;
 // log, the accepted numbers of inputs, and the function that creates its layers. The number of
 // inputs isn't checked if the caller has added the operation by its name.
 constexpr Mapping kMappings[] = {
-    {QUIREN_AXIS_ALIGNED_BBOX_TRANSFORM, "", "MapBboxTransform", Inputs(4),
-     MapToLayer<BboxTransformLayer>},
+    {QUIREN_AXIS_ALIGNED_BBOX_TRANSFORM, "", "MapBboxTransform", Inputs(4), MapBboxTransform},
     {QUIREN_BOX_WITH_NMS_LIMIT, "", "MapBoxNmsLimit", Inputs(9), MapBoxNmsLimit, Outputs(4),
      Mapping::kCountsSilently},
     {QUIREN_HEATMAP_MAX_KEYPOINT, "", "MapHeatmapMaxKeypoint", Inputs(3), MapHeatmapMaxKeypoint,

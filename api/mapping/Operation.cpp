@@ -1,6 +1,7 @@
 #include "api/mapping/Operation.h"
 
 #include <cstring>
+#include <limits>
 
 #include "api/ModelTypes.h"
 #include "api/mapping/OperandTensor.h"
@@ -95,6 +96,24 @@ bool Operation::RequireType(uint32_t i, std::initializer_list<DataType> types) {
   }
   MarkInvalid("{}: input {} holds {}, expected {}", name_, i, type, *types.begin());
   return false;
+}
+
+void Operation::CheckIndexes(uint32_t i, uint32_t tensor, uint32_t axis) {
+  const qir::Tensor *indexes = Input(i), *indexed = Input(tensor);
+  if (IsRefused()) return;
+  if (indexes->shape.type != DataType::Int32) return;  // refused when the graph is verified
+
+  // The length isn't known if it is dynamic, or if the tensor has no such axis.
+  const qir::Dimensions& dims = indexed->shape;
+  const bool isLengthKnown = axis < dims.GetRank() && dims[axis] != qir::kDynamic;
+  constexpr uint32_t kNoLimit = std::numeric_limits<uint32_t>::max();
+  const uint32_t limit = isLengthKnown ? dims[axis] : kNoLimit;
+
+  for (const int32_t index : qir::GetConstantValues<int32_t>(indexes)) {
+    if (index < 0 || static_cast<uint32_t>(index) >= limit) {
+      MarkInvalid("{}: index {} lies outside of its axis, which has {}", name_, index, limit);
+    }
+  }
 }
 
 int32_t Operation::ReadInt(uint32_t i) {

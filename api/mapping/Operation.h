@@ -91,6 +91,10 @@ class Operation {
   // line names the first type as the expected one. A missing input passes.
   bool RequireType(uint32_t i, std::initializer_list<qir::DataType> types);
 
+  // Refuses the operation if input `i` is a constant with an index that lies outside of an axis of
+  // input `tensor`. If the length of the axis isn't known, refuses only negative indexes.
+  void CheckIndexes(uint32_t i, uint32_t tensor, uint32_t axis);
+
   // These functions return the value of an input, which has to be a constant of a suitable type.
   // Otherwise they refuse the operation.
 

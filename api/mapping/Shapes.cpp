@@ -1,5 +1,3 @@
-#include <limits>
-
 #include "api/InterfaceFrame.h"
 #include "api/mapping/Mapping.h"
 #include "api/mapping/OperandTensor.h"
@@ -310,22 +308,6 @@ void MapResizeBilinearOem(Operation& op) {
   op.Emit<ResizeLayer>({op.Input(kImage)}, ResizeMode::kBilinear, alignCorners, halfPixelCenters);
 }
 
-// Marks the operation as invalid if a constant index of the layer lies outside of its axis. If the
-// length of the axis isn't known, refuses only negative indexes.
-void CheckGatherIndexes(Operation& op, const GatherLayer& layer) {
-  // The length isn't known if it is dynamic, or if the tensor has no such axis.
-  const Dimensions& dims = layer.GetInput(0)->shape;
-  const bool isLengthKnown = layer.axis < dims.GetRank() && dims[layer.axis] != kDynamic;
-  constexpr uint32_t kNoLimit = std::numeric_limits<uint32_t>::max();
-  const uint32_t limit = isLengthKnown ? dims[layer.axis] : kNoLimit;
-
-  for (const int32_t index : GetConstantValues<int32_t>(layer.GetInput(1))) {
-    if (index < 0 || static_cast<uint32_t>(index) >= limit) {
-      op.MarkInvalid("MapGather: index {} lies outside of its axis, which has {}", index, limit);
-    }
-  }
-}
-
 // Creates a layer that selects elements of a tensor along an axis by their indexes.
 void MapGather(Operation& op) {
   enum { kTensor, kAxis, kIndexes };
@@ -333,7 +315,7 @@ void MapGather(Operation& op) {
   op.RequireType(kIndexes, {DataType::Int32});
   const auto* layer = op.Emit<GatherLayer>({op.Input(kTensor), op.Input(kIndexes)},
                                            static_cast<uint32_t>(op.ReadInt(kAxis)));
-  if (!op.IsRefused()) CheckGatherIndexes(op, *layer);
+  if (!op.IsRefused()) op.CheckIndexes(kIndexes, kTensor, layer->axis);
 }
 
 // Creates a layer that takes each element from one of two tensors, depending on a condition. The

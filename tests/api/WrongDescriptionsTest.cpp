@@ -122,6 +122,15 @@ const struct {
      {Ints({4, 1}), F(1)},
      {kRow},
      "MapFill: input 0 is <4 x 1>, but the model says <1 x 4>"},
+    // The second region is in an image that the batch doesn't have.
+    {QUIREN_ROI_ALIGN,
+     {kImage, X({2, 4}), Ints({0, 1}), I(1), I(1), F(1), F(1), I(1), I(1), B(false)},
+     {X({2, 1, 1, 4})},
+     "MapRoiAlign: index 1 lies outside of its axis, which has 1"},
+    {QUIREN_AXIS_ALIGNED_BBOX_TRANSFORM,
+     {X({2, 4}), X({2, 4}), Ints({0, -1}), X({1, 2})},
+     {X({2, 4})},
+     "MapBboxTransform: index -1 lies outside of its axis, which has 1"},
 };
 
 TEST(WrongDescriptions, AreRefusedWithTheirCause) {
