@@ -82,6 +82,21 @@ class GraphConverter {
     return isKnown;
   }
 
+  // Returns whether the operand has the scales and the zero point that its type needs, and logs an
+  // error if not. Accelerators would compute different numbers from the same wrong ones.
+  static bool HasValidQuantization(const OperandRecord& operand, const qir::Shape& shape) {
+    if (operand.type == QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL &&
+        operand.channelQuant.scales.empty()) {
+      LogError("the operand has no scales: set them for each channel");
+      return false;
+    }
+    if (IsSymmetric(shape.type) && shape.GetZeroPoint() != 0) {
+      LogError("the zero point is {}, but a symmetric type needs 0", shape.GetZeroPoint());
+      return false;
+    }
+    return true;
+  }
+
   // Checks an operand, and sets `tensor` if the operand is a constant tensor. A scalar gets no
   // tensor here, because its value normally becomes a parameter of a layer. Returns false if the
   // operand, constant or not, can't be converted.
@@ -111,6 +126,8 @@ class GraphConverter {
       LogError("operand takes more than {} bytes", kMaxTensorSize);
       return false;
     }
+
+    if (!HasValidQuantization(operand, shape)) return false;
 
     if (!operand.IsConstant()) return true;
     tensor = CreateConstant(context(), shape, operand);

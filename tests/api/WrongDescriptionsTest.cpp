@@ -131,6 +131,14 @@ const struct {
      {X({2, 4}), X({2, 4}), Ints({0, -1}), X({1, 2})},
      {X({2, 4})},
      "MapBboxTransform: index -1 lies outside of its axis, which has 1"},
+    {QUIREN_RELU,
+     {{QUIREN_TENSOR_QUANT16_SYMM, {1, 4}, {}, /*isInput=*/true, 0.5f, /*zeroPoint=*/3}},
+     {{QUIREN_TENSOR_QUANT16_SYMM, {1, 4}, {}, /*isInput=*/false, 0.5f}},
+     "the zero point is 3, but a symmetric type needs 0"},
+    {QUIREN_RELU,
+     {{QUIREN_TENSOR_QUANT8_SYMM, {1, 4}, {}, /*isInput=*/true, 0.5f}},
+     {{QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL, {1, 4}, {}, /*isInput=*/false, 0.5f}},
+     "the operand has no scales: set them for each channel"},
 };
 
 TEST(WrongDescriptions, AreRefusedWithTheirCause) {
