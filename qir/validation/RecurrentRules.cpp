@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
@@ -42,7 +44,15 @@ bool CheckFixedCellState(const Shape& shape, const Warnings& warnings) {
          shape.GetScale() == kCellStateScale;
 }
 
-// Checks the weights and the biases of a QLSTMLayer.
+// Returns true if a bias with the scale `scale` can be added to products with the scale `expected`.
+// Callers may have rounded it.
+bool IsCloseTo(float expected, float scale) {
+  constexpr float kTolerance = 0.01f;
+  return std::abs(scale - expected) <= kTolerance * expected;
+}
+
+// Checks the weights and the biases of a QLSTMLayer. Each gate adds its bias to products of the
+// input and the gate's weights.
 bool CheckWeightsAndBiases(const QLSTMLayer& layer) {
   constexpr uint32_t kFirstWeight = 1, kFirstBias = 9, kEnd = 13;
   for (uint32_t i = kFirstWeight; i < kFirstBias; ++i) {
@@ -52,6 +62,11 @@ bool CheckWeightsAndBiases(const QLSTMLayer& layer) {
   for (uint32_t i = kFirstBias; i < kEnd; ++i) {
     const Shape& vector = InputShape(layer, i);
     if (!CheckTypeAndRank(vector, DataType::Int32Symmetric, {1}, kInputWarnings)) return false;
+    const float weightScale = InputShape(layer, kFirstWeight + i - kFirstBias).GetScale();
+    if (!Require(IsCloseTo(InputShape(layer).GetScale() * weightScale, vector.GetScale()),
+                 "Bias scale should be close to input_scale * weight_scale.")) {
+      return false;
+    }
   }
   return true;
 }

@@ -411,11 +411,14 @@ TEST(LayerRules, AcceptOnlyValidRecurrentLayers) {
   Expect<LSTMLayer>(lstm + "f32x2" + results, lstm + "f32 f32[1]" + results, "input rank is invalid");
 
   // A QLSTMLayer needs fixed scales: 2^-11 for the cell state, and 2^-7 for its input and output.
-  const std::string weights = " u8a[4,4]x8 i32s[4]x4 ";
+  // Its biases need that of the input times that of the weights, which is 1 here.
+  const std::string weights = " u8a[4,4]x8 i32s[4]*0.0078125x4 ";
   const std::string cell = "i16s[2,4]*0.00048828125", state = "u8a[2,4]*0.0078125+128";
   const std::string rest = " " + state + " -> " + cell + " " + state;
   Expect<QLSTMLayer>(state + weights + cell + rest, "u8a[2,4]*0.5+128" + weights + cell + rest,
                      "Invalid input scale.");
+  Expect<QLSTMLayer>(state + weights + cell + rest, state + " u8a[4,4]x8 i32s[4]x4 " + cell + rest,
+                     "Bias scale should be close to input_scale * weight_scale.");
   // For a wrong scale of the cell state, here 2^-10, there is an error without a warning.
   EXPECT_THAT(Validate<QLSTMLayer>(state + weights + "i16s[2,4]*0.0009765625" + rest),
               ElementsAre(HasSubstr("Invalid QLSTMLayer")));
