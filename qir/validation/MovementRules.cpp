@@ -1,3 +1,4 @@
+#include <set>
 #include <sstream>
 
 #include "qir/Dump.h"
@@ -21,6 +22,13 @@ bool HasPermutedExtents(const Dimensions& out, const Dimensions& input,
   Dimensions permuted;
   for (int32_t axis : permutation) permuted.push_back(input[static_cast<size_t>(axis)]);
   return MayBeEqual(permuted, out);
+}
+
+// Returns true if `axes` names no axis twice. For a tensor of rank 2, -1 and 1 are the same axis.
+bool AreAxesDifferent(int64_t rank, llvm::ArrayRef<int32_t> axes) {
+  std::set<int64_t> seen;
+  return llvm::all_of(
+      axes, [&](int64_t axis) { return seen.insert(axis < 0 ? axis + rank : axis).second; });
 }
 
 }  // namespace
@@ -181,7 +189,7 @@ bool Check(const FillLayer& layer) {
 }
 
 // Checks a layer that reverses the order of elements along some axes. A negative axis counts from
-// the end.
+// the end. An axis mustn't be reversed twice: that would be the old order, but is surely a mistake.
 bool Check(const ReverseLayer& layer) {
   const int64_t rank = InputShape(layer).GetRank();
   return CheckOutputTypeMatchesInput(layer) &&
@@ -191,7 +199,9 @@ bool Check(const ReverseLayer& layer) {
          CheckHasValues(layer, kAxes, 1) &&
          Require(llvm::all_of(GetInt32Values(layer, kAxes),
                               [&](int32_t axis) { return HasAxis(rank, axis); }),
-                 "Axis should be in the range [-rank(input), rank(input)).");
+                 "Axis should be in the range [-rank(input), rank(input)).") &&
+         Require(AreAxesDifferent(rank, GetInt32Values(layer, kAxes)),
+                 "No axis should be given twice.");
 }
 
 bool Check(const GatherLayer& layer) {

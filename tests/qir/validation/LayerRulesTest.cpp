@@ -201,6 +201,8 @@ TEST(LayerRules, AcceptOnlyValidLayersThatMoveElements) {
   Expect<FillLayer>("i32[2] f32 -> f32[2,3]", "i32[2] f32[2] -> f32[2,3]", "Value should be a scalar.");
   Expect<ReverseLayer>("f32[2,3] i32{-2} -> f32[2,3]", "f32[2,3] i32{2} -> f32[2,3]",
                        "Axis should be in the range [-rank(input), rank(input)).");
+  Expect<ReverseLayer>("f32[2,3] i32{-2,1} -> f32[2,3]", "f32[2,3] i32{-2,0} -> f32[2,3]",
+                       "No axis should be given twice.");
   Expect<GatherLayer>("f32[5,8] i32[2] -> f32[2,8]", "f32[5,8] f32[2] -> f32[2,8]",
                       "The data type of indices should be Int32.");
   Expect<ChannelShuffleLayer>("f32[1,6] -> f32[1,6]", "f32[1,5] -> f32[1,5]",
