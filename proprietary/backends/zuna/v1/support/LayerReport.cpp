@@ -71,7 +71,11 @@ void LayerReport::CheckType(const Tensor& tensor, std::string_view role) {
 // of layers, and are checked first.
 void LayerReport::CheckOperands() {
   for (const Tensor* input : InputMapper::GetInputs(layer)) {
-    if (input && !input->IsConstant()) CheckType(*input, "input");
+    // Constants can have other types, since they can be converted at compile time. But booleans
+    // can't become numbers.
+    const bool needsSupportedType =
+        input && (!input->IsConstant() || input->shape.type == DataType::Boolean);
+    if (needsSupportedType) CheckType(*input, "input");
   }
   for (const OpResult& result : layer.GetOutputs()) CheckType(result, "output");
   NeedRank();

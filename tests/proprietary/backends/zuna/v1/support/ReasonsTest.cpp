@@ -533,6 +533,14 @@ TEST(RefusalReasons, AreGivenForDynamicExtents) {
   EXPECT_EQ(connect({kDynamic, 3, 1, 16}), "pictures of an open batch should have 16 elements\n");
 }
 
+// Constants can have types that the accelerator doesn't compute with, but not booleans.
+TEST(SupportedTypes, ConstantBooleansAreRefused) {
+  Trial g(DataType::UInt8Asymmetric, k20);
+  Tensor* const flags = g.context.CreateFilledConstant({DataType::Boolean, {1, 8, 8, 16}}, 1);
+  EXPECT_EQ(g.GetReasons(g.Add<TanhLayer>(g.Type({1, 8, 8, 16}), {flags})),
+            "cannot support Boolean input\n");
+}
+
 // `relaxFp32` allows to compute 32-bit floats in half precision.
 TEST(SupportedTypes, FloatsNeedPermissionForHalfPrecision) {
   Trial g(DataType::Float32, k20);
