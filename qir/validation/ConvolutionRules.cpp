@@ -1,4 +1,7 @@
+#include <cmath>
+
 #include "qir/LayerQueries.h"
+#include "qir/Numbers.h"
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
@@ -25,6 +28,23 @@ bool CheckPerChannelQuantization(const Layer& layer, const QuantInfo& quant) {
           Fail("Size of offsets should equal size of last dimension: {}", offsets));
 }
 
+// Returns true if the bias still fits into 32 bits when RelaxBiasScalePass gives it the scale of
+// the products of input and weights. Otherwise the pass cuts it off. Also returns true if that does
+// no harm, because a bias that was cut off still exceeds the range of the output.
+bool FitsWithScaleOfProducts(const Layer& layer) {
+  const Constant* bias = layer.GetConstBias();
+  const auto numbers = bias ? ReadNumbers(*bias) : std::nullopt;
+  if (!numbers) return true;
+
+  const auto weightScales = InputShape(layer, kWeights).quant.GetScales();
+  const float largestScale = InputShape(layer).GetScale() * *llvm::max_element(weightScales);
+  const float limit = 0x1p31f * largestScale;
+  const Shape& output = OutputShape(layer);
+  const float outputRange = std::ldexp(output.GetScale(), 8 * GetDataTypeSize(output.type));
+  return limit >= outputRange ||
+         llvm::all_of(*numbers, [&](float number) { return std::abs(number) <= limit; });
+}
+
 // Checks weights and bias of a layer with quantised input and output. The bias is added to products
 // of input and weights, so it must have their scale, or one that is close enough for
 // IsBiasScaleClose.
@@ -36,7 +56,9 @@ bool CheckQuantizedBias(const Layer& layer) {
          Require(CheckPerChannelQuantization(layer, InputShape(layer, kBias).quant),
                  "Bias scale or offset is invalid") &&
          Require(IsBiasScaleExact(layer) || IsBiasScaleClose(layer),
-                 "Bias scale should be close to input_scale * weight_scale.");
+                 "Bias scale should be close to input_scale * weight_scale.") &&
+         Require(IsBiasScaleExact(layer) || FitsWithScaleOfProducts(layer),
+                 "Bias is too large for 32 bits with the scale input_scale * weight_scale.");
 }
 
 // Checks that a bias consists of floats, or has a scale for each channel, if the layer needs that.

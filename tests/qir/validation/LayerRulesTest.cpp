@@ -156,6 +156,12 @@ TEST(LayerRules, AcceptOnlyValidConvolutions) {
   Expect<FullyConnectedLayer>("f32[2,3,4] f32[10,12] f32[10] -> f32[2,10]",
                               "f32[2,3,4] f32[10,12] f32[10] -> f32[3,10]",
                               "FC batch should be equal to input_size / filter_channel.");
+  // Products of input and weights have the scale 2^-32. With this scale, a bias of 32 bits can't
+  // exceed 0.5. The results go up to 2, so a larger bias matters.
+  const std::string products = "i16s[1,2]*0x1p-16 i16s[1,2]*0x1p-16 ", result = " -> i16s[1,1]*0x1p-14";
+  Expect<FullyConnectedLayer>(products + "i32s{262144}*0x1p-20" + result,
+                              products + "i32s{1048576}*0x1p-20" + result,
+                              "Bias is too large for 32 bits with the scale input_scale * weight_scale.");
   Expect<BatchMatMulLayer>("f32[2,3,4] f32[2,4,5] -> f32[2,3,5]", "f32[2,3,4] f32[3,4,5] -> f32[2,3,5]",
                            "The dimensions 0 of input1(2) and input2(3) should be the same.");
   // Both matrices are transposed before they are multiplied: 3 x 4 by 4 x 5.
