@@ -44,6 +44,30 @@ bool HasShapeThatLibraryDerives(const Layer& layer) {
   return results && results->front() == layer.GetOutput()->shape.dims();
 }
 
+// Returns whether the window of a convolution or a pool is larger than the image with its padding.
+// If it exceeds the image by less than the stride, the layer has a result of one row or column, but
+// the library derives none.
+bool HasWindowBeyondImage(const Layer& layer) {
+  NNSize window;
+  NNPadding padding;
+  if (const auto* convolution = layer.As<Conv2DBase>()) {
+    constexpr uint32_t kFilter = 1;  // operand
+    const Dimensions& filter = layer.GetInput(kFilter)->shape;
+    const NNSize& dilation = convolution->dilationRate;
+    window = {.width = (filter[Dimensions::W] - 1) * dilation.width + 1,
+              .height = (filter[Dimensions::H] - 1) * dilation.height + 1};
+    padding = convolution->padding;
+  } else if (const auto* pool = layer.As<Pool2DBase>()) {
+    window = pool->filterShape;
+    padding = pool->padding;
+  } else {
+    return false;
+  }
+  const Dimensions& image = layer.GetInput(0)->shape;
+  return window.width > image[Dimensions::W] + padding.left + padding.right ||
+         window.height > image[Dimensions::H] + padding.top + padding.bottom;
+}
+
 // Returns a feature of the layer that the GPU vendor's library doesn't support, as a text for a
 // message, or nullptr if there is none. Mostly, the library needs constants where the layer has
 // values that are only known at run time.
@@ -121,7 +145,9 @@ void IMGSupportChecker::VisitLayer(const Layer& layer) {
     return report.Reject("unsupported {}", feature);
   }
   // The library derives the shape of most results itself. It must agree with the graph.
-  if (!HasShapeThatLibraryDerives(layer)) report.Reject("unsupported extents of the result");
+  if (!HasShapeThatLibraryDerives(layer) || HasWindowBeyondImage(layer)) {
+    report.Reject("unsupported extents of the result");
+  }
 }
 
 }  // namespace quiren::img

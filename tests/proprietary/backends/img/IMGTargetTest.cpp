@@ -99,6 +99,9 @@ TEST_F(IMGTargetTest, TellsWhyALayerIsRefused) {
   // The result has three rows, but a window of one pixel gives as many as the input has, two.
   Add<MaxPool2DLayer>({DataType::Float32, {1, 3, 2, 4}}, {x}, /*window=*/NNSize{1, 1},
                       /*stride=*/NNSize{1, 1}, NNPadding{});
+  // The window has three rows, but the image only two.
+  Add<MaxPool2DLayer>({DataType::Float32, {1, 1, 1, 4}}, {x}, /*window=*/NNSize{2, 3},
+                      /*stride=*/NNSize{2, 2}, NNPadding{});
   // Supported: the means over the last axis.
   Add<MeanLayer>({DataType::Float32, {1, 2, 2}}, {x, MakeInts({-1})}, /*keepDims=*/false);
   // There is no axis 4.
@@ -111,7 +114,7 @@ TEST_F(IMGTargetTest, TellsWhyALayerIsRefused) {
   const IMGTarget target(options);
   EXPECT_THAT(target.GetSupportedOperations(graph),
               ElementsAre(false, false, false, true, false, false, false, false, true, false, false,
-                          true, false, false));
+                          false, true, false, false));
   EXPECT_THAT(
       target.GetUnsupportedReasons(graph),
       ElementsAre(" ├ IMG: unsupported data type: UInt8\n",
@@ -119,7 +122,8 @@ TEST_F(IMGTargetTest, TellsWhyALayerIsRefused) {
                   " ├ IMG: unsupported data type: UInt8\n", "", " ├ IMG: unsupported operation\n",
                   " ├ IMG: unsupported data type: Float16\n", HasSubstr("aligned corners"),
                   HasSubstr("pad value other than zero"), "", HasSubstr("dynamic shape"),
-                  HasSubstr("extents"), "", HasSubstr("extents"), HasSubstr("extents")));
+                  HasSubstr("extents"), HasSubstr("extents"), "", HasSubstr("extents"),
+                  HasSubstr("extents")));
 }
 
 // The GPU vendor's library must be able to compile each layer that the backend says it supports. So
