@@ -207,10 +207,16 @@ ResultExtents DeriveExtents(const UnpackLayer& layer, InputExtents inputs) {
 }
 
 // Returns the extents of the results, which are parts of the input that follow each other along an
-// axis. Their extents along this axis were fixed when the network was compiled.
+// axis. Their extents along this axis were fixed when the network was compiled, except if it is
+// dynamic: then there can only be one result, the whole input.
 ResultExtents DeriveExtents(const SplitLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const uint32_t axis = layer.axis;
+  const Dimensions& first = layer.GetOutput()->shape;
+  const bool isWholeInput =
+      layer.GetNumOutputs() == 1 && axis < first.GetRank() && first[axis] == kDynamic;
+  if (isWholeInput) return {{ToExtents(input)}};
+
   const bool fits = CheckExtentIsKnown(layer, input, axis, "split axis") &&
                     CheckResultsAreKnown(layer) && CheckResultsCoverInput(layer, input[axis]);
   if (!fits) return std::nullopt;

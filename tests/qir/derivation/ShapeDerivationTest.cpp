@@ -138,6 +138,7 @@ TEST(ShapeDerivation, DerivesTheResultsOfLayersThatMoveElements) {
   EXPECT_EQ(Derive<UnpackLayer>("f32[2,3] -> f32[?]x2", axis1),
             "ERROR: UnpackLayer: input dimensions[axis] should be equal to number of results, got 3 != 2.");
   EXPECT_EQ(Derive<SplitLayer>("f32[2,5] -> f32[?,2] f32[?,3]", axis1), "<2 x 2> <2 x 3>");
+  EXPECT_EQ(Derive<SplitLayer>("f32[2,5] -> f32[2,?]", axis1), "<2 x 5>");
 
   // The dynamic extent becomes 24 / 6, since the input has 24 elements.
   EXPECT_EQ(Derive<ReshapeLayer>("f32[2,3,4] -> f32[?,6]"), "<4 x 6>");
