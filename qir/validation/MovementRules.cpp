@@ -108,7 +108,9 @@ bool Check(const UnpackLayer& layer) {
 }
 
 bool Check(const SplitLayer& layer) {
-  return CheckHasOutputs(layer) && llvm::all_of(layer.GetOutputs(), [&](const OpResult& result) {
+  return CheckHasOutputs(layer) &&
+         Require(layer.axis < InputShape(layer).GetRank(), "Axis should be less than input rank") &&
+         llvm::all_of(layer.GetOutputs(), [&](const OpResult& result) {
            return CheckTypesMatch(InputShape(layer), result.shape) &&
                   Require(!layer.equalSize || result.shape.dims() == OutputShape(layer).dims(),
                           "Tensor should be split into equal size") &&

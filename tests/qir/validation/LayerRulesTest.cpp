@@ -187,6 +187,8 @@ TEST(LayerRules, AcceptOnlyValidLayersThatMoveElements) {
   Expect<UnpackLayer>("f32[2,3] -> f32[2]x3", "f32[2,3] -> f32[3]x3",
                       "The dimensions except unpacked axis should be the same", axis1);
   Expect<UnpackLayer>("f32[2,3] -> f32[2]x3", "f32[2,3] -> f32[2]x4", "There are too many results", axis1);
+  Expect<SplitLayer>("f32[2,4] -> f32[2,2]x2", "f32[4] -> f32[2]x2", "Axis should be less than input rank",
+                     [](SplitLayer& l) { l.axis = 1; });
   Expect<SplitLayer>("f32[4] -> f32[2]x2", "f32[4] -> f32[1] f32[3]", "Tensor should be split into equal size",
                      [](auto& l) { l.equalSize = true; });
   Expect<ReshapeLayer>("f32[2,3] -> f32[6]", "f32[2,3] -> f32[5]",
