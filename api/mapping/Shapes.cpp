@@ -284,6 +284,16 @@ void MapBatchToSpace(Operation& op) {
       {op.Input(kImage), op.Input(kBlockShape), op.CreateInt32Constant({2, 2}, {0, 0, 0, 0})});
 }
 
+// Creates a layer that scales images. The corner pixels of both images can coincide (alignCorners),
+// or the edges of both images (halfPixelCenters), but not both at once.
+void EmitResize(Operation& op, ResizeMode mode, bool alignCorners, bool halfPixelCenters) {
+  if (alignCorners && halfPixelCenters) {
+    op.MarkInvalid("MapResize: alignCorners and halfPixelCenters can't both be true");
+  }
+  constexpr uint32_t kImage = 0;
+  op.Emit<ResizeLayer>({op.Input(kImage)}, mode, alignCorners, halfPixelCenters);
+}
+
 // Creates a layer that scales images. The inputs kWidth and kHeight aren't read: the layer takes
 // the size from the dimensions that the model states for the result.
 template <ResizeMode kMode>
@@ -293,19 +303,19 @@ void MapResize(Operation& op) {
   const bool alignCorners = op.NumInputs() > kAlignCorners && op.ReadFlag(kAlignCorners);
   const bool halfPixelCenters =
       op.NumInputs() > kHalfPixelCenters && op.ReadFlag(kHalfPixelCenters);
-  op.Emit<ResizeLayer>({op.Input(kImage)}, kMode, alignCorners, halfPixelCenters);
+  EmitResize(op, kMode, alignCorners, halfPixelCenters);
 }
 
 // Creates a layer for a resize that was added by name, through the general-operation extension. It
 // has other inputs than QUIREN_RESIZE_BILINEAR.
 void MapResizeBilinearOem(Operation& op) {
-  constexpr uint32_t kImage = 0, kAlignCorners = 2, kHalfPixelCenters = 3;
+  constexpr uint32_t kAlignCorners = 2, kHalfPixelCenters = 3;
   const bool alignCorners = op.ReadFlag(kAlignCorners);
   const bool halfPixelCenters = op.ReadFlag(kHalfPixelCenters);
   if (IsDebugging(kDebugCompilation)) {
     LogInfo("alignCorner: {},halfPixelCenter:{}", alignCorners, halfPixelCenters);
   }
-  op.Emit<ResizeLayer>({op.Input(kImage)}, ResizeMode::kBilinear, alignCorners, halfPixelCenters);
+  EmitResize(op, ResizeMode::kBilinear, alignCorners, halfPixelCenters);
 }
 
 // Creates a layer that selects elements of a tensor along an axis by their indexes.

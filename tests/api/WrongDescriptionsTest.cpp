@@ -122,6 +122,10 @@ const struct {
      {Ints({4, 1}), F(1)},
      {kRow},
      "MapFill: input 0 is <4 x 1>, but the model says <1 x 4>"},
+    {QUIREN_RESIZE_BILINEAR,
+     {kImage, I(8), I(8), B(false), B(true), B(true)},
+     {X({1, 8, 8, 4})},
+     "MapResize: alignCorners and halfPixelCenters can't both be true"},
     // The second region is in an image that the batch doesn't have.
     {QUIREN_ROI_ALIGN,
      {kImage, X({2, 4}), Ints({0, 1}), I(1), I(1), F(1), F(1), I(1), I(1), B(false)},
