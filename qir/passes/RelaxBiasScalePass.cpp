@@ -11,13 +11,13 @@ constexpr uint32_t kFilter = 1, kBias = 2;  // operands of a convolution
 // for all of them.
 bool HasValueForEach(size_t count, size_t channels) { return count == 1 || count >= channels; }
 
-// Returns true if all tensors are quantised, the bias is constant, and its scale is close to input
-// scale times filter scale, but not equal. IsBiasScaleClose tells what counts as close, and also
-// checks that the bias is constant.
+// Returns true if input, filter and bias are quantised, and the bias is constant and has another
+// scale than the products of input and filter. If the output is quantised, too, the scale must be
+// close to that of the products: validation refuses others. IsBiasScaleClose tells what is close.
 bool NeedsRescaling(const Layer& layer) {
-  return layer.GetInput(0)->shape.IsQuantized() && layer.GetInput(kFilter)->shape.IsQuantized() &&
-         layer.GetInput(kBias)->shape.IsQuantized() && layer.GetOutput()->shape.IsQuantized() &&
-         !IsBiasScaleExact(layer) && IsBiasScaleClose(layer);
+  const auto isQuantized = [](const Tensor* tensor) { return tensor->shape.IsQuantized(); };
+  if (!llvm::all_of(layer.GetInputTensors(), isQuantized) || IsBiasScaleExact(layer)) return false;
+  return isQuantized(layer.GetOutput()) ? IsBiasScaleClose(layer) : layer.GetConstBias() != nullptr;
 }
 
 // Returns a new bias that stands for the same numbers, up to rounding, but whose scales are exactly

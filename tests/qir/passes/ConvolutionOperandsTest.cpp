@@ -71,6 +71,16 @@ TEST_F(ConvolutionOperandsTest, ABiasWithNearlyTheRightScaleGetsTheExactOne) {
   }
 }
 
+// If the output consists of floats, the bias can have any scale. The exact one is 0.25 here.
+TEST_F(ConvolutionOperandsTest, ABiasOfALayerWithFloatsAsOutputGetsTheExactScale) {
+  const Tensor* y =
+      Add<Conv2DLayer>({DataType::Float32, {1, 2, 2, 3}}, {x, MakeFilter({0.5f}), MakeBias({3})},
+                       NNSize{1, 1}, NNPadding{}, NNSize{1, 1});
+  RelaxBiasScalePass().Run(graph);
+  EXPECT_THAT(y->GetProducer()->GetConstBias()->GetValues<int32_t>(),
+              ElementsAre(-12000, 84, 1481472));
+}
+
 // Three convolutions have the same Int8 filter. Two of them read UInt8 data, so they get a UInt8
 // filter, which they share. The third one reads Int8 data and keeps the old filter.
 TEST_F(ConvolutionOperandsTest, AFilterGetsTheTypeOfTheData) {
