@@ -117,6 +117,11 @@ void Check(const FullyConnectedLayer& layer, LayerReport& report) {
   report.Need8BitOrFloat16({&report.GetInput(), &report.GetOutput(), &report.GetInput(kFilter)});
   report.Need(layer.HasDynamicWeight() || layer.GetConstBias(),
               "qir.GetConstBias() bias should be constant when weight is constant");
+  // The DSP reads the bias in the type of the input.
+  const Constant* bias = layer.GetConstBias();
+  report.Need(
+      !bias || !IsFloat(report.GetInput().type) || bias->shape.type == report.GetInput().type,
+      "bias should have the type of the input");
 }
 
 namespace {

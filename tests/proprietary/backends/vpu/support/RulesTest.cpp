@@ -161,6 +161,11 @@ TEST(VpuRulesTest, ReasonsAgainstConvolutions) {
             "unsupported data type: Float32\n"
             "qir.GetInput()->GetShape().GetRank() == 4 Input rank must be 4D.\n"
             "qir.GetResult(0)->GetShape().GetRank() == 4 Output rank must be 4D.\n");
+
+  // A fully connected layer in half precision needs a bias in half precision.
+  EXPECT_EQ(GetVpuReasons<FullyConnectedLayer>("f16[1,2] f16[1,2]{0,0} f32{0} -> f16[1,1]", {},
+                                               TargetId::VPU_FPU),
+            "bias should have the type of the input\n");
 }
 
 TEST(VpuRulesTest, ReasonsAgainstBoxes) {
