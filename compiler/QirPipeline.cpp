@@ -106,7 +106,11 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   if (full) pipeline.Add<qir::RewritePatternPass>(isSupported);
   if (basic) pipeline.Add<qir::SinkMemoryOpPass>(isSupported);
   if (basic) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
-  if (options.int8ToUInt8) pipeline.Add<qir::ConvertAsymInt8ToAsymUInt8Pass>();
+  if (options.int8ToUInt8) {
+    pipeline.Add<qir::ConvertAsymInt8ToAsymUInt8Pass>();
+    // A conversion between Int8 and UInt8 can have UInt8 on both sides now, and no use.
+    if (basic) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
+  }
   // RephraseLayersPass replaces layers by others, mostly because no target runs them. If a replaced
   // layer has only constant operands, such as a transposition of weights, the CPU may be able to
   // compute the new layers now. So constants are folded again.

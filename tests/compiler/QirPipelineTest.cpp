@@ -109,6 +109,20 @@ TEST(QirPipelineTest, ALayerThatItsTargetSupportsAfterLaterPassesIsNotReplaced) 
               testing::HasSubstr("SplitLayer"));
 }
 
+// With "--int8-to-uint8", a conversion behind the input makes it unsigned. Then the network's own
+// conversion to the same unsigned type has nothing left to do, and no target may support it.
+TEST(QirPipelineTest, AnInputIsNotMadeUnsignedTwice) {
+  qir::Context context;
+  qir::Graph& graph = *context.GetModule().AddGraph();
+  const qir::Shape input(DataType::Int8Asymmetric, {4}, /*scale=*/0.5f, /*zeroPoint=*/-128);
+  const qir::Shape result(DataType::UInt8Asymmetric, {4}, /*scale=*/0.5f, /*zeroPoint=*/0);
+  auto* conversion = qir::GraphBuilder(graph).Create<qir::RequantizeLayer>(
+      result, {graph.AddInput(input, {0, 0, true})});
+  graph.AddOutput(conversion->GetOutput(), {0, 0, true});
+  EXPECT_THAT(PlaceLayers(context.GetModule(), SupportsAll, SupportsAll, {"--int8-to-uint8"}),
+              ElementsAre(Pair("KIPU", "RequantizeLayer ")));
+}
+
 // A random network, for an accelerator that supports just the kinds of layers in it, and each only
 // with the types that it has here: in half precision if `isRelaxed`.
 class Network : public test::RandomGraph {
