@@ -238,26 +238,33 @@ const char* CheckResize(const Call& call) {
 
 namespace {
 
-// Returns how many pixels of the input one pixel of a resized image covers along a dimension. The
-// attributes can say so, by a number in `given` that isn't 0. Otherwise it follows from the extents
-// of both images.
-float GetResizeRatio(const Call& call, float given, size_t dimension) {
-  if (given != 0) return given;
+// Along a dimension, `results` pixels of a resized image cover `inputs` pixels of the input.
+struct ResizeRatio {
+  double inputs, results;
+};
+
+// Returns the ratio along a dimension. The attributes can say how many pixels of the input one
+// pixel of the result covers, by a number in `given` that isn't 0. Otherwise the ratio follows from
+// the extents of both images.
+ResizeRatio GetResizeRatio(const Call& call, float given, size_t dimension) {
+  if (given != 0) return {given, 1};
   const int32_t in = call.input().shape[dimension], out = call.result().shape[dimension];
   // Normally, the ratio is in / out. With aligned corners, it is (in - 1) / (out - 1): the distance
   // from the centre of the first pixel to that of the last one in the input, divided by the same
   // distance in the result. If `out` is 1, the ratio is always in / out.
   const int32_t fewer = call.attributes.sampling.alignCorners && out > 1;
-  return static_cast<float>(in - fewer) / static_cast<float>(out - fewer);
+  return {static_cast<double>(in - fewer), static_cast<double>(out - fewer)};
 }
 
-// Returns the position in the input that corresponds to row `target` of the resized image. Each row
-// of the resized image covers `ratio` rows of the input, which has `extent` rows. For columns, all
-// parameters count columns instead.
-Position LocateInInput(const Call& call, int64_t target, float ratio, int64_t extent) {
+// Returns the position in the input that corresponds to row `target` of the resized image. The
+// input has `extent` rows. For columns, all parameters count columns instead.
+Position LocateInInput(const Call& call, int64_t target, const ResizeRatio& ratio, int64_t extent) {
   const Sampling& sampling = call.attributes.sampling;
   const float half = sampling.halfPixelCenters ? 0.5f : 0;
-  const float coordinate = (static_cast<float>(target) + half) * ratio;
+  // Multiply before dividing, so that whole numbers are exact: from 26 to 44 rows, row 22 lies
+  // at 13. A number just below would lead to row 12.
+  const auto coordinate =
+      static_cast<float>((static_cast<double>(target) + half) * ratio.inputs / ratio.results);
   if (call.op == Op::kResizeNearest) {
     // kResizeNearest takes the row Position::first, which is the coordinate rounded down. With
     // aligned corners, the coordinate must be rounded to the nearest row instead. So add a half
@@ -274,8 +281,8 @@ void ForEachResizedPixel(const Call& call, F&& f) {
   const Sampling& sampling = call.attributes.sampling;
   const Shape& in = call.input().shape;
   const Shape& out = call.result().shape;
-  const float heightRatio = GetResizeRatio(call, sampling.heightRatio, kHeight);
-  const float widthRatio = GetResizeRatio(call, sampling.widthRatio, kWidth);
+  const ResizeRatio heightRatio = GetResizeRatio(call, sampling.heightRatio, kHeight);
+  const ResizeRatio widthRatio = GetResizeRatio(call, sampling.widthRatio, kWidth);
   for (int64_t batch = 0; batch < out[kBatch]; ++batch) {
     for (int64_t i = 0; i < out[kHeight]; ++i) {
       const Position row = LocateInInput(call, i, heightRatio, in[kHeight]);

@@ -133,6 +133,16 @@ TEST(Kernels, CastsInANetworkKeepTheBits) {
   EXPECT_THAT(second, testing::ElementsAre(17, 100));
 }
 
+// Column 22 of 44 lies exactly at column 13 of 26. A rounded ratio would lead to column 12.
+TEST(Kernels, AResizeFindsTheNearestColumnExactly) {
+  float columns[26], resized[44];
+  std::iota(std::begin(columns), std::end(columns), 0);
+  const Tensor x{Type::kFloat32, {1, 1, 26, 1}, columns}, y{Type::kFloat32, {1, 1, 44, 1}, resized};
+  Compute({Op::kResizeNearest}, {&x}, {&y});
+  EXPECT_EQ(resized[21], 12);
+  EXPECT_EQ(resized[22], 13);
+}
+
 // The operands of a maximum or minimum can have different scales. With a scale of 2, the stored
 // numbers {-2, 2, 1} of `b` stand for {-4, 4, 2}. They are compared with both rows of `a`.
 TEST(Kernels, MaximumAndMinimumCompareScaledNumbers) {
