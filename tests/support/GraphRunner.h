@@ -51,12 +51,13 @@ class GraphRunner {
   // the layer makes only a part of an image, the first position can be anywhere.
   enum class Pixels { kByKernels, kInSteps };
 
+  explicit GraphRunner(Functions functions = Functions::kExact) : functions_(functions) {}
+
   // Returns the outputs for the inputs that MakeInputs makes.
   static std::vector<Values> Run(const qir::Graph& graph, float low = -1, float high = 1,
                                  Functions functions = Functions::kExact,
                                  Pixels pixels = Pixels::kByKernels) {
-    GraphRunner runner;
-    runner.functions_ = functions;
+    GraphRunner runner(functions);
     runner.pixels_ = pixels;
     return runner.Compute(graph, low, high);
   }
@@ -239,7 +240,7 @@ class GraphRunner {
       case qir::DataType::UInt8:
         return round(0, 255);
       case qir::DataType::Boolean:
-        for (float& value : values) value = value > 0;
+        for (float& value : values) value = value != 0;
         return;
       default:
         return;
@@ -755,7 +756,8 @@ class GraphRunner {
       case Kind::RelayoutLayer: {  // keep the stored numbers, whatever the types make of them
         const qir::Shape &from = layer.GetInput(0)->shape, &to = layer.GetOutput()->shape;
         return map([&](float v) {
-          const float stored = v / from.GetScale() + from.GetZeroPoint();
+          float stored = v / from.GetScale() + from.GetZeroPoint();
+          if (from.IsQuantized()) stored = std::round(stored);
           return (stored - to.GetZeroPoint()) * to.GetScale();
         });
       }
@@ -999,7 +1001,7 @@ class GraphRunner {
   }
 
   std::map<const qir::Tensor*, Values> values_;
-  Functions functions_ = Functions::kExact;
+  Functions functions_;
   Pixels pixels_ = Pixels::kByKernels;
   bool rounds_ = true;
 };

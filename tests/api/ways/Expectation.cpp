@@ -1,0 +1,275 @@
+#include "tests/api/ways/Expectation.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+#include <stdexcept>
+
+#include "api/ModelTypes.h"
+#include "api/mapping/ModelConverter.h"
+#include "qir/Graph.h"
+#include "tests/support/GraphRunner.h"
+
+namespace quiren::test {
+namespace {
+
+using Numbers = std::vector<std::vector<float>>;
+
+// The largest rounding errors of floats, relative to the number that is rounded. Half precision has
+// 11 significant bits. 32-bit floats have 24, but a result loses some of them if many numbers are
+// added up, or if positions in an image are rounded first.
+constexpr float kHalfError = 0x1p-10f, kFloatError = 0x1p-19f;
+
+// Returns the largest absolute value.
+float FindLargest(const std::vector<float>& numbers) {
+  float largest = 0;
+  for (const float number : numbers) largest = std::max(largest, std::abs(number));
+  return largest;
+}
+
+// Returns how far rounding can move an element of a layer's result. `largest` is the largest
+// absolute value that is rounded.
+float GetRoundingError(const qir::Shape& shape, float largest, bool isRelaxed) {
+  if (shape.IsQuantized()) {
+    // An 8-bit number can be off by one step, and a 16-bit number by more. Accelerators compute
+    // some functions of quantised numbers in half precision.
+    constexpr float kStepsOf16Bits = 64;
+    const float steps = GetDataTypeSize(shape.type) == 2 ? kStepsOf16Bits : 1;
+    return std::max(steps * shape.GetScale(), kHalfError * largest);
+  }
+  if (!IsFloat(shape.type)) return 0;
+  if (shape.type == qir::DataType::Float32 && !isRelaxed) return kFloatError * largest;
+  constexpr float kSmallestHalf = 0x1p-24f;  // smaller numbers become 0
+  return kHalfError * largest + kSmallestHalf;
+}
+
+// Returns whether the layer only copies elements to other places, which needs no rounding.
+bool OnlyMovesElements(const qir::Layer& layer) {
+  const bool keepsScale = layer.GetNumInputs() != 0 &&
+                          HasSameQuantization(layer.GetInput(0)->shape, layer.GetOutput()->shape);
+  return keepsScale &&
+         layer.Is<qir::ReshapeLayer, qir::TransposeLayer, qir::SliceLayer, qir::StridedSliceLayer,
+                  qir::SplitLayer, qir::PadLayer, qir::MirrorPadLayer, qir::GatherLayer,
+                  qir::TileLayer, qir::DepthToSpaceLayer, qir::SpaceToDepthLayer,
+                  qir::BatchToSpaceLayer, qir::SpaceToBatchLayer, qir::ReverseLayer,
+                  qir::UnpackLayer, qir::ChannelShuffleLayer, qir::IdentityLayer>();
+}
+
+// Returns whether a constant has a float that is NaN, or infinite in half precision. Accelerators
+// differ in what they compute from such numbers.
+bool HasHugeFloat(const Network& network) {
+  return std::ranges::any_of(network.operands, [](const Operand& operand) {
+    if (operand.model) return HasHugeFloat(*operand.model);
+    if (operand.value.empty() || !IsFloat(FindOperandType(operand.type)->dataType)) return false;
+    constexpr float kLargestHalf = 65504;
+    return !std::ranges::all_of(Decode(operand, operand.value),
+                                [](float number) { return std::abs(number) <= kLargestHalf; });
+  });
+}
+
+// Returns whether the layer is a convolution or an LSTM with such a large bias that its sums may
+// need more than 32 bits. The sums are integers, whose scale is that of the input times that of the
+// weights.
+bool SumsMayOverflow(const qir::Layer& layer, GraphRunner& runner) {
+  if (!layer.Is<qir::ConvolutionBase, qir::QLSTMLayer>()) return false;
+  constexpr float kLargeBias = 0x1p26;
+  const float scale = layer.GetInput(0)->shape.GetScale() * layer.GetInput(1)->shape.GetScale();
+  return llvm::any_of(layer.GetInputTensors(), [&](const qir::Tensor* operand) {
+    return operand->shape.type == qir::DataType::Int32Symmetric &&
+           FindLargest(runner.Get(*operand)) > scale * kLargeBias;
+  });
+}
+
+}  // namespace
+
+// Computes the graph that the library makes of the network, before any pass changes it.
+class Expectation::ReferenceNetwork {
+ public:
+  ReferenceNetwork(const Network& network, const Buffers& buffers)
+      : model_(MakeModel(network)), isRelaxed_(network.isRelaxed) {
+    isValid_ = ConvertModel(*model_.get(), /*allowUnknown=*/false, context_.GetModule());
+    for (size_t i = 0; i < buffers.size(); ++i) {
+      inputs_.push_back(test::Decode(network.operands[network.inputs[i]], buffers[i]));
+    }
+  }
+
+  // Returns whether the library accepts the network.
+  bool IsValid() const { return isValid_; }
+  const qir::Graph& GetGraph() { return *context_.GetModule().GetMainGraph(); }
+
+  // Returns the outputs. With `hasErrors`, they contain random errors. Throws if GraphRunner can't
+  // compute a layer.
+  Numbers Compute(bool hasErrors) {
+    hasErrors_ = hasErrors;
+    return Compute(GetGraph(), inputs_);
+  }
+
+ private:
+  Numbers Compute(const qir::Graph& graph, const Numbers& inputs) {
+    GraphRunner runner(hasErrors_ ? GraphRunner::Functions::kInLines
+                                  : GraphRunner::Functions::kExact);
+    for (size_t i = 0; i < graph.inputs.size(); ++i) runner.Set(*graph.inputs[i], inputs.at(i));
+    for (const qir::Layer& layer : graph) {
+      if (layer.GetNumOutputs() == 0) continue;
+      if (const auto* controlFlow = layer.As<qir::ControlFlowBase>()) {
+        const Numbers results = ComputeControlFlow(*controlFlow, runner);
+        for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
+          runner.Set(*layer.GetOutput(i), results.at(i));
+        }
+        continue;
+      }
+      runner.Compute(layer);
+      if (layer.Is<qir::CastLayer>()) CutFractions(*layer.GetOutput(), runner);
+      if (hasErrors_ && !OnlyMovesElements(layer)) AddErrors(layer, runner);
+      // After an overflow, any output is right.
+      if (hasErrors_ && SumsMayOverflow(layer, runner)) {
+        runner.Get(*layer.GetOutput())[0] = INFINITY;
+      }
+    }
+    Numbers outputs;
+    for (const qir::OutputLayer* output : graph.outputs) {
+      outputs.push_back(runner.Get(*output->GetInput(0)));
+    }
+    return outputs;
+  }
+
+  // Returns the results of an If or While layer.
+  Numbers ComputeControlFlow(const qir::ControlFlowBase& layer, GraphRunner& runner) {
+    Numbers inputs;
+    for (const qir::InputLink& link : layer.GetInputs()) inputs.push_back(runner.Get(*link.Get()));
+    const qir::Graph& first = *layer.subgraphs.first.Get();
+    const qir::Graph& second = *layer.subgraphs.second.Get();
+    if (layer.Is<qir::IfLayer>()) {
+      const bool condition = inputs[0].at(0) != 0;
+      inputs.erase(inputs.begin());
+      return Compute(condition ? first : second, inputs);
+    }
+    // The first graph of a loop is its condition, and the second one its body. The results of the
+    // body replace the first inputs of the next round.
+    constexpr int kMostRounds = 100;
+    for (int round = 0; Compute(first, inputs).at(0).at(0) != 0; ++round) {
+      if (round == kMostRounds) throw std::invalid_argument("a loop doesn't end");
+      std::ranges::copy(Compute(second, inputs), inputs.begin());
+    }
+    return inputs;
+  }
+
+  // Removes the fractions that GraphRunner leaves in the result of a cast to integers.
+  void CutFractions(const qir::Tensor& result, GraphRunner& runner) {
+    if (result.shape.type != qir::DataType::Int32) return;
+    for (float& number : runner.Get(result)) {
+      // Because of rounding, a float that should be 7 can be a bit smaller, and become 6.
+      if (hasErrors_) number *= random_() % 2 ? 1 + kFloatError : 1 - kFloatError;
+      number = std::trunc(number);
+    }
+  }
+
+  // Adds a random rounding error to each element of the layer's results.
+  void AddErrors(const qir::Layer& layer, GraphRunner& runner) {
+    // An accelerator can round numbers that are as large as those of the input, although the result
+    // is small. For example, it computes a mean dimension by dimension.
+    const bool hasInput = layer.GetNumInputs() != 0 && !layer.GetInput(0)->IsInvalid();
+    const float largestInput = hasInput ? FindLargest(runner.Get(*layer.GetInput(0))) : 0;
+    for (const qir::OpResult& result : layer.GetOutputs()) {
+      std::vector<float>& numbers = runner.Get(result);
+      const float largest = std::max(largestInput, FindLargest(numbers));
+      float error = GetRoundingError(result.shape, largest, isRelaxed_);
+      // A mean is rounded to a multiple of the input's scale first.
+      if (layer.Is<qir::MeanLayer>() && layer.GetInput(0)->shape.IsQuantized()) {
+        error = std::max(error, layer.GetInput(0)->shape.GetScale());
+      }
+      for (float& number : numbers) {
+        constexpr int kSteps = 1000;  // between no error and the largest one
+        const int steps = static_cast<int>(random_() % (2 * kSteps + 1)) - kSteps;
+        number += error * steps / kSteps;
+      }
+    }
+  }
+
+  const Model model_;
+  qir::Context context_;
+  const bool isRelaxed_;
+  bool isValid_;
+  Numbers inputs_;
+  bool hasErrors_ = false;
+  std::mt19937 random_{1};
+};
+
+Expectation::Expectation(const Network& network, const Buffers& inputs)
+    : network_(network), referenceNetwork_(std::make_unique<ReferenceNetwork>(network, inputs)) {
+  if (!referenceNetwork_->IsValid() || HasHugeFloat(network)) return;
+  try {
+    reference_ = referenceNetwork_->Compute(/*hasErrors=*/false);
+  } catch (const std::exception&) {  // GraphRunner lacks an operation
+    return;
+  }
+  // In half precision, even elements that are only moved can be rounded.
+  const auto& outputs = referenceNetwork_->GetGraph().outputs;
+  for (size_t i = 0; i < reference_.size(); ++i) {
+    const qir::Shape& shape = outputs[i]->GetInput(0)->shape;
+    tolerances_.push_back(shape.IsQuantized() ? 0
+                                              : GetRoundingError(shape, FindLargest(reference_[i]),
+                                                                 network.isRelaxed));
+  }
+  constexpr int kFirstRuns = 4;
+  MeasureErrors(kFirstRuns);
+}
+
+Expectation::~Expectation() = default;
+
+void Expectation::MeasureErrors(int runs) {
+  for (; runs != 0; --runs) {
+    const Numbers moved = referenceNetwork_->Compute(/*hasErrors=*/true);
+    for (size_t i = 0; i < moved.size(); ++i) {
+      for (size_t j = 0; j < moved[i].size(); ++j) {
+        const float distance = std::abs(moved[i][j] - reference_[i][j]);
+        // If an element isn't a finite number, any output is right.
+        tolerances_[i] = std::isfinite(distance) ? std::max(tolerances_[i], distance) : INFINITY;
+      }
+    }
+  }
+}
+
+Expectation::Numbers Expectation::Decode(const Buffers& outputs) const {
+  Numbers numbers;
+  for (size_t i = 0; i < outputs.size(); ++i) {
+    numbers.push_back(test::Decode(network_.operands[network_.outputs[i]], outputs[i]));
+  }
+  return numbers;
+}
+
+std::string Expectation::Compare(const Buffers& outputs) {
+  return CompareNumbers(Decode(outputs), reference_);
+}
+std::string Expectation::Compare(const Buffers& outputs, const Buffers& others) {
+  return CompareNumbers(Decode(outputs), Decode(others));
+}
+
+std::string Expectation::CompareNumbers(const Numbers& numbers, const Numbers& others) {
+  const std::string difference = FindDifference(numbers, others);
+  if (difference.empty()) return {};
+  // An operation such as a comparison can turn a small error into a large one, but rarely does. Try
+  // many more random errors before the difference counts.
+  constexpr int kMoreRuns = 300;
+  MeasureErrors(kMoreRuns);
+  return FindDifference(numbers, others);
+}
+
+std::string Expectation::FindDifference(const Numbers& numbers, const Numbers& others) const {
+  for (size_t i = 0; i < numbers.size(); ++i) {
+    // Real rounding errors can add up more than the random ones have.
+    constexpr float kMargin = 3;
+    const float allowed = kMargin * tolerances_[i];
+    for (size_t j = 0; j < numbers[i].size(); ++j) {
+      const float number = numbers[i][j], other = others[i][j];
+      if (number == other || std::abs(number - other) <= allowed || std::isinf(allowed)) continue;
+      return fmt::format("output {} has {} at {}, not {} (rounding explains {})", i, number, j,
+                         other, allowed);
+    }
+  }
+  return {};
+}
+
+}  // namespace quiren::test

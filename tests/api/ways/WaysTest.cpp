@@ -1,0 +1,94 @@
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <thread>
+
+#include "tests/api/ways/ChangedNetwork.h"
+#include "tests/api/ways/RandomNetwork.h"
+#include "tests/api/ways/Trial.h"
+
+namespace quiren::test {
+namespace {
+
+// Returns the number in an environment variable, or `defaultNumber` if the variable isn't set.
+uint32_t ReadNumber(const char* name, uint32_t defaultNumber) {
+  const char* text = std::getenv(name);
+  return text ? std::strtoul(text, nullptr, 10) : defaultNumber;
+}
+
+// Draws the network with this number, and tries it on one of the machines. Prints its fault, if it
+// has one.
+Outcome TryNetwork(uint32_t number) {
+  const TrialMachine& machine = kTrialMachines[number % std::size(kTrialMachines)];
+  // There are two networks for each seed: one without mistakes, and one with them.
+  Network network = DrawNetwork(/*seed=*/number / 2);
+  if (number % 2 == 1) network = MakeMistakes(std::move(network), /*seed=*/number);
+  Outcome outcome = TryInChild(network, machine, /*seed=*/number);
+  if (!outcome.fault.empty()) {
+    network = Shrink(std::move(network), machine, /*seed=*/number, outcome.fault);
+    const std::string text = fmt::format("QUIREN_FIRST={} on {}, {}\n{}\n", number, machine.name,
+                                         outcome.fault, network.Print());
+    std::fwrite(text.data(), 1, text.size(), stdout);
+    std::fflush(stdout);
+  }
+  return outcome;
+}
+
+// Which networks to try.
+struct Plan {
+  using Clock = std::chrono::steady_clock;
+
+  // The number of the first network.
+  const uint32_t first = ReadNumber("QUIREN_FIRST", 0);
+  // How many networks to try. With QUIREN_FIRST alone, the test repeats a single one.
+  const uint32_t count =
+      ReadNumber("QUIREN_RANDOM_NETWORKS", std::getenv("QUIREN_FIRST") ? 1 : 300);
+  // How long to try networks. If this isn't 0, `count` doesn't matter.
+  const uint32_t minutes = ReadNumber("QUIREN_MINUTES", 0);
+  const Clock::time_point end = Clock::now() + std::chrono::minutes(minutes);
+
+  // Returns whether to try network `first + i`.
+  bool Includes(uint32_t i) const { return minutes ? Clock::now() < end : i < count; }
+};
+
+// Tries the share of one of the processes: each of the `workers` tries every `workers`th network of
+// the plan. Returns whether no network has a fault, and at least one has run. A single network
+// needn't run: its machine may not support it.
+bool TryShare(const Plan& plan, uint32_t worker, uint32_t workers) {
+  uint32_t tried = 0, run = 0, faults = 0;
+  for (uint32_t i = worker; plan.Includes(i); i += workers) {
+    const Outcome outcome = TryNetwork(plan.first + i);
+    ++tried;
+    run += outcome.hasRun;
+    faults += !outcome.fault.empty();
+  }
+  if (plan.minutes) std::printf("%u of %u networks have run, %u have faults\n", run, tried, faults);
+  std::fflush(stdout);
+  const bool isRepetition = plan.count == 1 && plan.minutes == 0;
+  return faults == 0 && (run != 0 || isRepetition);
+}
+
+// Draws random networks, and runs each of them in all ways, which must compute the same numbers.
+// The networks are divided among as many processes as there are cores.
+TEST(Ways, GiveTheSameNumbers) {
+  const Plan plan;
+  const uint32_t cores = std::max(1u, std::thread::hardware_concurrency());
+  const uint32_t workers = plan.minutes ? cores : std::min(plan.count, cores);
+  std::fflush(stdout);  // otherwise each process would print what is left in the buffer
+  for (uint32_t worker = 0; worker < workers; ++worker) {
+    if (fork() == 0) _exit(TryShare(plan, worker, workers) ? 0 : 1);
+  }
+  for (uint32_t worker = 0; worker < workers; ++worker) {
+    int status = 0;
+    wait(&status);
+    EXPECT_EQ(status, 0) << "a process has found faults, or run no network";
+  }
+}
+
+}  // namespace
+}  // namespace quiren::test
