@@ -55,6 +55,14 @@ bool CheckAreEqual(const PackLayer& layer, InputExtents inputs) {
          Require(llvm::all_equal(inputs), "inputs to pack should have the same dimensions.");
 }
 
+// Returns whether the layer has a single result, which is the whole input, and whose extent along
+// the axis isn't known before the inference.
+bool IsWholeInput(const SplitLayer& layer) {
+  if (layer.GetNumOutputs() != 1) return false;
+  const Dimensions& result = layer.GetOutput()->shape;
+  return layer.axis < result.GetRank() && result[layer.axis] == kDynamic;
+}
+
 // Checks that each result has a known extent along the axis at which the input is cut.
 bool CheckResultsAreKnown(const SplitLayer& layer) {
   for (const OpResult& result : layer.GetOutputs()) {
@@ -212,10 +220,7 @@ ResultExtents DeriveExtents(const UnpackLayer& layer, InputExtents inputs) {
 ResultExtents DeriveExtents(const SplitLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const uint32_t axis = layer.axis;
-  const Dimensions& first = layer.GetOutput()->shape;
-  const bool isWholeInput =
-      layer.GetNumOutputs() == 1 && axis < first.GetRank() && first[axis] == kDynamic;
-  if (isWholeInput) return {{ToExtents(input)}};
+  if (IsWholeInput(layer)) return {{ToExtents(input)}};
 
   const bool fits = CheckExtentIsKnown(layer, input, axis, "split axis") &&
                     CheckResultsAreKnown(layer) && CheckResultsCoverInput(layer, input[axis]);
