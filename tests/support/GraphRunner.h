@@ -562,7 +562,16 @@ class GraphRunner {
   void ComputeCrops(const qir::CropAndResizeLayer& layer) {
     const qir::Shape &in = layer.GetInput(0)->shape, &out = layer.GetOutput()->shape;
     const Values &x = Get(*layer.GetInput(0)), &boxes = Get(*layer.GetInput(1));
-    const std::vector<int32_t> images = GetInts(layer, 2);
+    const Values& images = Get(*layer.GetInput(2));  // the image that each box belongs to
+    for (const float image : images) {
+      if (image < 0 || image >= in[0]) throw std::invalid_argument("there is no such image");
+    }
+    for (size_t i = 0; i < boxes.size(); i += 4) {
+      const float top = boxes[i], left = boxes[i + 1], bottom = boxes[i + 2], right = boxes[i + 3];
+      const bool isInImage = top >= 0 && top <= bottom && bottom <= 1 &&  //
+                             left >= 0 && left <= right && right <= 1;
+      if (!isInImage) throw std::invalid_argument("a box has wrong corners");
+    }
     Values& y = Get(*layer.GetOutput());
     // Returns where row or column `i` of the result lies in the image.
     const auto getPosition = [](float begin, float end, uint32_t extent, uint32_t i,

@@ -1,5 +1,6 @@
 #include "tests/api/ways/ChangedNetwork.h"
 
+#include <algorithm>
 #include <cstring>
 #include <random>
 
@@ -195,6 +196,13 @@ Network MakeMistakes(Network network, uint32_t seed) {
   constexpr uint32_t kMostMistakes = 3;
   const uint32_t count = 1 + seed % kMostMistakes;
   for (uint32_t i = 0; i < count; ++i) maker.MakeMistake(network);
+  // The library may ignore a mistake in an operation whose results nobody reads.
+  for (size_t i = network.operations.size(); i-- > 0;) {
+    const bool isUsed = std::ranges::any_of(network.operations[i].outputs, [&](uint32_t output) {
+      return IsRead(network, output) || std::ranges::count(network.outputs, output) != 0;
+    });
+    if (!isUsed) network = RemoveOperation(std::move(network), i);
+  }
   network.hasMistakes = true;
   return network;
 }

@@ -21,6 +21,7 @@ using Numbers = std::vector<std::vector<float>>;
 // 11 significant bits. 32-bit floats have 24, but a result loses some of them if many numbers are
 // added up, or if positions in an image are rounded first.
 constexpr float kHalfError = 0x1p-10f, kFloatError = 0x1p-19f;
+constexpr float kLargestHalf = 65504;  // larger numbers are infinite in half precision
 
 // Returns the largest absolute value.
 float FindLargest(const std::vector<float>& numbers) {
@@ -39,8 +40,13 @@ float GetRoundingError(const qir::Shape& shape, float largest, bool isRelaxed) {
     const float steps = GetDataTypeSize(shape.type) == 2 ? kStepsOf16Bits : 1;
     return std::max(steps * shape.GetScale(), kHalfError * largest);
   }
+  if (shape.type == qir::DataType::Int32) {
+    constexpr float kLargestExact = 0x1p24f;  // the floats of GraphRunner hold all smaller integers
+    return largest > kLargestExact ? INFINITY : 0;
+  }
   if (!IsFloat(shape.type)) return 0;
   if (shape.type == qir::DataType::Float32 && !isRelaxed) return kFloatError * largest;
+  if (largest > kLargestHalf) return INFINITY;
   constexpr float kSmallestHalf = 0x1p-24f;  // smaller numbers become 0
   return kHalfError * largest + kSmallestHalf;
 }
@@ -57,13 +63,15 @@ bool OnlyMovesElements(const qir::Layer& layer) {
                   qir::UnpackLayer, qir::ChannelShuffleLayer, qir::IdentityLayer>();
 }
 
-// Returns whether a constant has a float that is NaN, or infinite in half precision. Accelerators
-// differ in what they compute from such numbers.
-bool HasHugeFloat(const Network& network) {
+// Returns whether a constant has a quantised type but no scale, or a float that is NaN, or infinite
+// in half precision. Accelerators differ in what they compute from such numbers.
+bool HasUnclearNumber(const Network& network) {
   return std::ranges::any_of(network.operands, [](const Operand& operand) {
-    if (operand.model) return HasHugeFloat(*operand.model);
-    if (operand.value.empty() || !IsFloat(FindOperandType(operand.type)->dataType)) return false;
-    constexpr float kLargestHalf = 65504;
+    if (operand.model) return HasUnclearNumber(*operand.model);
+    if (operand.value.empty()) return false;
+    const qir::DataType type = FindOperandType(operand.type)->dataType;
+    if (qir::IsQuantized(type)) return operand.scale == 0 && operand.channelScales.empty();
+    if (!IsFloat(type)) return false;
     return !std::ranges::all_of(Decode(operand, operand.value),
                                 [](float number) { return std::abs(number) <= kLargestHalf; });
   });
@@ -80,6 +88,25 @@ bool SumsMayOverflow(const qir::Layer& layer, GraphRunner& runner) {
     return operand->shape.type == qir::DataType::Int32Symmetric &&
            FindLargest(runner.Get(*operand)) > scale * kLargeBias;
   });
+}
+
+// Returns whether the layer computes roots or quotients of numbers that rounding may turn into 0 or
+// negative ones.
+bool MayReadPole(const qir::Layer& layer, GraphRunner& runner) {
+  const bool hasRoot = layer.Is<qir::SqrtLayer, qir::RSqrtLayer>();
+  if (!hasRoot && !layer.Is<qir::ElementWiseDivLayer>()) return false;
+  const qir::Tensor& operand = *layer.GetInput(hasRoot ? 0 : 1);
+  const float margin = operand.shape.IsQuantized() ? 2 * operand.shape.GetScale() : kHalfError;
+  return llvm::any_of(runner.Get(operand), [&](float number) {
+    return (hasRoot ? number : std::abs(number)) <= margin;
+  });
+}
+
+// Returns whether the layer casts quantised numbers to another quantised type. What becomes of
+// those that it can't hold depends on the accelerator.
+bool CastsBetweenIntegers(const qir::Layer& layer) {
+  return layer.Is<qir::CastLayer>() && layer.GetInput(0)->shape.IsQuantized() &&
+         layer.GetOutput()->shape.IsQuantized();
 }
 
 }  // namespace
@@ -120,12 +147,18 @@ class Expectation::ReferenceNetwork {
         }
         continue;
       }
+      // Where several pixels are the largest, accelerators choose different ones.
+      if (hasErrors_ && layer.Is<qir::HeatmapMaxKeyLayer>()) {
+        AddErrors(runner.Get(*layer.GetInput(0)), kHalfError);
+      }
       runner.Compute(layer);
       if (layer.Is<qir::CastLayer>()) CutFractions(*layer.GetOutput(), runner);
       if (hasErrors_ && !OnlyMovesElements(layer)) AddErrors(layer, runner);
-      // After an overflow, any output is right.
-      if (hasErrors_ && SumsMayOverflow(layer, runner)) {
-        runner.Get(*layer.GetOutput())[0] = INFINITY;
+      // Any output is right if the result isn't defined, such as a sum after an overflow.
+      const bool isUndefined = SumsMayOverflow(layer, runner) || CastsBetweenIntegers(layer) ||
+                               MayReadPole(layer, runner);
+      if (hasErrors_ && isUndefined) {
+        for (const qir::OpResult& result : layer.GetOutputs()) runner.Get(result)[0] = INFINITY;
       }
     }
     Numbers outputs;
@@ -176,15 +209,23 @@ class Expectation::ReferenceNetwork {
       std::vector<float>& numbers = runner.Get(result);
       const float largest = std::max(largestInput, FindLargest(numbers));
       float error = GetRoundingError(result.shape, largest, isRelaxed_);
-      // A mean is rounded to a multiple of the input's scale first.
-      if (layer.Is<qir::MeanLayer>() && layer.GetInput(0)->shape.IsQuantized()) {
+      // A resize also rounds the positions of its pixels, which matters where neighbours differ.
+      constexpr float kMostPositionErrors = 8;
+      if (layer.Is<qir::ResizeBase>()) error *= kMostPositionErrors;
+      // Means and resized images are rounded to multiples of the input's scale first.
+      if (layer.Is<qir::MeanLayer, qir::Pool2DBase, qir::ResizeBase>() &&
+          layer.GetInput(0)->shape.IsQuantized()) {
         error = std::max(error, layer.GetInput(0)->shape.GetScale());
       }
-      for (float& number : numbers) {
-        constexpr int kSteps = 1000;  // between no error and the largest one
-        const int steps = static_cast<int>(random_() % (2 * kSteps + 1)) - kSteps;
-        number += error * steps / kSteps;
-      }
+      AddErrors(numbers, error);
+    }
+  }
+  // Adds a random error to each number. `error` is the largest one.
+  void AddErrors(std::vector<float>& numbers, float error) {
+    for (float& number : numbers) {
+      constexpr int kSteps = 1000;  // between no error and the largest one
+      const int steps = static_cast<int>(random_() % (2 * kSteps + 1)) - kSteps;
+      number += error * steps / kSteps;
     }
   }
 
@@ -199,7 +240,7 @@ class Expectation::ReferenceNetwork {
 
 Expectation::Expectation(const Network& network, const Buffers& inputs)
     : network_(network), referenceNetwork_(std::make_unique<ReferenceNetwork>(network, inputs)) {
-  if (!referenceNetwork_->IsValid() || HasHugeFloat(network)) return;
+  if (!referenceNetwork_->IsValid() || HasUnclearNumber(network)) return;
   try {
     reference_ = referenceNetwork_->Compute(/*hasErrors=*/false);
   } catch (const std::exception&) {  // GraphRunner lacks an operation

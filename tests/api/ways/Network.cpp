@@ -107,13 +107,6 @@ void AddExtensionOperation(QuirenModel* model, const Operation& operation, uint3
                            operation.outputs.size(), operation.outputs.data());
 }
 
-// Returns whether an operation reads the operand.
-bool IsRead(const Network& network, uint32_t operand) {
-  return std::ranges::any_of(network.operations, [&](const Operation& operation) {
-    return std::ranges::count(operation.inputs, operand) != 0;
-  });
-}
-
 // Removes the inputs that no operation reads, unless they are also outputs.
 void RemoveUnreadInputs(Network& network) {
   std::erase_if(network.inputs, [&](uint32_t input) {
@@ -180,6 +173,12 @@ Model MakeModel(const Network& network) {
   QuirenModel_relaxComputationFloat32toFloat16(model, network.isRelaxed);
   QuirenModel_finish(model);
   return result;
+}
+
+bool IsRead(const Network& network, uint32_t operand) {
+  return std::ranges::any_of(network.operations, [&](const Operation& operation) {
+    return std::ranges::count(operation.inputs, operand) != 0;
+  });
 }
 
 Network RemoveOperation(Network network, size_t index) {

@@ -69,6 +69,9 @@ struct Model {
 // outlive it.
 Model MakeModel(const Network& network);
 
+// Returns whether an operation reads the operand.
+bool IsRead(const Network& network, uint32_t operand);
+
 // Returns the network without operation `index`. The results of this operation become inputs of the
 // network if other operations read them.
 Network RemoveOperation(Network network, size_t index);

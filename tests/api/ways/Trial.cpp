@@ -106,9 +106,12 @@ class Checker {
   Expectation expectation_;
 };
 
-// Returns whether the network runs with a dynamic batch. If the usual way refuses it, that is a
-// fault, since a machine supports no more with a dynamic batch than with a fixed one.
-bool RunsWithDynamicBatch(const Workload& workload) {
+// Returns whether the network runs with a dynamic batch although its description was refused as
+// wrong. That is a fault, since the description doesn't get better if it leaves the batch open.
+bool IsOnlyRefusedWithFixedBatch(const Workload& workload, const RunResult& usual) {
+  // ZUNA 1.5 supports some operations only with a dynamic batch.
+  const bool isUnsupported = usual.message == "ERROR: Compile error: NoExecPlan";
+  if (usual.kind != RunResult::kRefused || isUnsupported) return false;
   const std::optional<Workload> dynamic = MakeBatchDynamic(workload);
   return dynamic && Run(*dynamic, kUsualWay).kind != RunResult::kRefused;
 }
@@ -161,7 +164,7 @@ Outcome TryAllWays(Network network, const TrialMachine& machine, uint32_t seed) 
     if (network.operations.empty()) return {};
     workload = {network, MakeInputs(network, /*seed=*/1)};
     usual = Run(workload, kUsualWay);
-    if (usual.kind == RunResult::kRefused && RunsWithDynamicBatch(workload)) {
+    if (IsOnlyRefusedWithFixedBatch(workload, usual)) {
       return MakeFault("with a dynamic batch", "runs, but is refused with this batch");
     }
   } while (usual.kind == RunResult::kRefused && RemoveUnsupported(network));

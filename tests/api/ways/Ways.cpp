@@ -106,6 +106,8 @@ Compiled CompileFromCache(const Model& model, const Compiled&) {
 ExecutionPtr CreateExecution(const Compiled& compiled) {
   QuirenExecution* execution = nullptr;
   Check(QuirenExecution_create(compiled.compilation.get(), &execution), "QuirenExecution_create");
+  // On a busy or emulated machine, a loop can need longer than the default timeout.
+  QuirenExecution_setLoopTimeout(execution, Quiren_getMaximumLoopTimeout());
   return ExecutionPtr(execution);
 }
 

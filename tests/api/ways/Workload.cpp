@@ -141,9 +141,13 @@ bool MustBeConstant(const Network& network, uint32_t operand) {
       {QUIREN_POW, kExponent},
   };
   for (const Operation& operation : network.operations) {
-    // Operations that are added by name may need any of their constants.
-    if (operation.type == Operation::kExtension && std::ranges::count(operation.inputs, operand)) {
-      return true;
+    // Operations that are added by name may need any of their constants. The boxes that
+    // VYKEXT_CROP_AND_RESIZE cuts out are an exception.
+    if (operation.type == Operation::kExtension) {
+      constexpr size_t kBoxes = 1;
+      const auto input = std::ranges::find(operation.inputs, operand) - operation.inputs.begin();
+      const bool areBoxes = operation.name == "VYKEXT_CROP_AND_RESIZE" && input == kBoxes;
+      if (input != std::ssize(operation.inputs) && !areBoxes) return true;
     }
     for (const auto& [type, input] : kConstantInputs) {
       if (operation.type == type && input < operation.inputs.size() &&
