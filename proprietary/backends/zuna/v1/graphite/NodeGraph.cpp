@@ -214,14 +214,14 @@ bool NodeGraph::ReadsOnlyFrom(const qir::Layer& layer, uint32_t head, uint32_t f
 
 // Returns the layers from node `first` to node `last` as a supernode, which can be computed tile by
 // tile. Returns std::nullopt unless all of this is true:
-//   - No input or output of the graph is among these nodes.
+//   - There is at least one such node, and no input or output of the graph is among them.
 //   - Each layer reads the result of node `head` or of another one of these layers, and nothing
 //     else but constants.
 //   - Only the result of `last` is read by layers outside. The result of each other layer is read
 //     by at least one of these layers.
 std::optional<graphite::SuperNode> NodeGraph::MakeSuperNode(uint32_t head, uint32_t first,
                                                             uint32_t last) const {
-  if (head >= first || last >= nodes.size()) return std::nullopt;
+  if (head >= first || first > last || last >= nodes.size()) return std::nullopt;
   std::vector<qir::Layer*> layers;
   for (uint32_t i = first; i <= last; ++i) {
     qir::Layer* layer = nodes[i].layer;

@@ -45,7 +45,7 @@ class NodeGraph {
 
   // Returns the layers from node `first` to node `last` as a supernode. Returns std::nullopt unless
   // all of this is true:
-  //   - No input or output of the graph is among these nodes.
+  //   - There is at least one such node, and no input or output of the graph is among them.
   //   - Each layer reads the result of node `head` or of another one of these layers, and nothing
   //     else but constants.
   //   - Only the result of `last` is read by layers outside. The result of each other layer is read

@@ -73,6 +73,7 @@ TEST_P(PlannerTest, FoldsBranchesIntoOneElement) {
   EXPECT_FALSE(nodes.MakeSuperNode(/*head=*/1, /*first=*/2, /*last=*/4)->members[0].isOutput);
   EXPECT_FALSE(nodes.MakeSuperNode(/*head=*/0, /*first=*/2, /*last=*/3))
       << "the layers read another result than that of node 0";
+  EXPECT_FALSE(nodes.MakeSuperNode(/*head=*/0, /*first=*/1, /*last=*/0)) << "there are no layers";
 }
 
 // A caller can nest branches as deeply as he likes. The planner must cope with 50,000 levels, too,
