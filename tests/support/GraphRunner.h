@@ -46,20 +46,22 @@ class GraphRunner {
   // between.
   enum class Functions { kExact, kInLines };
 
-  // How a resize computes the positions of its pixels in the input: as the kernels do, or as ZUNA
-  // 3.0, which rounds the first position and the step between two pixels to multiples of 2^-23. If
-  // the layer makes only a part of an image, the first position can be anywhere.
-  enum class Pixels { kByKernels, kInSteps };
+  // How a resize computes the positions of its pixels in the input:
+  // - as the kernels do,
+  // - as ZUNA 3.0, which rounds the first position and the step between two pixels to multiples of
+  //   2^-23. If the layer makes only a part of an image, the first position can be anywhere.
+  // - as the VPU, which gets the step as a 32-bit float. A pixel that lies exactly on one of the
+  //   input can come to lie just before it.
+  enum class Pixels { kByKernels, kInSteps, kByFloats };
 
-  explicit GraphRunner(Functions functions = Functions::kExact) : functions_(functions) {}
+  explicit GraphRunner(Functions functions = Functions::kExact, Pixels pixels = Pixels::kByKernels)
+      : functions_(functions), pixels_(pixels) {}
 
   // Returns the outputs for the inputs that MakeInputs makes.
   static std::vector<Values> Run(const qir::Graph& graph, float low = -1, float high = 1,
                                  Functions functions = Functions::kExact,
                                  Pixels pixels = Pixels::kByKernels) {
-    GraphRunner runner(functions);
-    runner.pixels_ = pixels;
-    return runner.Compute(graph, low, high);
+    return GraphRunner(functions, pixels).Compute(graph, low, high);
   }
 
   // Returns the outputs without rounding to quantised types, which only cut off numbers beyond
@@ -740,7 +742,9 @@ class GraphRunner {
     ComputeElements(layer, codes, table);
     Round(to, table);
     for (size_t i = 0; i < x.size(); ++i) {
-      const int code = std::lround(x[i] / from.GetScale()) + from.GetZeroPoint() - kLowest;
+      const int code = std::clamp<int>(std::lround(x[i] / from.GetScale()) + from.GetZeroPoint(),
+                                       kLowest, kHighest) -
+                       kLowest;
       const float value = table[code / kStep], difference = table[code / kStep + 1] - value;
       // The difference between two numbers of the table is limited to 16 bits, too.
       y[i] = value + std::clamp(difference, kLowest * to.GetScale(), kHighest * to.GetScale()) *
@@ -849,7 +853,7 @@ class GraphRunner {
   }
 
   // Returns the parameters of the kernel that computes the layer.
-  static kernels::Attributes GetAttributes(const qir::Layer& layer) {
+  kernels::Attributes GetAttributes(const qir::Layer& layer) const {
     kernels::Attributes attributes;
     const auto size = [](const NNSize& s) {
       return kernels::Size{int32_t(s.width), int32_t(s.height)};
@@ -913,6 +917,14 @@ class GraphRunner {
       attributes.axis = gather->axis;
     } else if (const auto* resize = layer.As<qir::ResizeLayer>()) {
       attributes.sampling = {resize->alignCorners, resize->halfPixelCenters};
+      if (pixels_ == Pixels::kByFloats) {
+        const auto getStep = [&](size_t axis) -> float {
+          const float from = layer.GetInput(0)->shape[axis], to = layer.GetOutput()->shape[axis];
+          return resize->alignCorners && to > 1 ? (from - 1) / (to - 1) : from / to;
+        };
+        attributes.sampling.heightRatio = getStep(1);
+        attributes.sampling.widthRatio = getStep(2);
+      }
     } else if (const auto* regions = layer.As<qir::RoiAlignLayer>()) {
       attributes.window = {regions->samplingWidth, regions->samplingHeight};
       attributes.sampling = {.widthRatio = regions->widthRatio,
@@ -934,7 +946,7 @@ class GraphRunner {
   }
 
   // Returns the kernel that computes the layer, with its parameters. Throws if there is none.
-  static kernels::Operation GetOperation(const qir::Layer& layer) {
+  kernels::Operation GetOperation(const qir::Layer& layer) const {
     static const std::map<Kind, Op> kOperations = {
         {Kind::Conv2DLayer, Op::kConv2D},
         {Kind::GroupConv2DLayer, Op::kConv2D},
@@ -1011,7 +1023,7 @@ class GraphRunner {
 
   std::map<const qir::Tensor*, Values> values_;
   Functions functions_;
-  Pixels pixels_ = Pixels::kByKernels;
+  Pixels pixels_;
   bool rounds_ = true;
 };
 
