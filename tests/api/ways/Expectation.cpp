@@ -141,6 +141,9 @@ class Expectation::ReferenceNetwork {
     for (size_t i = 0; i < graph.inputs.size(); ++i) runner.Set(*graph.inputs[i], inputs.at(i));
     for (const qir::Layer& layer : graph) {
       if (layer.GetNumOutputs() == 0) continue;
+      if (layer.Is<qir::CustomBase>()) {
+        throw std::invalid_argument("only vendors know what their operations compute");
+      }
       if (const auto* controlFlow = layer.As<qir::ControlFlowBase>()) {
         const Numbers results = ComputeControlFlow(*controlFlow, runner);
         for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
