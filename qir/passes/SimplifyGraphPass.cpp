@@ -152,7 +152,9 @@ class SimplifyGraphRewriter : public LayerRewriter {
 
   void VisitQuantizeLayer(const QuantizeLayer& layer) override {
     const auto* dequantize = GetExclusiveProducer<DequantizeLayer>(layer);
-    if (!dequantize) return;
+    // If a model states another type for the result in between, such as booleans, that cuts numbers
+    // off.
+    if (!dequantize || !IsFloat(dequantize->GetOutput()->shape.type)) return;
     ReplaceIfSupported<RequantizeLayer>({dequantize, &layer}, dequantize->GetInput(0));
   }
 

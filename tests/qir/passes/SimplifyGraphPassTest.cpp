@@ -127,6 +127,11 @@ TEST_F(SimplifyGraphPassTest, MergesConversionsThatFollowEachOther) {
                      }),
             "DequantizeLayer QuantizeLayer");
 
+  // If the numbers become booleans in between, the QuantizeLayer gets others.
+  EXPECT_EQ(Simplify(Add<QuantizeLayer>(other,
+                                        {Add<DequantizeLayer>({DataType::Boolean, {8}}, {input})})),
+            "DequantizeLayer QuantizeLayer");
+
   // Another layer reads the floats, so they are still needed.
   Tensor* real = Add<DequantizeLayer>({DataType::Float32, {8}}, {input});
   AddOutput(Add<QuantizeLayer>(other, {real}));
