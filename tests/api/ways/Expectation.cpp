@@ -21,7 +21,8 @@ using Numbers = std::vector<std::vector<float>>;
 // 11 significant bits. 32-bit floats have 24, but a result loses some of them if many numbers are
 // added up, or if positions in an image are rounded first.
 constexpr float kHalfError = 0x1p-10f, kFloatError = 0x1p-19f;
-constexpr float kLargestHalf = 65504;  // larger numbers are infinite in half precision
+// Larger numbers are infinite in half precision, and smaller ones become 0.
+constexpr float kLargestHalf = 65504, kSmallestHalf = 0x1p-24f;
 
 // Returns the largest absolute value.
 float FindLargest(const std::vector<float>& numbers) {
@@ -47,7 +48,6 @@ float GetRoundingError(const qir::Shape& shape, float largest, bool isRelaxed) {
   if (!IsFloat(shape.type)) return 0;
   if (shape.type == qir::DataType::Float32 && !isRelaxed) return kFloatError * largest;
   if (largest > kLargestHalf) return INFINITY;
-  constexpr float kSmallestHalf = 0x1p-24f;  // smaller numbers become 0
   return kHalfError * largest + kSmallestHalf;
 }
 
@@ -63,8 +63,8 @@ bool OnlyMovesElements(const qir::Layer& layer) {
                   qir::UnpackLayer, qir::ChannelShuffleLayer, qir::IdentityLayer>();
 }
 
-// Returns whether a constant has a quantised type but no scale, or a float that is NaN, or infinite
-// in half precision. Accelerators differ in what they compute from such numbers.
+// Returns whether a constant has a quantised type but no scale, or a float that is NaN, or becomes
+// infinite or 0 in half precision. Accelerators differ in what they compute from such numbers.
 bool HasUnclearNumber(const Network& network) {
   return std::ranges::any_of(network.operands, [](const Operand& operand) {
     if (operand.model) return HasUnclearNumber(*operand.model);
@@ -72,8 +72,10 @@ bool HasUnclearNumber(const Network& network) {
     const qir::DataType type = FindOperandType(operand.type)->dataType;
     if (qir::IsQuantized(type)) return operand.scale == 0 && operand.channelScales.empty();
     if (!IsFloat(type)) return false;
-    return !std::ranges::all_of(Decode(operand, operand.value),
-                                [](float number) { return std::abs(number) <= kLargestHalf; });
+    return !std::ranges::all_of(Decode(operand, operand.value), [](float number) {
+      const float size = std::abs(number);
+      return size == 0 || (size >= kSmallestHalf && size <= kLargestHalf);
+    });
   });
 }
 

@@ -174,11 +174,14 @@ Network Workload::DescribeNetwork() const {
 }
 
 std::optional<Workload> MakeBatchDynamic(const Workload& workload) {
+  constexpr uint32_t kLargestBatch = 255;  // that ZUNA can run if it is dynamic
   const Network& network = workload.network;
   // The first input with several dimensions tells the batch.
   for (const uint32_t input : network.inputs) {
     const Extents& dims = network.operands[input].dims;
-    if (dims.size() > 1) return Workload{network, workload.inputs, /*dynamicBatch=*/dims[0]};
+    if (dims.size() < 2) continue;
+    if (dims[0] > kLargestBatch) return {};
+    return Workload{network, workload.inputs, /*dynamicBatch=*/dims[0]};
   }
   return {};
 }
