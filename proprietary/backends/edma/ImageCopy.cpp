@@ -6,6 +6,7 @@
 #include <cstring>
 #include <limits>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "qir/Context.h"
 
@@ -95,29 +96,38 @@ std::vector<Range> CutAxis(uint32_t extent, uint32_t maxSize) {
   return ranges;
 }
 
+// Returns how many descriptors must share the rows of an image, so that none copies too many.
+uint32_t CountRowShares(const ImageCopy& copy, uint32_t numRows) {
+  // For a dynamic batch, the device later writes the number of rows of the whole batch into the
+  // descriptors. Only ZUNA 1.5 to 2.1 compute such batches, of at most 255 images.
+  constexpr uint32_t kMaxDynamicBatch = 255;
+  const uint32_t maxRows = copy.hasDynamicBatch ? kMaxCount / kMaxDynamicBatch : kMaxCount;
+  return static_cast<uint32_t>(DivideCeil(numRows, maxRows));
+}
+
 // Splits the copy of one image with `numRows` rows into blocks that fit descriptors. These have
 // fields of 16 bits for the extents of a block.
 std::vector<PlainTransfer> SplitImage(const ImageCopy& copy, uint32_t numRows) {
   const ImageCopy::Side &from = copy.source, &to = copy.destination;
-  // For a dynamic batch, the device later writes the number of rows of the whole batch into each
-  // descriptor: 40, for example, for 4 images of 10 rows. So the rows can't be split into blocks.
-  const uint32_t maxRows = copy.hasDynamicBatch ? numRows : kMaxCount;
   // The field for the channels counts bytes.
   const uint32_t maxChannels = kMaxCount / std::max(from.elementSize, to.elementSize);
-
-  const std::vector<Range> rowRanges = CutAxis(numRows, maxRows);
   const std::vector<Range> columnRanges = CutAxis(copy.columns, kMaxCount);
   const std::vector<Range> channelRanges = CutAxis(copy.channels, maxChannels);
+
+  // If two descriptors share the rows, one copies rows 0, 2, 4 and so on, and the other one rows 1,
+  // 3, 5 and so on. Unlike an upper and a lower half, these begin at the same place for any batch.
+  const uint32_t shares = CountRowShares(copy, numRows);
   std::vector<PlainTransfer> blocks;
-  for (const Range& rows : rowRanges) {
+  for (uint32_t firstRow = 0; firstRow < shares; ++firstRow) {
     for (const Range& columns : columnRanges) {
       for (const Range& channels : channelRanges) {
         blocks.push_back(
             {.channels = channels.size,
              .columns = columns.size,
-             .rows = rows.size,
-             .sourceOffset = from.GetOffset(rows.begin, columns.begin, channels.begin),
-             .destinationOffset = to.GetOffset(rows.begin, columns.begin, channels.begin)});
+             .rows = static_cast<uint32_t>(DivideCeil(numRows - firstRow, shares)),
+             .rowStep = shares,
+             .sourceOffset = from.GetOffset(firstRow, columns.begin, channels.begin),
+             .destinationOffset = to.GetOffset(firstRow, columns.begin, channels.begin)});
       }
     }
   }
@@ -188,7 +198,7 @@ Walk WalkThroughPart(const PlainTransfer& part, const ImageCopy::Side& side) {
           .rows = part.columns,
           .planes = part.rows,
           .rowStride = side.GetPixelStride(),
-          .planeStride = side.GetRowStride()};
+          .planeStride = part.rowStep * side.GetRowStride()};
 }
 
 void DeclareOperands(const qir::RelayoutLayer& layer, const ImageCopy& copy,

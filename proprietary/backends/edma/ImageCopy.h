@@ -31,8 +31,7 @@ struct ImageCopy {
   };
 
   // Returns the copy that a CastLayer or a RelayoutLayer asks for. Logs an error and returns
-  // std::nullopt if the engine can't do it. Doesn't check whether all rows of an image fit a
-  // descriptor, as they must if the batch is dynamic.
+  // std::nullopt if the engine can't do it.
   static std::optional<ImageCopy> Make(const qir::Layer& layer);
 
   // Returns the number of rows of all `images` together, or std::nullopt if there is padding
@@ -51,6 +50,9 @@ struct PlainTransfer {
   bool operator==(const PlainTransfer&) const = default;
 
   uint32_t channels, columns, rows;
+  // The distance from one copied row to the next. If it is 2, for example, every second row is
+  // copied, and another transfer copies the rows between them.
+  uint32_t rowStep = 1;
   uint32_t sourceOffset = 0, destinationOffset = 0;  // in bytes, from where the objects begin
 };
 
@@ -74,8 +76,7 @@ Walk WalkThroughPart(const PlainTransfer& part, const ImageCopy::Side& side);
 inline constexpr uint32_t kMaxCount = 0xFFFF;
 
 // Splits a copy into parts that fit descriptors. Usually one part is enough. With a dynamic batch,
-// the rows aren't split, because the device later writes the number of rows of the whole batch into
-// each descriptor. If an image then has more than kMaxCount rows, the parts don't fit descriptors.
+// the parts are so small that the device can later let them copy the rows of a whole batch.
 std::vector<PlainTransfer> SplitIntoPlainTransfers(const ImageCopy& copy);
 
 // Adds the input and the output of a relayout, with their padding, to `objects`.

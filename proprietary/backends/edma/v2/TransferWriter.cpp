@@ -61,12 +61,6 @@ bool TransferWriter::Write(const qir::RelayoutLayer& relayout) {
   };
   const std::optional<ImageCopy> copy = ImageCopy::Make(relayout);
   if (!copy) return false;
-  // With a dynamic batch, the rows of an image can't be split, so a descriptor must have room for
-  // all of them.
-  if (copy->hasDynamicBatch && copy->rows > kMaxCount) {
-    LogError("eDMA can't copy an open batch of pictures with {} rows", copy->rows);
-    return false;
-  }
 
   DeclareOperands(relayout, *copy, objects);
   inputs.push_back(relayout.GetInput(0)->GetId());

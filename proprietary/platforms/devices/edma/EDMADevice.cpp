@@ -12,67 +12,42 @@ namespace {
 
 using DescriptorLayout = EDMADeviceBase::DescriptorLayout;
 
-// A descriptor that copies a tensor with a dynamic batch. It copies all images like a single tall
-// one, so their rows count together.
+// A descriptor that copies a tensor with a dynamic batch, and how many rows it must copy now.
 struct DynamicCopy {
   uint8_t* descriptor;
-  uint64_t rows;     // of all images in this inference
-  uint64_t columns;  // with padding
+  uint64_t rows;
 };
 
-template <typename T>
-T Read(const uint8_t* address) {
-  T value;
+uint64_t Read32Bits(const uint8_t* address) {
+  uint32_t value;
   std::memcpy(&value, address, sizeof(value));
   return value;
 }
 
-template <typename T>
-void Write(uint8_t* address, uint64_t value) {
-  const T narrow = static_cast<T>(value);
-  std::memcpy(address, &narrow, sizeof(narrow));
+// Returns how many rows of `tensor` a descriptor must copy. It begins to write `offset` bytes from
+// the start of the tensor.
+//
+// All images of the batch are copied like a single tall one, so their rows count together. If that
+// can be too many for one descriptor, the compiler lets several share them: with three, the first
+// descriptor copies rows 0, 3, 6 and so on, and the second one rows 1, 4, 7 and so on.
+uint64_t CountRows(const dla::MemoryObject& tensor, uint64_t offset, const uint8_t* descriptor,
+                   const DescriptorLayout& layout) {
+  const qir::Dimensions dims = tensor.GetPaddedDimensions();
+  const uint64_t rowsOfBatch = uint64_t{dims[qir::Dimensions::N]} * dims[qir::Dimensions::H];
+  const uint64_t rowSize =
+      dims[qir::Dimensions::W] * Read32Bits(descriptor + layout.destinationPixelStride);
+
+  const uint64_t firstRow = DivOrZero(offset, rowSize);
+  const uint64_t rowStep = DivOrZero(Read32Bits(descriptor + layout.destinationRowStride), rowSize);
+  if (firstRow >= rowsOfBatch) return 0;
+  return DivideCeil(rowsOfBatch - firstRow, std::max<uint64_t>(rowStep, 1));
 }
 
-// Writes the current number of rows into a descriptor. If it can't count as many, lets it copy
-// several rows like a single long one. Returns false if that is impossible, for instance because
-// there is padding between the rows.
-bool FitRows(const DynamicCopy& copy, const DescriptorLayout& layout) {
-  constexpr uint64_t kMaxCount = 0xFFFF;
-  const auto& [descriptor, rows, columns] = copy;
-  uint64_t joined = DivideCeil(rows, kMaxCount);
-  while (joined <= kMaxCount && rows % joined != 0) ++joined;
-
-  // An earlier inference may have joined rows, too.
-  const DescriptorLayout::Side& to = layout.destination;
-  const uint64_t rowSize = columns * Read<uint32_t>(descriptor + to.pixelStride);
-  const uint64_t joinedBefore = std::max<uint64_t>(
-      DivOrZero<uint64_t>(Read<uint32_t>(descriptor + to.rowStride), rowSize), 1);
-
-  const auto getColumns = [&](const DescriptorLayout::Side& side) {
-    return (Read<uint16_t>(descriptor + side.columns) + layout.lessBy) / joinedBefore;
-  };
-  const auto getRowStride = [&](const DescriptorLayout::Side& side) {
-    return Read<uint32_t>(descriptor + side.rowStride) / joinedBefore;
-  };
-  const auto canJoin = [&](const DescriptorLayout::Side& side) {
-    return getColumns(side) * joined <= kMaxCount &&
-           getColumns(side) * Read<uint32_t>(descriptor + side.pixelStride) == getRowStride(side);
-  };
-  if (joined > 1 && !(canJoin(layout.source) && canJoin(to))) return false;
-
-  for (const DescriptorLayout::Side& side : {layout.source, to}) {
-    Write<uint16_t>(descriptor + side.columns, getColumns(side) * joined - layout.lessBy);
-    Write<uint32_t>(descriptor + side.rowStride, getRowStride(side) * joined);
-    Write<uint16_t>(descriptor + side.rows, rows / joined - layout.lessBy);
-  }
-  return true;
-}
-
-// Returns the descriptors in `code` that write a tensor with a dynamic batch. Descriptors begin at
-// multiples of `descriptorSize`, and have the address that they write to at `destinationOffset`.
+// Returns the descriptors in `code` that write a tensor with a dynamic batch, and how many rows
+// each of them must copy in this inference.
 std::vector<DynamicCopy> FindDynamicCopies(const dla::CompiledResult& result,
-                                           std::span<uint8_t> code, size_t descriptorSize,
-                                           size_t destinationOffset) {
+                                           std::span<uint8_t> code,
+                                           const DescriptorLayout& layout) {
   std::vector<DynamicCopy> copies;
   // A binding is a place in the code that must contain the address of a tensor.
   for (const dla::Binding& binding : result.mCodeInfoTable[0].mBindings.mBindings) {
@@ -80,16 +55,15 @@ std::vector<DynamicCopy> FindDynamicCopies(const dla::CompiledResult& result,
     if (!tensor.objGraphDimensions.IsDynamic()) continue;
 
     // Skip other addresses, such as the one that the descriptor reads from.
-    const size_t offsetInDescriptor = binding.mOffset % descriptorSize;
-    if (offsetInDescriptor != destinationOffset) continue;
+    const size_t offsetInDescriptor = binding.mOffset % layout.size;
+    if (offsetInDescriptor != layout.destinationAddress) continue;
 
-    const size_t descriptorStart = binding.mOffset - destinationOffset;
-    const bool isInCode = descriptorStart + descriptorSize <= code.size();
+    const size_t descriptorStart = binding.mOffset - layout.destinationAddress;
+    const bool isInCode = descriptorStart + layout.size <= code.size();
     if (!isInCode) continue;
-    const qir::Dimensions dims = tensor.GetPaddedDimensions();
-    copies.push_back({.descriptor = &code[descriptorStart],
-                      .rows = uint64_t{dims[qir::Dimensions::N]} * dims[qir::Dimensions::H],
-                      .columns = dims[qir::Dimensions::W]});
+    uint8_t* descriptor = &code[descriptorStart];
+    const uint64_t offset = std::max(binding.mOffsetInObject, 0);
+    copies.push_back({descriptor, CountRows(tensor, offset, descriptor, layout)});
   }
   return copies;
 }
@@ -113,17 +87,22 @@ bool EDMADeviceBase::FitDynamicShape(dla::CompiledResult& result) {
   if (!ResizeTensors(result, /*paddingRows=*/0)) return false;
 
   const DescriptorLayout layout = GetDescriptorLayout();
-  const std::vector<DynamicCopy> copies =
-      FindDynamicCopies(result, GetCode(result), layout.size, layout.destinationAddress);
+  const std::vector<DynamicCopy> copies = FindDynamicCopies(result, GetCode(result), layout);
   if (copies.empty()) return true;  // no descriptor depends on the batch
   const bool isBatchEmpty =
       llvm::all_of(copies, [](const DynamicCopy& copy) { return copy.rows == 0; });
   if (isBatchEmpty) return true;  // there is nothing to copy
 
-  for (const DynamicCopy& copy : copies) {
-    if (copy.rows == 0 || !FitRows(copy, layout)) {
-      LogError("EDMA can't convert a batch with {} rows", copy.rows);
+  // Write the current number of rows into the descriptors.
+  constexpr uint64_t kMaxRows = 0xFFFF;  // that a descriptor can copy
+  for (const auto& [descriptor, rows] : copies) {
+    if (rows == 0 || rows > kMaxRows) {
+      LogError("EDMA can't convert this batch: a command would have to copy {} rows", rows);
       return false;
+    }
+    const auto storedRows = static_cast<uint16_t>(rows - layout.lessBy);
+    for (const uint32_t field : {layout.sourceRows, layout.destinationRows}) {
+      std::memcpy(descriptor + field, &storedRows, sizeof(storedRows));
     }
   }
   return true;

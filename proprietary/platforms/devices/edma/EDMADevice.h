@@ -16,16 +16,14 @@ class EDMADeviceBase : public KolvexEngineDevice {
   // Adapts the code to the batch of the inputs, which is the only dimension that can be dynamic.
   bool FitDynamicShape(dla::CompiledResult& result) override;
 
+  // Where a descriptor has the fields that matter for a dynamic batch: offsets in bytes.
   struct DescriptorLayout {
-    // Where a descriptor describes its source or its destination: the distances in bytes from one
-    // pixel and from one row to the next (32 bits), and the numbers of columns and rows (16 bits).
-    struct Side {
-      uint32_t pixelStride, rowStride, columns, rows;
-    };
-    uint32_t size;                // in bytes; some descriptors have a multiple of this size
-    uint32_t destinationAddress;  // the offset in a descriptor of the address that it writes to
-    Side source, destination;     // also offsets
-    uint32_t lessBy;              // the numbers of columns and rows are stored less by this
+    uint32_t size;                         // of a descriptor; some have a multiple of this size
+    uint32_t destinationAddress;           // the address that it writes to
+    uint32_t destinationPixelStride;       // from one pixel to the next, in bytes; 32 bits
+    uint32_t destinationRowStride;         // from one copied row to the next, in bytes; 32 bits
+    uint32_t sourceRows, destinationRows;  // the numbers of rows; 16 bits
+    uint32_t lessBy;                       // the numbers of rows are stored less by this
   };
 
  private:
@@ -49,8 +47,10 @@ class EDMADevice : public EDMADeviceBase {
   DescriptorLayout GetDescriptorLayout() const override {
     return {.size = sizeof(edma2::Descriptor),
             .destinationAddress = ByteOffset(edma2::Field::DespDstAddr0),
-            .source = {.pixelStride = 8, .rowStride = 12, .columns = 2, .rows = 4},
-            .destination = {.pixelStride = 28, .rowStride = 32, .columns = 26, .rows = 4},
+            .destinationPixelStride = ByteOffset(edma2::Field::DespDstXStride0),
+            .destinationRowStride = ByteOffset(edma2::Field::DespDstYStride0),
+            .sourceRows = ByteOffset(edma2::Field::DespSrcZSizeM1),
+            .destinationRows = ByteOffset(edma2::Field::DespSrcZSizeM1),  // has no field of its own
             .lessBy = 1};
   }
 };
@@ -72,8 +72,10 @@ class EDMADevice : public EDMADeviceBase {
   DescriptorLayout GetDescriptorLayout() const override {
     return {.size = 64,
             .destinationAddress = 32,
-            .source = {.pixelStride = 36, .rowStride = 44, .columns = 56, .rows = 60},
-            .destination = {.pixelStride = 40, .rowStride = 48, .columns = 58, .rows = 62},
+            .destinationPixelStride = 40,
+            .destinationRowStride = 48,
+            .sourceRows = 60,
+            .destinationRows = 62,
             .lessBy = 0};
   }
 };

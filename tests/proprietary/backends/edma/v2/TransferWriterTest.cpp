@@ -153,9 +153,6 @@ TEST_F(Edma2TransferTest, RefusesCopiesThatTheEngineCantDo) {
   // The engine can't convert integers to floats.
   EXPECT_FALSE(WriteCopy(DataType::UInt8, DataType::Float16, {1, 4, 5, 3}, /*sourcePitch=*/3,
                          /*destinationPitch=*/4));
-  // With a dynamic batch, all rows of an image must fit one descriptor, which can have 65535.
-  EXPECT_FALSE(WriteCopy(DataType::UInt8, DataType::UInt8, {qir::kDynamic, 65536, 1, 1},
-                         /*sourcePitch=*/1, /*destinationPitch=*/4));
   // A dynamic batch can't have padding between its images: here, a fifth row in the destination.
   EXPECT_FALSE(WriteCopy(DataType::UInt8, DataType::UInt8, {qir::kDynamic, 4, 5, 3},
                          /*sourcePitch=*/{5, 4, 3}, /*destinationPitch=*/{5, 5, 4}));

@@ -196,26 +196,27 @@ TEST_P(EdmaConversionTest, ConvertsAnyLayout) {
   }
 }
 
-// Three tensors have a dynamic batch, whose size changes between inferences. One of them has so
-// many rows that a descriptor must count several as one. The last tensor always has two images.
+// Four tensors have a dynamic batch, whose size changes between inferences. Two of them have so
+// many rows that several descriptors must share them. The last tensor always has two images.
 TEST_P(EdmaConversionTest, ConvertsDynamicBatches) {
   constexpr auto kByte = DataType::UInt8;
   ExpectBytesOfTheInterpreter({{kByte, {7, 5, 3}, kByte, {7, 5, 4}, {kDynamic, 5, 7, 3}},
                                {kByte, {7, 7, 3}, kByte, {7, 7, 4}, {kDynamic, 7, 7, 3}},
                                {kByte, {1, 4096, 1}, kByte, {1, 4096, 2}, {kDynamic, 4096, 1, 1}},
+                               {kByte, {3, 700, 3}, kByte, {4, 700, 4}, {kDynamic, 700, 3, 3}},
                                {kByte, {7, 7, 3}, kByte, {7, 7, 4}, {2, 7, 7, 3}}},
                               /*dynamicBatches=*/{3, 1, 200, 3});
 }
 
-// If there is padding between the rows, EDMA can copy at most 65535 rows of a dynamic batch,
-// counted over all images. 16 images of 4096 rows have 65536.
+// An image of 257 rows needs one descriptor, which can copy 65535 rows. That is enough for 255
+// images, the largest batch that ZUNA can compute, but not for 256.
 TEST_P(EdmaConversionTest, RefusesBatchesWithTooManyRows) {
   const std::vector<Conversion> conversion = {
-      {DataType::UInt8, {1, 4096, 1}, DataType::UInt8, {2, 4096, 1}, {kDynamic, 4096, 1, 1}}};
+      {DataType::UInt8, {1, 257, 1}, DataType::UInt8, {2, 257, 1}, {kDynamic, 257, 1, 1}}};
   const auto runtime = Load(GetParam().kind, conversion);
   ASSERT_TRUE(runtime);
-  EXPECT_TRUE(Convert(*runtime, conversion, /*dynamicBatch=*/16).empty());
-  EXPECT_FALSE(Convert(*runtime, conversion, /*dynamicBatch=*/15).empty());
+  EXPECT_TRUE(Convert(*runtime, conversion, /*dynamicBatch=*/256).empty());
+  EXPECT_FALSE(Convert(*runtime, conversion, /*dynamicBatch=*/255).empty());
 }
 
 // The GPU's output has padding, which NEON can't read, so the compiler must add a conversion
