@@ -27,7 +27,14 @@ void CheckStepsAndDepth(CvChecks& checks, const char* wordsOfMessage = "should e
   checks.NeedOneOf("depth", {kU8, kS16}, "Unsupported opencv depth type: {}. ");
 }
 
-constexpr int32_t kMaxU8 = 255, kMaxS16 = 32767;
+constexpr int32_t kMaxU8 = 255, kMinS16 = -32768, kMaxS16 = 32767;
+
+// Returns whether the operation is a dilation of a 16-bit image with a border of the smallest
+// number. Such a border has no effect, since a dilation takes the largest pixels.
+bool IsDilationWithoutBorder(const CvLayer& layer) {
+  return layer.qirLayer.opName == "qcv_Dilate" && layer["depth"] == kS16 &&
+         layer["border_value"] <= kMinS16;
+}
 
 }  // namespace
 
@@ -133,12 +140,11 @@ void CheckMorphology(CvChecks& checks) {
     return;
   }
 
-  // The record can't hold a negative border, and has 0 instead. So the erosion of a 16-bit image
-  // would have wrong edges. A dilation hardly needs the border: as long as no pixel is negative, 0
-  // gives the same result. 8-bit images have no negative pixels.
-  const bool needsBorder = checks["depth"] == kS16 && checks.layer.qirLayer.opName == "qcv_Erode";
-  checks.Need(!needsBorder || checks["border_value"] >= 0, "{} = {} is not supported. ",
-              "border_value", checks["border_value"]);
+  // The record can't hold a negative border, and has 0 instead. 8-bit images have no negative
+  // pixels, so that 0 is right for them, but 16-bit images would have wrong edges.
+  const int64_t border = checks["border_value"];
+  checks.Need(border >= 0 || checks["depth"] != kS16 || IsDilationWithoutBorder(checks.layer),
+              "{} = {} is not supported. ", "border_value", border);
 }
 
 bool FillMorphology(const CvLayer& layer, MorphologyParams& params) {
@@ -146,7 +152,11 @@ bool FillMorphology(const CvLayer& layer, MorphologyParams& params) {
   params.elemSize = GetElementSize(layer["depth"], "Unsupported depth: {}");
   params.borderValue = SaturatingCast<uint32_t>(layer.GetDouble("border_value"));
   params.kernelType = ConvertKernelSize(layer["kernel_width"], layer["kernel_height"]);
-  params.borderType = ConvertBorderType(layer["border_type"], params.borderValue);
+  int64_t borderType = layer["border_type"];
+  // To dilate without a border, let the DSP repeat the pixels at the edge: they are in the window
+  // already, so the largest pixel stays the same.
+  if (IsDilationWithoutBorder(layer)) borderType = kReplicated;
+  params.borderType = ConvertBorderType(borderType, params.borderValue);
   return params.elemSize != 0;
 }
 

@@ -114,6 +114,9 @@ TEST(CvFormulasTest, FiltersKeepPlainImagesOf16Bits) {
       {"qcv_GaussianBlur", 4, window},
       {"qcv_MedianBlur", 4, R"("ksize": 5, )"},
       {"qcv_Dilate", 4, R"("kernel_width": 5, "kernel_height": 5, )"},
+      // A dilation takes the largest pixels, so a border of the smallest number has no effect.
+      {"qcv_Dilate", 4,
+       R"("kernel_width": 5, "kernel_height": 5, "border_type": 0, "border_value": -32768, )"},
       {"qcv_Erode", 4, R"("kernel_width": 5, "kernel_height": 5, )"},
       {"qcv_BoxFilter", 4, window + R"("normalize": true, "src_depth": 3, "dst_depth": 3, )"},
       // Only pixels that aren't above the threshold become 0.

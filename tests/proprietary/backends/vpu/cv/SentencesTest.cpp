@@ -391,8 +391,12 @@ TEST(CvSentencesTest, OnlyWrongTensorsAndParametersAreNamed) {
        "Unsupported dim: 2. Unsupported histSize: 128. "},
       {"qcv_Threshold", "i16s[1,480,640,1] -> i16s[1,480,640,1]", R"("depth": 3, "maxval": 255)",
        "maxval: 255 should be equal to maximum value of S16: 32767. "},
-      // The DSP's record has no room for a negative border. Only erosions of 16 bits need one.
+      // The DSP's record has no room for a negative border, which only matters for images of 16
+      // bits. A dilation doesn't need the border if it is the smallest number.
       {"qcv_Erode", "i16s[1,480,640,1] -> i16s[1,480,640,1]", R"("depth": 3, "border_value": -100)",
+       "border_value = -100 is not supported. "},
+      {"qcv_Dilate", "i16s[1,480,640,1] -> i16s[1,480,640,1]",
+       R"("depth": 3, "border_type": 0, "border_value": -100)",
        "border_value = -100 is not supported. "},
       {"qcv_Erode", test::kSameSize, R"("border_value": -100)", ""},
       {"qcv_Dilate", "i16s[1,480,640,1] -> i16s[1,480,640,1]",
