@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <new>
+#include <utility>
 
 #include "common/Platform.h"
 
@@ -11,6 +12,10 @@ namespace quiren {
 namespace {
 
 constexpr const char* kTag = "quiren";
+
+// Where the errors of this thread go: to the innermost HeldErrors, or to the log if it is nullptr.
+thread_local std::vector<std::string>* heldErrors = nullptr;
+
 // The priorities of Android's log: `kAndroidPriority[i]` is for the Severity with the value i. The
 // entry at index 5 isn't used, because no Severity has this value.
 constexpr int kAndroidPriority[] = {2, 3, 4, 5, 6, 7, 7};
@@ -61,12 +66,16 @@ std::ostream& LogMessage::stream() {
 }
 
 // Formats a text and writes it to the log, as LogInfo, LogWarning and LogError do. If there isn't
-// enough memory for the text, it is lost.
+// enough memory for the text, it is lost. An error goes to HeldErrors instead, if there is one.
 void WriteLog(Severity severity, fmt::string_view format, fmt::format_args args) {
   // Compilations write many lines. Unlike a stream, this buffer needs no heap memory for short
   // ones.
   fmt::memory_buffer text;
   try {
+    if (severity == Severity::kError && heldErrors) {
+      heldErrors->push_back(fmt::vformat(format, args));
+      return;
+    }
     text.append(std::string_view(GetPrefix(severity)));
     fmt::vformat_to(fmt::appender(text), format, args);
     text.push_back('\0');
@@ -79,6 +88,13 @@ void WriteLog(Severity severity, fmt::string_view format, fmt::format_args args)
 void WriteFatalLog(fmt::string_view format, fmt::format_args args) {
   WriteLog(Severity::kFatal, format, args);
   std::abort();
+}
+
+HeldErrors::HeldErrors() : outer_(std::exchange(heldErrors, &texts_)) {}
+
+std::vector<std::string> HeldErrors::Release() {
+  if (heldErrors == &texts_) heldErrors = outer_;
+  return std::exchange(texts_, {});
 }
 
 }  // namespace quiren

@@ -5,7 +5,9 @@
 #include <cstdint>
 #include <ostream>
 #include <sstream>
+#include <string>
 #include <string_view>
+#include <vector>
 
 namespace quiren {
 
@@ -69,6 +71,33 @@ template <typename... Args>
 [[noreturn]] void LogFatal(fmt::format_string<Args...> format, Args&&... args) {
   WriteFatalLog(format, fmt::make_format_args(args...));
 }
+
+// Keeps errors out of the log while it exists. This is for an attempt that may fail: as long as
+// there is another way, an error in the log would be misleading.
+//
+//   HeldErrors errors;
+//   const bool hasFailed = !TryThis() && !TryThat();
+//   for (const std::string& text : errors.Release()) {
+//     hasFailed ? LogError("{}", text) : LogInfo("{}", text);
+//   }
+//
+// Only holds the errors that LogError gets from the thread that created the object. If there are
+// several objects, the innermost one holds them.
+class HeldErrors {
+ public:
+  HeldErrors();
+  HeldErrors(const HeldErrors&) = delete;
+  HeldErrors& operator=(const HeldErrors&) = delete;
+  // Drops the errors that Release hasn't returned.
+  ~HeldErrors() { Release(); }
+
+  // Returns the texts of the errors so far. Later errors go to the log again.
+  std::vector<std::string> Release();
+
+ private:
+  std::vector<std::string> texts_;
+  std::vector<std::string>* const outer_;  // where errors went before, or nullptr for the log
+};
 
 namespace log_internal {
 

@@ -18,6 +18,22 @@ TEST(Log, EachMessageIsOneRecord) {
   EXPECT_EQ(records[0].text, "WARNING: line 1\nline 2");
 }
 
+// Errors go to the innermost HeldErrors, until it releases them. Other messages still go to the
+// log.
+TEST(Log, ErrorsCanBeHeldBack) {
+  host::TakeLogRecords();
+  HeldErrors outer;
+  {
+    HeldErrors inner;
+    LogError("{} is dropped", 1);
+  }
+  LogError("{} is held", 2);
+  LogInfo("3");
+  EXPECT_THAT(outer.Release(), testing::ElementsAre("2 is held"));
+  LogError("4");
+  EXPECT_THAT(host::TakeLogTexts(), testing::ElementsAre("INFO: 3", "ERROR: 4"));
+}
+
 TEST(LogDeathTest, FailedChecksNameTheExpressionAndAbort) {
   const int size = 3;
   EXPECT_DEATH(QUIREN_CHECK(size == 4) << "extra", "Check failed: size == 4 extra");

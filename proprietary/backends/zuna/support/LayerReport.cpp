@@ -107,10 +107,11 @@ void LayerReport::NeedSoundQuantisation() {
 void LayerReport::NeedStatedExtents() {
   // For reshapes and a few other kinds of layers, other functions check the extents of the results.
   if (AreExtentsCheckedElsewhere(layer)) return;
+
+  HeldErrors errors;  // tell why the extents can't be derived
   const auto expectedExtents = GetExpectedExtents(context_, layer);  // of all results
-  if (!Need(expectedExtents.has_value(),
-            "the shape of the output does not follow from the inputs")) {
-    return;
+  if (!expectedExtents) {
+    return RejectFor("the shape of the output does not follow from the inputs", errors.Release());
   }
 
   for (uint32_t i = 0; i < expectedExtents->size(); ++i) {
@@ -169,9 +170,25 @@ void LayerReport::NeedAddressable(const Tensor& tensor) {
 }
 
 const std::optional<Expansion>& LayerReport::GetExpansion() {
+  if (expansion_) return *expansion_;
+  HeldErrors errors;  // tell why the layer can't be replaced
   // Expand doesn't change the layer, although its parameter isn't const. So the cast is safe.
-  if (!expansion_) expansion_.emplace(Expand(context_, const_cast<Layer&>(layer)));
+  expansion_.emplace(Expand(context_, const_cast<Layer&>(layer)));
+  expansionErrors_ = errors.Release();
   return *expansion_;
+}
+
+bool LayerReport::NeedExpansion(std::string_view reason) {
+  if (GetExpansion()) return true;
+  RejectFor(reason, expansionErrors_);
+  return false;
+}
+
+// Rejects the layer for `reason`, and for the errors that tell more about it. They were kept out of
+// the log, since another target may run the layer. If none does, the log lists them as reasons.
+void LayerReport::RejectFor(std::string_view reason, llvm::ArrayRef<std::string> errors) {
+  Reject("{}", reason);
+  for (const std::string& error : errors) Reject("{}", error);
 }
 
 // Returns all results, then all operands that aren't nullptr.

@@ -51,6 +51,9 @@ class LayerReport : public SupportChecker::Report {
   // Returns the simpler layers that the layer is replaced by: none if it stays as it is, and
   // std::nullopt if it must be replaced, and can't be.
   const std::optional<qir::Expansion>& GetExpansion();
+  // Returns whether GetExpansion returns a value. If it doesn't, rejects the layer for `reason`,
+  // and for the errors that tell more about it.
+  bool NeedExpansion(std::string_view reason);
 
  protected:
   ~LayerReport() = default;
@@ -62,9 +65,12 @@ class LayerReport : public SupportChecker::Report {
                                                qir::Layer& expanded) const = 0;
 
  private:
+  void RejectFor(std::string_view reason, llvm::ArrayRef<std::string> errors);
+
   qir::Context context_;  // owns the layers of the expansion
   // What GetExpansion returns. The outer optional is empty until its first call.
   std::optional<std::optional<qir::Expansion>> expansion_;
+  std::vector<std::string> expansionErrors_;  // the errors that Expand has tried to log
 };
 
 }  // namespace quiren::zuna

@@ -238,10 +238,9 @@ static std::vector<std::reference_wrapper<const Layer>> GetLayersToRun(const Lay
 // Rejects the layer if the accelerator can't run it: neither as it is, nor by simpler layers that
 // replace it.
 void LayerReport::CheckFit() {
-  // This is std::nullopt if the layer must be replaced, and can't be.
-  const std::optional<Expansion>& replacement = GetExpansion();
-  if (!Need(replacement.has_value(), "cannot be made of the accelerator's operations")) return;
-  const LayerList& simplerLayers = replacement->layers;  // empty if the layer stays as it is
+  // There is no expansion if the layer must be replaced, and can't be.
+  if (!NeedExpansion("cannot be made of the accelerator's operations")) return;
+  const LayerList& simplerLayers = GetExpansion()->layers;  // empty if the layer stays as it is
   CheckSizesOfNewLayers(simplerLayers);
   CheckBatchesOfReshapes(*this, simplerLayers);
 

@@ -181,8 +181,8 @@ void LayerReport::TryToCompilePart(const Layer& part) {
 // Tries to compile the layer, to find out whether ZUNA 3.0 can run it. If the compiler replaces it
 // by others (its expansion), tries these instead.
 void LayerReport::TryToCompile() {
+  if (!NeedExpansion("cannot convert to legal operation")) return;
   const auto& expansion = GetExpansion();
-  if (!Need(expansion.has_value(), "cannot convert to legal operation")) return;
   const bool staysAsItIs = expansion->layers.empty();
   if (staysAsItIs) return TryToCompilePart(layer);
   for (const Layer& part : expansion->layers) {

@@ -32,10 +32,12 @@ class Trial : public ZunaGraph {
   using ZunaGraph::ZunaGraph;
 
   // Returns why the layer that computes `result` is refused, one reason a line. Empty when it
-  // isn't.
+  // isn't. That is no error to log, since another target may run the layer.
   std::string GetReasons(const Tensor* result) {
     ZunaSupportChecker checker(target, options, graph);
+    host::TakeLogTexts();
     checker.Visit(*result->GetProducer());
+    EXPECT_THAT(host::TakeLogTexts(), testing::Not(testing::Contains(testing::HasSubstr("ERROR"))));
     std::string text = checker.GetMessages().at(0);
     EXPECT_EQ(checker.GetVerdicts().at(0), text.empty());
     const std::string prefix = " ├ ZUNA: ";
@@ -368,7 +370,8 @@ TEST(RefusalReasons, AreGivenForLayersThatMoveData) {
   // The strides aren't constant, so the extents of the result aren't known.
   EXPECT_EQ(g.GetReasons(Make<StridedSliceLayer>(
                 g, {8, 8}, {4, 8}, {g.MakeInts({0, 0}), g.AddInput({DataType::Int32, {2}})})),
-            "the shape of the output does not follow from the inputs\n");
+            "the shape of the output does not follow from the inputs\n"
+            "StridedSliceLayer: shape derivation without const stride is unsupported.\n");
   // The batch and the channels are padded, and each gives the same reason.
   EXPECT_EQ(g.GetReasons(Make<MirrorPadLayer>(g, {4, 4, 4, 8}, {5, 4, 4, 9},
                                               {g.MakePairs({1, 0, 0, 0, 0, 0, 0, 1})},
@@ -486,13 +489,10 @@ TEST(RefusalReasons, AreGivenForCrops) {
 // columns beforehand, but not these, since their numbers are prime.
 TEST(RefusalReasons, AreGivenForConversionsWithManyChannels) {
   Trial g(kHalf, k20);
-  // Returns what the log says when a conversion of so many channels is refused, or an empty text.
   const auto convert = [&]<typename T>(DataType from, DataType to, uint32_t channels) {
     const auto type = [&](DataType element) { return Shape(element, {1, channels}, 1.0f / 64, 0); };
-    host::TakeLogTexts();
-    const std::string reasons = g.GetReasons(
+    return g.GetReasons(
         GraphBuilder(g.graph).Create<T>(type(to), g.AddInput(type(from)))->GetOutput());
-    return reasons.empty() ? "" : host::TakeLogTexts().at(0);
   };
   const auto quantize = [&](uint32_t channels) {
     return convert.operator()<QuantizeLayer>(kHalf, kUInt8, channels);
