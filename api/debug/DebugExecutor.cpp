@@ -128,8 +128,16 @@ QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
   size_t position = 0;  // of the layer in the graph, without the OutputLayers
   for (const Layer& layer : graph_) {
     if (layer.Is<qir::OutputLayer>()) continue;
+
+    // RunLayer can try several ways, and some layers only run together with a later one. So what
+    // went wrong on the way is an error only if the layer has finally failed.
+    HeldErrors errors;
     const LayerRun run = RunLayer(layer, position);
-    if (run.status != CompileStatus::kSuccess && !MayRunLater(layer, run.status)) {
+    const bool hasFailed = run.status != CompileStatus::kSuccess && !MayRunLater(layer, run.status);
+    for (const std::string& text : errors.Release()) {
+      hasFailed ? LogError("{}", text) : LogInfo("{}", text);
+    }
+    if (hasFailed) {
       const std::string reason = fmt::to_string(fmt::streamed(run.status));
       // `reason` is what `interpreter_.Exec` returned in RunLayer. The log text means this call.
       LogInfo("mInterpreter->Exec() with error code: {}", reason);

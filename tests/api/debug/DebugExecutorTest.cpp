@@ -203,7 +203,8 @@ TEST_F(DebugExecutorTest, RunsBranches) {
 }
 
 // The model of an IF splits two numbers with the scale 0.5. Nothing reads the first of its results,
-// so the IF may state another scale for it.
+// so the IF may state another scale for it. But then it can only run as a part of the network. The
+// log mustn't have an error because the IF was first tried by itself.
 TEST_F(DebugExecutorTest, RunsABranchWithAnUnreadResultOfAnotherScale) {
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();
@@ -223,7 +224,11 @@ TEST_F(DebugExecutorTest, RunsABranchWithAnUnreadResultOfAnotherScale) {
   const uint32_t inputs[] = {0, 3}, output = 5;
   QuirenModel_identifyInputsAndOutputs(&choice.model, 2, inputs, 1, &output);
   ASSERT_EQ(QuirenModel_finish(&choice.model), 0);
-  EXPECT_EQ(Infer(Start(Compile(&choice.model)), {{true}, {7, 8}}, {{0}}), Buffers({{8}}));
+  const CompilationPtr compilation = Compile(&choice.model);
+  const ExecutionPtr execution = Start(compilation);
+  host::TakeLogTexts();
+  EXPECT_EQ(Infer(execution, {{true}, {7, 8}}, {{0}}), Buffers({{8}}));
+  EXPECT_THAT(host::TakeLogTexts(), Not(Contains(HasSubstr("ERROR"))));
 }
 
 // The loop runs as long as its input is true, and its body doesn't change the input. So it ends at
@@ -241,7 +246,9 @@ TEST_F(DebugExecutorTest, EndsLoopsThatTakeTooLong) {
   ASSERT_EQ(QuirenExecution_setInput(execution.get(), 0, nullptr, &forever, 1), 0);
   constexpr uint64_t kMillisecond = 1'000'000;  // in nanoseconds
   ASSERT_EQ(QuirenExecution_setLoopTimeout(execution.get(), kMillisecond), 0);
+  host::TakeLogTexts();
   EXPECT_EQ(QuirenExecution_compute(execution.get()), QUIREN_MISSED_DEADLINE);
+  EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: A WHILE ran for more than 1 ms"));
 }
 
 // ZUNA 3.0 only computes floats in half precision, if the caller allows that. Debug executions,
