@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <cmath>
+
 #include "proprietary/backends/vpu/cv/CvChecks.h"
 #include "proprietary/backends/vpu/cv/Fields.h"
 
@@ -94,6 +97,16 @@ void CheckMatrixOfWarp(CvChecks& checks, const qir::Shape* matrix) {
   checks.Need(false, "Mask dataType should be Floa32. ");
 }
 
+// Returns whether the DSP can warp an image by the matrix, which needs the inverse. `elements` are
+// the rows of the matrix one after another: two for an affine warp, three for a perspective one.
+bool HasInverse(llvm::ArrayRef<float> elements) {
+  double matrix[] = {0, 0, 0, 0, 0, 0, 0, 0, 1};  // an affine warp has this third row
+  std::ranges::copy(elements, matrix);
+  const auto& [a, b, c, d, e, f, g, h, i] = matrix;
+  const double determinant = a * (e * i - f * h) + b * (f * g - d * i) + c * (d * h - e * g);
+  return determinant != 0 && std::isfinite(determinant);
+}
+
 }  // namespace
 
 // Checks the number, types and extents of the tensors of qcv_WarpAffine and qcv_WarpPerspective.
@@ -112,6 +125,11 @@ void CheckWarpTensors(CvChecks& checks) {
   // The matrix has two rows for an affine warp, and three rows for a perspective warp.
   const int64_t matrixRows = checks.layer.qirLayer.opName == "qcv_WarpAffine" ? 2 : 3;
   checks.NeedInputExtents(kMatrix, {1, matrixRows, 3, 1});
+
+  // If the matrix is an input of the network, the DSP checks it.
+  const auto matrix = qir::GetConstantValues<float>(checks.layer.qirLayer.GetInput(kMatrix));
+  const bool isKnown = std::ssize(matrix) == matrixRows * 3;
+  checks.Need(!isKnown || HasInverse(matrix), "The mask has no inverse. ");
 }
 
 // Checks the parameters of qcv_WarpAffine and qcv_WarpPerspective. Each failed check adds a reason

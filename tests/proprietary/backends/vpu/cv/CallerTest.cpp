@@ -217,6 +217,10 @@ TEST(CvCallerTest, TheLogSaysWhatIsWrong) {
       {"qcv_WarpAffine", "u8a[1,480,640,3] f32[1,2,3,1] -> u8a[1,240,320,3]",
        test::kWarp + R"("borderType": 0, "borderValueC1": 0, "src_type": 16)",
        "qcv_WarpAffine takes pictures with one channel, but src_type 16 stands for 3"},
+      // All points of the image would lie on one line.
+      {"qcv_WarpAffine", "u8a[1,480,640,1] f32[1,2,3,1]{1,2,0,2,4,0} -> u8a[1,240,320,1]",
+       test::kWarp + R"("borderType": 0, "borderValueC1": 0)",
+       "qcv_WarpAffine is not supported due to The mask has no inverse. "},
       // The scale isn't exactly 240 / 480.
       {"qcv_Resize", test::kPicture + " -> u8a[1,240,320,1]",
        test::kWarp + R"("inv_scale_y": 0.4999)",
