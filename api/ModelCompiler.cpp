@@ -34,23 +34,16 @@ TargetReport ReportUnsupportedLayers(const qir::Module& module, const CompilerOp
     return {};
   }
 
-  // For each layer that no target can run, collect the reasons of all targets.
   const qir::Graph& graph = *module.GetMainGraph();
   const compiler::TargetList targets = compiler::CreateTargets(options);
   const std::vector<bool> supported = compiler::QuerySupportedLayers(targets, graph);
-  std::vector<std::string> reasons(graph.size());  // empty for the other layers
-  for (const auto& target : targets) {
-    const std::vector<std::string> targetReasons = target->GetUnsupportedReasons(graph);
-    for (size_t i = 0; i < std::min(reasons.size(), targetReasons.size()); ++i) {
-      if (!supported[i]) reasons[i] += targetReasons[i];
-    }
-  }
+  const std::vector<std::string> reasons = compiler::QueryUnsupportedReasons(targets, graph);
 
   // List the layers that no target can run, each with the reasons of all targets.
   TargetReport report;
   size_t i = 0;
   for (const qir::Layer& layer : graph) {
-    if (!reasons[i].empty()) {
+    if (!supported[i] && !reasons[i].empty()) {
       ++report.layerCount;
       report.text += fmt::format("QIR[{}]: {}\n{}", i, qir::GetLayerLabel(layer), reasons[i]);
     }

@@ -55,5 +55,17 @@ std::vector<bool> QuerySupportedLayers(const TargetList& targets, const qir::Gra
   return supported;
 }
 
+std::vector<std::string> QueryUnsupportedReasons(const TargetList& targets,
+                                                 const qir::Graph& graph) {
+  std::vector<std::string> reasons(graph.size());
+  for (const auto& target : targets) {
+    const std::vector<std::string> targetReasons = target->GetUnsupportedReasons(graph);
+    for (size_t i = 0; i < std::min(reasons.size(), targetReasons.size()); ++i) {
+      reasons[i] += targetReasons[i];
+    }
+  }
+  return reasons;
+}
+
 }  // namespace compiler
 }  // namespace quiren

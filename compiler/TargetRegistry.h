@@ -49,5 +49,10 @@ TargetList CreateTargets(const CompilerOptions& options);
 // Returns for each layer of the graph, in order, whether any of the targets can run it.
 std::vector<bool> QuerySupportedLayers(const TargetList& targets, const qir::Graph& graph);
 
+// Returns for each layer of the graph, in order, why some of the targets can't run it: a line for
+// each reason, which names the target.
+std::vector<std::string> QueryUnsupportedReasons(const TargetList& targets,
+                                                 const qir::Graph& graph);
+
 }  // namespace compiler
 }  // namespace quiren

@@ -102,15 +102,25 @@ const std::vector<std::string>& QVMSupportChecker::CheckSubgraph(const Graph& gr
   compiler::TargetList others = compiler::CreateTargets(options);
   std::erase_if(others,
                 [](const auto& target) { return target->GetKind() == compiler::TargetId::QVM; });
-  const std::vector<bool> supportedByOthers = compiler::QuerySupportedLayers(others, graph);
+  std::vector<bool> supported = compiler::QuerySupportedLayers(others, graph);
+  for (size_t i = 0; i < supported.size(); ++i) {
+    if (checker.GetVerdicts()[i]) supported[i] = true;
+  }
+  if (std::ranges::count(supported, false) == 0) return reasons;
 
+  // List the layers that no target can run, each with the reasons of the other targets. The QVM's
+  // are left out: for an If layer, they would repeat this list for the graphs that it runs.
+  reasons.push_back("Unsupported ops in subgraphs");
+  const std::vector<std::string> otherReasons = compiler::QueryUnsupportedReasons(others, graph);
   size_t i = 0;
   for (const Layer& layer : graph) {
-    const bool isSupported = checker.GetVerdicts()[i] || supportedByOthers[i];
-    if (!isSupported) reasons.push_back(fmt::format("no target takes {}", GetLayerLabel(layer)));
+    if (!supported[i]) {
+      std::string& text = reasons.emplace_back();
+      text = fmt::format("no target takes {}\n{}", GetLayerLabel(layer), otherReasons[i]);
+      text.pop_back();  // Report::Reject ends the last line
+    }
     ++i;
   }
-  if (!reasons.empty()) reasons.insert(reasons.begin(), "Unsupported ops in subgraphs");
   return reasons;
 }
 

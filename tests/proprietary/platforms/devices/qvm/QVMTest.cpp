@@ -12,6 +12,7 @@
 #include "runtime/Device.h"
 #include "runtime/Runtime.h"
 #include "tests/support/AcceleratorTest.h"
+#include "tests/support/TestTarget.h"
 
 namespace quiren::qvm {
 namespace {
@@ -321,8 +322,10 @@ TEST_F(QVMTest, GivesReasonsForUnsupportedLayers) {
 }
 
 // An If and a While layer run a graph with two layers that no target supports. The reason for
-// refusing the If, and that for the While, names both of them.
+// refusing the If, and that for the While, names both of them, and why the GPU can't run them.
 TEST_F(QVMTest, NamesUnsupportedLayersOfBranches) {
+  test::TestTargets targets;
+  targets.Add(compiler::TargetId::GPU, test::Only<>());
   const Shape shape(DataType::Float32, {4});
   Graph* branches[] = {AddBranch(shape, 1, {0}), AddBranch(shape, 1, {0})};
   GraphBuilder inside(*branches[1]);
@@ -336,13 +339,16 @@ TEST_F(QVMTest, NamesUnsupportedLayersOfBranches) {
     layer->subgraphs.first.Set(branches[0]);
     layer->subgraphs.second.Set(branches[1]);
   }
-  const CompilerOptions options;
+  CompilerOptions options;
+  options.targets = {compiler::TargetId::GPU};
   QVMSupportChecker checker(options, graph);
   checker.VisitGraph();
   const char* const reason =
       " ├ QVM: Unsupported ops in subgraphs\n"
       " ├ QVM: no target takes ExpLayer\n"
-      " ├ QVM: no target takes ExpLayer\n";
+      " ├ GPU: unsupported operation\n"
+      " ├ QVM: no target takes ExpLayer\n"
+      " ├ GPU: unsupported operation\n";
   EXPECT_THAT(checker.GetMessages(), ElementsAre(reason, reason));
 }
 
