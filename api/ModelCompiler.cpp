@@ -10,47 +10,16 @@
 #include "api/mapping/ModelConverter.h"
 #include "compiler/Compiler.h"
 #include "compiler/TargetRegistry.h"
+#include "compiler/TargetReport.h"
 #include "qir/Context.h"
-#include "qir/Dump.h"
 
 namespace quiren {
 namespace {
 
 using compiler::CompileStatus;
 using compiler::MayTryInFloat32;
-
-// A report on the layers that no compile target (an accelerator or the CPU) can run.
-struct TargetReport {
-  size_t layerCount = 0;
-  std::string text;  // the layers, each with the reasons of all targets
-};
-
-// Asks all compile targets for the layers of the main graph that none of them can run, and why. The
-// report is empty if a graph isn't valid.
-TargetReport ReportUnsupportedLayers(const qir::Module& module, const CompilerOptions& options) {
-  // All graphs have to be valid, because targets also look into the graphs that an IfLayer runs.
-  if (!llvm::all_of(module.graphs, [](const auto& graph) { return graph->Verify(); })) {
-    LogError("Fail to verify the given graph");
-    return {};
-  }
-
-  const qir::Graph& graph = *module.GetMainGraph();
-  const compiler::TargetList targets = compiler::CreateTargets(options);
-  const std::vector<bool> supported = compiler::QuerySupportedLayers(targets, graph);
-  const std::vector<std::string> reasons = compiler::QueryUnsupportedReasons(targets, graph);
-
-  // List the layers that no target can run, each with the reasons of all targets.
-  TargetReport report;
-  size_t i = 0;
-  for (const qir::Layer& layer : graph) {
-    if (!supported[i] && !reasons[i].empty()) {
-      ++report.layerCount;
-      report.text += fmt::format("QIR[{}]: {}\n{}", i, qir::GetLayerLabel(layer), reasons[i]);
-    }
-    ++i;
-  }
-  return report;
-}
+using compiler::ReportUnsupportedLayers;
+using compiler::TargetReport;
 
 void LogReport(const TargetReport& report) {
   if (report.text.empty()) return;

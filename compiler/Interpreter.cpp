@@ -8,6 +8,7 @@
 #include "common/Log.h"
 #include "compiler/Compiler.h"
 #include "compiler/LayerCopier.h"
+#include "compiler/TargetReport.h"
 #include "qir/Dump.h"
 #include "qir/ShapeDerivation.h"
 #include "runtime/Runtime.h"
@@ -126,6 +127,7 @@ const Interpreter::Value* Interpreter::GetValue(const Tensor& tensor) const {
 
 CompileStatus Interpreter::Exec(const Layer& layer, std::ostream& report) {
   executionStatus = 0;
+  unsupportedLayers.clear();
   if (layer.Is<qir::OutputLayer>()) return CompileStatus::kSuccess;
   // Forget the results of an earlier run, in case that this one fails.
   for (const qir::OpResult& result : layer.GetOutputs()) values_.erase(result.GetId());
@@ -209,6 +211,9 @@ CompileStatus Interpreter::RunOnce(llvm::ArrayRef<const Layer*> layers, bool onl
   runtime->GetSettings().printsReports = false;
   const CompileStatus status =
       Compile(std::move(pipeline), context.GetModule(), this->options, *runtime, report);
+  if (status == CompileStatus::kNoExecPlan) {
+    this->unsupportedLayers = ReportUnsupportedLayers(context.GetModule(), this->options).text;
+  }
   if (status != CompileStatus::kSuccess) return status;
 
   // Run the compiled network, and keep the values of its outputs.

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <ostream>
+#include <string>
 #include <unordered_map>
 #include <vector>
 
@@ -49,6 +50,9 @@ class Interpreter {
   // What went wrong in the last call of Exec while the layer ran: bits of ExecutionStatus. Can be 0
   // even if the layer failed, since some reasons have no bit.
   uint32_t executionStatus = 0;
+
+  // The text of a TargetReport, if the last call of Exec has met layers that no target can run.
+  std::string unsupportedLayers;
 
  private:
   std::vector<const qir::Layer*> ListNeededLayers(const qir::Layer& layer, bool usesValues) const;

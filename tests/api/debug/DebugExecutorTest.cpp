@@ -251,6 +251,31 @@ TEST_F(DebugExecutorTest, EndsLoopsThatTakeTooLong) {
   EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: A WHILE ran for more than 1 ms"));
 }
 
+// The network compiles, because its batch is dynamic. When it runs, the batch is too large for the
+// only accelerator, and the log must say so.
+TEST_F(DebugExecutorTest, TellsWhyNoTargetRunsALayer) {
+  const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+                            "devices": {"ZUNA": {"version": 2000000}}})");
+  RegisterAll();
+  const TestOperand x = {
+      QUIREN_TENSOR_QUANT8_ASYMM, {0, 2, 2, 1}, {}, /*isInput=*/true, /*scale=*/1};
+  TestModel model(QUIREN_RELU, {x}, std::vector{x});
+  const uint32_t input = 0, output = 1, dimensions[] = {256, 2, 2, 1};
+  QuirenModel_identifyInputsAndOutputs(&model.model, 1, &input, 1, &output);
+  ASSERT_EQ(QuirenModel_finish(&model.model), 0);
+  const CompilationPtr compilation = Compile(&model.model);
+  const ExecutionPtr execution = Start(compilation);
+
+  const QuirenOperandType type = {x.type, 4, dimensions, x.scale, 0};
+  std::array<uint8_t, 256 * 2 * 2> numbers = {};
+  QuirenExecution_setInput(execution.get(), 0, &type, numbers.data(), numbers.size());
+  QuirenExecution_setOutput(execution.get(), 0, nullptr, numbers.data(), numbers.size());
+  host::TakeLogTexts();
+  EXPECT_EQ(QuirenExecution_compute(execution.get()), QUIREN_OP_FAILED);
+  EXPECT_THAT(host::TakeLogTexts(),
+              Contains(HasSubstr("ZUNA: batch size should be smaller than 256")));
+}
+
 // ZUNA 3.0 only computes floats in half precision, if the caller allows that. Debug executions,
 // which compile each layer by itself, must allow it, too.
 //
