@@ -152,8 +152,8 @@ class SimplifyGraphRewriter : public LayerRewriter {
 
   void VisitQuantizeLayer(const QuantizeLayer& layer) override {
     const auto* dequantize = GetExclusiveProducer<DequantizeLayer>(layer);
-    // If a model states another type for the result in between, such as booleans, that cuts numbers
-    // off.
+    // A model can state another type than floats for the result of the DequantizeLayer, such as
+    // booleans. That changes the numbers, so a RequantizeLayer would give other ones.
     if (!dequantize || !IsFloat(dequantize->GetOutput()->shape.type)) return;
     ReplaceIfSupported<RequantizeLayer>({dequantize, &layer}, dequantize->GetInput(0));
   }

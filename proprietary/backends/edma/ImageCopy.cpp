@@ -99,7 +99,8 @@ std::vector<Range> CutAxis(uint32_t extent, uint32_t maxSize) {
 // Returns how many descriptors must share the rows of an image, so that none copies too many.
 uint32_t CountRowShares(const ImageCopy& copy, uint32_t numRows) {
   // For a dynamic batch, the device later writes the number of rows of the whole batch into the
-  // descriptors. Only ZUNA 1.5 to 2.1 compute such batches, of at most 255 images.
+  // descriptors. Among the accelerators, only ZUNA 1.5 to 2.1 compute such batches, of at most 255
+  // images. The QVM can cast larger ones. If these have too many rows, the inference fails.
   constexpr uint32_t kMaxDynamicBatch = 255;
   const uint32_t maxRows = copy.hasDynamicBatch ? kMaxCount / kMaxDynamicBatch : kMaxCount;
   return static_cast<uint32_t>(DivideCeil(numRows, maxRows));
