@@ -36,14 +36,14 @@ bool FixResultShapes(Layer& layer) {
 
 // Copies layers into an empty graph, in the given order. Operands that none of these layers
 // computes become inputs of the graph, except for constants, and `inputs` gets their values.
-// Returns the copy of the last layer, or nullptr if a layer can't be copied, or if an operand has
-// no value.
+// Returns the copies. The list is empty if a layer can't be copied, or if an operand has no value.
 //
 // An operand also becomes a constant if it was computed from constants alone. Some layers need
 // that, such as a convolution whose filter is stored in half precision, and converted by a
 // CastLayer. When the whole network is compiled, ConstantFoldingPass takes care of it.
-Layer* CopyIntoGraph(const Interpreter& interpreter, llvm::ArrayRef<const Layer*> layers,
-                     qir::Graph& graph, std::vector<const Interpreter::Value*>& inputs) {
+std::vector<Layer*> CopyIntoGraph(const Interpreter& interpreter,
+                                  llvm::ArrayRef<const Layer*> layers, qir::Graph& graph,
+                                  std::vector<const Interpreter::Value*>& inputs) {
   const auto addInput = [&](const Tensor& operand) -> Tensor* {
     const Interpreter::Value* value = interpreter.GetValue(operand);
     if (!value) return nullptr;
@@ -64,15 +64,16 @@ Layer* CopyIntoGraph(const Interpreter& interpreter, llvm::ArrayRef<const Layer*
     return found->second;
   };
   LayerCopier copier(graph.module);
-  Layer* copy = nullptr;
+  std::vector<Layer*> copies;
   for (const Layer* layer : layers) {
-    copy = copier.Copy(*layer, graph, findOperand);
-    if (!copy || !FixResultShapes(*copy)) return nullptr;
+    Layer* copy = copier.Copy(*layer, graph, findOperand);
+    if (!copy || !FixResultShapes(*copy)) return {};
+    copies.push_back(copy);
     for (uint32_t i = 0; i < layer->GetNumOutputs(); ++i) {
       tensors[layer->GetOutput(i)] = copy->GetOutput(i);
     }
   }
-  return copy;
+  return copies;
 }
 
 // Returns the indexes of the layer's results, or only of those that something reads.
@@ -85,17 +86,11 @@ std::vector<uint32_t> ListResults(const Layer& layer, bool onlyRead) {
   return results;
 }
 
-// Makes the listed results of the layer outputs of the graph. Returns memory for their values.
-std::vector<Interpreter::Value> AddOutputs(qir::Graph& graph, Layer& layer,
-                                           llvm::ArrayRef<uint32_t> results) {
-  std::vector<Interpreter::Value> values;
-  for (const uint32_t result : results) {
-    const qir::Shape& shape = layer.GetOutput(result)->shape;
-    const auto index = static_cast<uint32_t>(values.size());
-    values.push_back({shape.dims(), std::vector<uint8_t>(shape.GetByteSize())});
-    graph.AddOutput(layer.GetOutput(result), {index, /*linkId=*/0, /*frontend=*/true});
-  }
-  return values;
+// Makes a tensor an output of the graph. Appends memory for its value to those of earlier outputs.
+void AddOutput(qir::Graph& graph, Tensor* tensor, std::vector<Interpreter::Value>& values) {
+  const auto index = static_cast<uint32_t>(values.size());
+  values.push_back({tensor->shape.dims(), std::vector<uint8_t>(tensor->shape.GetByteSize())});
+  graph.AddOutput(tensor, {index, /*linkId=*/0, /*frontend=*/true});
 }
 
 // Runs a compiled layer on `inputs`. The results go to `outputs`, which must have their size
@@ -194,13 +189,24 @@ CompileStatus Interpreter::RunOnce(llvm::ArrayRef<const Layer*> layers, bool onl
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
   std::vector<const Value*> inputs;
-  Layer* copy = CopyIntoGraph(*this, layers, graph, inputs);
-  if (!copy) {
+  const std::vector<Layer*> copies = CopyIntoGraph(*this, layers, graph, inputs);
+  if (copies.empty()) {
     LogError("{} can't run by itself", qir::GetLayerLabel(layer));
     return CompileStatus::kInternal;
   }
   const std::vector<uint32_t> keptResults = ListResults(layer, onlyReadResults);
-  std::vector<Value> outputs = AddOutputs(graph, *copy, keptResults);
+  std::vector<Value> outputs;
+  for (const uint32_t result : keptResults) {
+    AddOutput(graph, copies.back()->GetOutput(result), outputs);
+  }
+  // The outputs of the original network are outputs here, too. Without them, passes could put other
+  // layers in place of these, which no target may be able to run.
+  for (size_t i = 0; i + 1 < layers.size(); ++i) {
+    for (uint32_t j = 0; j < layers[i]->GetNumOutputs(); ++j) {
+      const bool isOutput = layers[i]->GetOutput(j)->IsGraphOutput();
+      if (isOutput) AddOutput(graph, copies[i]->GetOutput(j), outputs);
+    }
+  }
 
   // Compile the network like any other: without some pass, a target may be unable to run a layer,
   // or compute other numbers. Only the profile lists these passes separately. The runtime mustn't
@@ -221,7 +227,7 @@ CompileStatus Interpreter::RunOnce(llvm::ArrayRef<const Layer*> layers, bool onl
   const bool hasRun =
       RunInference(*runtime, inputs, outputs, this->loopTimeoutMs, this->executionStatus);
   if (!hasRun) return CompileStatus::kInternal;
-  for (uint32_t i = 0; i < outputs.size(); ++i) {
+  for (size_t i = 0; i < keptResults.size(); ++i) {
     outputs[i].isConstant = inputs.empty();
     BindValue(*layer.GetOutput(keptResults[i]), std::move(outputs[i]));
   }

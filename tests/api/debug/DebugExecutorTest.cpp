@@ -503,7 +503,8 @@ TEST_F(DebugExecutorTest, ComputesWhatTheWholeNetworkDoes) {
     std::vector<Step> steps;
     Buffers input;
     std::vector<uint8_t> expected;
-    const char* row;  // a part of the report's table
+    const char* row;                  // a part of the report's table
+    bool returnsFirstResult = false;  // as a second output
   } cases[] = {
       {"The GPU only transposes floats, so the compiler swaps both operations",
        R"("GPU": {})",
@@ -559,8 +560,20 @@ TEST_F(DebugExecutorTest, ComputesWhatTheWholeNetworkDoes) {
        {ToValue<float>({2049})},
        ToValue<uint16_t>({0x3C00}),
        "<th>ElementWiseSubLayer</th>\n<th>NEON</th>"},
+      {"The slice is an output, so it is converted, and not the input, whose rank is too high",
+       R"("ZUNA": {"version": 1005000})",
+       {{QUIREN_STRIDED_SLICE,
+         {bytes({2, 1, 1, 2, 2}, true), Ints({1, 0, 0, 0, 0}), Ints({2, 1, 1, 2, 2}),
+          Ints({1, 1, 1, 1, 1}), I(0), I(0), I(1)},
+         bytes({1, 1, 2, 2})},
+        {QUIREN_EXPAND_DIMS, {I(3)}, bytes({1, 1, 2, 1, 2})},
+        {QUIREN_DEQUANTIZE, {}, halves({1, 1, 2, 1, 2})}},
+       {{0, 0, 0, 0, 2, 4, 6, 8}},
+       twoByTwo,
+       "<th>DequantizeLayer</th>\n<th>ZUNA_1_5</th>",
+       /*returnsFirstResult=*/true},
   };
-  for (const auto& [name, devices, steps, input, expected, row] : cases) {
+  for (const auto& [name, devices, steps, input, expected, row, returnsFirstResult] : cases) {
     SCOPED_TRACE(name);
     const Machine machine(fmt::format(
         R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000}}, "devices": {{{}}}}})",
@@ -569,6 +582,7 @@ TEST_F(DebugExecutorTest, ComputesWhatTheWholeNetworkDoes) {
     const Step& first = steps[0];
     TestModel model(first.operation, first.operands, std::vector{first.result});
     auto output = static_cast<uint32_t>(first.operands.size());
+    const uint32_t firstResult = output;
     for (const Step& step : llvm::drop_begin(steps)) {
       std::vector<uint32_t> operands = {output};
       for (const TestOperand& operand : step.operands) operands.push_back(model.Add(operand));
@@ -577,10 +591,13 @@ TEST_F(DebugExecutorTest, ComputesWhatTheWholeNetworkDoes) {
                                &output);
     }
     const uint32_t x = 0;
-    QuirenModel_identifyInputsAndOutputs(&model.model, input.size(), &x, 1, &output);
+    const uint32_t outputs[] = {output, firstResult};
+    QuirenModel_identifyInputsAndOutputs(&model.model, input.size(), &x, returnsFirstResult ? 2 : 1,
+                                         outputs);
     QuirenModel_relaxComputationFloat32toFloat16(&model.model, true);
     ASSERT_EQ(QuirenModel_finish(&model.model), 0);
-    const Buffers room = {expected};
+    Buffers room = {expected};
+    if (returnsFirstResult) room.push_back(expected);
     EXPECT_EQ(Infer(Start(Compile(&model.model)), input, room)[0], expected);
     EXPECT_THAT(ReadFile(TakeRun() / "summary.html"), HasSubstr(row));
   }
