@@ -48,7 +48,7 @@ Extents Draft::DrawDims(uint32_t minRank, uint32_t maxRank) {
   if (rank == kVolumeRank) {
     dims = {IsOneIn(4) ? 2u : 1u};
   } else if (rank > 1) {
-    dims = {Choose({1u, 1u, 1u, 1u, 1u, 2u, 2u, 3u, 4u})};
+    dims = {IsOneIn(20) ? DrawNumber(5, 255) : Choose({1u, 1u, 1u, 1u, 1u, 2u, 2u, 3u, 4u})};
   }
   while (dims.size() + 1 < rank) {
     const bool isSquare = dims.size() > 1 && IsOneIn(3);
