@@ -127,6 +127,7 @@ void CheckWarpTensors(CvChecks& checks) {
   checks.NeedInputExtents(kMatrix, {1, matrixRows, 3, 1});
 
   // If the matrix is an input of the network, the DSP checks it.
+  if (!checks.layer.GetInput(kMatrix)) return;
   const auto matrix = qir::GetConstantValues<float>(checks.layer.qirLayer.GetInput(kMatrix));
   const bool isKnown = std::ssize(matrix) == matrixRows * 3;
   checks.Need(!isKnown || HasInverse(matrix), "The mask has no inverse. ");

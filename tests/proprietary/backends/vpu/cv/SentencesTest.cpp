@@ -376,6 +376,8 @@ TEST(CvSentencesTest, OnlyWrongTensorsAndParametersAreNamed) {
        "Output tensor dataType: 21 should correspond to dst_depth: 4. "},
       {"qcv_WarpPerspective", image + " f16[1,2,3,1] -> u8a[1,240,320,1]", "",
        "Mask dataType should be Floa32. Dimensions of input[1] should be <1 x 3 x 3 x 1>. "},
+      {"qcv_WarpAffine", image + " -> u8a[1,240,320,1]", "",
+       "Should have 2 inputs, but get numInputs: 1. "},
       // If the cells have no width, the check must not divide by it.
       {"qcv_CellBasedSum", image + " -> i32[1,60,80,1]", R"("cell_width": 0)",
        "Dimensions of output[0] should be <1 x 60 x 0 x 1>. "},
