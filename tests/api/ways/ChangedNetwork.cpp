@@ -151,9 +151,18 @@ class MistakeMaker {
     std::memcpy(element, &value, size);
   }
 
+  // Returns whether an operation warps an image by the operand. That fails for some matrices, such
+  // as one of zeros.
+  static bool IsMatrixOfWarp(const Network& network, uint32_t operand) {
+    return std::ranges::any_of(network.operations, [&](const Operation& operation) {
+      return operation.name.starts_with("qcv_Warp") &&
+             std::ranges::count(operation.inputs, operand) != 0;
+    });
+  }
+
   void TurnConstantIntoInput(Network& network) {
     const uint32_t index = Draw(network.operands.size());
-    if (network.operands[index].value.empty()) return;
+    if (network.operands[index].value.empty() || IsMatrixOfWarp(network, index)) return;
     network.operands[index].value.clear();
     network.inputs.push_back(index);
   }
@@ -203,6 +212,7 @@ Network MakeMistakes(Network network, uint32_t seed) {
     });
     if (!isUsed) network = RemoveOperation(std::move(network), i);
   }
+  RemoveUnreadModels(network);
   network.hasMistakes = true;
   return network;
 }

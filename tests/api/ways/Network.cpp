@@ -181,6 +181,12 @@ bool IsRead(const Network& network, uint32_t operand) {
   });
 }
 
+void RemoveUnreadModels(Network& network) {
+  for (uint32_t i = 0; i < network.operands.size(); ++i) {
+    if (!IsRead(network, i)) network.operands[i].model = nullptr;
+  }
+}
+
 Network RemoveOperation(Network network, size_t index) {
   const Operation operation = network.operations[index];
   network.operations.erase(network.operations.begin() + index);
@@ -192,10 +198,7 @@ Network RemoveOperation(Network network, size_t index) {
     network.outputs = network.operations.back().outputs;
   }
   RemoveUnreadInputs(network);
-  // The library also compiles models that no operation refers to.
-  for (const uint32_t input : operation.inputs) {
-    if (!IsRead(network, input)) network.operands[input].model = nullptr;
-  }
+  RemoveUnreadModels(network);
   return network;
 }
 

@@ -72,6 +72,9 @@ Model MakeModel(const Network& network);
 // Returns whether an operation reads the operand.
 bool IsRead(const Network& network, uint32_t operand);
 
+// Removes the models that no operation refers to. The library would compile them, too.
+void RemoveUnreadModels(Network& network);
+
 // Returns the network without operation `index`. The results of this operation become inputs of the
 // network if other operations read them.
 Network RemoveOperation(Network network, size_t index);
