@@ -35,7 +35,7 @@ target_compile_options(quiren_flags INTERFACE -Wall -Wextra -ffp-contract=off)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   # g++ 12 sees overlapping copies in std::string where there are none.
   target_compile_options(quiren_flags INTERFACE $<$<COMPILE_LANGUAGE:CXX>:-Wno-restrict>
-    # MLIR's handles answer references to what lives in their context.
+    # MLIR's handles, such as types, return references to data that their context owns.
     $<$<COMPILE_LANGUAGE:CXX>:-Wno-dangling-reference>)
   # With link-time optimisation, g++ 12 reads the head of a list too early, and no network runs.
   if(CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13 AND
@@ -56,7 +56,7 @@ if(QUIREN_SANITIZE)
   target_compile_options(quiren_flags INTERFACE
     $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-maybe-uninitialized>
     -fsanitize=${QUIREN_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -g1)
-  # cxxopts negates the smallest number there is, and means what comes out.
+  # cxxopts negates the lowest integer, which overflows, and relies on the result.
   set_source_files_properties(common/Options.cpp PROPERTIES
     COMPILE_OPTIONS -fno-sanitize=signed-integer-overflow)
   # The sanitizer stands between dlopen and the library that calls it, so that our $ORIGIN goes unseen;

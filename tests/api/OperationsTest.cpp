@@ -524,8 +524,8 @@ operation of its own. `IF` and `WHILE` run anywhere.
 
 ZUNA 1.7 takes what 1.5 does, and `RESIZE_NEAREST_NEIGHBOR`; 2.1 takes what 2.0 does.
 
-The table has operations of usual extents and parameters. What an accelerator has against others,
-`QuirenModel_getSupportedOperationsForDevices` and the log tell.
+The table is about operations with usual extents and parameters. For other ones, ask
+`QuirenModel_getSupportedOperationsForDevices`. If an accelerator can't run them, the log says why.
 
 )" + head + "\n" + line +
                      "\n";
