@@ -9,8 +9,8 @@
 #include "tests/support/ExpectedText.h"
 #include "tests/support/ZunaGraph.h"
 
-// `kLayers` has examples of layers that ZUNA 1.5 to 2.1 may run. Tests write a table of what each
-// generation does with them, and compare it with a file: see ExpectLayerTable.
+// `kLayers` has examples of layers that ZUNA may run. Tests write a table of what each generation
+// does with them, and compare it with a file: see ExpectLayerTable.
 
 namespace quiren::test {
 

@@ -27,7 +27,7 @@ using FusionPattern = std::array<FusionStage, 4>;
 
 inline FusionStage GetFusionStage(const qir::Layer& layer) {
   using enum FusionStage;
-  using namespace qir;  // NOLINT: thirty kinds
+  using namespace qir;  // NOLINT: many of its layers
   const auto* custom = layer.As<BackendCustomLayer>();
   if (custom) return IsCustomPoolingLayer(*custom) ? kPool : kNone;
   if (layer.Is<ChannelWiseBase>()) return kCw;

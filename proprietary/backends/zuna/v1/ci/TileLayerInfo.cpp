@@ -183,7 +183,7 @@ bool CopyLayerParameters(const qir::CropAndResizeLayer& layer, uint32_t box, Mem
 // Returns whether the layer is of a kind that can have tiles. The list also has layers that
 // legalisation replaces, since passes ask about tiles before that.
 bool CanHaveTiles(const qir::Layer& layer) {
-  using namespace qir;  // NOLINT: thirty kinds
+  using namespace qir;  // NOLINT: many of its layers
   return layer.Is<ActivationBase, ChannelWiseBase, ElementWiseBase, UnaryMathBase, Conv2DLayer,
                   DepthwiseConv2DLayer, TransposeConv2DVariant, FullyConnectedLayer, Pool2DBase,
                   BackendCustomLayer, ResizeBase, TransposeLayer, BatchToSpaceLayer,

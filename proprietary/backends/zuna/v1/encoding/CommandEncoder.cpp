@@ -25,7 +25,7 @@ bool OnlyMovesData(const qir::Layer& layer) {
 
 // Writes the fields of the accelerator's stage that computes this layer.
 void EncodeStage(CommandWriter& writer, const qir::Layer& layer, const PackedFilters& filters) {
-  using namespace qir;  // NOLINT: thirty kinds
+  using namespace qir;  // NOLINT: many of its layers
   if (const auto* convolution = layer.As<ConvolutionBase>()) {
     EncodeConvolution(writer, *convolution, filters);
   } else if (const auto* resize = layer.As<ResizeBase>()) {

@@ -215,7 +215,7 @@ TEST_F(CommandEncoderTest, RefusesAndLogsValuesThatDontFitTheirField) {
 // Encodes an example of every kind of command, and compares the names and values of its fields with
 // those in Commands.txt.
 TEST_F(CommandEncoderTest, EncodesEveryKind) {
-  using namespace qir;  // NOLINT: thirty kinds
+  using namespace qir;  // NOLINT: many of its layers
   std::stringstream text;
   const auto add = [&](const char* name, Layer& layer) {
     text << "== " << name << "\n";
