@@ -160,11 +160,14 @@ class Expectation::ReferenceNetwork {
       runner.Compute(layer);
       if (layer.Is<qir::CastLayer>()) CutFractions(*layer.GetOutput(), runner);
       if (hasErrors_ && !OnlyMovesElements(layer)) AddErrors(layer, runner);
-      // Any output is right if the result isn't defined, such as a sum after an overflow.
+      // Any output is right if the result isn't defined, such as a sum after an overflow. Unlike
+      // infinity, NaN stays what it is if a later layer cuts off large numbers.
       const bool isUndefined = SumsMayOverflow(layer, runner) || CastsBetweenIntegers(layer) ||
                                MayReadPole(layer, runner);
       if (hasErrors_ && isUndefined) {
-        for (const qir::OpResult& result : layer.GetOutputs()) runner.Get(result)[0] = INFINITY;
+        for (const qir::OpResult& result : layer.GetOutputs()) {
+          std::ranges::fill(runner.Get(result), NAN);
+        }
       }
     }
     Numbers outputs;
