@@ -53,6 +53,11 @@ float GetRoundingError(const qir::Shape& shape, float largest, bool isRelaxed) {
 
 // Returns whether the layer only copies elements to other places, which needs no rounding.
 bool OnlyMovesElements(const qir::Layer& layer) {
+  if (layer.Is<qir::ConcatLayer>()) {
+    return llvm::all_of(layer.GetInputTensors(), [&](const qir::Tensor* input) {
+      return HasSameQuantization(input->shape, layer.GetOutput()->shape);
+    });
+  }
   const bool keepsScale = layer.GetNumInputs() != 0 &&
                           HasSameQuantization(layer.GetInput(0)->shape, layer.GetOutput()->shape);
   return keepsScale &&
@@ -80,10 +85,11 @@ bool HasUnclearNumber(const Network& network) {
 }
 
 // Returns whether the layer is a convolution or an LSTM with such a large bias that its sums may
-// need more than 32 bits. The sums are integers, whose scale is that of the input times that of the
-// weights.
+// overflow. The sums are integers, whose scale is that of the input times that of the weights. They
+// have 32 bits if the input has 8-bit numbers, and more bits if it has 16-bit numbers.
 bool SumsMayOverflow(const qir::Layer& layer, GraphRunner& runner) {
   if (!layer.Is<qir::ConvolutionBase, qir::QLSTMLayer>()) return false;
+  if (GetDataTypeSize(layer.GetInput(0)->shape.type) != 1) return false;
   constexpr float kLargeBias = 0x1p26;
   const float scale = layer.GetInput(0)->shape.GetScale() * layer.GetInput(1)->shape.GetScale();
   return llvm::any_of(layer.GetInputTensors(), [&](const qir::Tensor* operand) {
@@ -158,7 +164,7 @@ class Expectation::ReferenceNetwork {
         AddErrors(runner.Get(*layer.GetInput(0)), kHalfError);
       }
       runner.Compute(layer);
-      if (layer.Is<qir::CastLayer>()) CutFractions(*layer.GetOutput(), runner);
+      if (layer.Is<qir::CastLayer>()) CutFractions(layer, runner);
       if (hasErrors_ && !OnlyMovesElements(layer)) AddErrors(layer, runner);
       // Any output is right if the result isn't defined, such as a sum after an overflow. Unlike
       // infinity, NaN stays what it is if a later layer cuts off large numbers.
@@ -199,11 +205,13 @@ class Expectation::ReferenceNetwork {
   }
 
   // Removes the fractions that GraphRunner leaves in the result of a cast to integers.
-  void CutFractions(const qir::Tensor& result, GraphRunner& runner) {
+  void CutFractions(const qir::Layer& cast, GraphRunner& runner) {
+    const qir::Tensor& result = *cast.GetOutput();
     if (result.shape.type != qir::DataType::Int32) return;
+    // Because of rounding, a float that should be 7 can be a bit smaller, and become 6.
+    const bool hasErrors = hasErrors_ && IsFloat(cast.GetInput(0)->shape.type);
     for (float& number : runner.Get(result)) {
-      // Because of rounding, a float that should be 7 can be a bit smaller, and become 6.
-      if (hasErrors_) number *= random_() % 2 ? 1 + kFloatError : 1 - kFloatError;
+      if (hasErrors) number *= random_() % 2 ? 1 + kFloatError : 1 - kFloatError;
       number = std::trunc(number);
     }
   }
