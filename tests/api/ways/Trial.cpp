@@ -106,12 +106,8 @@ class Checker {
   Expectation expectation_;
 };
 
-// Returns whether the network runs with a dynamic batch although its description was refused as
-// wrong. That is a fault, since the description doesn't get better if it leaves the batch open.
-bool IsOnlyRefusedWithFixedBatch(const Workload& workload, const RunResult& usual) {
-  // ZUNA 1.5 supports some operations only with a dynamic batch.
-  const bool isUnsupported = usual.message == "ERROR: Compile error: NoExecPlan";
-  if (usual.kind != RunResult::kRefused || isUnsupported) return false;
+// Returns whether the network compiles with a dynamic batch.
+bool CompilesWithDynamicBatch(const Workload& workload) {
   const std::optional<Workload> dynamic = MakeBatchDynamic(workload);
   return dynamic && Run(*dynamic, kUsualWay).kind != RunResult::kRefused;
 }
@@ -164,7 +160,12 @@ Outcome TryAllWays(Network network, const TrialMachine& machine, uint32_t seed) 
     if (network.operations.empty()) return {};
     workload = {network, MakeInputs(network, /*seed=*/1)};
     usual = Run(workload, kUsualWay);
-    if (IsOnlyRefusedWithFixedBatch(workload, usual)) {
+    const bool isCalledWrong = usual.kind == RunResult::kRefused && !usual.isUnsupported;
+    if (isCalledWrong && !network.hasMistakes) {
+      return MakeFault(kUsualWay.name, "a network without mistakes is refused: " + usual.message);
+    }
+    // A wrong description doesn't get better if it leaves the batch open.
+    if (isCalledWrong && CompilesWithDynamicBatch(workload)) {
       return MakeFault("with a dynamic batch", "runs, but is refused with this batch");
     }
   } while (usual.kind == RunResult::kRefused && RemoveUnsupported(network));

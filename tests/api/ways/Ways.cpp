@@ -410,12 +410,13 @@ constexpr Way kWays[] = {
     {.name = "beside another network", .infer = InferBesideAnother},
 };
 
-// Returns the first error in the library's log, or an empty text.
-std::string FindLoggedError() {
-  for (const std::string& line : host::TakeLogTexts()) {
-    if (line.starts_with("ERROR")) return line;
-  }
-  return {};
+// Returns the result for a network that didn't compile. The library's log tells why.
+RunResult MakeRefusal() {
+  std::vector<std::string> errors = host::TakeLogTexts();
+  std::erase_if(errors, [](const std::string& line) { return !line.starts_with("ERROR"); });
+  if (errors.empty()) throw Failure("refused without a reason in the log");
+  const bool isUnsupported = std::ranges::count(errors, "ERROR: Compile error: NoExecPlan") != 0;
+  return {RunResult::kRefused, {}, errors[0], isUnsupported};
 }
 
 }  // namespace
@@ -431,11 +432,7 @@ RunResult Run(const Workload& workload, const Way& way) {
           "QuirenCompilation_setOptimizationString");
     host::TakeLogTexts();  // forgets what was logged before
     const int result = QuirenCompilation_finish(compiled.compilation.get());
-    if (result == QUIREN_COMPILE_FAILED) {
-      const std::string reason = FindLoggedError();
-      if (reason.empty()) throw Failure("refused without a reason in the log");
-      return {RunResult::kRefused, {}, reason};
-    }
+    if (result == QUIREN_COMPILE_FAILED) return MakeRefusal();
     Check(result, "QuirenCompilation_finish");
     if (way.restore) compiled = way.restore(model, compiled);
     const auto infer = way.infer ? way.infer : InferOnArrays;

@@ -21,6 +21,9 @@ struct RunResult {
   Kind kind;
   Buffers outputs = {};
   std::string message = {};  // why the network was refused, or what went wrong
+  // Whether it was refused because the machine can't run one of its operations. Otherwise, the
+  // library has found a mistake in its description.
+  bool isUnsupported = false;
 };
 
 // A finished compilation. `model` is only set if the network was restored.
