@@ -33,6 +33,13 @@ bool RemoveUnsupported(Network& network) {
   return network.operations.size() != count;
 }
 
+// Returns whether all operations of the network are those of vendors. Only the vendor's own code
+// computes them, so their results don't depend on the accelerator that the library chooses.
+bool HasOnlyVendorOperations(const Network& network) {
+  return std::ranges::all_of(network.operations,
+                             [](const Operation& operation) { return !operation.vendor.empty(); });
+}
+
 // Returns whether an inference was ended because of an endless loop. That is no fault if the loop
 // is a random mistake.
 bool HasEndlessLoop(const Network& network, const RunResult& result) {
@@ -98,7 +105,9 @@ class Checker {
       const std::string difference = expectation_.Compare(result.outputs, usual_.outputs);
       if (!difference.empty()) return difference;
     }
-    return way.agreement == Way::kExact ? "other bytes than usually" : "";
+    const bool mustBeExact =
+        way.agreement == Way::kExact || HasOnlyVendorOperations(workload_.network);
+    return mustBeExact ? "other bytes than usually" : "";
   }
 
   const Workload& workload_;
