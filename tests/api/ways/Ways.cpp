@@ -331,7 +331,7 @@ Buffers InferBesideAnother(const Workload& workload, const Compiled& compiled) {
   Check(QuirenCompilation_finish(other.compilation.get()), "QuirenCompilation_finish");
 
   constexpr int kRuns = 5;
-  std::future<void> otherRuns = std::async(std::launch::async, [&] {
+  std::future<Buffers> otherOutputs = std::async(std::launch::async, [&] {
     const ExecutionPtr execution = CreateExecution(other);
     const MemoryPtr memory = MakeMemory(buffer);
     SetInputsFromMemory(workload, execution, memory, content);
@@ -340,13 +340,16 @@ Buffers InferBesideAnother(const Workload& workload, const Compiled& compiled) {
     for (int run = 0; run < kRuns; ++run) {
       Check(QuirenExecution_compute(execution.get()), "QuirenExecution_compute of the other");
     }
+    return outputs;
   });
   for (int run = 0; run < kRuns; ++run) {
     Compute(CreateExecutionInMemory(workload, compiled, MakeMemory(buffer), content));
   }
-  otherRuns.get();  // throws the Failure of the other thread, if it had one
+  const Buffers others = otherOutputs.get();  // throws the Failure of the other thread, if any
   CopyFromHardwareBuffer(buffer, content);
-  return content.GetOutputs(workload);
+  Buffers outputs = content.GetOutputs(workload);
+  if (others != outputs) throw Failure("the two compilations compute different bytes");
+  return outputs;
 }
 
 // ---- All ways -----------------------------------------------------------------------------------
