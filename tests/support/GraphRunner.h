@@ -105,7 +105,7 @@ class GraphRunner {
       ComputePack(*pack);
     } else if (layer.Is<qir::ResizeLayer>() && pixels_ == Pixels::kInSteps) {
       ResizeInSteps(*layer.As<qir::ResizeLayer>());
-    } else if (ComputeMovement(layer)) {
+    } else if (ComputeMovement(layer)) {  // this has computed the layer
     } else if (const auto* difference = layer.As<qir::ElementWiseRSubLayer>()) {
       Call({Op::kSub}, {difference->GetSecondInput(), difference->GetFirstInput()}, result);
     } else if (layer.Is<qir::ChannelWiseRSubLayer>()) {
@@ -128,7 +128,8 @@ class GraphRunner {
       Normalize(*norm, values);
     } else if (functions_ == Functions::kInLines && IsLookedUp(layer)) {
       LookUp(layer, Get(*layer.GetInput(0)), values);
-    } else if (ComputeElements(layer, Get(*layer.GetInput(0)), values)) {
+    } else if (ComputeElements(layer, Get(*layer.GetInput(0)),
+                               values)) {  // this has computed the layer
     } else {
       Call(GetOperation(layer), layer.GetInput(0), result);
     }
@@ -888,11 +889,9 @@ class GraphRunner {
       attributes.axis = logarithm->axis;
       attributes.beta = logarithm->beta;
     } else if (layer.Is<qir::L2NormLayer>()) {
-      attributes.axis = qir::GetConstantValues<int32_t>(layer.GetInput(1))[0];
+      attributes.axis = GetInts(layer, 1)[0];
     } else if (const auto* concat = layer.As<qir::ConcatLayer>()) {
       attributes.axis = concat->axis;
-    } else if (const auto* elu = layer.As<qir::EluLayer>()) {
-      attributes.alpha = elu->alpha;
     } else if (const auto* norm = layer.As<qir::InstanceNormLayer>()) {
       attributes.epsilon = norm->epsilon;
     } else if (const auto* depth = layer.As<qir::DepthToSpaceLayer>()) {
@@ -960,8 +959,6 @@ class GraphRunner {
         {Kind::MinPool2DLayer, Op::kMinPool},
         {Kind::InstanceNormLayer, Op::kInstanceNorm},
         {Kind::L2NormLayer, Op::kL2Norm},
-        {Kind::EluLayer, Op::kElu},
-        {Kind::HardSwishLayer, Op::kHardSwish},
         {Kind::DepthToSpaceLayer, Op::kDepthToSpace},
         {Kind::SpaceToDepthLayer, Op::kSpaceToDepth},
         {Kind::BatchToSpaceLayer, Op::kBatchToSpace},

@@ -15,8 +15,6 @@
 namespace quiren::test {
 namespace {
 
-using Numbers = std::vector<std::vector<float>>;
-
 // The largest rounding errors of floats, relative to the number that is rounded. Half precision has
 // 11 significant bits. 32-bit floats have 24, but a result loses some of them if many numbers are
 // added up, or if positions in an image are rounded first.

@@ -14,6 +14,9 @@ namespace quiren::test {
 // later layers can make such a difference much larger. So GraphRunner also computes the network
 // several times with random errors, each as small as a rounding error. How far these move the
 // outputs becomes the tolerance.
+//
+// The layers that GraphRunner computes come from the library's ConvertModel. So this class can't
+// notice if ConvertModel makes the wrong layers of an operation.
 class Expectation {
  public:
   // `network` must outlive the object.

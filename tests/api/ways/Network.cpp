@@ -202,6 +202,12 @@ Network RemoveOperation(Network network, size_t index) {
   return network;
 }
 
+std::vector<uint32_t> Join(std::initializer_list<std::vector<uint32_t>> lists) {
+  std::vector<uint32_t> joined;
+  for (const auto& list : lists) joined.insert(joined.end(), list.begin(), list.end());
+  return joined;
+}
+
 size_t CountElements(const Operand& operand) {
   size_t count = 1;
   for (const uint32_t extent : operand.dims) count *= extent;

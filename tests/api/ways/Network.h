@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <string>
 #include <vector>
@@ -78,6 +79,9 @@ void RemoveUnreadModels(Network& network);
 // Returns the network without operation `index`. The results of this operation become inputs of the
 // network if other operations read them.
 Network RemoveOperation(Network network, size_t index);
+
+// Returns one list with the operands of all `lists`, in this order.
+std::vector<uint32_t> Join(std::initializer_list<std::vector<uint32_t>> lists);
 
 // Returns the number of elements, or of bytes, of an operand without dynamic dimensions.
 size_t CountElements(const Operand& operand);

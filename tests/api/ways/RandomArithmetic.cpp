@@ -308,16 +308,19 @@ constexpr Needs kExactOrInteger = {.types = kNot16Bit | kInt32, .isExact = true}
 constexpr Needs kExactOrTruth = {.types = kNot16Bit | kInt32 | kTruth, .isExact = true};
 
 constexpr RandomOperation kOperations[] = {
-    {QUIREN_ADD, kWithIntegers, [](Draft& d, uint32_t x) { AddCombination(d, x, Add, true); }},
-    {QUIREN_SUB, kWithIntegers, [](Draft& d, uint32_t x) { AddCombination(d, x, Subtract, true); }},
-    {QUIREN_MUL, kWithIntegers, [](Draft& d, uint32_t x) { AddCombination(d, x, Multiply, true); }},
+    {QUIREN_ADD, kWithIntegers,
+     [](Draft& d, uint32_t x) { AddCombination(d, x, Add, /*canFuse=*/true); }},
+    {QUIREN_SUB, kWithIntegers,
+     [](Draft& d, uint32_t x) { AddCombination(d, x, Subtract, /*canFuse=*/true); }},
+    {QUIREN_MUL, kWithIntegers,
+     [](Draft& d, uint32_t x) { AddCombination(d, x, Multiply, /*canFuse=*/true); }},
     {QUIREN_DIV, kAnyNumbers, AddDivision},
     {QUIREN_MAXIMUM, kWithIntegers,
-     [](Draft& d, uint32_t x) { AddCombination(d, x, GetMaximum, false); }},
+     [](Draft& d, uint32_t x) { AddCombination(d, x, GetMaximum, /*canFuse=*/false); }},
     {QUIREN_MINIMUM, kWithIntegers,
-     [](Draft& d, uint32_t x) { AddCombination(d, x, GetMinimum, false); }},
+     [](Draft& d, uint32_t x) { AddCombination(d, x, GetMinimum, /*canFuse=*/false); }},
     {Operation::kExtension, kUpTo4Dims,
-     [](Draft& d, uint32_t x) { AddCombination(d, x, SquareDifference, false); },
+     [](Draft& d, uint32_t x) { AddCombination(d, x, SquareDifference, /*canFuse=*/false); },
      "VYKEXT_SQUARED_DIFFERENCE"},
 
     {QUIREN_LOGISTIC, kAnyNumbers, [](Draft& d, uint32_t x) { AddFunction(d, x, {0, 1}); }},

@@ -76,6 +76,7 @@ void AddPool(Draft& draft, uint32_t x) {
   const uint32_t width = draft.DrawNumber(1, std::min(dims[kWidth], 4u));
   const Window window = DrawWindow(draft, dims, height, width, /*canDilate=*/false);
   const std::vector<uint32_t> size = {draft.AddInt(width), draft.AddInt(height)};
+  // An L2 pool turns negative numbers into positive ones.
   Range range = draft[x].GetRange();
   range = {std::min(range.low, 0.0f), std::max(range.high, range.GetLargest())};
   const uint32_t fuseCode = draft.AddFuseCode(range);
@@ -162,7 +163,8 @@ void AddConvolution(Draft& draft, uint32_t x) {
   const uint32_t height = draft.Choose({1, 1, 2, 3, 3, 5}),
                  width = draft.Choose({height, height, 3u});
   const uint32_t channels = draft.DrawChannels();
-  const Weights weights = AddWeights(draft, x, {channels, height, width, dims[kChannels]}, 0);
+  const Weights weights =
+      AddWeights(draft, x, {channels, height, width, dims[kChannels]}, /*axis=*/0);
   const Window window = DrawWindow(draft, dims, height, width, /*canDilate=*/true);
   Range range = weights.range;
   const uint32_t fuseCode = draft.AddFuseCode(range);
@@ -199,7 +201,8 @@ void AddGroupedConvolution(Draft& draft, uint32_t x) {
   if (dims[kChannels] % groups != 0) return;
   const uint32_t size = draft.Choose({1, 2, 3});
   const uint32_t channels = groups * draft.DrawNumber(1, 6);
-  const Weights weights = AddWeights(draft, x, {channels, size, size, dims[kChannels] / groups}, 0);
+  const Weights weights =
+      AddWeights(draft, x, {channels, size, size, dims[kChannels] / groups}, /*axis=*/0);
   const Window window = DrawWindow(draft, dims, size, size, /*canDilate=*/false);
   Range range = weights.range;
   const uint32_t groupsInput = draft.AddInt(groups), fuseCode = draft.AddFuseCode(range);
@@ -220,7 +223,8 @@ void AddFullyConnected(Draft& draft, uint32_t x) {
   const uint32_t channels = draft.DrawChannels();
   constexpr size_t kMaxWeights = 20'000;
   if (channels * count / rows > kMaxWeights) return;
-  const Weights weights = AddWeights(draft, x, {channels, static_cast<uint32_t>(count / rows)}, 0);
+  const Weights weights =
+      AddWeights(draft, x, {channels, static_cast<uint32_t>(count / rows)}, /*axis=*/0);
   Range range = weights.range;
   const uint32_t fuseCode = draft.AddFuseCode(range);
   draft.Add({x, weights.filter, weights.bias, fuseCode},
@@ -231,7 +235,7 @@ void AddTransposedConvolution(Draft& draft, uint32_t x) {
   const Extents dims = draft[x].dims;
   const uint32_t stride = draft.DrawNumber(1, 3), size = draft.DrawNumber(stride, 4);
   const uint32_t channels = draft.DrawChannels();
-  const Weights weights = AddWeights(draft, x, {channels, size, size, dims[kChannels]}, 0,
+  const Weights weights = AddWeights(draft, x, {channels, size, size, dims[kChannels]}, /*axis=*/0,
                                      /*mustBeConstant=*/true);
   std::vector<uint32_t> inputs = {x, weights.filter, weights.bias};
   // Several sizes of the result are possible, since a convolution with this stride rounds them.
@@ -303,9 +307,9 @@ void AddConvolution3D(Draft& draft, uint32_t x) {
   if (dims[kBatch] != 1) return;  // no accelerator takes several volumes
   const uint32_t channels = draft.DrawNumber(1, 16);
   Window3D window = DrawWindow3D(draft, dims, /*isConvolution=*/true);
-  const Weights weights = AddWeights(
-      draft, x, {channels, window.filter[0], window.filter[1], window.filter[2], dims.back()}, 0,
-      /*mustBeConstant=*/true);
+  const Extents filterDims = {channels, window.filter[0], window.filter[1], window.filter[2],
+                              dims.back()};
+  const Weights weights = AddWeights(draft, x, filterDims, /*axis=*/0, /*mustBeConstant=*/true);
   window.result.back() = channels;
   Range range = weights.range;
   const uint32_t fuseCode = draft.AddFuseCode(range);

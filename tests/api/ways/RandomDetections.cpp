@@ -48,11 +48,13 @@ uint32_t AddImagesOfBoxes(Draft& draft, uint32_t boxes, uint32_t images) {
 void AddCropAndResize(Draft& draft, uint32_t x) {
   const Extents dims = draft[x].dims;
   const uint32_t count = draft.DrawNumber(1, 4);
-  const uint32_t boxes = AddConstantBoxes(draft, QUIREN_TENSOR_FLOAT32, count, 1, 1);
+  const uint32_t boxes = AddConstantBoxes(draft, QUIREN_TENSOR_FLOAT32, /*rows=*/count,
+                                          /*boxesPerRow=*/1, /*size=*/1);
   const uint32_t images = AddImagesOfBoxes(draft, count, dims[kBatch]);
   const int32_t height = draft.DrawNumber(1, 6), width = draft.DrawNumber(1, 6);
   const uint32_t size = draft.AddInts({height, width});
-  const uint32_t outside = draft.AddFloat(0, boxes), mode = draft.AddInt(1);
+  constexpr int32_t kBilinear = 1;
+  const uint32_t outside = draft.AddFloat(0, boxes), mode = draft.AddInt(kBilinear);
   const Extents result = {count, static_cast<uint32_t>(height), static_cast<uint32_t>(width),
                           dims[kChannels]};
   draft.Add({x, boxes, images, size, outside, mode},
@@ -63,7 +65,7 @@ void AddRoiAlign(Draft& draft, uint32_t x) {
   const Extents dims = draft[x].dims;
   const uint32_t count = draft.DrawNumber(1, 4);
   const float size = std::min(dims[kHeight], dims[kWidth]);
-  std::vector<uint32_t> inputs = {x, AddBoxes(draft, draft[x].type, count, 1, size),
+  std::vector<uint32_t> inputs = {x, AddBoxes(draft, draft[x].type, count, /*boxesPerRow=*/1, size),
                                   AddImagesOfBoxes(draft, count, dims[kBatch])};
   const uint32_t height = draft.DrawNumber(1, 4), width = draft.DrawNumber(1, 4);
   for (const uint32_t number : {height, width}) inputs.push_back(draft.AddInt(number));
@@ -78,7 +80,7 @@ void AddRoiAlign(Draft& draft, uint32_t x) {
 void AddHeatmapMaxKeypoint(Draft& draft, uint32_t x) {
   const Extents dims = draft[x].dims;
   if (dims[kHeight] != dims[kWidth] || dims[kHeight] == 1) return;
-  const uint32_t boxes = AddBoxes(draft, draft[x].type, dims[kBatch], 1, 16);
+  const uint32_t boxes = AddBoxes(draft, draft[x].type, dims[kBatch], /*boxesPerRow=*/1, 16);
   const uint32_t nchw = draft.AddFlag(false);
   Range range = draft[x].GetRange();
   range.high += 1;
@@ -90,7 +92,7 @@ void AddHeatmapMaxKeypoint(Draft& draft, uint32_t x) {
 void AddBoxTransform(Draft& draft, uint32_t x) {
   const Extents dims = draft[x].dims;
   if (dims[1] % 4 != 0) return;
-  const uint32_t boxes = AddBoxes(draft, draft[x].type, dims[0], 1, 16);
+  const uint32_t boxes = AddBoxes(draft, draft[x].type, dims[0], /*boxesPerRow=*/1, 16);
   const uint32_t imageCount = draft.DrawNumber(1, 2);
   const uint32_t images = AddImagesOfBoxes(draft, dims[0], imageCount);
   const uint32_t sizes = draft.AddConstant(Draft::Exact(draft[x].type, {imageCount, 2}, {8, 24}));

@@ -189,7 +189,8 @@ uint32_t Draft::AddFloat(float value, uint32_t x) {
 
 uint32_t Draft::AddFuseCode(Range& range) {
   constexpr Range kRanges[] = {{-INFINITY, INFINITY}, {0, INFINITY}, {-1, 1}, {0, 6}};
-  const int32_t code = IsOneIn(3) ? DrawNumber(QUIREN_FUSED_RELU, QUIREN_FUSED_RELU6) : 0;
+  int32_t code = QUIREN_FUSED_NONE;
+  if (IsOneIn(3)) code = DrawNumber(QUIREN_FUSED_RELU, QUIREN_FUSED_RELU6);
   range.low = std::clamp(range.low, kRanges[code].low, kRanges[code].high);
   range.high = std::clamp(range.high, kRanges[code].low, kRanges[code].high);
   return AddInt(code);

@@ -51,11 +51,4 @@ inline std::vector<uint32_t> DrawNchw(Draft& draft, bool isRequired) {
   return {draft.AddFlag(false)};
 }
 
-// Returns the inputs of all these lists.
-inline std::vector<uint32_t> Join(std::initializer_list<std::vector<uint32_t>> lists) {
-  std::vector<uint32_t> inputs;
-  for (const auto& list : lists) inputs.insert(inputs.end(), list.begin(), list.end());
-  return inputs;
-}
-
 }  // namespace quiren::test

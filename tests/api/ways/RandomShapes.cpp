@@ -243,7 +243,8 @@ void AddMirrorPad(Draft& draft, uint32_t x) {
     }
   }
   const uint32_t input = draft.AddInts(paddings, {static_cast<uint32_t>(dims.size()), 2});
-  const uint32_t mode = draft.AddInt(draft.DrawNumber(1, 2));
+  constexpr int32_t kReflect = 1, kSymmetric = 2;
+  const uint32_t mode = draft.AddInt(draft.DrawNumber(kReflect, kSymmetric));
   draft.Add({x, input, mode}, {draft.Moved(x, dims)});
 }
 

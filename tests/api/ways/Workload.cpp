@@ -1,7 +1,6 @@
 #include "tests/api/ways/Workload.h"
 
 #include <algorithm>
-#include <initializer_list>
 
 namespace quiren::test {
 namespace {
@@ -68,12 +67,6 @@ Indexes AddZeros(Network& network, const Network& source, const Indexes& operand
     zeros.push_back(Add(network, MakeZeros(source.operands[operand])));
   }
   return zeros;
-}
-
-Indexes Join(std::initializer_list<Indexes> lists) {
-  Indexes joined;
-  for (const Indexes& list : lists) joined.insert(joined.end(), list.begin(), list.end());
-  return joined;
 }
 
 // ---- Branches -----------------------------------------------------------------------------------
