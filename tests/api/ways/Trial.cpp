@@ -125,6 +125,20 @@ Outcome MakeFault(const std::string& way, const std::string& problem) {
   return {.hasRun = true, .fault = fmt::format("{}: {}", way, problem)};
 }
 
+// Checks whether the library had a good reason if it has refused the network as wrong. `usual` is
+// the result of the usual way.
+Outcome CheckRefusal(const Workload& workload, const RunResult& usual) {
+  if (usual.kind != RunResult::kRefused || usual.isUnsupported) return {};
+  if (!workload.network.hasMistakes) {
+    return MakeFault(kUsualWay.name, "a network without mistakes is refused: " + usual.message);
+  }
+  // A wrong description doesn't get better if it leaves the batch open. Only the number of rows in
+  // the result of a fully connected layer can't be checked then.
+  const bool mayBeRows = usual.message.find("FullyConnectedLayer") != std::string::npos;
+  if (mayBeRows || !CompilesWithDynamicBatch(workload)) return {};
+  return MakeFault("with a dynamic batch", "runs, but is refused with this batch");
+}
+
 // Returns the name of the way in which a fault has shown.
 std::string GetWayName(const std::string& fault) { return fault.substr(0, fault.find(':')); }
 
@@ -169,14 +183,8 @@ Outcome TryAllWays(Network network, const TrialMachine& machine, uint32_t seed) 
     if (network.operations.empty()) return {};
     workload = {network, MakeInputs(network, /*seed=*/1)};
     usual = Run(workload, kUsualWay);
-    const bool isCalledWrong = usual.kind == RunResult::kRefused && !usual.isUnsupported;
-    if (isCalledWrong && !network.hasMistakes) {
-      return MakeFault(kUsualWay.name, "a network without mistakes is refused: " + usual.message);
-    }
-    // A wrong description doesn't get better if it leaves the batch open.
-    if (isCalledWrong && CompilesWithDynamicBatch(workload)) {
-      return MakeFault("with a dynamic batch", "runs, but is refused with this batch");
-    }
+    const Outcome refusal = CheckRefusal(workload, usual);
+    if (!refusal.fault.empty()) return refusal;
   } while (usual.kind == RunResult::kRefused && RemoveUnsupported(network));
   if (usual.kind == RunResult::kRefused) {
     return MakeFault(kUsualWay.name, "all operations are supported, but refused: " + usual.message);
