@@ -251,14 +251,14 @@ void AddTransposedConvolution(Draft& draft, uint32_t x) {
   } else {
     // The paddings at the left, right, top and bottom are cut off from the result.
     for (const uint32_t axis : {kWidth, kHeight}) {
-      int32_t extent = (dims[axis] - 1) * stride + size + rest;
+      int32_t extent = (dims[axis] - 1) * stride + size;
       for (int side = 0; side < 2; ++side) {
         const int32_t padding = draft.DrawNumber(0, std::min<int32_t>(size - 1, 1));
         inputs.push_back(draft.AddInt(padding));
         extent -= padding;
       }
       if (extent < 1) return;
-      result[axis] = extent;
+      result[axis] = extent + rest;
     }
   }
   for (int i = 0; i < 2; ++i) inputs.push_back(draft.AddInt(stride));
