@@ -36,14 +36,6 @@ CompilerOptions KeepFloat32(CompilerOptions options) {
   return options;
 }
 
-// Returns the report with fewer layers, or `second` if `first` is empty. The reports are on two
-// attempts to compile the same model, and the shorter one tells better what is missing. In Float32,
-// for instance, many layers can fail that a target would run in half precision.
-TargetReport ChooseShorterReport(TargetReport first, TargetReport second) {
-  const bool isFirst = first.layerCount != 0 && first.layerCount <= second.layerCount;
-  return isFirst ? std::move(first) : std::move(second);
-}
-
 // Compiles the model once. Converts it into a new graph first, since the compiler changes the graph
 // that it gets.
 //

@@ -8,7 +8,6 @@
 #include "common/Log.h"
 #include "compiler/Compiler.h"
 #include "compiler/LayerCopier.h"
-#include "compiler/TargetReport.h"
 #include "qir/Dump.h"
 #include "qir/ShapeDerivation.h"
 #include "runtime/Runtime.h"
@@ -122,7 +121,7 @@ const Interpreter::Value* Interpreter::GetValue(const Tensor& tensor) const {
 
 CompileStatus Interpreter::Exec(const Layer& layer, std::ostream& report) {
   executionStatus = 0;
-  unsupportedLayers.clear();
+  unsupportedLayers = {};
   if (layer.Is<qir::OutputLayer>()) return CompileStatus::kSuccess;
   // Forget the results of an earlier run, in case that this one fails.
   for (const qir::OpResult& result : layer.GetOutputs()) values_.erase(result.GetId());
@@ -218,7 +217,9 @@ CompileStatus Interpreter::RunOnce(llvm::ArrayRef<const Layer*> layers, bool onl
   const CompileStatus status =
       Compile(std::move(pipeline), context.GetModule(), this->options, *runtime, report);
   if (status == CompileStatus::kNoExecPlan) {
-    this->unsupportedLayers = ReportUnsupportedLayers(context.GetModule(), this->options).text;
+    this->unsupportedLayers =
+        ChooseShorterReport(std::move(this->unsupportedLayers),
+                            ReportUnsupportedLayers(context.GetModule(), this->options));
   }
   if (status != CompileStatus::kSuccess) return status;
 

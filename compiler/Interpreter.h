@@ -2,12 +2,12 @@
 
 #include <cstdint>
 #include <ostream>
-#include <string>
 #include <unordered_map>
 #include <vector>
 
 #include "compiler/CompileStatus.h"
 #include "compiler/CompilerOptions.h"
+#include "compiler/TargetReport.h"
 #include "qir/Graph.h"
 
 namespace quiren::compiler {
@@ -51,8 +51,9 @@ class Interpreter {
   // even if the layer failed, since some reasons have no bit.
   uint32_t executionStatus = 0;
 
-  // The text of a TargetReport, if the last call of Exec has met layers that no target can run.
-  std::string unsupportedLayers;
+  // The layers that no target can run, if the last call of Exec has met any. Exec can try several
+  // ways to compile a layer, and this is the shortest report on them.
+  TargetReport unsupportedLayers;
 
  private:
   std::vector<const qir::Layer*> ListNeededLayers(const qir::Layer& layer, bool usesValues) const;

@@ -31,4 +31,9 @@ TargetReport ReportUnsupportedLayers(const qir::Module& module, const CompilerOp
   return report;
 }
 
+TargetReport ChooseShorterReport(TargetReport first, TargetReport second) {
+  const bool isFirst = first.layerCount != 0 && first.layerCount <= second.layerCount;
+  return isFirst ? std::move(first) : std::move(second);
+}
+
 }  // namespace quiren::compiler

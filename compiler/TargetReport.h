@@ -18,4 +18,9 @@ struct TargetReport {
 // report is empty if a graph isn't valid.
 TargetReport ReportUnsupportedLayers(const qir::Module& module, const CompilerOptions& options);
 
+// Returns the report with fewer layers, or `second` if `first` is empty. The reports are on two
+// attempts to compile the same layers, and the shorter one tells better what is missing. In
+// Float32, for instance, many layers can fail that a target would run in half precision.
+TargetReport ChooseShorterReport(TargetReport first, TargetReport second);
+
 }  // namespace quiren::compiler

@@ -252,24 +252,25 @@ TEST_F(DebugExecutorTest, EndsLoopsThatTakeTooLong) {
 }
 
 // The network compiles, because its batch is dynamic. When it runs, the batch is too large for the
-// only accelerator, and the log must say so.
+// only accelerator, and the log must say so. It mustn't say that the accelerator lacks Float32: the
+// network may run in half precision.
 TEST_F(DebugExecutorTest, TellsWhyNoTargetRunsALayer) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"ZUNA": {"version": 2000000}}})");
   RegisterAll();
-  const TestOperand x = {
-      QUIREN_TENSOR_QUANT8_ASYMM, {0, 2, 2, 1}, {}, /*isInput=*/true, /*scale=*/1};
+  const TestOperand x = X({0, 2, 2, 1});
   TestModel model(QUIREN_RELU, {x}, std::vector{x});
   const uint32_t input = 0, output = 1, dimensions[] = {256, 2, 2, 1};
   QuirenModel_identifyInputsAndOutputs(&model.model, 1, &input, 1, &output);
+  QuirenModel_relaxComputationFloat32toFloat16(&model.model, true);
   ASSERT_EQ(QuirenModel_finish(&model.model), 0);
   const CompilationPtr compilation = Compile(&model.model);
   const ExecutionPtr execution = Start(compilation);
 
-  const QuirenOperandType type = {x.type, 4, dimensions, x.scale, 0};
-  std::array<uint8_t, 256 * 2 * 2> numbers = {};
-  QuirenExecution_setInput(execution.get(), 0, &type, numbers.data(), numbers.size());
-  QuirenExecution_setOutput(execution.get(), 0, nullptr, numbers.data(), numbers.size());
+  const QuirenOperandType type = {x.type, 4, dimensions, 0, 0};
+  std::array<float, 256 * 2 * 2> numbers = {};
+  QuirenExecution_setInput(execution.get(), 0, &type, numbers.data(), sizeof(numbers));
+  QuirenExecution_setOutput(execution.get(), 0, nullptr, numbers.data(), sizeof(numbers));
   host::TakeLogTexts();
   EXPECT_EQ(QuirenExecution_compute(execution.get()), QUIREN_OP_FAILED);
   EXPECT_THAT(host::TakeLogTexts(),
