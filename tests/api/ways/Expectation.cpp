@@ -66,12 +66,14 @@ bool OnlyMovesElements(const qir::Layer& layer) {
                   qir::UnpackLayer, qir::ChannelShuffleLayer, qir::IdentityLayer>();
 }
 
-// Returns whether a constant has a quantised type but no scale, or a float that is NaN, or becomes
-// infinite or 0 in half precision. Accelerators differ in what they compute from such numbers.
+// Returns whether accelerators may compute different numbers because the network has
+// - a constant of a quantised type without a scale,
+// - a float that is NaN, or becomes infinite or 0 in half precision,
+// - integers with a scale that aren't constant.
 bool HasUnclearNumber(const Network& network) {
   return std::ranges::any_of(network.operands, [](const Operand& operand) {
     if (operand.model) return HasUnclearNumber(*operand.model);
-    if (operand.value.empty()) return false;
+    if (operand.value.empty()) return operand.type == QUIREN_TENSOR_INT32 && operand.scale != 0;
     const qir::DataType type = FindOperandType(operand.type)->dataType;
     if (qir::IsQuantized(type)) return operand.scale == 0 && operand.channelScales.empty();
     if (!IsFloat(type)) return false;
