@@ -230,7 +230,7 @@ class Expectation::ReferenceNetwork {
       constexpr float kMostPositionErrors = 8;
       if (layer.Is<qir::ResizeBase>()) error *= kMostPositionErrors;
       // Means and resized images are rounded to multiples of the input's scale first.
-      if (layer.Is<qir::MeanLayer, qir::Pool2DBase, qir::ResizeBase>() &&
+      if (layer.Is<qir::MeanLayer, qir::Pool2DBase, qir::Pool3DBase, qir::ResizeBase>() &&
           layer.GetInput(0)->shape.IsQuantized()) {
         error = std::max(error, layer.GetInput(0)->shape.GetScale());
       }
