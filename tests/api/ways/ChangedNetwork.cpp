@@ -69,6 +69,13 @@ class MistakeMaker {
   // Gives a constant as many bytes as its type and extents need.
   static void ResizeValue(Operand& operand) {
     if (!operand.value.empty()) operand.value.resize(CountBytes(operand));
+    LimitTruthValues(operand);
+  }
+
+  // Changes the bytes of constant truth values to 0 and 1, since callers must only pass these.
+  static void LimitTruthValues(Operand& operand) {
+    if (operand.type != QUIREN_BOOL && operand.type != QUIREN_TENSOR_BOOL8) return;
+    for (uint8_t& byte : operand.value) byte &= 1;
   }
 
   void ChangeType(Operand& operand) {
@@ -146,9 +153,8 @@ class MistakeMaker {
       constexpr int32_t kNumbers[] = {0, 1, 2, 3, 4, 7, -1, -2, 100, 65536, INT32_MAX, INT32_MIN};
       value = DrawFrom(kNumbers);
     }
-    const bool isTruth = operand.type == QUIREN_BOOL || operand.type == QUIREN_TENSOR_BOOL8;
-    if (isTruth) value &= 1;  // callers must only pass 0 and 1
     std::memcpy(element, &value, size);
+    LimitTruthValues(operand);
   }
 
   // Returns whether an operation warps an image by the operand. That fails for some matrices, such
