@@ -50,9 +50,9 @@ class GraphRunner {
   // - as the kernels do,
   // - as ZUNA 3.0, which rounds the first position and the step between two pixels to multiples of
   //   2^-23. If the layer makes only a part of an image, the first position can be anywhere.
-  // - as the VPU, which gets the step as a 32-bit float. A pixel that lies exactly on one of the
-  //   input can come to lie just before it.
-  enum class Pixels { kByKernels, kInSteps, kByFloats };
+  // - a bit too far to the left and the top, as some accelerators that get a rounded step. A pixel
+  //   that lies exactly on one of the input then comes to lie just before it.
+  enum class Pixels { kByKernels, kInSteps, kJustBefore };
 
   explicit GraphRunner(Functions functions = Functions::kExact, Pixels pixels = Pixels::kByKernels)
       : functions_(functions), pixels_(pixels) {}
@@ -916,10 +916,11 @@ class GraphRunner {
       attributes.axis = gather->axis;
     } else if (const auto* resize = layer.As<qir::ResizeLayer>()) {
       attributes.sampling = {resize->alignCorners, resize->halfPixelCenters};
-      if (pixels_ == Pixels::kByFloats) {
-        const auto getStep = [&](size_t axis) -> float {
+      if (pixels_ == Pixels::kJustBefore) {
+        const auto getStep = [&](size_t axis) {
           const float from = layer.GetInput(0)->shape[axis], to = layer.GetOutput()->shape[axis];
-          return resize->alignCorners && to > 1 ? (from - 1) / (to - 1) : from / to;
+          const float step = resize->alignCorners && to > 1 ? (from - 1) / (to - 1) : from / to;
+          return std::nextafter(step, 0.0f);
         };
         attributes.sampling.heightRatio = getStep(1);
         attributes.sampling.widthRatio = getStep(2);

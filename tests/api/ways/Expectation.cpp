@@ -144,7 +144,7 @@ class Expectation::ReferenceNetwork {
  private:
   Numbers Compute(const qir::Graph& graph, const Numbers& inputs) {
     GraphRunner runner =
-        hasErrors_ ? GraphRunner(GraphRunner::Functions::kInLines, GraphRunner::Pixels::kByFloats)
+        hasErrors_ ? GraphRunner(GraphRunner::Functions::kInLines, GraphRunner::Pixels::kJustBefore)
                    : GraphRunner();
     for (size_t i = 0; i < graph.inputs.size(); ++i) runner.Set(*graph.inputs[i], inputs.at(i));
     for (const qir::Layer& layer : graph) {
