@@ -164,7 +164,7 @@ class Expectation::ReferenceNetwork {
         AddErrors(runner.Get(*layer.GetInput(0)), kHalfError);
       }
       runner.Compute(layer);
-      if (layer.Is<qir::CastLayer>()) CutFractions(layer, runner);
+      if (layer.Is<qir::CastLayer, qir::ElementWiseDivLayer>()) CutFractions(layer, runner);
       if (hasErrors_ && !OnlyMovesElements(layer)) AddErrors(layer, runner);
       // Any output is right if the result isn't defined, such as a sum after an overflow. Unlike
       // infinity, NaN stays what it is if a later layer cuts off large numbers.
@@ -204,15 +204,16 @@ class Expectation::ReferenceNetwork {
     return inputs;
   }
 
-  // Removes the fractions that GraphRunner leaves in the result of a cast to integers.
-  void CutFractions(const qir::Layer& cast, GraphRunner& runner) {
-    const qir::Tensor& result = *cast.GetOutput();
+  // Rounds the result of a cast or a division if it has integers, since GraphRunner leaves their
+  // fractions. A cast rounds towards 0, and a division down.
+  void CutFractions(const qir::Layer& layer, GraphRunner& runner) {
+    const qir::Tensor& result = *layer.GetOutput();
     if (result.shape.type != qir::DataType::Int32) return;
     // Because of rounding, a float that should be 7 can be a bit smaller, and become 6.
-    const bool hasErrors = hasErrors_ && IsFloat(cast.GetInput(0)->shape.type);
+    const bool hasErrors = hasErrors_ && IsFloat(layer.GetInput(0)->shape.type);
     for (float& number : runner.Get(result)) {
       if (hasErrors) number *= random_() % 2 ? 1 + kFloatError : 1 - kFloatError;
-      number = std::trunc(number);
+      number = layer.Is<qir::CastLayer>() ? std::trunc(number) : std::floor(number);
     }
   }
 
