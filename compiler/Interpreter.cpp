@@ -121,7 +121,7 @@ const Interpreter::Value* Interpreter::GetValue(const Tensor& tensor) const {
 
 CompileStatus Interpreter::Exec(const Layer& layer, std::ostream& report) {
   executionStatus = 0;
-  unsupportedLayers = {};
+  refusals_.clear();
   if (layer.Is<qir::OutputLayer>()) return CompileStatus::kSuccess;
   // Forget the results of an earlier run, in case that this one fails.
   for (const qir::OpResult& result : layer.GetOutputs()) values_.erase(result.GetId());
@@ -137,6 +137,15 @@ CompileStatus Interpreter::Exec(const Layer& layer, std::ostream& report) {
   const CompileStatus statusInNetwork =
       Run(ListNeededLayers(layer, /*usesValues=*/false), /*onlyReadResults=*/true, report);
   return statusInNetwork == CompileStatus::kSuccess ? statusInNetwork : status;
+}
+
+TargetReport Interpreter::ReportUnsupportedLayers() const {
+  TargetReport shortest;
+  for (const auto& [context, refusedOptions] : refusals_) {
+    shortest = ChooseShorterReport(std::move(shortest), compiler::ReportUnsupportedLayers(
+                                                            context->GetModule(), refusedOptions));
+  }
+  return shortest;
 }
 
 // Returns the layers that compute the results of `layer`, in the order of their graph. `layer` is
@@ -185,8 +194,8 @@ CompileStatus Interpreter::RunOnce(llvm::ArrayRef<const Layer*> layers, bool onl
   // Make a network of the layers. If their results have dynamic shapes, these follow from the
   // shapes of the operands, which are known now.
   const Layer& layer = *layers.back();
-  qir::Context context;
-  qir::Graph& graph = *context.GetModule().AddGraph();
+  auto context = std::make_unique<qir::Context>();
+  qir::Graph& graph = *context->GetModule().AddGraph();
   std::vector<const Value*> inputs;
   const std::vector<Layer*> copies = CopyIntoGraph(*this, layers, graph, inputs);
   if (copies.empty()) {
@@ -215,12 +224,8 @@ CompileStatus Interpreter::RunOnce(llvm::ArrayRef<const Layer*> layers, bool onl
   const auto runtime = Runtime::CreateDefault();
   runtime->GetSettings().printsReports = false;
   const CompileStatus status =
-      Compile(std::move(pipeline), context.GetModule(), this->options, *runtime, report);
-  if (status == CompileStatus::kNoExecPlan) {
-    this->unsupportedLayers =
-        ChooseShorterReport(std::move(this->unsupportedLayers),
-                            ReportUnsupportedLayers(context.GetModule(), this->options));
-  }
+      Compile(std::move(pipeline), context->GetModule(), this->options, *runtime, report);
+  if (status == CompileStatus::kNoExecPlan) refusals_.push_back({std::move(context), options});
   if (status != CompileStatus::kSuccess) return status;
 
   // Run the compiled network, and keep the values of its outputs.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <ostream>
 #include <unordered_map>
 #include <vector>
@@ -8,6 +9,7 @@
 #include "compiler/CompileStatus.h"
 #include "compiler/CompilerOptions.h"
 #include "compiler/TargetReport.h"
+#include "qir/Context.h"
 #include "qir/Graph.h"
 
 namespace quiren::compiler {
@@ -44,6 +46,10 @@ class Interpreter {
   // Returns nullptr for a tensor that has got no value from BindValue or Exec.
   const Value* GetValue(const qir::Tensor& tensor) const;
 
+  // Returns which layers no target can run, and why, if the last call of Exec has met any. Exec can
+  // try several ways to compile a layer, and this is the shortest report on them.
+  TargetReport ReportUnsupportedLayers() const;
+
   CompilerOptions options;     // can be changed between two calls of Exec
   uint32_t loopTimeoutMs = 0;  // how long each While layer may run; 0 means without limit
 
@@ -51,11 +57,13 @@ class Interpreter {
   // even if the layer failed, since some reasons have no bit.
   uint32_t executionStatus = 0;
 
-  // The layers that no target can run, if the last call of Exec has met any. Exec can try several
-  // ways to compile a layer, and this is the shortest report on them.
-  TargetReport unsupportedLayers;
-
  private:
+  // An attempt to compile layers as a network, of which no target can run some.
+  struct Refusal {
+    std::unique_ptr<qir::Context> context;  // owns the network
+    CompilerOptions options;
+  };
+
   std::vector<const qir::Layer*> ListNeededLayers(const qir::Layer& layer, bool usesValues) const;
   CompileStatus Run(llvm::ArrayRef<const qir::Layer*> layers, bool onlyReadResults,
                     std::ostream& report);
@@ -63,6 +71,7 @@ class Interpreter {
                         std::ostream& report);
 
   std::unordered_map<uint64_t, Value> values_;  // by the id of their tensor
+  std::vector<Refusal> refusals_;               // in the last call of Exec
 };
 
 }  // namespace quiren::compiler

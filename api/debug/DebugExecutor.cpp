@@ -142,8 +142,8 @@ QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
       // `reason` is what `interpreter_.Exec` returned in RunLayer. The log text means this call.
       LogInfo("mInterpreter->Exec() with error code: {}", reason);
       LogError("Layer {} failed: {}", position, qir::GetLayerLabel(layer));
-      const std::string& unsupportedLayers = interpreter_.unsupportedLayers.text;  // with reasons
-      if (!unsupportedLayers.empty()) LogError("{}", unsupportedLayers);
+      const std::string reasons = interpreter_.ReportUnsupportedLayers().text;
+      if (!reasons.empty()) LogError("{}", reasons);
       report.AddFailure(GetLabel(position), layer.GetKindName(), reason);
       return StatusToResultCode(interpreter_.executionStatus);
     }

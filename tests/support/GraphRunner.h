@@ -128,9 +128,7 @@ class GraphRunner {
       Normalize(*norm, values);
     } else if (functions_ == Functions::kInLines && IsLookedUp(layer)) {
       LookUp(layer, Get(*layer.GetInput(0)), values);
-    } else if (ComputeElements(layer, Get(*layer.GetInput(0)),
-                               values)) {  // this has computed the layer
-    } else {
+    } else if (!ComputeElements(layer, Get(*layer.GetInput(0)), values)) {
       Call(GetOperation(layer), layer.GetInput(0), result);
     }
     if (layer.GetKind() == Kind::SquaredDifferenceLayer) {
@@ -743,9 +741,8 @@ class GraphRunner {
     ComputeElements(layer, codes, table);
     Round(to, table);
     for (size_t i = 0; i < x.size(); ++i) {
-      const int code = std::clamp<int>(std::lround(x[i] / from.GetScale()) + from.GetZeroPoint(),
-                                       kLowest, kHighest) -
-                       kLowest;
+      const int64_t number = std::lround(x[i] / from.GetScale()) + from.GetZeroPoint();
+      const int code = std::clamp<int64_t>(number, kLowest, kHighest) - kLowest;
       const float value = table[code / kStep], difference = table[code / kStep + 1] - value;
       // The difference between two numbers of the table is limited to 16 bits, too.
       y[i] = value + std::clamp(difference, kLowest * to.GetScale(), kHighest * to.GetScale()) *

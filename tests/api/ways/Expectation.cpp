@@ -164,7 +164,7 @@ class Expectation::ReferenceNetwork {
         AddErrors(runner.Get(*layer.GetInput(0)), kHalfError);
       }
       runner.Compute(layer);
-      if (layer.Is<qir::CastLayer, qir::ElementWiseDivLayer>()) CutFractions(layer, runner);
+      if (layer.Is<qir::CastLayer, qir::ElementWiseDivLayer>()) RoundToIntegers(layer, runner);
       if (hasErrors_ && !OnlyMovesElements(layer)) AddErrors(layer, runner);
       // Any output is right if the result isn't defined, such as a sum after an overflow. Unlike
       // infinity, NaN stays what it is if a later layer cuts off large numbers.
@@ -206,7 +206,7 @@ class Expectation::ReferenceNetwork {
 
   // Rounds the result of a cast or a division if it has integers, since GraphRunner leaves their
   // fractions. A cast rounds towards 0, and a division down.
-  void CutFractions(const qir::Layer& layer, GraphRunner& runner) {
+  void RoundToIntegers(const qir::Layer& layer, GraphRunner& runner) {
     const qir::Tensor& result = *layer.GetOutput();
     if (result.shape.type != qir::DataType::Int32) return;
     // Because of rounding, a float that should be 7 can be a bit smaller, and become 6.

@@ -5,6 +5,7 @@
 
 #include "common/Arithmetic.h"
 #include "common/Log.h"
+#include "proprietary/backends/edma/ImageCopy.h"
 #include "quiren/proprietary/kolvex/Metadata.h"
 
 namespace quiren::platforms::edma_linux {
@@ -94,9 +95,8 @@ bool EDMADeviceBase::FitDynamicShape(dla::CompiledResult& result) {
   if (isBatchEmpty) return true;  // there is nothing to copy
 
   // Write the current number of rows into the descriptors.
-  constexpr uint64_t kMaxRows = 0xFFFF;  // that a descriptor can copy
   for (const auto& [descriptor, rows] : copies) {
-    if (rows == 0 || rows > kMaxRows) {
+    if (rows == 0 || rows > edma::kMaxCount) {
       LogError("EDMA can't convert this batch: a command would have to copy {} rows", rows);
       return false;
     }
