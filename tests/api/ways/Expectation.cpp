@@ -225,7 +225,11 @@ class Expectation::ReferenceNetwork {
     const float largestInput = hasInput ? FindLargest(runner.Get(*layer.GetInput(0))) : 0;
     for (const qir::OpResult& result : layer.GetOutputs()) {
       std::vector<float>& numbers = runner.Get(result);
-      const float largest = std::max(largestInput, FindLargest(numbers));
+      float largest = std::max(largestInput, FindLargest(numbers));
+      // A normalisation also multiplies the error of the mean that it subtracts.
+      if (layer.Is<qir::InstanceNormLayer>()) {
+        largest *= std::max(1.0f, FindLargest(runner.Get(*layer.GetInput(1))));
+      }
       float error = GetRoundingError(result.shape, largest, isRelaxed_);
       // A resize also rounds the positions of its pixels, which matters where neighbours differ.
       constexpr float kMostPositionErrors = 8;
@@ -238,13 +242,17 @@ class Expectation::ReferenceNetwork {
       AddErrors(numbers, error);
     }
   }
-  // Adds a random error to each number. `error` is the largest one.
+  // Adds a random error to each number. `error` is the largest one. Half of the time, all numbers
+  // get the same: their errors can have one cause, such as a rounded mean, and add up in a sum.
   void AddErrors(std::vector<float>& numbers, float error) {
-    for (float& number : numbers) {
+    const auto draw = [&] {
       constexpr int kSteps = 1000;  // between no error and the largest one
       const int steps = static_cast<int>(random_() % (2 * kSteps + 1)) - kSteps;
-      number += error * steps / kSteps;
-    }
+      return error * steps / kSteps;
+    };
+    const bool areEqual = random_() % 2 == 0;
+    const float common = draw();
+    for (float& number : numbers) number += areEqual ? common : draw();
   }
 
   const Model model_;
@@ -264,13 +272,15 @@ Expectation::Expectation(const Network& network, const Buffers& inputs)
   } catch (const std::exception&) {  // GraphRunner lacks an operation
     return;
   }
-  // In half precision, even elements that are only moved can be rounded.
+  // In half precision, even elements that are only moved can be rounded. Quantised ones keep their
+  // integers, but the scales of an input and an output may differ by a rounding error.
   const auto& outputs = referenceNetwork_->GetGraph().outputs;
   for (size_t i = 0; i < reference_.size(); ++i) {
     const qir::Shape& shape = outputs[i]->GetInput(0)->shape;
-    tolerances_.push_back(shape.IsQuantized() ? 0
-                                              : GetRoundingError(shape, FindLargest(reference_[i]),
-                                                                 network.isRelaxed));
+    const float largest = FindLargest(reference_[i]);
+    tolerances_.push_back(shape.IsQuantized()
+                              ? kFloatError * largest
+                              : GetRoundingError(shape, largest, network.isRelaxed));
   }
   constexpr int kFirstRuns = 4;
   MeasureErrors(kFirstRuns);
