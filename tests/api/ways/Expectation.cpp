@@ -110,6 +110,15 @@ bool MayReadPole(const qir::Layer& layer, GraphRunner& runner) {
   });
 }
 
+// Returns whether nothing is known about one of the layer's operands.
+bool ReadsUndefined(const qir::Layer& layer, GraphRunner& runner) {
+  return llvm::any_of(layer.GetInputTensors(), [&](const qir::Tensor* operand) {
+    if (operand->IsInvalid()) return false;
+    const std::vector<float>& numbers = runner.Get(*operand);
+    return !numbers.empty() && llvm::all_of(numbers, [](float n) { return std::isnan(n); });
+  });
+}
+
 // Returns whether the layer casts quantised numbers to another quantised type. What becomes of
 // those that it can't hold depends on the accelerator.
 bool CastsBetweenIntegers(const qir::Layer& layer) {
@@ -168,9 +177,10 @@ class Expectation::ReferenceNetwork {
       if (hasErrors_ && !OnlyMovesElements(layer)) AddErrors(layer, runner);
       // Any output is right if the result isn't defined, such as a sum after an overflow. Unlike
       // infinity, NaN stays what it is if a later layer cuts off large numbers.
-      const bool isUndefined = SumsMayOverflow(layer, runner) || CastsBetweenIntegers(layer) ||
-                               MayReadPole(layer, runner);
-      if (hasErrors_ && isUndefined) {
+      const bool isUndefined =
+          hasErrors_ && (SumsMayOverflow(layer, runner) || CastsBetweenIntegers(layer) ||
+                         MayReadPole(layer, runner) || ReadsUndefined(layer, runner));
+      if (isUndefined) {
         for (const qir::OpResult& result : layer.GetOutputs()) {
           std::ranges::fill(runner.Get(result), NAN);
         }

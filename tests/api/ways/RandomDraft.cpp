@@ -206,7 +206,16 @@ void Draft::Add(std::vector<uint32_t> inputs, std::vector<DraftOperand> results)
     return CountElements(result) > kMaxElements;
   };
   if (std::ranges::any_of(results, isTooLarge)) return;
-  Operation operation = operation_;
+  AddOperation(operation_, std::move(inputs), std::move(results));
+}
+
+uint32_t Draft::AddOperation(int32_t type, std::vector<uint32_t> inputs,
+                             std::vector<DraftOperand> results) {
+  return AddOperation({.type = type}, std::move(inputs), std::move(results));
+}
+
+uint32_t Draft::AddOperation(Operation operation, std::vector<uint32_t> inputs,
+                             std::vector<DraftOperand> results) {
   operation.inputs = std::move(inputs);
   for (DraftOperand& result : results) {
     if (result.scale == 0) QuantizeResult(result, operation.inputs[0]);
@@ -214,13 +223,6 @@ void Draft::Add(std::vector<uint32_t> inputs, std::vector<DraftOperand> results)
     tensors_.push_back(operation.outputs.back());
   }
   operations_.push_back(std::move(operation));
-}
-
-uint32_t Draft::AddOperation(int32_t type, std::vector<uint32_t> inputs,
-                             std::vector<DraftOperand> results) {
-  Operation previous = std::exchange(operation_, {.type = type});
-  Add(std::move(inputs), std::move(results));
-  operation_ = std::move(previous);
   return operations_.back().outputs[0];
 }
 

@@ -144,7 +144,7 @@ class Draft {
   // would be very large.
   void Add(std::vector<uint32_t> inputs, std::vector<DraftOperand> results);
   void SetOperation(Operation operation) { operation_ = std::move(operation); }
-  // Adds another operation, and returns its first result.
+  // Adds another operation, however large its results are, and returns the first one.
   uint32_t AddOperation(int32_t type, std::vector<uint32_t> inputs,
                         std::vector<DraftOperand> results);
 
@@ -178,6 +178,8 @@ class Draft {
   bool areInputsFixed = false;
 
  private:
+  uint32_t AddOperation(Operation operation, std::vector<uint32_t> inputs,
+                        std::vector<DraftOperand> results);
   Extents DrawDims(uint32_t minRank, uint32_t maxRank);
   // Chooses a scale and a zero point for numbers between operand.low and operand.high.
   void Quantize(DraftOperand& operand);
