@@ -202,17 +202,21 @@ TEST(VpuRulesTest, ReasonsAgainstBoxes) {
 }
 
 // The layer gets scores for 4 regions and 2 classes. Each score needs a box with four coordinates,
-// so there must be 2 * 4 coordinates for each region.
+// so there must be 2 * 4 coordinates for each region. The scores of the selected boxes are a list.
 TEST(VpuRulesTest, EachScoreNeedsABox) {
-  const auto getReasons = [](const std::string& boxes, int32_t kernel) {
+  const auto getReasons = [](const std::string& boxes, int32_t kernel,
+                             const std::string& selectedScores = "u8a[4]") {
     return GetVpuReasons<BoxNmsLimitLayer>(
-        "u8a[4,2]*0.5 " + boxes + "*0.125 i32[4] -> u8a[4]*0.5 u16a[4,4]*0.125 i32[4] i32[4]",
+        "u8a[4,2]*0.5 " + boxes + "*0.125 i32[4] -> " + selectedScores +
+            "*0.5 u16a[4,4]*0.125 i32[4] i32[4]",
         [=](BoxNmsLimitLayer& layer) { layer.kernelKind = kernel; });
   };
   EXPECT_EQ(getReasons("u16a[4,8]", /*kernel=*/2), "");
   // The highest number of a kernel is 2.
   EXPECT_EQ(getReasons("u16a[4,4]", /*kernel=*/3),
             "soft-NMS kernel (3)\nthere should be a box for each score\n");
+  EXPECT_EQ(getReasons("u16a[4,8]", /*kernel=*/2, "u8a[1,4]"),
+            "there should be a box for each score\n");
 }
 
 // Boxes and key points must be in eighths of a pixel: with the scale 0.125, and the zero point 0.
