@@ -75,16 +75,6 @@ std::vector<Layer*> CopyIntoGraph(const Interpreter& interpreter,
   return copies;
 }
 
-// Returns the indexes of the layer's results, or only of those that something reads.
-std::vector<uint32_t> ListResults(const Layer& layer, bool onlyRead) {
-  std::vector<uint32_t> results;
-  for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
-    const bool isRead = !layer.GetOutput(i)->uses.empty();
-    if (isRead || !onlyRead) results.push_back(i);
-  }
-  return results;
-}
-
 // Makes a tensor an output of the graph. Appends memory for its value to those of earlier outputs.
 void AddOutput(qir::Graph& graph, Tensor* tensor, std::vector<Interpreter::Value>& values) {
   const auto index = static_cast<uint32_t>(values.size());
@@ -188,31 +178,32 @@ CompileStatus Interpreter::Run(llvm::ArrayRef<const Layer*> layers, bool onlyRea
 }
 
 // Compiles layers as one network and runs it, on the values that the operands have got from
-// BindValue or from earlier calls. Keeps the values of the last layer's results for later layers.
+// BindValue or from earlier calls. Keeps the values of the results for later layers.
 CompileStatus Interpreter::RunOnce(llvm::ArrayRef<const Layer*> layers, bool onlyReadResults,
                                    std::ostream& report) {
   // Make a network of the layers. If their results have dynamic shapes, these follow from the
   // shapes of the operands, which are known now.
-  const Layer& layer = *layers.back();
   auto context = std::make_unique<qir::Context>();
   qir::Graph& graph = *context->GetModule().AddGraph();
   std::vector<const Value*> inputs;
   const std::vector<Layer*> copies = CopyIntoGraph(*this, layers, graph, inputs);
   if (copies.empty()) {
-    LogError("{} can't run by itself", qir::GetLayerLabel(layer));
+    LogError("{} can't run by itself", qir::GetLayerLabel(*layers.back()));
     return CompileStatus::kInternal;
   }
-  const std::vector<uint32_t> keptResults = ListResults(layer, onlyReadResults);
+  // Keep the results of the last layer, and the outputs of the original network. If these weren't
+  // outputs here, too, passes could put other layers in place of those that compute them, which no
+  // target may be able to run.
+  std::vector<const Tensor*> results;
   std::vector<Value> outputs;
-  for (const uint32_t result : keptResults) {
-    AddOutput(graph, copies.back()->GetOutput(result), outputs);
-  }
-  // The outputs of the original network are outputs here, too. Without them, passes could put other
-  // layers in place of these, which no target may be able to run.
-  for (size_t i = 0; i + 1 < layers.size(); ++i) {
+  for (size_t i = 0; i < layers.size(); ++i) {
+    const bool isLast = i + 1 == layers.size();
     for (uint32_t j = 0; j < layers[i]->GetNumOutputs(); ++j) {
-      const bool isOutput = layers[i]->GetOutput(j)->IsGraphOutput();
-      if (isOutput) AddOutput(graph, copies[i]->GetOutput(j), outputs);
+      const qir::OpResult& result = *layers[i]->GetOutput(j);
+      const bool isWanted = isLast && (!onlyReadResults || !result.uses.empty());
+      if (!isWanted && !result.IsGraphOutput()) continue;
+      results.push_back(&result);
+      AddOutput(graph, copies[i]->GetOutput(j), outputs);
     }
   }
 
@@ -233,9 +224,10 @@ CompileStatus Interpreter::RunOnce(llvm::ArrayRef<const Layer*> layers, bool onl
   const bool hasRun =
       RunInference(*runtime, inputs, outputs, this->loopTimeoutMs, this->executionStatus);
   if (!hasRun) return CompileStatus::kInternal;
-  for (size_t i = 0; i < keptResults.size(); ++i) {
+  for (size_t i = 0; i < results.size(); ++i) {
     outputs[i].isConstant = inputs.empty();
-    BindValue(*layer.GetOutput(keptResults[i]), std::move(outputs[i]));
+    // An earlier layer's result may have a value already, which other layers have read.
+    values_.try_emplace(results[i]->GetId(), std::move(outputs[i]));
   }
   return CompileStatus::kSuccess;
 }

@@ -56,10 +56,15 @@ std::string FindTargetName(std::string_view plans, const Layer& layer) {
 }
 
 // Returns whether a layer that can't be compiled may still run together with those that read its
-// results. See Interpreter::Exec.
+// results, or needn't run because nothing reads them. See Interpreter::Exec.
 bool MayRunLater(const Layer& layer, CompileStatus status) {
   const auto isOutput = [](const qir::OpResult& result) { return result.IsGraphOutput(); };
-  return status != CompileStatus::kInternal && llvm::none_of(layer.GetOutputs(), isOutput);
+  const auto isRead = [](const qir::OpResult& result) {
+    return llvm::any_of(
+        result.uses, [](const qir::InputLink& use) { return !use.user->Is<qir::OutputLayer>(); });
+  };
+  return status != CompileStatus::kInternal &&
+         (llvm::any_of(layer.GetOutputs(), isRead) || llvm::none_of(layer.GetOutputs(), isOutput));
 }
 
 // Returns the number of a layer as the report has it.

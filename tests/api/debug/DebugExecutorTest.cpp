@@ -202,6 +202,30 @@ TEST_F(DebugExecutorTest, RunsBranches) {
   EXPECT_THAT(Compute(execution, {0, 1, 0}, /*outputCount=*/1), ElementsAre(0));
 }
 
+// The caller allows half precision, which the KIPU needs. A network with an output in half
+// precision keeps the types that it states, so TOPK_V2 can't run by itself. It runs together with
+// RELU, which makes Float32 of the numbers, and the run must also return their positions.
+TEST_F(DebugExecutorTest, ReturnsOutputsOfLayersThatRunLater) {
+  const Machine machine(
+      R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+          "devices": {"EDMA": {"version": 3000000}, "KIPU": {}}})");
+  RegisterAll();
+  TestModel model(
+      QUIREN_TOPK_V2, {X({1, 4}), /*k=*/I(2)},
+      std::vector<TestOperand>{{QUIREN_TENSOR_FLOAT16, {1, 2}}, {QUIREN_TENSOR_INT32, {1, 2}}});
+  const uint32_t x = 0, numbers = 2, positions = 3,
+                 result = model.Add({QUIREN_TENSOR_FLOAT32, {1, 2}});
+  QuirenModel_addOperation(&model.model, QUIREN_RELU, 1, &numbers, 1, &result);
+  const uint32_t outputs[] = {positions, result};
+  QuirenModel_identifyInputsAndOutputs(&model.model, 1, &x, 2, outputs);
+  QuirenModel_relaxComputationFloat32toFloat16(&model.model, true);
+  ASSERT_EQ(QuirenModel_finish(&model.model), 0);
+  const CompilationPtr compilation = Compile(&model.model);
+  const Buffers room(2, Buffers::value_type(8));
+  EXPECT_EQ(Infer(Start(compilation), {ToValue<float>({1, 4, 3, 2})}, room),
+            (Buffers{ToValue<int32_t>({1, 2}), ToValue<float>({4, 3})}));
+}
+
 // The model of an IF splits two numbers with the scale 0.5. Nothing reads the first of its results,
 // so the IF may state another scale for it. But then it can only run as a part of the network. The
 // log mustn't have an error because the IF was first tried by itself.
