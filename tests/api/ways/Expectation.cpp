@@ -240,14 +240,19 @@ class Expectation::ReferenceNetwork {
       if (layer.Is<qir::InstanceNormLayer>()) {
         largest *= std::max(1.0f, FindLargest(runner.Get(*layer.GetInput(1))));
       }
+      // A sum can be larger before the last dimension is added up.
+      if (layer.Is<qir::SumLayer>() && !numbers.empty()) {
+        const float addends = runner.Get(*layer.GetInput(0)).size() / numbers.size();
+        largest = std::max(largest, largestInput * std::sqrt(addends));
+      }
       float error = GetRoundingError(result.shape, largest, isRelaxed_);
       // A resize also rounds the positions of its pixels, which matters where neighbours differ.
       constexpr float kMostPositionErrors = 8;
       if (layer.Is<qir::ResizeBase>()) error *= kMostPositionErrors;
-      // Means and resized images are rounded to multiples of the input's scale first.
+      // Means and resized images are first rounded to multiples of the input's scale.
       if (layer.Is<qir::MeanLayer, qir::Pool2DBase, qir::Pool3DBase, qir::ResizeBase>() &&
           layer.GetInput(0)->shape.IsQuantized()) {
-        error = std::max(error, layer.GetInput(0)->shape.GetScale());
+        error += layer.GetInput(0)->shape.GetScale();
       }
       AddErrors(numbers, error);
     }
