@@ -305,7 +305,13 @@ Expectation::~Expectation() = default;
 
 void Expectation::MeasureErrors(int runs) {
   for (; runs != 0; --runs) {
-    const Numbers moved = referenceNetwork_->Compute(/*hasErrors=*/true);
+    Numbers moved;
+    try {
+      moved = referenceNetwork_->Compute(/*hasErrors=*/true);
+    } catch (const std::exception&) {  // because of the errors, a loop doesn't end
+      std::ranges::fill(tolerances_, INFINITY);
+      return;
+    }
     for (size_t i = 0; i < moved.size(); ++i) {
       for (size_t j = 0; j < moved[i].size(); ++j) {
         const float distance = std::abs(moved[i][j] - reference_[i][j]);
