@@ -227,24 +227,32 @@ class Expectation::ReferenceNetwork {
     }
   }
 
+  // Returns the largest absolute value that an accelerator may round while it computes `numbers`, a
+  // result of the layer.
+  float FindLargestRounded(const qir::Layer& layer, const std::vector<float>& numbers,
+                           GraphRunner& runner) {
+    if (layer.GetNumInputs() == 0 || layer.GetInput(0)->IsInvalid()) return FindLargest(numbers);
+    // The numbers of the input can be larger than the result. For example, an accelerator computes
+    // a mean dimension by dimension.
+    const std::vector<float>& input = runner.Get(*layer.GetInput(0));
+    float largest = std::max(FindLargest(input), FindLargest(numbers));
+    // A sum can be larger before the last dimension is added up.
+    if (layer.Is<qir::SumLayer>() && !numbers.empty()) {
+      const float addends = input.size() / numbers.size();
+      largest = std::max(largest, FindLargest(input) * std::sqrt(addends));
+    }
+    // A normalisation also multiplies the error of the mean that it subtracts.
+    if (layer.Is<qir::InstanceNormLayer>()) {
+      largest *= std::max(1.0f, FindLargest(runner.Get(*layer.GetInput(1))));
+    }
+    return largest;
+  }
+
   // Adds a random rounding error to each element of the layer's results.
   void AddErrors(const qir::Layer& layer, GraphRunner& runner) {
-    // An accelerator can round numbers that are as large as those of the input, although the result
-    // is small. For example, it computes a mean dimension by dimension.
-    const bool hasInput = layer.GetNumInputs() != 0 && !layer.GetInput(0)->IsInvalid();
-    const float largestInput = hasInput ? FindLargest(runner.Get(*layer.GetInput(0))) : 0;
     for (const qir::OpResult& result : layer.GetOutputs()) {
       std::vector<float>& numbers = runner.Get(result);
-      float largest = std::max(largestInput, FindLargest(numbers));
-      // A normalisation also multiplies the error of the mean that it subtracts.
-      if (layer.Is<qir::InstanceNormLayer>()) {
-        largest *= std::max(1.0f, FindLargest(runner.Get(*layer.GetInput(1))));
-      }
-      // A sum can be larger before the last dimension is added up.
-      if (layer.Is<qir::SumLayer>() && !numbers.empty()) {
-        const float addends = runner.Get(*layer.GetInput(0)).size() / numbers.size();
-        largest = std::max(largest, largestInput * std::sqrt(addends));
-      }
+      const float largest = FindLargestRounded(layer, numbers, runner);
       float error = GetRoundingError(result.shape, largest, isRelaxed_);
       // A resize also rounds the positions of its pixels, which matters where neighbours differ.
       constexpr float kMostPositionErrors = 8;
