@@ -165,8 +165,8 @@ std::vector<const Layer*> Interpreter::ListNeededLayers(const Layer& layer, bool
   return needed;
 }
 
-// Runs layers as one network, and keeps the results of the last one. If half precision is allowed
-// but fails, tries Float32.
+// Runs layers as one network. Keeps the results of the last layer, and those of earlier layers that
+// the original network returns. If half precision is allowed but fails, tries Float32.
 CompileStatus Interpreter::Run(llvm::ArrayRef<const Layer*> layers, bool onlyReadResults,
                                std::ostream& report) {
   const CompileStatus status = RunOnce(layers, onlyReadResults, report);
@@ -178,7 +178,7 @@ CompileStatus Interpreter::Run(llvm::ArrayRef<const Layer*> layers, bool onlyRea
 }
 
 // Compiles layers as one network and runs it, on the values that the operands have got from
-// BindValue or from earlier calls. Keeps the values of the results for later layers.
+// BindValue or from earlier calls. Keeps the same results as Run.
 CompileStatus Interpreter::RunOnce(llvm::ArrayRef<const Layer*> layers, bool onlyReadResults,
                                    std::ostream& report) {
   // Make a network of the layers. If their results have dynamic shapes, these follow from the
@@ -226,7 +226,7 @@ CompileStatus Interpreter::RunOnce(llvm::ArrayRef<const Layer*> layers, bool onl
   if (!hasRun) return CompileStatus::kInternal;
   for (size_t i = 0; i < results.size(); ++i) {
     outputs[i].isConstant = inputs.empty();
-    // An earlier layer's result may have a value already, which other layers have read.
+    // An earlier layer's result keeps its value if it has one: other layers may have read it.
     values_.try_emplace(results[i]->GetId(), std::move(outputs[i]));
   }
   return CompileStatus::kSuccess;

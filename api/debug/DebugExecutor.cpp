@@ -55,16 +55,14 @@ std::string FindTargetName(std::string_view plans, const Layer& layer) {
   return std::string(plan.substr(0, plan.find('\n')));
 }
 
-// Returns whether a layer that can't be compiled may still run together with those that read its
-// results, or needn't run because nothing reads them. See Interpreter::Exec.
+// Returns whether a layer that can't be compiled by itself may still run together with a later
+// layer, which reads one of its results. A result that the network returns doesn't count: it must
+// be computed in the same form then, too.
 bool MayRunLater(const Layer& layer, CompileStatus status) {
-  const auto isOutput = [](const qir::OpResult& result) { return result.IsGraphOutput(); };
-  const auto isRead = [](const qir::OpResult& result) {
-    return llvm::any_of(
-        result.uses, [](const qir::InputLink& use) { return !use.user->Is<qir::OutputLayer>(); });
+  const auto isOnlyReadByLayers = [](const qir::OpResult& result) {
+    return !result.uses.empty() && !result.IsGraphOutput();
   };
-  return status != CompileStatus::kInternal &&
-         (llvm::any_of(layer.GetOutputs(), isRead) || llvm::none_of(layer.GetOutputs(), isOutput));
+  return status != CompileStatus::kInternal && llvm::any_of(layer.GetOutputs(), isOnlyReadByLayers);
 }
 
 // Returns the number of a layer as the report has it.

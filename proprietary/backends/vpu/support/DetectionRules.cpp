@@ -129,7 +129,7 @@ bool HasBoxForEachScore(const LayerReport& report) {
   if (report.GetInput(kNmsBoxes).dims() != neededBoxes) return false;
 
   // Each selected box has a score, a class and the image that it belongs to.
-  const uint32_t selected = report.GetOutput(kSelectedScores)[0];
+  const uint32_t selected = report.GetOutput(kSelectedScores).Back();
   return report.GetOutput(kSelectedScores).dims() == Dimensions{selected} &&
          report.GetOutput(kSelectedBoxes).dims() == Dimensions{selected, kCoordinatesOfBox} &&
          report.GetOutput(kClasses).dims() == Dimensions{selected} &&

@@ -215,8 +215,10 @@ TEST(VpuRulesTest, EachScoreNeedsABox) {
   // The highest number of a kernel is 2.
   EXPECT_EQ(getReasons("u16a[4,4]", /*kernel=*/3),
             "soft-NMS kernel (3)\nthere should be a box for each score\n");
-  EXPECT_EQ(getReasons("u16a[4,8]", /*kernel=*/2, "u8a[1,4]"),
-            "there should be a box for each score\n");
+  for (const char* selectedScores : {"u8a[1,4]", "u8a[]"}) {
+    EXPECT_EQ(getReasons("u16a[4,8]", /*kernel=*/2, selectedScores),
+              "there should be a box for each score\n");
+  }
 }
 
 // Boxes and key points must be in eighths of a pixel: with the scale 0.125, and the zero point 0.
