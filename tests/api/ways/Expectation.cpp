@@ -67,15 +67,17 @@ bool OnlyMovesElements(const qir::Layer& layer) {
 }
 
 // Returns whether accelerators may compute different numbers because the network has
-// - a constant of a quantised type without a scale,
+// - numbers of a quantised type without a scale,
 // - a float that is NaN, or becomes infinite or 0 in half precision,
 // - integers with a scale that aren't constant.
 bool HasUnclearNumber(const Network& network) {
   return std::ranges::any_of(network.operands, [](const Operand& operand) {
     if (operand.model) return HasUnclearNumber(*operand.model);
-    if (operand.value.empty()) return operand.type == QUIREN_TENSOR_INT32 && operand.scale != 0;
-    const qir::DataType type = FindOperandType(operand.type)->dataType;
-    if (qir::IsQuantized(type)) return operand.scale == 0 && operand.channelScales.empty();
+    const OperandTypeInfo* info = FindOperandType(operand.type);
+    const qir::DataType type = info ? info->dataType : qir::DataType::Invalid;
+    const bool hasScale = operand.scale != 0 || !operand.channelScales.empty();
+    if (qir::IsQuantized(type) && !hasScale) return true;
+    if (operand.value.empty()) return type == qir::DataType::Int32 && hasScale;
     if (!IsFloat(type)) return false;
     return !std::ranges::all_of(Decode(operand, operand.value), [](float number) {
       const float size = std::abs(number);
