@@ -100,6 +100,15 @@ bool SumsMayOverflow(const qir::Layer& layer, GraphRunner& runner) {
   });
 }
 
+// Returns whether the layer is a convolution of quantised numbers whose bias lacks a scale. Some
+// accelerators then suppose the scale that the bias should have.
+bool LacksScaleOfBias(const qir::Layer& layer) {
+  return layer.Is<qir::ConvolutionBase>() && layer.GetInput(0)->shape.IsQuantized() &&
+         llvm::any_of(layer.GetInputTensors(), [](const qir::Tensor* operand) {
+           return operand->shape.type == qir::DataType::Int32;
+         });
+}
+
 // Returns whether the layer computes roots or quotients of numbers that rounding may turn into 0 or
 // negative ones.
 bool MayReadPole(const qir::Layer& layer, GraphRunner& runner) {
@@ -180,8 +189,9 @@ class Expectation::ReferenceNetwork {
       // Any output is right if the result isn't defined, such as a sum after an overflow. Unlike
       // infinity, NaN stays what it is if a later layer cuts off large numbers.
       const bool isUndefined =
-          hasErrors_ && (SumsMayOverflow(layer, runner) || CastsBetweenIntegers(layer) ||
-                         MayReadPole(layer, runner) || ReadsUndefined(layer, runner));
+          hasErrors_ && (SumsMayOverflow(layer, runner) || LacksScaleOfBias(layer) ||
+                         CastsBetweenIntegers(layer) || MayReadPole(layer, runner) ||
+                         ReadsUndefined(layer, runner));
       if (isUndefined) {
         for (const qir::OpResult& result : layer.GetOutputs()) {
           std::ranges::fill(runner.Get(result), NAN);
