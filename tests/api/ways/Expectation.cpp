@@ -183,6 +183,13 @@ class Expectation::ReferenceNetwork {
       if (hasErrors_ && layer.Is<qir::HeatmapMaxKeyLayer>()) {
         AddErrors(runner.Get(*layer.GetInput(0)), kHalfError);
       }
+      // A normalisation subtracts a rounded mean, and divides by a deviation that can be tiny.
+      if (hasErrors_ && layer.Is<qir::InstanceNormLayer>()) {
+        const qir::Shape& shape = layer.GetInput(0)->shape;
+        std::vector<float>& input = runner.Get(*layer.GetInput(0));
+        const float error = GetRoundingError(shape, FindLargest(input), isRelaxed_);
+        if (IsFloat(shape.type)) AddErrors(input, error);
+      }
       runner.Compute(layer);
       if (layer.Is<qir::CastLayer, qir::ElementWiseDivLayer>()) RoundToIntegers(layer, runner);
       if (hasErrors_ && !OnlyMovesElements(layer)) AddErrors(layer, runner);
