@@ -75,6 +75,15 @@ std::vector<Layer*> CopyIntoGraph(const Interpreter& interpreter,
   return copies;
 }
 
+// Returns all layers of a graph that compute something.
+std::vector<const Layer*> ListLayers(const qir::LayerList& graph) {
+  std::vector<const Layer*> layers;
+  for (const Layer& layer : graph) {
+    if (!layer.Is<qir::OutputLayer>()) layers.push_back(&layer);
+  }
+  return layers;
+}
+
 // Makes a tensor an output of the graph. Appends memory for its value to those of earlier outputs.
 void AddOutput(qir::Graph& graph, Tensor* tensor, std::vector<Interpreter::Value>& values) {
   const auto index = static_cast<uint32_t>(values.size());
@@ -117,15 +126,27 @@ CompileStatus Interpreter::Exec(const Layer& layer, std::ostream& report) {
   for (const qir::OpResult& result : layer.GetOutputs()) values_.erase(result.GetId());
 
   // Run the layer by itself, or with those that couldn't run before it.
-  const CompileStatus status = Run(ListNeededLayers(layer, /*usesValues=*/true),
+  const CompileStatus status = Run(ListNeededLayers(layer, /*usesValues=*/true), layer,
                                    /*onlyReadResults=*/false, report);
   if (status == CompileStatus::kSuccess || status == CompileStatus::kInternal) return status;
 
   // The layer can't be compiled like that. Compile it as a part of the whole network, in which
   // results that nothing reads don't matter. For instance, such a result of an If layer can have
   // another scale than in the graphs that the layer runs.
-  const CompileStatus statusInNetwork =
-      Run(ListNeededLayers(layer, /*usesValues=*/false), /*onlyReadResults=*/true, report);
+  const std::vector<const Layer*> needed = ListNeededLayers(layer, /*usesValues=*/false);
+  CompileStatus statusInNetwork = Run(needed, layer, /*onlyReadResults=*/true, report);
+
+  // Layers that aren't needed can matter, too. For instance, passes merge two reshapes only if no
+  // other layer reads the tensor between them, and a target may need that tensor. So finally run
+  // the whole network for a layer that can't run with later ones, since it computes an output.
+  const bool computesOutput = llvm::any_of(
+      layer.GetOutputs(), [](const qir::OpResult& result) { return result.IsGraphOutput(); });
+  if (statusInNetwork != CompileStatus::kSuccess && computesOutput) {
+    const std::vector<const Layer*> all = ListLayers(*layer.GetOwner());
+    if (all.size() != needed.size()) {
+      statusInNetwork = Run(all, layer, /*onlyReadResults=*/true, report);
+    }
+  }
   return statusInNetwork == CompileStatus::kSuccess ? statusInNetwork : status;
 }
 
@@ -165,22 +186,23 @@ std::vector<const Layer*> Interpreter::ListNeededLayers(const Layer& layer, bool
   return needed;
 }
 
-// Runs layers as one network. Keeps the results of the last layer, and those of earlier layers that
-// the original network returns. If half precision is allowed but fails, tries Float32.
-CompileStatus Interpreter::Run(llvm::ArrayRef<const Layer*> layers, bool onlyReadResults,
-                               std::ostream& report) {
-  const CompileStatus status = RunOnce(layers, onlyReadResults, report);
+// Runs layers as one network. Keeps the results of `wanted`, which is one of them, and those of
+// other layers that the original network returns. If half precision is allowed but fails, tries
+// Float32.
+CompileStatus Interpreter::Run(llvm::ArrayRef<const Layer*> layers, const Layer& wanted,
+                               bool onlyReadResults, std::ostream& report) {
+  const CompileStatus status = RunOnce(layers, wanted, onlyReadResults, report);
   if (!MayTryInFloat32(options, status)) return status;
 
   options.relaxFp32 = false;
   const auto restore = llvm::make_scope_exit([this] { options.relaxFp32 = true; });
-  return RunOnce(layers, onlyReadResults, report);
+  return RunOnce(layers, wanted, onlyReadResults, report);
 }
 
 // Compiles layers as one network and runs it, on the values that the operands have got from
 // BindValue or from earlier calls. Keeps the same results as Run.
-CompileStatus Interpreter::RunOnce(llvm::ArrayRef<const Layer*> layers, bool onlyReadResults,
-                                   std::ostream& report) {
+CompileStatus Interpreter::RunOnce(llvm::ArrayRef<const Layer*> layers, const Layer& wanted,
+                                   bool onlyReadResults, std::ostream& report) {
   // Make a network of the layers. If their results have dynamic shapes, these follow from the
   // shapes of the operands, which are known now.
   auto context = std::make_unique<qir::Context>();
@@ -188,19 +210,18 @@ CompileStatus Interpreter::RunOnce(llvm::ArrayRef<const Layer*> layers, bool onl
   std::vector<const Value*> inputs;
   const std::vector<Layer*> copies = CopyIntoGraph(*this, layers, graph, inputs);
   if (copies.empty()) {
-    LogError("{} can't run by itself", qir::GetLayerLabel(*layers.back()));
+    LogError("{} can't run by itself", qir::GetLayerLabel(wanted));
     return CompileStatus::kInternal;
   }
-  // Keep the results of the last layer, and the outputs of the original network. If these weren't
+  // Keep the results of `wanted`, and the outputs of the original network. If these weren't
   // outputs here, too, passes could put other layers in place of those that compute them, which no
   // target may be able to run.
   std::vector<const Tensor*> results;
   std::vector<Value> outputs;
   for (size_t i = 0; i < layers.size(); ++i) {
-    const bool isLast = i + 1 == layers.size();
     for (uint32_t j = 0; j < layers[i]->GetNumOutputs(); ++j) {
       const qir::OpResult& result = *layers[i]->GetOutput(j);
-      const bool isWanted = isLast && (!onlyReadResults || !result.uses.empty());
+      const bool isWanted = layers[i] == &wanted && (!onlyReadResults || !result.uses.empty());
       if (!isWanted && !result.IsGraphOutput()) continue;
       results.push_back(&result);
       AddOutput(graph, copies[i]->GetOutput(j), outputs);

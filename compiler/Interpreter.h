@@ -66,10 +66,10 @@ class Interpreter {
   };
 
   std::vector<const qir::Layer*> ListNeededLayers(const qir::Layer& layer, bool usesValues) const;
-  CompileStatus Run(llvm::ArrayRef<const qir::Layer*> layers, bool onlyReadResults,
-                    std::ostream& report);
-  CompileStatus RunOnce(llvm::ArrayRef<const qir::Layer*> layers, bool onlyReadResults,
-                        std::ostream& report);
+  CompileStatus Run(llvm::ArrayRef<const qir::Layer*> layers, const qir::Layer& wanted,
+                    bool onlyReadResults, std::ostream& report);
+  CompileStatus RunOnce(llvm::ArrayRef<const qir::Layer*> layers, const qir::Layer& wanted,
+                        bool onlyReadResults, std::ostream& report);
 
   std::unordered_map<uint64_t, Value> values_;  // by the id of their tensor
   std::vector<Refusal> refusals_;               // in the last call of Exec

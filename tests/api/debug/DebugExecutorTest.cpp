@@ -628,6 +628,32 @@ TEST_F(DebugExecutorTest, ComputesWhatTheWholeNetworkDoes) {
   }
 }
 
+// ZUNA 2.1 runs ReLUs on up to four axes. As both outputs need the four axes of the first reshape,
+// the compiler keeps them, and swaps the second reshape with its ReLU. Without the first ReLU, it
+// would merge the reshapes, and the second ReLU would have five axes wherever it ran.
+TEST_F(DebugExecutorTest, RunsALayerThatNeedsTheWholeNetwork) {
+  const Machine machine(
+      R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
+          "devices": {"ZUNA": {"version": 2001000}}})");
+  RegisterAll();
+  const auto halves = [](Dimensions dims) {
+    return TestOperand{QUIREN_TENSOR_FLOAT16, std::move(dims)};
+  };
+  TestModel model(QUIREN_RESHAPE, {X({1, 1, 2, 1, 2}, QUIREN_TENSOR_FLOAT16), Ints({1, 2, 1, 2})},
+                  std::vector{halves({1, 2, 1, 2})});
+  const uint32_t x = 0, reshaped = 2, expanding[] = {reshaped, model.Add(I(2))},
+                 expanded = model.Add(halves({1, 2, 1, 1, 2})),
+                 outputs[] = {model.Add(halves({1, 2, 1, 2})), model.Add(halves({1, 2, 1, 1, 2}))};
+  QuirenModel_addOperation(&model.model, QUIREN_RELU, 1, &reshaped, 1, &outputs[0]);
+  QuirenModel_addOperation(&model.model, QUIREN_EXPAND_DIMS, 2, expanding, 1, &expanded);
+  QuirenModel_addOperation(&model.model, QUIREN_RELU, 1, &expanded, 1, &outputs[1]);
+  QuirenModel_identifyInputsAndOutputs(&model.model, 1, &x, 2, outputs);
+  ASSERT_EQ(QuirenModel_finish(&model.model), 0);
+  const Buffers::value_type numbers = ToValue<uint16_t>({0x3C00, 0x4000, 0x4200, 0x4400});
+  const Buffers both(2, numbers);
+  EXPECT_EQ(Infer(Start(Compile(&model.model)), {numbers}, both), both);
+}
+
 // The compiler removes layers whose result always equals their input, such as a maximum over a
 // single channel or a cast to the same type. The output must then be a copy of the input, whatever
 // the optimisation level is.
