@@ -106,15 +106,24 @@ static uint64_t GetTotalPadding(VolumeAxis axis, const NNPadding3D& padding) {
   return uint64_t{padding.left} + padding.right;
 }
 
-// Returns whether the pool's windows stay inside the padded volume along this axis. There is a
-// window for each element of the pool's output. If the model states an output that is too large,
-// the last windows reach beyond the padding.
-bool Pool3DWindowFits(VolumeAxis axis, const qir::Pool3DBase& layer) {
+// Returns whether a layer's windows stay inside the padded volume along this axis, if each has
+// `window` elements. There is a window for each element of the layer's output. If the model states
+// an output that is too large, the last windows reach beyond the padding.
+template <typename L>
+static bool WindowFits(VolumeAxis axis, const L& layer, uint64_t window) {
   const size_t i = static_cast<size_t>(axis);  // position in the extents of a volume
-  return Fits({.window = Along(axis, layer.filterShape),
+  return Fits({.window = window,
                .stride = Along(axis, layer.stride),
                .positions = layer.GetOutput()->shape[i],
                .paddedExtent = layer.GetInput(0)->shape[i] + GetTotalPadding(axis, layer.padding)});
+}
+bool Conv3DWindowFits(VolumeAxis axis, const qir::Conv3DLayer& layer) {
+  constexpr uint32_t kFilter = 1;  // operand
+  const uint64_t taps = layer.GetInput(kFilter)->shape[static_cast<size_t>(axis)];
+  return WindowFits(axis, layer, (taps - 1) * Along(axis, layer.dilationRate) + 1);
+}
+bool Pool3DWindowFits(VolumeAxis axis, const qir::Pool3DBase& layer) {
+  return WindowFits(axis, layer, Along(axis, layer.filterShape));
 }
 
 }  // namespace quiren::zuna

@@ -23,10 +23,11 @@ bool PoolWindowFits(qir::Dimensions::Index axis, const qir::Pool2DBase& layer);
 bool ConvWindowsMatch(qir::Dimensions::Index axis, const qir::Conv2DBase& layer);
 bool PoolWindowsMatch(qir::Dimensions::Index axis, const qir::Pool2DBase& layer);
 
-// The axes of a volume along which a 3-D pool moves its window. The values are their positions in
+// The axes of a volume along which a layer moves its window. The values are their positions in
 // the five extents of a volume: batch, depth, height, width, channels.
 enum class VolumeAxis : uint8_t { kDepth = 1, kHeight, kWidth };
-// Returns whether all windows of the 3-D pool lie inside the padded volume, along `axis`.
+// Return whether all windows of the layer lie inside the padded volume, along `axis`.
+bool Conv3DWindowFits(VolumeAxis axis, const qir::Conv3DLayer& layer);
 bool Pool3DWindowFits(VolumeAxis axis, const qir::Pool3DBase& layer);
 
 }  // namespace quiren::zuna

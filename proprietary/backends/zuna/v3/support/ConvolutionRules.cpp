@@ -201,8 +201,11 @@ void CheckMultiplier(const DepthwiseConv2DLayer& layer, LayerReport& report) {
 void CheckPadding(const Conv3DLayer& layer, LayerReport& report) {
   const NNPadding3D& padding = layer.padding;
   const auto expected = DeriveOutputShapes(layer);
-  report.Need(expected && expected->front() == report.output.dims(), "invalid padding height: {}",
-              padding);
+  const bool matches = expected && expected->front() == report.output.dims();
+  // DeriveOutputShapes also accepts a window that is a bit larger than the padded input.
+  const bool fits =
+      Conv3DWindowFits(VolumeAxis::kHeight, layer) && Conv3DWindowFits(VolumeAxis::kWidth, layer);
+  report.Need(matches && fits, "invalid padding height: {}", padding);
   report.Need(padding.front == 0 && padding.back == 0, "not support padding depth");
   report.NeedSmallPadding({padding.top, padding.right, padding.bottom, padding.left});
 }

@@ -94,6 +94,13 @@ TEST(SupportReasons, NameTheLimitsOfConvolutions) {
 
   EXPECT_EQ(half.GetReasons(Conv3D(half, /*groups=*/1)), "");
   EXPECT_EQ(half.GetReasons(Conv3D(half, /*groups=*/2)), "not support groups of channels\n");
+  // A filter of 3 rows doesn't fit into 2 rows, although the result may have one.
+  Tensor *volume = half.AddInput({1, 4, 2, 8, 6}), *filter = half.MakeConstant({10, 1, 3, 1, 6});
+  result = half.Add<Conv3DLayer>(half.Type({1, 4, 1, 4, 10}),
+                                 {volume, filter, half.MakeBias(volume, filter, 10)},
+                                 /*stride=*/NNSize3D{1, 2, 2}, NNPadding3D{}, NNSize3D{1, 1, 1});
+  EXPECT_EQ(half.GetReasons(result),
+            "invalid padding height: (Front:0, Back:0, T:0, R:0, B:0, L:0)\n");
 }
 
 // The engine can't compute 3 output channels from each input channel, only 1, 2, 4, 8 or 16. But a
