@@ -9,6 +9,7 @@
 
 #include "api/ModelTypes.h"
 #include "api/mapping/ModelConverter.h"
+#include "qir/Float16.h"
 #include "qir/Graph.h"
 #include "tests/support/GraphRunner.h"
 
@@ -158,10 +159,21 @@ class Expectation::ReferenceNetwork {
   // compute a layer.
   Numbers Compute(bool hasErrors) {
     hasErrors_ = hasErrors;
-    return Compute(GetGraph(), inputs_);
+    return Compute(GetGraph(), hasErrors && isRelaxed_ ? RoundInputs() : inputs_);
   }
 
  private:
+  // Returns the inputs as accelerators for half precision read them. Different floats can become
+  // equal, which matters to operations such as an ARGMAX.
+  Numbers RoundInputs() {
+    Numbers rounded = inputs_;
+    for (size_t i = 0; i < rounded.size(); ++i) {
+      if (GetGraph().inputs[i]->shape.type != qir::DataType::Float32) continue;
+      for (float& number : rounded[i]) number = static_cast<float>(Float16(number));
+    }
+    return rounded;
+  }
+
   Numbers Compute(const qir::Graph& graph, const Numbers& inputs) {
     GraphRunner runner =
         hasErrors_ ? GraphRunner(GraphRunner::Functions::kInLines, GraphRunner::Pixels::kJustBefore)
