@@ -125,27 +125,30 @@ CompileStatus Interpreter::Exec(const Layer& layer, std::ostream& report) {
   // Forget the results of an earlier run, in case that this one fails.
   for (const qir::OpResult& result : layer.GetOutputs()) values_.erase(result.GetId());
 
+  // After kInternal, the layers couldn't be copied, or failed while they ran. More layers don't
+  // help then.
+  const auto isFinal = [](CompileStatus status) {
+    return status == CompileStatus::kSuccess || status == CompileStatus::kInternal;
+  };
+
   // Run the layer by itself, or with those that couldn't run before it.
   const CompileStatus status = Run(ListNeededLayers(layer, /*usesValues=*/true), layer,
                                    /*onlyReadResults=*/false, report);
-  if (status == CompileStatus::kSuccess || status == CompileStatus::kInternal) return status;
+  if (isFinal(status)) return status;
 
-  // The layer can't be compiled like that. Compile it as a part of the whole network, in which
-  // results that nothing reads don't matter. For instance, such a result of an If layer can have
-  // another scale than in the graphs that the layer runs.
-  const std::vector<const Layer*> needed = ListNeededLayers(layer, /*usesValues=*/false);
-  CompileStatus statusInNetwork = Run(needed, layer, /*onlyReadResults=*/true, report);
+  // The layer can't be compiled like that. Compile it as a part of the network, in which results
+  // that nothing reads don't matter. For instance, such a result of an If layer can have another
+  // scale than in the graphs that the layer runs.
+  CompileStatus statusInNetwork = Run(ListNeededLayers(layer, /*usesValues=*/false), layer,
+                                      /*onlyReadResults=*/true, report);
 
   // Layers that aren't needed can matter, too. For instance, passes merge two reshapes only if no
   // other layer reads the tensor between them, and a target may need that tensor. So finally run
   // the whole network for a layer that can't run with later ones, since it computes an output.
   const bool computesOutput = llvm::any_of(
       layer.GetOutputs(), [](const qir::OpResult& result) { return result.IsGraphOutput(); });
-  if (statusInNetwork != CompileStatus::kSuccess && computesOutput) {
-    const std::vector<const Layer*> all = ListLayers(*layer.GetOwner());
-    if (all.size() != needed.size()) {
-      statusInNetwork = Run(all, layer, /*onlyReadResults=*/true, report);
-    }
+  if (!isFinal(statusInNetwork) && computesOutput) {
+    statusInNetwork = Run(ListLayers(*layer.GetOwner()), layer, /*onlyReadResults=*/true, report);
   }
   return statusInNetwork == CompileStatus::kSuccess ? statusInNetwork : status;
 }
@@ -247,7 +250,7 @@ CompileStatus Interpreter::RunOnce(llvm::ArrayRef<const Layer*> layers, const La
   if (!hasRun) return CompileStatus::kInternal;
   for (size_t i = 0; i < results.size(); ++i) {
     outputs[i].isConstant = inputs.empty();
-    // An earlier layer's result keeps its value if it has one: other layers may have read it.
+    // The result of another layer keeps its value if it has one: layers may have read it.
     values_.try_emplace(results[i]->GetId(), std::move(outputs[i]));
   }
   return CompileStatus::kSuccess;

@@ -36,8 +36,8 @@ class Interpreter {
   // numbers, but if the next layer converts them to floats, the compiler lets the GPU reshape the
   // floats. So if a layer can't be compiled, Exec can still succeed for those that read its
   // results: it runs a layer together with earlier ones if its operands have no values, or if the
-  // layer can't be compiled by itself. Those of their results that the network returns then get
-  // their values, too.
+  // layer can't be compiled by itself. If that fails, too, it runs the whole network for a layer
+  // that computes an output. All outputs that are computed on the way get their values, too.
   CompileStatus Exec(const qir::Layer& layer, std::ostream& report);
 
   // Sets the value of a tensor, whether it had one or not.

@@ -44,7 +44,7 @@ std::string FindTargetName(std::string_view plans, const Layer& layer) {
   // The last one has been carried out.
   std::string_view plan = plans.substr(std::min(plans.rfind(kBeginOfPlan), plans.size()));
 
-  // The plan can also list conversions and earlier layers, with targets of their own. So find the
+  // The plan can also list conversions and other layers, with targets of their own. So find the
   // number of the layer's operation, and then the last target that is listed before it. A layer
   // that only reads constants isn't listed: the compiler has computed it, and the last target
   // copies the result.

@@ -412,11 +412,10 @@ static void CheckChannelsForBatch(LayerReport& report, const FullyConnectedSizes
 // the layer's command. The runtime writes it as a number of rows, so each image of the batch must
 // be one row.
 static void CheckDynamicBatch(LayerReport& report, uint32_t filterChannels) {
-  if (!report.input.IsDynamic()) {
-    report.Need(!report.layer.HasDynamicOutput(),
-                "the input has no open batch, but the result has");
-    return;
-  }
+  const bool isBatchOpen = report.input.IsDynamic();
+  report.Need(report.layer.HasDynamicOutput() == isBatchOpen,
+              "input and result should both have an open batch, or neither");
+  if (!isBatchOpen) return;
   const Dimensions image(report.input.dims().extents().drop_front());
   report.Need(image.GetNumElements64() == filterChannels,
               "pictures of an open batch should have {} elements", filterChannels);

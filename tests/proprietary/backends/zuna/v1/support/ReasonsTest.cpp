@@ -531,7 +531,7 @@ TEST(RefusalReasons, AreGivenForDynamicExtents) {
   };
   EXPECT_EQ(connect({kDynamic, 1, 1, 16}), "");
   EXPECT_EQ(connect({kDynamic, 3, 1, 16}), "pictures of an open batch should have 16 elements\n");
-  EXPECT_EQ(connect({3, 16}), "the input has no open batch, but the result has\n");
+  EXPECT_EQ(connect({3, 16}), "input and result should both have an open batch, or neither\n");
 }
 
 // Constants can have types that the accelerator doesn't compute with, but not booleans.
