@@ -72,6 +72,37 @@ class GraphRunner {
     return runner.Compute(graph, low, high);
   }
 
+  // Rounds numbers to those that the type can hold. Without `toSteps`, quantised types only cut off
+  // the numbers beyond their range.
+  static void Round(const qir::Shape& shape, Values& values, bool toSteps = true) {
+    const auto round = [&](double low, double high) {
+      for (float& value : values) {
+        double steps = value / shape.GetScale();
+        if (toSteps) steps = std::round(steps);
+        steps += shape.GetZeroPoint();
+        value = shape.GetScale() * (std::clamp(steps, low, high) - shape.GetZeroPoint());
+      }
+    };
+    switch (BaseType(shape.type)) {
+      case qir::DataType::Float16:
+        for (float& value : values) value = Float16::ToFloat(Float16::FromFloat(value));
+        return;
+      case qir::DataType::Int16:
+        return round(-32768, 32767);
+      case qir::DataType::UInt16:
+        return round(0, 65535);
+      case qir::DataType::Int8:
+        return round(-128, 127);
+      case qir::DataType::UInt8:
+        return round(0, 255);
+      case qir::DataType::Boolean:
+        for (float& value : values) value = value != 0;
+        return;
+      default:
+        return;
+    }
+  }
+
   // Computes one layer, for tests that do so while they build a graph. The layers that it reads
   // must have been computed, and inputs must have been set.
   void Compute(const qir::Layer& layer) {
@@ -214,37 +245,6 @@ class GraphRunner {
         return static_cast<const uint8_t*>(data)[i];
       default:
         throw std::invalid_argument("a constant of this type can't be read");
-    }
-  }
-
-  // Rounds numbers to those that the type can hold. Without `toSteps`, quantised types only cut off
-  // the numbers beyond their range.
-  static void Round(const qir::Shape& shape, Values& values, bool toSteps = true) {
-    const auto round = [&](double low, double high) {
-      for (float& value : values) {
-        double steps = value / shape.GetScale();
-        if (toSteps) steps = std::round(steps);
-        steps += shape.GetZeroPoint();
-        value = shape.GetScale() * (std::clamp(steps, low, high) - shape.GetZeroPoint());
-      }
-    };
-    switch (BaseType(shape.type)) {
-      case qir::DataType::Float16:
-        for (float& value : values) value = Float16::ToFloat(Float16::FromFloat(value));
-        return;
-      case qir::DataType::Int16:
-        return round(-32768, 32767);
-      case qir::DataType::UInt16:
-        return round(0, 65535);
-      case qir::DataType::Int8:
-        return round(-128, 127);
-      case qir::DataType::UInt8:
-        return round(0, 255);
-      case qir::DataType::Boolean:
-        for (float& value : values) value = value != 0;
-        return;
-      default:
-        return;
     }
   }
 

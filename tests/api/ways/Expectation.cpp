@@ -9,7 +9,6 @@
 
 #include "api/ModelTypes.h"
 #include "api/mapping/ModelConverter.h"
-#include "qir/Float16.h"
 #include "qir/Graph.h"
 #include "tests/support/GraphRunner.h"
 
@@ -159,18 +158,19 @@ class Expectation::ReferenceNetwork {
   // compute a layer.
   Numbers Compute(bool hasErrors) {
     hasErrors_ = hasErrors;
-    return Compute(GetGraph(), hasErrors && isRelaxed_ ? RoundInputs() : inputs_);
+    return Compute(GetGraph(), hasErrors ? RoundInputs() : inputs_);
   }
 
  private:
-  // Returns the inputs as accelerators for half precision read them. Different floats can become
-  // equal, which matters to operations such as an ARGMAX.
+  // Rounds a tensor's numbers to those that accelerators can hold, in half precision if that is
+  // allowed. Different numbers can become equal, which matters to operations such as an ARGMAX.
+  void Round(qir::Shape shape, std::vector<float>& numbers) const {
+    if (shape.type == qir::DataType::Float32 && isRelaxed_) shape.type = qir::DataType::Float16;
+    GraphRunner::Round(shape, numbers);
+  }
   Numbers RoundInputs() {
     Numbers rounded = inputs_;
-    for (size_t i = 0; i < rounded.size(); ++i) {
-      if (GetGraph().inputs[i]->shape.type != qir::DataType::Float32) continue;
-      for (float& number : rounded[i]) number = static_cast<float>(Float16(number));
-    }
+    for (size_t i = 0; i < rounded.size(); ++i) Round(GetGraph().inputs[i]->shape, rounded[i]);
     return rounded;
   }
 
@@ -279,7 +279,7 @@ class Expectation::ReferenceNetwork {
     return largest;
   }
 
-  // Adds a random rounding error to each element of the layer's results.
+  // Adds a random rounding error to each element of the layer's results, or only rounds them.
   void AddErrors(const qir::Layer& layer, GraphRunner& runner) {
     for (const qir::OpResult& result : layer.GetOutputs()) {
       std::vector<float>& numbers = runner.Get(result);
@@ -293,7 +293,9 @@ class Expectation::ReferenceNetwork {
           layer.GetInput(0)->shape.IsQuantized()) {
         error += layer.GetInput(0)->shape.GetScale();
       }
-      AddErrors(numbers, error);
+      const bool onlyRounds = random_() % 4 == 0;
+      if (!onlyRounds) AddErrors(numbers, error);
+      Round(result.shape, numbers);
     }
   }
   // Adds a random error to each number. `error` is the largest one. Half of the time, all numbers
