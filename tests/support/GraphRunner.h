@@ -72,8 +72,9 @@ class GraphRunner {
     return runner.Compute(graph, low, high);
   }
 
-  // Rounds numbers to those that the type can hold. Without `toSteps`, quantised types only cut off
-  // the numbers beyond their range.
+  // Rounds numbers to those that the type can hold. If channels have different scales, the first
+  // one counts for all. Without `toSteps`, quantised types only cut off the numbers beyond their
+  // range.
   static void Round(const qir::Shape& shape, Values& values, bool toSteps = true) {
     const auto round = [&](double low, double high) {
       for (float& value : values) {

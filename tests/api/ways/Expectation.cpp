@@ -154,24 +154,32 @@ class Expectation::ReferenceNetwork {
   bool IsValid() const { return isValid_; }
   const qir::Graph& GetGraph() { return *context_.GetModule().GetMainGraph(); }
 
-  // Returns the outputs. With `hasErrors`, they contain random errors. Throws if GraphRunner can't
-  // compute a layer.
-  Numbers Compute(bool hasErrors) {
-    hasErrors_ = hasErrors;
-    return Compute(GetGraph(), hasErrors ? RoundInputs() : inputs_);
+  // Returns the outputs. Throws if GraphRunner can't compute a layer.
+  Numbers Compute(Errors errors) {
+    rounds_ = errors != Errors::kNone;
+    hasErrors_ = errors == Errors::kRandom;
+    return Compute(GetGraph(), rounds_ ? RoundInputs() : inputs_);
   }
 
  private:
-  // Rounds a tensor's numbers to those that accelerators can hold, in half precision if that is
-  // allowed. Different numbers can become equal, which matters to operations such as an ARGMAX.
+  // Rounds a tensor's numbers to those that an accelerator can hold. If the network is relaxed, it
+  // may hold Float32 in half precision. Different numbers can become equal, which matters to
+  // operations such as an EQUAL or an ARGMAX.
   void Round(qir::Shape shape, std::vector<float>& numbers) const {
     if (shape.type == qir::DataType::Float32 && isRelaxed_) shape.type = qir::DataType::Float16;
     GraphRunner::Round(shape, numbers);
   }
+  // Returns the inputs with rounded floats. Quantised inputs are multiples of their scales already.
   Numbers RoundInputs() {
     Numbers rounded = inputs_;
-    for (size_t i = 0; i < rounded.size(); ++i) Round(GetGraph().inputs[i]->shape, rounded[i]);
+    for (size_t i = 0; i < rounded.size(); ++i) {
+      const qir::Shape& shape = GetGraph().inputs[i]->shape;
+      if (IsFloat(shape.type)) Round(shape, rounded[i]);
+    }
     return rounded;
+  }
+  void RoundResults(const qir::Layer& layer, GraphRunner& runner) const {
+    for (const qir::OpResult& result : layer.GetOutputs()) Round(result.shape, runner.Get(result));
   }
 
   Numbers Compute(const qir::Graph& graph, const Numbers& inputs) {
@@ -205,6 +213,7 @@ class Expectation::ReferenceNetwork {
       runner.Compute(layer);
       if (layer.Is<qir::CastLayer, qir::ElementWiseDivLayer>()) RoundToIntegers(layer, runner);
       if (hasErrors_ && !OnlyMovesElements(layer)) AddErrors(layer, runner);
+      if (rounds_) RoundResults(layer, runner);
       // Any output is right if the result isn't defined, such as a sum after an overflow. Unlike
       // infinity, NaN stays what it is if a later layer cuts off large numbers.
       const bool isUndefined =
@@ -279,7 +288,7 @@ class Expectation::ReferenceNetwork {
     return largest;
   }
 
-  // Adds a random rounding error to each element of the layer's results, or only rounds them.
+  // Adds a random rounding error to each element of the layer's results.
   void AddErrors(const qir::Layer& layer, GraphRunner& runner) {
     for (const qir::OpResult& result : layer.GetOutputs()) {
       std::vector<float>& numbers = runner.Get(result);
@@ -293,9 +302,7 @@ class Expectation::ReferenceNetwork {
           layer.GetInput(0)->shape.IsQuantized()) {
         error += layer.GetInput(0)->shape.GetScale();
       }
-      const bool onlyRounds = random_() % 4 == 0;
-      if (!onlyRounds) AddErrors(numbers, error);
-      Round(result.shape, numbers);
+      AddErrors(numbers, error);
     }
   }
   // Adds a random error to each number. `error` is the largest one. Half of the time, all numbers
@@ -316,7 +323,8 @@ class Expectation::ReferenceNetwork {
   const bool isRelaxed_;
   bool isValid_;
   Numbers inputs_;
-  bool hasErrors_ = false;
+  bool rounds_ = false;     // whether numbers are rounded to those that an accelerator can hold
+  bool hasErrors_ = false;  // whether results also have random errors
   std::mt19937 random_{1};
 };
 
@@ -324,7 +332,7 @@ Expectation::Expectation(const Network& network, const Buffers& inputs)
     : network_(network), referenceNetwork_(std::make_unique<ReferenceNetwork>(network, inputs)) {
   if (!referenceNetwork_->IsValid() || HasUnclearNumber(network)) return;
   try {
-    reference_ = referenceNetwork_->Compute(/*hasErrors=*/false);
+    reference_ = referenceNetwork_->Compute(Errors::kNone);
   } catch (const std::exception&) {  // GraphRunner lacks an operation
     return;
   }
@@ -339,16 +347,17 @@ Expectation::Expectation(const Network& network, const Buffers& inputs)
                               : GetRoundingError(shape, largest, network.isRelaxed));
   }
   constexpr int kFirstRuns = 4;
-  MeasureErrors(kFirstRuns);
+  MeasureErrors(Errors::kRounding, /*runs=*/1);
+  MeasureErrors(Errors::kRandom, kFirstRuns);
 }
 
 Expectation::~Expectation() = default;
 
-void Expectation::MeasureErrors(int runs) {
+void Expectation::MeasureErrors(Errors errors, int runs) {
   for (; runs != 0; --runs) {
     Numbers moved;
     try {
-      moved = referenceNetwork_->Compute(/*hasErrors=*/true);
+      moved = referenceNetwork_->Compute(errors);
     } catch (const std::exception&) {  // because of the errors, a loop doesn't end
       std::ranges::fill(tolerances_, INFINITY);
       return;
@@ -384,7 +393,7 @@ std::string Expectation::CompareNumbers(const Numbers& numbers, const Numbers& o
   // An operation such as a comparison can turn a small error into a large one, but rarely does. Try
   // many more random errors before the difference counts.
   constexpr int kMoreRuns = 300;
-  MeasureErrors(kMoreRuns);
+  MeasureErrors(Errors::kRandom, kMoreRuns);
   return FindDifference(numbers, others);
 }
 

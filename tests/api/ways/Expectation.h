@@ -36,13 +36,16 @@ class Expectation {
  private:
   class ReferenceNetwork;
   using Numbers = std::vector<std::vector<float>>;  // the elements of each output
+  // What changes the numbers of the reference network: nothing, only that they are rounded to those
+  // that an accelerator can hold, or random errors as well.
+  enum class Errors { kNone, kRounding, kRandom };
 
   Numbers Decode(const Buffers& outputs) const;
   std::string CompareNumbers(const Numbers& numbers, const Numbers& others);
   std::string FindDifference(const Numbers& numbers, const Numbers& others) const;
-  // Computes the network `runs` times with random errors, and raises `tolerances_` where an output
-  // has moved further than before.
-  void MeasureErrors(int runs);
+  // Computes the network `runs` times with `errors`, and raises `tolerances_` where an output has
+  // moved further than before.
+  void MeasureErrors(Errors errors, int runs);
 
   const Network& network_;
   std::unique_ptr<ReferenceNetwork> referenceNetwork_;
