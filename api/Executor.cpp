@@ -254,6 +254,8 @@ bool Executor::HasWholeInput(uint32_t index, const qir::Dimensions& dims, size_t
 
 // Replaces the buffer of an input or output by the one that the caller has set now.
 void Executor::SetBinding(std::vector<Binding>& bindings, uint32_t index, Binding binding) {
+  // If this fails for lack of memory, the old buffer stays. Nothing below can fail.
+  memoryFds_.reserve(inputs_.size() + outputs_.size());
   binding.isSet = binding.isNew = true;
   bindings[index] = std::move(binding);
 

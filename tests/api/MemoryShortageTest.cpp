@@ -1,5 +1,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cstdlib>
@@ -8,6 +10,7 @@
 #include "api/InterfaceFrame.h"
 #include "api/ModelBuilder.h"
 #include "api/Registrations.h"
+#include "common/FileDescriptor.h"
 #include "tests/support/CallerNetwork.h"
 
 namespace {
@@ -138,6 +141,43 @@ TEST(MemoryShortage, LeavesAModelThatCanBeFinished) {
     if (hadEnoughMemory) break;
   }
   EXPECT_GT(failures, 0);
+}
+
+// If there isn't enough memory to set another buffer for an output, the next run still writes to
+// the former buffer, and only there.
+TEST(MemoryShortage, LeavesTheFormerBuffer) {
+#ifndef CAN_REFUSE_MEMORY
+  GTEST_SKIP();
+#endif
+  RegisterAll();
+  const ModelPtr model = MakeCastModel();
+  const CompilationPtr compilation = Create(model);
+  ASSERT_EQ(QuirenCompilation_finish(compilation.get()), QUIREN_NO_ERROR);
+  const util::FileDescriptor file(memfd_create("output", MFD_CLOEXEC));
+  constexpr size_t kSize = 8;  // four floats in half precision
+  ASSERT_EQ(ftruncate(file.Get(), kSize), 0);
+  QuirenMemory* memory = nullptr;
+  ASSERT_EQ(QuirenMemory_createFromFd(kSize, /*protect=*/0, file.Get(), 0, &memory), 0);
+
+  int failures = 0;
+  for (int64_t allocations = 0;; ++allocations) {
+    const ExecutionPtr execution = Start(compilation);
+    const float input[] = {1, 1, 1, 1};
+    QuirenExecution_setInput(execution.get(), 0, nullptr, input, sizeof(input));
+    uint16_t output[4] = {};
+    QuirenExecution_setOutput(execution.get(), 0, nullptr, output, sizeof(output));
+
+    allocationsLeft = allocations;
+    const int result =
+        QuirenExecution_setOutputFromMemory(execution.get(), 0, nullptr, memory, 0, kSize);
+    if (allocationsLeft.exchange(-1) >= 0) break;  // none failed, as there were fewer allocations
+    if (result == QUIREN_NO_ERROR) continue;       // the library could get by without it
+    ++failures;
+    ASSERT_EQ(QuirenExecution_compute(execution.get()), QUIREN_NO_ERROR);
+    EXPECT_THAT(output, testing::Each(0x3C00)) << allocations;  // 1 in half precision
+  }
+  EXPECT_GT(failures, 0);
+  QuirenMemory_free(memory);
 }
 
 INSTANTIATE_TEST_SUITE_P(Machines, MemoryShortageTest,
