@@ -111,15 +111,12 @@ bool CanUseCallerMemory(const PreparedGraph& graph, const dla::IOEntry& entry,
 // the buffer's own memory. Returns false if the buffer can't be used at all.
 bool OfferCallerMemory(PreparedGraph& graph, MemoryManager& manager,
                        const dla::BufferRecord& buffer, const CallerMemory& memory) {
+  // The caller has lent his memory only for the next run. Record that, so that later runs stop
+  // using it, even if the device fails while it moves the buffer there.
+  graph.AddLoan(manager, buffer.handle, buffer.targetSize);
   // HintFrontendBuffer expects the size of the descriptor, or of the buffer if there is none.
   const uint64_t size = memory.descriptor ? sizeof(*memory.descriptor) : buffer.targetSize;
-  if (!manager.HintFrontendBuffer(buffer.handle, memory.address, memory.descriptor, size)) {
-    return false;
-  }
-  // The caller has lent his memory only for the next run. Record that, so that later runs stop
-  // using it.
-  graph.AddLoan(manager, buffer.handle, buffer.targetSize);
-  return true;
+  return manager.HintFrontendBuffer(buffer.handle, memory.address, memory.descriptor, size);
 }
 
 // Lets the device work in the buffer's own memory. Returns false if that fails.

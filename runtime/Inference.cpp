@@ -77,12 +77,10 @@ bool MapFrameDeviceMemory(PreparedGraph& graph) {
   return true;
 }
 
-// Prepares the buffers of all devices for a run. Returns false if a buffer can't be allocated.
+// Prepares the buffers of all devices for a run. Returns false if a buffer can't be allocated, or
+// still lies in memory that the caller has lent for an earlier run.
 bool PrepareBuffers(PreparedGraph& graph) {
-  // Some buffers may still lie in memory that the caller has lent for an earlier run. They get back
-  // their own memory.
-  graph.EndOldLoans();
-  return MapFrameDeviceMemory(graph);
+  return graph.EndOldLoans() && MapFrameDeviceMemory(graph);
 }
 
 // Returns whether the caller's memory is large enough for all outputs with a fixed shape. Outputs

@@ -18,15 +18,19 @@ void PreparedGraph::AddLoan(MemoryManager& manager, uint64_t handle, uint64_t si
 }
 
 // Called once for each run, when it begins. Some buffers may still use memory that the caller lent
-// only for earlier runs, and that he may have freed since. These buffers stop using it.
-void PreparedGraph::EndOldLoans() {
-  std::erase_if(loans, [](Loan& loan) {
+// only for earlier runs, and that he may have freed since. These buffers stop using it. Returns
+// false if one of them can't. The next run then tries again.
+bool PreparedGraph::EndOldLoans() {
+  bool haveAllEnded = true;
+  std::erase_if(loans, [&haveAllEnded](Loan& loan) {
     if (std::exchange(loan.isCurrent, false)) return false;
     // With nullptr as the address, the buffer stops using the caller's memory.
-    loan.manager->HintFrontendBuffer(loan.handle, /*address=*/nullptr, /*descriptor=*/nullptr,
-                                     loan.size);
-    return true;
+    const bool hasEnded = loan.manager->HintFrontendBuffer(loan.handle, /*address=*/nullptr,
+                                                           /*descriptor=*/nullptr, loan.size);
+    haveAllEnded &= hasEnded;
+    return hasEnded;
   });
+  return haveAllEnded;
 }
 
 }  // namespace quiren

@@ -40,7 +40,8 @@ struct PreparedGraph {
   void AddLoan(MemoryManager& manager, uint64_t handle, uint64_t size);
   // Called once for each run, when it begins. Some buffers may still use memory that the caller
   // lent only for earlier runs, and that he may have freed since. These buffers stop using it.
-  void EndOldLoans();
+  // Returns false if one of them can't. Then nothing may run.
+  bool EndOldLoans();
 
   const dla::CompiledGraph* compiled = nullptr;
   std::vector<Result> results;

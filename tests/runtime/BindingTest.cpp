@@ -155,28 +155,38 @@ TEST_F(BindingTest, OnlyBuffersForInputsAndOutputsAreReplacedByTheCallersMemory)
   EXPECT_EQ(output, input);
 }
 
-// A device whose buffers can't be replaced by other memory, as when its driver refuses.
+// A device that fails to move its buffers to other memory while `isStuck` is true, as when its
+// driver refuses. Such a buffer may lie in the other memory all the same.
 struct StuckDevice : TestDevice {
   struct Memory : HostDeviceMemoryManager {
     using HostDeviceMemoryManager::HostDeviceMemoryManager;
-    bool HintFrontendBuffer(uint64_t, void*, const IoBufferDescriptor*, uint64_t) override {
-      return false;
+    bool HintFrontendBuffer(uint64_t handle, void* address, const IoBufferDescriptor* descriptor,
+                            uint64_t size) override {
+      HostDeviceMemoryManager::HintFrontendBuffer(handle, address, descriptor, size);
+      return !isStuck;
     }
   };
   explicit StuckDevice(const RuntimeSettings* settings)
       : TestDevice(settings, std::make_unique<Memory>(settings)) {}
+  static inline bool isStuck;
 };
 
-// The runtime can't copy the data to or from the device's buffer instead: this buffer may still be
-// memory that was bound for an earlier inference.
-TEST_F(BindingTest, BindingFailsIfTheDeviceCantChangeItsBuffer) {
+// If memory can't be bound, a later inference without it must not use it either.
+TEST_F(BindingTest, NothingRunsUntilTheDeviceHasItsOwnBuffersBack) {
   TestDevice::Register<StuckDevice>(TargetId::QVM);
   TestNetwork network;
   network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{0}});
   Load(network);
-  Vector memory(4);
+  Vector memory(4, 9);
+  StuckDevice::isStuck = true;
   EXPECT_FALSE(BindInput(0, memory));
   EXPECT_FALSE(BindOutput(0, memory));
+  runtime->DiscardFrame();  // must follow a failed binding
+  EXPECT_FALSE(runtime->Inference());
+
+  StuckDevice::isStuck = false;
+  EXPECT_TRUE(runtime->Inference());
+  EXPECT_EQ(memory, Vector(4, 9));
 }
 
 // An input that is too short is refused when it is bound. An output that is too short is refused
