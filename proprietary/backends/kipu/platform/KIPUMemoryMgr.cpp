@@ -231,7 +231,14 @@ bool KIPUMemoryMgr::ReplaceMemory(uint64_t handle, std::shared_ptr<const KIPUMem
   if (!memory) return false;
 
   // The device's callback writes the new address into the commands that run the network.
-  if (callback) return callback();
+  if (callback) {
+    if (callback()) return true;
+    // The commands may still have the old address. Drop the memory, so that the next call of
+    // HintFrontendBuffer has to replace it, and calls back again.
+    const std::lock_guard lock(mutex_);
+    frontendBuffers_[handle].memory = nullptr;
+    return false;
+  }
 
   // Without a callback, the buffer can be used if the CPU can access it. On Kolvex V2, the missing
   // callback is also logged as an error, which doesn't change the result.

@@ -82,7 +82,7 @@ class KIPUMemoryMgr : public IonMemoryManager {
     std::string name;
   };
   struct FrontendBuffer {
-    std::shared_ptr<const kipu::KIPUMemory> memory;  // nullptr if the last allocation failed
+    std::shared_ptr<const kipu::KIPUMemory> memory;  // nullptr if the last replacement failed
     uint32_t size;                                   // in bytes, as requested from Allocate
   };
 

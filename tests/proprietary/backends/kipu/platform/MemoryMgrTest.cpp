@@ -113,6 +113,27 @@ TEST_F(KIPUMemoryMgrTest, TheNextCallerDoesntChangeTheFileOfTheLastOne) {
   EXPECT_EQ(read(third), 13);
 }
 
+TEST_F(KIPUMemoryMgrTest, TheDeviceIsToldAgainOfMemoryThatItCouldntTakeOver) {
+  const util::FileDescriptor file(MakeFile(/*blocks=*/1));
+  const uint64_t buffer = Allocate(4096, BufferType::kInput);
+  bool isWorking = true;
+  uint64_t knownAddress = 0;  // the last one that the device has taken over
+  manager.SetFrontendCallback(buffer, [&] {
+    if (isWorking) knownAddress = manager.GetDevBufferRef(buffer);
+    return isWorking;
+  });
+  ASSERT_TRUE(Import(buffer, file.Get(), /*offset=*/0, /*size=*/4096));
+
+  // The next caller provides ordinary memory, so the buffer needs memory of its own. The device
+  // only takes over the address at the second attempt.
+  char plain[4096];
+  isWorking = false;
+  EXPECT_FALSE(manager.HintFrontendBuffer(buffer, plain, nullptr, sizeof(plain)));
+  isWorking = true;
+  EXPECT_TRUE(manager.HintFrontendBuffer(buffer, plain, nullptr, sizeof(plain)));
+  EXPECT_EQ(knownAddress, manager.GetDevBufferRef(buffer));
+}
+
 TEST_F(KIPUMemoryMgrTest, ABufferCanUseMemoryOfAnotherAccelerator) {
   const uint64_t buffer = Allocate(16, BufferType::kInput);
   char memory[16];
