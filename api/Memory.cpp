@@ -60,14 +60,15 @@ class LockedBuffers {
     constexpr uint64_t kUsage =
         AHARDWAREBUFFER_USAGE_CPU_READ_OFTEN | AHARDWAREBUFFER_USAGE_CPU_WRITE_OFTEN;
     constexpr int32_t kNoFence = -1;
-    const std::lock_guard lock(mutex_);
-    Entry& entry = entries_[buffer];
+    Entry& entry = GetEntry(buffer);
+    // The platform's function can wait until a device has written the buffer. Meanwhile, only other
+    // threads that need the same buffer have to wait, too.
+    const std::lock_guard lock(entry.mutex);
     if (entry.users == 0) {
       const int error = HardwareBufferFunctions::Get().lock(buffer, kUsage, kNoFence,
                                                             /*area=*/nullptr, &entry.address);
       if (error != 0) {
         LogError("RunTimePoolInfo Can't lock the AHardwareBuffer. Error: {}", error);
-        entries_.erase(buffer);
         return nullptr;
       }
     }
@@ -76,20 +77,26 @@ class LockedBuffers {
   }
 
   void Unlock(AHardwareBuffer* buffer) {
-    const std::lock_guard lock(mutex_);
-    const auto entry = entries_.find(buffer);
-    if (--entry->second.users > 0) return;
-    HardwareBufferFunctions::Get().unlock(buffer, /*fence=*/nullptr);
-    entries_.erase(entry);
+    Entry& entry = GetEntry(buffer);
+    const std::lock_guard lock(entry.mutex);
+    if (--entry.users == 0) HardwareBufferFunctions::Get().unlock(buffer, /*fence=*/nullptr);
   }
 
  private:
   struct Entry {
+    std::mutex mutex;
     void* address = nullptr;
     uint32_t users = 0;
   };
 
-  std::mutex mutex_;
+  // Returns the entry of a buffer. Entries are never removed, because another thread may be about
+  // to use them. If a new buffer gets the address of a freed one, it also gets its entry.
+  Entry& GetEntry(AHardwareBuffer* buffer) {
+    const std::lock_guard lock(mutex_);
+    return entries_[buffer];
+  }
+
+  std::mutex mutex_;  // protects the map, and each entry's own mutex protects the entry
   std::map<AHardwareBuffer*, Entry> entries_;
 };
 

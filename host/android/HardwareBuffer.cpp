@@ -51,12 +51,13 @@ EXPORTED void AHardwareBuffer_describe(const AHardwareBuffer* buffer, AHardwareB
   *desc = buffer->desc;
 }
 
-// Makes the buffer's memory available to the CPU, until it is unlocked. Returns -EBUSY if the
-// buffer is locked already. On a phone, locking a buffer twice to write to it may also fail, or
-// leave wrong data in the buffer.
+// Makes the buffer's memory available to the CPU, until it is unlocked. Waits for a device that
+// still writes to the buffer. Returns -EBUSY if the buffer is locked already. On a phone, locking a
+// buffer twice to write to it may also fail, or leave wrong data in the buffer.
 EXPORTED int AHardwareBuffer_lock(AHardwareBuffer* buffer, uint64_t, int32_t, const void*,
                                   void** address) {
   if (buffer->isLocked.exchange(true)) return -EBUSY;
+  const std::lock_guard hasFinished(buffer->writing);
   quiren::host::soc::SynchronizeFile(buffer->fd, /*toDevice=*/false);
   *address = buffer->memory;
   return 0;

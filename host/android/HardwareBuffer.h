@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 
 #include "common/Platform.h"
 
@@ -13,4 +14,5 @@ struct AHardwareBuffer {
   void* memory;  // where the file is mapped
   std::atomic<int> owners = 1;
   std::atomic<bool> isLocked = false;
+  std::mutex writing = {};  // held while a device writes to the buffer
 };

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <chrono>
+#include <future>
 #include <thread>
 
 #include "api/Event.h"
@@ -14,6 +15,7 @@
 #include "api/QoSHints.h"
 #include "api/Registrations.h"
 #include "common/FileDescriptor.h"
+#include "host/android/HardwareBuffer.h"
 #include "host/platform/LogRecords.h"
 #include "runtime/Frame.h"
 #include "tests/api/SmallModels.h"
@@ -489,6 +491,21 @@ TEST_F(ExecutionTest, WorksInAHardwareBuffer) {
   {
     const auto otherUse = RunTimePoolInfo::Create(*memory, /*isWritten=*/false)->Lock();
     EXPECT_EQ(QuirenExecution_compute(&*execution), 0);
+  }
+
+  // The network also runs while another thread waits for a different buffer, which a device still
+  // writes to.
+  {
+    const HardwareBufferPtr image = MakeHardwareBuffer(AHARDWAREBUFFER_FORMAT_BLOB, /*width=*/16);
+    std::unique_lock writing(image->writing);
+    const std::future<void> other = std::async(std::launch::async, [&] {
+      RunTimePoolInfo::Create(*MakeMemory(image), /*isWritten=*/false)->Lock();
+    });
+    while (!image->isLocked) std::this_thread::yield();
+    const std::future<int> result =
+        std::async(std::launch::async, [this] { return QuirenExecution_compute(&*execution); });
+    EXPECT_EQ(result.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    writing.unlock();
   }
 
   // While the test has locked the buffer to write the input, an inference can't lock it, and fails.
