@@ -103,7 +103,14 @@ void Check(const HeatmapMaxKeyLayer&, LayerReport& report) {
   // even if they only have the extent 1.
   constexpr uint32_t kAxesOfKeyPoints = 3;
   report.NeedInRange("keypoint rank", keyPoints.GetRank(), kAxesOfKeyPoints, kAxesOfKeyPoints);
-  if (!heatmap.IsQuantized()) return;  // data in half precision has no scale
+
+  // Coordinates have 16 bits: they are integers if the heat maps have 8 bits, and else in half
+  // precision. The key points always have the type of the boxes.
+  if (!heatmap.IsQuantized()) {
+    report.NeedType(boxes, {DataType::Float16});
+    return;  // data in half precision has no scale
+  }
+  report.NeedType(boxes, {DataType::UInt16Asymmetric, DataType::Int16Symmetric});
   CheckCoordinates(report, boxes, "boxes");
   CheckCoordinates(report, keyPoints, "keypoint");
   report.Need(QuantizeRescaling(heatmap.GetScale(), scores.GetScale()).has_value(),

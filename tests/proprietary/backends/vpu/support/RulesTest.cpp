@@ -199,6 +199,13 @@ TEST(VpuRulesTest, ReasonsAgainstBoxes) {
   EXPECT_EQ(GetVpuReasons<HeatmapMaxKeyLayer>("u8a[2,8,8,3] u16a[2,4]*0.125 -> "
                                               "u8a[2,3] u16a[2,3,2,1]*0.125"),
             "keypoint rank (4)\n");
+  // If the heat maps are in half precision, so must be the boxes and the key points.
+  EXPECT_EQ(GetVpuReasons<HeatmapMaxKeyLayer>("f16[2,8,8,3] f32[2,4] -> f16[2,3] f32[2,3,2]", {},
+                                              TargetId::VPU_FPU),
+            "unsupported data type: Float32\n");
+  EXPECT_EQ(GetVpuReasons<HeatmapMaxKeyLayer>("f16[2,8,8,3] u16a[2,4] -> f16[2,3] u16a[2,3,2]", {},
+                                              TargetId::VPU_FPU),
+            "unsupported data type: UInt16-Asymmetric\n");
 }
 
 // The layer gets scores for 4 regions and 2 classes. Each score needs a box with four coordinates,
