@@ -176,7 +176,11 @@ class MistakeMaker {
   void ChangeOperationType(Network& network) {
     if (network.operations.empty()) return;
     constexpr uint32_t kTypes = QUIREN_RANK + 1;  // QUIREN_RANK is the last type
-    DrawFrom(network.operations).type = Draw(kTypes);
+    Operation& operation = DrawFrom(network.operations);
+    operation.type = Draw(kTypes);
+    // Only operations of an extension have these.
+    operation.name.clear();
+    operation.vendor.clear();
   }
 
   // Removes, adds or replaces an input of an operation, or exchanges two inputs.
