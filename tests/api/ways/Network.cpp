@@ -292,8 +292,9 @@ std::string Network::Print() const {
     for (const uint32_t output : operation.outputs) text += PrintOperand(*this, output);
     text += '\n';
   }
-  return text + fmt::format("inputs {}, outputs {}{}\n", fmt::join(inputs, " "),
-                            fmt::join(outputs, " "), isRelaxed ? "" : ", not relaxed");
+  return text + fmt::format("inputs {}, outputs {}{}{}\n", fmt::join(inputs, " "),
+                            fmt::join(outputs, " "), isRelaxed ? "" : ", not relaxed",
+                            hasMistakes ? ", with mistakes" : "");
 }
 
 }  // namespace quiren::test
