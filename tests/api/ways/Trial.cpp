@@ -20,6 +20,9 @@ namespace {
 
 constexpr Way kUsualWay = {.name = "as usual"};
 
+// Writes a line to the library's log that tells which run begins there.
+void LogHeading(const std::string& heading) { fmt::print(stderr, "---- {}\n", heading); }
+
 // Removes the operations that the library doesn't support on this machine. Returns whether there
 // were any.
 bool RemoveUnsupported(Network& network) {
@@ -182,6 +185,7 @@ Outcome TryAllWays(Network network, const TrialMachine& machine, uint32_t seed) 
   do {
     if (network.operations.empty()) return {};
     workload = {network, MakeInputs(network, /*seed=*/1)};
+    LogHeading(fmt::format("{}:\n{}", kUsualWay.name, network.Print()));
     usual = Run(workload, kUsualWay);
     const Outcome refusal = CheckRefusal(workload, usual);
     if (!refusal.fault.empty()) return refusal;
@@ -199,6 +203,7 @@ Outcome TryAllWays(Network network, const TrialMachine& machine, uint32_t seed) 
   // Run it in each of the other ways.
   std::vector<const Way*> rewritingWays;
   for (const Way& way : GetWays()) {
+    LogHeading(way.name);
     problem = checker.CheckCombination({&way});
     if (!problem.empty()) return MakeFault(way.name, problem);
     if (way.rewrite) rewritingWays.push_back(&way);
@@ -210,8 +215,10 @@ Outcome TryAllWays(Network network, const TrialMachine& machine, uint32_t seed) 
   for (int i = 0; i < kPairs; ++i) {
     const Way& first = *rewritingWays[random() % rewritingWays.size()];
     const Way& second = GetWays()[random() % GetWays().size()];
+    const std::string name = fmt::format("{}, {}", first.name, second.name);
+    LogHeading(name);
     problem = checker.CheckCombination({&first, &second});
-    if (!problem.empty()) return MakeFault(fmt::format("{}, {}", first.name, second.name), problem);
+    if (!problem.empty()) return MakeFault(name, problem);
   }
   return {.hasRun = true};
 }
