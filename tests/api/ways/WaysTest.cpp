@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <regex>
 #include <thread>
 
 #include "tests/api/ways/ChangedNetwork.h"
@@ -22,14 +23,14 @@ uint32_t ReadNumber(const char* name, uint32_t defaultNumber) {
 }
 
 // Draws the network with this number, and tries it on one of the machines. Prints its fault, if it
-// has one. With QUIREN_ONLY, tries it only if its description contains that text.
+// has one. With QUIREN_ONLY, a regular expression, tries it only if that matches its description.
 Outcome TryNetwork(uint32_t number) {
   const TrialMachine& machine = kTrialMachines[number % std::size(kTrialMachines)];
   // There are two networks for each seed: one without mistakes, and one with them.
   Network network = DrawNetwork(/*seed=*/number / 2);
   if (number % 2 == 1) network = MakeMistakes(std::move(network), /*seed=*/number);
   const char* wantedText = std::getenv("QUIREN_ONLY");
-  if (wantedText && network.Print().find(wantedText) == std::string::npos) return {};
+  if (wantedText && !std::regex_search(network.Print(), std::regex(wantedText))) return {};
   Outcome outcome = TryInChild(network, machine, /*seed=*/number);
   if (!outcome.fault.empty()) {
     network = Shrink(std::move(network), machine, /*seed=*/number, outcome.fault);
