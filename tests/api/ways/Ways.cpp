@@ -203,10 +203,15 @@ struct FreeMemory {
 };
 using MemoryPtr = std::unique_ptr<QuirenMemory, FreeMemory>;
 
+// Where inputs and outputs may begin in a memory object. Accelerators only use them there without a
+// copy, and so in the background, if they begin at multiples of kAligned bytes.
+enum Alignment : size_t { kUnaligned = 4, kAligned = 128 };
+
 // The bytes of a memory object that holds all inputs and outputs of a workload, with gaps between
 // them.
 struct MemoryContent {
-  explicit MemoryContent(const Workload& workload) {
+  explicit MemoryContent(const Workload& workload, Alignment alignment = kUnaligned)
+      : alignment(alignment) {
     for (const auto& input : workload.inputs) inputOffsets.push_back(Append(input));
     for (const auto& output : MakeOutputs(workload.network)) {
       outputOffsets.push_back(Append(output));
@@ -215,8 +220,8 @@ struct MemoryContent {
 
   // Appends a buffer, and returns its offset.
   size_t Append(const std::vector<uint8_t>& buffer) {
-    constexpr size_t kGap = 12, kAlignment = 4;
-    const size_t offset = (bytes.size() + kGap + kAlignment - 1) / kAlignment * kAlignment;
+    constexpr size_t kGap = 12;
+    const size_t offset = (bytes.size() + kGap + alignment - 1) / alignment * alignment;
     bytes.resize(offset);
     bytes.insert(bytes.end(), buffer.begin(), buffer.end());
     return offset;
@@ -230,6 +235,7 @@ struct MemoryContent {
     return outputs;
   }
 
+  const Alignment alignment;
   std::vector<uint8_t> bytes;
   std::vector<size_t> inputOffsets, outputOffsets;
 };
@@ -311,9 +317,9 @@ void ComputeInBackground(const ExecutionPtr& execution) {
   Check(result, "QuirenEvent_wait");
 }
 
-template <void (*compute)(const ExecutionPtr& execution)>
+template <void (*compute)(const ExecutionPtr& execution), Alignment alignment>
 Buffers InferOnHardwareBuffer(const Workload& workload, const Compiled& compiled) {
-  MemoryContent content(workload);
+  MemoryContent content(workload, alignment);
   const HardwareBufferPtr buffer = CopyToHardwareBuffer(content);
   compute(CreateExecutionInMemory(workload, compiled, MakeMemory(buffer), content));
   CopyFromHardwareBuffer(buffer, content);
@@ -407,8 +413,8 @@ constexpr Way kWays[] = {
     // Other memory for inputs and outputs, or other inferences before or beside this one.
     {.name = "the second time", .infer = InferTwice},
     {.name = "on a file", .infer = InferOnFile},
-    {.name = "on a hardware buffer", .infer = InferOnHardwareBuffer<Compute>},
-    {.name = "in the background", .infer = InferOnHardwareBuffer<ComputeInBackground>},
+    {.name = "on a hardware buffer", .infer = InferOnHardwareBuffer<Compute, kUnaligned>},
+    {.name = "in the background", .infer = InferOnHardwareBuffer<ComputeInBackground, kAligned>},
     {.name = "with an output over an input", .infer = InferOverlapping},
     {.name = "beside another network", .infer = InferBesideAnother},
 };
