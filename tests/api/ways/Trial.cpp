@@ -46,8 +46,9 @@ bool HasOnlyVendorOperations(const Network& network) {
 // Returns whether an inference was ended because of an endless loop. That is no fault if the loop
 // is a random mistake.
 bool HasEndlessLoop(const Network& network, const RunResult& result) {
-  return network.hasMistakes && result.message == fmt::format("QuirenExecution_compute returned {}",
-                                                              int{QUIREN_MISSED_DEADLINE});
+  // Each function that runs a network can return this code.
+  return network.hasMistakes &&
+         result.message.ends_with(fmt::format(" returned {}", int{QUIREN_MISSED_DEADLINE}));
 }
 
 // Runs a workload in different ways, and checks the results. The functions return what is wrong, or

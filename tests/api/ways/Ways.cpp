@@ -306,15 +306,25 @@ MemoryPtr MakeMemory(const HardwareBufferPtr& buffer) {
   return MemoryPtr(memory);
 }
 
+struct FreeEvent {
+  void operator()(QuirenEvent* event) const { QuirenEvent_free(event); }
+};
+using EventPtr = std::unique_ptr<QuirenEvent, FreeEvent>;
+
+// Starts the execution as soon as `dependency` has signalled, if there is one. Returns the event
+// that signals its end, which must be released before the execution.
+EventPtr Start(const ExecutionPtr& execution, const QuirenEvent* dependency) {
+  QuirenEvent* event = nullptr;
+  Check(QuirenExecution_startComputeWithDependencies(
+            execution.get(), &dependency, /*count=*/dependency ? 1 : 0, /*duration=*/0, &event),
+        "QuirenExecution_startComputeWithDependencies");
+  return EventPtr(event);
+}
+
 // Starts the execution, and waits for the event that signals its end.
 void ComputeInBackground(const ExecutionPtr& execution) {
-  QuirenEvent* event = nullptr;
-  Check(QuirenExecution_startComputeWithDependencies(execution.get(), /*dependencies=*/nullptr,
-                                                     /*count=*/0, /*duration=*/0, &event),
-        "QuirenExecution_startComputeWithDependencies");
-  const int result = QuirenEvent_wait(event);
-  QuirenEvent_free(event);
-  Check(result, "QuirenEvent_wait");
+  const EventPtr end = Start(execution, /*dependency=*/nullptr);
+  Check(QuirenEvent_wait(end.get()), "QuirenEvent_wait");
 }
 
 template <void (*compute)(const ExecutionPtr& execution), Alignment alignment>
@@ -326,19 +336,53 @@ Buffers InferOnHardwareBuffer(const Workload& workload, const Compiled& compiled
   return content.GetOutputs(workload);
 }
 
+// A second compilation of a workload's network, with the default settings.
+struct OtherCompilation {
+  explicit OtherCompilation(const Workload& workload)
+      : described(workload.DescribeNetwork()), model(MakeModel(described)) {
+    compiled.compilation = Create(model.get());
+    Check(QuirenCompilation_finish(compiled.compilation.get()), "QuirenCompilation_finish");
+  }
+
+  const Network described;  // must outlive the model
+  const Model model;
+  Compiled compiled;
+};
+
+// Runs a second compilation of the network on other inputs, and lets the network's own run wait for
+// the end of that. Both write their outputs to the same memory.
+Buffers InferBehindAnother(const Workload& workload, const Compiled& compiled) {
+  MemoryContent content(workload, kAligned);
+  const HardwareBufferPtr buffer = CopyToHardwareBuffer(content);
+  Workload otherWorkload = workload;
+  otherWorkload.inputs = MakeInputs(workload.network, /*seed=*/99);
+  const MemoryContent otherContent(otherWorkload, kAligned);
+  const HardwareBufferPtr otherBuffer = CopyToHardwareBuffer(otherContent);
+  const OtherCompilation other(workload);
+
+  const MemoryPtr memory = MakeMemory(buffer), otherMemory = MakeMemory(otherBuffer);
+  const ExecutionPtr otherExecution =
+      CreateExecutionInMemory(workload, other.compiled, memory, content);
+  SetInputsFromMemory(workload, otherExecution, otherMemory, otherContent);
+  const ExecutionPtr execution = CreateExecutionInMemory(workload, compiled, memory, content);
+
+  const EventPtr otherEnd = Start(otherExecution, /*dependency=*/nullptr);
+  const EventPtr end = Start(execution, otherEnd.get());
+  Check(QuirenEvent_wait(end.get()), "QuirenEvent_wait");
+  CopyFromHardwareBuffer(buffer, content);
+  return content.GetOutputs(workload);
+}
+
 // Runs the network several times, while another thread runs a second compilation of it. Both read
 // their inputs from the same hardware buffer.
 Buffers InferBesideAnother(const Workload& workload, const Compiled& compiled) {
   MemoryContent content(workload);
   const HardwareBufferPtr buffer = CopyToHardwareBuffer(content);
-  const Network described = workload.DescribeNetwork();  // must outlive the model
-  const Model model = MakeModel(described);
-  Compiled other = {.compilation = Create(model.get())};
-  Check(QuirenCompilation_finish(other.compilation.get()), "QuirenCompilation_finish");
+  const OtherCompilation other(workload);
 
   constexpr int kRuns = 5;
   std::future<Buffers> otherOutputs = std::async(std::launch::async, [&] {
-    const ExecutionPtr execution = CreateExecution(other);
+    const ExecutionPtr execution = CreateExecution(other.compiled);
     const MemoryPtr memory = MakeMemory(buffer);
     SetInputsFromMemory(workload, execution, memory, content);
     Buffers outputs = MakeOutputs(workload.network);
@@ -415,6 +459,7 @@ constexpr Way kWays[] = {
     {.name = "on a file", .infer = InferOnFile},
     {.name = "on a hardware buffer", .infer = InferOnHardwareBuffer<Compute, kUnaligned>},
     {.name = "in the background", .infer = InferOnHardwareBuffer<ComputeInBackground, kAligned>},
+    {.name = "behind another network", .infer = InferBehindAnother},
     {.name = "with an output over an input", .infer = InferOverlapping},
     {.name = "beside another network", .infer = InferBesideAnother},
 };
