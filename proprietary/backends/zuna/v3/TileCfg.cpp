@@ -311,6 +311,10 @@ bool YieldsFirstTileOfResize(uint32_t inputRows, uint32_t outputRows, const Axis
 bool IsValidResize(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
   for (const auto axis : {&TileSize::h, &TileSize::w}) {
     const AxisParameters layer = GetParameters(context, axis);
+    // From the whole input, the engine computes the whole output, so there can't be a second tile.
+    const bool hasWholeInput = input.first.*axis == layer.inputExtent;
+    const bool hasSecondTile = output.next.*axis != 0;
+    if (hasWholeInput && hasSecondTile) return false;
     if (!YieldsFirstTileOfResize(input.first.*axis, output.first.*axis, layer)) return false;
 
     // The distance between tiles must be a whole number of input rows (or columns).

@@ -136,6 +136,10 @@ TEST(TileCfg, EachKindOfLayerKnowsWhatItsTilesRead) {
        Square(4, 16),
        Square(4, 16),
        {Square(3, 8), Square(3, 8), Square(2, 8), Square(2, 16)}},
+      // Output row 13 lies at 6.5 in the input, so the first tile needs all 8 input rows. From
+      // these, the engine would compute all 16 output rows.
+      {"exact resize that needs the whole input for the first of two tiles", exactResize,
+       Square(14, 16), Square(2, 16), refused},
       {"tile larger than the output",
        MakeContext(Kind::Conv, 3, 2, 1),
        Square(17, 16),
