@@ -375,6 +375,7 @@ uint32_t CountReadRows(Kind kind, const WindowAxis& axis) {
   Windows windows;
   switch (kind) {
     case Kind::Conv:
+    case Kind::Conv3D:
     case Kind::Depthwise:
     case Kind::Pool:
       windows = {.rows = axis.kernel, .count = axis.output, .distance = axis.stride};

@@ -84,6 +84,11 @@ TEST(FlowTiles, AreWrittenToOperations) {
     uint32_t size = 56;  // height and width of the input, which has 64 channels
   } cases[] = {
       {"Convolution", [](ZunaFlowModule& m, Value x) { return m.Convolve(x, 3, 1, 1, 64); }},
+      // Each window has a single pixel. The last row and column of the input aren't read.
+      {"3-D convolution with a stride of 2",
+       [](ZunaFlowModule& m, Value x) {
+         return m.Convolve(x, 1, 2, 0, 64, mlir::zuna::V3_0::ConvMode::Conv3D);
+       }},
       {"Convolution, sum, ReLU, pool",
        [](ZunaFlowModule& m, Value x) {
          return m.Pool(m.Activate(m.Add(m.Convolve(x, 3, 1, 1, 64), x)), 2, 2);
