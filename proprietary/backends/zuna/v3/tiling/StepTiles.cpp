@@ -29,11 +29,18 @@ uint32_t GetNextSize(uint32_t first, uint32_t whole, uint32_t smallRest) {
 
 // Returns the size of all tiles but the first one, or 0 along an axis that isn't cut. The engines
 // compute 8 columns and 4 rows at once, so a smaller rest isn't worth a tile of its own.
-TileSize GetNextTile(const TileSize& first, const TileSize& whole) {
+TileSize GetNextTile(const TileCtx& step, const TileSize& first) {
+  const TileSize& whole = step.output;
   TileSize next;
   if (first.w < whole.w) next.w = GetNextSize(first.w, whole.w, /*smallRest=*/7);
   if (first.h < whole.h) next.h = GetNextSize(first.h, whole.h, /*smallRest=*/3);
   if (first.c < whole.c) next.c = std::min(first.c, whole.c - first.c);
+
+  // The columns that a transpose makes are channels of its input, which are loaded in lines of 16
+  // bytes. Each tile must begin with a whole line. So the second tile can't get larger if there is
+  // a third one.
+  const bool hasThirdTile = first.w + next.w < whole.w;
+  if (step.kind == Kind::Transpose && hasThirdTile) next.w = first.w;
   return next;
 }
 
@@ -369,7 +376,7 @@ llvm::SmallVector<RBHistoryType, 4> GetHistories(const TileContext& context) {
 std::optional<TileCfg> MakeTileCfg(const TileCtx& step, const TileSize& first,
                                    const TilingFlags& flags, const RBHistoryType& history) {
   if (!IsCutAllowed(first, step.output, flags)) return std::nullopt;
-  const TileSize next = GetNextTile(first, step.output);
+  const TileSize next = GetNextTile(step, first);
   const ChannelTiles channels = GetInputChannels(step, first, next);
   auto cfg = DeriveTileCfg(step, first, next, channels.first, channels.next, history);
   if (!cfg || !IsTileCfgRealisable(step, *cfg)) return std::nullopt;

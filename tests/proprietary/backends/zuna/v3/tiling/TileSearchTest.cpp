@@ -130,6 +130,20 @@ TEST(MinimalTileSearch, KnowsTheWidestDepthwiseConvolution) {
   }
 }
 
+// A transpose exchanges the 64 columns and the 49 channels of its input. The channels are loaded in
+// lines of 16 bytes, which are 8 channels in half precision. With tiles of 16, 17 and 16 channels,
+// the third one would begin inside of a line.
+TEST(MakeTileCfg, TilesOfATransposeBeginWithWholeLines) {
+  const TileCtx transpose = {.kind = TileComputationKind::Transpose,
+                             .output = {.w = 49, .h = 1, .c = 64},
+                             .elementSize = 2,
+                             .input = {.w = 64, .h = 1, .c = 49}};
+  const TilingFlags flags = {.w = true, .h = true, .c = true};
+  const auto cfg = MakeTileCfg(transpose, {.w = 16, .h = 1, .c = 64}, flags, /*history=*/{});
+  ASSERT_TRUE(cfg);
+  EXPECT_EQ(cfg->input.next.c, 16);
+}
+
 // The history of a layer is how many columns and rows of its input are kept for the next tile,
 // which needs them again. The first convolution reads its input from memory, so it keeps none. The
 // second one has windows of 5 x 5 pixels. With a stride of 1, neighbouring windows share 4 columns
