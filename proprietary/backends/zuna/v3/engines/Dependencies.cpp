@@ -8,13 +8,17 @@
 namespace mlir::zuna::V3_0 {
 namespace {
 
-// Returns whether the tiles of an image are computed row by row, not column by column. The shuffler
-// can keep the right and the bottom edge of each tile for later tiles. Only the edge that the next
-// tile needs has signals: the right edge if tiles are computed row by row, and else the bottom
-// edge.
-bool WalksXBeforeY(Operation* op) {
-  const auto mode =
-      static_cast<TileWalkMode>(GetIntAttr(&op->getBlock()->back(), annotations::TileWalkerMode));
+// Returns whether the next tile lies to the right of a tile, and not below it. The shuffler can
+// keep the right and the bottom edge of each tile for later tiles. Only the edge that the next tile
+// needs has signals.
+bool IsNextTileOnTheRight(Operation* op) {
+  Operation* const flow = &op->getBlock()->back();
+  // TileW is 0 if there is a single column of tiles, and TileH if there is a single row. In both
+  // cases, the order of the tiles doesn't matter.
+  const bool hasSeveralColumns = GetIntAttr(flow, annotations::TileW) != 0;
+  const bool hasSeveralRows = GetIntAttr(flow, annotations::TileH) != 0;
+  if (hasSeveralColumns != hasSeveralRows) return hasSeveralColumns;
+  const auto mode = static_cast<TileWalkMode>(GetIntAttr(flow, annotations::TileWalkerMode));
   return mode == TileWalkMode::XYBC || mode == TileWalkMode::BCXY;
 }
 
@@ -145,13 +149,13 @@ void ConvOp::analyzeDependency(DependencyAnalysis& analysis) {
 //===-- The shuffler and the loaders of what it keeps wait for each other --===//
 
 void HsflROp::analyzeDependency(DependencyAnalysis& analysis) {
-  if (!WalksXBeforeY(*this)) return;
+  if (!IsNextTileOnTheRight(*this)) return;
   analysis.OpenReleaseChannel(getCfgOp(), getResult(), annotations::sbld_hsfl_r);
   analysis.OpenWakeChannel(getCfgOp(), getResult(), annotations::hsfl_r_sbld);
   analysis.OpenWakeChannel(getCfgOp(), getResult(), annotations::hsfl_r_cbld);
 }
 void HsflBOp::analyzeDependency(DependencyAnalysis& analysis) {
-  if (WalksXBeforeY(*this)) return;
+  if (IsNextTileOnTheRight(*this)) return;
   analysis.OpenReleaseChannel(getCfgOp(), getResult(), annotations::sbld_hsfl_b);
   analysis.OpenWakeChannel(getCfgOp(), getResult(), annotations::hsfl_b_sbld);
   analysis.OpenWakeChannel(getCfgOp(), getResult(), annotations::hsfl_b_cbld);
@@ -162,12 +166,12 @@ void HsflMOp::analyzeDependency(DependencyAnalysis& analysis) {
 }
 
 void SbldLhOp::analyzeDependency(DependencyAnalysis& analysis) {
-  if (!WalksXBeforeY(*this)) return;
+  if (!IsNextTileOnTheRight(*this)) return;
   analysis.CloseReleaseChannel(getCfgOp(), getInput(), annotations::sbld_hsfl_r);
   analysis.CloseWakeChannel(getCfgOp(), getInput(), annotations::hsfl_r_sbld);
 }
 void SbldThOp::analyzeDependency(DependencyAnalysis& analysis) {
-  if (WalksXBeforeY(*this)) return;
+  if (IsNextTileOnTheRight(*this)) return;
   analysis.CloseReleaseChannel(getCfgOp(), getInput(), annotations::sbld_hsfl_b);
   analysis.CloseWakeChannel(getCfgOp(), getInput(), annotations::hsfl_b_sbld);
 }
@@ -176,11 +180,11 @@ void SbldMhOp::analyzeDependency(DependencyAnalysis& analysis) {
   analysis.CloseReleaseChannel(getCfgOp(), getInput(), annotations::sbld_hsfl_mid);
 }
 void CbldLhOp::analyzeDependency(DependencyAnalysis& analysis) {
-  if (WalksXBeforeY(*this))
+  if (IsNextTileOnTheRight(*this))
     analysis.CloseWakeChannel(getCfgOp(), getInput(), annotations::hsfl_r_cbld);
 }
 void CbldThOp::analyzeDependency(DependencyAnalysis& analysis) {
-  if (!WalksXBeforeY(*this))
+  if (!IsNextTileOnTheRight(*this))
     analysis.CloseWakeChannel(getCfgOp(), getInput(), annotations::hsfl_b_cbld);
 }
 

@@ -209,5 +209,19 @@ TEST_F(DependencyAnalysisPassTest, TablesThatAreLoadedTogetherWaitOnce) {
   EXPECT_EQ(GetWaitsAndSignals(/*loadsBeforehand=*/true), "100 100");
 }
 
+// Tiles of the second convolution also need the bottom edge of the tile above, which the shuffler
+// writes to memory. Here, all tiles lie one below the other, so that edge belongs to the tile that
+// was computed just before.
+TEST_F(DependencyAnalysisPassTest, ConvolutionsWaitForTheEdgeOfTheTileBefore) {
+  Value x = AddInput({1, 160, 16, 64});
+  for (int i = 0; i < 2; ++i) x = Convolve(x, /*kernel=*/3, /*stride=*/1, /*padding=*/1, 64);
+  AddOutput(x);
+  ASSERT_TRUE(Run(CreateDLFPass(/*level=*/3)) && Run(CreateDependencyAnalysisPass()));
+
+  auto edges = FindAll<mlir::zuna::V3_0::CbldThOp>();
+  ASSERT_EQ(edges.size(), 1);
+  EXPECT_TRUE(edges[0].getCfgOp()->hasAttr(annotations::hsfl_b_cbld.wait));
+}
+
 }  // namespace
 }  // namespace quiren::zuna::V3_0
