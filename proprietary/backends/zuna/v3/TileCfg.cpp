@@ -340,6 +340,21 @@ uint32_t CountTiles(const AxisTiles& tiles, uint32_t whole) {
   return static_cast<uint32_t>(2 + DivideCeil(behindSecond, tiles.step));
 }
 
+// Returns whether all tiles of a dilated convolution begin at multiples of the dilation. With a
+// dilation of 2, for example, the engine computes the even rows and the odd rows of a tile as two
+// parts, and the store engine writes them between each other. So each tile must begin with an even
+// row.
+bool BeginAtMultiplesOfDilation(const TileCtx& context, const TileSeries& output) {
+  for (const auto axis : {&TileSize::h, &TileSize::w}) {
+    const AxisTiles tiles = GetAxis(output, axis);
+    const uint32_t count = CountTiles(tiles, context.output.*axis);
+    const uint32_t dilation = GetParameters(context, axis).dilation;
+    if (count > 1 && tiles.secondStart % dilation != 0) return false;
+    if (count > 2 && tiles.step % dilation != 0) return false;
+  }
+  return true;
+}
+
 // Removes the padding before a tensor, `leading`, from the first one of its `count` tiles along an
 // axis. If there are only one or two tiles, also removes the padding behind the tensor, `trailing`,
 // from the last one. With more tiles, the last one keeps this padding, since all tiles but the
@@ -413,7 +428,9 @@ TileSeries RunTileCfgDerivation(const TileCtx& context, const TileSeries& output
 }
 
 bool IsValidDerivation(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
-  if (IsDilated(context.kind)) return IsValidDilation(context, input);
+  if (IsDilated(context.kind)) {
+    return IsValidDilation(context, input) && BeginAtMultiplesOfDilation(context, output);
+  }
   if (context.kind == Kind::Transpose) return IsValidTranspose(context, input, output);
   if (context.kind == Kind::TransposedConv) {
     return IsValidTransposedConvolution(context, input, output);

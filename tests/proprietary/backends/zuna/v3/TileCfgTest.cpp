@@ -82,6 +82,8 @@ TEST(TileCfg, EachKindOfLayerKnowsWhatItsTilesRead) {
        {Square(8, 8), Square(8, 8), Square(3, 8), Square(4, 0)}},
       {"dilated convolution whose second tile begins at no multiple of the dilation", dilated,
        Square(5, 16), Square(4, 16), refused},
+      {"dilated convolution whose third tile begins at no multiple of the dilation", dilated,
+       Square(4, 16), Square(5, 16), refused},
       // A first tile of 15 rows has the same fault, but that only matters if a second one follows.
       {"dilated convolution in one tile",
        dilated,
