@@ -169,13 +169,16 @@ void AddStridedSlice(Draft& draft, uint32_t x) {
   std::vector<int32_t> begins, ends, strides;
   int32_t beginMask = 0, endMask = 0, shrinkMask = 0;
   for (size_t axis = 0; axis < draft[x].dims.size(); ++axis) {
-    const AxisSlice slice = DrawAxisSlice(draft, draft[x].dims[axis]);
+    AxisSlice slice = DrawAxisSlice(draft, draft[x].dims[axis]);
+    const bool isDropped = slice.count == 1 && slice.stride > 0 && draft.IsOneIn(3);
+    // To drop a dimension, callers set the end one higher than the begin. So if they take the last
+    // element, at -1, the end is 0, although 0 otherwise stands for the first element.
+    if (isDropped && slice.begin == -1) slice.end = 0;
     begins.push_back(slice.begin);
     ends.push_back(slice.end);
     strides.push_back(slice.stride);
     beginMask |= slice.hasBeginMask << axis;
     endMask |= slice.hasEndMask << axis;
-    const bool isDropped = slice.count == 1 && slice.stride > 0 && draft.IsOneIn(3);
     shrinkMask |= isDropped << axis;
     if (!isDropped) dims.push_back(slice.count);
   }
