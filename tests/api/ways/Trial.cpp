@@ -175,9 +175,9 @@ std::string ReadPipe(int pipeEnd) {
 
 Outcome TryAllWays(Network network, const TrialMachine& machine, uint32_t seed) {
   const Machine simulated(fmt::format(
-      R"({{"global": {{"kolvex_present": true, "kolvex_version": 2000000, "tcm_size_kb": 512}},
+      R"({{"global": {{"kolvex_present": true, "kolvex_version": {}, "tcm_size_kb": 512}},
           "devices": {{{}}}}})",
-      machine.devices));
+      machine.kolvexVersion, machine.devices));
   RegisterAll();
 
   // Run it in the usual way. If it is refused, try again without the unsupported operations.

@@ -10,13 +10,23 @@ namespace quiren::test {
 struct TrialMachine {
   const char* name;
   const char* devices;  // the "devices" of the JSON file that QUIREN_HOST_DEVICES names
+  // The version of the accelerators' driver system. ZUNA 1.5 to 2.1 also work with the first one,
+  // in which two cores share the commands that were compiled for one.
+  uint32_t kolvexVersion = 2000000;
 };
+// Their number must be odd: only networks with odd numbers have mistakes, and TryNetwork tries
+// network `n` on machine `n % std::size(kTrialMachines)`.
 inline constexpr TrialMachine kTrialMachines[] = {
     {"CPU", R"("NEON": {})"},
     {"ZUNA 1.5", R"("NEON": {}, "ZUNA": {"version": 1005000, "amount": 2})"},
     {"ZUNA 1.7", R"("NEON": {}, "ZUNA": {"version": 1007000}, "EDMA": {"version": 2000000})"},
     {"ZUNA 2.0", R"("NEON": {}, "ZUNA": {"version": 2000000}, "EDMA": {"version": 3000000})"},
     {"ZUNA 2.1", R"("ZUNA": {"version": 2001000, "amount": 2})"},
+    {"ZUNA 1.7 with Kolvex 1",
+     R"("NEON": {}, "ZUNA": {"version": 1007000, "amount": 2}, "EDMA": {"version": 2000000})",
+     /*kolvexVersion=*/1000000},
+    {"ZUNA 2.0 with Kolvex 1", R"("NEON": {}, "ZUNA": {"version": 2000000, "amount": 2})",
+     /*kolvexVersion=*/1000000},
     {"ZUNA 3.0", R"("NEON": {}, "ZUNA": {"version": 3000000, "amount": 2})"},
     {"VPU", R"("VPU": {"version": 2000000, "attributes": {"fpu": true, "cv-support": true}})"},
     {"KIPU", R"("KIPU": {})"},
