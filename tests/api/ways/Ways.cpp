@@ -1,6 +1,7 @@
 #include "tests/api/ways/Ways.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -165,6 +166,22 @@ Buffers ComputeOnArrays(const Workload& workload, const ExecutionPtr& execution,
   return outputs;
 }
 
+// Throws a Failure if the execution doesn't return the dimensions that the outputs have.
+void CheckOutputDimensions(const Network& network, const ExecutionPtr& execution) {
+  for (uint32_t i = 0; i < network.outputs.size(); ++i) {
+    const Extents& expected = network.operands[network.outputs[i]].dims;
+    uint32_t rank = 0;
+    Check(QuirenExecution_getOutputOperandRank(execution.get(), i, &rank),
+          "QuirenExecution_getOutputOperandRank");
+    Extents dims(rank);
+    Check(QuirenExecution_getOutputOperandDimensions(execution.get(), i, dims.data()),
+          "QuirenExecution_getOutputOperandDimensions");
+    if (dims != expected) {
+      throw Failure(fmt::format("output {} has the dimensions {}", i, fmt::join(dims, ", ")));
+    }
+  }
+}
+
 Buffers InferOnArrays(const Workload& workload, const Compiled& compiled) {
   return ComputeOnArrays(workload, CreateExecution(compiled), workload.inputs);
 }
@@ -174,6 +191,26 @@ Buffers InferTwice(const Workload& workload, const Compiled& compiled) {
   const ExecutionPtr execution = CreateExecution(compiled);
   ComputeOnArrays(workload, execution, MakeInputs(workload.network, /*seed=*/99));
   return ComputeOnArrays(workload, execution, workload.inputs);
+}
+
+// Runs an execution with a batch of a single image, and then with the workload's own batch. The
+// buffers of a dynamic batch grow meanwhile, and move to other addresses.
+Buffers InferAfterSingleImage(const Workload& workload, const Compiled& compiled) {
+  const ExecutionPtr execution = CreateExecution(compiled);
+  const Workload single = workload.WithBatch(1);
+  try {
+    ComputeOnArrays(single, execution, single.inputs);
+  } catch (const Failure&) {  // the network only allows its own batch
+  }
+  Buffers outputs = ComputeOnArrays(workload, execution, workload.inputs);
+  // If no input has the dynamic batch, nothing tells the dimensions of the outputs.
+  const Network& network = workload.network;
+  const bool isBatchGiven = std::ranges::any_of(network.inputs, [&](uint32_t input) {
+    const Extents& dims = network.operands[input].dims;
+    return !dims.empty() && dims[0] == workload.dynamicBatch;
+  });
+  if (isBatchGiven) CheckOutputDimensions(network, execution);
+  return outputs;
 }
 
 // Runs the network with the first input and the first output in one array, where they overlap.
@@ -410,6 +447,11 @@ constexpr Way kWays[] = {
      .agreement = Way::kUpToRounding,
      .mayRefuse = true,
      .rewrite = MakeBatchDynamic},
+    {.name = "with a dynamic batch that grows",
+     .agreement = Way::kUpToRounding,
+     .mayRefuse = true,
+     .rewrite = MakeBatchDynamic,
+     .infer = InferAfterSingleImage},
     {.name = "in a branch", .agreement = Way::kUpToRounding, .rewrite = MoveIntoBranch},
     {.name = "in a branch of a number",
      .agreement = Way::kUpToRounding,

@@ -7,13 +7,14 @@ namespace {
 
 using Indexes = std::vector<uint32_t>;  // of operands
 
-// Returns the network with a dynamic first dimension in all tensors whose first extent is `batch`.
-Network WithDynamicBatch(Network network, uint32_t batch) {
+// Returns the network with the first extent `newBatch` in all tensors whose first extent is
+// `batch`. If `newBatch` is 0, this dimension becomes dynamic.
+Network ReplaceBatch(Network network, uint32_t batch, uint32_t newBatch) {
   for (Operand& operand : network.operands) {
     if (operand.model) {
-      operand.model = std::make_shared<Network>(WithDynamicBatch(*operand.model, batch));
+      operand.model = std::make_shared<Network>(ReplaceBatch(*operand.model, batch, newBatch));
     } else if (!operand.IsConstant() && !operand.dims.empty() && operand.dims[0] == batch) {
-      operand.dims[0] = 0;
+      operand.dims[0] = newBatch;
     }
   }
   return network;
@@ -163,7 +164,13 @@ bool IsReplaceableConstant(const Network& network, uint32_t index) {
 }  // namespace
 
 Network Workload::DescribeNetwork() const {
-  return dynamicBatch ? WithDynamicBatch(network, dynamicBatch) : network;
+  return dynamicBatch ? ReplaceBatch(network, dynamicBatch, /*newBatch=*/0) : network;
+}
+
+Workload Workload::WithBatch(uint32_t batch) const {
+  Workload other = {ReplaceBatch(network, dynamicBatch, batch), {}, /*dynamicBatch=*/batch};
+  other.inputs = MakeInputs(other.network, /*seed=*/99);
+  return other;
 }
 
 std::optional<Workload> MakeBatchDynamic(const Workload& workload) {

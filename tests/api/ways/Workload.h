@@ -17,6 +17,9 @@ struct Workload {
 
   // Returns the network as the model describes it, that is, with the dynamic batch.
   Network DescribeNetwork() const;
+  // Returns the same network with another batch, and random inputs for it. The batch must be
+  // dynamic.
+  Workload WithBatch(uint32_t batch) const;
 };
 
 // Return another workload that has the same outputs, or std::nullopt if the network doesn't allow
