@@ -213,6 +213,17 @@ Buffers InferAfterSingleImage(const Workload& workload, const Compiled& compiled
   return outputs;
 }
 
+// Runs the network, and then again with other inputs and without any outputs. The second run must
+// leave the arrays of the first one alone.
+Buffers InferBeforeRunWithoutOutputs(const Workload& workload, const Compiled& compiled) {
+  const Buffers outputs = InferOnArrays(workload, compiled);
+  const ExecutionPtr execution = CreateExecution(compiled);
+  const Buffers otherInputs = MakeInputs(workload.network, /*seed=*/99);
+  SetInputs(workload, execution, otherInputs);
+  Compute(execution);
+  return outputs;
+}
+
 // Runs the network with the first input and the first output in one array, where they overlap.
 Buffers InferOverlapping(const Workload& workload, const Compiled& compiled) {
   if (workload.inputs.empty()) return InferOnArrays(workload, compiled);
@@ -498,6 +509,7 @@ constexpr Way kWays[] = {
 
     // Other memory for inputs and outputs, or other inferences before or beside this one.
     {.name = "the second time", .infer = InferTwice},
+    {.name = "before a run without outputs", .infer = InferBeforeRunWithoutOutputs},
     {.name = "on a file", .infer = InferOnFile},
     {.name = "on a hardware buffer", .infer = InferOnHardwareBuffer<Compute, kUnaligned>},
     {.name = "in the background", .infer = InferOnHardwareBuffer<ComputeInBackground, kAligned>},
