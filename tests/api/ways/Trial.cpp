@@ -253,6 +253,7 @@ Outcome TryInChild(const Network& network, const TrialMachine& machine, uint32_t
 
 Network Shrink(Network network, const TrialMachine& machine, uint32_t seed, std::string& fault) {
   const std::string way = GetWayName(fault);
+  if (way == "hang") return network;  // each attempt would take two minutes again
   // Replaces the network by `smaller` if that has a fault in the same way.
   const auto tryToReplace = [&](Network smaller) {
     if (smaller.operations.empty()) return;

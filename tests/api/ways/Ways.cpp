@@ -244,6 +244,23 @@ Buffers InferOverlapping(const Workload& workload, const Compiled& compiled) {
   return outputs;
 }
 
+// Runs the network several times, while another thread runs the same compilation on other inputs.
+Buffers InferInTwoThreads(const Workload& workload, const Compiled& compiled) {
+  constexpr int kRuns = 5;
+  std::future<void> other = std::async(std::launch::async, [&] {
+    const Buffers inputs = MakeInputs(workload.network, /*seed=*/99);
+    for (int run = 0; run < kRuns; ++run) {
+      ComputeOnArrays(workload, CreateExecution(compiled), inputs);
+    }
+  });
+  const Buffers outputs = InferOnArrays(workload, compiled);
+  for (int run = 1; run < kRuns; ++run) {
+    if (InferOnArrays(workload, compiled) != outputs) throw Failure("the outputs change");
+  }
+  other.get();  // throws the Failure of the other thread, if any
+  return outputs;
+}
+
 // ---- Inferences on memory objects ---------------------------------------------------------------
 
 struct FreeMemory {
@@ -515,6 +532,7 @@ constexpr Way kWays[] = {
     {.name = "in the background", .infer = InferOnHardwareBuffer<ComputeInBackground, kAligned>},
     {.name = "behind another network", .infer = InferBehindAnother},
     {.name = "with an output over an input", .infer = InferOverlapping},
+    {.name = "in two threads", .infer = InferInTwoThreads},
     {.name = "beside another network", .infer = InferBesideAnother},
 };
 
