@@ -283,6 +283,16 @@ struct MemoryContent {
     }
   }
 
+  // Moves the first input to where the first output will be, so that they overlap.
+  void LetFirstInputOverlapOutput(const Workload& workload) {
+    if (workload.inputs.empty()) return;
+    constexpr size_t kDistance = 4;
+    const std::vector<uint8_t>& input = workload.inputs[0];
+    inputOffsets[0] = outputOffsets[0] + kDistance;
+    bytes.resize(std::max(bytes.size(), inputOffsets[0] + input.size()));
+    std::ranges::copy(input, bytes.begin() + inputOffsets[0]);
+  }
+
   // Appends a buffer, and returns its offset.
   size_t Append(const std::vector<uint8_t>& buffer) {
     constexpr size_t kGap = 12;
@@ -392,9 +402,11 @@ void ComputeInBackground(const ExecutionPtr& execution) {
   Check(QuirenEvent_wait(end.get()), "QuirenEvent_wait");
 }
 
-template <void (*compute)(const ExecutionPtr& execution), Alignment alignment>
+template <void (*compute)(const ExecutionPtr& execution), Alignment alignment,
+          bool overlaps = false>
 Buffers InferOnHardwareBuffer(const Workload& workload, const Compiled& compiled) {
   MemoryContent content(workload, alignment);
+  if (overlaps) content.LetFirstInputOverlapOutput(workload);
   const HardwareBufferPtr buffer = CopyToHardwareBuffer(content);
   compute(CreateExecutionInMemory(workload, compiled, MakeMemory(buffer), content));
   CopyFromHardwareBuffer(buffer, content);
@@ -529,6 +541,8 @@ constexpr Way kWays[] = {
     {.name = "before a run without outputs", .infer = InferBeforeRunWithoutOutputs},
     {.name = "on a file", .infer = InferOnFile},
     {.name = "on a hardware buffer", .infer = InferOnHardwareBuffer<Compute, kUnaligned>},
+    {.name = "on a hardware buffer, with an output over an input",
+     .infer = InferOnHardwareBuffer<Compute, kUnaligned, /*overlaps=*/true>},
     {.name = "in the background", .infer = InferOnHardwareBuffer<ComputeInBackground, kAligned>},
     {.name = "behind another network", .infer = InferBehindAnother},
     {.name = "with an output over an input", .infer = InferOverlapping},
