@@ -51,6 +51,14 @@ CompilationPtr CreateWithoutL1(const Model& model) {
   return compilation;
 }
 
+// Returns a compilation in which ZUNA 1.5 to 2.1 may compute dilated convolutions as plain ones.
+CompilationPtr CreateWithoutDilations(const Model& model) {
+  CompilationPtr compilation = Create(model.get());
+  Check(QuirenCompilation_setSWDilatedConv(compilation.get(), true),
+        "QuirenCompilation_setSWDilatedConv");
+  return compilation;
+}
+
 // Returns a compilation that only uses the machine's first device.
 CompilationPtr CreateForFirstDevice(const Model& model) {
   QuirenDevice* device = nullptr;
@@ -526,6 +534,9 @@ constexpr Way kWays[] = {
     {.name = "with low power", .create = CreateWithPreference<QUIREN_PREFER_LOW_POWER>},
     {.name = "with top speed", .create = CreateWithPreference<QUIREN_PREFER_TOP_SPEED>},
     {.name = "without L1", .agreement = Way::kUpToRounding, .create = CreateWithoutL1},
+    {.name = "without dilations",
+     .agreement = Way::kUpToRounding,
+     .create = CreateWithoutDilations},
     {.name = "on a single device",
      .agreement = Way::kUpToRounding,
      .mayRefuse = true,
