@@ -45,7 +45,9 @@ Window DrawWindow(Draft& draft, const Extents& dims, uint32_t height, uint32_t w
 
   const uint32_t coveredW = Cover(width, dilationW), coveredH = Cover(height, dilationH);
   const bool fits = coveredW <= dims[kWidth] && coveredH <= dims[kHeight];
-  if (!fits || draft.IsOneIn(2)) {
+  // Behind a PAD, networks don't pad the image again, so that the compiler can merge the two.
+  const bool isPadded = draft.GetLastOperation() == QUIREN_PAD;
+  if (!fits || (!isPadded && draft.IsOneIn(2))) {
     window.padding = {draft.AddInt(QUIREN_PADDING_SAME)};
     window.width = CountPaddedWindows(dims[kWidth], strideW);
     window.height = CountPaddedWindows(dims[kHeight], strideH);
@@ -53,7 +55,7 @@ Window DrawWindow(Draft& draft, const Extents& dims, uint32_t height, uint32_t w
   }
 
   Extents padded = dims;
-  if (draft.IsOneIn(2)) {
+  if (isPadded || draft.IsOneIn(2)) {
     window.padding = {draft.AddInt(QUIREN_PADDING_VALID)};
   } else {
     // The paddings at the left, right, top and bottom. They are smaller than the window, so that

@@ -164,6 +164,11 @@ class Draft {
   Network Finish(std::vector<uint32_t> inputs, std::vector<uint32_t> outputs) const;
 
   size_t CountOperations() const { return operations_.size(); }
+  // Returns the type of the operation that was added last, or Operation::kExtension if there is
+  // none.
+  int32_t GetLastOperation() const {
+    return operations_.empty() ? Operation::kExtension : operations_.back().type;
+  }
   std::vector<uint32_t> GetAllInputs() const { return inputs_; }
   // Returns the inputs of the network that operations read, or the others.
   std::vector<uint32_t> GetInputs(bool areRead) const;

@@ -179,6 +179,18 @@ constexpr int32_t kFrequentOperations[] = {QUIREN_CONV_2D,
                                            QUIREN_QUANTIZE,
                                            QUIREN_DEQUANTIZE};
 
+// Operations that the compiler can merge if the second one reads the result of the first one. Drawn
+// by themselves, they would rarely follow each other.
+constexpr struct {
+  int32_t first, second;
+} kMergedOperations[] = {
+    {QUIREN_PAD, QUIREN_CONV_2D},         {QUIREN_PAD, QUIREN_DEPTHWISE_CONV_2D},
+    {QUIREN_PAD, QUIREN_MAX_POOL_2D},     {QUIREN_CONV_2D, QUIREN_ADD},
+    {QUIREN_CONV_2D, QUIREN_SUB},         {QUIREN_CONV_2D, QUIREN_QUANTIZE},
+    {QUIREN_RELU, QUIREN_QUANTIZE},       {QUIREN_MAXIMUM, QUIREN_QUANTIZE},
+    {QUIREN_TRANSPOSE, QUIREN_TRANSPOSE}, {QUIREN_TRANSPOSE, QUIREN_RESHAPE},
+    {QUIREN_QUANTIZE, QUIREN_QUANTIZE},   {QUIREN_DEQUANTIZE, QUIREN_QUANTIZE}};
+
 // Returns any operation but IF and WHILE.
 const RandomOperation& DrawOperation(Draft& draft) {
   static const std::vector<RandomOperation> all = [] {
@@ -189,6 +201,13 @@ const RandomOperation& DrawOperation(Draft& draft) {
     }
     return operations;
   }();
+  std::vector<int32_t> merged;  // with the last operation
+  for (const auto& [first, second] : kMergedOperations) {
+    if (first == draft.GetLastOperation()) merged.push_back(second);
+  }
+  if (!merged.empty() && draft.IsOneIn(3)) {
+    return *std::ranges::find(all, draft.Choose(merged), &RandomOperation::type);
+  }
   if (!draft.IsOneIn(3)) return all[draft.DrawNumber(0, all.size() - 1)];
   const int32_t type = kFrequentOperations[draft.DrawNumber(0, std::size(kFrequentOperations) - 1)];
   return *std::ranges::find(all, type, &RandomOperation::type);

@@ -190,13 +190,20 @@ void AddStridedSlice(Draft& draft, uint32_t x) {
 }
 
 // Draws how many elements a pad adds before and after each dimension, and changes `dims`
-// accordingly.
+// accordingly. Many pads only add a few rows and columns to an image, for a convolution.
 std::vector<int32_t> DrawPaddings(Draft& draft, Extents& dims) {
+  const bool isForConvolution = dims.size() == 4 && draft.IsOneIn(2);
   std::vector<int32_t> paddings;
-  for (uint32_t& extent : dims) {
+  for (size_t axis = 0; axis < dims.size(); ++axis) {
     for (int side = 0; side < 2; ++side) {
-      paddings.push_back(draft.IsOneIn(3) ? draft.DrawNumber(0, 3) : 0);
-      extent += paddings.back();
+      int32_t padding = 0;
+      if (isForConvolution) {
+        if (axis == kHeight || axis == kWidth) padding = draft.DrawNumber(0, 2);
+      } else if (draft.IsOneIn(3)) {
+        padding = draft.DrawNumber(0, 3);
+      }
+      paddings.push_back(padding);
+      dims[axis] += padding;
     }
   }
   return paddings;
