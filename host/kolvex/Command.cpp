@@ -96,6 +96,10 @@ uint8_t* MapZeros(size_t size) {
 
 bool IsLoggingCommands() { return std::getenv("QUIREN_HOST_COMMANDS") != nullptr; }
 
+// Returns whether sub-commands run in the reverse order of their creation, as far as edges allow
+// that. A missing edge then shows in the results.
+bool RunsLastFirst() { return std::getenv("QUIREN_HOST_LAST_FIRST") != nullptr; }
+
 void LogCommand(const std::string& line) {
   constexpr int kInfoPriority = 4;
   __android_log_write(kInfoPriority, kLibrary, line.c_str());
@@ -190,19 +194,22 @@ bool Command::Build() {
 
   // Order the packs. The next one is always the first in `packs` whose predecessors are all
   // ordered. So packs run in the order in which their first sub-commands were created, unless an
-  // edge demands another order.
+  // edge demands another order. If RunsLastFirst() returns true, the next one is the last such
+  // pack.
   constexpr size_t kIsOrdered = ~size_t{0};
   // For each pack: how many edges make it wait for packs that aren't ordered yet, or kIsOrdered if
   // the pack itself is ordered.
   std::vector<size_t> waitsFor(packs.size());
   for (const auto& [first, second] : edges_) ++waitsFor[packOf[second]];
   for (size_t ordered = 0; ordered < packs.size(); ++ordered) {
-    const size_t next = std::ranges::find(waitsFor, 0u) - waitsFor.begin();
-    if (next == packs.size()) {
+    const auto first = std::ranges::find(waitsFor, 0u);
+    if (first == waitsFor.end()) {
       packs_.clear();
       Fail("sub-commands of a command wait for each other");
       return false;
     }
+    const auto last = std::find(waitsFor.rbegin(), waitsFor.rend(), 0u);
+    const size_t next = RunsLastFirst() ? waitsFor.rend() - last - 1 : first - waitsFor.begin();
     waitsFor[next] = kIsOrdered;
     for (const auto& [first, second] : edges_) {
       if (packOf[first] == next) --waitsFor[packOf[second]];

@@ -154,6 +154,8 @@ constexpr unsigned kTwoMinutes = 120;
 [[noreturn]] void RunChild(const Network& network, const TrialMachine& machine, uint32_t seed,
                            int pipeEnd) {
   alarm(kTwoMinutes);
+  // Run the parts of a network in reverse order, unless the library makes one wait for another.
+  setenv("QUIREN_HOST_LAST_FIRST", "", /*overwrite=*/1);
   if (!std::getenv("QUIREN_SHOW_LOG") && !std::freopen("/dev/null", "w", stderr)) _exit(1);
   const Outcome outcome = TryAllWays(network, machine, seed);
   const std::string message = (outcome.hasRun ? "1" : "0") + outcome.fault;
