@@ -65,11 +65,11 @@ bool PlanSpaceToBatchTiles(BatchNSpaceParams& params, uint32_t bankSize) {
   padded.w += params.input_pad_low[0] + params.input_pad_high[0];
   padded.h += params.input_pad_low[1] + params.input_pad_high[1];
 
-  // Use a single tile if the input fits into the bank. This only counts the input without its
-  // padding, although the extents in `tile` include the padding.
+  // Use a single tile if the input fits into the bank with its padding. `memTileSize` then only
+  // counts the input without its padding, although the extents of the tile include the padding.
   Dims4 tile = padded;
   uint64_t size = AlignBuffer(CountElements(input));
-  if (size > bankSize) {
+  if (AlignBuffer(CountElements(padded)) > bankSize) {
     // Otherwise, cut the padded input into tiles. Their size includes the padding.
     tile = CutBlocks(padded, blockW, blockH, /*available=*/GetRoomForTiles(bankSize));
     size = AlignBuffer(CountElements(tile));

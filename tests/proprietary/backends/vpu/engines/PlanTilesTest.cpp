@@ -42,6 +42,9 @@ TEST(VpuPlanTilesTest, SpaceToBatchTilesIncludePadding) {
   // The bank keeps 128 bytes free. The other 100 hold one row of blocks, which has 8 * 6 * 2 bytes.
   ASSERT_TRUE(PlanTiles(params, 128 + 100));
   EXPECT_EQ(params.inTile, (Dims4{8, 6, 2, 1}));
+  // 256 bytes are enough for the input, but not with its padding, which makes 8 * 6 * 6 bytes.
+  ASSERT_TRUE(PlanTiles(params, 256));
+  EXPECT_EQ(params.inTile, (Dims4{8, 6, 2, 1}));
 }
 
 TEST(VpuPlanTilesTest, DepthToSpaceTilesFitTheBank) {
