@@ -123,7 +123,11 @@ class Checker {
       RequireC(TileSize{block.w, block.h, block.c} == o);
       RequireW(i.w == 1 && i.h == 1 && c.w == 1 && c.h == 1 && o.w == 1 && o.h == 1);
     } else if (member.Is<qir::TransposeConv2DVariant>()) {
+      // The values of the input must lie at the same places of each tile, with the same zeros
+      // between them. So the step from tile to tile must be a multiple of the stride, too. It is
+      // smaller than the tile if a pool or a further convolution has windows that overlap.
       RequireMultiples(config_.cTile, member.GetTransposedStride());
+      RequireMultiples(config_.cStep, member.GetTransposedStride());
     } else if (member.Is<qir::DepthwiseConv2DLayer>()) {
       Require(config_.oTile.c >= info_.output.c);
     } else if (member.Is<qir::Pool2DBase>()) {

@@ -155,7 +155,8 @@ struct Spread {
 
 // The zeros that a transposed convolution inserts aren't in memory, so a tile must only read the
 // values. The command also has to know how many zeros there are in front of the first value of a
-// tile and behind the last one. The test checks both for random layers and tile sizes.
+// tile and behind the last one. The test checks both for random layers and tile sizes, with and
+// without a pool behind the convolution.
 TEST_F(TileDerivationTest, TilesOfTransposedConvolutionsReadOnlyTheValuesBetweenZeros) {
   const auto draw = [&] {
     const uint32_t window = Draw(1, 5);
@@ -168,17 +169,32 @@ TEST_F(TileDerivationTest, TilesOfTransposedConvolutionsReadOnlyTheValuesBetween
   uint32_t validTiles = 0;
   for (int i = 0; i < 2000 && !HasFailure(); ++i) {
     const Spread w = draw(), h = draw();
-    auto& layer = Make<qir::TransposeConv2DVariant>(
-        fmt::format("f16[1,{},{},8] f16[8,{},{},8] f16[8] -> f16[1,{},{},8]", h.input, w.input,
-                    h.window, w.window, h.CountResults(), w.CountResults()));
+    Sliding poolW{.input = w.CountResults()}, poolH{.input = h.CountResults()};
+    auto& command = Make<qir::CompositeLayer>("->");
+    auto& layer = Append<qir::TransposeConv2DVariant>(
+        command, fmt::format("f16[1,{},{},8] f16[8,{},{},8] f16[8] -> f16[1,{},{},8]", h.input,
+                             w.input, h.window, w.window, h.CountResults(), w.CountResults()));
     layer.stride = layer.dilationRate = {1, 1};
     layer.padding = {.top = h.before, .right = w.behind, .bottom = h.behind, .left = w.before};
     layer.deconvRate = {w.rate - 1, h.rate - 1};  // the numbers of zeros between two values
+    if (i % 2 == 1) {
+      for (Sliding* pool : {&poolW, &poolH}) {
+        // Let the pool have no padding, and read all results of the convolution.
+        const uint32_t window = Draw(1, std::min(pool->input, 5u)), stride = Draw(1, window);
+        const bool readsAll = (pool->input - window) % stride == 0;
+        *pool = {.input = pool->input, .window = window, .stride = readsAll ? stride : 1};
+      }
+      auto& pool = Append<qir::MaxPool2DLayer>(
+          command, fmt::format("f16[1,{},{},8] -> f16[1,{},{},8]", poolH.input, poolW.input,
+                               poolH.CountResults(), poolW.CountResults()));
+      pool.filterShape = {poolW.window, poolH.window};
+      SetSliding(poolW, poolH, pool);
+    }
 
     // Cut the result into tiles of a random size. Skip sizes that a command can't have.
-    const Info info = Describe(layer);
+    const Info info = Describe(command);
     TileEncodeConfig config;
-    const TileSize tile{Draw(1, w.CountResults()), Draw(1, h.CountResults()), 8};
+    const TileSize tile{Draw(1, poolW.CountResults()), Draw(1, poolH.CountResults()), 8};
     if (!TileDerivation(kZuna20, info).Derive(tile, config)) continue;
     config.blocks.fill(kAnyBlock);
     if (!CheckTileRules(kZuna20, info, config).isValid) continue;
@@ -188,10 +204,11 @@ TEST_F(TileDerivationTest, TilesOfTransposedConvolutionsReadOnlyTheValuesBetween
     // Checks all tiles along one axis: how many values they read, where these begin, and how many
     // zeros lie before them (`gapBefore`) and behind them (`gapBehind`). There are `count` tiles of
     // the result, with `size` rows or columns each. What they read begins `step` values apart.
-    const auto check = [](const Spread& side, uint32_t count, uint32_t size, uint32_t step,
-                          const Cut& read, uint32_t gapBefore, uint32_t gapBehind) {
+    const auto check = [](const Spread& side, const Sliding& pool, uint32_t count, uint32_t size,
+                          uint32_t step, const Cut& read, uint32_t gapBefore, uint32_t gapBehind) {
       for (uint32_t i = 0; i < count; ++i) {
-        const Range results{i * size, std::min((i + 1) * size, side.CountResults())};
+        const Range results =
+            pool.GetSource({i * size, std::min((i + 1) * size, pool.CountResults())});
         const Range source = side.GetSource(results);
         const bool isFirst = i == 0, isLast = i == count - 1;
         EXPECT_EQ(read.GetSize(isFirst, isLast), source.size());
@@ -206,9 +223,9 @@ TEST_F(TileDerivationTest, TilesOfTransposedConvolutionsReadOnlyTheValuesBetween
       }
     };
     const NNPadding &readEdges = config.iModifier, &gaps = config.windowGaps;
-    check(w, config.tileCount.w, tile.w, config.iStep.w,
+    check(w, poolW, config.tileCount.w, tile.w, config.iStep.w,
           {config.iTile.w, readEdges.left, readEdges.right}, gaps.left, gaps.right);
-    check(h, config.tileCount.h, tile.h, config.iStep.h,
+    check(h, poolH, config.tileCount.h, tile.h, config.iStep.h,
           {config.iTile.h, readEdges.top, readEdges.bottom}, gaps.top, gaps.bottom);
   }
   EXPECT_GT(validTiles, 300u);  // enough of the 2000 attempts must have been checked
