@@ -204,6 +204,21 @@ inline void PlaceTensors(const CollectedTensors& recorded, CommandMachine& machi
   machine.Resize(heap.size);
 }
 
+// Returns whether the tiles of a command read more rows or columns than its input has. For a
+// resize, they may: it reads the last pixel again where there is no further one.
+inline bool ReadsBeyondInput(const CommandInfo& command) {
+  if (qir::FindLayer<qir::ResizeBase>(*command.layer)) return false;
+  const tile::TileEncodeConfig& tiles = command.tiling->current();
+  const NNPadding& edges = tiles.iModifier;
+  const uint32_t rows =
+      (tiles.tileCount.h - 1) * tiles.iStep.h + tiles.iTile.h - edges.top - edges.bottom;
+  const uint32_t columns =
+      (tiles.tileCount.w - 1) * tiles.iStep.w + tiles.iTile.w - edges.left - edges.right;
+  const CIShape& input = command.inputShape;
+  return command.readsTransposed ? rows > input.w || columns > input.h
+                                 : rows > input.h || columns > input.w;
+}
+
 // Returns a line for each layer, such as "%7 = ReLULayer %5 : Float16 1x4x4x16".
 inline std::string ToText(const qir::Graph& graph) {
   std::string text;
@@ -304,6 +319,8 @@ class CommandNetwork : public ZunaGraph {
                     [&](auto... element) { machine.Store(element...); });
     }
     for (const CommandInfo& command : commands) machine.Run(command);
+    EXPECT_TRUE(llvm::none_of(commands, ReadsBeyondInput)) << before << "\nbecame\n"
+                                                           << Describe(commands);
 
     // Compare the outputs in memory with the expected ones.
     uint32_t wrong = 0;

@@ -62,6 +62,11 @@ bool HasTilesWithLeadingChannels(const CommandInfo& reader, uint32_t count,
 // Returns whether the command can read `count` channels before the first one that it needs, and
 // ignore them.
 bool CanSkipChannels(const CommandInfo& reader, uint32_t count, const PassContext& context) {
+  // A command that also writes results for these channels counts them among the channels of its
+  // result. But a transpose would turn them into columns or rows.
+  const bool isTransposed = qir::FindLayer<qir::TransposeLayer>(*reader.layer);
+  if (isTransposed && WritesLeadingChannels(reader)) return false;
+
   const qir::Layer& first = GetFirstLayer(*reader.layer);
   if (const auto* convolution = first.As<qir::ConvolutionBase>()) {
     const bool isEnlarged = reader.inputShape.c > GetChannels(*convolution->GetInput(0));

@@ -191,6 +191,13 @@ const struct {
        n.AddOutput(n.Add<qir::DepthToSpaceLayer>(n.Type({1, 12, 12, 1}), {x}, 2));
      },
      TargetId::ZUNA_2_0},
+    {"channels from the fifth one on become columns", kInt8,
+     [](Network& n) {
+       Tensor* x = Load(n, n.AddInput({1, 1, 100, 25}), {1, 1, 100, 21}, {.c = 4});
+       n.AddOutput(
+           n.Add<qir::TransposeLayer>(n.Type({1, 1, 21, 100}), {x, n.MakeInts({0, 1, 3, 2})}));
+     },
+     TargetId::ZUNA_2_0},
     {"some channels of more images than a command counts", kInt8,
      [](Network& n) {
        Tensor* x = Load(n, n.AddInput({300, 1, 1, 32}), {299, 1, 1, 16}, {.n = 1, .c = 16});
