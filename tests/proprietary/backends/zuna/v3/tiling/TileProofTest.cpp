@@ -114,6 +114,9 @@ class Proof {
         } else if (i == 0) {
           const Interval loaded = GetLoaded(steps[0], cfgs[0].input, axis, tile);
           Check(loaded.Contains(needed), "loads too little", i, tile);
+          // The loader can only pad the end of the last tile.
+          const bool endsInInput = loaded.end <= steps[0].input.*side;
+          Check(endsInInput || tile + 1 == count, "ends in padding", i, tile);
         } else {
           // Rows or columns that the tile before has left for this one.
           const int64_t kept = axis == kRows ? cfgs[i].history.h : cfgs[i].history.w;
@@ -310,6 +313,19 @@ TEST(TileProof, OnlyTheFirstTileBeginsWithPadding) {
   ASSERT_EQ(flows.Convolve(/*kernel=*/7, /*stride=*/2, /*padding=*/6, /*outputs=*/256),
             StepStatus::Joined);
   ASSERT_EQ(flows.Pool(/*kernel=*/7, /*stride=*/1, /*padding=*/6), StepStatus::Joined);
+  context.SetLinksInFlow(/*mayBeDirect=*/true);
+  ASSERT_TRUE(DoTile(context));
+  EXPECT_EQ(Proof(context).FindFault(), "");
+}
+
+// Here, the window of a transposed convolution reaches two rows and columns beyond the input. The
+// last tile must be so large that the one before it needs none of them.
+TEST(TileProof, OnlyTheLastTileEndsWithPadding) {
+  TileContext context;
+  Flows flows(context, {.w = 96, .h = 96, .c = 56}, qir::DataType::Float16);
+  ASSERT_EQ(flows.Convolve(/*kernel=*/4, /*stride=*/4, /*padding=*/0, /*outputs=*/16,
+                           Kind::TransposedConv),
+            StepStatus::Joined);
   context.SetLinksInFlow(/*mayBeDirect=*/true);
   ASSERT_TRUE(DoTile(context));
   EXPECT_EQ(Proof(context).FindFault(), "");
