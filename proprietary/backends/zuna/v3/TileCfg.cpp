@@ -317,8 +317,11 @@ bool IsValidResize(const TileCtx& context, const TileSeries& input, const TileSe
     if (hasWholeInput && hasSecondTile) return false;
     if (!YieldsFirstTileOfResize(input.first.*axis, output.first.*axis, layer)) return false;
 
-    // The distance between tiles must be a whole number of input rows (or columns).
+    // Each tile must begin with an output row (or column) that lies exactly at an input row. This
+    // holds if it does for the second tile, and for the distance between further ones.
+    const double exactSecondStart = layer.inputPerOutput * (output.secondStart.*axis);
     const double exactInputStep = layer.inputPerOutput * (output.step.*axis);
+    if (exactSecondStart != input.secondStart.*axis) return false;
     if (exactInputStep != input.step.*axis) return false;
   }
   return true;

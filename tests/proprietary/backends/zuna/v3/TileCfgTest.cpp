@@ -160,6 +160,23 @@ TEST(TileCfg, EachKindOfLayerKnowsWhatItsTilesRead) {
   }
 }
 
+// A resize that doubles the rows makes output row 8 at input row 4, and output row 7 between two
+// input rows. Only the former can begin a tile.
+TEST(TileCfg, TilesOfExactResizesBeginAtInputRows) {
+  TileCtx resize = MakeContext(Kind::Resize, /*kernel=*/1, /*stride=*/1, /*padding=*/0);
+  resize.scaleX = resize.scaleY = 0.5;  // input rows for each row of the output
+  resize.input = Square(8, 16);
+  resize.readsExactly = true;
+  for (const uint32_t secondStart : {7, 8}) {
+    // There are only two tiles, so they have no step.
+    const TileSeries output = {
+        Square(8, 16), Square(16 - secondStart, 0), Square(secondStart, 16), {}};
+    const TileSeries input = RunTileCfgDerivation(resize, output, /*firstInputChannels=*/16,
+                                                  /*nextInputChannels=*/0, /*history=*/{});
+    EXPECT_EQ(IsValidDerivation(resize, input, output), secondStart == 8) << secondStart;
+  }
+}
+
 // Tries all combinations of small kernels, strides, paddings and tiles, and looks at the rows: the
 // tiles make the whole output without gaps, and each reads just the rows that its windows cover.
 TEST(TileCfg, TilesOfConvolutionsReadWhatTheirWindowsCover) {
