@@ -216,8 +216,10 @@ class ConvolutionEncoder {
         op_.getMode() == ConvMode::TnpsConv && quiren::zuna::IsAsym8Bit(input_.type);
     if (!isConstant || !hasRows) return;
     const uint64_t outputs = qir::GetValueShape(addends).GetNumElements();
-    constexpr uint32_t kOutputsOfUnit = 64;  // of the field
-    Set(CONV_CFG::conv_const_sram_shift, quiren::AlignTo(outputs, 16) / kOutputsOfUnit);
+    // Each row is filled up to whole units of 16 addends. The distance counts these units, as the
+    // place of the first row does (conv_const_sram_startptr_0).
+    constexpr uint32_t kAddendsOfUnit = 16;
+    Set(CONV_CFG::conv_const_sram_shift, quiren::DivideCeil(outputs, kAddendsOfUnit));
   }
 
   // Tells the engine how to sum up the products of inputs and weights.

@@ -286,7 +286,7 @@ TEST_F(EncodersTest, AConvolutionReadsTwoTensorsAsOne) {
 
 // With a stride of 2, a transposed convolution has four phases. Each phase has a row of 120
 // addends, one for each output, which is filled up to 128, a multiple of 16. The command tells the
-// distance between two rows in units of 64 addends.
+// distance between two rows in units of 16 addends.
 TEST_F(EncodersTest, ATransposedConvolutionFindsItsRowsOfAddends) {
   auto module = MakeFlow(R"(
   %filter = "zuna.const_tensor"() {value = #qir.data<value_00>} : () -> !filter
@@ -303,7 +303,7 @@ TEST_F(EncodersTest, ATransposedConvolutionFindsItsRowsOfAddends) {
                              MakeType("result", "1x16x16x120", {"asymmetric.UInt8", 64}) +
                              MakeType("addends", "120", {"Int32", 0}));
   const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CONV);
-  EXPECT_EQ(packet.Get(zuna3::CONV_CFG::conv_const_sram_shift), 128 / 64);
+  EXPECT_EQ(packet.Get(zuna3::CONV_CFG::conv_const_sram_shift), 128 / 16);
 }
 
 // The field wt_bank_pitch has the size of the filter in whole lines of 16 bytes, so it is 0 for 4
