@@ -1,6 +1,7 @@
 #include <dlfcn.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <iterator>
 #include <mutex>
 
@@ -52,6 +53,11 @@ Simulator* Load(AcceleratorType type) {
 }
 
 }  // namespace
+
+bool OnlyFollowsSchedules() {
+  static const bool onlyFollowsSchedules = std::getenv("QUIREN_HOST_ONLY_SCHEDULES");
+  return onlyFollowsSchedules;
+}
 
 Simulator* FindSimulator(AcceleratorType type) {
   Simulators& simulators = GetSimulators();

@@ -102,6 +102,11 @@ class Simulator {
   virtual std::unique_ptr<Job> Start(const SubCommand& command) = 0;
 };
 
+// Returns whether the environment variable QUIREN_HOST_ONLY_SCHEDULES is set. Then the simulators of
+// ZUNA and of the VPU only follow how commands schedule their work, such as tiles and signals. They
+// compute nothing, so that tests can check the commands of large networks within milliseconds.
+bool OnlyFollowsSchedules();
+
 // Returns the simulator of a type of accelerator. Its library is loaded when it is first needed.
 // Returns nullptr, and logs an error, if there is no such simulator.
 Simulator* FindSimulator(AcceleratorType type);
