@@ -97,6 +97,9 @@ bool IsIncomplete(const qir::Layer& layer, const std::set<const qir::Graph*>& in
 // `module` has an UnknownLayer in place of an operation that couldn't. An operation that runs other
 // graphs, such as a loop, counts as converted only if all of their operations are.
 //
+// An operand can also refer to a model that no operation runs. If that model has an UnknownLayer,
+// no operation counts as converted: a compilation converts this model, too, and fails.
+//
 // Call this before the compiler's passes run. They remove unknown layers whose results aren't used,
 // and the operations of these layers would then wrongly count as converted.
 std::vector<bool> FindConvertedOperations(const qir::Module& module, size_t count) {
@@ -111,6 +114,9 @@ std::vector<bool> FindConvertedOperations(const qir::Module& module, size_t coun
     };
     if (llvm::any_of(*graph, isIncomplete)) incompleteGraphs.insert(graph.get());
   }
+
+  const auto isUnused = [](const qir::Graph* graph) { return graph->uses.empty(); };
+  if (llvm::any_of(incompleteGraphs, isUnused)) return std::vector<bool>(count, false);
 
   // The layers of the main graph come from the model's operations. A layer's origin tells which.
   std::vector<bool> isConverted(count, true);

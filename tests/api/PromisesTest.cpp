@@ -121,6 +121,24 @@ TEST(Promises, AreNotMadeForOperationsThatCantBeConverted) {
   }
 }
 
+// An operand refers to a model that can't be converted. Compiling fails then, even if no operation
+// runs this model.
+TEST(Promises, AreNotMadeBesideAModelThatCantBeConverted) {
+  const Machine machine(R"({"devices": {"NEON": {}}})");
+  RegisterAll();
+  TestModel unused(QUIREN_LOG, {X({1, 4})}, std::vector<Dimensions>{{1, 4}});
+  unused.Finish();
+  TestModel model(QUIREN_RELU, {X({1, 4})}, std::vector<Dimensions>{{1, 4}});
+  QuirenModel_setOperandValueFromModel(&model.model, model.Add({QUIREN_SUBGRAPH, {}}),
+                                       &unused.model);
+  model.Finish();
+
+  bool isPromised = true;
+  EXPECT_EQ(QuirenModel_getSupportedOperations(&model.model, &isPromised, 1), 0);
+  EXPECT_FALSE(isPromised);
+  EXPECT_EQ(QuirenCompilation_finish(Create(&model.model).get()), QUIREN_COMPILE_FAILED);
+}
+
 // The accelerators' addresses have 32 bits, for 4.3 GB. Each of the three tensors takes 1.6 GB, so
 // there are addresses for each of them, but not for all together. Compiling must fail then,
 // although the accelerators support the operation.
