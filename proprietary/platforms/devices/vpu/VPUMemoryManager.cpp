@@ -69,10 +69,10 @@ bool VPUMemoryManagerBase::StopUsingCallerMemory(Entry& entry) {
 bool VPUMemoryManagerBase::UseCallerMemory(Entry& entry, uint8_t* host,
                                            const IoBufferDescriptor& memory) {
   if (!CanWorkIn(memory, *entry.buffer)) return StopUsingCallerMemory(entry);
-  const bool isImported = entry.buffer->Import(host, memory);
-  if (!isImported) return ReturnToOwnMemory(entry);
+  // A failed import can leave the buffer in the caller's memory. So the buffer counts as being
+  // there until it is back in its own memory.
   entry.usesCallerMemory = true;
-  return true;
+  return entry.buffer->Import(host, memory) || ReturnToOwnMemory(entry);
 }
 
 // Makes an input or output buffer use the memory at `address`, which `descriptor` describes. This

@@ -17,6 +17,7 @@ struct DriverFaults {
   int failingRuns = 0;
   int failingAllocations = 0;
   int failingSyncs = 0;
+  int failingMoves = 0;  // of buffers to other memory, only in the third generation
   // The calls in their order. "write " and "read " are for the CPU's cache, before and after a run.
   std::string calls;
   vpu::xrp::RunInfo lastRun = {};  // what the last run was called with
@@ -53,6 +54,11 @@ inline XrpLibrary MakeLibrary() {
                                            xrp::BufferDesc* buffer) {
     if (DriverFaults::TakeOne(driverFaults.failingAllocations)) return kMemoryError;
     return driver.XRP_AllocateBuffer(instance, size, buffer);
+  };
+  library.XRP_BindBuffer.function = [](xrp::Instance instance, const xrp::BufferDesc* buffer) {
+    // The error can come when the buffer has moved already.
+    const xrp::Status status = driver.XRP_BindBuffer(instance, buffer);
+    return DriverFaults::TakeOne(driverFaults.failingMoves) ? kDriverError : status;
   };
   library.XRP_SyncBuffer.function = [](xrp::Instance instance, xrp::Direction direction,
                                        const xrp::BufferDesc* buffer) {

@@ -1,7 +1,10 @@
 #include <gmock/gmock.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <thread>
 
+#include "common/FileDescriptor.h"
 #include "host/platform/LogRecords.h"
 #include "proprietary/platforms/devices/kolvex/KolvexSession.h"
 #include "tests/proprietary/platforms/devices/vpu/FaultyDriver.h"
@@ -82,6 +85,24 @@ TEST_F(VPUMemoryManagerTest, RefusesWhatDoesntExist) {
     EXPECT_FALSE(manager_.IsION(handle));
     EXPECT_FALSE(manager_.HintFrontendBuffer(handle, nullptr, nullptr, /*size=*/1));
   }
+}
+
+// The driver fails to move a buffer to a file of the caller, and then also fails to move it back.
+// So the buffer may still lie in the file, and has to move back before it is used again.
+TEST_F(VPUMemoryManagerTest, TriesAgainToLeaveMemoryOfTheCaller) {
+  constexpr uint32_t kSize = 4096;
+  const util::FileDescriptor file(memfd_create("input", MFD_CLOEXEC));
+  ASSERT_EQ(ftruncate(file.Get(), kSize), 0);
+  IoBufferDescriptor descriptor;
+  descriptor.length = kSize;
+  descriptor.fd = file.Get();
+  const uint64_t buffer = Allocate(kSize, BufferType::kInput);
+
+  driverFaults.failingMoves = 3;
+  EXPECT_FALSE(manager_.HintFrontendBuffer(buffer, nullptr, &descriptor, sizeof(descriptor)));
+  EXPECT_FALSE(manager_.HintFrontendBuffer(buffer, nullptr, nullptr, kSize));
+  EXPECT_TRUE(manager_.HintFrontendBuffer(buffer, nullptr, nullptr, kSize));
+  EXPECT_FALSE(manager_.IsION(buffer));
 }
 
 // Four threads allocate buffers at the same time. Each enlarges a buffer of its own and fills it
