@@ -311,11 +311,13 @@ bool YieldsFirstTileOfResize(uint32_t inputRows, uint32_t outputRows, const Axis
 bool IsValidResize(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
   for (const auto axis : {&TileSize::h, &TileSize::w}) {
     const AxisParameters layer = GetParameters(context, axis);
+    if (!YieldsFirstTileOfResize(input.first.*axis, output.first.*axis, layer)) return false;
+    const bool isSingleTile = output.next.*axis == 0;
+    if (isSingleTile) continue;
+
     // From the whole input, the engine computes the whole output, so there can't be a second tile.
     const bool hasWholeInput = input.first.*axis == layer.inputExtent;
-    const bool hasSecondTile = output.next.*axis != 0;
-    if (hasWholeInput && hasSecondTile) return false;
-    if (!YieldsFirstTileOfResize(input.first.*axis, output.first.*axis, layer)) return false;
+    if (hasWholeInput) return false;
 
     // Each tile must begin with an output row (or column) that lies exactly at an input row. This
     // holds if it does for the second tile, and for the distance between further ones.

@@ -54,6 +54,9 @@ TEST(TileCfg, EachKindOfLayerKnowsWhatItsTilesRead) {
   resize.input = Square(8, 16);
   TileCtx exactResize = resize;
   exactResize.readsExactly = true;
+  // The last rows of input and output lie at the same position: 15 steps of 7 / 15 make 7 rows.
+  TileCtx alignedResize = exactResize;
+  alignedResize.scaleX = alignedResize.scaleY = 7 / 15.0;
   const TileSeries refused = {};  // the output can't be cut like that
   const struct {
     const char* name;
@@ -142,6 +145,12 @@ TEST(TileCfg, EachKindOfLayerKnowsWhatItsTilesRead) {
       // these, the engine would compute all 16 output rows.
       {"exact resize that needs the whole input for the first of two tiles", exactResize,
        Square(14, 16), Square(2, 16), refused},
+      // Output row 16 would lie between the input rows 7 and 8, but no tile begins there.
+      {"exact resize in one tile that doesn't end at an input row",
+       alignedResize,
+       Square(16, 16),
+       {},
+       {Square(8, 8), {0, 0, 8}, Square(7, 8), {}}},
       {"tile larger than the output",
        MakeContext(Kind::Conv, 3, 2, 1),
        Square(17, 16),
