@@ -471,8 +471,7 @@ bool IsTileCfgRealisable(const TileCtx& step, const TileCfg& cfg) {
 
   // For some layers, the tiles must also suit the window and the padding.
   const bool hasRulesForWindow =
-      HasKind(step, {Kind::Conv, Kind::Depthwise, Kind::DilatedConv, Kind::DilatedDepthwise,
-                     Kind::TransposedConv, Kind::GlobalPool, Kind::Pool});
+      IsConvolution(step.kind) || HasKind(step, {Kind::GlobalPool, Kind::Pool});
   return !hasRulesForWindow || (IsRealisable(rows) && IsRealisable(columns));
 }
 

@@ -188,6 +188,8 @@ class Proof {
     // a tile is followed by the first one of the next tile, which uses the second half of its
     // place.
     if (context_.cb.placements.activations == CBMode::Ping) return;
+    // The input of a 3-D convolution goes through a ring, and not through two halves.
+    if (IsConv3D(context_.steps[0].kind)) return;
     for (uint32_t n = 0; n + 1 < 2 * inputs.size(); ++n) {
       const auto get = [&](uint32_t i) {
         const auto& halves = inputs[i % inputs.size()];
@@ -316,6 +318,17 @@ TEST(TileProof, OnlyTheFirstTileBeginsWithPadding) {
   context.SetLinksInFlow(/*mayBeDirect=*/true);
   ASSERT_TRUE(DoTile(context));
   EXPECT_EQ(Proof(context).FindFault(), "");
+
+  // The same holds for 3-D convolutions. The filter of this one leaves little room for the tiles.
+  TileContext contextOf3D;
+  Flows flowsOf3D(contextOf3D, {.w = 224, .h = 224, .c = 32}, qir::DataType::UInt8Asymmetric);
+  ASSERT_EQ(flowsOf3D.Convolve(/*kernel=*/7, /*stride=*/1, /*padding=*/6, /*outputs=*/64,
+                               Kind::Conv3D),
+            StepStatus::Joined);
+  contextOf3D.steps[0].filterDepth = 3;
+  contextOf3D.SetLinksInFlow(/*mayBeDirect=*/true);
+  ASSERT_TRUE(DoTile(contextOf3D));
+  EXPECT_EQ(Proof(contextOf3D).FindFault(), "");
 }
 
 // Here, the window of a transposed convolution reaches two rows and columns beyond the input. The
