@@ -28,6 +28,12 @@ uint32_t CountWindows(uint32_t extent, uint32_t covered, uint32_t stride) {
   return (extent - covered) / stride + 1;
 }
 
+// Returns one of the usual `sizes` for a window, or sometimes a larger one if the network is large.
+uint32_t DrawWindowSize(Draft& draft, std::initializer_list<uint32_t> sizes) {
+  const uint32_t size = draft.Choose(sizes);
+  return draft.isLarge && draft.IsOneIn(8) ? draft.DrawNumber(4, 11) : size;
+}
+
 // Draws strides, dilations and paddings for a window of `height` and `width`.
 Window DrawWindow(Draft& draft, const Extents& dims, uint32_t height, uint32_t width,
                   bool canDilate) {
@@ -40,6 +46,7 @@ Window DrawWindow(Draft& draft, const Extents& dims, uint32_t height, uint32_t w
   if (canDilate && draft.IsOneIn(5)) {
     dilationW = draft.DrawNumber(1, 3);
     dilationH = draft.IsOneIn(2) ? draft.DrawNumber(1, 3) : dilationW;
+    if (draft.isLarge && draft.IsOneIn(3)) dilationW = dilationH = draft.DrawNumber(4, 18);
     window.dilation = {draft.AddInt(dilationW), draft.AddInt(dilationH)};
   }
 
@@ -62,7 +69,7 @@ Window DrawWindow(Draft& draft, const Extents& dims, uint32_t height, uint32_t w
     // none of the windows lies outside of the image.
     for (const uint32_t axis : {kWidth, kWidth, kHeight, kHeight}) {
       const uint32_t size = axis == kWidth ? width : height;
-      const uint32_t padding = draft.DrawNumber(0, std::min(size, 3u) - 1);
+      const uint32_t padding = draft.DrawNumber(0, std::min(size, draft.isLarge ? 6u : 3u) - 1);
       window.padding.push_back(draft.AddInt(padding));
       padded[axis] += padding;
     }
@@ -109,10 +116,20 @@ uint32_t AddFilterWithChannelScales(Draft& draft, const Extents& dims, uint32_t 
   for (uint32_t i = 0; i < dims[axis]; ++i) {
     filter.channelScales.push_back(limit / draft.DrawNumber(kLargest, 4 * kLargest));
   }
-  for (size_t i = CountElements(filter); i > 0; --i) {
+  for (size_t i = Draft::CountDrawnElements(filter); i > 0; --i) {
     filter.value.push_back(draft.DrawNumber(-kLargest, kLargest));
   }
+  Draft::RepeatValue(filter);
   return draft.AddOperand(std::move(filter));
+}
+
+// The largest number of weights in a filter, also in a large network.
+constexpr size_t kMaxWeights = 2'000'000;
+
+// Returns the number of channels for a result. Each of them needs `weights` weights in the filter.
+uint32_t DrawFilteredChannels(Draft& draft, size_t weights) {
+  const size_t most = std::max<size_t>(kMaxWeights / weights, 1);
+  return std::min<size_t>(draft.DrawChannels(), most);
 }
 
 // Adds a bias of numbers from -1 to 1.
@@ -162,9 +179,9 @@ Weights AddWeights(Draft& draft, uint32_t x, const Extents& dims, uint32_t axis,
 
 void AddConvolution(Draft& draft, uint32_t x) {
   const Extents dims = draft[x].dims;
-  const uint32_t height = draft.Choose({1, 1, 2, 3, 3, 5}),
+  const uint32_t height = DrawWindowSize(draft, {1, 1, 2, 3, 3, 5}),
                  width = draft.Choose({height, height, 3u});
-  const uint32_t channels = draft.DrawChannels();
+  const uint32_t channels = DrawFilteredChannels(draft, height * width * dims[kChannels]);
   const Weights weights =
       AddWeights(draft, x, {channels, height, width, dims[kChannels]}, /*axis=*/0);
   const Window window = DrawWindow(draft, dims, height, width, /*canDilate=*/true);
@@ -181,7 +198,8 @@ void AddConvolution(Draft& draft, uint32_t x) {
 
 void AddDepthwiseConvolution(Draft& draft, uint32_t x) {
   const Extents dims = draft[x].dims;
-  const uint32_t height = draft.Choose({1, 2, 3, 3, 5}), width = draft.Choose({height, height, 3u});
+  const uint32_t height = DrawWindowSize(draft, {1, 2, 3, 3, 5}),
+                 width = draft.Choose({height, height, 3u});
   const uint32_t multiplier = draft.Choose({1, 1, 1, 2, 3});
   const uint32_t channels = multiplier * dims[kChannels];
   const Weights weights = AddWeights(draft, x, {1, height, width, channels}, kChannels);
@@ -202,9 +220,10 @@ void AddGroupedConvolution(Draft& draft, uint32_t x) {
   const uint32_t groups = draft.Choose({2, 3, 4, 8});
   if (dims[kChannels] % groups != 0) return;
   const uint32_t size = draft.Choose({1, 2, 3});
-  const uint32_t channels = groups * draft.DrawNumber(1, 6);
-  const Weights weights =
-      AddWeights(draft, x, {channels, size, size, dims[kChannels] / groups}, /*axis=*/0);
+  const uint32_t channels = groups * draft.DrawNumber(1, draft.isLarge ? 100 : 6);
+  const Extents filterDims = {channels, size, size, dims[kChannels] / groups};
+  if (CountElements({draft[x].type, filterDims}) > kMaxWeights) return;
+  const Weights weights = AddWeights(draft, x, filterDims, /*axis=*/0);
   const Window window = DrawWindow(draft, dims, size, size, /*canDilate=*/false);
   Range range = weights.range;
   const uint32_t groupsInput = draft.AddInt(groups), fuseCode = draft.AddFuseCode(range);
@@ -223,8 +242,8 @@ void AddFullyConnected(Draft& draft, uint32_t x) {
   const size_t count = CountElements(draft[x]);
   const uint32_t rows = draft.IsOneIn(4) ? count / dims.back() : dims[0];
   const uint32_t channels = draft.DrawChannels();
-  constexpr size_t kMaxWeights = 20'000;
-  if (channels * count / rows > kMaxWeights) return;
+  const size_t maxWeights = draft.isLarge ? kMaxWeights : 20'000;
+  if (channels * count / rows > maxWeights) return;
   const Weights weights =
       AddWeights(draft, x, {channels, static_cast<uint32_t>(count / rows)}, /*axis=*/0);
   Range range = weights.range;
@@ -235,8 +254,9 @@ void AddFullyConnected(Draft& draft, uint32_t x) {
 
 void AddTransposedConvolution(Draft& draft, uint32_t x) {
   const Extents dims = draft[x].dims;
-  const uint32_t stride = draft.DrawNumber(1, 3), size = draft.DrawNumber(stride, 4);
-  const uint32_t channels = draft.DrawChannels();
+  const uint32_t stride = draft.DrawNumber(1, draft.isLarge ? 4 : 3);
+  const uint32_t size = draft.DrawNumber(stride, draft.isLarge ? 9 : 4);
+  const uint32_t channels = DrawFilteredChannels(draft, size * size * dims[kChannels]);
   const Weights weights = AddWeights(draft, x, {channels, size, size, dims[kChannels]}, /*axis=*/0,
                                      /*mustBeConstant=*/true);
   std::vector<uint32_t> inputs = {x, weights.filter, weights.bias};
@@ -291,7 +311,8 @@ Window3D DrawWindow3D(Draft& draft, const Extents& dims, bool isConvolution) {
     // No accelerator pads the depth for a convolution, or has a stride along it.
     const uint32_t maxSize = isConvolution && isSame && axis == kDepth ? 1 : 3;
     const uint32_t size = draft.DrawNumber(1, std::min(dims[axis], maxSize));
-    const uint32_t stride = axis != kDepth ? draft.DrawNumber(1, std::min(size, 2u)) : 1;
+    const uint32_t maxStride = draft.isLarge ? 2 : std::min(size, 2u);
+    const uint32_t stride = axis != kDepth ? draft.DrawNumber(1, maxStride) : 1;
     const bool isDilated = isConvolution && draft.IsOneIn(40) && Cover(size, 2) <= dims[axis];
     const uint32_t dilation = isDilated ? 2 : 1;
     window.size.push_back(draft.AddInt(size));
@@ -307,10 +328,11 @@ Window3D DrawWindow3D(Draft& draft, const Extents& dims, bool isConvolution) {
 void AddConvolution3D(Draft& draft, uint32_t x) {
   const Extents dims = draft[x].dims;
   if (dims[kBatch] != 1) return;  // no accelerator takes several volumes
-  const uint32_t channels = draft.DrawNumber(1, 16);
+  const uint32_t channels = draft.DrawNumber(1, draft.isLarge ? 256 : 16);
   Window3D window = DrawWindow3D(draft, dims, /*isConvolution=*/true);
   const Extents filterDims = {channels, window.filter[0], window.filter[1], window.filter[2],
                               dims.back()};
+  if (CountElements({draft[x].type, filterDims}) > kMaxWeights) return;
   const Weights weights = AddWeights(draft, x, filterDims, /*axis=*/0, /*mustBeConstant=*/true);
   window.result.back() = channels;
   Range range = weights.range;
@@ -335,6 +357,7 @@ void AddPool3D(Draft& draft, uint32_t x) {
 void AddLstm(Draft& draft, uint32_t x) {
   const uint32_t batch = draft[x].dims[0], inputSize = draft[x].dims[1];
   const uint32_t size = draft.DrawChannels();
+  if (size * std::max(size, inputSize) > kMaxWeights) return;
   const DraftOperand output = {{.type = QUIREN_TENSOR_QUANT8_ASYMM,
                                 .dims = {batch, size},
                                 .scale = 1.0f / 128,
@@ -348,9 +371,10 @@ void AddLstm(Draft& draft, uint32_t x) {
   // Add weights or biases for the four gates.
   const auto addForGates = [&](DraftOperand operand) {
     for (int gate = 0; gate < 4; ++gate) {
-      std::vector<float> numbers(CountElements(operand));
+      std::vector<float> numbers(Draft::CountDrawnElements(operand));
       for (float& number : numbers) number = draft.DrawNumber(-64, 64) / 128.0f;
       operand.value = Encode(operand, numbers);
+      Draft::RepeatValue(operand);
       inputs.push_back(draft.AddOperand(operand));
     }
   };

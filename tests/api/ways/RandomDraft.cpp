@@ -12,8 +12,8 @@ int32_t GetScalarType(int32_t type) {
   return type == QUIREN_TENSOR_FLOAT16 ? QUIREN_FLOAT16 : QUIREN_FLOAT32;
 }
 
-constexpr size_t kMaxElements = 20'000;  // of a tensor
 constexpr uint32_t kVolumeRank = 5;
+constexpr size_t kMaxDrawnElements = 100'000;  // of a constant
 
 bool IsSuitable(const DraftOperand& operand, const Needs& needs) {
   const uint32_t rank = operand.dims.size();
@@ -25,9 +25,20 @@ bool IsSuitable(const DraftOperand& operand, const Needs& needs) {
 
 }  // namespace
 
-uint32_t Draft::DrawExtent() { return DrawNumber(1, IsOneIn(16) ? 70 : 8); }
+size_t Draft::GetMaxElements() const { return isLarge ? 16'000'000 : 20'000; }
+
+uint32_t Draft::DrawExtent() {
+  if (!isLarge) return DrawNumber(1, IsOneIn(16) ? 70 : 8);
+  // Many networks halve their images again and again, for instance from 224 pixels to 7.
+  if (IsOneIn(2)) return Choose({5, 7, 13, 15, 19}) << DrawNumber(0, 6);
+  return DrawNumber(1, 1 << DrawNumber(1, 11));
+}
 
 uint32_t Draft::DrawChannels() {
+  if (isLarge) {
+    return IsOneIn(3) ? DrawNumber(1, 1 << DrawNumber(1, 11))
+                      : 8 * DrawNumber(1, 1 << DrawNumber(0, 8));
+  }
   return IsOneIn(4) ? DrawNumber(1, 48) : Choose({1, 2, 3, 4, 4, 8, 8, 12, 16, 16, 20, 32, 48});
 }
 
@@ -67,7 +78,7 @@ uint32_t Draft::AddInputFor(const Needs& needs) {
   const uint32_t maxRank = std::min(needs.maxRank, canBeVolume ? kVolumeRank : kVolumeRank - 1);
   do {
     operand.dims = DrawDims(needs.minRank, maxRank);
-  } while (CountElements(operand) > kMaxElements);
+  } while (CountElements(operand) > GetMaxElements());
 
   // Choose numbers that the operation can read.
   const Range range =
@@ -94,16 +105,20 @@ uint32_t Draft::AddConstant(DraftOperand operand) {
   const float width = operand.high - operand.low;
   float step = 1.0f / 64;
   while (width > 0 && step * 32 > width) step /= 2;
-  std::vector<float> numbers(CountElements(operand));
+  std::vector<float> numbers(CountDrawnElements(operand));
   const int32_t low = std::ceil(operand.low / step);
   const int32_t high = std::max<int32_t>(std::floor(operand.high / step), low);
   for (float& number : numbers) number = step * DrawNumber(low, high);
   operand.value = Encode(operand, numbers);
+  RepeatValue(operand);
   return AddOperand(std::move(operand));
 }
 
 uint32_t Draft::AddTensor(DraftOperand operand) {
-  return IsOneIn(2) ? AddConstant(std::move(operand)) : AddInput(std::move(operand));
+  // Networks have hardly any large constants but filters.
+  const bool canBeConstant = CountElements(operand) <= kMaxDrawnElements;
+  return IsOneIn(2) && canBeConstant ? AddConstant(std::move(operand))
+                                     : AddInput(std::move(operand));
 }
 
 uint32_t Draft::AddConstant(int32_t type, const Extents& dims, const std::vector<float>& numbers) {
@@ -201,9 +216,21 @@ uint32_t Draft::AddOperand(DraftOperand operand) {
   return operands_.size() - 1;
 }
 
+size_t Draft::CountDrawnElements(const Operand& constant) {
+  return std::min(CountElements(constant), kMaxDrawnElements);
+}
+
+void Draft::RepeatValue(Operand& constant) {
+  const size_t drawn = constant.value.size();
+  constant.value.resize(CountBytes(constant));
+  for (size_t i = drawn; i < constant.value.size(); ++i) {
+    constant.value[i] = constant.value[i - drawn];
+  }
+}
+
 void Draft::Add(std::vector<uint32_t> inputs, std::vector<DraftOperand> results) {
-  const auto isTooLarge = [](const DraftOperand& result) {
-    return CountElements(result) > kMaxElements;
+  const auto isTooLarge = [&](const DraftOperand& result) {
+    return CountElements(result) > GetMaxElements();
   };
   if (std::ranges::any_of(results, isTooLarge)) return;
   AddOperation(operation_, std::move(inputs), std::move(results));

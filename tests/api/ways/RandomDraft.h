@@ -97,7 +97,8 @@ class Draft {
   T Choose(const std::vector<T>& choices) {
     return choices[DrawNumber(0, choices.size() - 1)];
   }
-  // Returns the extent of a dimension, which is seldom above 8.
+  // Return the extent of a dimension. It is seldom above 8, or above 48 for channels, unless the
+  // network is large.
   uint32_t DrawExtent();
   uint32_t DrawChannels();
 
@@ -137,6 +138,12 @@ class Draft {
 
   // Adds any operand, as it is.
   uint32_t AddOperand(DraftOperand operand);
+
+  // Returns how many elements of a constant to draw. Drawing takes long, so large constants have
+  // fewer different ones than they need, and RepeatValue repeats them.
+  static size_t CountDrawnElements(const Operand& constant);
+  // Repeats the bytes of a constant's value until it has as many as its dimensions need.
+  static void RepeatValue(Operand& constant);
 
   // ---- Operations
 
@@ -181,11 +188,15 @@ class Draft {
   // Whether operations get constants where they would get a new input of the network. This is so in
   // the models that an IF or a WHILE runs, whose inputs are added first.
   bool areInputsFixed = false;
+  // Whether tensors are as large as in applications, with up to 2,048 pixels a side and as many
+  // channels. They are hardly ever computed.
+  bool isLarge = false;
 
  private:
   uint32_t AddOperation(Operation operation, std::vector<uint32_t> inputs,
                         std::vector<DraftOperand> results);
   Extents DrawDims(uint32_t minRank, uint32_t maxRank);
+  size_t GetMaxElements() const;  // of a tensor
   // Chooses a scale and a zero point for numbers between operand.low and operand.high.
   void Quantize(DraftOperand& operand);
   // Does the same for the result of an operation on `input`.

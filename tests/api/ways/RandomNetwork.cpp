@@ -1,7 +1,9 @@
 #include "tests/api/ways/RandomNetwork.h"
 
 #include <algorithm>
+#include <sstream>
 
+#include "api/ModelTypes.h"
 #include "tests/api/ways/RandomDraft.h"
 #include "tests/api/ways/RandomOperations.h"
 
@@ -191,8 +193,8 @@ constexpr struct {
     {QUIREN_TRANSPOSE, QUIREN_TRANSPOSE}, {QUIREN_TRANSPOSE, QUIREN_RESHAPE},
     {QUIREN_QUANTIZE, QUIREN_QUANTIZE},   {QUIREN_DEQUANTIZE, QUIREN_QUANTIZE}};
 
-// Returns any operation but IF and WHILE.
-const RandomOperation& DrawOperation(Draft& draft) {
+// Returns all operations but IF and WHILE.
+const std::vector<RandomOperation>& GetOperations() {
   static const std::vector<RandomOperation> all = [] {
     std::vector<RandomOperation> operations;
     for (const auto family : {GetRandomArithmetic(), GetRandomConvolutions(), GetRandomDetections(),
@@ -201,6 +203,12 @@ const RandomOperation& DrawOperation(Draft& draft) {
     }
     return operations;
   }();
+  return all;
+}
+
+// Returns any operation but IF and WHILE.
+const RandomOperation& DrawOperation(Draft& draft) {
+  const std::vector<RandomOperation>& all = GetOperations();
   std::vector<int32_t> merged;  // with the last operation
   for (const auto& [first, second] : kMergedOperations) {
     if (first == draft.GetLastOperation()) merged.push_back(second);
@@ -245,6 +253,52 @@ void AddOperation(Draft& draft) {
   }
 }
 
+// ---- Chains of operations
+
+// What published networks consist of. Each operation normally reads the result of the one before.
+constexpr std::string_view kChains[] = {
+    // Image classification.
+    "CONV_2D DEPTHWISE_CONV_2D CONV_2D ADD",
+    "CONV_2D CONV_2D ADD MAX_POOL_2D",
+    "CONV_2D MEAN CONV_2D RELU CONV_2D LOGISTIC MUL",
+    "GROUPED_CONV_2D CHANNEL_SHUFFLE DEPTHWISE_CONV_2D CONCATENATION",
+    "AVERAGE_POOL_2D RESHAPE FULLY_CONNECTED SOFTMAX",
+    // Vision transformers.
+    "CONV_2D RESHAPE TRANSPOSE FULLY_CONNECTED TRANSPOSE ADD",
+    "FULLY_CONNECTED SPLIT RESHAPE TRANSPOSE SOFTMAX MUL",
+    // Segmentation, and other decoders.
+    "CONV_2D DEPTHWISE_CONV_2D SPACE_TO_BATCH_ND CONV_2D BATCH_TO_SPACE_ND",
+    "CONV_2D RESIZE_BILINEAR DEPTHWISE_CONV_2D CONCATENATION",
+    "CONV_2D RESIZE_NEAREST_NEIGHBOR CONCATENATION CONV_2D",
+    "CONV_2D TRANSPOSE_CONV_2D CONCATENATION CONV_2D",
+    "RESIZE_BILINEAR TRANSPOSE_CONV_2D AVERAGE_POOL_2D",
+    "CONV_2D DEPTH_TO_SPACE ADD",
+    // Detection.
+    "CONV_2D RESHAPE CONCATENATION STRIDED_SLICE TRANSPOSE LOGISTIC",
+    "CONV_2D RESHAPE SLICE SOFTMAX",
+    // Videos.
+    "VYKEXT_CONV_3D VYKEXT_CONV_3D ADD VYKEXT_MAX_POOL_3D",
+};
+
+// Returns the operation with this name, which must be one of kChains.
+const RandomOperation& FindOperation(std::string_view name) {
+  return *std::ranges::find_if(GetOperations(), [&](const RandomOperation& operation) {
+    return name == (*operation.name ? operation.name : GetOperationName(operation.type));
+  });
+}
+
+// Adds the operations of a chain, but leaves out those that suit no tensor.
+void AddChain(Draft& draft) {
+  std::istringstream names(std::string(kChains[draft.DrawNumber(0, std::size(kChains) - 1)]));
+  for (std::string name; names >> name;) {
+    constexpr int kMaxAttempts = 4;
+    for (int attempts = 0; attempts < kMaxAttempts; ++attempts) {
+      const bool isFirst = draft.CountOperations() == 0;
+      if (TryOperation(draft, FindOperation(name), /*canAddInput=*/isFirst)) break;
+    }
+  }
+}
+
 // Returns the outputs of the network: normally all results that no operation reads.
 std::vector<uint32_t> DrawOutputs(Draft& draft) {
   std::vector<uint32_t> outputs = draft.GetResults(/*areRead=*/false);
@@ -258,6 +312,19 @@ std::vector<uint32_t> DrawOutputs(Draft& draft) {
     if (draft.IsOneIn(3)) std::swap(outputs[i], outputs[draft.DrawNumber(0, i)]);
   }
   return outputs;
+}
+
+// Chooses the inputs and outputs of the network.
+Network Finish(Draft& draft) {
+  // Sometimes, there are inputs that no operation reads.
+  std::vector<uint32_t> inputs = draft.GetInputs(/*areRead=*/true);
+  const std::vector<uint32_t> outputs = DrawOutputs(draft);
+  for (const uint32_t input : draft.GetInputs(/*areRead=*/false)) {
+    if (inputs.empty() || std::ranges::count(outputs, input) || draft.IsOneIn(8)) {
+      inputs.push_back(input);
+    }
+  }
+  return draft.Finish(inputs, outputs);
 }
 
 }  // namespace
@@ -293,15 +360,20 @@ Network DrawNetwork(uint32_t seed) {
   Draft draft(random, type, isRelaxed, kDepth);
   for (int32_t i = draft.Choose({1, 1, 2, 2, 3, 3, 4, 6}); i > 0; --i) AddOperation(draft);
 
-  // Sometimes, there are inputs that no operation reads.
-  std::vector<uint32_t> inputs = draft.GetInputs(/*areRead=*/true);
-  const std::vector<uint32_t> outputs = DrawOutputs(draft);
-  for (const uint32_t input : draft.GetInputs(/*areRead=*/false)) {
-    if (inputs.empty() || std::ranges::count(outputs, input) || draft.IsOneIn(8)) {
-      inputs.push_back(input);
-    }
+  return Finish(draft);
+}
+
+Network DrawLargeNetwork(uint32_t seed) {
+  std::mt19937 random(seed);
+  constexpr int32_t kTypes[] = {
+      QUIREN_TENSOR_QUANT8_ASYMM, QUIREN_TENSOR_QUANT8_ASYMM, QUIREN_TENSOR_QUANT8_ASYMM_SIGNED,
+      QUIREN_TENSOR_FLOAT16,      QUIREN_TENSOR_FLOAT16,      QUIREN_TENSOR_QUANT16_SYMM};
+  Draft draft(random, kTypes[random() % std::size(kTypes)], /*isRelaxed=*/true, /*depth=*/0);
+  draft.isLarge = true;
+  for (int32_t i = draft.DrawNumber(1, 3); i > 0 || draft.CountOperations() == 0; --i) {
+    draft.IsOneIn(3) ? AddOperation(draft) : AddChain(draft);
   }
-  return draft.Finish(inputs, outputs);
+  return Finish(draft);
 }
 
 }  // namespace quiren::test

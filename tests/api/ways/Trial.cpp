@@ -23,19 +23,6 @@ constexpr Way kUsualWay = {.name = "as usual"};
 // Writes a line to the library's log that tells which run begins there.
 void LogHeading(const std::string& heading) { fmt::print(stderr, "---- {}\n", heading); }
 
-// Removes the operations that the library doesn't support on this machine. Returns whether there
-// were any.
-bool RemoveUnsupported(Network& network) {
-  const Model model = MakeModel(network);
-  const size_t count = network.operations.size();
-  const auto isSupported = std::make_unique<bool[]>(count);
-  QuirenModel_getSupportedOperations(model.get(), isSupported.get(), count);
-  for (size_t i = count; i-- > 0;) {
-    if (!isSupported[i]) network = RemoveOperation(std::move(network), i);
-  }
-  return network.operations.size() != count;
-}
-
 // Returns whether all operations of the network are those of vendors. Only the vendor's own code
 // computes them, so their results don't depend on the accelerator that the library chooses.
 bool HasOnlyVendorOperations(const Network& network) {
@@ -125,10 +112,6 @@ bool CompilesWithDynamicBatch(const Workload& workload) {
   return dynamic && Run(*dynamic, kUsualWay).kind != RunResult::kRefused;
 }
 
-Outcome MakeFault(const std::string& way, const std::string& problem) {
-  return {.hasRun = true, .fault = fmt::format("{}: {}", way, problem)};
-}
-
 // Checks whether the library had a good reason if it has refused the network as wrong. `usual` is
 // the result of the usual way.
 Outcome CheckRefusal(const Workload& workload, const RunResult& usual) {
@@ -151,13 +134,12 @@ constexpr unsigned kTwoMinutes = 120;
 
 // Tries the network, writes the outcome to a pipe, and ends the process. The first byte of the
 // outcome tells whether the network has run, and the others are the fault.
-[[noreturn]] void RunChild(const Network& network, const TrialMachine& machine, uint32_t seed,
-                           int pipeEnd) {
+[[noreturn]] void RunChild(const Network& network, const Trial& trial, int pipeEnd) {
   alarm(kTwoMinutes);
   // Run the parts of a network in reverse order, unless the library makes one wait for another.
   setenv("QUIREN_HOST_LAST_FIRST", "", /*overwrite=*/1);
   if (!std::getenv("QUIREN_SHOW_LOG") && !std::freopen("/dev/null", "w", stderr)) _exit(1);
-  const Outcome outcome = TryAllWays(network, machine, seed);
+  const Outcome outcome = trial(network);
   const std::string message = (outcome.hasRun ? "1" : "0") + outcome.fault;
   const ssize_t size = message.size();
   _exit(write(pipeEnd, message.data(), size) == size ? 0 : 1);
@@ -174,6 +156,21 @@ std::string ReadPipe(int pipeEnd) {
 }
 
 }  // namespace
+
+Outcome MakeFault(const std::string& way, const std::string& problem) {
+  return {.hasRun = true, .fault = fmt::format("{}: {}", way, problem)};
+}
+
+bool RemoveUnsupported(Network& network) {
+  const Model model = MakeModel(network);
+  const size_t count = network.operations.size();
+  const auto isSupported = std::make_unique<bool[]>(count);
+  QuirenModel_getSupportedOperations(model.get(), isSupported.get(), count);
+  for (size_t i = count; i-- > 0;) {
+    if (!isSupported[i]) network = RemoveOperation(std::move(network), i);
+  }
+  return network.operations.size() != count;
+}
 
 Outcome TryAllWays(Network network, const TrialMachine& machine, uint32_t seed) {
   const Machine simulated(fmt::format(
@@ -226,7 +223,7 @@ Outcome TryAllWays(Network network, const TrialMachine& machine, uint32_t seed) 
   return {.hasRun = true};
 }
 
-Outcome TryInChild(const Network& network, const TrialMachine& machine, uint32_t seed) {
+Outcome TryInChild(const Network& network, const Trial& trial) {
   int pipeEnds[2];  // to read from, and to write to
   if (pipe(pipeEnds) != 0) return {true, "test: no pipe"};
   // The child's files are in a folder of their own, which is removed even if the child crashes.
@@ -236,7 +233,7 @@ Outcome TryInChild(const Network& network, const TrialMachine& machine, uint32_t
   const pid_t child = fork();
   if (child == 0) {
     setenv("TMPDIR", folder.c_str(), /*overwrite=*/1);
-    RunChild(network, machine, seed, pipeEnds[1]);
+    RunChild(network, trial, pipeEnds[1]);
   }
   close(pipeEnds[1]);
   const std::string message = ReadPipe(pipeEnds[0]);
@@ -253,13 +250,13 @@ Outcome TryInChild(const Network& network, const TrialMachine& machine, uint32_t
   return {message[0] == '1', message.substr(1)};
 }
 
-Network Shrink(Network network, const TrialMachine& machine, uint32_t seed, std::string& fault) {
+Network Shrink(Network network, const Trial& trial, std::string& fault) {
   const std::string way = GetWayName(fault);
   if (way == "hang") return network;  // each attempt would take two minutes again
   // Replaces the network by `smaller` if that has a fault in the same way.
   const auto tryToReplace = [&](Network smaller) {
     if (smaller.operations.empty()) return;
-    const std::string smallerFault = TryInChild(smaller, machine, seed).fault;
+    const std::string smallerFault = TryInChild(smaller, trial).fault;
     if (GetWayName(smallerFault) != way) return;
     network = std::move(smaller);
     fault = smallerFault;

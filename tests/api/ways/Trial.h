@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "tests/api/ways/Network.h"
@@ -48,16 +49,27 @@ struct Outcome {
   std::string fault = {};
 };
 
+// Runs a network, and returns what came of it.
+using Trial = std::function<Outcome(const Network& network)>;
+
 // Runs the network on a machine in all ways, and then in random pairs of ways, which depend on
 // `seed`. Ends at the first fault. Leaves out the operations that the machine doesn't support.
 Outcome TryAllWays(Network network, const TrialMachine& machine, uint32_t seed);
 
-// Calls TryAllWays in a child process, so that a crash or an endless loop becomes a fault, too. The
+// Calls `trial` in a child process, so that a crash or an endless loop becomes a fault, too. The
 // calling process must not have called the library before.
-Outcome TryInChild(const Network& network, const TrialMachine& machine, uint32_t seed);
+Outcome TryInChild(const Network& network, const Trial& trial);
 
 // Returns the network without the operations and outputs that don't matter for its fault. That is,
 // the returned network still has a fault in the same way, and `fault` becomes this one.
-Network Shrink(Network network, const TrialMachine& machine, uint32_t seed, std::string& fault);
+Network Shrink(Network network, const Trial& trial, std::string& fault);
+
+// ---- For trials
+
+Outcome MakeFault(const std::string& way, const std::string& problem);
+
+// Removes the operations that the library doesn't support on this machine. Returns whether there
+// were any.
+bool RemoveUnsupported(Network& network);
 
 }  // namespace quiren::test
