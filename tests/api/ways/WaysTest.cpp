@@ -22,11 +22,13 @@ uint32_t ReadNumber(const char* name, uint32_t defaultNumber) {
   return text ? std::strtoul(text, nullptr, 10) : defaultNumber;
 }
 
-// Tries a network, unless QUIREN_ONLY, a regular expression, is set and doesn't match its
-// description. Prints its fault, if it has one. `title` tells how to repeat it.
+// Tries a network, and prints its fault, if it has one. `title` tells how to repeat it, and on
+// which machine. With QUIREN_ONLY, a regular expression, tries it only if that matches the title
+// and the network's description.
 Outcome TryNetwork(Network network, const Trial& trial, const std::string& title) {
   const char* wantedText = std::getenv("QUIREN_ONLY");
-  if (wantedText && !std::regex_search(network.Print(), std::regex(wantedText))) return {};
+  if (wantedText && !std::regex_search(title + "\n" + network.Print(), std::regex(wantedText)))
+    return {};
   Outcome outcome = TryInChild(network, trial);
   if (!outcome.fault.empty()) {
     network = Shrink(std::move(network), trial, outcome.fault);
