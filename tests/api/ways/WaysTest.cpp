@@ -85,8 +85,8 @@ struct Plan {
 };
 
 // Tries the share of one of the processes: each of the `workers` tries every `workers`th network of
-// the plan. Returns whether no network has a fault, and at least one has run. A single network
-// needn't run: its machine may not support it.
+// the plan. Returns whether no network has a fault, and at least one has run. None needs to run if
+// there is only one, since its machine may not support it, or if QUIREN_ONLY chooses them.
 bool TryShare(const Plan& plan, Outcome (*tryNetwork)(uint32_t number), uint32_t worker,
               uint32_t workers) {
   uint32_t tried = 0, run = 0, faults = 0;
@@ -99,7 +99,7 @@ bool TryShare(const Plan& plan, Outcome (*tryNetwork)(uint32_t number), uint32_t
   if (plan.minutes) std::printf("%u of %u networks have run, %u have faults\n", run, tried, faults);
   std::fflush(stdout);
   const bool isRepetition = plan.count == 1 && plan.minutes == 0;
-  return faults == 0 && (run != 0 || isRepetition);
+  return faults == 0 && (run != 0 || isRepetition || std::getenv("QUIREN_ONLY"));
 }
 
 // Calls `tryNetwork` for the numbers of the plan, which are divided among as many processes as
