@@ -56,6 +56,25 @@ bool ReduceRank(qir::Dimensions& dims, size_t rank) {
   return excess == 0;
 }
 
+// The compiled network may also give an output only four dimensions where the model has more: it
+// multiplies the first ones. This function replaces `dims` by `declared`, the dimensions in the
+// model, and finds out the dynamic one by the number of elements. Returns false if several are
+// dynamic, or if the number of elements contradicts the others.
+bool RestoreRank(qir::Dimensions& dims, llvm::ArrayRef<uint32_t> declared) {
+  if (dims.size() >= declared.size()) return true;
+  const std::optional<uint64_t> elements = dims.GetNumElements64();
+  if (!elements || llvm::count(declared, 0u) != 1) return false;
+  uint64_t dynamicDimension = *elements;
+  for (const uint32_t dimension : declared) {
+    if (dimension == 0) continue;
+    if (dynamicDimension % dimension != 0) return false;
+    dynamicDimension /= dimension;
+  }
+  dims = qir::Dimensions(declared);
+  *llvm::find(dims, 0u) = dynamicDimension;
+  return true;
+}
+
 std::shared_ptr<uint8_t> CopyBytes(const void* bytes, size_t length) {
   const std::shared_ptr<uint8_t> copy(new uint8_t[length], std::default_delete<uint8_t[]>());
   std::memcpy(copy.get(), bytes, length);
@@ -555,8 +574,9 @@ QuirenResultCode Executor::GetOutputDimensions(uint32_t index, qir::Dimensions& 
     return QUIREN_BAD_STATE;
   } else {
     dims = *outputDimensions_[index];
-    // The compiled network can have additional dimensions of 1.
-    if (!ReduceRank(dims, operand.dimensions.size())) return QUIREN_BAD_DATA;
+    const bool hasRankOfModel = ReduceRank(dims, operand.dimensions.size()) &&
+                                RestoreRank(dims, llvm::ArrayRef(operand.dimensions));
+    if (!hasRankOfModel) return QUIREN_BAD_DATA;
   }
   if (IsDebugging(kDebugExecution)) {
     LogInfo("[Executor::GetOutputDimensions] Rank: {}", dims.GetRank());

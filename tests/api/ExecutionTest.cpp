@@ -230,6 +230,21 @@ TEST_F(ExecutionTest, OutputsHaveTheRankOfTheModel) {
   EXPECT_EQ(QuirenExecution_getOutputOperandDimensions(&*execution, 1, dims), QUIREN_BAD_DATA);
 }
 
+// If all inputs are constants, the compiler knows the dimensions that the model leaves open. It
+// then stores a tensor of five dimensions as one of four, whose first dimension is the product of
+// two.
+TEST_F(ExecutionTest, OutputsHaveFiveDimensionsIfTheModelDoes) {
+  Load(/*outputDims=*/{0, 2, 1, 1, 5}, /*compiledDims=*/{6, 1, 1, 5});
+  output.resize(30);
+  ASSERT_EQ(SetInput(0, ones) + SetInput(1, tens) + SetOutput(output), 0);
+  ASSERT_EQ(QuirenExecution_compute(&*execution), 0);
+  uint32_t rank = 0, dims[5] = {};
+  EXPECT_EQ(QuirenExecution_getOutputOperandRank(&*execution, 0, &rank), 0);
+  ASSERT_EQ(rank, 5u);
+  EXPECT_EQ(QuirenExecution_getOutputOperandDimensions(&*execution, 0, dims), 0);
+  EXPECT_THAT(dims, ElementsAre(3, 2, 1, 1, 5));
+}
+
 // ---- Memory objects -----------------------------------------------------------------------------
 
 struct FreeMemory {
