@@ -211,13 +211,7 @@ Buffers InferAfterSingleImage(const Workload& workload, const Compiled& compiled
   } catch (const Failure&) {  // the network only allows its own batch
   }
   Buffers outputs = ComputeOnArrays(workload, execution, workload.inputs);
-  // If no input has the dynamic batch, nothing tells the dimensions of the outputs.
-  const Network& network = workload.network;
-  const bool isBatchGiven = std::ranges::any_of(network.inputs, [&](uint32_t input) {
-    const Extents& dims = network.operands[input].dims;
-    return !dims.empty() && dims[0] == workload.dynamicBatch;
-  });
-  if (isBatchGiven) CheckOutputDimensions(network, execution);
+  CheckOutputDimensions(workload.network, execution);
   return outputs;
 }
 
@@ -454,6 +448,7 @@ Buffers InferBehindAnother(const Workload& workload, const Compiled& compiled) {
   const EventPtr otherEnd = Start(otherExecution, /*dependency=*/nullptr);
   const EventPtr end = Start(execution, otherEnd.get());
   Check(QuirenEvent_wait(end.get()), "QuirenEvent_wait");
+  Check(QuirenEvent_wait(otherEnd.get()), "QuirenEvent_wait for the other");
   CopyFromHardwareBuffer(buffer, content);
   return content.GetOutputs(workload);
 }
