@@ -98,7 +98,7 @@ bool IsLoggingCommands() { return std::getenv("QUIREN_HOST_COMMANDS") != nullptr
 
 // Returns whether sub-commands run in the reverse order of their creation, as far as edges allow
 // that. A missing edge then shows in the results.
-bool RunsLastFirst() { return std::getenv("QUIREN_HOST_LAST_FIRST") != nullptr; }
+static bool RunsLastFirst() { return std::getenv("QUIREN_HOST_LAST_FIRST") != nullptr; }
 
 void LogCommand(const std::string& line) {
   constexpr int kInfoPriority = 4;

@@ -15,8 +15,6 @@ struct TrialMachine {
   // in which two cores share the commands that were compiled for one.
   uint32_t kolvexVersion = 2000000;
 };
-// Their number must be odd: only networks with odd numbers have mistakes, and TryNetwork tries
-// network `n` on machine `n % std::size(kTrialMachines)`.
 inline constexpr TrialMachine kTrialMachines[] = {
     {"CPU", R"("NEON": {})"},
     {"ZUNA 1.5", R"("NEON": {}, "ZUNA": {"version": 1005000, "amount": 2})"},
@@ -38,6 +36,9 @@ inline constexpr TrialMachine kTrialMachines[] = {
         "ZUNA": {"version": 3000000, "amount": 5},
         "VPU": {"version": 3000000, "attributes": {"fpu": true, "cv-support": true}})"},
 };
+// Network `n` is tried on machine `n % std::size(kTrialMachines)`, and has mistakes if `n` is odd.
+// With an even number of machines, half of them would never see a mistake.
+static_assert(std::size(kTrialMachines) % 2 == 1);
 
 // What came of trying a network.
 struct Outcome {
