@@ -218,7 +218,7 @@ uint32_t CountFitting(uint64_t available, uint64_t size, uint32_t total) {
 // the larger one determines the tiles.
 //
 // The functions write the tiles into the record. They return a message if not even the smallest
-// tile of a stage fits. Only the last stage isn't checked.
+// tile of a stage fits.
 struct StagePlanner {
   StagePlanner(QuantLstmParams& record, uint64_t sizeOfBank)
       : params(record),
@@ -234,7 +234,7 @@ struct StagePlanner {
   Failure PlanProjectionSums();
   Failure PlanGates();
   Failure PlanCellState();
-  void PlanProjection();
+  Failure PlanProjection();
 
   // The sizes of one of the two sets of buffers that a stage has, in bytes.
   struct BufferSet {
@@ -258,7 +258,7 @@ struct StagePlanner {
   struct ProjectionTile {
     uint64_t samples, outputs;
   };
-  ProjectionTile CutStatesOfProjection() const;
+  std::optional<ProjectionTile> CutStatesOfProjection() const;
 
   static constexpr uint64_t kReserve = 8 * kAlignmentReserve;  // for the alignment of the buffers
 
@@ -288,8 +288,7 @@ Failure StagePlanner::PlanAll() {
   if (Failure failure = PlanProjectionSums(); !failure.empty()) return failure;
   if (Failure failure = PlanGates(); !failure.empty()) return failure;
   if (Failure failure = PlanCellState(); !failure.empty()) return failure;
-  PlanProjection();
-  return {};
+  return PlanProjection();
 }
 
 // Returns how many bytes the weights and biases of the gates take in each of two sets of buffers.
@@ -456,11 +455,12 @@ Failure StagePlanner::PlanCellState() {
 }
 
 // Plans the last stage, which computes the output from the hidden state. If the layer has a
-// projection, the DSP multiplies the hidden state by the weights of the projection. This function
-// doesn't check whether the smallest tile fits, which has one output of one sample.
-void StagePlanner::PlanProjection() {
-  const ProjectionTile tile = CutStatesOfProjection();
-  params.computeProjectionBatch = tile.samples;
+// projection, the DSP multiplies the hidden state by the weights of the projection. Returns a
+// message if not even the smallest tile fits, which has one output of one sample.
+Failure StagePlanner::PlanProjection() {
+  const std::optional<ProjectionTile> tile = CutStatesOfProjection();
+  if (!tile) return "QuantFullLSTM: Tile setup fail at the fifth part.";
+  params.computeProjectionBatch = tile->samples;
 
   // If there is a projection, it has `units` weights of one byte for each output. Limit the outputs
   // of a tile to those whose weights fit into the bank. This only counts the weights, while
@@ -468,32 +468,41 @@ void StagePlanner::PlanProjection() {
   const uint64_t weightsSize = AlignBuffer(outputs * units);
   const bool doAllWeightsFit = !params.useProjection || weightsSize <= bankSize;
   const uint64_t maxOutputs = doAllWeightsFit ? outputs : CountFitting(bankSize, units, outputs);
-  params.computeProjectionOutput = std::min(tile.outputs, maxOutputs);
+  params.computeProjectionOutput = std::min(tile->outputs, maxOutputs);
+  return {};
 }
 
 // Returns the largest tile of the last stage for which the hidden states and the outputs fit into
-// the bank, without regard to the weights of the projection.
-StagePlanner::ProjectionTile StagePlanner::CutStatesOfProjection() const {
+// the bank, without regard to the weights of the projection. Returns std::nullopt if there is none.
+std::optional<StagePlanner::ProjectionTile> StagePlanner::CutStatesOfProjection() const {
   // There are four buffers: for the hidden states, for the outputs in 16 bits, for the outputs in 8
   // bits, and for the biases of the projection, if there is one.
   const uint64_t outputsSize = AlignBuffer(2 * batch * outputs) + AlignBuffer(batch * outputs);
   const uint64_t samplesSize = hiddenStatesSize + outputsSize;
   const uint64_t projectionBiases = params.useProjection ? AlignBuffer(4 * outputs) : 0;
-  if (projectionBiases + samplesSize <= bankSize) return {.samples = batch, .outputs = outputs};
+  if (projectionBiases + samplesSize <= bankSize) {
+    return ProjectionTile{.samples = batch, .outputs = outputs};
+  }
+
+  // The smallest tile has one output of one sample, in two buffers. It still needs the biases of
+  // all outputs.
+  const uint64_t sizeOfSmallestTile = projectionBiases + AlignBuffer(units) + 2 * AlignBuffer(1);
+  if (sizeOfSmallestTile > bankSize) return std::nullopt;
 
   // If not all samples fit, a tile has as many as there is room for. Some memory is kept free,
   // because the sizes of the four buffers are rounded up.
   const uint64_t available = SubtractOrZero(bankSize, projectionBiases + 4 * kAlignmentReserve);
   const uint64_t sizeOfSample = samplesSize / batch;
   const uint64_t fittingSamples = std::min(batch, available / sizeOfSample);
-  if (fittingSamples >= 1) return {.samples = fittingSamples, .outputs = outputs};
+  if (fittingSamples >= 1) return ProjectionTile{.samples = fittingSamples, .outputs = outputs};
 
   // If not even one sample fits with all of its outputs, a tile has only some outputs of one
   // sample. It still has the whole hidden state of this sample.
   const uint64_t sizeOfHiddenState = hiddenStatesSize / batch;
   const uint64_t sizeOfOutput = outputsSize / (batch * outputs);
   const uint64_t roomForOutputs = SubtractOrZero(available, sizeOfHiddenState);
-  return {.samples = 1, .outputs = CountFitting(roomForOutputs, sizeOfOutput, outputs)};
+  return ProjectionTile{.samples = 1,
+                        .outputs = CountFitting(roomForOutputs, sizeOfOutput, outputs)};
 }
 
 // Writes into the record which optional operands the layer has.

@@ -152,8 +152,13 @@ TEST(VpuRecurrentTest, FullLstmsGiveRightNumbers) {
       MakeFullLstm({.batch = 2, .outputs = 4, .isNormalised = true, .projectionClip = 0.3f}),
       // The weights of these two don't fit into the DSP's memory, so they are computed in tiles.
       MakeFullLstm({.batch = 9, .inputs = 200, .cells = 300, .outputs = 100}),
-      MakeFullLstm({.batch = 2, .cells = 8, .outputs = 30000}),
+      MakeFullLstm({.batch = 2, .cells = 8, .outputs = 20000}),
   });
+
+  // The biases of 30,000 outputs take 120,000 bytes, but the smaller memory bank has only 101,040.
+  test::VpuNetwork network(compiler::TargetId::VPU);
+  network.Add(MakeFullLstm({.cells = 8, .outputs = 30000}), /*asInt8=*/false);
+  EXPECT_THAT(network.GetReasons(), testing::HasSubstr("Tile setup fail at the fifth part."));
 }
 
 TEST(VpuRecurrentTest, RandomFullLstmsGiveRightNumbers) {
