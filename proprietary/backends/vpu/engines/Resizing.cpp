@@ -63,11 +63,17 @@ void SetResizing(const Job& job, Params& params) {
   params.fscaleH = getScale(params.input.h, params.output.h);
 }
 
-// Writes into the record that each tile of the result has the extents `out`, and needs a part of
-// the operand with the extents `in`. Returns a message that begins with `name` if a number doesn't
-// fit into its field.
+// A tile of a resizing.
+struct ResizeTile {
+  Dims3 result;
+  Dims3 operand;  // the part of the operand that the tile of the result needs
+};
+
+// Writes the extents and the number of the tiles into the record. Returns a message that begins
+// with `name` if a number doesn't fit into its field.
 template <typename Params>
-Failure SetTiles(const Dims3& in, const Dims3& out, const char* name, Params& params) {
+Failure SetTiles(const ResizeTile& tile, const char* name, Params& params) {
+  const auto& [out, in] = tile;
   const Dims4 output = params.output;
   const Dims3 counts = {static_cast<uint32_t>(DivideCeil(output.d, out.d)),
                         static_cast<uint32_t>(DivideCeil(output.w, out.w)),
@@ -181,10 +187,99 @@ Dims3 GetOperandTile(const Dims3& resultTile, const NearestParams& params) {
           GetOperandPixels(resultTile.h, params.fscaleH, operand.h)};
 }
 
+// Returns how many pixels of the operand the DSP reads along an axis for `resultPixels` pixels of
+// the result. `scale` is the number of operand pixels for each pixel of the result. `extent` is the
+// extent of the whole operand along this axis.
+uint32_t GetInterpolatedPixels(uint32_t resultPixels, float scale, uint32_t extent) {
+  constexpr uint32_t kMargin = 2;  // pixels that the DSP reads in addition to `covered`
+  const auto covered = static_cast<uint32_t>(scale * resultPixels + 1);  // + 1 for a fraction
+  return std::min(extent, covered + kMargin);
+}
+
+// Returns the part of the operand that RESZBILINRV2 needs for a tile of the result.
+Dims3 GetOperandTile(const Dims3& resultTile, const BilinearParams& params) {
+  const Dims4 operand = params.input;
+  return {resultTile.d, GetInterpolatedPixels(resultTile.w, params.fscaleW, operand.w),
+          GetInterpolatedPixels(resultTile.h, params.fscaleH, operand.h)};
+}
+
+constexpr uint32_t kChannelBlock = 64;
+
+// Returns whether the DSP has memory for such tiles. It needs `buffers` buffers for tiles of the
+// operand, and as many for tiles of the result. The larger buffers lie in the larger bank, and the
+// smaller ones in the smaller bank.
+bool DoesFit(const ResizeTile& tile, const LocalMemory& memory, uint32_t buffers = 2) {
+  const auto [smaller, larger] = std::minmax(
+      {AlignBuffer(CountElements(tile.operand)), AlignBuffer(CountElements(tile.result))});
+  return buffers * smaller <= memory.GetSmallerBank().size &&
+         buffers * larger <= memory.GetLargerBank().size;
+}
+
+// Returns the largest tile with the given number of channels: whole rows of the result or, if not
+// even one row fits, a part of a row. Returns std::nullopt if not even a single pixel fits.
+template <typename Params>
+std::optional<ResizeTile> FindTileWithChannels(const Params& params, const LocalMemory& memory,
+                                               uint32_t channels) {
+  const auto makeTile = [&](uint32_t w, uint32_t h) {
+    const Dims3 result = {channels, w, h};
+    return ResizeTile{.result = result, .operand = GetOperandTile(result, params)};
+  };
+  const ResizeTile pixel = makeTile(1, 1);
+  if (!DoesFit(pixel, memory)) return std::nullopt;
+
+  const Dims4 output = params.output;
+  for (uint32_t h = output.h; h > 1; --h) {
+    const ResizeTile rows = makeTile(output.w, h);
+    if (DoesFit(rows, memory)) return rows;
+  }
+  for (uint32_t w = output.w; w > 1; --w) {
+    const ResizeTile partOfRow = makeTile(w, 1);
+    if (DoesFit(partOfRow, memory)) return partOfRow;
+  }
+  return pixel;
+}
+
+// Returns a tile for RESZNEARV2 or RESZBILINRV2, or std::nullopt if not even the smallest one fits
+// into the DSP's memory. Prefers tiles with many channels, then with many rows, then with many
+// columns.
+template <typename Params>
+std::optional<ResizeTile> FindTile(const Params& params, const LocalMemory& memory) {
+  // First tries all channels, and then fewer by 64 at a time.
+  const uint32_t allChannels = Dims4(params.output).d;
+  for (int64_t channels = allChannels; channels >= 1; channels -= kChannelBlock) {
+    const auto tile = FindTileWithChannels(params, memory, static_cast<uint32_t>(channels));
+    if (tile) return tile;
+  }
+  // If none of these tiles fits, tries every number of channels up to 64, the largest number first.
+  for (uint32_t channels = std::min(allChannels, kChannelBlock); channels >= 1; --channels) {
+    const auto tile = FindTileWithChannels(params, memory, channels);
+    if (tile) return tile;
+  }
+  return std::nullopt;
+}
+
+// Returns the largest tile that the limit allows. It has as many channels as fit, and then as many
+// pixels.
+ResizeTile CutNearestTile(const NearestParams& params, const TileLimit& limit) {
+  const Dims4 operand = params.input, result = params.output;
+  const auto channels = static_cast<uint32_t>(std::min<uint64_t>(operand.d, limit.tileSize));
+  const uint64_t maxPixels = limit.tileSize / channels;
+
+  // If the operand limits the tiles, cut the operand, and compute the tile of the result from the
+  // tile of the operand. If the result limits the tiles, do it the other way round.
+  if (limit.isOperand) {
+    const Dims3 operandTile = CutImage(operand, channels, maxPixels);
+    return {.result = GetResultTile(operandTile, params), .operand = operandTile};
+  }
+  const Dims3 resultTile = CutImage(result, channels, maxPixels);
+  return {.result = resultTile, .operand = GetOperandTile(resultTile, params)};
+}
+
 // Writes a command into `record` that resizes an image. Each pixel of the result comes from the
 // nearest pixel of the operand. Returns a message if this fails, for example because a factor can't
 // be stored.
 Failure PlanNearest(const Job& job, CommandRecord& record) {
+  constexpr char kName[] = "ResizeNearest";
   NearestParams params;
   SetResizing(job, params);
   if (!SetRequantisation(job, params)) {
@@ -194,24 +289,17 @@ Failure PlanNearest(const Job& job, CommandRecord& record) {
   // Find out which image limits the size of the tiles: the operand or the result.
   const TileLimit limit = FindTileLimit(params, job.memory);
   if (limit.tileSize == 0) return "ResizeNearest: TileSetup fails.";
+  const ResizeTile tile = CutNearestTile(params, limit);
+  if (Failure failure = SetTiles(tile, kName, params); !failure.empty()) return failure;
 
-  // If the operand limits the tiles, cut the operand, and compute the tile of the result from the
-  // tile of the operand. If the result limits the tiles, do it the other way round. A tile has as
-  // many channels as fit, and then as many pixels.
-  const Dims4 operand = params.input, result = params.output;
-  const auto channels = static_cast<uint32_t>(std::min<uint64_t>(operand.d, limit.tileSize));
-  const uint64_t maxPixels = limit.tileSize / channels;
-  Dims3 operandTile, resultTile;
-  if (limit.isOperand) {
-    operandTile = CutImage(operand, channels, maxPixels);
-    resultTile = GetResultTile(operandTile, params);
-  } else {
-    resultTile = CutImage(result, channels, maxPixels);
-    operandTile = GetOperandTile(resultTile, params);
+  // The tiles of the other image can be too large for the DSP's memory, for example if the image
+  // gets narrower and higher. Then take smaller ones.
+  const uint32_t buffers = params.doubleBuf ? 2 : 1;
+  if (!DoesFit(tile, job.memory, buffers)) {
+    const auto smallerTile = FindTile(params, job.memory);
+    if (!smallerTile) return "ResizeNearest: TileSetup fails.";
+    if (Failure failure = SetTiles(*smallerTile, kName, params); !failure.empty()) return failure;
   }
-
-  const Failure failure = SetTiles(operandTile, resultTile, "ResizeNearest", params);
-  if (!failure.empty()) return failure;
   SetOperation(record, OpType::RESZNEARV2, params);
   return {};
 }
@@ -238,75 +326,6 @@ Failure PlanBilinear(const Job& job, CommandRecord& record) {
   return {};
 }
 
-constexpr uint32_t kChannelBlock = 64;
-
-// Returns how many pixels of the operand the DSP reads along an axis for `resultPixels` pixels of
-// the result. `scale` is the number of operand pixels for each pixel of the result. `extent` is the
-// extent of the whole operand along this axis.
-uint32_t GetInterpolatedPixels(uint32_t resultPixels, float scale, uint32_t extent) {
-  constexpr uint32_t kMargin = 2;  // pixels that the DSP reads in addition to `covered`
-  const auto covered = static_cast<uint32_t>(scale * resultPixels + 1);  // + 1 for a fraction
-  return std::min(extent, covered + kMargin);
-}
-
-// A tile of RESZBILINRV2, the bilinear resizing that PlanBilinearV2() plans.
-struct BilinearTile {
-  Dims3 result;
-  Dims3 operand;  // the part of the operand that the tile of the result needs
-};
-
-BilinearTile MakeBilinearTile(const BilinearParams& params, const Dims3& result) {
-  const Dims4 input = params.input;
-  return {.result = result,
-          .operand = {result.d, GetInterpolatedPixels(result.w, params.fscaleW, input.w),
-                      GetInterpolatedPixels(result.h, params.fscaleH, input.h)}};
-}
-
-// Returns whether the DSP has memory for such tiles. It needs two buffers for tiles of the operand,
-// and two for tiles of the result. The two larger buffers lie in the larger bank, and the two
-// smaller buffers in the smaller bank.
-bool DoesFit(const BilinearTile& tile, const LocalMemory& memory) {
-  const auto [smaller, larger] = std::minmax(
-      {AlignBuffer(CountElements(tile.operand)), AlignBuffer(CountElements(tile.result))});
-  return 2 * smaller <= memory.GetSmallerBank().size && 2 * larger <= memory.GetLargerBank().size;
-}
-
-// Returns the largest tile with the given number of channels: whole rows of the result or, if not
-// even one row fits, a part of a row. Returns std::nullopt if not even a single pixel fits.
-std::optional<BilinearTile> FindTileWithChannels(const BilinearParams& params,
-                                                 const LocalMemory& memory, uint32_t channels) {
-  const BilinearTile pixel = MakeBilinearTile(params, {channels, 1, 1});
-  if (!DoesFit(pixel, memory)) return std::nullopt;
-
-  const Dims4 output = params.output;
-  for (uint32_t h = output.h; h > 1; --h) {
-    const BilinearTile rows = MakeBilinearTile(params, {channels, output.w, h});
-    if (DoesFit(rows, memory)) return rows;
-  }
-  for (uint32_t w = output.w; w > 1; --w) {
-    const BilinearTile partOfRow = MakeBilinearTile(params, {channels, w, 1});
-    if (DoesFit(partOfRow, memory)) return partOfRow;
-  }
-  return pixel;
-}
-
-// Returns the tile for RESZBILINRV2, or std::nullopt if not even the smallest one fits into the
-// DSP's memory. Prefers tiles with many channels, then with many rows, then with many columns.
-std::optional<BilinearTile> FindTile(const BilinearParams& params, const LocalMemory& memory) {
-  // First tries all channels, and then fewer by 64 at a time.
-  const uint32_t allChannels = Dims4(params.output).d;
-  for (int64_t channels = allChannels; channels >= 1; channels -= kChannelBlock) {
-    const auto tile = FindTileWithChannels(params, memory, static_cast<uint32_t>(channels));
-    if (tile) return tile;
-  }
-  // If none of these tiles fits, tries every number of channels up to 64, the largest number first.
-  for (uint32_t channels = std::min(allChannels, kChannelBlock); channels >= 1; --channels) {
-    const auto tile = FindTileWithChannels(params, memory, channels);
-    if (tile) return tile;
-  }
-  return std::nullopt;
-}
-
 // Writes the command for a bilinear resizing into `record`, with the DSP's operation that supports
 // aligned corners and half-pixel centres. Returns a message if this fails, for example because no
 // tile fits into the DSP's memory.
@@ -325,8 +344,7 @@ Failure PlanBilinearV2(const Job& job, CommandRecord& record) {
 
   const auto tile = FindTile(params, job.memory);
   if (!tile) return "No allow tiling for resizeBilinear";
-  if (Failure failure = SetTiles(tile->operand, tile->result, "ResizeBilinearV2", params);
-      !failure.empty()) {
+  if (Failure failure = SetTiles(*tile, "ResizeBilinearV2", params); !failure.empty()) {
     return failure;
   }
   SetOperation(record, OpType::RESZBILINRV2, params);

@@ -77,6 +77,12 @@ TEST(VpuResizingTest, NearestTilesHoldTheRowsThatTheyRead) {
   EXPECT_EQ(stretched.tileIn, (Dims3{4, 200, 5}));
   EXPECT_EQ(stretched.tileOut, (Dims3{4, 1, 9}));
 
+  // The result limits the tiles, which could have a whole row of it, 40 * 28 bytes. But such a tile
+  // needs 200 * 28 bytes of the operand, and half of the larger bank only has room for 146 * 28.
+  const auto narrowed = plan("u8a[1,2,200,28] -> u8a[1,6,40,28]");
+  EXPECT_EQ(narrowed.tileOut, (Dims3{28, 29, 1}));
+  EXPECT_EQ(narrowed.tileIn, (Dims3{28, 146, 1}));
+
   // Both images are small enough for a single tile.
   EXPECT_EQ(plan("u8a[1,4,8,4] -> u8a[1,8,4,4]").totTiles, 1u);
 }
