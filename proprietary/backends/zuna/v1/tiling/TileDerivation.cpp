@@ -535,18 +535,16 @@ struct ValuesInArea {
 
 // Returns which values of its input a transposed convolution reads for a tile that isn't at an
 // edge. It reads an area with the extents `area`, which include the zeros that it inserts between
-// the values. If an area has the columns 0 v 0 v 0, for example, it has two columns of values. The
-// area for the next tile begins one `step` further.
-static ValuesInArea FindValuesInArea(const MemberInfo& convolution, const TileSize& area,
-                                     const TileSize& step) {
-  // Look at the second tile along each axis, since the first one can cover padding. The first tile
-  // begins at position 0, where the padding starts, so the second one begins at `step`.
-  const uint32_t beginX = step.w, beginY = step.h;
-
+// the values. If an area has the columns 0 v 0 v 0, for example, it has two columns of values.
+static ValuesInArea FindValuesInArea(const MemberInfo& convolution, const TileSize& area) {
   // The first value of the input lies right behind the padding: in column 2 if there are 2 columns
   // of padding. Then there is a value every `rateX` columns and `rateY` rows, and zeros between.
   const NNPadding& padding = convolution.padding;
   const auto [rateX, rateY] = convolution.GetTransposedStride();
+
+  // The first tile begins at position 0, where the padding starts, and all tiles begin at multiples
+  // of the rates. Look at the first such position behind the padding.
+  const uint32_t beginX = AlignTo(padding.left, rateX), beginY = AlignTo(padding.top, rateY);
   return {.columns = FindValues(/*first=*/padding.left, rateX, beginX, /*end=*/beginX + area.w),
           .rows = FindValues(/*first=*/padding.top, rateY, beginY, /*end=*/beginY + area.h)};
 }
@@ -589,7 +587,7 @@ static Tiles GetTransposedInput(const MemberInfo& convolution, uint32_t inputCha
     return GetConvolutionArea(convolution, tile, inputChannels);
   };
   const TileSize area = getArea(results.size), step = results.step;
-  const ValuesInArea values = FindValuesInArea(convolution, area, step);
+  const ValuesInArea values = FindValuesInArea(convolution, area);
   config.window = area;
   config.windowStep = step;
   config.windowGaps = GetGaps(values);

@@ -125,9 +125,12 @@ class Checker {
     } else if (member.Is<qir::TransposeConv2DVariant>()) {
       // The values of the input must lie at the same places of each tile, with the same zeros
       // between them. So the step from tile to tile must be a multiple of the stride, too. It is
-      // smaller than the tile if a pool or a further convolution has windows that overlap.
+      // smaller than the tile if a pool or a further convolution has windows that overlap. Along an
+      // axis with a single tile, there is no step.
+      const TileSize step = {counts_.w > 1 ? config_.cStep.w : 0,
+                             counts_.h > 1 ? config_.cStep.h : 0};
       RequireMultiples(config_.cTile, member.GetTransposedStride());
-      RequireMultiples(config_.cStep, member.GetTransposedStride());
+      RequireMultiples(step, member.GetTransposedStride());
     } else if (member.Is<qir::DepthwiseConv2DLayer>()) {
       Require(config_.oTile.c >= info_.output.c);
     } else if (member.Is<qir::Pool2DBase>()) {

@@ -159,12 +159,16 @@ struct Spread {
 // without a pool behind the convolution.
 TEST_F(TileDerivationTest, TilesOfTransposedConvolutionsReadOnlyTheValuesBetweenZeros) {
   const auto draw = [&] {
-    const uint32_t window = Draw(1, 5);
-    return Spread{.input = Draw(5, 40),
+    const uint32_t window = Draw(1, 5), before = Draw(0, window - 1);
+    // A quarter of the inputs has few values, so that all padding lies in a single small tile.
+    // There must still be room for a window.
+    const uint32_t input = Draw(1, Draw(0, 3) ? 40 : 4);
+    const uint32_t minBehind = input < window ? window - 1 - before : 0;
+    return Spread{.input = input,
                   .window = window,
                   .rate = Draw(1, 4),
-                  .before = Draw(0, window - 1),
-                  .behind = Draw(0, window - 1)};
+                  .before = before,
+                  .behind = Draw(minBehind, window - 1)};
   };
   uint32_t validTiles = 0;
   for (int i = 0; i < 2000 && !HasFailure(); ++i) {
