@@ -5,7 +5,6 @@
 
 #include "host/zuna/PackedFilter.h"
 #include "host/zuna/Stages.h"
-#include "host/zuna/WindowSums.h"
 
 namespace quiren::host::zuna {
 namespace {
@@ -256,18 +255,31 @@ uint32_t GetStride(const Command& command, Field step, uint32_t factor) {
   return stride;
 }
 
-// Returns which windows of the image a filter of this shape is multiplied with: their padding,
-// stride, dilation and size.
-Windows GetWindows(const Command& command, const FilterShape& shape) {
+// Computes the convolution. `Element` is the type of the numbers that are multiplied, and `Sum`
+// that of the sums of their products. `type` is the accelerator's type of the result.
+template <class Element, class Sum>
+Tensor Convolve(const Command& command, const Tensor& input, Type type) {
+  const FilterShape shape = GetFilterShape(command, input);
+  const Scaling scaling(command, input.type, type, shape.outputs);
+  WindowSums<Element, Sum> sums(GetConvolutionWindows(command),
+                                {shape.outputs, command.IsDepthwise(), shape.outputsPerChannel,
+                                 DecodeWeights<Element>(command, shape, input)},
+                                input.type.Decode(command[Field::padValue]));
+  return sums(input, type, type.DecodeZeroPoint(command[Field::sumsZeroPoint]), scaling);
+}
+
+}  // namespace
+
+Windows GetConvolutionWindows(const Command& command) {
   // A fully connected layer has windows of a single pixel.
-  if (shape.convolution == Convolution::kFullyConnected) return {};
+  if (command.As<Convolution>(Field::convolution) == Convolution::kFullyConnected) return {};
 
   // The fields stepX and stepY hold the strides, multiplied by factors. These depend on the size of
   // the blocks in which the accelerator computes the result.
   uint32_t factorX = 1, factorY = 1;
-  if (shape.blockShapes == kBlocksOf16x8) {
+  if (command[Field::blockShapes] == kBlocksOf16x8) {
     factorX = 2;
-  } else if (shape.blockShapes == kBlocksOf32x16) {
+  } else if (command[Field::blockShapes] == kBlocksOf32x16) {
     factorX = 4;
     factorY = 2;
   }
@@ -281,30 +293,15 @@ Windows GetWindows(const Command& command, const FilterShape& shape) {
                .inserted = get(Field::insertedRows),
                .step = strideY,
                .dilation = 1u << get(Field::dilationY),
-               .taps = shape.height};
+               .taps = get(Field::filterHeight)};
   windows.x = {.before = get(Field::padLeft),
                .after = get(Field::padRight),
                .inserted = get(Field::insertedColumns),
                .step = strideX,
                .dilation = 1u << get(Field::dilationX),
-               .taps = shape.width};
+               .taps = get(Field::filterWidth)};
   return windows;
 }
-
-// Computes the convolution. `Element` is the type of the numbers that are multiplied, and `Sum`
-// that of the sums of their products. `type` is the accelerator's type of the result.
-template <class Element, class Sum>
-Tensor Convolve(const Command& command, const Tensor& input, Type type) {
-  const FilterShape shape = GetFilterShape(command, input);
-  const Scaling scaling(command, input.type, type, shape.outputs);
-  WindowSums<Element, Sum> sums(GetWindows(command, shape),
-                                {shape.outputs, command.IsDepthwise(), shape.outputsPerChannel,
-                                 DecodeWeights<Element>(command, shape, input)},
-                                input.type.Decode(command[Field::padValue]));
-  return sums(input, type, type.DecodeZeroPoint(command[Field::sumsZeroPoint]), scaling);
-}
-
-}  // namespace
 
 Tensor Convolve(const Command& command, const Tensor& input) {
   const Type type = command.GetType(Field::sumsClass, Field::sumsSigned);

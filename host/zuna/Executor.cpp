@@ -5,6 +5,7 @@
 
 #include <optional>
 
+#include "host/zuna/Operands.h"
 #include "host/zuna/Stages.h"
 
 namespace quiren::host::zuna {
@@ -12,48 +13,6 @@ namespace {
 
 using zuna1::ConvolutionSource;
 using zuna1::Function;
-
-uint32_t GetExtent(const Command& command, Field field) {
-  return static_cast<uint32_t>(command[field]);
-}
-
-// Returns the number of channels in `field`. If `includesSkipped`, the field also counts the
-// channels that the command skips when it reads the input, and these are subtracted.
-uint32_t GetChannels(const Command& command, Field field, bool includesSkipped) {
-  const int64_t channels =
-      command[field] - (includesSkipped ? command[Field::inputSkipChannels] : 0);
-  if (channels <= 0) command.Refuse(field, "no channels are left");
-  return static_cast<uint32_t>(channels);
-}
-
-// Returns the extents of the tensor that the command reads.
-Extents GetInputExtents(const Command& command) {
-  return {GetExtent(command, Field::inputBatches), GetExtent(command, Field::inputRows),
-          GetExtent(command, Field::inputColumns),
-          GetChannels(command, Field::inputChannels, /*includesSkipped=*/true)};
-}
-
-// Returns the extents of the command's result.
-Extents GetOutputExtents(const Command& command) {
-  // For a convolution that isn't depthwise, the field outputChannels holds the number of the
-  // result's channels. For all other commands, the field also counts the channels that the command
-  // skips when it reads the input: it is 8 if the command skips 2 channels and the result has 6.
-  const bool mixesChannels = command.Convolves() && !command.IsDepthwise();
-  return {GetExtent(command, Field::outputBatches), GetExtent(command, Field::outputRows),
-          GetExtent(command, Field::outputColumns),
-          GetChannels(command, Field::outputChannels, /*includesSkipped=*/!mixesChannels)};
-}
-
-// Reads the input from memory, without the columns and channels that the command skips.
-Tensor ReadInput(const Command& command) {
-  const int64_t columnPitch = command[Field::inputColumnPitch];
-  const TensorMemory memory = {
-      command[Field::inputSkipColumns] * columnPitch + command[Field::inputSkipChannels],
-      command[Field::inputBatchPitch], command[Field::inputRowPitch], columnPitch,
-      GetInputExtents(command)};
-  return memory.Read(command.At(Field::inputAddress),
-                     command.GetType(Field::inputClass, Field::inputSigned));
-}
 
 // Returns the result of the previous command as the input of `command`. The two commands form a
 // group, in which the first result isn't stored in memory. If `command` reads more channels than
@@ -110,39 +69,6 @@ Tensor ReadFactorTable(const Command& command, const Tensor& input) {
   return ReadChannelValues(command, input, command.CountSkippedEntries());
 }
 
-// Reads a second operand that is a tensor as large as `input`.
-Tensor ReadSecondTensor(const Command& command, const Tensor& input) {
-  // If the command convolves, the field convolvedSecondAddress holds the address of the second
-  // operand. Otherwise there is no filter, and the field filterAddress holds this address.
-  const Field address = command.Convolves() ? Field::convolvedSecondAddress : Field::filterAddress;
-  // The tensor can begin some columns and channels behind this address. The command tells how many.
-  const int64_t columnPitch = command[Field::secondColumnPitch];
-  const int64_t offset =
-      command[Field::secondSkipColumns] * columnPitch + command[Field::secondSkipChannels];
-  const TensorMemory memory = {.offset = offset,
-                               .batchPitch = command[Field::secondBatchPitch],
-                               .rowPitch = command[Field::secondRowPitch],
-                               .columnPitch = columnPitch,
-                               .extents = input.extents};
-  return memory.Read(command.At(address), input.type);
-}
-
-// Returns whether an element-wise function can combine two tensors. All other functions have a
-// single operand, or combine a tensor with tables that have a number for each channel.
-bool CombinesTensors(Function function) {
-  switch (function) {
-    case Function::kAdd:
-    case Function::kSubtract:
-    case Function::kSubtractFrom:
-    case Function::kMultiply:
-    case Function::kLarger:
-    case Function::kSmaller:
-      return true;
-    default:
-      return false;
-  }
-}
-
 // Returns the second operand of the element-wise operation, or std::nullopt if it has only one. The
 // operand is as large as `input`, or has one pixel that is used for all pixels of `input`.
 std::optional<Tensor> ReadSecondOperand(const Command& command, const Tensor& input) {
@@ -152,12 +78,10 @@ std::optional<Tensor> ReadSecondOperand(const Command& command, const Tensor& in
   }
   if (!CombinesTensors(function)) return std::nullopt;
 
-  // The element-wise operation combines two tensors, as kAdd does. The field `broadcast` tells
-  // whether the second tensor is as large as `input`, or has only one pixel.
-  enum : int64_t { kWholeTensor = 0, kOnePixel = 2 };
   switch (command[Field::broadcast]) {
     case kWholeTensor:
-      return ReadSecondTensor(command, input);
+      return GetSecondMemory(command, input.extents)
+          .Read(command.At(GetSecondAddress(command)), input.type);
     case kOnePixel:
       return ReadSecondPixel(command, input);
     default:
@@ -235,7 +159,10 @@ Tensor Execute(const Command& command, const Tensor* previousResult) {
                                                             : "no command before gives an input");
   }
 
-  Tensor tensor = previousResult ? TakeInput(command, *previousResult) : ReadInput(command);
+  Tensor tensor = previousResult ? TakeInput(command, *previousResult)
+                                 : GetInputMemory(command).Read(
+                                       command.At(Field::inputAddress),
+                                       command.GetType(Field::inputClass, Field::inputSigned));
   if (command.Convolves()) {
     const Type type = command.GetType(Field::convolvedClass, Field::convolvedSigned);
     if (!type.StoresLike(tensor.type)) {
@@ -275,39 +202,9 @@ Tensor Execute(const Command& command, const Tensor* previousResult) {
              : tensor;
 }
 
-// Returns the extents with which the elements of `result` are written if the command reshapes it.
-// Their number and order stay the same.
-static Extents GetReshapedExtents(const Command& command, const Tensor& result) {
-  const uint32_t rows = GetExtent(command, Field::reshapedRows);
-  const uint32_t columns = GetExtent(command, Field::reshapedColumns);
-  const uint64_t count = result.values.size();
-
-  // If both fields have this value, all elements are written side by side.
-  constexpr uint32_t kSideBySide = 0x8000;
-  if (rows == kSideBySide && columns == kSideBySide) {
-    return {1, 1, 1, static_cast<uint32_t>(count)};
-  }
-
-  // The command gives the new numbers of rows and columns, and the number of batches stays the
-  // same. Divide the elements evenly among the pixels to get the number of channels.
-  const uint32_t batches = result.extents.batches;
-  const uint64_t pixels = uint64_t{batches} * rows * columns;
-  if (pixels == 0 || count % pixels != 0) {
-    command.Refuse(Field::reshapedRows, "the results don't fill such a tensor");
-  }
-  return {batches, rows, columns, static_cast<uint32_t>(count / pixels)};
-}
-
 // Writes the result to memory. The command tells where, and can reshape the result.
 void StoreResult(const Command& command, const Tensor& result) {
-  const bool reshapes = command[Field::reshapes];
-  const TensorMemory memory = {
-      .offset = 0,
-      .batchPitch = command[Field::outputBatchPitch],
-      .rowPitch = command[Field::outputRowPitch],
-      .columnPitch = command[Field::outputColumnPitch],
-      .extents = reshapes ? GetReshapedExtents(command, result) : result.extents};
-  memory.Write(command.At(Field::outputAddress), result);
+  GetOutputMemory(command, result.extents).Write(command.At(Field::outputAddress), result);
 }
 
 }  // namespace quiren::host::zuna

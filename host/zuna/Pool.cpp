@@ -136,24 +136,32 @@ std::vector<SourcePosition> ReadSourcePositions(const Command& command, WideFiel
 // Resizes an image to `rows` rows and `columns` columns. The command says where the first row and
 // column lie in the source, and how far apart the next ones are.
 Tensor Resize(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns) {
-  constexpr WideField kStartY = {.low = Field::startY, .high = Field::startYHigh};
-  constexpr WideField kScaleY = {.low = Field::scaleY, .high = Field::scaleYHigh};
-  constexpr WideField kStartX = {.low = Field::startX, .high = Field::startXHigh};
-  constexpr WideField kScaleX = {.low = Field::scaleX, .high = Field::scaleXHigh};
-
   const Extents& from = input.extents;
   if (from.rows == 0 || from.columns == 0) {
     command.Refuse(Field::poolFunction, "the image has no pixels");
   }
-  const std::vector<SourcePosition> rowPositions =
-      ReadSourcePositions(command, kStartY, kScaleY, from.rows, rows);
+  const std::vector<SourcePosition> rowPositions = GetSourceRows(command, from.rows, rows);
   const std::vector<SourcePosition> columnPositions =
-      ReadSourcePositions(command, kStartX, kScaleX, from.columns, columns);
+      GetSourceColumns(command, from.columns, columns);
   const float zeroPoint = input.type.DecodeZeroPoint(command[Field::poolZeroPoint]);
   return Interpolate(input, zeroPoint, rowPositions, columnPositions);
 }
 
 }  // namespace
+
+std::vector<SourcePosition> GetSourceRows(const Command& command, uint32_t extent,
+                                          uint32_t results) {
+  constexpr WideField kStart = {.low = Field::startY, .high = Field::startYHigh};
+  constexpr WideField kScale = {.low = Field::scaleY, .high = Field::scaleYHigh};
+  return ReadSourcePositions(command, kStart, kScale, extent, results);
+}
+
+std::vector<SourcePosition> GetSourceColumns(const Command& command, uint32_t extent,
+                                             uint32_t results) {
+  constexpr WideField kStart = {.low = Field::startX, .high = Field::startXHigh};
+  constexpr WideField kScale = {.low = Field::scaleX, .high = Field::scaleXHigh};
+  return ReadSourcePositions(command, kStart, kScale, extent, results);
+}
 
 // Pools or resizes, whichever the field poolFunction asks for.
 Tensor Pool(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns) {

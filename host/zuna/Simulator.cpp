@@ -3,11 +3,14 @@
 // kind, which host/zuna3 executes.
 
 #include <algorithm>
+#include <mutex>
 #include <optional>
 
 #include "host/platform/StandInLog.h"
 #include "host/soc/Soc.h"
 #include "host/zuna/Executor.h"
+#include "host/zuna/Order.h"
+#include "host/zuna/Schedule.h"
 #include "host/zuna3/Job.h"
 #include "quiren/proprietary/kolvex/Metadata.h"
 
@@ -19,11 +22,20 @@ constexpr char kName[] = "zuna";  // in the log
 // Executes a buffer of commands of ZUNA 1.5 to 2.1 on one core, one after the other.
 class CommandJob : public soc::Job {
  public:
-  CommandJob(const soc::SubCommand& subCommand, std::span<const uint8_t> commands)
+  // `order` follows all cores of the pack.
+  CommandJob(const soc::SubCommand& subCommand, std::span<const uint8_t> commands,
+             std::shared_ptr<Order> order)
       : memory_(subCommand.memory),
         signals_(*subCommand.signals),
         core_(subCommand.core),
-        commands_(commands) {}
+        commands_(commands),
+        order_(std::move(order)) {
+    for (size_t i = 0; i < Count();) {
+      const zuna1::CommandRecord record = GetRecord(i);
+      order_->CountSignals(core_, record);
+      i += record.Get(Field::endsGroup) ? 1 : 2;
+    }
+  }
 
   // Executes commands until all are done, one fails, or one has to wait for a signal of another
   // core. If it has to wait, the next call goes on with it.
@@ -31,6 +43,7 @@ class CommandJob : public soc::Job {
     try {
       while (next_ < Count()) {
         const zuna1::CommandRecord record = GetRecord(next_);
+        order_->CheckSignals(core_, Command(record, memory_));
         if (!TakeSignals(record)) return State::kWaiting;
         const bool stops = RunGroup(record);
         SendSignals(record);
@@ -55,45 +68,54 @@ class CommandJob : public soc::Job {
     return record;
   }
 
-  // Executes the group that begins with `first`, the command at `next_`, and moves `next_` behind
-  // the group. A group is one command, or two if the second one reads the result of the first one,
+  // Runs the group that begins with `record`, the command at `next_`, and moves `next_` behind the
+  // group. A group is one command, or two if the second one reads the result of the first one,
   // which isn't stored. Returns whether the accelerator stops after the group.
-  bool RunGroup(const zuna1::CommandRecord& first) {
-    const Command command(first, memory_);
-    const Tensor result = Execute(command, nullptr);
-    if (command[Field::endsGroup]) {
-      StoreResult(command, result);
-      ++next_;
-      return command[Field::stops];
-    }
-    if (next_ + 1 == Count()) command.Refuse(Field::endsGroup, "no command follows");
+  bool RunGroup(const zuna1::CommandRecord& record) {
+    const Command command(record, memory_);
+    if (!command[Field::endsGroup]) return RunPair(command);
+    if (!soc::OnlyFollowsSchedules()) StoreResult(command, Execute(command, nullptr));
+    CheckTiles(command, nullptr);
+    CheckGroup(command, nullptr);
     ++next_;
-    const zuna1::CommandRecord record = GetRecord(next_);
-    const Command second(record, memory_);
-    if (!second[Field::endsGroup]) second.Refuse(Field::endsGroup, "a group has two commands");
-    StoreResult(second, Execute(second, &result));
-    ++next_;
-    return command[Field::stops] || second[Field::stops];
+    return command[Field::stops];
   }
 
-  // Calls f(core) for each core whose bit is set in the field `mask`.
-  template <class F>
-  static void ForEachCore(const zuna1::CommandRecord& record, Field mask, F f) {
-    for (uint32_t core = 0; core < 32; ++core) {
-      if (record.Get(mask) >> core & 1) f(core);
-    }
+  // Does the same for a group of two commands.
+  bool RunPair(const Command& first) {
+    if (next_ + 1 == Count()) first.Refuse(Field::endsGroup, "no command follows");
+    const zuna1::CommandRecord record = GetRecord(next_ + 1);
+    const Command second(record, memory_);
+    std::optional<Tensor> result;
+    if (!soc::OnlyFollowsSchedules()) result = Execute(first, nullptr);
+    CheckTiles(first, &second);
+    ++next_;
+
+    if (!second[Field::endsGroup]) second.Refuse(Field::endsGroup, "a group has two commands");
+    if (result) StoreResult(second, Execute(second, &*result));
+    CheckTiles(second, nullptr);
+    CheckGroup(first, &second);
+    ++next_;
+    return first[Field::stops] || second[Field::stops];
+  }
+
+  // Checks what the commands of a group have in common. `second` is nullptr if it has only one.
+  void CheckGroup(const Command& first, const Command* second) {
+    CheckConvolutionBuffer(first, second);
+    CheckShareBuffer(first, second);
+    order_->AddGroup(core_, first, second);
   }
 
   // Takes one signal from each core that a group waits for. `record` is the group's first command.
   // Returns false, and takes no signal, if a signal from one of these cores is missing.
   bool TakeSignals(const zuna1::CommandRecord& record) {
     bool haveAllSignals = true;
-    ForEachCore(record, Field::waits, [&](uint32_t core) {
+    ForEachCore(record.Get(Field::waits), [&](uint32_t core) {
       const auto signal = signals_.find({core, core_});
       haveAllSignals = haveAllSignals && signal != signals_.end() && signal->second > 0;
     });
     if (haveAllSignals) {
-      ForEachCore(record, Field::waits, [&](uint32_t core) { --signals_[{core, core_}]; });
+      ForEachCore(record.Get(Field::waits), [&](uint32_t core) { --signals_[{core, core_}]; });
     }
     return haveAllSignals;
   }
@@ -101,7 +123,7 @@ class CommandJob : public soc::Job {
   // Sends a signal to the cores that wait until a group is done. `record` is the group's first
   // command.
   void SendSignals(const zuna1::CommandRecord& record) {
-    ForEachCore(record, Field::signals, [&](uint32_t core) { ++signals_[{core_, core}]; });
+    ForEachCore(record.Get(Field::signals), [&](uint32_t core) { ++signals_[{core_, core}]; });
   }
 
   soc::Memory memory_;
@@ -109,6 +131,7 @@ class CommandJob : public soc::Job {
   uint32_t core_;  // the core that executes the commands
   std::span<const uint8_t> commands_;
   size_t next_ = 0;  // index of the next command to execute
+  std::shared_ptr<Order> order_;
 };
 
 // Starts the right simulator for a buffer of commands.
@@ -133,8 +156,24 @@ class ZunaSimulator : public soc::Simulator {
                metadata.firstCommand, std::min<uint64_t>(metadata.codeSize, code.size()));
       return nullptr;
     }
-    return std::make_unique<CommandJob>(command, code.subspan(metadata.firstCommand, size));
+    return std::make_unique<CommandJob>(command, code.subspan(metadata.firstCommand, size),
+                                        GetOrder(command.signals));
   }
+
+ private:
+  // Returns what follows the cores of a pack, which all have the same `signals`. It exists as long
+  // as the pack has a job.
+  std::shared_ptr<Order> GetOrder(const soc::Signals* signals) {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(orders_, [](const auto& entry) { return entry.second.expired(); });
+    std::weak_ptr<Order>& entry = orders_[signals];
+    std::shared_ptr<Order> order = entry.lock();
+    if (!order) entry = order = std::make_shared<Order>();
+    return order;
+  }
+
+  std::mutex mutex_;
+  std::map<const soc::Signals*, std::weak_ptr<Order>> orders_;  // of the packs that are running
 };
 
 }  // namespace

@@ -9,15 +9,28 @@
 #pragma once
 
 #include "host/zuna/Command.h"
+#include "host/zuna/Functions.h"
+#include "host/zuna/WindowSums.h"
 
 namespace quiren::host::zuna {
 
 // Applies the convolution, with its filter, its bias and its scaling.
 Tensor Convolve(const Command& command, const Tensor& input);
 
+// Returns which windows of its input the convolution multiplies with the filter: their padding,
+// stride, dilation and size.
+Windows GetConvolutionWindows(const Command& command);
+
 // Pools or resizes `input`. The result has `rows` rows and `columns` columns, or one row and one
 // column if the command pools the whole image.
 Tensor Pool(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns);
+
+// Return where the rows or columns of a resized image lie in the source, which has `extent` rows or
+// columns. The result has `results` of them.
+std::vector<SourcePosition> GetSourceRows(const Command& command, uint32_t extent,
+                                          uint32_t results);
+std::vector<SourcePosition> GetSourceColumns(const Command& command, uint32_t extent,
+                                             uint32_t results);
 
 // Applies the element-wise operation. `second` is its second operand or its table of factors, which
 // is as large as `input` or has one value for each channel. It is nullptr if the operation has

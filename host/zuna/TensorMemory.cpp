@@ -162,4 +162,61 @@ void TensorMemory::Write(const Address& address, const Tensor& tensor) const {
   });
 }
 
+namespace {
+
+// Steps along an axis of two tensors, or along two axes with the same pitch. They change the
+// distance between a pixel of the first tensor and one of the second by a multiple of the pitch.
+struct Steps {
+  int64_t pitch;
+  int64_t lowest = 0, highest = 0;  // the multiple
+};
+
+// Returns a / b, rounded down.
+int64_t DivideDown(int64_t a, int64_t b) { return a >= 0 ? a / b : -((b - 1 - a) / b); }
+
+// Returns whether steps can change `distance` to a number from `low` to `high`. The longest steps
+// come first.
+bool CanReach(int64_t distance, std::span<const Steps> steps, int64_t low, int64_t high) {
+  if (steps.empty()) return low <= distance && distance <= high;
+  const std::span<const Steps> shorter = steps.subspan(1);
+  int64_t lowestRest = 0, highestRest = 0;  // by how much the shorter steps can change the distance
+  for (const Steps& other : shorter) {
+    lowestRest += other.lowest * other.pitch;
+    highestRest += other.highest * other.pitch;
+  }
+  const auto& [pitch, lowest, highest] = steps.front();
+  const int64_t first = std::max(lowest, -DivideDown(distance + highestRest - low, pitch));
+  const int64_t last = std::min(highest, DivideDown(high - distance - lowestRest, pitch));
+  // Rows normally don't overlap other rows of the same tensor, and so on, so that few multiples are
+  // possible. Otherwise take it that one of them is right.
+  constexpr int64_t kMostTries = 4;
+  if (last - first >= kMostTries) return true;
+  for (int64_t multiple = first; multiple <= last; ++multiple) {
+    if (CanReach(distance + multiple * pitch, shorter, low, high)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+bool Overlap(const TensorMemory& a, const TensorMemory& b) {
+  const Range rangeA = GetSpannedRange(a), rangeB = GetSpannedRange(b);
+  if (rangeA.end <= rangeB.begin || rangeB.end <= rangeA.begin) return false;
+
+  std::vector<Steps> steps;
+  const auto add = [&](int64_t pitch, int64_t count) {  // `count` is negative for steps back
+    if (pitch == 0 || count == 0) return;
+    auto same = std::ranges::find(steps, std::abs(pitch), &Steps::pitch);
+    if (same == steps.end()) same = steps.insert(steps.end(), {std::abs(pitch)});
+    const int64_t multiple = pitch < 0 ? -count : count;
+    (multiple < 0 ? same->lowest : same->highest) += multiple;
+  };
+  for (const Axis& axis : GetAxes(a)) add(axis.pitch, 1 - axis.extent);
+  for (const Axis& axis : GetAxes(b)) add(axis.pitch, axis.extent - 1);
+  std::ranges::sort(steps, std::greater(), &Steps::pitch);
+  // The channels of two pixels overlap if the second one begins at most so far before or behind.
+  return CanReach(b.offset - a.offset, steps, 1 - int64_t{b.extents.channels},
+                  int64_t{a.extents.channels} - 1);
+}
+
 }  // namespace quiren::host::zuna

@@ -28,6 +28,10 @@ struct TensorMemory {
 
   Tensor Read(const Address& address, Type type) const;
   void Write(const Address& address, const Tensor& tensor) const;
+  bool operator==(const TensorMemory&) const = default;
 };
+
+// Returns whether two tensors have an element in common. Both must be relative to the same address.
+bool Overlap(const TensorMemory& a, const TensorMemory& b);
 
 }  // namespace quiren::host::zuna

@@ -31,4 +31,49 @@ inline zuna1::CommandRecord MakeRecord(const Fields& fields) {
   return record;
 }
 
+// Fills in how the accelerator should do the work of a command: it computes the whole result as a
+// single tile. Each stage has a bank of the share buffer, from number `bank` on.
+inline void SetSchedule(zuna1::CommandRecord& record, int64_t bank = 0) {
+  using enum zuna1::Field;
+  const auto copy = [&](Field from, Field to) { Set(record, {{to, record.Get(from)}}); };
+  Set(record, {{tilesX, 1}, {tilesY, 1}, {tilesC, 1}});
+  copy(inputBatches, tilesN);
+  copy(inputBatches, tiles);
+  copy(inputColumns, inputTileWidth);
+  copy(inputRows, inputTileHeight);
+  copy(inputColumns, computedTileWidth);
+  copy(inputRows, computedTileHeight);
+  copy(inputChannels, computedTileChannels);
+  copy(outputColumns, outputTileWidth);
+  copy(outputRows, outputTileHeight);
+  copy(outputChannels, outputTileChannels);
+
+  // The input and the filter of a convolution. The second command of a group uses the other fields.
+  Set(record, {{inputPage, 0}, {filterPage, 32}, {inputPage2, 64}, {filterPage2, 96}});
+
+  // Each stage reads the bank to which the one before has written.
+  const auto setBanks = [&](Field first, Field last) {
+    Set(record, {{first, bank}, {last, bank}});
+  };
+  setBanks(loadBankFirst, loadBankLast);
+  setBanks(convolutionBankFirst, convolutionBankLast);
+  const auto passOn = [&](Field inputFirst, Field inputLast, Field resultFirst, Field resultLast) {
+    setBanks(inputFirst, inputLast);
+    ++bank;
+    setBanks(resultFirst, resultLast);
+  };
+  const auto pool = [&] {
+    passOn(poolInputBankFirst, poolInputBankLast, poolResultBankFirst, poolResultBankLast);
+  };
+  const bool pools = record.Get(poolFunction);
+  if (pools && record.Get(poolsFirst)) pool();
+  if (record.Get(function) || record.Get(activation)) {
+    passOn(functionInputBankFirst, functionInputBankLast, functionResultBankFirst,
+           functionResultBankLast);
+  }
+  if (pools && !record.Get(poolsFirst)) pool();
+  setBanks(storeBankFirst, storeBankLast);
+  setBanks(convolutionLoadBankFirst, convolutionLoadBankLast);
+}
+
 }  // namespace quiren::host::zuna

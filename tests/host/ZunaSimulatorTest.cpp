@@ -42,6 +42,11 @@ class ZunaSimulator : public SimulatorTest {
   // they are refused.
   std::unique_ptr<soc::Job> Start(std::vector<zuna1::CommandRecord> commands, uint32_t core = 0) {
     if (!commands.empty()) Set(commands.back(), {{stops, 1}});
+    for (size_t i = 0; i < commands.size(); ++i) {
+      // Two commands can form a group, and then need different banks.
+      constexpr int64_t kBanksOfCommand = 8;
+      SetSchedule(commands[i], /*bank=*/i % 2 * kBanksOfCommand);
+    }
     const soc::Block code = Allocate(16 + commands.size() * sizeof commands[0]);
     std::memcpy(code.host + 16, commands.data(), code.size - 16);
     kolvex::Zuna1Metadata metadata;
