@@ -2,16 +2,42 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdlib>
 #include <cstring>
+#include <nlohmann/json.hpp>
 #include <optional>
 
 #include "host/platform/StandInLog.h"
+
+// Returns the description of the simulated machine as JSON, which the caller frees. It is in the
+// stand-in for the vendor's utilities.
+extern "C" char* queryHwConfigInternal(uint32_t* size);
 
 namespace quiren::host::xrp {
 namespace {
 
 // Command records refer to buffers by numbers below this one.
 constexpr uint32_t kBufferNumbers = vpu::kUnsetIndex;
+
+// Returns the sizes of the DSP's memory banks. The description of the simulated machine can have
+// them, as "memory": {"bank0": ..., "bank1": ...} among the attributes of the VPU.
+BankSizes ReadBankSizes() {
+  constexpr BankSizes kUsualSizes = {101040, 104448};
+  uint32_t length = 0;
+  const std::unique_ptr<char, decltype(&std::free)> text(queryHwConfigInternal(&length),
+                                                         &std::free);
+  if (!text) return kUsualSizes;
+  using nlohmann::json;
+  const json machine = json::parse(text.get(), text.get() + length, /*cb=*/nullptr,
+                                   /*allow_exceptions=*/false);
+  const auto getSize = [&](const char* path) -> uint32_t {
+    const json::json_pointer pointer(path);
+    return machine.contains(pointer) ? machine[pointer].get<uint32_t>() : 0;
+  };
+  const BankSizes sizes = {getSize("/devices/VPU/attributes/memory/bank0"),
+                           getSize("/devices/VPU/attributes/memory/bank1")};
+  return sizes[0] > 0 && sizes[1] > 0 ? sizes : kUsualSizes;
+}
 
 // Returns a part of `block` as a buffer, or an empty buffer if `block` is empty or too small. The
 // block is released when the last copy of the buffer is destroyed, or at once if it is too small.
@@ -35,7 +61,8 @@ Buffer Import(int fd, uint32_t offset, uint32_t size) {
   return buffer;
 }
 
-Driver::Driver() : table_(Allocate(kBufferNumbers * sizeof(BufferEntry))) {}
+Driver::Driver()
+    : table_(Allocate(kBufferNumbers * sizeof(BufferEntry))), bankSizes_(ReadBankSizes()) {}
 
 uint64_t Driver::AddBuffer(Buffer buffer) {
   const std::lock_guard lock(mutex_);
@@ -101,7 +128,8 @@ Status Driver::PrepareCommand(uint64_t id) {
                        .output = command.output.address,
                        .outputSize = command.output.size,
                        .buffers = table_.address,
-                       .bufferCount = kBufferNumbers};
+                       .bufferCount = kBufferNumbers,
+                       .bankSizes = bankSizes_};
     command.isPrepared = true;
     return Status::kSuccess;
   });

@@ -107,6 +107,7 @@ class Driver {
   std::map<uint64_t, Buffer> buffers_;
   uint64_t nextBuffer_ = 0;
   const Buffer table_;  // a BufferEntry for each buffer number, which the DSP reads
+  const BankSizes bankSizes_;
   std::map<uint64_t, std::shared_ptr<Command>> commands_;
 };
 

@@ -3,6 +3,7 @@
 
 #include "host/xrp/dsp/Compute.h"
 #include "host/xrp/dsp/Operations.h"
+#include "host/xrp/dsp/Tiles.h"
 
 namespace quiren::host::xrp {
 namespace {
@@ -191,6 +192,57 @@ void Softmax(const vpu::SoftmaxParams& params, const Call& call) {
     y.scale = 1.0f / 256;
   }
   Compute({Op::kSoftmax, {.axis = ToAxis(axisFromInnermost), .beta = beta}}, {&x}, y);
+}
+
+// ---- Schedules ----------------------------------------------------------------------------------
+
+void FollowSchedule(const vpu::ReluParams& params, const Call& call) {
+  FollowInPlace(params, call);
+}
+
+// These operations have a table with a result for each byte.
+void FollowSchedule(const vpu::LogisticParams& params, const Call& call) {
+  FollowInPlace(params, call, /*tableSize=*/256);
+}
+void FollowSchedule(const vpu::TanhParams& params, const Call& call) {
+  FollowInPlace(params, call, /*tableSize=*/256);
+}
+
+void FollowSchedule(const vpu::PReluParams& params, const Call& call) {
+  FollowInPlace(params, call, /*tableSize=*/params.tile.d);  // the slopes
+}
+
+// Follows an operation that doesn't write its result over the operand.
+template <class Params>
+static void FollowUnary(const Params& params, uint64_t elementSize, const Call& call) {
+  const Extents tile = ToExtents(params.outpTile);
+  const uint64_t tiles = CountAllTiles("outpTile", ToExtents(params.output, params.batchOut), tile);
+  const uint64_t size = Multiply(GetVolume(tile), elementSize);
+  LocalMemory memory(call.bankSizes);
+  memory.Place(params.bankInd, {"result", size});
+  memory.Place(GetOtherBank(params.bankInd, tiles), {"operand", size});
+  memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
+}
+
+void FollowSchedule(const vpu::HardSwishParams& params, const Call& call) {
+  FollowUnary(params, /*elementSize=*/1, call);
+}
+void FollowSchedule(const vpu::TensorArithmeticParams& params, const Call& call) {
+  FollowUnary(params, params.elemSize, call);
+}
+void FollowSchedule(const vpu::TensorArithmeticQuantParams& params, const Call& call) {
+  FollowUnary(params, params.elemSize, call);
+}
+
+void FollowSchedule(const vpu::SoftmaxParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.outTile);
+  const Extents counts = CountTiles("outTile", ToExtents(params.input, params.batch), tile);
+  ExpectWhole("outTile", params.axis - 1, counts);
+  LocalMemory memory(call.bankSizes);
+  memory.Place(params.bankInd, {"outTile", Multiply(GetVolume(tile), params.elemSize)},
+               params.doubleBuf ? 2 : 1);
+  memory.Place(params.bankInd, {"table", 1024});
+  memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
 }
 
 }  // namespace quiren::host::xrp

@@ -5,6 +5,7 @@
 
 #include "host/xrp/dsp/Floats.h"
 #include "host/xrp/dsp/Operations.h"
+#include "host/xrp/dsp/Tiles.h"
 
 namespace quiren::host::xrp {
 namespace {
@@ -229,6 +230,55 @@ void FindKeypoints(const vpu::HeatmapParams& params, const Call& call) {
   const double scoreFactor = FactorFromLeftShift(params.outScoreMultiplier, params.outScoreShift);
   WriteScores(call, kScores, results[kScores], isFloat16, params.outScoreZeroPt, scoreFactor);
   WriteCorners(call, kPositions, results[kPositions], isFloat16);
+}
+
+// ---- Schedules ----------------------------------------------------------------------------------
+
+void FollowSchedule(const vpu::BoxTransformParams& params, const Call& call) {
+  const uint64_t boxes = params.tot_num_rois, results = Multiply(boxes, params.num_classes);
+  constexpr size_t kBoxSize = 4 * sizeof(uint16_t);
+  LocalMemory memory(call.bankSizes);
+  const size_t bank = params.bankInd, otherBank = 1 - bank;
+  memory.Place(bank, {"deltas", Multiply(results, 4, params.elemSize)});
+  memory.Place(bank, {"boxes", Multiply(boxes, kBoxSize)});
+  memory.Place(params.elemSize == 2 ? otherBank : bank,
+               {"image numbers", Multiply(boxes, sizeof(int32_t)) + 1024});
+  memory.Place(otherBank, {"results", Multiply(results, kBoxSize)});
+  memory.ExpectTotal("memTileSize", params.memTileSize, bank);
+  memory.ExpectTotal("memTileSize", params.memTileSize, otherBank);
+}
+
+void FollowSchedule(const vpu::BoxNmsParams& params, const Call& call) {
+  const uint64_t boxes = params.totNumRois, kept = params.outNumRois;
+  const uint64_t scores = Multiply(boxes, params.numClasses);
+  const uint64_t boxSize = Multiply(params.roiDims, sizeof(uint16_t));
+  const Buffer buffers[] = {{"scores", Multiply(scores, params.elemSize)},
+                            {"boxes", Multiply(scores, boxSize)},
+                            {"scratch memory", Multiply(scores, 8)},
+                            {"image numbers", Multiply(boxes, sizeof(int32_t))},
+                            {"scratch memory", Multiply(boxes, 4)},
+                            {"kept classes", kept * sizeof(int32_t)},
+                            {"kept scores", kept * params.elemSize},
+                            {"kept boxes", kept * boxSize},
+                            {"kept image numbers", kept * sizeof(int32_t)}};
+  LocalMemory(call.bankSizes).Distribute(params.banksInfo, buffers);
+}
+
+void FollowSchedule(const vpu::HeatmapParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.inTile);
+  const Extents counts = CountTiles("inTile", ToExtents(params.input), tile);
+  ExpectWhole("inTile", kColumns, counts);
+  ExpectWhole("inTile", kRows, counts);
+  ExpectEqual("outTile", ToExtents(params.outTile),
+              {params.output.d, tile[kChannels], tile[kImages], 1});
+
+  const uint64_t points = Multiply(tile[kChannels], tile[kImages]);
+  LocalMemory memory(call.bankSizes);
+  const size_t bank = memory.GetSmallerBank();
+  memory.Place(1 - bank, {"inTile", Multiply(GetVolume(tile), params.elemSize)});
+  memory.Place(bank, {"scores", Multiply(points, params.elemSize)});
+  memory.Place(bank, {"boxes", Multiply(tile[kImages], 4 * sizeof(uint16_t))});
+  memory.Place(bank, {"points", Multiply(points, params.output.d, sizeof(uint16_t))});
 }
 
 }  // namespace quiren::host::xrp

@@ -8,6 +8,7 @@
 #include "host/xrp/dsp/Compute.h"
 #include "host/xrp/dsp/Filter.h"
 #include "host/xrp/dsp/Operations.h"
+#include "host/xrp/dsp/Tiles.h"
 
 namespace quiren::host::xrp {
 namespace {
@@ -216,6 +217,9 @@ enum ConvolutionProgram : uint32_t {
   kFirstLayerProgram = 9,
 };
 
+// Returns the number of the program that computes the convolution.
+uint32_t GetProgram(const vpu::ConvParams& params) { return params.flags >> 2 & 0xF; }
+
 // Returns whether the program supports the convolution's window, stride and number of channels.
 // Some programs are made for certain convolutions only.
 bool SupportsWindow(uint32_t program, const vpu::ConvParams& params) {
@@ -252,7 +256,7 @@ void Convolve(const vpu::ConvParams& params, const Call& call) {
 
   // The record's flags tell which program of the DSP computes the convolution, and whether its
   // numbers have half precision.
-  const uint32_t program = params.flags >> 2 & 0xF;
+  const uint32_t program = GetProgram(params);
   const bool isHalfPrecision = params.flags >> 9 & 1;
   Require(isHalfPrecision == (program == kFloat16Program) &&
               filter.isDepthwise == (program == kDepthwiseProgram) &&
@@ -434,6 +438,227 @@ void Pool(const vpu::PoolParams& params, const Call& call) {
                                     .window = {params.kernelW, params.kernelH}};
   SetBounds(params, attributes);
   Compute({params.type == kAverage ? Op::kAveragePool : Op::kMaxPool, attributes}, {&x}, y);
+}
+
+// ---- Schedules ----------------------------------------------------------------------------------
+
+namespace {
+
+// Returns how many pixels of an image `outputs` neighbouring outputs read along an axis. `window`
+// is the number of pixels that one output spans.
+uint64_t GetSpan(uint64_t outputs, uint64_t stride, uint64_t window) {
+  return (outputs - 1) * stride + window;
+}
+
+// How many tiles a convolution has, and the sizes of the buffers that all convolutions have.
+struct ConvolutionTiles {
+  Extents counts;
+  bool isDepthwise = false;
+  bool canLoadNextFilter = true;  // whether the DSP can load a filter while it uses another one
+  uint64_t biases, image, result, filter;
+};
+
+// Places the buffers of a convolution where `info` says. `others` are those that only some
+// convolutions have.
+void PlaceConvolution(const vpu::BanksInfo& info, const ConvolutionTiles& tiles,
+                      std::initializer_list<Buffer> others, const Call& call) {
+  const Extents& counts = tiles.counts;
+  const bool cutsChannels = counts[kChannels] > 1;
+  const bool cutsPixels = Multiply(counts[kColumns], counts[kRows], counts[kImages]) > 1;
+
+  // While the DSP computes a tile, it stores the one before, and loads what the next one needs.
+  const bool hasNextImage = cutsPixels || (cutsChannels && tiles.isDepthwise);
+  const bool hasNextResult = cutsPixels || cutsChannels;
+  const bool hasNextFilter = cutsChannels && tiles.canLoadNextFilter;
+  constexpr size_t kCommon = 7, kMostOthers = 3;
+  std::array<Buffer, kCommon + kMostOthers> buffers = {
+      {{"biases", tiles.biases},
+       {"image", tiles.image},
+       {"next image", hasNextImage ? tiles.image : 0},
+       {"result", tiles.result},
+       {"next result", hasNextResult ? tiles.result : 0},
+       {"filter", tiles.filter},
+       {"next filter", hasNextFilter ? tiles.filter : 0}}};
+  std::ranges::copy(others, &buffers[kCommon]);
+  LocalMemory(call.bankSizes).Distribute(info, std::span(buffers).first(kCommon + others.size()));
+}
+
+// Returns the size of a table with a number for each output, such as the multipliers of their
+// scales. Returns 0 if they don't have a scale each.
+uint64_t GetScalesSize(const Convolution& convolution) {
+  return convolution.isPerChannel ? Multiply(convolution.output.d, sizeof(int32_t)) : 0;
+}
+
+}  // namespace
+
+void FollowSchedule(const vpu::ConvParams& params, const Call& call) {
+  const Convolution convolution = DescribeConvolution(params, call.record.opType);
+  const Extents tile = ToExtents(params.tile);
+  const Extents counts = CountTiles("tile", ToExtents(convolution.output), tile);
+  const uint64_t outputs = tile[kChannels], inputs = params.input.d;
+  const bool isDepthwise = convolution.filter.isDepthwise;
+  const uint32_t program = GetProgram(params);
+  const uint64_t elementSize = program == kFloat16Program ? 2 : 1;
+
+  // These are the sizes of the buffers if the program needs no padding.
+  const uint64_t pixels = Multiply(tile[kColumns], tile[kRows]);
+  const uint64_t taps = Multiply(params.kernelW, params.kernelH);
+  const uint64_t imagePixels = Multiply(GetSpan(tile[kColumns], params.stride, params.kernelW),
+                                        GetSpan(tile[kRows], params.stride, params.kernelH));
+  ConvolutionTiles tiles = {
+      .counts = counts,
+      .isDepthwise = isDepthwise,
+      .canLoadNextFilter = isDepthwise || (params.flags >> 6 & 1),
+      .biases = Multiply(params.output.d, sizeof(int32_t)) / elementSize,
+      .image = Multiply(imagePixels, isDepthwise ? outputs : inputs, elementSize),
+      .result = Multiply(pixels, outputs, elementSize),
+      .filter = Multiply(taps, inputs, outputs, elementSize)};
+  const uint64_t scales = GetScalesSize(convolution);
+  uint64_t scratch = 0;  // memory for intermediate results
+
+  switch (program) {
+    case kTilesProgram:
+      tiles.filter = Multiply(taps, inputs, Align(outputs, 64));
+      scratch = convolution.isPerChannel ? 0 : Multiply(pixels, sizeof(int32_t));
+      break;
+    case kTwoHalvesProgram1:
+    case kTwoHalvesProgram2: {
+      const uint64_t filterRow = Align(Multiply(inputs, params.kernelW), 4);
+      const uint64_t filterOfOutput = Align(Multiply(filterRow, params.kernelH), 8);
+      const uint64_t paddedPixels = Align(pixels, 4);
+      tiles.filter = Multiply(filterOfOutput, outputs);
+      tiles.result = Multiply(paddedPixels, outputs);
+      scratch = Multiply(paddedPixels, sizeof(int32_t));
+      if (taps == 1 && inputs % 8 == 0) {
+        tiles.image += 2 * filterOfOutput;
+      } else {
+        scratch += Multiply(filterOfOutput, paddedPixels);
+      }
+      break;
+    }
+    case k3x3Program:
+    case k1x1Program:
+    case kFirstLayerProgram:
+      ExpectEqual("banksMode", params.banks_info.banksMode, kSeparateBanks);
+      scratch = tiles.image + Multiply(pixels, sizeof(int32_t));
+      tiles.image = Multiply(imagePixels, inputs | 1);  // pads the channels to an odd number
+      break;
+    case kPlainProgram:
+    case kFloat16Program:
+      ExpectEqual("tile.w", tile[kColumns], 1);
+      ExpectEqual("tile.h", tile[kRows], 1);
+      break;
+    case kDepthwiseProgram:
+      tiles.filter = Multiply(taps, Align(outputs, 64));
+      return PlaceConvolution(params.banks_info, tiles,
+                              {{"multipliers", scales}, {"shifts", scales}}, call);
+    default:
+      break;
+  }
+  PlaceConvolution(params.banks_info, tiles,
+                   {{"scratch memory", scratch}, {"multipliers", scales}, {"shifts", scales}},
+                   call);
+}
+
+void FollowSchedule(const vpu::DilatedConvParams& params, const Call& call) {
+  const Convolution convolution = DescribeConvolution(params, call.record.opType);
+  const Extents tile = ToExtents(params.tile);
+  const bool isDepthwise = convolution.filter.isDepthwise;
+
+  // With its gaps, a window of 3 x 3 weights and the dilation 2 spans 5 x 5 pixels.
+  const auto getSpan = [&](uint64_t outputs, uint64_t taps) {
+    return GetSpan(outputs, params.stride, GetSpan(taps, params.dilation, /*window=*/1));
+  };
+  const uint64_t imagePixels =
+      Multiply(getSpan(tile[kColumns], params.kernelW), getSpan(tile[kRows], params.kernelH));
+  const ConvolutionTiles tiles = {
+      .counts = CountTiles("tile", ToExtents(convolution.output), tile),
+      .isDepthwise = isDepthwise,
+      .canLoadNextFilter = isDepthwise,
+      .biases = Multiply(params.output.d, sizeof(int32_t)),
+      .image = Multiply(imagePixels, isDepthwise ? tile[kChannels] : params.input.d),
+      .result = GetVolume(tile),
+      .filter =
+          Multiply(params.kernelW, params.kernelH, convolution.filter.inputs, tile[kChannels])};
+  const uint64_t scales = GetScalesSize(convolution);
+  PlaceConvolution(params.banks_info, tiles, {{"multipliers", scales}, {"shifts", scales}}, call);
+}
+
+namespace {
+
+// Return the quotient, rounded down or up. `b` must be positive.
+int64_t FloorQuotient(int64_t a, int64_t b) { return a / b - (a % b < 0); }
+int64_t CeilQuotient(int64_t a, int64_t b) { return a / b + (a % b > 0); }
+
+// The rows of a transposed convolution, or its columns. Row `y` of the result reads row `i` of the
+// input if y + offset - i * stride is a row of the filter.
+struct TransposedRows {
+  int64_t inputs, outputs, filter, stride, offset;
+};
+
+// Returns how many rows of the input, with its padding, the DSP loads for each tile. Throws a
+// Failure if a tile reads more, or if it has fewer rows than the DSP can compute. `tile` is the
+// number of rows of a tile, and `field` is its name in the record.
+int64_t GetLoadedRows(const char* field, int64_t tile, const TransposedRows& rows) {
+  const int64_t before = rows.filter - 1 - rows.offset;
+  const int64_t behind = rows.offset + rows.outputs - 1 - rows.stride * (rows.inputs - 1);
+  const int64_t padding =
+      CeilQuotient(before, rows.stride) + CeilQuotient(std::max<int64_t>(behind, 0), rows.stride);
+  const int64_t smallest = rows.stride * (padding - 1) - rows.filter + 3;
+  const int64_t loaded = (tile - smallest + rows.stride) / rows.stride + padding;
+  ForEachTile(rows.outputs, tile, [&](int64_t first, int64_t last) {
+    const int64_t firstRead = CeilQuotient(first + rows.offset - rows.filter + 1, rows.stride);
+    const int64_t lastRead = FloorQuotient(last + rows.offset, rows.stride);
+    ExpectAtLeast(field, last - first + 1, smallest);
+    ExpectAtLeast("loaded part of the image", loaded, lastRead - firstRead + 1);
+  });
+  return loaded;
+}
+
+}  // namespace
+
+void FollowSchedule(const vpu::DeconvParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.tile);
+  const Extents counts = CountTiles("tile", ToExtents(params.output, params.batch), tile);
+  const uint64_t phases = Multiply(params.strideW, params.strideH);
+  const int64_t loadedColumns = GetLoadedRows("tile.w", params.tile.w,
+                                              {.inputs = params.input.w,
+                                               .outputs = params.output.w,
+                                               .filter = params.kernelW,
+                                               .stride = params.strideW,
+                                               .offset = params.offsetLeft});
+  const int64_t loadedRows = GetLoadedRows("tile.h", params.tile.h,
+                                           {.inputs = params.input.h,
+                                            .outputs = params.output.h,
+                                            .filter = params.kernelH,
+                                            .stride = params.strideH,
+                                            .offset = params.offsetTop});
+
+  // Behind the weights lies a number for each phase and output.
+  const uint64_t weights =
+      Multiply(params.kernelW, params.kernelH, params.input.d, tile[kChannels]);
+  const ConvolutionTiles tiles = {
+      .counts = counts,
+      .biases = Multiply(params.output.d, sizeof(int32_t)),
+      .image = Multiply(loadedColumns, loadedRows, params.input.d),
+      .result = GetVolume(tile),
+      .filter = Align(weights, 4) + Multiply(phases, tile[kChannels], sizeof(int32_t))};
+  const uint64_t sums = Multiply(tile[kColumns], tile[kRows], sizeof(int32_t));
+  PlaceConvolution(params.banks_info, tiles, {{"sums", sums}}, call);
+}
+
+void FollowSchedule(const vpu::PoolParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.tile);
+  CountTiles("tile", ToExtents(params.output, params.batch), tile);
+  const uint64_t image =
+      Multiply(GetSpan(tile[kColumns], params.stride, params.kernelW),
+               GetSpan(tile[kRows], params.stride, params.kernelH), tile[kChannels]);
+  LocalMemory memory(call.bankSizes);
+  const size_t imageBank = params.largeInd, resultBank = 1 - imageBank;
+  memory.Place(imageBank, {"image", image}, /*copies=*/2);
+  memory.Place(resultBank, {"result", GetVolume(tile)}, /*copies=*/2);
+  memory.ExpectTotal("memInpTile", params.memInpTile, imageBank);
+  memory.ExpectTotal("memOutpTile", params.memOutpTile, resultBank);
 }
 
 }  // namespace quiren::host::xrp

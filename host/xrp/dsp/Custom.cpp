@@ -6,8 +6,20 @@
 #include "examples/plugin/subtract_product.h"
 #include "host/xrp/dsp/Compute.h"
 #include "host/xrp/dsp/Operations.h"
+#include "host/xrp/dsp/Tiles.h"
 
 namespace quiren::host::xrp {
+
+// Follows the schedule of SubtractProduct. Each bank has the tiles of two of the four tensors, one
+// behind the other.
+static void FollowSchedule(const SubtractProductParams& params, const Call& call) {
+  const uint64_t elementSize = params.type == SUBTRACT_PRODUCT_FLOAT32 ? sizeof(float) : 1;
+  LocalMemory memory(call.bankSizes);
+  for (size_t bank = 0; bank < call.bankSizes.size(); ++bank) {
+    memory.Place(bank, {"tile", Multiply(2, params.tile, elementSize)});
+  }
+}
+
 namespace {
 
 // Returns the real number that a quantised element stands for.

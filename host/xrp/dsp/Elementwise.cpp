@@ -4,6 +4,7 @@
 #include "host/kernels/LoopNest.h"
 #include "host/xrp/dsp/Compute.h"
 #include "host/xrp/dsp/Operations.h"
+#include "host/xrp/dsp/Tiles.h"
 
 namespace quiren::host::xrp {
 namespace {
@@ -251,6 +252,58 @@ void Compare(const vpu::CompareParams& params, const Call& call) {
     default:
       throw Failure(Code::kInvalidArgument, "there are no such elements");
   }
+}
+
+// ---- Schedules ----------------------------------------------------------------------------------
+
+// Returns the part of an operand that a tile of the result needs. The operand can have the extent 1
+// along an axis where the result has more.
+static Extents GetOperandTile(const Extents& operand, const Extents& tile) {
+  Extents part;
+  for (size_t i = 0; i < part.size(); ++i) part[i] = std::min(operand[i], tile[i]);
+  return part;
+}
+
+void FollowSchedule(const vpu::ElementwiseParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.outpTile);
+  const uint64_t tiles = CountAllTiles("outpTile", ToExtents(params.output, params.batch), tile);
+  LocalMemory memory(call.bankSizes);
+  for (const Extents& operand : {ToExtents(params.inputA), ToExtents(params.inputB)}) {
+    const uint64_t volume = GetVolume(GetOperandTile(operand, tile));
+    memory.Place(GetOtherBank(params.bankInd, tiles),
+                 {"operand", Multiply(volume, params.elemSize)});
+  }
+  // The larger or smaller elements of two tensors need a second buffer as large as the result.
+  const bool isExtreme = params.type == kMaximum || params.type == kMinimum;
+  memory.Place(params.bankInd, {"result", Multiply(GetVolume(tile), params.elemSize)},
+               isExtreme ? 2 : 1);
+  ExpectRoom("memTileSize", params.memTileSize, memory.GetUsed(0) + memory.GetUsed(1));
+}
+
+void FollowSchedule(const vpu::CompareParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.tileOut);
+  ExpectEqual("tileOutNo", ToExtents(params.tileOutNo),
+              CountTiles("tileOut", ToExtents(params.out), tile));
+  ExpectEqual("TotTiles", params.TotTiles, GetVolume(ToExtents(params.tileOutNo)));
+
+  LocalMemory memory(call.bankSizes);
+  const uint64_t copies = params.doubleBuf ? 2 : 1;
+  for (size_t i = 0; i < std::size(params.inp); ++i) {
+    const Extents operand = ToExtents(params.inp[i]), loaded = ToExtents(params.tileIn[i]);
+    CountTiles("tileIn", operand, loaded);
+    ExpectLoaded("tileIn", loaded, GetOperandTile(operand, tile));
+    memory.Place(params.inBankIdx, {"tileIn", Multiply(GetVolume(loaded), params.eleSize)}, copies);
+  }
+  memory.Place(1 - params.inBankIdx, {"tileOut", GetVolume(tile)}, copies);
+}
+
+// The tiles of the three operands and of the result lie one behind the other.
+void FollowSchedule(const vpu::SelectParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.tile);
+  CountTiles("tile", ToExtents(params.input, params.batch), tile);
+  LocalMemory memory(call.bankSizes);
+  memory.Place(params.bankInd, {"tile", Multiply(4, GetVolume(tile))});
+  memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
 }
 
 }  // namespace quiren::host::xrp

@@ -5,6 +5,7 @@
 
 #include "host/xrp/dsp/Compute.h"
 #include "host/xrp/dsp/Operations.h"
+#include "host/xrp/dsp/Tiles.h"
 
 namespace quiren::host::xrp {
 namespace {
@@ -233,6 +234,117 @@ void Fill(const vpu::FillParams& params, const Call& call) {
   const Tensor value = GetInput(call, 1, {1, 1, 1, 1}, type);
   Compute({Op::kFill}, {&value},
           GetOutput(call, 0, WithBatch(params.output, params.batchOut), type));
+}
+
+// ---- Schedules ----------------------------------------------------------------------------------
+
+// The DSP cuts the tensors of these operations by itself.
+void FollowSchedule(const vpu::ConcatParams&, const Call&) {}
+void FollowSchedule(const vpu::SplitParams&, const Call&) {}
+
+void FollowSchedule(const vpu::TransposeParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.tile);
+  const uint64_t tiles = CountAllTiles("tile", ToExtents(params.input), tile);
+  const uint64_t size = Multiply(GetVolume(tile), params.eleSize);
+  constexpr uint64_t kLargestTile = 64000;  // in bytes
+  Require(size <= kLargestTile, "the DSP can't transpose such a large tile");
+  LocalMemory memory(call.bankSizes);
+  memory.Place(params.bankInd, {"tile", size}, tiles > 1 ? 2 : 1);
+  memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
+}
+
+void FollowSchedule(const vpu::SliceParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.tile);
+  CountTiles("tile", ToExtents(params.input, params.batchIn), tile);
+  LocalMemory memory(call.bankSizes);
+  memory.Place(params.bankInd, {"tile", GetVolume(tile)}, /*copies=*/2);
+  memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
+}
+
+void FollowSchedule(const vpu::ChannelShuffleParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.tile);
+  const Extents counts = CountTiles("tile", ToExtents(params.input), tile);
+  ExpectWhole("tile", params.axis, counts);
+  ExpectRoom("memTileSize", params.memTileSize, GetVolume(tile));  // of one tile
+  LocalMemory memory(call.bankSizes);
+  memory.Place(params.bankInd, {"tile", GetVolume(tile)}, GetVolume(counts) > 1 ? 2 : 1);
+}
+
+// Returns the tile of the result that an operation makes from a tile of its input. With `toSpace`,
+// it puts pixels of different channels or images side by side, as blocks of `width` x `height`
+// pixels. Otherwise, it does the reverse. `axis` tells whether it is about channels or images.
+static Extents MoveBlocks(const Extents& tile, uint32_t width, uint32_t height, Axis axis,
+                          bool toSpace) {
+  Extents block = {1, width, height, 1}, pixels = {1, 1, 1, 1};
+  pixels[axis] = Multiply(width, height);
+  const Extents &factors = toSpace ? block : pixels, &divisors = toSpace ? pixels : block;
+  Extents result;
+  for (size_t i = 0; i < tile.size(); ++i) {
+    Require(divisors[i] > 0 && tile[i] % divisors[i] == 0, "inTile doesn't have whole blocks");
+    result[i] = Multiply(tile[i] / divisors[i], factors[i]);
+  }
+  return result;
+}
+
+void FollowSchedule(const vpu::BatchNSpaceParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.inTile);
+  Extents paddedInput = ToExtents(params.input);
+  for (size_t i = 0; i < std::size(params.input_pad_low); ++i) {
+    paddedInput[kColumns + i] += params.input_pad_low[i] + params.input_pad_high[i];
+  }
+  ExpectWhole("inTile", kImages, CountTiles("inTile", paddedInput, tile));
+  const bool toSpace = call.record.opType == vpu::OpType::BATCH2SPACE;
+  ExpectEqual("outTile", ToExtents(params.outTile),
+              MoveBlocks(tile, params.blockSizeW, params.blockSizeH, kImages, toSpace));
+  LocalMemory memory(call.bankSizes);
+  memory.Place(params.bankInd, {"inTile", GetVolume(tile)});
+}
+
+void FollowSchedule(const vpu::DepthNSpaceParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.inTile);
+  const Extents input = ToExtents(params.input, params.batch);
+  ExpectWhole("inTile", kChannels, CountTiles("inTile", input, tile));
+  const bool toSpace = params.opType == 1;
+  ExpectEqual("outTile", ToExtents(params.outTile),
+              MoveBlocks(tile, params.blockSize, params.blockSize, kChannels, toSpace));
+  LocalMemory memory(call.bankSizes);
+  memory.Place(params.bankInd, {"inTile", GetVolume(tile)});
+  memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
+}
+
+void FollowSchedule(const vpu::TileParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.tile);
+  const Extents counts = CountTiles("tile", ToExtents(params.input), tile);
+  ExpectEqual("TileNo", ToExtents(params.TileNo), counts);
+  ExpectEqual("TotTiles", params.TotTiles, GetVolume(counts));
+  ExpectEqual("MaxInTileSize", params.MaxInTileSize, GetVolume(tile));
+  LocalMemory memory(call.bankSizes);
+  memory.ExpectSizes("dramSize", params.dramSize[0], params.dramSize[1]);
+  memory.Place(params.bankInd, {"tile", GetVolume(tile)});
+}
+
+void FollowSchedule(const vpu::GatherParams& params, const Call& call) {
+  const Extents input = ToExtents(params.input), tile = ToExtents(params.tile);
+  const Extents counts = CountTiles("tile", input, tile);
+  ExpectWhole("tile", params.axis, counts);
+  ExpectEqual("tileNo", ToExtents(params.tileNo), counts);
+  ExpectEqual("totTiles", params.totTiles, GetVolume(counts));
+  ExpectEqual("maxInTileSize", params.maxInTileSize, GetVolume(tile));
+
+  // The numbers of elements that are copied, of a whole image and of a tile.
+  const uint64_t extent = input[params.axis], indexes = params.inIndexSize;
+  ExpectEqual("indexSize", params.indexSize, Multiply(GetVolume(input) / extent, indexes));
+  ExpectEqual("tileIndexSize", params.tileIndexSize, Multiply(GetVolume(tile) / extent, indexes));
+  LocalMemory memory(call.bankSizes);
+  memory.ExpectSizes("dramSize", params.dramSize[0], params.dramSize[1]);
+  memory.Place(params.bankInd, {"tile", GetVolume(tile)}, params.doubleBuf ? 2 : 1);
+}
+
+void FollowSchedule(const vpu::FillParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.outpTile);
+  CountTiles("outpTile", ToExtents(params.output, params.batchOut), tile);
+  const Buffer buffers[] = {{"outpTile", Multiply(GetVolume(tile), params.elementSize)}};
+  LocalMemory(call.bankSizes).Distribute(params.banksInfo, buffers);
 }
 
 }  // namespace quiren::host::xrp

@@ -8,6 +8,8 @@
 #include <span>
 #include <stdexcept>
 
+#include "host/soc/Soc.h"
+#include "host/xrp/Request.h"
 #include "quiren/proprietary/vpu/CommandRecord.h"
 
 namespace quiren::host::xrp {
@@ -55,22 +57,12 @@ inline uint64_t Count(const vpu::Dims3& dims, uint32_t batch = 1) {
 }
 inline uint64_t Count(const vpu::Dims4& dims) { return Count(dims.d, dims.w, dims.h, dims.n); }
 
-// Throws a Failure if a tile is empty, that is, if one of its extents is 0.
-template <class Dims>
-void RequireTile(const Dims& tile) {
-  Count(tile);
-}
-// Throws a Failure if any of the tiles is empty. Some operations have a tile for each input.
-template <class Dims, size_t count>
-void RequireTile(const Dims (&tiles)[count]) {
-  for (const Dims& tile : tiles) Count(tile);
-}
-
 // The arguments of an operation: its record, and the memory of its inputs and outputs. Each has a
 // number, its slot. The span of a slot without a buffer is empty.
 struct Call {
   vpu::CommandRecord& record;  // some operations write their answer into it
   std::array<std::span<uint8_t>, vpu::kSlots> inputs, outputs;
+  BankSizes bankSizes;  // of the DSP's local memory
 
   // Return the memory of an input or output. Throw a Failure if it has no room for `count`
   // elements, or isn't aligned for them.
@@ -101,7 +93,8 @@ struct Call {
 using Function = void (*)(const Call&);  // runs an operation
 
 // Runs an operation: calls function(parameters, call), where `params` leads to the bytes of the
-// parameters in the record.
+// parameters in the record. Then checks the schedule in the parameters, if they have one: see
+// Tiles.h.
 template <class Params>
 void RunWithParams(void (*function)(const Params&, const Call&), const Call& call,
                    const void* params) {
@@ -110,19 +103,8 @@ void RunWithParams(void (*function)(const Params&, const Call&), const Call& cal
   if constexpr (requires { copy.structSize; }) {
     Require(copy.structSize == sizeof copy, "its record has another size");
   }
-  // The simulator computes whole tensors. It only needs the tiles to find the weights of some
-  // filters. But the DSP couldn't run with empty tiles, so a tile with one of the names below is
-  // refused if it is empty.
-#define REQUIRE_TILE(name) \
-  if constexpr (requires { copy.name; }) RequireTile(copy.name)
-  REQUIRE_TILE(tile);
-  REQUIRE_TILE(inTile);
-  REQUIRE_TILE(outTile);
-  REQUIRE_TILE(outpTile);
-  REQUIRE_TILE(tileIn);
-  REQUIRE_TILE(tileOut);
-#undef REQUIRE_TILE
-  function(copy, call);
+  if (!soc::OnlyFollowsSchedules()) function(copy, call);
+  if constexpr (requires { FollowSchedule(copy, call); }) FollowSchedule(copy, call);
 }
 
 // Runs an operation: calls function(parameters, call) with the parameters in its record. Each

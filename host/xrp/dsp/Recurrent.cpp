@@ -3,6 +3,7 @@
 
 #include "host/xrp/dsp/Floats.h"
 #include "host/xrp/dsp/Operations.h"
+#include "host/xrp/dsp/Tiles.h"
 
 namespace quiren::host::xrp {
 
@@ -217,6 +218,111 @@ void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call) {
   // Output 3 is memory that the DSP uses while it computes. The simulator doesn't need this memory,
   // and only checks that it is large enough.
   call.GetOutput(3, 9 * Count(batch, units) + 36 * Count(units));
+}
+
+// ---- Schedules ----------------------------------------------------------------------------------
+
+void FollowSchedule(const vpu::LstmParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.tile);
+  const uint64_t tiles = CountAllTiles("tile", ToExtents(params.output), tile);
+  const uint64_t inputs = uint64_t{params.input.d} + params.output.d;  // with the previous outputs
+  const uint64_t units = tile[kChannels], batch = tile[kImages], cells = Multiply(units, batch);
+  constexpr uint64_t kGates = 4;
+
+  LocalMemory memory(call.bankSizes);
+  const size_t bank = params.bankInd, otherBank = GetOtherBank(bank, tiles);
+  memory.Place(bank, {"previous outputs", Multiply(batch, params.output.d)});
+  memory.Place(bank, {"inputs", Multiply(batch, params.input.d)});
+  memory.Place(bank, {"weights", Multiply(kGates, units, inputs)});
+  memory.Place(bank, {"biases", Multiply(kGates, units, sizeof(int32_t))});
+  memory.Place(bank, {"previous cell states", Multiply(cells, sizeof(int16_t))});
+  memory.Place(otherBank, {"gates", Multiply(kGates, cells, sizeof(int16_t))});
+  memory.Place(otherBank, {"outputs", cells});
+  memory.Place(otherBank, {"cell states", Multiply(cells, sizeof(int16_t))});
+  memory.Place(otherBank, {"all inputs", Multiply(batch, inputs)});
+  memory.ExpectTotal("memTileSize", params.memTileSize, bank);
+}
+
+// Follows an LSTM that the DSP computes in stages, each with tiles of its own. In most stages, the
+// two banks have different buffers. The record doesn't tell which bank has which of them, so both
+// groups must fit into the smaller bank.
+void FollowSchedule(const vpu::QuantLstmParams& params, const Call& call) {
+  const uint64_t inputs = params.inputSize, outputs = params.outputSize, units = params.numUnits;
+  const uint64_t gates = params.useCifg ? 3 : 4;
+
+  // Returns a field with the extent of a tile. It must be from 1 to the whole extent.
+  const auto getTile = [](const char* field, uint32_t tile, uint32_t whole) -> uint64_t {
+    CountTiles(field, {whole, 1, 1, 1}, {tile, 1, 1, 1});
+    return tile;
+  };
+  struct EqualBuffers {
+    uint64_t count, size;
+  };
+  const auto placeInBank = [&](const char* field, std::initializer_list<EqualBuffers> buffers) {
+    LocalMemory memory(call.bankSizes);
+    for (const auto& [count, size] : buffers) {
+      memory.Place(memory.GetSmallerBank(), {field, size}, count);
+    }
+  };
+
+  // Each bank has the weights of two gates for the inputs or the previous outputs, and the weights
+  // of the other gates for the other ones. The first stage adds up all weights of a unit.
+  const char* field = "computeBiasnumUnits";
+  uint64_t tile = getTile(field, params.computeBiasnumUnits, params.numUnits);
+  const EqualBuffers sums = {gates, Multiply(tile, sizeof(int32_t))};
+  placeInBank(field, {sums, {2, Multiply(tile, inputs)}, {gates - 2, Multiply(tile, outputs)}});
+  placeInBank(field, {sums, {gates - 2, Multiply(tile, inputs)}, {2, Multiply(tile, outputs)}});
+
+  // The second stage does the same for the weights of the projection.
+  field = "computeBiasOutTileSize";
+  tile = getTile(field, params.computeBiasOutTileSize, params.outputSize);
+  placeInBank(field, {{1, Multiply(tile, units)}});
+  placeInBank(field, {{2, Multiply(tile, sizeof(int32_t))}});
+
+  // The third stage computes the gates. Rows of weights are padded to an even number.
+  field = "computeGatenumUnits";
+  tile = getTile(field, params.computeGatenumUnits, params.numUnits);
+  uint64_t batch = getTile("computeGateBatch", params.computeGateBatch, params.batch);
+  const EqualBuffers biases = {gates, Multiply(tile, sizeof(int32_t))};
+  const EqualBuffers results = {2, Multiply(batch, tile, sizeof(int16_t))};
+  const uint64_t inputWeights = Multiply(tile, Align(inputs, 2));
+  const uint64_t outputWeights = Multiply(tile, Align(outputs, 2));
+  placeInBank(field, {biases,
+                      results,
+                      {2, inputWeights},
+                      {gates - 2, outputWeights},
+                      {1, Multiply(batch, outputs)}});
+  placeInBank(field, {biases,
+                      results,
+                      {gates - 2, inputWeights},
+                      {2, outputWeights},
+                      {1, Multiply(batch, inputs)}});
+
+  // The fourth stage computes the cell states. Bits tell which normalisations and peepholes there
+  // are: those of the first two gates are in one bank, and all others in the other bank.
+  field = "computeStateBatch";
+  batch = getTile(field, params.computeStateBatch, params.batch);
+  const auto countBits = [](uint32_t flags) -> uint64_t { return std::popcount(flags); };
+  const uint64_t norms = params.useLayerNorm, peepholes = params.usePeephole;
+  const uint64_t factors = Multiply(units, sizeof(int16_t));
+  const EqualBuffers states = {3, Multiply(batch, units, sizeof(int16_t))};
+  placeInBank(field, {states,
+                      {1, Multiply(batch, units)},
+                      {2, Multiply(units, sizeof(int32_t))},
+                      {countBits(norms & 0b11) + countBits(peepholes & 0b11), factors}});
+  placeInBank(field, {states,
+                      {gates - 2, Multiply(units, sizeof(int32_t))},
+                      {countBits(norms & 0b1100) + countBits(peepholes & 0b100), factors}});
+
+  // The last stage computes the projection, if there is one.
+  field = "computeProjectionBatch";
+  const uint64_t projections = params.useProjection ? 1 : 0;
+  tile = getTile("computeProjectionOutput", params.computeProjectionOutput, params.outputSize);
+  batch = getTile(field, params.computeProjectionBatch, params.batch);
+  placeInBank(field, {{1, Multiply(batch, units)},
+                      {1, Multiply(batch, tile, sizeof(int16_t))},
+                      {1, Multiply(batch, tile)}});
+  placeInBank("computeProjectionOutput", {{projections, Multiply(tile, units)}});
 }
 
 }  // namespace quiren::host::xrp

@@ -3,6 +3,7 @@
 
 #include "host/xrp/dsp/Compute.h"
 #include "host/xrp/dsp/Operations.h"
+#include "host/xrp/dsp/Tiles.h"
 
 namespace quiren::host::xrp {
 namespace {
@@ -113,6 +114,111 @@ void LayerNorm(const vpu::LayerNormParams& params, const Call& call) {
   const Tensor gamma = GetParameters(call, 1, count), beta = GetParameters(call, 2, count);
   Compute({Op::kLayerNorm, {.axis = params.beginNormAxis}}, {&x, &gamma, &beta},
           GetOutput(call, 0, dims, Type::kFloat16));
+}
+
+// ---- Schedules ----------------------------------------------------------------------------------
+
+void FollowSchedule(const vpu::MeanParams& params, const Call& call) {
+  const Extents input = ToExtents(params.input), output = ToExtents(params.output);
+  const Extents tile = ToExtents(params.inTile);
+  const Extents counts = CountTiles("inTile", input, tile);
+  Extents result = tile;
+  bool cutsReducedAxis = false;
+  for (size_t axis = 0; axis < input.size(); ++axis) {
+    if (output[axis] == input[axis]) continue;
+    result[axis] = 1;
+    cutsReducedAxis |= counts[axis] > 1;
+  }
+  ExpectEqual("outTile", ToExtents(params.outTile), result);
+
+  // If a mean needs several tiles, their sums are added up in accumulators.
+  if (cutsReducedAxis) ExpectAtLeast("accSize", params.accSize, GetVolume(result));
+  LocalMemory memory(call.bankSizes);
+  memory.Place(params.bankInd, {"accumulators", Multiply(params.accSize, sizeof(int32_t))});
+  memory.Place(params.bankInd, {"inTile", GetVolume(tile)});
+  memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
+}
+
+void FollowSchedule(const vpu::ReduceParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.tile);
+  const uint64_t tiles = CountAllTiles("tile", ToExtents(params.input), tile);
+  const Extents result = {params.axis.d ? 1 : tile[kChannels], params.axis.w ? 1 : tile[kColumns],
+                          params.axis.h ? 1 : tile[kRows], params.axis.n ? 1 : tile[kImages]};
+  ExpectEqual("outTile", ToExtents(params.outTile), result);
+  ExpectEqual("tileSize", params.tileSize, GetVolume(tile));
+  ExpectEqual("outTileSize", params.outTileSize, GetVolume(result));
+  LocalMemory memory(call.bankSizes);
+  memory.Place(params.bankInd, {"tile", GetVolume(tile)});
+  memory.Place(GetOtherBank(params.bankInd, tiles), {"outTile", GetVolume(result)});
+  ExpectRoom("memSize", params.memSize, memory.GetUsed(0) + memory.GetUsed(1));
+}
+
+void FollowSchedule(const vpu::ArgParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.tile);
+  const Extents counts = CountTiles("tile", ToExtents(params.input), tile);
+  const size_t axis = params.config;
+  ExpectWhole("tile", axis, counts);
+  const uint64_t indexes = GetVolume(tile) / tile[axis];
+  LocalMemory memory(call.bankSizes);
+  memory.Place(params.bankInd, {"tile", GetVolume(tile)});
+  memory.Place(GetOtherBank(params.bankInd, GetVolume(counts)),
+               {"indexes", Multiply(indexes, sizeof(int32_t))});
+  memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
+}
+
+void FollowSchedule(const vpu::TopKParams& params, const Call& call) {
+  const Extents input = ToExtents(params.input), tile = ToExtents(params.tile);
+  ExpectWhole("tile", kChannels, CountTiles("tile", input, tile));
+  ExpectEqual("MaxInTileSize", params.MaxInTileSize, GetVolume(tile));
+  ExpectFlatTiles("MaxInTileSize", params.MaxInTileSize, params.TotTiles, GetVolume(input));
+
+  // The results are 8-bit values and their 32-bit indexes. The DSP also needs two bytes for each
+  // row of channels, and three bytes for each channel.
+  const uint64_t rows = Multiply(tile[kColumns], tile[kRows]);
+  const uint64_t values = Multiply(rows, params.numLargestVal);
+  const uint64_t results = Align(values, 64) + Align(sizeof(int32_t) * values, 64) + 2 * rows;
+  const uint64_t copies = params.doubleBuf ? 2 : 1;
+  LocalMemory memory(call.bankSizes);
+  memory.ExpectSizes("dramSize", params.dramSize[0], params.dramSize[1]);
+  memory.Place(1 - params.bankInd, {"tile", GetVolume(tile)}, copies);
+  memory.Place(params.bankInd, {"scratch memory", 2 * tile[kChannels]});
+  memory.Place(params.bankInd, {"scratch memory", tile[kChannels]});
+  memory.Place(params.bankInd, {"results", copies * results});
+}
+
+void FollowSchedule(const vpu::L2NormParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.tile);
+  // A negative axis counts from the innermost one, and others from the outermost one.
+  ExpectWhole("tile", params.axis < 0 ? -1 - params.axis : 3 - params.axis,
+              CountTiles("tile", ToExtents(params.input, params.batch), tile));
+  FollowInPlace(params, call);
+}
+
+void FollowSchedule(const vpu::InstanceNormParams& params, const Call& call) {
+  const Extents tile = ToExtents(params.tile);
+  const Extents counts = CountTiles("tile", ToExtents(params.input, params.batch), tile);
+  ExpectEqual("tileSize", params.tileSize, GetVolume(tile));
+  ExpectEqual("partialSum", params.partialSum, counts[kColumns] > 1 || counts[kRows] > 1);
+  // The record doesn't tell in which bank the tile lies.
+  const uint64_t size = Multiply(GetVolume(tile), params.elemSize, params.doubleBuf ? 2 : 1);
+  ExpectRoom("local memory", uint64_t{call.bankSizes[0]} + call.bankSizes[1], size);
+}
+
+void FollowSchedule(const vpu::LayerNormParams& params, const Call& call) {
+  const Extents input = ToExtents(params.input), tile = ToExtents(params.tile);
+  const Extents counts = CountTiles("tile", ToExtents(params.input, params.batch), tile);
+  const uint64_t size = Multiply(GetVolume(tile), params.elemSize);
+  ExpectEqual("tileSize", params.tileSize, size);
+
+  // Both fields are -1 for the channels, -2 for rows of pixels, and -3 for whole images.
+  uint64_t factors = params.elemSize;
+  for (int axis = 0; axis < 3; ++axis) {
+    if (params.beginNormAxis < -axis) ExpectWhole("tile", axis, counts);
+    if (params.beginParamsAxis < -axis) factors = Multiply(factors, input[axis]);
+  }
+  LocalMemory memory(call.bankSizes);
+  memory.Place(memory.GetSmallerBank(), {"factors", factors});
+  memory.Place(memory.GetSmallerBank(), {"tile", size});
 }
 
 }  // namespace quiren::host::xrp

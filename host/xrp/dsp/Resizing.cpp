@@ -4,6 +4,7 @@
 
 #include "host/xrp/dsp/Compute.h"
 #include "host/xrp/dsp/Operations.h"
+#include "host/xrp/dsp/Tiles.h"
 
 namespace quiren::host::xrp {
 namespace {
@@ -47,7 +48,6 @@ void ResizeByScales(Op op, const Params& params, const Call& call) {
 }  // namespace
 
 void ResizeFirst(const vpu::FirstResizeParams& params, const Call& call) {
-  Count(params.outputTileHeight, params.workChannels);  // throws if the record has empty tiles
   Resize(Op::kResizeBilinear, params,
          GetInput(call, 0, {params.inputC, params.inputW, params.inputH, params.inputN}),
          GetOutput(call, 0, {params.inputC, params.outputW, params.outputH, params.inputN}), {});
@@ -136,6 +136,123 @@ void AlignRegions(const vpu::RoiAlignParams& params, const Call& call) {
   const Tensor boxes{Type::kFloat32, {static_cast<int32_t>(boxCount), 4}, corners.data()};
 
   Compute({Op::kRoiAlign, GetRoiAlignAttributes(params)}, {&images, &boxes, &imageNumbers}, result);
+}
+
+// ---- Schedules ----------------------------------------------------------------------------------
+
+namespace {
+
+// Returns how many rows of the input a resize reads for a tile, at most. Row `y` of the result
+// reads the rows from getFirst(y) to getFirst(y) + more, which may lie outside of the input. For
+// columns, all parameters count columns instead.
+template <class F>
+uint64_t CountReadRows(int64_t inputs, uint64_t outputs, uint64_t tile, F&& getFirst, int more) {
+  const auto limit = [&](int64_t row) { return std::clamp<int64_t>(row, 0, inputs - 1); };
+  int64_t most = 0;
+  ForEachTile(outputs, tile, [&](int64_t first, int64_t last) {
+    most = std::max(most, limit(getFirst(last) + more) - limit(getFirst(first)) + 1);
+  });
+  return most;
+}
+
+template <class Params>
+void FollowResizeByScales(Op op, const Params& params, const Call& call) {
+  const Extents input = ToExtents(params.input), output = ToExtents(params.output);
+  const Extents loaded = ToExtents(params.tileIn), tile = ToExtents(params.tileOut);
+  CountTiles("tileIn", input, loaded);
+  Extents counts = CountTiles("tileOut", output, tile);
+  counts[kImages] = 1;  // the record has the number of tiles of an image
+  ExpectEqual("tileNo", ToExtents(params.tileNo), counts);
+  ExpectEqual("totTiles", params.totTiles, GetVolume(counts));
+
+  // Find the pixels that tiles read as the kernels do. A bilinear resize also reads the pixel
+  // behind the first one.
+  const bool isNearest = op == Op::kResizeNearest;
+  const float half = params.halfPixelCenters ? 0.5f : 0;
+  const float shift = isNearest ? (params.alignCorners ? 0.5f : 0) : -half;
+  const auto countReadPixels = [&](Axis axis, float scale) {
+    Require(scale >= 0 && scale <= float{kMaxImageExtent}, "it has no scales");
+    const auto getFirst = [&](int64_t target) {
+      const auto position = static_cast<float>((static_cast<double>(target) + half) * scale);
+      return static_cast<int64_t>(std::floor(position + shift));
+    };
+    return CountReadRows(input[axis], output[axis], tile[axis], getFirst, /*more=*/!isNearest);
+  };
+  ExpectLoaded("tileIn", loaded,
+               {tile[kChannels], countReadPixels(kColumns, params.fscaleW),
+                countReadPixels(kRows, params.fscaleH), 1});
+  ExpectEqual("maxInTileSize", params.maxInTileSize, GetVolume(loaded));
+  ExpectEqual("maxOutTileSize", params.maxOutTileSize, GetVolume(tile));
+
+  // The larger of the two tiles lies in the larger bank.
+  Buffer smaller = {"tileIn", GetVolume(loaded)}, larger = {"tileOut", GetVolume(tile)};
+  if (larger.size < smaller.size) std::swap(smaller, larger);
+  LocalMemory memory(call.bankSizes);
+  memory.Place(memory.GetSmallerBank(), smaller, params.doubleBuf ? 2 : 1);
+  memory.Place(1 - memory.GetSmallerBank(), larger, params.doubleBuf ? 2 : 1);
+}
+
+}  // namespace
+
+void FollowSchedule(const vpu::BilinearParams& params, const Call& call) {
+  FollowResizeByScales(Op::kResizeBilinear, params, call);
+}
+
+void FollowSchedule(const vpu::NearestParams& params, const Call& call) {
+  FollowResizeByScales(Op::kResizeNearest, params, call);
+}
+
+// Follows a bilinear resize whose tiles have whole rows. The record has a place for a tile in each
+// bank.
+void FollowSchedule(const vpu::FirstResizeParams& params, const Call& call) {
+  const uint64_t rows = params.outputTileHeight, channels = params.workChannels;
+  CountTiles("tile", {params.inputC, params.outputW, params.outputH, 1},
+             {channels, params.outputW, rows, 1});
+
+  // With aligned corners, the last row of the result lies on the last row of the input.
+  const int64_t fewer = params.alignCorners && params.outputH > 1;
+  const auto getFirst = [&](int64_t row) {
+    return row * (params.inputH - fewer) / (params.outputH - fewer);
+  };
+  const uint64_t readRows =
+      CountReadRows(params.inputH, params.outputH, rows, getFirst, /*more=*/1);
+  const uint64_t inputSize = params.inputBufferSize, outputSize = params.outputBufferSize;
+  ExpectRoom("inputBufferSize", inputSize, Multiply(readRows, params.inputW, channels));
+  ExpectRoom("outputBufferSize", outputSize, Multiply(rows, params.outputW, channels));
+
+  const LocalMemory memory(call.bankSizes);
+  ExpectRoom("outputBufferOffset0", params.outputBufferOffset0,
+             params.inputBufferOffset0 + inputSize);
+  ExpectRoom("outputBufferOffset1", params.outputBufferOffset1,
+             params.inputBufferOffset1 + inputSize);
+  const uint64_t end0 = params.outputBufferOffset0 + outputSize;
+  const uint64_t end1 = params.outputBufferOffset1 + outputSize;
+  ExpectRoom("totalAllocatedSizeInBank0", params.totalAllocatedSizeInBank0, end0);
+  ExpectRoom("totalAllocatedSizeInBank1", params.totalAllocatedSizeInBank1, end1);
+  memory.ExpectSizes("totalAllocatedSizeInBank0 and 1", params.totalAllocatedSizeInBank0,
+                     params.totalAllocatedSizeInBank1);
+}
+
+// Tiles only cut the channels, since boxes can lie anywhere on an image.
+void FollowSchedule(const vpu::RoiAlignParams& params, const Call& call) {
+  const Extents input = ToExtents(params.input), output = ToExtents(params.output);
+  const Extents tile = ToExtents(params.inTile), result = ToExtents(params.outTile);
+  CountTiles("inTile", input, tile);
+  ExpectEqual("inTile", tile, {result[kChannels], input[kColumns], input[kRows], 1});
+  ExpectEqual("outTile", result,
+              {tile[kChannels], output[kColumns], output[kRows], output[kImages]});
+
+  // A record without a number of samples allows up to 32 in the width or height of a pixel.
+  const auto getSamples = [](int32_t samples) { return samples < 1 ? 32 : samples; };
+  const uint64_t positions = Multiply(getSamples(params.sampling_ratioX), output[kColumns]) +
+                             Multiply(getSamples(params.sampling_ratioY), output[kRows]);
+  const uint64_t boxes = output[kImages];
+  const Buffer buffers[] = {{"image numbers", Multiply(boxes, sizeof(int32_t))},
+                            {"boxes", Multiply(boxes, 4 * sizeof(uint16_t))},
+                            {"inTile", Multiply(GetVolume(tile), params.elemSize)},
+                            {"outTile", Multiply(GetVolume(result), params.elemSize)},
+                            {"sample positions", params.isTempallocated ? 8 * positions : 0}};
+  LocalMemory(call.bankSizes).Distribute(params.banksInfo, buffers);
 }
 
 }  // namespace quiren::host::xrp

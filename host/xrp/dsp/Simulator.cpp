@@ -79,7 +79,7 @@ class RecordsJob : public soc::Job {
     if (!operation) return fail(Code::kMissingOperation, "there is no such operation");
 
     try {
-      Call call = {record, {}, {}};
+      Call call = {record, {}, {}, request_.bankSizes};
       for (size_t slot = 0; slot < vpu::kSlots; ++slot) {
         call.inputs[slot] = GetBuffer(record.inputIndexes[slot]);
         call.outputs[slot] = GetBuffer(record.outputIndexes[slot]);
@@ -127,7 +127,7 @@ class RecordsJob : public soc::Job {
     info.hasFpu = 1;
     info.bankCount = 2;
     info.banksAreContiguous = 1;
-    info.freeBytes[0] = info.freeBytes[1] = 1 << 20;
+    std::ranges::copy(request_.bankSizes, info.freeBytes);
     info.version = info.lowestCompilerVersion = kVersion;
     info.operationSize = sizeof(CommandRecord);
     info.parameterSize = vpu::kParameterBytes;

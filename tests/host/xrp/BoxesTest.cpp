@@ -191,8 +191,6 @@ TEST(Keypoints, LieBetweenElementsOfTheHeatMap) {
   // of the first map and in a corner of the second one. In the third map, all elements are equal.
   vpu::HeatmapParams params{.input = {3, 4, 4, 1},
                             .output = {2, 3, 1, 1},
-                            .inTile = kTile4,
-                            .outTile = kTile4,
                             .heatMapZeroPt = 128,
                             .outScoreZeroPt = 100,
                             .outScoreMultiplier = eight.multiplier,

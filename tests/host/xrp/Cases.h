@@ -44,11 +44,6 @@ inline void Expect(std::initializer_list<Case> cases) {
   }
 }
 
-// The size of the tiles that the DSP cuts the data into. It makes no difference to the results of
-// these operations, but must not be 0.
-inline constexpr vpu::Dims3 kTile = {1, 1, 1};
-inline constexpr vpu::Dims4 kTile4 = {1, 1, 1, 1};
-
 // Runs an operation with the parameters `base` after change(parameters) has changed some of them.
 // `size` is that of its only output, in bytes.
 template <class Params, class F>

@@ -174,7 +174,9 @@ class Problem {
     params.input = {extent(case_.input.channels), extent(case_.input.width),
                     extent(case_.input.height)};
     params.output = {extent(case_.outputs), extent(columns_), extent(rows_)};
-    params.tile = {extent(case_.how.tile), 1, 1};
+    const bool isSinglePixel = case_.program == kPlain;
+    params.tile = {extent(std::min(case_.how.tile, case_.outputs)),
+                   isSinglePixel ? 1 : extent(columns_), isSinglePixel ? 1 : extent(rows_)};
     params.batch = kBatch;
     params.kernelW = case_.width;
     params.kernelH = case_.height;
@@ -422,7 +424,6 @@ TEST(Pools, IgnoreThePartOfAWindowOutsideOfTheImage) {
   vpu::PoolParams params;
   params.input = {1, 3, 3};
   params.output = {1, 2, 2};
-  params.tile = {1, 1, 1};
   params.batch = 1;
   params.kernelW = params.kernelH = 3;
   params.stride = 2;

@@ -371,12 +371,20 @@ std::vector<Case> GetSizeChanges() {
     return Case{name, ToRecord(CvOpType::qcv_Resize, resize), {{0, 100}}, {std::move(expected)}};
   };
   // Resizes an image with two channels from two to four pixels.
-  vpu::UvResizeParams channels{.inputN = 1,
+  vpu::UvResizeParams channels{.outputTileHeight = 1,
+                               .inputN = 1,
                                .inputH = 1,
                                .inputW = 2,
                                .inputC = 2,
                                .outputH = 1,
                                .outputW = 4,
+                               .inputBufferSize = 4,
+                               .outputBufferOffset0 = 64,
+                               .outputBufferOffset1 = 64,
+                               .outputBufferSize = 8,
+                               .totalAllocatedSizeInBank0 = 128,
+                               .totalAllocatedSizeInBank1 = 128,
+                               .workChannels = 2,
                                .srcPitchUV = 2,
                                .dstPitchUV = 4};
   const vpu::CommandRecord plain = ToRecord(CvOpType::qcv_UVResize, channels);
@@ -424,12 +432,20 @@ std::vector<Case> GetSinglePixels() {
                                 .cn = 1,
                                 .kernelType = 1,
                                 .borderType = kMirroredBorder};
-  const vpu::UvResizeParams channels{.inputN = 1,
+  const vpu::UvResizeParams channels{.outputTileHeight = 1,
+                                     .inputN = 1,
                                      .inputH = 1,
                                      .inputW = 1,
                                      .inputC = 2,
                                      .outputH = 1,
                                      .outputW = 1,
+                                     .inputBufferSize = 2,
+                                     .outputBufferOffset0 = 64,
+                                     .outputBufferOffset1 = 64,
+                                     .outputBufferSize = 2,
+                                     .totalAllocatedSizeInBank0 = 128,
+                                     .totalAllocatedSizeInBank1 = 128,
+                                     .workChannels = 2,
                                      .alignCorners = 1,
                                      .srcPitchUV = 2,
                                      .dstPitchUV = 2};

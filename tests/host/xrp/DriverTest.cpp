@@ -31,7 +31,8 @@ std::vector<CommandRecord> MakeRecords(uint16_t x, uint16_t t, uint16_t c, uint1
                             .tile = {16, 8, 8},
                             .batch = 1,
                             .reluMin = 10,
-                            .reluMax = 130});
+                            .reluMax = 130,
+                            .memTileSize = 2048});
   records[0].inputIndexes[0] = x;
   records[0].outputIndexes[0] = t;
   CvOperation head = {.type = static_cast<uint32_t>(CvOpType::qcv_Absdiff), .version = 0x100};

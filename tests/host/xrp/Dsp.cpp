@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "host/soc/Soc.h"
-#include "host/xrp/Request.h"
 
 namespace quiren::host::xrp {
 namespace {
@@ -35,7 +34,7 @@ class Buffers {
 }  // namespace
 
 Outputs RunRecord(vpu::CommandRecord record, const std::vector<Bytes>& inputs,
-                  const std::vector<size_t>& outputSizes, uint8_t filling) {
+                  const std::vector<size_t>& outputSizes, uint8_t filling, const BankSizes& banks) {
   // Add the buffers of the operation. The record refers to them by their numbers in `table`.
   Buffers buffers;
   std::vector<BufferEntry> table;
@@ -54,8 +53,13 @@ Outputs RunRecord(vpu::CommandRecord record, const std::vector<Bytes>& inputs,
   const BufferEntry records = buffers.Add(ToBytes<vpu::CommandRecord>({record}));
   const BufferEntry entries = buffers.Add(ToBytes(table));
   const BufferEntry code = buffers.Add(Bytes(sizeof(uint32_t)));
-  Request request = {records.address, records.size,    code.address,
-                     code.size,       entries.address, static_cast<uint32_t>(table.size())};
+  Request request = {.records = records.address,
+                     .recordsSize = records.size,
+                     .output = code.address,
+                     .outputSize = code.size,
+                     .buffers = entries.address,
+                     .bufferCount = static_cast<uint32_t>(table.size()),
+                     .bankSizes = banks};
   soc::Signals signals;
   const std::unique_ptr<soc::Job> job =
       soc::FindSimulator(soc::AcceleratorType::kVpu)

@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+#include "host/xrp/Request.h"
 #include "quiren/proprietary/vpu/CommandRecord.h"
 
 namespace quiren::host::xrp {
@@ -31,6 +32,9 @@ std::vector<T> FromBytes(const Bytes& bytes) {
 inline constexpr uint32_t kInvalidArgument = 4, kOutsideOfBuffer = 8, kSingularTransform = 13,
                           kMissingOperation = 18, kNoVariant = 21, kOtherVersion = 22;
 
+// The usual size of the DSP's memory banks here. Real ones are smaller.
+inline constexpr uint32_t kBankSize = 1 << 20;
+
 // What the DSP answers and writes.
 struct Outputs {
   uint32_t code = 0;
@@ -46,17 +50,73 @@ struct Outputs {
 
 // Runs a record. Its input slots get `inputs` in order, apart from empty ones, whose slots stay
 // unused. Its output slots get new buffers of the sizes `outputSizes`, in bytes. Before the run,
-// all bytes of these buffers are `filling`.
+// all bytes of these buffers are `filling`. `banks` are the sizes of the DSP's memory banks.
 Outputs RunRecord(vpu::CommandRecord record, const std::vector<Bytes>& inputs,
-                  const std::vector<size_t>& outputSizes, uint8_t filling = 0);
+                  const std::vector<size_t>& outputSizes, uint8_t filling = 0,
+                  const BankSizes& banks = {kBankSize, kBankSize});
 
-// Runs an operation with these parameters, as RunRecord does.
+// The tile that covers a whole tensor.
+struct WholeTile {
+  template <class Dims>
+  explicit WholeTile(const Dims& tensor) : dims{tensor.d, tensor.w, tensor.h, 1} {
+    if constexpr (requires { tensor.n; }) dims.n = tensor.n;
+  }
+  operator vpu::Dims3() const { return {dims.d, dims.w, dims.h}; }
+  operator vpu::Dims4() const { return dims; }
+  vpu::Dims4 dims;
+};
+
+// Schedules an operation as a single tile, which may use all of the local memory. Changes only
+// those fields of the record that are there and still 0.
+template <class Params>
+void ScheduleAsOneTile(Params& params) {
+#define SET(field, value)                             \
+  if constexpr (requires { params.field; }) {         \
+    const auto old = params.field;                    \
+    if (old == decltype(old)()) params.field = value; \
+  }
+  // The tile of a convolution is a part of the result. In most other records, `tile` is a part of
+  // the input.
+  if constexpr (requires { params.kernelW; } || std::is_same_v<Params, vpu::LstmParams>) {
+    SET(tile, WholeTile(params.output));
+  } else {
+    SET(tile, WholeTile(params.input));
+  }
+  SET(outpTile, WholeTile(params.output));
+  SET(inTile, WholeTile(params.input));
+  if constexpr (requires { params.output; }) {
+    SET(outTile, WholeTile(params.output));
+  } else {
+    SET(outTile, WholeTile(params.input));
+  }
+
+  const vpu::Dims4 one = {1, 1, 1, 1};
+  SET(tileNo, WholeTile(one));
+  SET(tileOutNo, WholeTile(one));
+  SET(TileNo, WholeTile(one));
+  SET(totTiles, 1);
+  SET(TotTiles, 1);
+
+  SET(memTileSize, kBankSize);
+  SET(memSize, kBankSize);
+  SET(memInpTile, kBankSize);
+  SET(memOutpTile, kBankSize);
+#undef SET
+  // Places all buffers in bank 0.
+  constexpr vpu::BanksInfo kBank0 = {.banksMode = 2, .bank0total = kBankSize};
+  if constexpr (requires { params.banks_info; }) params.banks_info = kBank0;
+  if constexpr (requires { params.banksInfo; }) params.banksInfo = kBank0;
+}
+
+// Runs an operation with these parameters, as RunRecord does. If they have no tiles, the DSP
+// computes the operation as a whole.
 template <class Params>
 Outputs RunOperation(vpu::OpType type, Params params, const std::vector<Bytes>& inputs,
                      const std::vector<size_t>& outputSizes, uint8_t filling = 0) {
   vpu::CommandRecord record;
   record.opType = type;
   if constexpr (requires { params.structSize; }) params.structSize = sizeof params;
+  ScheduleAsOneTile(params);
   record.Set(params);
   return RunRecord(record, inputs, outputSizes, filling);
 }

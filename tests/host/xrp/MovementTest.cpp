@@ -32,20 +32,14 @@ TEST(Movement, MovesElementsAndRefusesWrongRecords) {
                               .numInputs = 1,
                               .axis = 10};
   // Joins four images of one pixel to one image of 2 x 2 pixels.
-  const vpu::BatchNSpaceParams batchToSpace{.input = {1, 1, 1, 4},
-                                            .output = {1, 2, 2, 1},
-                                            .inTile = {1, 1, 1, 1},
-                                            .outTile = {1, 1, 1, 1},
-                                            .blockSizeW = 2,
-                                            .blockSizeH = 2,
-                                            .opType = 1};
+  const vpu::BatchNSpaceParams batchToSpace{
+      .input = {1, 1, 1, 4}, .output = {1, 2, 2, 1}, .blockSizeW = 2, .blockSizeH = 2, .opType = 1};
   // Pads a row of three pixels with one column on the left and one row at the bottom. Then cuts the
   // 4 x 2 pixels into blocks of 2 x 2: the first image of the result gets the top left pixel of
   // each block, the second one the top right pixels, and so on.
   const vpu::BatchNSpaceParams spaceToBatch{.input = {1, 3, 1, 1},
                                             .output = {1, 2, 1, 4},
-                                            .inTile = kTile4,
-                                            .outTile = kTile4,
+                                            .inTile = {1, 4, 2, 1},  // with the padding
                                             .blockSizeW = 2,
                                             .blockSizeH = 2,
                                             .input_pad_low = {1, 0},
@@ -53,33 +47,27 @@ TEST(Movement, MovesElementsAndRefusesWrongRecords) {
                                             .zeroPtInput = 9};
   // Makes a block of 2 x 2 pixels from the four channels of each pixel. The image is only one block
   // wide, so the elements keep their order.
-  const vpu::DepthNSpaceParams depthToSpace{.input = {4, 1, 2},
-                                            .output = {1, 2, 4},
-                                            .inTile = kTile,
-                                            .outTile = kTile,
-                                            .blockSize = 2,
-                                            .batch = 1,
-                                            .opType = 1};
+  const vpu::DepthNSpaceParams depthToSpace{
+      .input = {4, 1, 2}, .output = {1, 2, 4}, .blockSize = 2, .batch = 1, .opType = 1};
   // The reverse of depthToSpace.
-  const vpu::DepthNSpaceParams spaceToDepth{.input = {1, 2, 4},
-                                            .output = {4, 1, 2},
-                                            .inTile = kTile,
-                                            .outTile = kTile,
-                                            .blockSize = 2,
-                                            .batch = 1};
+  const vpu::DepthNSpaceParams spaceToDepth{
+      .input = {1, 2, 4}, .output = {4, 1, 2}, .blockSize = 2, .batch = 1};
   // Takes the channels of two groups, 1 2 3 and 4 5 6, in turn.
   const vpu::ChannelShuffleParams shuffle{
-      .input = {6, 1, 1, 1}, .tile = {1, 1, 1, 1}, .axis = 0, .num_groups = 2, .mode = 1};
+      .input = {6, 1, 1, 1}, .axis = 0, .num_groups = 2, .mode = 1};
   // Copies two of three columns, which have two channels. The second input tells which ones.
-  vpu::GatherParams gather{
-      .input = {2, 3, 1}, .tile = kTile, .inIndexSize = 2, .batch = 1, .axis = 1};
+  vpu::GatherParams gather{.input = {2, 3, 1},
+                           .inIndexSize = 2,
+                           .indexSize = 4,  // the elements that are copied
+                           .tileIndexSize = 4,
+                           .maxInTileSize = 6,
+                           .batch = 1,
+                           .axis = 1};
   // Repeats an element of two bytes three times.
-  const vpu::FillParams fill{
-      .output = {1, 3, 1}, .batchOut = 1, .outpTile = {1, 1, 1, 1}, .elementSize = 2};
+  const vpu::FillParams fill{.output = {1, 3, 1}, .batchOut = 1, .elementSize = 2};
   // Copies the channels 3 and 1, in this order, of column 1.
   const vpu::SliceParams slice{.input = {4, 2, 1},
                                .output = {2, 1, 1},
-                               .tile = kTile,
                                .batchIn = 1,
                                .batchOut = 1,
                                .begins = {3, 1, 0, 0},
@@ -90,18 +78,12 @@ TEST(Movement, MovesElementsAndRefusesWrongRecords) {
       .output = {1, 1, 1}, .input = {3, 2, 1, 1}, .numOutputs = 3, .axis = 0};
   // Transposes 8-bit elements, and then elements of two bytes. `order` tells for each axis of the
   // result which one of the input it is.
-  const vpu::TransposeParams transpose{.input = {2, 3, 1, 1},
-                                       .output = {3, 1, 2, 1},
-                                       .tile = kTile4,
-                                       .order = {1, 2, 0, 3},
-                                       .eleSize = 1};
-  const vpu::TransposeParams transposeHalves{.input = {2, 2, 1, 1},
-                                             .output = {2, 2, 1, 1},
-                                             .tile = kTile4,
-                                             .order = {1, 0, 2, 3},
-                                             .eleSize = 2};
+  const vpu::TransposeParams transpose{
+      .input = {2, 3, 1, 1}, .output = {3, 1, 2, 1}, .order = {1, 2, 0, 3}, .eleSize = 1};
+  const vpu::TransposeParams transposeHalves{
+      .input = {2, 2, 1, 1}, .output = {2, 2, 1, 1}, .order = {1, 0, 2, 3}, .eleSize = 2};
   // Repeats the channels twice, and the columns twice.
-  const vpu::TileParams tile{.input = {2, 1, 2, 1}, .output = {4, 2, 2, 1}, .tile = kTile};
+  const vpu::TileParams tile{.input = {2, 1, 2, 1}, .output = {4, 2, 2, 1}, .MaxInTileSize = 4};
 
   const Bytes x = {1, 2, 3, 4, 5, 6, 7, 8};
   Expect({

@@ -12,13 +12,11 @@ TEST(Activations, ComputeIn8Bits) {
   // multiplied by 2^27.
   const Factor eighth(0.125 * (1 << 27));
   const vpu::LogisticParams logistic{.input = {5, 1, 1},
-                                     .tile = kTile,
                                      .batch = 1,
                                      .zeroPtInput = 128,
                                      .input_multiplier = eighth.multiplier,
                                      .input_left_shift = eighth.GetLeftShift()};
   const vpu::TanhParams tanh{.input = {5, 1, 1},
-                             .tile = kTile,
                              .batch = 1,
                              .zeroPtInput = 128,
                              .zeroPtOutput = 128,
@@ -31,7 +29,6 @@ TEST(Activations, ComputeIn8Bits) {
   const Factor reluish(32768.0 / 384 / 16), output(32.0 / 16 / 128);
   vpu::HardSwishParams hardSwish{.input = {5, 1, 1},
                                  .output = {5, 1, 1},
-                                 .outpTile = kTile,
                                  .batchOut = 1,
                                  .batchIn = 1,
                                  .max = 255,
@@ -45,7 +42,6 @@ TEST(Activations, ComputeIn8Bits) {
   // For the softmax, the input has a scale of 0.5, which the record holds multiplied by 2^26.
   const Factor beta(0.5 * (1 << 26));
   vpu::SoftmaxParams softmax{.input = {1, 3, 1},
-                             .outTile = kTile,
                              .batch = 1,
                              .input_beta_multiplier = beta.multiplier,
                              .input_beta_left_shift = beta.GetLeftShift(),
@@ -71,7 +67,6 @@ TEST(Activations, PReluMultipliesNegativeNumbersByASlope) {
   // products of negative numbers and their slopes.
   const Factor above(1.5), below(0.25);
   vpu::PReluParams params{.input = {2, 2, 1},
-                          .tile = kTile,
                           .batch = 1,
                           .max = 255,
                           .zeroPtInput = 10,
@@ -99,15 +94,10 @@ TEST(Activations, PReluMultipliesNegativeNumbersByASlope) {
 
 // For 0 and negative numbers, the root is 0, and the reciprocal is the largest possible number.
 TEST(Activations, ComputeRootsAndTheirReciprocals) {
-  const vpu::TensorArithmeticParams halves{.input = {3, 1, 1},
-                                           .output = {3, 1, 1},
-                                           .outpTile = kTile,
-                                           .batchOut = 1,
-                                           .batchIn = 1,
-                                           .elemSize = 2};
+  const vpu::TensorArithmeticParams halves{
+      .input = {3, 1, 1}, .output = {3, 1, 1}, .batchOut = 1, .batchIn = 1, .elemSize = 2};
   vpu::TensorArithmeticQuantParams bytes{.input = {4, 1, 1},
                                          .output = {4, 1, 1},
-                                         .outpTile = kTile,
                                          .batchOut = 1,
                                          .batchIn = 1,
                                          .elemSize = 1,
@@ -170,7 +160,6 @@ TEST(Elementwise, ComputesIn8BitsWithABroadcastOperand) {
   vpu::ElementwiseParams params{.inputA = {3, 2, 1},
                                 .inputB = {3, 1, 1},
                                 .output = {3, 2, 1},
-                                .outpTile = kTile,
                                 .batchA = 1,
                                 .batchB = 1,
                                 .batch = 1,
@@ -241,7 +230,6 @@ TEST(Elementwise, SquaresNumbers) {
   const vpu::ElementwiseParams bytes{.inputA = {3, 1, 1},
                                      .inputB = {3, 1, 1},
                                      .output = {3, 1, 1},
-                                     .outpTile = kTile,
                                      .batchA = 1,
                                      .batchB = 1,
                                      .batch = 1,
@@ -276,7 +264,6 @@ TEST(Elementwise, SelectsBetweenOperandsWithDifferentScales) {
   // back.
   const Factor out(std::ldexp(1, -20));
   const vpu::SelectParams params{.input = {3, 1, 1},
-                                 .tile = kTile,
                                  .batch = 1,
                                  .zeroPtInpA = 10,
                                  .zeroPtInpB = 20,
@@ -297,7 +284,6 @@ TEST(Elementwise, ComputesInHalfPrecision) {
   vpu::ElementwiseParams params{.inputA = {2, 1, 1},
                                 .inputB = {1, 1, 1},
                                 .output = {2, 1, 1},
-                                .outpTile = kTile,
                                 .batchA = 1,
                                 .batchB = 1,
                                 .batch = 1,
@@ -323,8 +309,8 @@ TEST(Elementwise, ComparesOperandsWithDifferentScales) {
                             .inp = {{1, 3, 1, 1}, {1, 1, 1, 1}},
                             .out = {1, 3, 1},
                             .batch = 1,
-                            .tileIn = {kTile, kTile},
-                            .tileOut = kTile,
+                            .tileIn = {{1, 3, 1}, {1, 1, 1}},
+                            .tileOut = {1, 3, 1},
                             .zeroPtInputA = 10,
                             .zeroPtInputB = 20,
                             .multiplierInpA = half.multiplier,
@@ -366,18 +352,15 @@ TEST(Reductions, ComputeIn8Bits) {
   // The mean over the columns of a tensor with two rows, columns and channels.
   vpu::MeanParams mean{.input = {2, 2, 2, 1},
                        .output = {2, 1, 2, 1},
-                       .inTile = {1, 1, 1, 1},
-                       .outTile = {1, 1, 1, 1},
                        .zeroPtInput = 4,
                        .zeroPtOutput = 100,
                        .multiplierOut = half.multiplier,
-                       .shiftOut = half.GetRightShift()};
-  const vpu::L2NormParams l2{
-      .input = {2, 2, 1}, .tile = kTile, .batch = 1, .zeroPtInput = 10, .axis = 2};
+                       .shiftOut = half.GetRightShift(),
+                       .accSize = 1};
+  const vpu::L2NormParams l2{.input = {2, 2, 1}, .batch = 1, .zeroPtInput = 10, .axis = 2};
   // Finds the column with the greatest number (type 1) or the smallest one (type 0) of each
   // channel.
-  const vpu::ArgParams arg{
-      .input = {2, 3, 1, 1}, .output = {2, 1, 1, 1}, .tile = {1, 1, 1, 1}, .config = 1, .type = 1};
+  const vpu::ArgParams arg{.input = {2, 3, 1, 1}, .output = {2, 1, 1, 1}, .config = 1, .type = 1};
   const Bytes x = {4, 8, 8, 16, 24, 14, 4, 14};
   Expect({
       // 2 and 8 in the first row, 10 and 10 in the second one
@@ -411,8 +394,8 @@ TEST(Reductions, FindExtremesOverOneOrTwoAxes) {
   // Reduces the columns of a tensor with two rows, columns and channels.
   const vpu::ReduceParams reduce{.input = {2, 2, 2, 1},
                                  .output = {2, 1, 2, 1},
-                                 .tile = kTile4,
-                                 .outTile = kTile4,
+                                 .tileSize = 8,
+                                 .outTileSize = 4,
                                  .axis = {.w = 1}};
   const auto run = [&](uint8_t type, const Bytes& x) {
     return RunChanged(OpType::REDUCE, reduce, [&](auto& changed) { changed.type = type; }, {x}, 4);
@@ -422,6 +405,7 @@ TEST(Reductions, FindExtremesOverOneOrTwoAxes) {
     changed.type = kMax;
     changed.axis = {.d = 1, .h = 1};
     changed.output = {1, 2, 1, 1};
+    changed.outTileSize = 2;
   };
   Expect({
       {"minimum", run(kMin, x), {1, 4, 6, 7}},
@@ -441,7 +425,7 @@ TEST(Reductions, FindExtremesOverOneOrTwoAxes) {
 
 // The operation returns the largest numbers of each row, and their indices.
 TEST(Reductions, TopKOrdersEqualNumbersByTheirIndex) {
-  vpu::TopKParams params{.input = {4, 2, 1}, .tile = kTile, .batch = 1, .numLargestVal = 3};
+  vpu::TopKParams params{.input = {4, 2, 1}, .batch = 1, .MaxInTileSize = 8, .numLargestVal = 3};
   const Bytes x = {5, 9, 9, 1, 3, 3, 2, 3};
   // The outputs have three numbers for each of the two rows: 8-bit elements and 32-bit indices.
   const Outputs outputs = RunOperation(OpType::TOPKV2, params, {x}, {6, 24});
@@ -458,10 +442,10 @@ TEST(Norms, ComputeInHalfPrecision) {
   // The factors 2, 1 and the summands 0, 1 of the two channels.
   const Bytes gammas = ToBytes<uint16_t>({0x4000, 0x3C00}), betas = ToBytes<uint16_t>({0, 0x3C00});
   const vpu::InstanceNormParams instance{
-      .input = {2, 2, 1}, .tile = kTile, .batch = 1, .elemSize = 2, .perChannel = 1, .epsilon = 3};
+      .input = {2, 2, 1}, .batch = 1, .tileSize = 4, .elemSize = 2, .perChannel = 1, .epsilon = 3};
   const vpu::LayerNormParams layer{.input = {2, 2, 1},
-                                   .tile = kTile,
                                    .batch = 1,
+                                   .tileSize = 8,
                                    .elemSize = 2,
                                    .beginNormAxis = -1,
                                    .beginParamsAxis = -1};
@@ -483,18 +467,41 @@ TEST(Conversions, ConvertTypesAndScales) {
   // because the DSP shifts numbers 20 bits to the left before it multiplies them.
   const Factor half(std::ldexp(0.5, -20));
   const vpu::RequantParams requant{.input = {4, 1, 1},
-                                   .tile = kTile,
                                    .batch = 1,
                                    .requantMax = 110,
                                    .zeroPtInput = 10,
                                    .zeroPtOutput = 100,
                                    .outMultiplier = half.multiplier,
                                    .outShift = half.GetRightShift()};
-  const vpu::QuantizeParams quantize{.input = {3, 1, 1, 1}, .QuantData = {0.25f, 10}};
-  const vpu::DequantizeParams dequantize{.input = {3, 1, 1, 1}, .DeQuantData = {0.25f, 10}};
-  const vpu::TypeConvertParams convert{
-      .input = {3, 1, 1}, .outDataType = vpu::kDataInt8, .batch = 1};
-  vpu::CastParams cast{.input = {3, 1, 1}, .inDataType = vpu::kDataInt32, .batch = 1};
+  // The tiles of the other operations are so many bytes or elements of a tensor.
+  const vpu::QuantizeParams quantize{.input = {3, 1, 1, 1},
+                                     .QuantData = {0.25f, 10},
+                                     .TotInSize = 6,
+                                     .TileSize = 6,
+                                     .OutTileSize = 3,
+                                     .inEleSize = 2,
+                                     .outEleSize = 1};
+  const vpu::DequantizeParams dequantize{.input = {3, 1, 1, 1},
+                                         .DeQuantData = {0.25f, 10},
+                                         .TotOutSize = 6,
+                                         .TileSize = 6,
+                                         .InTileSize = 3,
+                                         .inEleSize = 1,
+                                         .outEleSize = 2};
+  const vpu::TypeConvertParams convert{.input = {3, 1, 1},
+                                       .outDataType = vpu::kDataInt8,
+                                       .batch = 1,
+                                       .tileShape = 3,
+                                       .tileNumber = 1};
+  vpu::CastParams cast{.input = {3, 1, 1},
+                       .inDataType = vpu::kDataInt32,
+                       .batch = 1,
+                       .MaxInTileSize = 12,
+                       .MaxOutTileSize = 3,
+                       .TotInSize = 12,
+                       .TotOutSize = 3,
+                       .inEleSize = 4,
+                       .outEleSize = 1};
   Expect({
       // 0, 0.5, 1.5 and 20. Halves are rounded to even numbers, and the result has the zero point
       // 100 and is at most 110.

@@ -90,7 +90,6 @@ TEST(Recurrent, Quantized16BitLstmFollowsItsFormulaAndStaysInItsBuffers) {
   const Factor factor(0.3);  // biases have a scale of 0.3 / 4096
   vpu::LstmParams params{.input = {kInputs, 1, 1, kBatch},
                          .output = {kUnits, 1, 1, kBatch},
-                         .tile = kTile4,
                          .zeroPtWeights = kWeightZero,
                          .accMultiplier = static_cast<uint32_t>(factor.multiplier),
                          .accShift = factor.GetLeftShift()};
@@ -190,6 +189,13 @@ TEST_P(FullyQuantizedLstm, FollowsItsFormula) {
                               .inputSize = kInputs,
                               .outputSize = static_cast<uint32_t>(outputs),
                               .numUnits = kUnits,
+                              .computeBiasnumUnits = kUnits,
+                              .computeBiasOutTileSize = static_cast<uint32_t>(outputs),
+                              .computeProjectionBatch = kBatch,
+                              .computeProjectionOutput = static_cast<uint32_t>(outputs),
+                              .computeStateBatch = kBatch,
+                              .computeGateBatch = kBatch,
+                              .computeGatenumUnits = kUnits,
                               .prevOutStateZeroPoint = kStateZero,
                               .inputZeroPoint = kInputZero,
                               .hiddenStateZeroPoint = kHiddenZero,

@@ -13,7 +13,10 @@ Params MakeParams(const vpu::Dims4& input, const vpu::Dims4& output) {
   Params params;
   params.input = input;
   params.output = output;
-  params.tileIn = params.tileOut = kTile;
+  params.tileIn = WholeTile(input);
+  params.tileOut = WholeTile(output);
+  params.maxInTileSize = input.d * input.w * input.h;
+  params.maxOutTileSize = output.d * output.w * output.h;
   params.fscaleW = static_cast<float>(input.w) / output.w;
   params.fscaleH = static_cast<float>(input.h) / output.h;
   return params;
@@ -58,6 +61,12 @@ TEST(Resizing, BilinearInterpolatesAndCanRequantise) {
                                .inputC = 1,
                                .outputH = 1,
                                .outputW = 4,
+                               .inputBufferSize = 4,
+                               .outputBufferOffset0 = 64,
+                               .outputBufferOffset1 = 64,
+                               .outputBufferSize = 4,
+                               .totalAllocatedSizeInBank0 = 128,
+                               .totalAllocatedSizeInBank1 = 128,
                                .workChannels = 1};
   const Bytes x = {0, 100, 20, 120};  // the first row, and then the second one
   const auto run = [&](auto change) {
@@ -103,8 +112,6 @@ TEST(Resizing, RoiAlignResizesRegionsOfSeveralImages) {
   const Factor factor(1.0 / 256);
   vpu::RoiAlignParams params{.input = {1, 4, 4},
                              .output = {1, 2, 1, 2},
-                             .inTile = kTile,
-                             .outTile = kTile4,
                              .batch = 2,
                              .widthStride = 8,
                              .heightStride = 4,

@@ -1,5 +1,6 @@
 // Operations of the simulated vision DSP that make an image smaller or larger.
 
+#include "host/xrp/dsp/Operations.h"
 #include "host/xrp/dsp/cv/CvOperations.h"
 #include "host/xrp/dsp/cv/Sampling.h"
 #include "host/xrp/dsp/cv/Weights.h"
@@ -146,6 +147,13 @@ void ResizeChannels(const vpu::UvResizeParams& params, const Call& call) {
       return Interpolate(source, Taps(sourceX, kLinear), Taps(sourceY, kLinear));
     });
   }
+}
+
+void FollowSchedule(const vpu::UvResizeParams& params, const Call& call) {
+  // The record begins with the same fields as that of another resize.
+  vpu::FirstResizeParams first;
+  std::memcpy(static_cast<void*>(&first), &params, sizeof first);
+  FollowSchedule(first, call);
 }
 
 }  // namespace quiren::host::xrp

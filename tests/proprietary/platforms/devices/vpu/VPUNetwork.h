@@ -25,6 +25,7 @@ inline vpu::CommandRecord MakeRelu(uint8_t min, uint8_t max, uint32_t batch = 1)
   params.batch = batch;
   params.reluMin = min;
   params.reluMax = max;
+  params.memTileSize = 2 * 16 * 8 * 8;  // for the images that are computed and loaded
   record.Set(params);
   return record;
 }
