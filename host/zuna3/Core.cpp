@@ -153,6 +153,7 @@ bool Core::Execute(const Packet& packet) {
       batch_.flow.commands.empty()) {
     throw CommandError("CFG_FLOW is missing");
   }
+  if (soc::OnlyFollowsSchedules() && packet.engine != Engine::CFG) return ExchangeSignals(packet);
   switch (packet.engine) {
     case Engine::CFG:  // settings for the whole batch
       StartBatch(packet);
@@ -186,6 +187,15 @@ bool Core::Execute(const Packet& packet) {
       break;
     default:  // CTRL: waits for signals, and computes the scales of resizes
       return Control(packet);
+  }
+  return true;
+}
+
+// Takes or sends the packet's signals, and computes nothing else.
+bool Core::ExchangeSignals(const Packet& packet) {
+  if (packet.engine == Engine::CTRL) return TakeSignals(packet);
+  if (packet.engine == Engine::STE) {
+    batch_.pending.push_back([this, packet] { SendSignals(packet, signals_); });
   }
   return true;
 }

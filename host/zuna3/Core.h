@@ -19,6 +19,8 @@ class Core {
   // Executes a packet. Returns false if the packet must wait for signals that haven't been sent
   // yet. Then call this again later with the same packet. Throws an exception if this packet or an
   // earlier one asks for something impossible, or for something that the simulator doesn't support.
+  //
+  // If soc::OnlyFollowsSchedules() is true, this only takes and sends signals.
   bool Execute(const Packet& packet);
 
   // Does all delayed stores: writes their tensors to memory, and sends their signals. Must be
@@ -50,6 +52,8 @@ class Core {
     uint32_t firstRow, firstColumn;
   };
 
+  // Takes the place of the functions below if soc::OnlyFollowsSchedules() is true.
+  bool ExchangeSignals(const Packet& packet);
   // Each of these functions executes the packets of one engine.
   void StartBatch(const Packet& packet);      // CFG
   void LoadTensors(const Packet& packet);     // SBLD
