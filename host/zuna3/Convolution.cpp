@@ -292,43 +292,6 @@ Scaling ReadScaling(const Packet& packet, const Tables& tables, const Convolutio
 
 // --- The sums ---
 
-// Returns which windows of the image the filter is multiplied with: their padding, stride, dilation
-// and size.
-zuna::Windows GetWindows(const Packet& packet, const FilterFields& fields) {
-  const auto get = [&](auto field) { return GetNumber(packet, field); };
-  if (fields.dde_stride_h == 0) Refuse(packet, CONV_CFG::dde_stride_h, "that is no stride");
-  if (fields.dde_stride_w == 0) Refuse(packet, CONV_CFG::dde_stride_w, "that is no stride");
-
-  zuna::Windows windows;
-  // A fully connected layer has windows of a single pixel.
-  if (fields.dde_func == ConvolutionFunction::kFullyConnected) return windows;
-  windows.y = {.before = get(CBLD_CFG::pad_top),
-               .after = get(CBLD_CFG::pad_bottom),
-               .taps = fields.dde_wt_h};
-  windows.x = {.before = get(CBLD_CFG::pad_left),
-               .after = get(CBLD_CFG::pad_right),
-               .taps = fields.dde_wt_w};
-
-  if (fields.dde_dilated_en) {
-    // A dilated convolution has its dilation in the fields for the stride.
-    windows.y.dilation = fields.dde_stride_h;
-    windows.x.dilation = fields.dde_stride_w;
-  } else if (fields.dde_deconv_en) {
-    // A transposed convolution is computed as several convolutions with a stride of 1.
-    windows.y.step = windows.x.step = 1;
-  } else {
-    windows.y.step = fields.dde_stride_h;
-    windows.x.step = fields.dde_stride_w;
-  }
-
-  if (fields.conv3d_en) {
-    windows.layer = {.before = get(CBLD_CFG::conv3d_d_pad_f),
-                     .after = get(CBLD_CFG::conv3d_d_pad_b),
-                     .taps = fields.conv3d_df};
-  }
-  return windows;
-}
-
 // Returns the result of a transposed convolution, which the accelerator computes in slices. With
 // strides of 2, slices[0] has the pixels in even rows and even columns, slices[1] those in even
 // rows and odd columns, and slices[2] and slices[3] have the odd rows in the same way.
@@ -410,7 +373,7 @@ Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input,
                 Type to) {
   const FilterFields fields = GetFilterFields(packet);
   const std::vector<uint16_t> codes = ReadFilter(packet, fields, tables.GetMemory());
-  const zuna::Windows windows = GetWindows(packet, fields);
+  const zuna::Windows windows = GetWindows(packet);
   const Type filter = GetFilterType(fields, from);
   const uint32_t outputs = fields.dde_wt_k;
   const std::vector<float> zeroPoints = ReadZeroPoints(packet, tables, filter, outputs);
@@ -473,6 +436,42 @@ uint32_t CountInputChannels(const Packet& packet) {
     Refuse(packet, CBLD_WT::wt_c, fmt::format("each channel has {} outputs", outputsOfChannel));
   }
   return channels / outputsOfChannel;
+}
+
+zuna::Windows GetWindows(const Packet& packet) {
+  const FilterFields fields = GetFilterFields(packet);
+  const auto get = [&](auto field) { return GetNumber(packet, field); };
+  if (fields.dde_stride_h == 0) Refuse(packet, CONV_CFG::dde_stride_h, "that is no stride");
+  if (fields.dde_stride_w == 0) Refuse(packet, CONV_CFG::dde_stride_w, "that is no stride");
+
+  zuna::Windows windows;
+  // A fully connected layer has windows of a single pixel.
+  if (fields.dde_func == ConvolutionFunction::kFullyConnected) return windows;
+  windows.y = {.before = get(CBLD_CFG::pad_top),
+               .after = get(CBLD_CFG::pad_bottom),
+               .taps = fields.dde_wt_h};
+  windows.x = {.before = get(CBLD_CFG::pad_left),
+               .after = get(CBLD_CFG::pad_right),
+               .taps = fields.dde_wt_w};
+
+  if (fields.dde_dilated_en) {
+    // A dilated convolution has its dilation in the fields for the stride.
+    windows.y.dilation = fields.dde_stride_h;
+    windows.x.dilation = fields.dde_stride_w;
+  } else if (fields.dde_deconv_en) {
+    // A transposed convolution is computed as several convolutions with a stride of 1.
+    windows.y.step = windows.x.step = 1;
+  } else {
+    windows.y.step = fields.dde_stride_h;
+    windows.x.step = fields.dde_stride_w;
+  }
+
+  if (fields.conv3d_en) {
+    windows.layer = {.before = get(CBLD_CFG::conv3d_d_pad_f),
+                     .after = get(CBLD_CFG::conv3d_d_pad_b),
+                     .taps = fields.conv3d_df};
+  }
+  return windows;
 }
 
 Type GetInputType(const Packet& packet) {

@@ -12,14 +12,6 @@ namespace {
 // of the semaphore}.
 constexpr uint32_t kHardwareSemaphore = ~0u;
 
-// Returns a packet with the commands of both packets. Each packet has the commands for one engine,
-// but functions such as zuna3::Convolve need those for several engines in a single packet.
-Packet Join(const Packet& packet, const Packet& other) {
-  Packet joined = packet;
-  joined.commands.insert(joined.commands.end(), other.commands.begin(), other.commands.end());
-  return joined;
-}
-
 // Returns the extents of a tensor that is broadcast to `extents`.
 Extents GetExtentsBeforeBroadcast(Extents extents, Broadcast broadcast) {
   if (broadcast == Broadcast::kPixel) extents.rows = extents.columns = 1;

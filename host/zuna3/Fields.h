@@ -22,6 +22,27 @@ uint32_t GetNumber(const Packet& packet, Field field) {
   return static_cast<uint32_t>(packet.Get(field));
 }
 
+// A field of any command, for tables of fields. Each field, such as CONV_CFG::dde_func, converts to
+// it, and functions such as Packet::Get and Refuse take it like a field.
+struct AnyField {
+  template <class Field>
+  constexpr AnyField(Field field) : command(CommandOf(field)), index(field) {}  // NOLINT
+
+  CommandId command;
+  uint8_t index;  // in the command
+};
+constexpr CommandId CommandOf(AnyField field) { return field.command; }
+constexpr const FieldInfo& InfoOf(AnyField field) {
+  return InfoOf(field.command).fields[field.index];
+}
+
+// Returns a packet with the commands of both packets. Each packet has the commands for one engine,
+// but functions such as zuna3::Convolve need those for several engines in a single packet.
+inline Packet Join(Packet packet, const Packet& other) {
+  packet.commands.insert(packet.commands.end(), other.commands.begin(), other.commands.end());
+  return packet;
+}
+
 // Returns the type of a tensor, whose DataFormat and sign are in the fields `format` and
 // `isSigned`. Refuses k16With8BitFilter: use GetInputType for that.
 template <class Format, class Sign>

@@ -6,6 +6,7 @@
 
 #include "host/platform/StandInLog.h"
 #include "host/zuna3/Core.h"
+#include "host/zuna3/Tiles.h"
 #include "quiren/proprietary/kolvex/Metadata.h"
 
 namespace quiren::host::zuna3 {
@@ -88,12 +89,16 @@ class StreamJob : public soc::Job {
     if (packet_->batch != batch_) EndBatch();
     batch_ = packet_->batch;
     CheckBatchPosition();
+    packetsOfBatch_.push_back(*packet_);
     if (packet_->Find(CommandId::CFG_FLOW)) flow_ = GetNumber(*packet_, CFG_FLOW::flow_id);
     return true;
   }
 
+  // Ends the execution of a batch, and checks how the batch has scheduled its work.
   void EndBatch() {
     core_.FinishStores();
+    FollowTiles(packetsOfBatch_);
+    packetsOfBatch_.clear();
     counters_.Record(flow_);
   }
 
@@ -117,7 +122,8 @@ class StreamJob : public soc::Job {
   std::span<const uint32_t> stream_;
   StreamReader reader_;
   Counters counters_;
-  std::optional<Packet> packet_;  // the next one to execute
+  std::optional<Packet> packet_;        // the next one to execute
+  std::vector<Packet> packetsOfBatch_;  // those of the current batch up to `packet_`
   uint32_t batch_ = 0;            // number of the current batch
   uint32_t flow_ = 0;             // its flow_id
   size_t partOfStream_ = 0;       // index of the MiB of the stream that the batch is in

@@ -156,20 +156,6 @@ constexpr FusedAxisFields kFusedRows = {POOL_FUSE_BL::sfy_tile_31_0,
                                         POOL_FUSE_BL::sfy_tile_31_0_idf,
                                         POOL_FUSE_BL::output_layer_extend_h};
 
-// Returns how many rows of a resized image lie before the last row of the source, which has
-// `extent` rows. Row i of the resized image lies at i * scale in the source. `scale` is a
-// fixed-point number with kPositionFractionBits fractional bits. For instance, if the source has 4
-// rows and `scale` stands for 0.5, six rows lie before the last one: those at 0, 0.5, 1, 1.5, 2 and
-// 2.5. The same works for columns.
-uint64_t CountResultsBeforeLast(uint64_t scale, uint32_t extent) {
-  // A `scale` of 1 stands for 2^-kPositionFractionBits, and is an exception: the result then has
-  // exactly as many rows as the field `furtherResults` says. The caller adds this field to the
-  // returned number, so return 0.
-  if (scale == 1) return 0;
-  const uint64_t lastPosition = (uint64_t{extent} - 1) << zuna::kPositionFractionBits;
-  return (lastPosition + scale - 1) / scale;
-}
-
 // Returns where the rows of a resized image lie in the source, for a resize that is fused with the
 // operation before it. The source has `sourceRows` rows. The same works for columns.
 std::vector<SourcePosition> GetFusedPositions(const Packet& packet, const Registers& registers,
@@ -179,9 +165,8 @@ std::vector<SourcePosition> GetFusedPositions(const Packet& packet, const Regist
   const uint64_t scale = GetFieldOrRegister(packet, registers, axis.scale, axis.scaleIsRegister);
   if (scale == 0) Refuse(packet, axis.scale, "that is no scale");
 
-  // CountResultsBeforeLast counts the rows of the result that lie before the last row of the
-  // source. The field `furtherResults` says how many rows the result has in addition.
-  const uint64_t rowsBeforeLast = CountResultsBeforeLast(scale, sourceRows);
+  // The field `furtherResults` says how many rows the result has from the last row of the source on.
+  const uint64_t rowsBeforeLast = CountResultsBefore(scale, sourceRows - 1);
   const uint64_t furtherRows = GetNumber(packet, axis.furtherResults);
   const uint64_t resultRows = rowsBeforeLast + furtherRows;
   constexpr uint64_t kMaxRows = 0xFFFF;
@@ -257,6 +242,14 @@ AxisScale ComputeAxisScale(float partStart, float partEnd, int64_t sourceLength,
 }
 
 }  // namespace
+
+// A `scale` of 1 stands for 2^-kPositionFractionBits, and is an exception: the result then has
+// exactly as many rows as a field of POOL_FUSE_BL says. The callers add this field, so return 0.
+uint64_t CountResultsBefore(uint64_t scale, uint32_t row) {
+  if (scale == 1) return 0;
+  const uint64_t position = uint64_t{row} << zuna::kPositionFractionBits;
+  return (position + scale - 1) / scale;
+}
 
 // Pools or resizes, whichever the field `func` asks for.
 Tensor Pool(const Packet& packet, const Registers& registers, const Tensor& input) {

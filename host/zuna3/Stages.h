@@ -5,6 +5,7 @@
 // something impossible, or for something that the simulator doesn't support.
 #pragma once
 
+#include "host/zuna/WindowSums.h"
 #include "host/zuna3/Tables.h"
 
 namespace quiren::host::zuna3 {
@@ -13,6 +14,10 @@ namespace quiren::host::zuna3 {
 
 // Applies the convolution, with its filter, its bias and its scaling.
 Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input);
+
+// Returns which windows of the image the filter is multiplied with: their padding, stride, dilation
+// and size.
+zuna::Windows GetWindows(const Packet& packet);
 
 // Returns the number of channels that the convolution reads.
 uint32_t CountInputChannels(const Packet& packet);
@@ -47,6 +52,13 @@ using Registers = std::map<uint32_t, uint32_t>;
 
 // Pools or resizes `input`.
 Tensor Pool(const Packet& packet, const Registers& registers, const Tensor& input);
+
+// Returns how many rows of a resized image lie before row `row` of the source, for a resize that is
+// fused with the operation before it. Row i of the resized image lies at i * scale in the source.
+// `scale` is a fixed-point number with kPositionFractionBits, and mustn't be 0. For instance, if it
+// stands for 0.5, six rows lie before row 3: those at 0, 0.5, 1, 1.5, 2 and 2.5. The same works for
+// columns.
+uint64_t CountResultsBefore(uint64_t scale, uint32_t row);
 
 // Executes a packet whose only command is CAL_SF, for networks that compute which part of an image
 // they resize. The command reads the edges of this part from memory, and computes the scale and the
