@@ -46,11 +46,12 @@ TiledAxis FlowAxis::CutFirstTensor() const {
     }
     return axis;
   }
-  if (end >= paddedEnd) Refuse("the first tile has everything already");
 
-  // The second tile has a field for its begin. From there on, tiles begin a fixed step apart.
+  // There is a second tile even if the first one reaches the tensor's end: a later operation can
+  // need the last rows again, next to its own padding. The second tile has a field for its begin.
+  // From there on, tiles begin a fixed step apart.
   int64_t next = Get(fields_->secondBegin);
-  while (end < paddedEnd) {
+  do {
     if (end > extent) Refuse("padding follows on a tile that isn't the last one");
     if (next <= begin || next >= extent) {
       const bool isSecond = axis.tiles.size() == 1;
@@ -62,7 +63,7 @@ TiledAxis FlowAxis::CutFirstTensor() const {
     end = begin + nextTile;
     next = begin + Get(fields_->step);
     axis.tiles.push_back({begin, std::min(end, extent)});
-  }
+  } while (end < paddedEnd);
   return axis;
 }
 
