@@ -43,6 +43,16 @@ inline Packet Join(Packet packet, const Packet& other) {
   return packet;
 }
 
+// Throws CommandError unless two fields, of packets that work together, have the same value.
+inline void CheckAreSame(const Packet& packet, AnyField field, const Packet& otherPacket,
+                         AnyField otherField) {
+  const int64_t other = otherPacket.Get(otherField);
+  if (packet.Get(field) == other) return;
+  Refuse(packet, field,
+         fmt::format("{} {} is {:#x}", InfoOf(otherField.command).name, InfoOf(otherField).name,
+                     other));
+}
+
 // Returns the type of a tensor, whose DataFormat and sign are in the fields `format` and
 // `isSigned`. Refuses k16With8BitFilter: use GetInputType for that.
 template <class Format, class Sign>

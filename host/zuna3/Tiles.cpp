@@ -3,44 +3,32 @@
 #include <map>
 #include <utility>
 
+#include "host/zuna3/KeptTiles.h"
+
 namespace quiren::host::zuna3 {
 namespace {
 
 // Returns an axis that isn't cut.
 TiledAxis MakeSingleTile(uint32_t extent) { return {extent, {{0, extent}}}; }
 
-// Returns the extent of the largest tile.
-int64_t GetLargestTile(const TiledAxis& axis) {
-  int64_t largest = 0;
-  for (const Range& tile : axis.tiles) largest = std::max(largest, tile.end - tile.begin);
-  return largest;
-}
-
-// Throws CommandError unless the two fields, of packets that work together, have the same value.
-template <class Field, class OtherField>
-void CheckAreSame(const Packet& packet, Field field, const Packet& other, OtherField otherField) {
-  if (packet.Get(field) == other.Get(otherField)) return;
-  Refuse(packet, field,
-         fmt::format("{} {} is {:#x}", InfoOf(CommandOf(otherField)).name, InfoOf(otherField).name,
-                     other.Get(otherField)));
-}
-
-// Follows the packets of a batch. The comments call the packet that is followed `packet`.
+// Follows the packets of a batch, in their order. Its functions are similar to those of Core, but
+// handle tiles instead of numbers.
 class Follower {
  public:
   Step Follow(const Packet& packet);
 
  private:
-  // A tensor in the share buffer. If SBLD loads it as a second tensor, `tensor` is nullptr, because
-  // only the operation that reads the tensor tells its extents.
+  // A tensor in the share buffer.
   struct BufferedTensor {
     TiledTensorPtr tensor;
-    const Packet* loader = nullptr;  // the packet for SBLD
+    // Set instead of `tensor` if SBLD loads the second tensor of an element-wise operation. Only
+    // the operation tells its extents.
+    const Packet* loader = nullptr;
   };
-  // A tensor that HSFL_M keeps.
+  // A tensor of which HSFL_M keeps a part.
   struct KeptTensor {
     TiledTensorPtr tensor;
-    const Packet* packet = nullptr;
+    const Packet* shuffler = nullptr;  // the packet for HSFL
   };
 
   // Each of these functions follows the packets of one engine, and completes the step.
@@ -52,20 +40,18 @@ class Follower {
   void KeepOnChip(const Packet& packet, Step& step);      // HSFL
   void Store(const Packet& packet, Step& step);           // STE
 
-  // Returns the tiles of the channels if the packet for CFG cuts them. Each tile begins at a
-  // multiple of `unit`.
+  // Returns the tiles into which CFG_FLOW cuts the channels of a tensor. Refuses them unless each
+  // one begins at a multiple of `unit`.
   TiledAxis CutChannels(uint32_t channels, uint32_t unit) const;
-  // Returns the input of a convolution, with its tiles as CBLD loads them. `packet` also has the
-  // commands of CBLD.
-  TiledTensor GetConvolutionInput(const Packet& packet, Step& step) const;
+  // Returns the input of a convolution. `packet` has the commands for CONV and CBLD. `buffered` is
+  // the part of the input that is in the share buffer, or nullptr.
+  TiledTensor GetConvolutionInput(const Packet& packet, const TiledTensorPtr& buffered) const;
+  // Returns the second tensor of an element-wise operation, whose first one is `first`.
+  TiledTensorPtr GetSecondTensor(const Packet& packet, const BufferedTensor& buffered,
+                                 const TiledTensor& first) const;
 
-  // Checks that the part of each tile that HSFL_M has kept is the same one as the tile of `reader`,
-  // which SBLD_MH loads it for.
-  void CheckKeptTensor(const Packet& loader, const TiledTensor& reader) const;
-  // Checks that CBLD, whose packet is `loader`, loads the edges of tiles that `packet` keeps.
-  void CheckKeptEdges(const Packet& packet, const Packet& loader, const TiledTensor& tensor) const;
-
-  // Read or write a tensor in the share buffer, as in Core.
+  // Read or write a tensor in the share buffer. It is identified by the first and the last bank
+  // that it takes, whose numbers are in the packet's fields `first` and `last`.
   template <class Field>
   const BufferedTensor& FindInBuffer(const Packet& packet, Field first, Field last) const;
   template <class Field>
@@ -76,12 +62,13 @@ class Follower {
   FlowAxis GetRows() const { return {*flow_, FlowAxis::kRows}; }
   FlowAxis GetColumns() const { return {*flow_, FlowAxis::kColumns}; }
 
-  const Packet* flow_ = nullptr;    // the packet for CFG
+  const Packet* flow_ = nullptr;    // the packet for CFG, which comes before those for engines
   const Packet* loader_ = nullptr;  // the latest packet for CBLD, until a packet for CONV uses it
-  bool keepsEdges_ = false;         // whether HSFL keeps the edges that `loader_` loads
+  bool hasKeptEdges_ = false;       // whether HSFL keeps the edges of tiles that `loader_` loads
   std::map<std::pair<int64_t, int64_t>, BufferedTensor> buffer_;  // by first and last bank
   TiledTensorPtr directResult_;         // what CONV hands to EWE without the share buffer
   std::map<int64_t, KeptTensor> kept_;  // by HSFL_M::start_addr1
+  size_t tileCount_ = 0;                // of all tensors that were written to the share buffer
 };
 
 Step Follower::Follow(const Packet& packet) {
@@ -92,7 +79,7 @@ Step Follower::Follow(const Packet& packet) {
       break;
     case Engine::CBLD:
       loader_ = &packet;
-      keepsEdges_ = false;
+      hasKeptEdges_ = false;
       break;
     case Engine::SBLD:
       Load(packet, step);
@@ -139,6 +126,12 @@ TiledTensorPtr Follower::ReadBuffer(const Packet& packet, Field first, Field las
 template <class Field>
 TiledTensorPtr Follower::WriteBuffer(const Packet& packet, Field first, Field last,
                                      TiledTensor tensor) {
+  // A faulty command can cut a tensor into very many tiles. Don't let many such tensors fill the
+  // memory.
+  constexpr size_t kMaxTiles = 1 << 22;
+  tileCount_ += tensor.rows.tiles.size() + tensor.columns.tiles.size();
+  if (tileCount_ > kMaxTiles) Refuse(packet, first, "the batch has too many tiles");
+
   const auto shared = std::make_shared<const TiledTensor>(std::move(tensor));
   buffer_[{packet.Get(first), packet.Get(last)}] = {.tensor = shared};
   return shared;
@@ -192,13 +185,13 @@ void Follower::Load(const Packet& packet, Step& step) {
 
 // --- Convolutions ---
 
-TiledTensor Follower::GetConvolutionInput(const Packet& packet, Step& step) const {
+TiledTensor Follower::GetConvolutionInput(const Packet& packet,
+                                          const TiledTensorPtr& buffered) const {
   TiledTensor input;
-  if (packet.Get(CBLD_CFG::fuse_concat_en) || packet.Get(CBLD_CFG::af_src)) {
-    step.buffered = ReadBuffer(packet, CBLD_CFG::rsbuf_startaddr, CBLD_CFG::rsbuf_endaddr);
-    input = *step.buffered;
+  if (buffered) {
+    input = *buffered;
   } else {
-    // CFG_FLOW and CBLD_CFG must agree about the padding: the first tile includes it.
+    // The first tile includes the padding, so both commands must agree about it.
     CheckAreSame(*flow_, CFG_FLOW::pad_top, packet, CBLD_CFG::pad_top);
     CheckAreSame(*flow_, CFG_FLOW::pad_bottom, packet, CBLD_CFG::pad_bottom);
     CheckAreSame(*flow_, CFG_FLOW::pad_left, packet, CBLD_CFG::pad_left);
@@ -206,8 +199,9 @@ TiledTensor Follower::GetConvolutionInput(const Packet& packet, Step& step) cons
     input.rows = GetRows().CutFirstTensor();
     input.columns = GetColumns().CutFirstTensor();
     // The layers of a 3D convolution are the batches of its input.
-    input.batches = packet.Get(CBLD_CFG::conv3d_en) ? GetNumber(packet, CBLD_CFG::conv3d_di)
-                                                    : GetNumber(*flow_, CFG_FLOW::act_n);
+    const bool is3D = packet.Get(CBLD_CFG::conv3d_en) != 0;
+    input.batches =
+        is3D ? GetNumber(packet, CBLD_CFG::conv3d_di) : GetNumber(*flow_, CFG_FLOW::act_n);
   }
   input.type = GetInputType(packet);
   input.channels = MakeSingleTile(CountInputChannels(packet));
@@ -220,15 +214,18 @@ void Follower::Convolve(const Packet& packet, Step& step) {
   const Packet joined = Join(packet, *step.loader);
   CheckAreSame(joined, CBLD_CFG::tile_ic, joined, CONV_CFG::dde_tile_ic);
 
-  TiledTensor tensor = GetConvolutionInput(joined, step);
+  if (joined.Get(CBLD_CFG::fuse_concat_en) || joined.Get(CBLD_CFG::af_src)) {
+    step.buffered = ReadBuffer(joined, CBLD_CFG::rsbuf_startaddr, CBLD_CFG::rsbuf_endaddr);
+  }
+  TiledTensor tensor = GetConvolutionInput(joined, step.buffered);
   step.input = std::make_shared<const TiledTensor>(tensor);
 
-  // The tiles in the share buffer can lack rows and columns that the windows need. HSFL keeps them
+  // A tile in the share buffer can lack rows and columns that the windows need. HSFL has kept them
   // from the tiles above and on the left, and CBLD loads them.
   const uint32_t keptRows = GetNumber(joined, CBLD_TH::size_h);
   const uint32_t keptColumns = GetNumber(joined, CBLD_LH::size_w);
-  if (keptRows + keptColumns > 0 && !keepsEdges_) {
-    Refuse(joined, CBLD_CFG::ae_src, "nothing keeps the edges of tiles that are loaded");
+  if (keptRows + keptColumns > 0 && !hasKeptEdges_) {
+    Refuse(joined, CBLD_CFG::ae_src, "HSFL keeps no edges of tiles for this convolution");
   }
   const zuna::Windows windows = GetWindows(joined);
   const FlowAxis rows = GetRows(), columns = GetColumns();
@@ -237,22 +234,23 @@ void Follower::Convolve(const Packet& packet, Step& step) {
 
   const Interleaving interleaving = GetInterleaving(packet);
   if (packet.Get(CONV_CFG::dde_deconv_en)) {
-    // Each window gives a block of pixels.
+    // A transposed convolution computes a block of pixels from each window.
     tensor.rows = rows.Enlarge(tensor.rows, interleaving.rows);
     tensor.columns = columns.Enlarge(tensor.columns, interleaving.columns);
   } else if (packet.Get(CONV_CFG::dde_dilated_en)) {
-    // A dilated convolution computes separate grids of pixels. Each tile begins with the first one.
+    // A dilated convolution computes separate grids of pixels (see Interleaving). Each tile begins
+    // with a pixel of the first grid.
     rows.CheckBeginsAtMultiples(tensor.rows, interleaving.rows);
     columns.CheckBeginsAtMultiples(tensor.columns, interleaving.columns);
   }
 
-  // CFG_FLOW can cut the outputs of a convolution that comes first. Packed filters have the weights
-  // of some neighbouring outputs side by side, so a tile has all of these.
+  // CFG_FLOW can cut the outputs of a convolution that loads the batch's first tensor. A packed
+  // filter has the weights of several neighbouring outputs side by side, and a tile has all of
+  // them.
   const uint32_t outputs = GetNumber(packet, CONV_CFG::dde_wt_k);
   constexpr uint32_t kNeighbours[] = {16, 32, 64, 16};  // by dde_conv_weight_mode
-  tensor.channels =
-      step.buffered ? MakeSingleTile(outputs)
-                    : CutChannels(outputs, kNeighbours[packet.Get(CONV_CFG::dde_conv_weight_mode)]);
+  const uint32_t neighbours = kNeighbours[packet.Get(CONV_CFG::dde_conv_weight_mode)];
+  tensor.channels = step.buffered ? MakeSingleTile(outputs) : CutChannels(outputs, neighbours);
   tensor.type = GetType(packet, CONV_CFG::rqu_data_out_type, CONV_CFG::rqu_out_tc_en);
   tensor.interleaving = interleaving;
 
@@ -266,6 +264,34 @@ void Follower::Convolve(const Packet& packet, Step& step) {
 
 // --- The engines that read the share buffer ---
 
+TiledTensorPtr Follower::GetSecondTensor(const Packet& packet, const BufferedTensor& buffered,
+                                         const TiledTensor& first) const {
+  const auto broadcast = static_cast<Broadcast>(packet.Get(EWE_CFG::broadcast_mode));
+  if (buffered.tensor) {
+    const bool hasSameTiles = buffered.tensor->rows.tiles == first.rows.tiles &&
+                              buffered.tensor->columns.tiles == first.columns.tiles;
+    if (broadcast == Broadcast::kNone && !hasSameTiles) {
+      GetRows().Refuse("an element-wise operation has two tensors with other tiles");
+    }
+    return buffered.tensor;
+  }
+
+  // The command SBLD_MH loads what HSFL_M has kept.
+  if (buffered.loader->Find(CommandId::SBLD_MH)) {
+    const auto kept = kept_.find(buffered.loader->Get(SBLD_MH::start_addr1));
+    if (kept == kept_.end()) {
+      Refuse(*buffered.loader, SBLD_MH::start_addr1, "nothing was kept there");
+    }
+    CheckKeptParts(*kept->second.shuffler, *kept->second.tensor, first);
+  }
+
+  // SBLD loads the same tiles as those of the first tensor, except for what is broadcast.
+  TiledTensor second = first;
+  if (broadcast == Broadcast::kPixel) second.rows = second.columns = MakeSingleTile(1);
+  if (broadcast == Broadcast::kChannel) second.channels = MakeSingleTile(1);
+  return std::make_shared<const TiledTensor>(std::move(second));
+}
+
 void Follower::ApplyFunctions(const Packet& packet, Step& step) {
   step.input = packet.Get(EWE_CFG::rqu_acti_link)
                    ? std::exchange(directResult_, nullptr)
@@ -273,19 +299,10 @@ void Follower::ApplyFunctions(const Packet& packet, Step& step) {
   if (!step.input) Refuse(packet, EWE_CFG::rqu_acti_link, "no convolution hands its result on");
 
   if (HasOperation(packet) && HasSecondTensor(packet)) {
-    const BufferedTensor& second =
+    const BufferedTensor& buffered =
         FindInBuffer(packet, EWE_CFG::act2_rsbuf_startaddr, EWE_CFG::act2_rsbuf_endaddr);
-    step.loader = second.loader;
-    step.second = second.tensor;
-    if (second.loader) {
-      // The second tensor is loaded in the tiles of the first one, except for what is broadcast.
-      TiledTensor loaded = *step.input;
-      const auto broadcast = static_cast<Broadcast>(packet.Get(EWE_CFG::broadcast_mode));
-      if (broadcast == Broadcast::kPixel) loaded.rows = loaded.columns = MakeSingleTile(1);
-      if (broadcast == Broadcast::kChannel) loaded.channels = MakeSingleTile(1);
-      step.second = std::make_shared<const TiledTensor>(std::move(loaded));
-      if (second.loader->Find(CommandId::SBLD_MH)) CheckKeptTensor(*second.loader, *step.input);
-    }
+    step.loader = buffered.loader;
+    step.second = GetSecondTensor(packet, buffered, *step.input);
   }
 
   TiledTensor result = *step.input;
@@ -352,93 +369,17 @@ void Follower::Store(const Packet& packet, Step& step) {
   GetColumns().CheckAreWhole(step.input->channels, canOverlap);  // TNPS can have exchanged them
 }
 
-// --- What is kept on the chip ---
-
 void Follower::KeepOnChip(const Packet& packet, Step& step) {
   step.input = ReadBuffer(packet, HSFL_CFG::rsbuf_startaddr, HSFL_CFG::rsbuf_endaddr);
   if (packet.Find(CommandId::HSFL_M)) {
-    kept_[packet.Get(HSFL_M::start_addr1)] = {.tensor = step.input, .packet = &packet};
+    kept_[packet.Get(HSFL_M::start_addr1)] = {.tensor = step.input, .shuffler = &packet};
   }
+
+  // The packet for HSFL that keeps edges comes between those for CBLD and CONV, which read them.
   const bool keepsEdges = packet.Find(CommandId::HSFL_R) || packet.Find(CommandId::HSFL_B);
   if (keepsEdges && loader_) {
-    CheckKeptEdges(packet, *loader_, *step.input);
-    keepsEdges_ = true;
-  }
-}
-
-void Follower::CheckKeptTensor(const Packet& loader, const TiledTensor& reader) const {
-  const auto found = kept_.find(loader.Get(SBLD_MH::start_addr1));
-  if (found == kept_.end()) Refuse(loader, SBLD_MH::start_addr1, "nothing was kept there");
-  const auto& [tensor, packet] = found->second;
-
-  // `firstBegin` and `firstEnd` tell which part of the first tile is kept, `begin` and `end` which
-  // one of all others. The parts together are the reader's tensor.
-  const auto check = [&packet = *packet](const TiledAxis& kept, const TiledAxis& read,
-                                         HSFL_M::Field firstBegin, HSFL_M::Field firstEnd,
-                                         HSFL_M::Field begin, HSFL_M::Field end) {
-    if (kept.tiles.size() != read.tiles.size()) {
-      Refuse(
-          packet, begin,
-          fmt::format("{} tiles are kept, but {} are read", kept.tiles.size(), read.tiles.size()));
-    }
-    const int64_t skipped = packet.Get(firstBegin);
-    for (size_t i = 0; i < kept.tiles.size(); ++i) {
-      const HSFL_M::Field beginField = i == 0 ? firstBegin : begin;
-      const HSFL_M::Field endField = i == 0 ? firstEnd : end;
-      const int64_t origin = kept.tiles[i].begin - skipped;
-      const Range& wanted = read.tiles[i];
-      if (origin + packet.Get(beginField) != wanted.begin) {
-        Refuse(packet, beginField, fmt::format("tile {} is read from {} on", i, wanted.begin));
-      }
-      if (origin + packet.Get(endField) < wanted.end) {
-        Refuse(packet, endField, fmt::format("tile {} is read up to {}", i, wanted.end - 1));
-      }
-    }
-  };
-  check(tensor->rows, reader.rows, HSFL_M::first_tile_start_h, HSFL_M::first_tile_end_h,
-        HSFL_M::start_h, HSFL_M::end_h);
-  check(tensor->columns, reader.columns, HSFL_M::first_tile_start_w, HSFL_M::first_tile_end_w,
-        HSFL_M::start_w, HSFL_M::end_w);
-}
-
-void Follower::CheckKeptEdges(const Packet& packet, const Packet& loader,
-                              const TiledTensor& tensor) const {
-  CheckAreSame(loader, CBLD_CFG::rsbuf_startaddr, packet, HSFL_CFG::rsbuf_startaddr);
-  CheckAreSame(loader, CBLD_CFG::rsbuf_endaddr, packet, HSFL_CFG::rsbuf_endaddr);
-  CheckAreSame(loader, CBLD_LH::baddr, packet, HSFL_R::start_addr);
-  CheckAreSame(loader, CBLD_LH::size_w, packet, HSFL_R::size_w);
-  CheckAreSame(loader, CBLD_LH::fifo_size, packet, HSFL_R::fifo_size);
-  CheckAreSame(loader, CBLD_LH::pitch_w, packet, HSFL_R::pitch_w);
-  CheckAreSame(loader, CBLD_TH::baddr, packet, HSFL_B::start_addr);
-  CheckAreSame(loader, CBLD_TH::size_h, packet, HSFL_B::size_h);
-  CheckAreSame(loader, CBLD_TH::fifo_size, packet, HSFL_B::fifo_size);
-  CheckAreSame(loader, CBLD_TH::pitch_w, packet, HSFL_B::pitch_w);
-
-  // The edges are kept in rings. If the next tile needs an edge, the ring must have room for this
-  // edge and the next one. The other ring must have room for the edges of a whole row or column of
-  // tiles: the tiles behind them come only afterwards.
-  const int64_t keptColumns = packet.Get(HSFL_R::size_w), keptRows = packet.Get(HSFL_B::size_h);
-  const int64_t walkerMode = flow_->Get(CFG_FLOW::tile_walker_mode);
-  const bool walksAlongRows = walkerMode == 0 || walkerMode == 2;
-  const int64_t neededColumns = walksAlongRows ? 2 * keptColumns : tensor.rows.extent + keptRows;
-  const int64_t neededRows = walksAlongRows ? tensor.columns.extent + keptColumns : 2 * keptRows;
-  if (keptColumns > 0 && packet.Get(HSFL_R::fifo_size) < neededColumns) {
-    Refuse(packet, HSFL_R::fifo_size, fmt::format("the ring needs {}", neededColumns));
-  }
-  if (keptRows > 0 && packet.Get(HSFL_B::fifo_size) < neededRows) {
-    Refuse(packet, HSFL_B::fifo_size, fmt::format("the ring needs {}", neededRows));
-  }
-
-  // The rows of the rings mustn't overlap.
-  const int64_t widthOfColumns = walksAlongRows ? packet.Get(HSFL_R::fifo_size) : keptColumns;
-  const int64_t widthOfRows =
-      walksAlongRows ? packet.Get(HSFL_B::fifo_size) : GetLargestTile(tensor.columns) + keptColumns;
-  const int64_t columnPitch = packet.Get(HSFL_CFG::pitch_c);
-  if (keptColumns > 0 && packet.Get(HSFL_R::pitch_w) < widthOfColumns * columnPitch) {
-    Refuse(packet, HSFL_R::pitch_w, fmt::format("a row has {} columns", widthOfColumns));
-  }
-  if (keptRows > 0 && packet.Get(HSFL_B::pitch_w) < widthOfRows * columnPitch) {
-    Refuse(packet, HSFL_B::pitch_w, fmt::format("a row has {} columns", widthOfRows));
+    CheckKeptEdges(*flow_, packet, *loader_, *step.input);
+    hasKeptEdges_ = true;
   }
 }
 

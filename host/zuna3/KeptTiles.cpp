@@ -1,0 +1,110 @@
+#include "host/zuna3/KeptTiles.h"
+
+namespace quiren::host::zuna3 {
+namespace {
+
+// The fields of HSFL_M for rows or for columns. Two of them tell which part of the first tile is
+// kept, the others which part of all other tiles. They count from the tile's begin.
+struct PartFields {
+  HSFL_M::Field firstTileBegin, firstTileEnd, begin, end;
+};
+constexpr PartFields kRowFields = {HSFL_M::first_tile_start_h, HSFL_M::first_tile_end_h,
+                                   HSFL_M::start_h, HSFL_M::end_h};
+constexpr PartFields kColumnFields = {HSFL_M::first_tile_start_w, HSFL_M::first_tile_end_w,
+                                      HSFL_M::start_w, HSFL_M::end_w};
+
+void CheckKeptParts(const Packet& shuffler, const PartFields& fields, const TiledAxis& kept,
+                    const TiledAxis& first) {
+  if (kept.tiles.size() != first.tiles.size()) {
+    Refuse(shuffler, fields.begin,
+           fmt::format("{} tiles are kept, but the operation has {}", kept.tiles.size(),
+                       first.tiles.size()));
+  }
+  // The operation's first row is the first one that is kept.
+  const int64_t offset = shuffler.Get(fields.firstTileBegin);
+  for (size_t i = 0; i < kept.tiles.size(); ++i) {
+    const HSFL_M::Field beginField = i == 0 ? fields.firstTileBegin : fields.begin;
+    const HSFL_M::Field endField = i == 0 ? fields.firstTileEnd : fields.end;
+    const int64_t begin = kept.tiles[i].begin + shuffler.Get(beginField) - offset;
+    const int64_t end = kept.tiles[i].begin + shuffler.Get(endField) - offset;
+    const Range& needed = first.tiles[i];
+    if (begin != needed.begin) {
+      Refuse(
+          shuffler, beginField,
+          fmt::format("tile {} is kept from {} on, but read from {} on", i, begin, needed.begin));
+    }
+    if (end < needed.end) {
+      Refuse(
+          shuffler, endField,
+          fmt::format("tile {} is kept up to {}, but read up to {}", i, end - 1, needed.end - 1));
+    }
+  }
+}
+
+// Refuses a ring of edges unless it has room for `needed` rows or columns.
+void CheckRing(const Packet& shuffler, AnyField size, int64_t needed) {
+  if (shuffler.Get(size) < needed) {
+    Refuse(shuffler, size, fmt::format("there must be room for {}", needed));
+  }
+}
+
+// Refuses a distance between rows if `columns` columns don't fit in between.
+void CheckRowPitch(const Packet& shuffler, AnyField pitch, int64_t columns) {
+  if (shuffler.Get(pitch) < columns * shuffler.Get(HSFL_CFG::pitch_c)) {
+    Refuse(shuffler, pitch, fmt::format("a row has {} columns", columns));
+  }
+}
+
+}  // namespace
+
+void CheckKeptParts(const Packet& shuffler, const TiledTensor& kept, const TiledTensor& first) {
+  CheckKeptParts(shuffler, kRowFields, kept.rows, first.rows);
+  CheckKeptParts(shuffler, kColumnFields, kept.columns, first.columns);
+}
+
+void CheckKeptEdges(const Packet& flow, const Packet& shuffler, const Packet& loader,
+                    const TiledTensor& tensor) {
+  // HSFL_R keeps the columns at the right edge of a tile, and CBLD_LH loads them for the next tile
+  // on the right. HSFL_B keeps the rows at the bottom edge, and CBLD_TH loads them for the tile
+  // below.
+  constexpr std::pair<AnyField, AnyField> kSameFields[] = {
+      {CBLD_CFG::rsbuf_startaddr, HSFL_CFG::rsbuf_startaddr},
+      {CBLD_CFG::rsbuf_endaddr, HSFL_CFG::rsbuf_endaddr},
+      {CBLD_LH::baddr, HSFL_R::start_addr},
+      {CBLD_LH::size_w, HSFL_R::size_w},
+      {CBLD_LH::fifo_size, HSFL_R::fifo_size},
+      {CBLD_LH::pitch_w, HSFL_R::pitch_w},
+      {CBLD_TH::baddr, HSFL_B::start_addr},
+      {CBLD_TH::size_h, HSFL_B::size_h},
+      {CBLD_TH::fifo_size, HSFL_B::fifo_size},
+      {CBLD_TH::pitch_w, HSFL_B::pitch_w},
+  };
+  for (const auto& [loaded, kept] : kSameFields) CheckAreSame(loader, loaded, shuffler, kept);
+
+  // The edges are kept in rings. If the next tile needs an edge, there must be room for this edge
+  // and the one of the next tile. Other edges must stay until a whole row or column of tiles is
+  // done.
+  const int64_t keptColumns = shuffler.Get(HSFL_R::size_w);
+  const int64_t keptRows = shuffler.Get(HSFL_B::size_h);
+  const int64_t walkerMode = flow.Get(CFG_FLOW::tile_walker_mode);
+  const bool walksAlongRows = walkerMode == 0 || walkerMode == 2;
+  if (walksAlongRows) {
+    CheckRing(shuffler, HSFL_R::fifo_size, 2 * keptColumns);
+    if (keptRows > 0) {
+      CheckRing(shuffler, HSFL_B::fifo_size, keptColumns + tensor.columns.extent);
+    }
+    CheckRowPitch(shuffler, HSFL_R::pitch_w, shuffler.Get(HSFL_R::fifo_size));
+    CheckRowPitch(shuffler, HSFL_B::pitch_w, shuffler.Get(HSFL_B::fifo_size));
+  } else {
+    CheckRing(shuffler, HSFL_B::fifo_size, 2 * keptRows);
+    if (keptColumns > 0) CheckRing(shuffler, HSFL_R::fifo_size, keptRows + tensor.rows.extent);
+    int64_t widestTile = 0;
+    for (const Range& tile : tensor.columns.tiles) {
+      widestTile = std::max(widestTile, tile.end - tile.begin);
+    }
+    CheckRowPitch(shuffler, HSFL_R::pitch_w, keptColumns);
+    if (keptRows > 0) CheckRowPitch(shuffler, HSFL_B::pitch_w, keptColumns + widestTile);
+  }
+}
+
+}  // namespace quiren::host::zuna3
