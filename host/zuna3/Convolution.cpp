@@ -438,6 +438,31 @@ uint32_t CountInputChannels(const Packet& packet) {
   return channels / outputsOfChannel;
 }
 
+void CheckLoader(const Packet& packet) {
+  CheckAreSame(packet, CBLD_CFG::tile_ic, packet, CONV_CFG::dde_tile_ic);
+  CheckAreSame(packet, CBLD_WT::it_mode, packet, CONV_CFG::dde_it_mode);
+  CheckAreSame(packet, CBLD_WT::conv_weight_mode, packet, CONV_CFG::dde_conv_weight_mode);
+
+  const FilterFields fields = GetFilterFields(packet);
+  if (packet.Get(CBLD_WT::wt_f_size) != fields.dde_wt_h * fields.dde_wt_w) {
+    Refuse(packet, CBLD_WT::wt_f_size,
+           fmt::format("the window has {} x {} pixels", fields.dde_wt_h, fields.dde_wt_w));
+  }
+
+  // CBLD loads dilated windows with the dilation as their stride. The fields have 4 bits, so 0
+  // stands for 16.
+  const ColumnsAndRows step = fields.dde_dilated_en ? ColumnsAndRows{.columns = fields.dde_stride_w,
+                                                                     .rows = fields.dde_stride_h}
+                                                    : GetWindowStep(fields);
+  const auto checkStride = [&](CBLD_CFG::Field field, uint32_t stride) {
+    if (packet.Get(field) != stride % 16) {
+      Refuse(packet, field, fmt::format("the windows lie {} pixels apart", stride));
+    }
+  };
+  checkStride(CBLD_CFG::stride_x, step.columns);
+  checkStride(CBLD_CFG::stride_y, step.rows);
+}
+
 zuna::Windows GetWindows(const Packet& packet) {
   const FilterFields fields = GetFilterFields(packet);
   const auto get = [&](auto field) { return GetNumber(packet, field); };

@@ -119,21 +119,6 @@ void SendSignals(const Packet& packet, soc::Signals& signals) {
   }
 }
 
-// The engine HSFL can keep the edges of a tile on the chip, and the next convolution can read them.
-// Checks that HSFL writes the pixels of an edge as far apart as the convolution expects them. This
-// distance is in the fields pitch_c. `packet` is for HSFL, and `loader` is the packet that loads
-// the convolution's input. If `loader` is empty, nothing is checked.
-void CheckKeptEdges(const Packet& packet, const Packet& loader) {
-  // The command HSFL_R keeps the right edge of a tile, and CBLD_LH loads this edge for the next
-  // tile to the right. HSFL_B keeps the bottom edge, and CBLD_TH loads it for the tile below.
-  const bool readsRightEdge = packet.Find(CommandId::HSFL_R) && loader.Find(CommandId::CBLD_LH);
-  const bool readsBottomEdge = packet.Find(CommandId::HSFL_B) && loader.Find(CommandId::CBLD_TH);
-  const bool hasSameDistance = packet.Get(HSFL_CFG::pitch_c) == loader.Get(CBLD_CFG::pitch_c);
-  if ((readsRightEdge || readsBottomEdge) && !hasSameDistance) {
-    Refuse(packet, HSFL_CFG::pitch_c, "CBLD_CFG, which reads these edges, has another one");
-  }
-}
-
 }  // namespace
 
 // Calls the function that executes packets for this engine. Returns false if the packet must wait
@@ -541,8 +526,7 @@ void Core::KeepOnChip(const Packet& packet) {
       ReadBuffer(packet, HSFL_CFG::rsbuf_startaddr, HSFL_CFG::rsbuf_endaddr);
 
   // HSFL also has commands that keep the edges of a tile for later tiles. The simulator computes
-  // whole tensors and doesn't need these edges. It only checks such commands.
-  CheckKeptEdges(packet, batch_.loader);
+  // whole tensors and doesn't need these edges. FollowTiles checks such commands.
 
   // For the command HSFL_M, the accelerator only keeps the part of the tensor that begins at
   // `firstRow` and `firstColumn`. The simulator keeps the whole tensor. If the command SBLD_MH

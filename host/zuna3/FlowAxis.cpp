@@ -101,6 +101,7 @@ TiledAxis FlowAxis::SlideWindows(const TiledAxis& input, const zuna::Axis& windo
 }
 
 TiledAxis FlowAxis::Resize(const TiledAxis& input, uint64_t scale, uint32_t furtherRows) const {
+  if (scale == 0) Refuse("a resize has no scale");
   const auto countBefore = [&](int64_t row) {
     return static_cast<int64_t>(CountResultsBefore(scale, row));
   };

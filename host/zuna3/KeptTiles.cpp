@@ -68,18 +68,19 @@ void CheckKeptEdges(const Packet& flow, const Packet& shuffler, const Packet& lo
   // on the right. HSFL_B keeps the rows at the bottom edge, and CBLD_TH loads them for the tile
   // below.
   constexpr std::pair<AnyField, AnyField> kSameFields[] = {
-      {CBLD_CFG::rsbuf_startaddr, HSFL_CFG::rsbuf_startaddr},
-      {CBLD_CFG::rsbuf_endaddr, HSFL_CFG::rsbuf_endaddr},
-      {CBLD_LH::baddr, HSFL_R::start_addr},
-      {CBLD_LH::size_w, HSFL_R::size_w},
-      {CBLD_LH::fifo_size, HSFL_R::fifo_size},
-      {CBLD_LH::pitch_w, HSFL_R::pitch_w},
-      {CBLD_TH::baddr, HSFL_B::start_addr},
-      {CBLD_TH::size_h, HSFL_B::size_h},
-      {CBLD_TH::fifo_size, HSFL_B::fifo_size},
-      {CBLD_TH::pitch_w, HSFL_B::pitch_w},
+      {HSFL_CFG::rsbuf_startaddr, CBLD_CFG::rsbuf_startaddr},
+      {HSFL_CFG::rsbuf_endaddr, CBLD_CFG::rsbuf_endaddr},
+      {HSFL_CFG::pitch_c, CBLD_CFG::pitch_c},
+      {HSFL_R::start_addr, CBLD_LH::baddr},
+      {HSFL_R::size_w, CBLD_LH::size_w},
+      {HSFL_R::fifo_size, CBLD_LH::fifo_size},
+      {HSFL_R::pitch_w, CBLD_LH::pitch_w},
+      {HSFL_B::start_addr, CBLD_TH::baddr},
+      {HSFL_B::size_h, CBLD_TH::size_h},
+      {HSFL_B::fifo_size, CBLD_TH::fifo_size},
+      {HSFL_B::pitch_w, CBLD_TH::pitch_w},
   };
-  for (const auto& [loaded, kept] : kSameFields) CheckAreSame(loader, loaded, shuffler, kept);
+  for (const auto& [kept, loaded] : kSameFields) CheckAreSame(shuffler, kept, loader, loaded);
 
   // The edges are kept in rings. If the next tile needs an edge, there must be room for this edge
   // and the one of the next tile. Other edges must stay until a whole row or column of tiles is

@@ -109,10 +109,6 @@ struct TapNumbers {
   std::vector<uint32_t> numbers;
 };
 
-struct ColumnsAndRows {
-  uint32_t columns, rows;
-};
-
 // Returns the size of the block of pixels that a filter is packed for: 1 x 1, 2 x 1 or 2 x 2 pixels
 // of the result. The convolution computes all pixels of such a block at once.
 ColumnsAndRows GetPixelsAtOnce(const FilterFields& fields) {
@@ -128,8 +124,8 @@ ColumnsAndRows GetPixelsAtOnce(const FilterFields& fields) {
   }
 }
 
-// Returns how many columns and rows of the image the filter's window moves each time. That is the
-// stride, or twice the stride in a direction in which the filter is packed for two pixels at once.
+}  // namespace
+
 ColumnsAndRows GetWindowStep(const FilterFields& fields) {
   // Transposed, dilated and fully connected layers are computed with a stride of 1, whatever the
   // fields for the stride hold.
@@ -141,6 +137,8 @@ ColumnsAndRows GetWindowStep(const FilterFields& fields) {
   const ColumnsAndRows pixels = GetPixelsAtOnce(fields);
   return {.columns = strideX * pixels.columns, .rows = strideY * pixels.rows};
 }
+
+namespace {
 
 // A tap of a filter: a position in its window.
 struct Tap {

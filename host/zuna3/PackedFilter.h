@@ -68,6 +68,14 @@ struct FilterFields {
   uint64_t GetSize() const { return uint64_t{256} * wt_bank_pitch; }
 };
 
+struct ColumnsAndRows {
+  uint32_t columns, rows;
+};
+
+// Returns how many columns and rows of the image the filter's window moves each time. That is the
+// stride, or twice the stride in a direction in which the filter is packed for two pixels at once.
+ColumnsAndRows GetWindowStep(const FilterFields& fields);
+
 // Returns the bits of all weights, in the order slice, output, layer, row, column, input. Only
 // transposed convolutions have several slices (see CountSlices), and only 3D convolutions several
 // layers. `bytes` must begin at the address wt_baddr. Throws CommandError if the accelerator has no

@@ -165,7 +165,8 @@ std::vector<SourcePosition> GetFusedPositions(const Packet& packet, const Regist
   const uint64_t scale = GetFieldOrRegister(packet, registers, axis.scale, axis.scaleIsRegister);
   if (scale == 0) Refuse(packet, axis.scale, "that is no scale");
 
-  // The field `furtherResults` says how many rows the result has from the last row of the source on.
+  // The field `furtherResults` says how many rows the result has from the last row of the source
+  // on.
   const uint64_t rowsBeforeLast = CountResultsBefore(scale, sourceRows - 1);
   const uint64_t furtherRows = GetNumber(packet, axis.furtherResults);
   const uint64_t resultRows = rowsBeforeLast + furtherRows;

@@ -15,6 +15,9 @@ namespace quiren::host::zuna3 {
 // Applies the convolution, with its filter, its bias and its scaling.
 Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input);
 
+// Checks that CBLD and CONV agree about the convolution, where both have fields for the same thing.
+void CheckLoader(const Packet& packet);
+
 // Returns which windows of the image the filter is multiplied with: their padding, stride, dilation
 // and size.
 zuna::Windows GetWindows(const Packet& packet);

@@ -145,7 +145,7 @@ TiledAxis Follower::CutChannels(uint32_t channels, uint32_t unit) const {
   TiledAxis axis = {channels, {{0, std::min<int64_t>(firstTile, channels)}}};
   while (axis.tiles.back().end < channels) {
     const int64_t begin = axis.tiles.back().end;
-    if (nextTile == 0) {
+    if (firstTile == 0 || nextTile == 0) {
       Refuse(*flow_, CFG_FLOW::first_tile_c, fmt::format("there are {} channels", channels));
     }
     if (begin % unit != 0) {
@@ -212,7 +212,7 @@ void Follower::Convolve(const Packet& packet, Step& step) {
   if (!loader_) throw CommandError("CBLD_CFG is missing");
   step.loader = std::exchange(loader_, nullptr);
   const Packet joined = Join(packet, *step.loader);
-  CheckAreSame(joined, CBLD_CFG::tile_ic, joined, CONV_CFG::dde_tile_ic);
+  CheckLoader(joined);
 
   if (joined.Get(CBLD_CFG::fuse_concat_en) || joined.Get(CBLD_CFG::af_src)) {
     step.buffered = ReadBuffer(joined, CBLD_CFG::rsbuf_startaddr, CBLD_CFG::rsbuf_endaddr);

@@ -327,6 +327,8 @@ TEST_F(Zuna3Core, LogsTheFieldThatIsWrong) {
       // The version must be 18, and there is no data type 4.
       {with(0, {{CFG_VER::major_ver, 17}}), "batch 1: CFG_VER major_ver is 0x11"},
       {with(0, {{CFG_FLOW::data_type, 4}}), "batch 1: CFG_FLOW data_type is 0x4"},
+      // The batch computes only two of four columns.
+      {with(0, {{CFG_FLOW::first_tile_w, 2}}), "batch 1: CFG_FLOW first_tile_w is 0x2"},
       // The tensor to load has no rows.
       {with(0, {{CFG_FLOW::act_h, 0}}), "SBLD_ACT1 addr is"},
       {with(1, {{SBLD_ACT1::addr, 7}}), "batch 1: SBLD_ACT1 addr is 0x7: no 4 bytes"},
