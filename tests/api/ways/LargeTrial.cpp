@@ -88,6 +88,14 @@ class SettingDraft {
   std::string devices_;
 };
 
+Buffers MakeZeros(const Network& network) {
+  Buffers inputs;
+  for (const uint32_t input : network.inputs) {
+    inputs.emplace_back(CountBytes(network.operands[input]));
+  }
+  return inputs;
+}
+
 // Returns the first error in the log.
 std::string FindError() {
   for (const std::string& text : host::TakeLogTexts()) {
@@ -102,26 +110,26 @@ Setting DrawSetting(uint32_t seed) { return SettingDraft(seed).Draw(); }
 
 Outcome FollowSchedule(Network network, const Setting& setting) {
   setenv("QUIREN_HOST_ONLY_SCHEDULES", "", /*overwrite=*/1);
+  unsetenv("QUIREN_HOST_CACHES");  // no numbers matter, so there is no need to copy them
   const Machine simulated(setting.machine);
   RegisterAll();
   const Way way = {.options = setting.options.c_str()};
-  for (;;) {
-    if (network.operations.empty()) return {};
-    fmt::print(stderr, "---- {}\n{}", setting.options, network.Print());
-    Workload workload = {network, {}};
-    for (const uint32_t input : network.inputs) {
-      workload.inputs.emplace_back(CountBytes(network.operands[input]));
-    }
+
+  Workload workload = {std::move(network), {}};
+  while (!workload.network.operations.empty()) {
+    fmt::print(stderr, "---- {}\n{}", setting.options, workload.network.Print());
+    workload.inputs = MakeZeros(workload.network);
     const RunResult result = Run(workload, way);
     if (result.kind == RunResult::kComputed) return {.hasRun = true};
     if (result.kind == RunResult::kFailed) {
       return MakeFault("running", fmt::format("{}: {}", result.message, FindError()));
     }
     if (!result.isUnsupported) return MakeFault("compiling", result.message);
-    if (!RemoveUnsupported(network)) {
+    if (!RemoveUnsupported(workload.network)) {
       return MakeFault("compiling", "all operations are supported, but refused: " + result.message);
     }
   }
+  return {};
 }
 
 }  // namespace quiren::test
