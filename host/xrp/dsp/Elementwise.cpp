@@ -294,7 +294,8 @@ void FollowSchedule(const vpu::CompareParams& params, const Call& call) {
     ExpectLoaded("tileIn", loaded, GetOperandTile(operand, tile));
     memory.Place(params.inBankIdx, {"tileIn", Multiply(GetVolume(loaded), params.eleSize)}, copies);
   }
-  memory.Place(1 - params.inBankIdx, {"tileOut", GetVolume(tile)}, copies);
+  // The next result begins in the middle of the bank, which needn't be a multiple of 64.
+  memory.Place(1 - params.inBankIdx, {"tileOut", copies * GetVolume(tile)});
 }
 
 // The tiles of the three operands and of the result lie one behind the other.

@@ -337,7 +337,8 @@ void FollowSchedule(const vpu::GatherParams& params, const Call& call) {
   ExpectEqual("tileIndexSize", params.tileIndexSize, Multiply(GetVolume(tile) / extent, indexes));
   LocalMemory memory(call.bankSizes);
   memory.ExpectSizes("dramSize", params.dramSize[0], params.dramSize[1]);
-  memory.Place(params.bankInd, {"tile", GetVolume(tile)}, params.doubleBuf ? 2 : 1);
+  // The next tile begins in the middle of the bank, which needn't be a multiple of 64.
+  memory.Place(params.bankInd, {"tile", Multiply(params.doubleBuf ? 2 : 1, GetVolume(tile))});
 }
 
 void FollowSchedule(const vpu::FillParams& params, const Call& call) {

@@ -321,7 +321,8 @@ void FollowSchedule(const vpu::QuantLstmParams& params, const Call& call) {
   batch = getTile(field, params.computeProjectionBatch, params.batch);
   placeInBank(field, {{1, Multiply(batch, units)},
                       {1, Multiply(batch, tile, sizeof(int16_t))},
-                      {1, Multiply(batch, tile)}});
+                      {1, Multiply(batch, tile)},
+                      {projections, Multiply(outputs, sizeof(int32_t))}});
   placeInBank("computeProjectionOutput", {{projections, Multiply(tile, units)}});
 }
 
