@@ -450,12 +450,13 @@ uint64_t GetSpan(uint64_t outputs, uint64_t stride, uint64_t window) {
   return (outputs - 1) * stride + window;
 }
 
-// How many tiles a convolution has, and the sizes of the buffers that all convolutions have.
+// How many tiles a convolution has, and how many bytes its buffers need.
 struct ConvolutionTiles {
   Extents counts;
   bool isDepthwise = false;
   bool canLoadNextFilter = true;  // whether the DSP can load a filter while it uses another one
   uint64_t biases, image, result, filter;
+  uint64_t scratch = 0;  // for intermediate results
 };
 
 // Places the buffers of a convolution where `info` says. `others` are those that only some
@@ -489,37 +490,40 @@ uint64_t GetScalesSize(const Convolution& convolution) {
   return convolution.isPerChannel ? Multiply(convolution.output.d, sizeof(int32_t)) : 0;
 }
 
+// Returns the tiles of a convolution whose program stores everything without padding.
+ConvolutionTiles GetDenseTiles(const vpu::ConvParams& params, const Convolution& convolution) {
+  const Extents tile = ToExtents(params.tile);
+  const Extents counts = CountTiles("tile", ToExtents(convolution.output), tile);
+  const bool isDepthwise = convolution.filter.isDepthwise;
+  const uint64_t elementSize = GetProgram(params) == kFloat16Program ? 2 : 1;
+  const uint64_t width = GetSpan(tile[kColumns], params.stride, params.kernelW);
+  const uint64_t height = GetSpan(tile[kRows], params.stride, params.kernelH);
+  const uint64_t channels = isDepthwise ? tile[kChannels] : params.input.d;
+  return {.counts = counts,
+          .isDepthwise = isDepthwise,
+          .canLoadNextFilter = isDepthwise || (params.flags >> 6 & 1),
+          .biases = Multiply(params.output.d, sizeof(int32_t)) / elementSize,
+          .image = Multiply(width, height, channels, elementSize),
+          .result = Multiply(GetVolume(tile), elementSize),
+          .filter = Multiply(params.kernelW, params.kernelH, params.input.d, tile[kChannels],
+                             elementSize)};
+}
+
 }  // namespace
 
 void FollowSchedule(const vpu::ConvParams& params, const Call& call) {
   const Convolution convolution = DescribeConvolution(params, call.record.opType);
-  const Extents tile = ToExtents(params.tile);
-  const Extents counts = CountTiles("tile", ToExtents(convolution.output), tile);
-  const uint64_t outputs = tile[kChannels], inputs = params.input.d;
-  const bool isDepthwise = convolution.filter.isDepthwise;
-  const uint32_t program = GetProgram(params);
-  const uint64_t elementSize = program == kFloat16Program ? 2 : 1;
-
-  // These are the sizes of the buffers if the program needs no padding.
-  const uint64_t pixels = Multiply(tile[kColumns], tile[kRows]);
+  ConvolutionTiles tiles = GetDenseTiles(params, convolution);
+  const uint64_t outputs = params.tile.d, inputs = params.input.d;
+  const uint64_t pixels = Multiply(params.tile.w, params.tile.h);
   const uint64_t taps = Multiply(params.kernelW, params.kernelH);
-  const uint64_t imagePixels = Multiply(GetSpan(tile[kColumns], params.stride, params.kernelW),
-                                        GetSpan(tile[kRows], params.stride, params.kernelH));
-  ConvolutionTiles tiles = {
-      .counts = counts,
-      .isDepthwise = isDepthwise,
-      .canLoadNextFilter = isDepthwise || (params.flags >> 6 & 1),
-      .biases = Multiply(params.output.d, sizeof(int32_t)) / elementSize,
-      .image = Multiply(imagePixels, isDepthwise ? outputs : inputs, elementSize),
-      .result = Multiply(pixels, outputs, elementSize),
-      .filter = Multiply(taps, inputs, outputs, elementSize)};
   const uint64_t scales = GetScalesSize(convolution);
-  uint64_t scratch = 0;  // memory for intermediate results
 
-  switch (program) {
+  // Most programs pad some of their buffers, or need memory for intermediate results.
+  switch (GetProgram(params)) {
     case kTilesProgram:
       tiles.filter = Multiply(taps, inputs, Align(outputs, 64));
-      scratch = convolution.isPerChannel ? 0 : Multiply(pixels, sizeof(int32_t));
+      tiles.scratch = convolution.isPerChannel ? 0 : Multiply(pixels, sizeof(int32_t));
       break;
     case kTwoHalvesProgram1:
     case kTwoHalvesProgram2: {
@@ -528,11 +532,11 @@ void FollowSchedule(const vpu::ConvParams& params, const Call& call) {
       const uint64_t paddedPixels = Align(pixels, 4);
       tiles.filter = Multiply(filterOfOutput, outputs);
       tiles.result = Multiply(paddedPixels, outputs);
-      scratch = Multiply(paddedPixels, sizeof(int32_t));
+      tiles.scratch = Multiply(paddedPixels, sizeof(int32_t));
       if (taps == 1 && inputs % 8 == 0) {
         tiles.image += 2 * filterOfOutput;
       } else {
-        scratch += Multiply(filterOfOutput, paddedPixels);
+        tiles.scratch += Multiply(filterOfOutput, paddedPixels);
       }
       break;
     }
@@ -540,15 +544,16 @@ void FollowSchedule(const vpu::ConvParams& params, const Call& call) {
     case k1x1Program:
     case kFirstLayerProgram:
       ExpectEqual("banksMode", params.banks_info.banksMode, kSeparateBanks);
-      scratch = tiles.image + Multiply(pixels, sizeof(int32_t));
-      tiles.image = Multiply(imagePixels, inputs | 1);  // pads the channels to an odd number
+      tiles.scratch = tiles.image + Multiply(pixels, sizeof(int32_t));
+      tiles.image = tiles.image / inputs * (inputs | 1);  // pads the channels to an odd number
       break;
     case kPlainProgram:
     case kFloat16Program:
-      ExpectEqual("tile.w", tile[kColumns], 1);
-      ExpectEqual("tile.h", tile[kRows], 1);
+      ExpectEqual("tile.w", params.tile.w, 1);
+      ExpectEqual("tile.h", params.tile.h, 1);
       break;
     case kDepthwiseProgram:
+      // This program has no buffer for intermediate results, not even an empty one.
       tiles.filter = Multiply(taps, Align(outputs, 64));
       return PlaceConvolution(params.banks_info, tiles,
                               {{"multipliers", scales}, {"shifts", scales}}, call);
@@ -556,7 +561,7 @@ void FollowSchedule(const vpu::ConvParams& params, const Call& call) {
       break;
   }
   PlaceConvolution(params.banks_info, tiles,
-                   {{"scratch memory", scratch}, {"multipliers", scales}, {"shifts", scales}},
+                   {{"scratch memory", tiles.scratch}, {"multipliers", scales}, {"shifts", scales}},
                    call);
 }
 

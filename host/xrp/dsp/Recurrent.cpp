@@ -243,87 +243,118 @@ void FollowSchedule(const vpu::LstmParams& params, const Call& call) {
   memory.ExpectTotal("memTileSize", params.memTileSize, bank);
 }
 
-// Follows an LSTM that the DSP computes in stages, each with tiles of its own. In most stages, the
-// two banks have different buffers. The record doesn't tell which bank has which of them, so both
-// groups must fit into the smaller bank.
-void FollowSchedule(const vpu::QuantLstmParams& params, const Call& call) {
-  const uint64_t inputs = params.inputSize, outputs = params.outputSize, units = params.numUnits;
-  const uint64_t gates = params.useCifg ? 3 : 4;
+namespace {
 
-  // Returns a field with the extent of a tile. It must be from 1 to the whole extent.
-  const auto getTile = [](const char* field, uint32_t tile, uint32_t whole) -> uint64_t {
+// Buffers of the same size.
+struct EqualBuffers {
+  uint64_t count, size;
+};
+
+// The stages in which the DSP computes a fully quantised LSTM, one after the other. Each has tiles
+// of its own. In most stages, one bank has other buffers than the other one. The record doesn't
+// tell which bank has which of them, so all must fit into the smaller bank.
+class LstmStages {
+ public:
+  LstmStages(const vpu::QuantLstmParams& params, const Call& call) : params_(params), call_(call) {}
+
+  // Adds up the weights of all gates.
+  void FollowSums() const {
+    const char* field = "computeBiasnumUnits";
+    const uint64_t tile = GetTile(field, params_.computeBiasnumUnits, params_.numUnits);
+    const uint64_t inputs = Multiply(tile, params_.inputSize);
+    const uint64_t outputs = Multiply(tile, params_.outputSize);
+    const EqualBuffers sums = {gates_, Multiply(tile, sizeof(int32_t))};
+    PlaceInBank(field, {sums, {2, inputs}, {gates_ - 2, outputs}});
+    PlaceInBank(field, {sums, {gates_ - 2, inputs}, {2, outputs}});
+  }
+
+  // Does the same for the weights of the projection.
+  void FollowSumsOfProjection() const {
+    const char* field = "computeBiasOutTileSize";
+    const uint64_t tile = GetTile(field, params_.computeBiasOutTileSize, params_.outputSize);
+    PlaceInBank(field, {{1, Multiply(tile, params_.numUnits)}});
+    PlaceInBank(field, {{2, Multiply(tile, sizeof(int32_t))}});
+  }
+
+  // Computes the gates. The weights of a unit are padded to an even number.
+  void FollowGates() const {
+    const char* field = "computeGatenumUnits";
+    const uint64_t tile = GetTile(field, params_.computeGatenumUnits, params_.numUnits);
+    const uint64_t batch = GetTile("computeGateBatch", params_.computeGateBatch, params_.batch);
+    const uint64_t inputs = Multiply(tile, Align(params_.inputSize, 2));
+    const uint64_t outputs = Multiply(tile, Align(params_.outputSize, 2));
+    const EqualBuffers biases = {gates_, Multiply(tile, sizeof(int32_t))};
+    const EqualBuffers results = {2, Multiply(batch, tile, sizeof(int16_t))};
+    PlaceInBank(field, {biases,
+                        results,
+                        {2, inputs},
+                        {gates_ - 2, outputs},
+                        {1, Multiply(batch, params_.outputSize)}});
+    PlaceInBank(field, {biases,
+                        results,
+                        {gates_ - 2, inputs},
+                        {2, outputs},
+                        {1, Multiply(batch, params_.inputSize)}});
+  }
+
+  // Computes the cell states. Bits tell which normalisations and peepholes there are.
+  void FollowCellStates() const {
+    const char* field = "computeStateBatch";
+    const uint64_t batch = GetTile(field, params_.computeStateBatch, params_.batch);
+    const uint64_t units = params_.numUnits, biases = Multiply(units, sizeof(int32_t));
+    const EqualBuffers states = {3, Multiply(batch, units, sizeof(int16_t))};
+    const auto getFactors = [&](uint32_t norms, uint32_t peepholes) -> EqualBuffers {
+      const int count = std::popcount(params_.useLayerNorm & norms) +
+                        std::popcount(params_.usePeephole & peepholes);
+      return {static_cast<uint64_t>(count), Multiply(units, sizeof(int16_t))};
+    };
+    PlaceInBank(field, {states, {1, Multiply(batch, units)}, {2, biases}, getFactors(0b11, 0b11)});
+    PlaceInBank(field, {states, {gates_ - 2, biases}, getFactors(0b1100, 0b100)});
+  }
+
+  // Computes the output, by a projection if there is one.
+  void FollowOutput() const {
+    const char* field = "computeProjectionBatch";
+    const uint64_t batch = GetTile(field, params_.computeProjectionBatch, params_.batch);
+    const uint64_t tile =
+        GetTile("computeProjectionOutput", params_.computeProjectionOutput, params_.outputSize);
+    const uint64_t projections = params_.useProjection ? 1 : 0, units = params_.numUnits;
+    PlaceInBank(field, {{1, Multiply(batch, units)},
+                        {1, Multiply(batch, tile, sizeof(int16_t))},
+                        {1, Multiply(batch, tile)},
+                        {projections, Multiply(params_.outputSize, sizeof(int32_t))}});
+    PlaceInBank("computeProjectionOutput", {{projections, Multiply(tile, units)}});
+  }
+
+ private:
+  // Returns a field with the extent of a tile, after checking that it is from 1 to the whole
+  // extent.
+  static uint64_t GetTile(const char* field, uint32_t tile, uint32_t whole) {
     CountTiles(field, {whole, 1, 1, 1}, {tile, 1, 1, 1});
     return tile;
-  };
-  struct EqualBuffers {
-    uint64_t count, size;
-  };
-  const auto placeInBank = [&](const char* field, std::initializer_list<EqualBuffers> buffers) {
-    LocalMemory memory(call.bankSizes);
+  }
+  // Expects a bank to have room for these buffers. `field` is what decides their size.
+  void PlaceInBank(const char* field, std::initializer_list<EqualBuffers> buffers) const {
+    LocalMemory memory(call_.bankSizes);
     for (const auto& [count, size] : buffers) {
       memory.Place(memory.GetSmallerBank(), {field, size}, count);
     }
-  };
+  }
 
-  // Each bank has the weights of two gates for the inputs or the previous outputs, and the weights
-  // of the other gates for the other ones. The first stage adds up all weights of a unit.
-  const char* field = "computeBiasnumUnits";
-  uint64_t tile = getTile(field, params.computeBiasnumUnits, params.numUnits);
-  const EqualBuffers sums = {gates, Multiply(tile, sizeof(int32_t))};
-  placeInBank(field, {sums, {2, Multiply(tile, inputs)}, {gates - 2, Multiply(tile, outputs)}});
-  placeInBank(field, {sums, {gates - 2, Multiply(tile, inputs)}, {2, Multiply(tile, outputs)}});
+  const vpu::QuantLstmParams& params_;
+  const Call& call_;
+  const uint64_t gates_ = params_.useCifg ? 3 : 4;
+};
 
-  // The second stage does the same for the weights of the projection.
-  field = "computeBiasOutTileSize";
-  tile = getTile(field, params.computeBiasOutTileSize, params.outputSize);
-  placeInBank(field, {{1, Multiply(tile, units)}});
-  placeInBank(field, {{2, Multiply(tile, sizeof(int32_t))}});
+}  // namespace
 
-  // The third stage computes the gates. Rows of weights are padded to an even number.
-  field = "computeGatenumUnits";
-  tile = getTile(field, params.computeGatenumUnits, params.numUnits);
-  uint64_t batch = getTile("computeGateBatch", params.computeGateBatch, params.batch);
-  const EqualBuffers biases = {gates, Multiply(tile, sizeof(int32_t))};
-  const EqualBuffers results = {2, Multiply(batch, tile, sizeof(int16_t))};
-  const uint64_t inputWeights = Multiply(tile, Align(inputs, 2));
-  const uint64_t outputWeights = Multiply(tile, Align(outputs, 2));
-  placeInBank(field, {biases,
-                      results,
-                      {2, inputWeights},
-                      {gates - 2, outputWeights},
-                      {1, Multiply(batch, outputs)}});
-  placeInBank(field, {biases,
-                      results,
-                      {gates - 2, inputWeights},
-                      {2, outputWeights},
-                      {1, Multiply(batch, inputs)}});
-
-  // The fourth stage computes the cell states. Bits tell which normalisations and peepholes there
-  // are: those of the first two gates are in one bank, and all others in the other bank.
-  field = "computeStateBatch";
-  batch = getTile(field, params.computeStateBatch, params.batch);
-  const auto countBits = [](uint32_t flags) -> uint64_t { return std::popcount(flags); };
-  const uint64_t norms = params.useLayerNorm, peepholes = params.usePeephole;
-  const uint64_t factors = Multiply(units, sizeof(int16_t));
-  const EqualBuffers states = {3, Multiply(batch, units, sizeof(int16_t))};
-  placeInBank(field, {states,
-                      {1, Multiply(batch, units)},
-                      {2, Multiply(units, sizeof(int32_t))},
-                      {countBits(norms & 0b11) + countBits(peepholes & 0b11), factors}});
-  placeInBank(field, {states,
-                      {gates - 2, Multiply(units, sizeof(int32_t))},
-                      {countBits(norms & 0b1100) + countBits(peepholes & 0b100), factors}});
-
-  // The last stage computes the projection, if there is one.
-  field = "computeProjectionBatch";
-  const uint64_t projections = params.useProjection ? 1 : 0;
-  tile = getTile("computeProjectionOutput", params.computeProjectionOutput, params.outputSize);
-  batch = getTile(field, params.computeProjectionBatch, params.batch);
-  placeInBank(field, {{1, Multiply(batch, units)},
-                      {1, Multiply(batch, tile, sizeof(int16_t))},
-                      {1, Multiply(batch, tile)},
-                      {projections, Multiply(outputs, sizeof(int32_t))}});
-  placeInBank("computeProjectionOutput", {{projections, Multiply(tile, units)}});
+void FollowSchedule(const vpu::QuantLstmParams& params, const Call& call) {
+  const LstmStages stages(params, call);
+  stages.FollowSums();
+  stages.FollowSumsOfProjection();
+  stages.FollowGates();
+  stages.FollowCellStates();
+  stages.FollowOutput();
 }
 
 }  // namespace quiren::host::xrp

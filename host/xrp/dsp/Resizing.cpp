@@ -147,6 +147,7 @@ namespace {
 // columns, all parameters count columns instead.
 template <class F>
 uint64_t CountReadRows(int64_t inputs, uint64_t outputs, uint64_t tile, F&& getFirst, int more) {
+  Require(inputs > 0, "an extent is 0");
   const auto limit = [&](int64_t row) { return std::clamp<int64_t>(row, 0, inputs - 1); };
   int64_t most = 0;
   ForEachTile(outputs, tile, [&](int64_t first, int64_t last) {
@@ -155,32 +156,36 @@ uint64_t CountReadRows(int64_t inputs, uint64_t outputs, uint64_t tile, F&& getF
   return most;
 }
 
+// Returns which part of the input a tile of ResizeByScales reads, at most. Finds the pixels by the
+// same arithmetic as the kernels.
 template <class Params>
-void FollowResizeByScales(Op op, const Params& params, const Call& call) {
-  const Extents input = ToExtents(params.input), output = ToExtents(params.output);
-  const Extents loaded = ToExtents(params.tileIn), tile = ToExtents(params.tileOut);
-  CountTiles("tileIn", input, loaded);
-  Extents counts = CountTiles("tileOut", output, tile);
-  counts[kImages] = 1;  // the record has the number of tiles of an image
-  ExpectEqual("tileNo", ToExtents(params.tileNo), counts);
-  ExpectEqual("totTiles", params.totTiles, GetVolume(counts));
-
-  // Find the pixels that tiles read as the kernels do. A bilinear resize also reads the pixel
-  // behind the first one.
+Extents GetReadExtents(Op op, const Params& params) {
   const bool isNearest = op == Op::kResizeNearest;
   const float half = params.halfPixelCenters ? 0.5f : 0;
   const float shift = isNearest ? (params.alignCorners ? 0.5f : 0) : -half;
-  const auto countReadPixels = [&](Axis axis, float scale) {
+  const auto count = [&](uint32_t inputs, uint32_t outputs, uint32_t tile, float scale) {
     Require(scale >= 0 && scale <= float{kMaxImageExtent}, "it has no scales");
     const auto getFirst = [&](int64_t target) {
       const auto position = static_cast<float>((static_cast<double>(target) + half) * scale);
       return static_cast<int64_t>(std::floor(position + shift));
     };
-    return CountReadRows(input[axis], output[axis], tile[axis], getFirst, /*more=*/!isNearest);
+    // A bilinear resize also reads the pixel behind the first one.
+    return CountReadRows(inputs, outputs, tile, getFirst, /*more=*/isNearest ? 0 : 1);
   };
-  ExpectLoaded("tileIn", loaded,
-               {tile[kChannels], countReadPixels(kColumns, params.fscaleW),
-                countReadPixels(kRows, params.fscaleH), 1});
+  return {params.tileOut.d,
+          count(params.input.w, params.output.w, params.tileOut.w, params.fscaleW),
+          count(params.input.h, params.output.h, params.tileOut.h, params.fscaleH), 1};
+}
+
+template <class Params>
+void FollowResizeByScales(Op op, const Params& params, const Call& call) {
+  const Extents loaded = ToExtents(params.tileIn), tile = ToExtents(params.tileOut);
+  CountTiles("tileIn", ToExtents(params.input), loaded);
+  Extents counts = CountTiles("tileOut", ToExtents(params.output), tile);
+  counts[kImages] = 1;  // the record has the number of tiles of an image
+  ExpectEqual("tileNo", ToExtents(params.tileNo), counts);
+  ExpectEqual("totTiles", params.totTiles, GetVolume(counts));
+  ExpectLoaded("tileIn", loaded, GetReadExtents(op, params));
   ExpectEqual("maxInTileSize", params.maxInTileSize, GetVolume(loaded));
   ExpectEqual("maxOutTileSize", params.maxOutTileSize, GetVolume(tile));
 

@@ -8,6 +8,7 @@
 
 #include "host/soc/Soc.h"
 #include "quiren/proprietary/vpu/Xrp.h"
+#include "tests/api/Surroundings.h"
 #include "tests/host/xrp/Dsp.h"
 
 namespace quiren::vpu::xrp {
@@ -323,6 +324,22 @@ TEST_F(ThirdGenerationTest, ADamagedRecordEndsTheRunWithACode) {
   }
 }
 
+// Returns what the DSP answers to a command that asks about itself. The command has the id 0.
+AlgorithmInfo AskAboutDsp(v2::Device& device) {
+  EXPECT_EQ(device.CreateCommand(0), 0u);
+  const v2::CommandBuffers question =
+      device.GetCommandBuffers(sizeof(CommandRecord), sizeof(AlgorithmInfo));
+  CommandRecord record;
+  record.opType = OpType::GET_ALGO_INFO;
+  Write(question.parameters.hostAddress, std::vector{record});
+  EXPECT_EQ(device.FinalizeCommand(0), 0u);
+  RunInfo info;
+  EXPECT_EQ(device.RunCommand(0, &info), 0u);
+  AlgorithmInfo answer;
+  std::memcpy(&answer, question.output.hostAddress, sizeof answer);
+  return answer;
+}
+
 // In the second generation, the interface is a class with virtual functions. Records refer to
 // buffers by their ids. So x can get its memory late, and other memory for each run.
 TEST(SecondGenerationTest, ABufferKeepsItsIdWhenItGetsOtherMemory) {
@@ -394,19 +411,15 @@ TEST(SecondGenerationTest, ABufferKeepsItsIdWhenItGetsOtherMemory) {
   EXPECT_EQ(Read(y.hostAddress), kOutput);
   soc::Release(block.host);
 
-  // A second command, with the id 0, asks what the DSP can do.
-  ASSERT_EQ(device->CreateCommand(0), 0u);
-  const v2::CommandBuffers question =
-      device->GetCommandBuffers(sizeof(CommandRecord), sizeof(AlgorithmInfo));
-  CommandRecord record;
-  record.opType = OpType::GET_ALGO_INFO;
-  Write(question.parameters.hostAddress, std::vector{record});
-  ASSERT_EQ(device->FinalizeCommand(0), 0u);
-  RunInfo info;
-  EXPECT_EQ(device->RunCommand(0, &info), 0u);
-  AlgorithmInfo answer;
-  std::memcpy(&answer, question.output.hostAddress, sizeof answer);
-  EXPECT_EQ(answer.bankCount, 2u);
+  EXPECT_EQ(AskAboutDsp(*device).bankCount, 2u);
+  deleteXrpInstanceInternal(device);
+}
+
+TEST(SecondGenerationTest, TheMachineTellsHowLargeTheMemoryBanksAre) {
+  const test::Machine machine(
+      R"({"devices": {"VPU": {"attributes": {"memory": {"bank0": 5000, "bank1": 6000}}}}})");
+  v2::Device* device = createXrpInstanceInternal(/*one=*/1);
+  EXPECT_THAT(AskAboutDsp(*device).freeBytes, testing::ElementsAre(5000, 6000, 0, 0));
   deleteXrpInstanceInternal(device);
 }
 
