@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "host/zuna/Blocks.h"
 #include "host/zuna/PackedFilter.h"
 #include "host/zuna/Schedule.h"
 #include "host/zuna/Stages.h"
@@ -72,15 +73,23 @@ int64_t CountInputRows(const Command& command) {
            DivideUp(pieces, 2);
   };
   constexpr int64_t kMostColumns = 8;
-  if (HasFewOutputs(command)) return countRows(/*extraRows=*/0, kMostColumns);
-  // Tiles with an odd width need the rows of one more stride.
-  const int64_t extraRows = command[Field::outputTileWidth] % 2 * stepY;
-  int64_t rows = 0;
-  for (const Block& block : GetBlocks(command)) {
-    if (block.width > kMostColumns) {
-      command.Refuse(Field::blockShapes, "large blocks can't be mixed with others");
+  int64_t rows = 0, widest = 0;
+  if (HasFewOutputs(command)) {
+    widest = kMostColumns;
+    rows = countRows(/*extraRows=*/0, kMostColumns);
+  } else {
+    // Tiles with an odd width need the rows of one more stride.
+    const int64_t extraRows = command[Field::outputTileWidth] % 2 * stepY;
+    for (const Block& block : GetBlocks(command)) {
+      if (block.width > kMostColumns) {
+        command.Refuse(Field::blockShapes, "large blocks can't be mixed with others");
+      }
+      widest = std::max(widest, block.width);
+      rows = std::max(rows, countRows(extraRows, block.width));
     }
-    rows = std::max(rows, countRows(extraRows, block.width));
+  }
+  if (command[Field::packWidth] != widest) {
+    command.Refuse(Field::packWidth, fmt::format("the widest block has {} columns", widest));
   }
   return rows;
 }
@@ -104,8 +113,12 @@ int64_t CountFilterRows(const Command& command) {
   }
   if (HasFewOutputs(command)) return DivideUp(taps * units, kTapsOfRow);
 
-  int64_t outputs = 0;  // that are computed at once: as many as the deepest block has
-  for (const Block& block : GetBlocks(command)) outputs = std::max(outputs, block.channels);
+  const int64_t outputs = 128 >> command[Field::packChannels];  // that are computed at once
+  int64_t deepest = 0;
+  for (const Block& block : GetBlocks(command)) deepest = std::max(deepest, block.channels);
+  if (outputs != deepest) {
+    command.Refuse(Field::packChannels, fmt::format("the deepest block has {} channels", deepest));
+  }
   return DivideUp(outputs * units, kUnitsOfRow) * taps *
          DivideUp(command[Field::computedTileChannels], outputs);
 }
@@ -127,15 +140,15 @@ class Places {
   void Add(const Command& command, Field field, int64_t rows) {
     const Pages pages = {command, field, DivideUp(rows, kRowsOfPage)};
     if (pages.GetFirst() >= kPages || pages.count > kPages) {
-      command.Refuse(field, fmt::format("the buffer doesn't have {} pages there", pages.count));
+      command.Refuse(field, fmt::format("there are only {} pages", kPages));
     }
     for (const Pages& other : places_) {
       // Pages are counted on from the last one to the first one.
       const int64_t distance = (pages.GetFirst() - other.GetFirst() + kPages) % kPages;
       if (distance < other.count || distance + pages.count > kPages) {
-        command.Refuse(field,
-                       fmt::format("its {} pages overlap {} from {} on, {:#x}", pages.count,
-                                   other.count, zuna1::InfoOf(other.field).name, other.GetFirst()));
+        command.Refuse(
+            field, fmt::format("{} pages from there on overlap those from {} {:#x} on", pages.count,
+                               zuna1::InfoOf(other.field).name, other.GetFirst()));
       }
     }
     places_.push_back(pages);

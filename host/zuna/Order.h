@@ -5,6 +5,7 @@
 
 #include <deque>
 #include <map>
+#include <unordered_map>
 
 #include "host/zuna/Operands.h"
 
@@ -35,12 +36,27 @@ class Order {
   void AddGroup(uint32_t core, const Command& first, const Command* second);
 
  private:
-  // For each core, how many of its accesses to memory have certainly ended.
+  // The accesses of a core, in their order.
+  class AccessList {
+   public:
+    size_t size() const { return accesses_.size(); }
+    void Add(const MemoryAccess& access);
+    // Returns an access from number `first` on that must have ended before `later` begins, or
+    // nullptr if there is none.
+    const MemoryAccess* FindConflict(const MemoryAccess& later, size_t first) const;
+
+   private:
+    std::vector<MemoryAccess> accesses_;
+    // The numbers of the accesses to each chunk of memory, so that only few must be compared.
+    std::unordered_map<int64_t, std::vector<size_t>> byChunk_;
+  };
+
+  // For each core, how many of its accesses have certainly ended.
   using Progress = std::map<uint32_t, size_t>;
 
   struct Core {
-    std::vector<MemoryAccess> accesses;  // of all groups so far
-    size_t lastGroup = 0;                // index of the last group's first access
+    AccessList accesses;                 // of all groups so far, if the pack has several cores
+    std::vector<MemoryAccess> previous;  // those of the last group
     bool nextDepends = false;            // whether the last group says that the next one needs it
     Progress others;                     // what this core knows about the others from their signals
   };
@@ -51,6 +67,10 @@ class Order {
     size_t taken = 0;              // so far
     std::deque<Progress> waiting;  // signals that weren't taken yet, with what the sender knew
   };
+
+  // Refuses a group, whose first command is `first`, if another one that can still be running uses
+  // the same memory.
+  void CompareWithRunning(uint32_t core, const Command& first, const MemoryAccess& access);
 
   std::map<uint32_t, Core> cores_;
   std::map<std::pair<uint32_t, uint32_t>, Channel> channels_;  // by {sender, receiver}

@@ -6,8 +6,6 @@
 // Each function refuses a command, as the stages do, if its fields contradict each other.
 #pragma once
 
-#include <array>
-
 #include "host/zuna/Command.h"
 
 namespace quiren::host::zuna {
@@ -17,24 +15,16 @@ namespace quiren::host::zuna {
 // first one, or nullptr if `command` stores its result.
 void CheckTiles(const Command& command, const Command* next);
 
-// Checks that the inputs and filters of a group have their own places in the convolution buffer.
-// `second` is nullptr if the group has a single command.
-void CheckConvolutionBuffer(const Command& first, const Command* second);
+// Checks that the stages of a command have enough room in the share buffer, through which they pass
+// their results on.
+void CheckRoomInShareBuffer(const Command& command);
 
-// Checks that the stages of a group pass their results on in the share buffer, without overwriting
-// what is still needed. `second` is nullptr if the group has a single command.
+// Checks that the stages of a group read the share buffer where the stage before has written, and
+// overwrite nothing that is still needed. `second` is nullptr if the group has a single command.
 void CheckShareBuffer(const Command& first, const Command* second);
 
-// A part of a tile that the accelerator computes at once. It has 512 elements.
-struct Block {
-  int64_t width, height, channels;
-};
-
-// Returns the blocks of a command that isn't depthwise or fully connected. There are eight kinds of
-// tiles, which can have different blocks: a tile can be the last one along x, y and the channels.
-std::array<Block, 8> GetBlocks(const Command& command);
-
-// Returns a / b, rounded up. `a` must not be negative.
-inline int64_t DivideUp(int64_t a, int64_t b) { return (a + b - 1) / b; }
+// Checks that the inputs and filters of a group's convolutions have places of their own in the
+// convolution buffer. CheckTiles must have accepted both commands.
+void CheckConvolutionBuffer(const Command& first, const Command* second);
 
 }  // namespace quiren::host::zuna

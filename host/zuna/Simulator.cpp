@@ -74,8 +74,12 @@ class CommandJob : public soc::Job {
   bool RunGroup(const zuna1::CommandRecord& record) {
     const Command command(record, memory_);
     if (!command[Field::endsGroup]) return RunPair(command);
-    if (!soc::OnlyFollowsSchedules()) StoreResult(command, Execute(command, nullptr));
-    CheckTiles(command, nullptr);
+    if (soc::OnlyFollowsSchedules()) {
+      CheckMemory(command, /*isSecond=*/false);
+    } else {
+      StoreResult(command, Execute(command, nullptr));
+    }
+    CheckCommand(command, nullptr);
     CheckGroup(command, nullptr);
     ++next_;
     return command[Field::stops];
@@ -87,19 +91,44 @@ class CommandJob : public soc::Job {
     const zuna1::CommandRecord record = GetRecord(next_ + 1);
     const Command second(record, memory_);
     std::optional<Tensor> result;
-    if (!soc::OnlyFollowsSchedules()) result = Execute(first, nullptr);
-    CheckTiles(first, &second);
+    if (soc::OnlyFollowsSchedules()) {
+      CheckMemory(first, /*isSecond=*/false);
+    } else {
+      result = Execute(first, nullptr);
+    }
+    CheckCommand(first, &second);
     ++next_;
 
     if (!second[Field::endsGroup]) second.Refuse(Field::endsGroup, "a group has two commands");
-    if (result) StoreResult(second, Execute(second, &*result));
-    CheckTiles(second, nullptr);
+    if (result) {
+      StoreResult(second, Execute(second, &*result));
+    } else {
+      CheckMemory(second, /*isSecond=*/true);
+    }
+    CheckCommand(second, nullptr);
     CheckGroup(first, &second);
     ++next_;
     return first[Field::stops] || second[Field::stops];
   }
 
-  // Checks what the commands of a group have in common. `second` is nullptr if it has only one.
+  // Checks that the tensors of a command that isn't executed lie in memory.
+  static void CheckMemory(const Command& command, bool isSecond) {
+    for (const MemoryAccess& access : GetAccesses(command, isSecond)) {
+      const MemoryRange range = GetSpannedRange(access.memory);
+      command.GetBytes(access.address, range.begin - command[access.address],
+                       range.end - range.begin);
+    }
+  }
+
+  // Checks how a command schedules its work. `next` is the second command of a group if `command`
+  // is the first one, or nullptr.
+  static void CheckCommand(const Command& command, const Command* next) {
+    CheckTiles(command, next);
+    CheckRoomInShareBuffer(command);
+  }
+
+  // Checks how the commands of a group work together, and with other groups. `second` is nullptr if
+  // the group has a single command.
   void CheckGroup(const Command& first, const Command* second) {
     CheckConvolutionBuffer(first, second);
     CheckShareBuffer(first, second);

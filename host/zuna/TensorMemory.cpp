@@ -21,16 +21,10 @@ std::array<Axis, 3> GetAxes(const TensorMemory& memory) {
            {extents.columns, memory.columnPitch}}};
 }
 
-// A part of memory, from `begin` to before `end`. Both count elements.
-struct Range {
-  int64_t begin, end;
-};
+}  // namespace
 
-// Returns the part of memory that a tensor spans, counted from its address. With a negative pitch,
-// it can begin before the tensor's first element: if the row pitch is -10, row 1 lies 10 elements
-// before row 0.
-Range GetSpannedRange(const TensorMemory& memory) {
-  Range range = {.begin = memory.offset, .end = memory.offset + memory.extents.channels};
+MemoryRange GetSpannedRange(const TensorMemory& memory) {
+  MemoryRange range = {.begin = memory.offset, .end = memory.offset + memory.extents.channels};
   for (const Axis& axis : GetAxes(memory)) {
     const int64_t distanceToLast = (axis.extent - 1) * axis.pitch;
     if (distanceToLast < 0) {
@@ -42,13 +36,16 @@ Range GetSpannedRange(const TensorMemory& memory) {
   return range;
 }
 
+namespace {
+
 // Returns a pointer to the tensor's first element. Refuses the address if the tensor is empty,
 // misaligned, or not in one block of memory. `elementSize` is in bytes.
 uint8_t* GetFirstElement(const Address& address, const TensorMemory& memory, int64_t elementSize) {
   const Extents& extents = memory.extents;
   if (extents.CountPixels() == 0 || extents.channels == 0) address.Refuse("its tensor is empty");
 
-  const Range range = GetSpannedRange(memory);  // of the whole tensor, counted from the address
+  const MemoryRange range =
+      GetSpannedRange(memory);  // of the whole tensor, counted from the address
   uint8_t* const begin =
       address.GetBytes(range.begin * elementSize, (range.end - range.begin) * elementSize);
 
@@ -175,8 +172,9 @@ struct Steps {
 int64_t DivideDown(int64_t a, int64_t b) { return a >= 0 ? a / b : -((b - 1 - a) / b); }
 
 // Returns whether steps can change `distance` to a number from `low` to `high`. The longest steps
-// come first.
-bool CanReach(int64_t distance, std::span<const Steps> steps, int64_t low, int64_t high) {
+// come first. Gives up, and returns false, when `tries` has become 0.
+bool CanReach(int64_t distance, std::span<const Steps> steps, int64_t low, int64_t high,
+              int& tries) {
   if (steps.empty()) return low <= distance && distance <= high;
   const std::span<const Steps> shorter = steps.subspan(1);
   int64_t lowestRest = 0, highestRest = 0;  // by how much the shorter steps can change the distance
@@ -187,20 +185,30 @@ bool CanReach(int64_t distance, std::span<const Steps> steps, int64_t low, int64
   const auto& [pitch, lowest, highest] = steps.front();
   const int64_t first = std::max(lowest, -DivideDown(distance + highestRest - low, pitch));
   const int64_t last = std::min(highest, DivideDown(high - distance - lowestRest, pitch));
-  // Rows normally don't overlap other rows of the same tensor, and so on, so that few multiples are
-  // possible. Otherwise take it that one of them is right.
-  constexpr int64_t kMostTries = 4;
-  if (last - first >= kMostTries) return true;
-  for (int64_t multiple = first; multiple <= last; ++multiple) {
-    if (CanReach(distance + multiple * pitch, shorter, low, high)) return true;
+  for (int64_t multiple = first; multiple <= last && tries > 0; ++multiple) {
+    --tries;
+    if (CanReach(distance + multiple * pitch, shorter, low, high, tries)) return true;
   }
   return false;
+}
+
+// Returns the tensor's axes, but makes one axis of two if the rows of all batches are equally far
+// apart, or the columns of all rows.
+std::array<Axis, 3> GetMergedAxes(const TensorMemory& memory) {
+  std::array<Axis, 3> axes = GetAxes(memory);
+  for (size_t i = 0; i + 1 < axes.size(); ++i) {
+    Axis &outer = axes[i], &inner = axes[i + 1];
+    if (outer.extent > 1 && outer.pitch != inner.extent * inner.pitch) continue;
+    inner.extent *= outer.extent;
+    outer.extent = 1;
+  }
+  return axes;
 }
 
 }  // namespace
 
 bool Overlap(const TensorMemory& a, const TensorMemory& b) {
-  const Range rangeA = GetSpannedRange(a), rangeB = GetSpannedRange(b);
+  const MemoryRange rangeA = GetSpannedRange(a), rangeB = GetSpannedRange(b);
   if (rangeA.end <= rangeB.begin || rangeB.end <= rangeA.begin) return false;
 
   std::vector<Steps> steps;
@@ -211,12 +219,14 @@ bool Overlap(const TensorMemory& a, const TensorMemory& b) {
     const int64_t multiple = pitch < 0 ? -count : count;
     (multiple < 0 ? same->lowest : same->highest) += multiple;
   };
-  for (const Axis& axis : GetAxes(a)) add(axis.pitch, 1 - axis.extent);
-  for (const Axis& axis : GetAxes(b)) add(axis.pitch, axis.extent - 1);
+  for (const Axis& axis : GetMergedAxes(a)) add(axis.pitch, 1 - axis.extent);
+  for (const Axis& axis : GetMergedAxes(b)) add(axis.pitch, axis.extent - 1);
   std::ranges::sort(steps, std::greater(), &Steps::pitch);
+  // Normally few steps are possible, since the rows of a tensor don't overlap, and so on.
+  int tries = 1000;
   // The channels of two pixels overlap if the second one begins at most so far before or behind.
   return CanReach(b.offset - a.offset, steps, 1 - int64_t{b.extents.channels},
-                  int64_t{a.extents.channels} - 1);
+                  int64_t{a.extents.channels} - 1, tries);
 }
 
 }  // namespace quiren::host::zuna

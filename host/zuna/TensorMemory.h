@@ -31,6 +31,15 @@ struct TensorMemory {
   bool operator==(const TensorMemory&) const = default;
 };
 
+// A part of memory, from `begin` to before `end`. Both count elements from an address on.
+struct MemoryRange {
+  int64_t begin, end;
+};
+
+// Returns the part of memory that a tensor spans. With a negative pitch, it can begin before the
+// tensor's first element: if the row pitch is -10, row 1 lies 10 elements before row 0.
+MemoryRange GetSpannedRange(const TensorMemory& memory);
+
 // Returns whether two tensors have an element in common. Both must be relative to the same address.
 bool Overlap(const TensorMemory& a, const TensorMemory& b);
 

@@ -5,6 +5,7 @@
 //
 // Without a stage, the tiles before and behind it are the same.
 
+#include "host/zuna/Blocks.h"
 #include "host/zuna/Schedule.h"
 #include "host/zuna/Stages.h"
 
@@ -287,7 +288,7 @@ void CheckChannels(const Command& command) {
   CheckCover(command, Field::tilesC, size,
              swapsColumns ? Field::outputColumns : Field::outputChannels);
   if (command[Field::tilesC] > 1 && command[size] % kChannels != 0) {
-    command.Refuse(size, "the next tile begins between 16 channels");
+    command.Refuse(size, "the next tile would begin between 16 channels");
   }
 
   const bool mixesChannels =

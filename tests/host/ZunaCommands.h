@@ -47,7 +47,10 @@ inline void SetSchedule(zuna1::CommandRecord& record, int64_t bank = 0) {
   copy(outputColumns, outputTileWidth);
   copy(outputRows, outputTileHeight);
   copy(outputChannels, outputTileChannels);
+  copy(endsGroup, stores);
 
+  // All blocks have the shape 0: a width of 8, and 16 channels.
+  Set(record, {{packWidth, 8}, {packChannels, 3}});
   // The input and the filter of a convolution. The second command of a group uses the other fields.
   Set(record, {{inputPage, 0}, {filterPage, 32}, {inputPage2, 64}, {filterPage2, 96}});
 
