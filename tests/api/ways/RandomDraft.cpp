@@ -30,7 +30,7 @@ size_t Draft::GetMaxElements() const { return isLarge ? 16'000'000 : 20'000; }
 uint32_t Draft::DrawExtent() {
   if (!isLarge) return DrawNumber(1, IsOneIn(16) ? 70 : 8);
   // Many networks halve their images again and again, for instance from 224 pixels to 7.
-  if (IsOneIn(2)) return Choose({5, 7, 13, 15, 19}) << DrawNumber(0, 6);
+  if (!IsOneIn(3)) return Choose({5, 7, 13, 15, 19}) << DrawNumber(0, 6);
   return DrawNumber(1, 1 << DrawNumber(1, 11));
 }
 
@@ -60,9 +60,10 @@ Extents Draft::DrawDims(uint32_t minRank, uint32_t maxRank) {
     dims = {IsOneIn(4) ? 2u : 1u};
   } else if (rank > 1) {
     dims = {IsOneIn(20) ? DrawNumber(5, 255) : Choose({1u, 1u, 1u, 1u, 1u, 2u, 2u, 3u, 4u})};
+    if (isLarge && !IsOneIn(4)) dims = {1};
   }
   while (dims.size() + 1 < rank) {
-    const bool isSquare = dims.size() > 1 && IsOneIn(3);
+    const bool isSquare = dims.size() > 1 && (isLarge ? !IsOneIn(3) : IsOneIn(3));
     dims.push_back(isSquare ? dims.back() : DrawExtent());
   }
   dims.push_back(DrawChannels());
