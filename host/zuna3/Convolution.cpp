@@ -74,26 +74,32 @@ FilterFields GetFilterFields(const Packet& packet) {
 // or the network computes it. For a computed filter there are two values, which mean the same here.
 enum FilterSource : int64_t { kPackedFilter = 1, kComputedFilter = 2, kComputedFilterAlias = 3 };
 
+// How a filter that the network has computed lies in memory: not packed, but as a tensor. The
+// weights lie in runs. A depthwise filter has a run for each tap, with the weights for all outputs.
+// Other filters have a run for each tap of each output, with the weights for all inputs.
+struct ComputedFilter {
+  uint64_t runs, weightsOfRun;
+  uint64_t runSize;  // in bytes, padded to a multiple of 16
+
+  explicit ComputedFilter(const FilterFields& fields) {
+    const uint64_t taps = uint64_t{fields.dde_wt_h} * fields.dde_wt_w;
+    runs = fields.IsDepthwise() ? taps : fields.dde_wt_k * taps;
+    weightsOfRun = fields.IsDepthwise() ? fields.dde_wt_k : fields.wt_c;
+    const uint64_t size = weightsOfRun * fields.GetWeightSize();
+    runSize = (size + kUnitBytes - 1) / kUnitBytes * kUnitBytes;
+  }
+};
+
 // Returns the bits of all weights of a filter that the network has computed, in the order output,
-// row, column, input. Such a filter isn't packed, but lies in memory as a tensor.
+// row, column, input.
 std::vector<uint16_t> ReadComputedFilter(const FilterFields& fields, const zuna::Address& address) {
   if (fields.dde_deconv_en || fields.conv3d_en || fields.wt_compress) {
     Refuse(CBLD_CFG::wt_src, kComputedFilter, "such filters are always packed");
   }
-
-  // The weights lie in memory in runs. A depthwise filter has a run for each tap, with the weights
-  // for all outputs. Other filters have a run for each tap of each output, with the weights for all
-  // inputs.
-  const bool isDepthwise = fields.IsDepthwise();
-  const uint64_t outputs = fields.dde_wt_k, inputs = fields.wt_c;
-  const uint64_t taps = uint64_t{fields.dde_wt_h} * fields.dde_wt_w;
-  const uint64_t runs = isDepthwise ? taps : outputs * taps;
-  const uint64_t weightsOfRun = isDepthwise ? outputs : inputs;
+  const auto [runs, weightsOfRun, runSize] = ComputedFilter(fields);
   if (runs == 0 || weightsOfRun == 0) address.Refuse("the filter is empty");
 
-  // Each run is padded to a multiple of 16 bytes.
   const size_t weightSize = fields.GetWeightSize();
-  const uint64_t runSize = (weightsOfRun * weightSize + kUnitBytes - 1) / kUnitBytes * kUnitBytes;
   const uint8_t* bytes = address.GetBytes(/*offset=*/0, runs * runSize);
   const auto readWeight = [&](uint64_t run, uint64_t indexInRun) {
     uint16_t weight = 0;
@@ -103,13 +109,13 @@ std::vector<uint16_t> ReadComputedFilter(const FilterFields& fields, const zuna:
 
   std::vector<uint16_t> weights(runs * weightsOfRun);
   uint16_t* next = weights.data();
-  if (isDepthwise) {
-    for (uint64_t output = 0; output < outputs; ++output) {
-      for (uint64_t tap = 0; tap < taps; ++tap) *next++ = readWeight(tap, output);
+  if (fields.IsDepthwise()) {
+    for (uint64_t output = 0; output < weightsOfRun; ++output) {
+      for (uint64_t tap = 0; tap < runs; ++tap) *next++ = readWeight(tap, output);
     }
   } else {
     for (uint64_t run = 0; run < runs; ++run) {
-      for (uint64_t input = 0; input < inputs; ++input) *next++ = readWeight(run, input);
+      for (uint64_t input = 0; input < weightsOfRun; ++input) *next++ = readWeight(run, input);
     }
   }
   return weights;
@@ -383,10 +389,12 @@ Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input,
 
   // In a transposed convolution of asymmetric data, the addends include a correction for the
   // input's zero point. This correction depends on the weights, and each slice has its own weights.
-  // So the table has separate addends for each slice, padded to a multiple of 16.
+  // So the table has separate addends for each slice. The distance between them on the chip is in
+  // units of 16 addends.
   const bool hasAddendsPerSlice =
       fields.dde_deconv_en && from.dataClass == zuna1::DataClass::kAsymmetric8;
-  const uint32_t addendsPerSlice = hasAddendsPerSlice ? (outputs + 15) / 16 * 16 : 0;
+  const uint32_t addendsPerSlice =
+      hasAddendsPerSlice ? 16 * GetNumber(packet, CONV_CFG::conv_const_sram_shift) : 0;
 
   // A transposed convolution is computed in several slices, which have their own weights. All other
   // convolutions have a single slice.
@@ -436,6 +444,13 @@ uint32_t CountInputChannels(const Packet& packet) {
     Refuse(packet, CBLD_WT::wt_c, fmt::format("each channel has {} outputs", outputsOfChannel));
   }
   return channels / outputsOfChannel;
+}
+
+uint64_t GetFilterSize(const Packet& packet) {
+  const FilterFields fields = GetFilterFields(packet);
+  if (packet.Get(CBLD_CFG::wt_src) == kPackedFilter) return fields.GetSize();
+  const ComputedFilter filter(fields);
+  return filter.runs * filter.runSize;
 }
 
 void CheckLoader(const Packet& packet) {

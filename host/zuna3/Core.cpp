@@ -12,13 +12,6 @@ namespace {
 // of the semaphore}.
 constexpr uint32_t kHardwareSemaphore = ~0u;
 
-// Returns the extents of a tensor that is broadcast to `extents`.
-Extents GetExtentsBeforeBroadcast(Extents extents, Broadcast broadcast) {
-  if (broadcast == Broadcast::kPixel) extents.rows = extents.columns = 1;
-  if (broadcast == Broadcast::kChannel) extents.channels = 1;
-  return extents;
-}
-
 // A part of a tensor, which has some of its rows and columns.
 struct Part {
   uint32_t firstRow, firstColumn, rows, columns;
@@ -65,29 +58,6 @@ Tensor ConcatenateChannels(const Tensor& first, const Tensor& second) {
 
 std::shared_ptr<const Tensor> MakeShared(Tensor tensor) {
   return std::make_shared<const Tensor>(std::move(tensor));
-}
-
-// Returns the extents of the part of a convolution's input that comes from memory. `buffered` holds
-// the other channels of the input, or is nullptr if all of them come from memory.
-Extents GetExtentsInMemory(const Packet& packet, const Tensor* buffered) {
-  const uint32_t allChannels = CountInputChannels(packet);
-  if (buffered) {
-    Extents extents = buffered->extents;
-    if (extents.channels >= allChannels) {
-      Refuse(packet, CBLD_WT::wt_c, "no channels come from memory");
-    }
-    extents.channels = allChannels - extents.channels;
-    return extents;
-  }
-
-  // The input of a 3D convolution is a stack of images. The tensor has these images as its batches,
-  // and the field conv3d_di holds their number.
-  const bool is3D = packet.Get(CBLD_CFG::conv3d_en) != 0;
-  return {
-      .batches = is3D ? GetNumber(packet, CBLD_CFG::conv3d_di) : GetNumber(packet, CFG_FLOW::act_n),
-      .rows = GetNumber(packet, CFG_FLOW::act_h),
-      .columns = GetNumber(packet, CFG_FLOW::act_w),
-      .channels = allChannels};
 }
 
 // Refuses a convolution that could overwrite its own filter. The engine CBLD can load the next part
@@ -223,7 +193,7 @@ void Core::LoadTensors(const Packet& packet) {
   // The command SBLD_ACT1 loads the first tensor of an operation.
   if (packet.Find(CommandId::SBLD_ACT1)) {
     WriteBuffer(packet, SBLD_CFG::act1_wsbuf_startaddr, SBLD_CFG::act1_wsbuf_endaddr,
-                {.tensor = MakeShared(LoadFirst(packet))});
+                {.tensor = MakeShared(Load(GetFirstPlace(packet, batch_.flow, memory_)))});
   }
 
   // The packet can also load the second tensor of an operation. The packet doesn't hold the extents
@@ -267,63 +237,20 @@ Core::SecondTensorLoader Core::GetSecondTensorLoader(const Packet& packet) {
 // store could happen before or after this read, so it must not change the tensor. If a store does
 // change the tensor, FinishStores throws CommandError.
 template <class Field>
-Tensor Core::Load(const zuna::TensorMemory& layout, const FieldAddress<Field>& address, Type type) {
-  Tensor tensor = layout.Read(address, type);
+Tensor Core::Load(const TensorPlace<Field>& place) {
+  Tensor tensor = place.layout.Read(place.address, place.type);
   const bool hasDelayedStores = !batch_.pending.empty();
   if (!hasDelayedStores) return tensor;
 
   // The delayed stores are functions in `pending`, which FinishStores will call in their order. Add
   // a function behind them that reads the tensor again, and throws if a store has changed it.
   batch_.pending.push_back([=] {
-    const Tensor tensorAfterStores = layout.Read(address, type);
+    const Tensor tensorAfterStores = place.layout.Read(place.address, place.type);
     if (!HaveSameValues(tensor, tensorAfterStores)) {
-      address.Refuse("the batch has just stored there, and doesn't wait for that");
+      place.address.Refuse("the batch has just stored there, and doesn't wait for that");
     }
   });
   return tensor;
-}
-
-// Loads a tensor with the given type and extents from memory. `LoadCommand` is SBLD_ACT1 or
-// SBLD_ACT2. Their fields have the same names, and tell where the tensor lies.
-template <class LoadCommand>
-Tensor Core::LoadWithCommand(const Packet& packet, Type type, const Extents& extents) {
-  // The tensor begins some elements behind the address. One field counts them in fours, and another
-  // one counts the rest.
-  const int64_t skippedFours = packet.Get(LoadCommand::invalid_x_size_1c4c);
-  const int64_t skippedRest = packet.Get(LoadCommand::front_invalid_c_size);
-
-  // The field pitch_c spans the channels of a pixel, so it is the distance from one column to the
-  // next. In the same way, pitch_w spans a row, and pitch_h an image. Only pitch_h is in units of
-  // 16 bytes, the others are in elements.
-  const int64_t columnPitch = packet.Get(LoadCommand::pitch_c);
-  const int64_t rowPitch = packet.Get(LoadCommand::pitch_w);
-  const int64_t batchPitch = ConvertUnitsToElements(packet.Get(LoadCommand::pitch_h), type);
-
-  const zuna::TensorMemory layout = {.offset = 4 * skippedFours + skippedRest,
-                                     .batchPitch = batchPitch,
-                                     .rowPitch = rowPitch,
-                                     .columnPitch = columnPitch,
-                                     .extents = extents};
-  const FieldAddress address(memory_, LoadCommand::addr, packet.Get(LoadCommand::addr));
-  return Load(layout, address, type);
-}
-
-// Loads the first tensor of an operation from memory. The command CFG_FLOW tells its type and
-// extents.
-Tensor Core::LoadFirst(const Packet& packet) {
-  const Type type = GetType(batch_.flow, CFG_FLOW::data_type, CFG_FLOW::data_tc_en);
-  Extents extents = {.batches = GetNumber(batch_.flow, CFG_FLOW::act_n),
-                     .rows = GetNumber(batch_.flow, CFG_FLOW::act_h),
-                     .columns = GetNumber(batch_.flow, CFG_FLOW::act_w),
-                     .channels = GetNumber(batch_.flow, CFG_FLOW::act_c)};
-
-  // If the packet has the command SBLD_BL, the tensor is resized after loading. CFG_FLOW then has
-  // the height and width of the resized tensor, and SBLD_BL those of the tensor in memory.
-  if (packet.Find(CommandId::SBLD_BL)) {
-    extents.rows = GetNumber(packet, SBLD_BL::input_act_h);
-    extents.columns = GetNumber(packet, SBLD_BL::input_act_w);
-  }
-  return LoadWithCommand<SBLD_ACT1>(packet, type, extents);
 }
 
 // Loads the second tensor of an element-wise operation from memory. It has the type of the first
@@ -338,39 +265,10 @@ Tensor Core::LoadSecond(const Packet& packet, const Tensor& first, Broadcast bro
     Refuse(packet, SBLD_ACT2::broadcast_mode, "the operation says something else");
   }
 
-  const Extents extents = GetExtentsBeforeBroadcast(first.extents, broadcast);
-  return LoadWithCommand<SBLD_ACT2>(packet, first.type, extents);
+  return Load(GetSecondPlace(packet, memory_, first.type, first.extents, broadcast));
 }
 
 // --- CBLD, which loads the input of a convolution, and CONV, which convolves it ---
-
-// Loads the input of a convolution from memory. If `buffered` isn't nullptr, it already holds some
-// of the channels, and only the others are loaded.
-Tensor Core::LoadConvolutionInput(const Packet& packet, const Tensor* buffered) {
-  const Type type = GetInputType(packet);
-  const Extents extents = GetExtentsInMemory(packet, buffered);
-
-  // The field pitch_c spans the channels of a pixel, so it is the distance from one column to the
-  // next. In the same way, pitch_w spans a row, and pitch_h an image.
-  const int64_t columnPitch = packet.Get(CBLD_CFG::pitch_c);
-  const int64_t rowPitch = packet.Get(CBLD_ACT::pitch_w);
-  int64_t batchPitch = packet.Get(CBLD_ACT::pitch_h);
-
-  // `columnPitch` and `rowPitch` are in elements. `batchPitch` is also in elements if the layer is
-  // fully connected. Otherwise the packet has it in units of 16 bytes, so convert it.
-  const bool isFullyConnected = packet.Get(CBLD_CFG::fc_en) != 0;
-  if (!isFullyConnected) batchPitch = ConvertUnitsToElements(batchPitch, type);
-
-  const zuna::TensorMemory layout = {.offset = 0,
-                                     .batchPitch = batchPitch,
-                                     .rowPitch = rowPitch,
-                                     .columnPitch = columnPitch,
-                                     .extents = extents};
-  // The field baddr holds the address in units of 16 bytes, and baddr_3_0 holds its lowest 4 bits.
-  const FieldAddress address(memory_, CBLD_ACT::baddr, packet.Get(CBLD_ACT::baddr),
-                             /*lowBits=*/packet.Get(CBLD_ACT::baddr_3_0));
-  return Load(layout, address, type);
-}
 
 // Returns the input of a convolution that reads some channels from memory, and the others from the
 // share buffer.
@@ -382,7 +280,7 @@ Tensor Core::ConcatenateConvolutionInput(const Packet& packet) {
   }
   // `buffered` has some channels of the input. Load the other channels from memory. They have as
   // many rows and columns as `buffered`.
-  const Tensor loaded = LoadConvolutionInput(packet, buffered.get());
+  const Tensor loaded = Load(GetConvolutionPlace(packet, memory_, &buffered->extents));
 
   // With a concatenation, af_src says which channels come last.
   const bool bufferedComesLast = packet.Get(CBLD_CFG::af_src) != 0;
@@ -401,7 +299,7 @@ std::shared_ptr<const Tensor> Core::GetConvolutionInput(const Packet& packet) {
   if (comesFromShareBuffer) {
     return ReadBuffer(packet, CBLD_CFG::rsbuf_startaddr, CBLD_CFG::rsbuf_endaddr).tensor;
   }
-  return MakeShared(LoadConvolutionInput(packet, /*buffered=*/nullptr));
+  return MakeShared(Load(GetConvolutionPlace(packet, memory_, /*buffered=*/nullptr)));
 }
 
 // Executes a packet for the engine CONV, which computes a convolution. Before, the engine CBLD has

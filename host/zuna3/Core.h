@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 
+#include "host/zuna3/Layouts.h"
 #include "host/zuna3/Stages.h"
 
 namespace quiren::host::zuna3 {
@@ -72,20 +73,13 @@ class Core {
   // Reads a tensor from memory. If there are pending stores, FinishStores checks that none of them
   // changes what was read.
   template <class Field>
-  Tensor Load(const zuna::TensorMemory& layout, const FieldAddress<Field>& address, Type type);
-  // Loads a tensor that the command `LoadCommand` describes, which is SBLD_ACT1 or SBLD_ACT2.
-  template <class LoadCommand>
-  Tensor LoadWithCommand(const Packet& packet, Type type, const Extents& extents);
-  // Load the first and the second tensor of an operation from memory, as a packet for SBLD says.
-  // `first` is the operation's first tensor.
-  Tensor LoadFirst(const Packet& packet);
+  Tensor Load(const TensorPlace<Field>& place);
+  // Loads the second tensor of an operation from memory, as a packet for SBLD says. `first` is the
+  // operation's first tensor.
   Tensor LoadSecond(const Packet& packet, const Tensor& first, Broadcast broadcast);
   // Returns a function that loads the second tensor of an operation, or nullptr if the packet for
   // SBLD loads no second tensor.
   SecondTensorLoader GetSecondTensorLoader(const Packet& packet);
-  // Loads the channels of a convolution's input that come from memory. `buffered` holds those that
-  // come from the share buffer, or is nullptr.
-  Tensor LoadConvolutionInput(const Packet& packet, const Tensor* buffered);
   // Returns the input of a convolution that reads some channels from memory, and the others from
   // the share buffer.
   Tensor ConcatenateConvolutionInput(const Packet& packet);

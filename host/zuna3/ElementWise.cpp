@@ -239,21 +239,20 @@ std::vector<double> ReadSlopes(const Packet& packet, const Tables& tables, Type 
   return ReadSlopeTables(tables, inputType, resultType, channels);
 }
 
-// Returns whether the accelerator looks up the results of `function` in a table. For integers, it
-// does so for functions such as tanh. For half precision, it never does.
-bool IsLookedUp(ActivationFunction function, Type type) {
-  using enum ActivationFunction;
-  if (type.IsHalf()) return false;
-  return function == kSigmoid || function == kTanh || function == kExp || function == kElu ||
-         function == kReciprocal || function == kSquareRoot;
-}
-
 bool IsClamp(ActivationFunction function) {
   using enum ActivationFunction;
   return function == kClampReLU1 || function == kClampReLU6 || function == kReLU;
 }
 
 }  // namespace
+
+bool LooksUp(const Packet& packet, Type input) {
+  using enum ActivationFunction;
+  if (input.IsHalf()) return false;
+  const auto function = static_cast<ActivationFunction>(packet.Get(EWE_CFG::acti_func));
+  return function == kSigmoid || function == kTanh || function == kExp || function == kElu ||
+         function == kReciprocal || function == kSquareRoot;
+}
 
 Tensor Activate(const Packet& packet, const Tables& tables, const Tensor& input, Type result) {
   const Type type = input.type;
@@ -262,7 +261,7 @@ Tensor Activate(const Packet& packet, const Tables& tables, const Tensor& input,
   if (!packet.Get(EWE_CFG::func_order) && !HasOperation(packet)) {
     Refuse(packet, EWE_CFG::func_order, "there is no other operation");
   }
-  if (IsLookedUp(function, type)) {
+  if (LooksUp(packet, type)) {
     tables.CheckPlaceOnChip(packet, EWE_CFG::lut_sel_0, CFLD_ACT_LUT::lut_sel_0);
     tables.CheckPlaceOnChip(packet, EWE_CFG::lut_sel_1, CFLD_ACT_LUT::lut_sel_1);
     return zuna::LookUp(tables.Read<uint32_t>(CFLD_ACT_LUT::lut_addr, zuna::kLookupEntries), input,

@@ -27,6 +27,8 @@ uint32_t GetNumber(const Packet& packet, Field field) {
 struct AnyField {
   template <class Field>
   constexpr AnyField(Field field) : command(CommandOf(field)), index(field) {}  // NOLINT
+  constexpr AnyField(CommandId command, uint8_t index) : command(command), index(index) {}
+  bool operator==(const AnyField&) const = default;
 
   CommandId command;
   uint8_t index;  // in the command

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "host/zuna/WindowSums.h"
+#include "host/zuna3/Layouts.h"
 #include "host/zuna3/Tables.h"
 
 namespace quiren::host::zuna3 {
@@ -25,6 +26,9 @@ zuna::Windows GetWindows(const Packet& packet);
 // Returns the number of channels that the convolution reads.
 uint32_t CountInputChannels(const Packet& packet);
 
+// Returns how many bytes the filter takes in memory.
+uint64_t GetFilterSize(const Packet& packet);
+
 // Returns the type that the convolution reads.
 Type GetInputType(const Packet& packet);
 
@@ -43,6 +47,10 @@ bool HasSecondTensor(const Packet& packet);
 // is false. It has the extents of `input`, or an extent of 1 along dimensions where it is repeated.
 Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
                const Tensor* second, Type result);
+
+// Returns whether the accelerator looks up the results of the activation in a table. For integers,
+// it does so for functions such as tanh. For half precision, it never does.
+bool LooksUp(const Packet& packet, Type input);
 
 // Applies the activation function.
 Tensor Activate(const Packet& packet, const Tables& tables, const Tensor& input, Type result);
@@ -91,5 +99,12 @@ Interleaving GetInterleaving(const Packet& packet);
 // Writes a tensor to memory, as the commands for STE say.
 void Store(const Packet& packet, const soc::Memory& memory, const Interleaving& interleaving,
            const Tensor& tensor);
+
+// Returns where Store writes a tensor with the given type and extents. The tensor can consist of
+// several parts, each with a layout of its own.
+std::vector<TensorPlace<STE_CFG::Field>> GetStoredPlaces(const Packet& packet,
+                                                         const soc::Memory& memory,
+                                                         const Interleaving& interleaving,
+                                                         Type type, const Extents& extents);
 
 }  // namespace quiren::host::zuna3

@@ -227,7 +227,8 @@ TEST_F(Zuna3Convolution, AnOutputOfADepthwiseConvolutionReadsOneChannel) {
 TEST_F(Zuna3Convolution, ATransposedConvolutionInterleavesTheResultsOfItsSlices) {
   // With strides of 2, the filter has four slices, one for each pixel of 2 x 2 in the result. Each
   // slice has one weight here, and a row of 16 addends, of which only the first one is used, since
-  // there is one output. The weights are 1, 2, 3 and 4, and the addends 0, 100, 0 and 50.
+  // there is one output. The weights are 1, 2, 3 and 4, and the addends 0, 100, 0 and 50. The
+  // distance between the rows is conv_const_sram_shift, in units of 16 addends.
   std::vector<int8_t> packed(4 * 256);
   for (int slice = 0; slice < 4; ++slice) packed[slice * 16] = slice + 1;
   std::vector<int32_t> addends(64);
@@ -241,7 +242,8 @@ TEST_F(Zuna3Convolution, ATransposedConvolutionInterleavesTheResultsOfItsSlices)
                             Fields{{CONV_CFG::dde_deconv_en, 1},
                                    {CONV_CFG::dde_stride_h, 2},
                                    {CONV_CFG::dde_stride_w, 2},
-                                   {CONV_CFG::conv_bias_en, 1}};
+                                   {CONV_CFG::conv_bias_en, 1},
+                                   {CONV_CFG::conv_const_sram_shift, 1}};
   // The pixels 1 and 5 become two rows of four pixels. The first row is 1 * 1, 2 * 1 + 100, 1 * 5
   // and 2 * 5 + 100. The second row is computed from the other two slices.
   EXPECT_THAT(Run(transposed, MakeTensor(kInt8, {1, 1, 2, 1}, {1, 5})),
