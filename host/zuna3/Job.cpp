@@ -6,6 +6,10 @@
 
 #include "host/platform/StandInLog.h"
 #include "host/zuna3/Core.h"
+#include "host/zuna3/EngineSignals.h"
+#include "host/zuna3/Order.h"
+#include "host/zuna3/Places.h"
+#include "host/zuna3/ShareBuffer.h"
 #include "host/zuna3/Tiles.h"
 #include "quiren/proprietary/kolvex/Metadata.h"
 
@@ -58,6 +62,7 @@ class StreamJob : public soc::Job {
  public:
   StreamJob(const soc::SubCommand& command, std::span<const uint32_t> stream, Counters counters)
       : core_(command.memory, *command.signals),
+        order_(command.memory, command.signals),
         stream_(stream),
         reader_(stream),
         counters_(counters) {}
@@ -73,6 +78,7 @@ class StreamJob : public soc::Job {
       if (!reader_.Error().empty()) throw CommandError(reader_.Error());
       if (!isLast_) throw CommandError("the stream doesn't end");
       EndBatch();
+      order_.CheckSignalsAreTaken();
       return State::kDone;
     } catch (const std::exception& error) {
       LogError(kName, "batch {}: {}", batch_, error.what());
@@ -97,7 +103,11 @@ class StreamJob : public soc::Job {
   // Ends the execution of a batch, and checks how the batch has scheduled its work.
   void EndBatch() {
     core_.FinishStores();
-    FollowTiles(packetsOfBatch_);
+    const std::vector<Step> steps = FollowTiles(packetsOfBatch_);
+    shareBuffer_.Check(packetsOfBatch_);
+    CheckPlaces(steps);
+    CheckSignals(steps);
+    order_.Follow(steps);
     packetsOfBatch_.clear();
     counters_.Record(flow_);
   }
@@ -119,15 +129,17 @@ class StreamJob : public soc::Job {
   }
 
   Core core_;
+  ShareBuffer shareBuffer_;
+  Order order_;
   std::span<const uint32_t> stream_;
   StreamReader reader_;
   Counters counters_;
   std::optional<Packet> packet_;        // the next one to execute
   std::vector<Packet> packetsOfBatch_;  // those of the current batch up to `packet_`
-  uint32_t batch_ = 0;            // number of the current batch
-  uint32_t flow_ = 0;             // its flow_id
-  size_t partOfStream_ = 0;       // index of the MiB of the stream that the batch is in
-  bool isLast_ = false;           // whether a batch was marked as the last one
+  uint32_t batch_ = 0;                  // number of the current batch
+  uint32_t flow_ = 0;                   // its flow_id
+  size_t partOfStream_ = 0;             // index of the MiB of the stream that the batch is in
+  bool isLast_ = false;                 // whether a batch was marked as the last one
 };
 
 // Returns the performance counters of a sub-command. They write their settings to the buffer with

@@ -105,7 +105,7 @@ class Zuna3StreamOfOtherEngines : public Zuna3Core {
                          {EWE_CFG::prelu_const_channelwise_en, 1},
                          {EWE_ACT_PRELU::pos_mul_const, 1 << 11}},  // 1, -4, 3, -8, 5, -12, 7, -16
                         // Keep this tensor for the addition below.
-                        {{HSFL_M::start_addr1, 1}},
+                        {{HSFL_CFG::middle_en, 1}, {HSFL_M::start_addr1, 1}},
                         // Take every second pixel.
                         {{POOL_CFG::func, PoolFunction::kLargest},
                          {POOL_CFG::size_w, 1},
@@ -280,8 +280,8 @@ TEST_F(Zuna3Core, RefusesToLoadWhatWasStoredWithoutWaiting) {
 }
 
 TEST_F(Zuna3Core, WritesTheTimesOfEachBatchIfTheMetadataAsksForIt) {
-  const uint32_t x = Put<int8_t>({1, 2, 3, 4});
-  std::vector<Batch> batches(3, {Flow(4, 1), Load(x, 1), Store(x, 1)});
+  const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put(std::vector<int8_t>(4));
+  std::vector<Batch> batches(3, {Flow(4, 1), Load(x, 1), Store(y, 1)});
   for (int i = 0; i < 3; ++i) batches[i][0].emplace_back(CFG_FLOW::flow_id, i + 5);
 
   // The metadata has the numbers of the buffers for performance counters. Start makes six buffers,
@@ -302,11 +302,11 @@ TEST_F(Zuna3Core, WritesTheTimesOfEachBatchIfTheMetadataAsksForIt) {
 }
 
 TEST_F(Zuna3Core, LogsTheFieldThatIsWrong) {
-  const uint32_t x = Put<int8_t>({1, 2, 3, 4});
+  const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put(std::vector<int8_t>(4));
   // A valid batch with three packets, which loads four numbers and stores them again. Each case
   // runs it, and then a batch with a fault. The log calls the faulty one batch 1, since it counts
   // from 0.
-  const Batch copy = {Flow(/*columns=*/4, /*channels=*/1), Load(x, 1), Store(x, 1)};
+  const Batch copy = {Flow(/*columns=*/4, /*channels=*/1), Load(x, 1), Store(y, 1)};
   // Returns the batch above with more fields in one of its packets.
   const auto with = [&](size_t packet, const Fields& fields) {
     Batch batch = copy;

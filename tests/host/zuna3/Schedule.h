@@ -5,10 +5,9 @@
 #include <gtest/gtest.h>
 
 #include <span>
-#include <utility>
 #include <vector>
 
-#include "host/zuna3/Fields.h"
+#include "host/zuna3/ShareBuffer.h"
 
 namespace quiren::host::zuna3 {
 
@@ -63,14 +62,61 @@ inline void FillTiles(std::span<uint32_t> stream, const std::vector<Packet>& bat
   FillField(stream, store, STE_CFG::flow_end, 1);
 }
 
-// Calls FillTiles for each batch of a stream.
-inline void FillTiles(std::span<uint32_t> stream) {
+// Completes what the packets of a batch say about the share buffer: each tensor takes a single
+// bank, and the packet that writes it tells which engines read it.
+inline void FillShareBuffer(std::span<uint32_t> stream, const std::vector<Packet>& batch) {
+  for (const Packet& packet : batch) {
+    for (const Command& command : packet.commands) {
+      for (uint8_t i = 0; i < command.info->fields.size(); ++i) {
+        // The field for the last bank comes behind the one for the first bank.
+        if (!command.info->fields[i].name.ends_with("buf_startaddr")) continue;
+        const int64_t bank = command.info->fields[i].Read(command.words);
+        FillField(stream, packet, {command.info->id, static_cast<uint8_t>(i + 1)}, bank);
+      }
+    }
+  }
+  try {
+    for (const BankedTensor& tensor : FindBankedTensors(batch)) {
+      if (!tensor.readersField) continue;
+      FillField(stream, *tensor.packet, *tensor.readersField, tensor.readers);
+    }
+  } catch (const CommandError&) {  // the test has made the batch faulty on purpose
+  }
+}
+
+// Lets engines wait until others have loaded the tables, or kept the tensors, that they need.
+inline void FillSignals(std::span<uint32_t> stream, const std::vector<Packet>& batch) {
+  const auto hasCommand = [&](CommandId id) {
+    return std::ranges::any_of(batch, [&](const Packet& packet) { return packet.Find(id); });
+  };
+  for (const Packet& packet : batch) {
+    const auto fillIf = [&](bool condition, AnyField field) {
+      if (condition) FillField(stream, packet, field, 1);
+    };
+    fillIf(true, CFLD_CFG::buf_ctrl_mode);  // tables have a single place
+    fillIf(packet.Find(CommandId::CFLD_CONV), CFLD_CFG::wakeup_cfld_conv);
+    fillIf(hasCommand(CommandId::CFLD_CONV), CONV_CFG::dde_wait_cfld_conv);
+    fillIf(packet.Find(CommandId::CFLD_PRELU), CFLD_CFG::wakeup_cfld_ewe_const);
+    fillIf(packet.Get(EWE_CFG::prelu_const_channelwise_en), EWE_CFG::wait_cfld_ewe_const);
+    fillIf(packet.Find(CommandId::HSFL_M), HSFL_CFG::wakeup_hsfl_m_sbld);
+    fillIf(packet.Find(CommandId::SBLD_MH), SBLD_CFG::wait_hsfl_m_sbld);
+  }
+}
+
+// Completes all batches of a stream.
+inline void FillSchedule(std::span<uint32_t> stream) {
   std::vector<Packet> batch;
+  const auto fill = [&] {
+    FillTiles(stream, batch);
+    FillShareBuffer(stream, batch);
+    FillSignals(stream, batch);
+    batch.clear();
+  };
   for (StreamReader reader(stream); auto packet = reader.Next();) {
-    if (packet->position == 0) FillTiles(stream, std::exchange(batch, {}));
+    if (packet->position == 0) fill();
     batch.push_back(*std::move(packet));
   }
-  FillTiles(stream, batch);
+  fill();
 }
 
 }  // namespace quiren::host::zuna3

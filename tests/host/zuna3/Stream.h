@@ -85,7 +85,7 @@ class Zuna3Core : public SimulatorTest {
       stream.resize((stream.size() + 3) / 4 * 4);
       for (size_t i = 0; i < batch.size(); ++i) Commands(batch[i]).Append(stream, i);
     }
-    FillTiles(stream);
+    FillSchedule(stream);
     stream.resize(stream.size() + kWordsBehind);  // the buffer may be larger than the stream
     return stream;
   }

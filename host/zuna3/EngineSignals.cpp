@@ -1,0 +1,172 @@
+#include "host/zuna3/EngineSignals.h"
+
+#include "host/zuna3/Stages.h"
+
+namespace quiren::host::zuna3 {
+namespace {
+
+// A signal that one engine gives another one. The field `given` of its packet says that it gives
+// the signal, and the field `taken` of the other engine's packet says that this one waits for it.
+struct Signal {
+  AnyField given, taken;
+};
+
+// Signals that something is ready: a table, the edge of a tile, or a part of a tensor that HSFL
+// keeps.
+constexpr Signal kConvolutionTable = {CFLD_CFG::wakeup_cfld_conv, CONV_CFG::dde_wait_cfld_conv};
+constexpr Signal kElementWiseTable = {CFLD_CFG::wakeup_cfld_ewe_const,
+                                      EWE_CFG::wait_cfld_ewe_const};
+constexpr Signal kLookupTable = {CFLD_CFG::wakeup_cfld_ewe_lut, EWE_CFG::wait_cfld_ewe_lut};
+constexpr Signal kConvolutionEdge = {HSFL_CFG::wakeup_hsfl_cbld, CBLD_CFG::wait_hsfl_cbld};
+constexpr Signal kEdge = {HSFL_CFG::wakeup_hsfl_rb_sbld, SBLD_CFG::wait_hsfl_rb_sbld};
+constexpr Signal kKeptPart = {HSFL_CFG::wakeup_hsfl_m_sbld, SBLD_CFG::wait_hsfl_m_sbld};
+
+// Signals that something has been read, and can be overwritten.
+constexpr Signal kReleases[] = {{CONV_CFG::rqu_wakeup_conv_cfld, CFLD_CFG::wait_conv_cfld},
+                                {EWE_CFG::wakeup_ewe_cfld_const, CFLD_CFG::wait_ewe_cfld_const},
+                                {EWE_CFG::wakeup_ewe_cfld_lut, CFLD_CFG::wait_ewe_cfld_lut},
+                                {SBLD_CFG::wakeup_sbld_hsfl_rb, HSFL_CFG::wait_sbld_hsfl_rb},
+                                {SBLD_CFG::wakeup_sbld_hsfl_mid, HSFL_CFG::wait_sbld_hsfl_mid}};
+
+// Returns the steps whose packets have the field set.
+std::vector<const Step*> FindSteps(std::span<const Step> batch, AnyField field) {
+  std::vector<const Step*> steps;
+  for (const Step& step : batch) {
+    if (step.packet->Get(field)) steps.push_back(&step);
+  }
+  return steps;
+}
+
+// The signals of one kind that a batch exchanges. Engines take them in the order in which they are
+// given.
+class Exchange {
+ public:
+  // Throws CommandError unless as many signals are given as taken.
+  Exchange(std::span<const Step> batch, const Signal& signal)
+      : takenField_(signal.taken),
+        givers_(FindSteps(batch, signal.given)),
+        takers_(FindSteps(batch, signal.taken)) {
+    if (givers_.size() > takers_.size()) {
+      Refuse(*givers_.back()->packet, signal.given, "nobody waits for this signal");
+    }
+    if (givers_.size() < takers_.size()) {
+      Refuse(*takers_.back()->packet, signal.taken, "nobody gives this signal");
+    }
+  }
+
+  // Checks that `reader` begins after `source` is done.
+  void CheckWaits(const Step& reader, const Step& source) const {
+    for (size_t i = 0; i < givers_.size(); ++i) {
+      if (givers_[i] >= &source && takers_[i] <= &reader) return;
+    }
+    Refuse(*reader.packet, takenField_,
+           fmt::format("it reads what packet {} makes ready", source.packet->position));
+  }
+
+ private:
+  const AnyField takenField_;
+  const std::vector<const Step*> givers_, takers_;
+};
+
+// --- Tables ---
+
+bool UsesConvolutionTable(const Step& step) {
+  return step.packet->Get(CONV_CFG::conv_bias_en) ||
+         step.packet->Get(CONV_CFG::conv_rqu_const_channelwise_en);
+}
+bool UsesOperandTable(const Step& step) {
+  const auto broadcast = static_cast<Broadcast>(step.packet->Get(EWE_CFG::broadcast_mode));
+  return HasOperation(*step.packet) && broadcast == Broadcast::kTable;
+}
+bool UsesSlopes(const Step& step) { return step.packet->Get(EWE_CFG::prelu_const_channelwise_en); }
+bool UsesLookupTable(const Step& step) {
+  return step.packet->engine == Engine::EWE && LooksUp(*step.packet, step.input->type);
+}
+
+// Checks that CONV and EWE wait until CFLD has loaded the tables that they use.
+void CheckTables(std::span<const Step> batch) {
+  const Exchange forConvolutions(batch, kConvolutionTable), forOperations(batch, kElementWiseTable),
+      forLookups(batch, kLookupTable);
+  const struct {
+    CommandId table;
+    bool (*isUsed)(const Step&);
+    const Exchange& signals;
+  } kTables[] = {{CommandId::CFLD_CONV, UsesConvolutionTable, forConvolutions},
+                 {CommandId::CFLD_BN, UsesOperandTable, forOperations},
+                 {CommandId::CFLD_PRELU, UsesSlopes, forOperations},
+                 {CommandId::CFLD_ACT_LUT, UsesLookupTable, forLookups}};
+  for (const auto& [table, isUsed, signals] : kTables) {
+    const Step* loader = nullptr;  // the step that has loaded the latest table of this kind
+    for (const Step& step : batch) {
+      if (step.packet->Find(table)) loader = &step;
+      if (loader && isUsed(step)) signals.CheckWaits(step, *loader);
+    }
+  }
+}
+
+// --- Edges and kept tensors ---
+
+// The side on which the next tile lies.
+enum class NextTile { kNone, kRight, kBelow };
+
+// Returns where the tile lies that follows most tiles of a batch. `flow` is the batch's packet for
+// CFG. Tiles are computed row by row or column by column.
+NextTile GetNextTile(const Packet& flow) {
+  constexpr int64_t kColumnByColumn = 1;  // the lowest bit of tile_walker_mode
+  const bool hasColumns = flow.Get(CFG_FLOW::tile_w) != 0,
+             hasRows = flow.Get(CFG_FLOW::tile_h) != 0;
+  if (!hasColumns && !hasRows) return NextTile::kNone;
+  if (!hasColumns) return NextTile::kBelow;
+  if (!hasRows) return NextTile::kRight;
+  return flow.Get(CFG_FLOW::tile_walker_mode) & kColumnByColumn ? NextTile::kBelow
+                                                                : NextTile::kRight;
+}
+
+// HSFL writes the edges of a tile to memory, and the loaders of further tiles read them. Checks
+// that a loader waits if the next tile needs the edge.
+void CheckEdges(std::span<const Step> batch, const Packet& flow) {
+  const Exchange forConvolutions(batch, kConvolutionEdge), forOthers(batch, kEdge);
+  const NextTile nextTile = GetNextTile(flow);
+  if (nextTile == NextTile::kNone) return;
+  const struct {
+    CommandId left, top;  // the commands that load the edges of the tile on the left, and above
+    AnyField taken;
+  } kLoaders[] = {{CommandId::CBLD_LH, CommandId::CBLD_TH, kConvolutionEdge.taken},
+                  {CommandId::SBLD_LH, CommandId::SBLD_TH, kEdge.taken}};
+  for (const Step& step : batch) {
+    for (const auto& [left, top, taken] : kLoaders) {
+      const CommandId edge = nextTile == NextTile::kRight ? left : top;
+      if (step.packet->Find(edge) && !step.packet->Get(taken)) {
+        Refuse(*step.packet, taken,
+               fmt::format("{} loads an edge of the tile before", InfoOf(edge).name));
+      }
+    }
+  }
+}
+
+// HSFL_M keeps a part of a tensor, which SBLD_MH loads. Checks that SBLD waits for it.
+void CheckKeptTensors(std::span<const Step> batch) {
+  const Exchange signals(batch, kKeptPart);
+  for (const Step& reader : batch) {
+    if (!reader.packet->Find(CommandId::SBLD_MH)) continue;
+    const auto source = std::ranges::find_if(batch, [&](const Step& step) {
+      return step.packet->Find(CommandId::HSFL_M) &&
+             step.packet->Get(HSFL_M::start_addr1) == reader.packet->Get(SBLD_MH::start_addr1);
+    });
+    if (source != batch.end()) signals.CheckWaits(reader, *source);
+  }
+}
+
+}  // namespace
+
+void CheckSignals(std::span<const Step> batch) {
+  const auto flow =
+      std::ranges::find(batch, Engine::CFG, [](const Step& step) { return step.packet->engine; });
+  if (flow == batch.end()) return;
+  CheckTables(batch);
+  CheckEdges(batch, *flow->packet);
+  CheckKeptTensors(batch);
+  for (const Signal& signal : kReleases) Exchange(batch, signal);
+}
+
+}  // namespace quiren::host::zuna3
