@@ -231,6 +231,7 @@ void Follower::Convolve(const Packet& packet, Step& step) {
   const FlowAxis rows = GetRows(), columns = GetColumns();
   tensor.rows = rows.SlideWindows(tensor.rows, windows.y, keptRows);
   tensor.columns = columns.SlideWindows(tensor.columns, windows.x, keptColumns);
+  tensor.batches = windows.layer.CountWindows(tensor.batches);
 
   const Interleaving interleaving = GetInterleaving(packet);
   if (packet.Get(CONV_CFG::dde_deconv_en)) {
