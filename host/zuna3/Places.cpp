@@ -181,24 +181,28 @@ struct Table {
 // Returns whether a packet for CFLD loads tables again for each tile, alternately to two places.
 bool TakesTurns(const Packet& packet) { return packet.Get(CFLD_CFG::buf_ctrl_mode) == 0; }
 
-// Returns how many units a table takes that a packet for CFLD loads. `flow` is the batch's packet
-// for CFG.
-int64_t CountUnits(const Packet& packet, const TableKind& kind, const Packet& flow) {
+// Returns how many units a table takes that the first of `steps` loads for one of the others.
+int64_t CountUnits(std::span<const Step> steps, const TableKind& kind) {
+  const Packet& packet = *steps.front().packet;
   const bool hasOneEntry = kind.command == CommandId::CFLD_BN && packet.Get(CFLD_CFG::bn_1ch_en);
   if (hasOneEntry) return 1;
   int64_t channels = packet.Get(CFLD_CFG::oc);
-  const int64_t tile = flow.Get(CFG_FLOW::tile_c);
-  if (TakesTurns(packet) && tile != 0) {
-    channels = std::min(channels, std::max(tile, flow.Get(CFG_FLOW::first_tile_c)));
+  if (TakesTurns(packet)) {
+    const Engine engine = kind.isForConvolutions ? Engine::CONV : Engine::EWE;
+    const auto user = std::ranges::find_if(
+        steps, [&](const Step& step) { return step.packet->engine == engine; });
+    if (user != steps.end()) {
+      channels = std::min(channels, GetLongestTile(user->result->channels));
+    }
   }
   return DivideUp(channels, 16);
 }
 
-// Checks that the tables of a batch don't overwrite each other. `flow` is its packet for CFG.
-void CheckTables(std::span<const Step> batch, const Packet& flow) {
+// Checks that the tables of a batch don't overwrite each other.
+void CheckTables(std::span<const Step> batch) {
   std::vector<Table> tables;
-  for (const Step& step : batch) {
-    const Packet& packet = *step.packet;
+  for (size_t i = 0; i < batch.size(); ++i) {
+    const Packet& packet = *batch[i].packet;
     for (const TableKind& kind : kTableKinds) {
       if (!packet.Find(kind.command)) continue;
       const bool takesTurns = TakesTurns(packet);
@@ -208,7 +212,7 @@ void CheckTables(std::span<const Step> batch, const Packet& flow) {
       }
 
       for (const AnyField place : std::span(kind.places, takesTurns ? 2 : 1)) {
-        const int64_t begin = packet.Get(place), end = begin + CountUnits(packet, kind, flow);
+        const int64_t begin = packet.Get(place), end = begin + CountUnits(batch.subspan(i), kind);
         if (end > kind.end) Refuse(packet, place, fmt::format("the table ends at {:#x}", end));
         for (const Table& other : tables) {
           if (other.kind.isForConvolutions != kind.isForConvolutions) continue;
@@ -248,7 +252,7 @@ void CheckPlaces(std::span<const Step> batch) {
       std::ranges::find(batch, Engine::CFG, [](const Step& step) { return step.packet->engine; });
   if (flow == batch.end()) return;
   CheckConvolutionBuffer(batch);
-  CheckTables(batch, *flow->packet);
+  CheckTables(batch);
   CheckLookupTables(batch, *flow->packet);
 }
 

@@ -21,6 +21,7 @@ inline void FillField(std::span<uint32_t> stream, const Packet& packet, AnyField
 }
 
 // Lets CBLD know about the convolution what CONV knows: in what type it reads, and its windows.
+// Lets CONV know where CBLD puts the input and the filter.
 inline void FillLoader(std::span<uint32_t> stream, const Packet& loader,
                        const Packet& convolution) {
   const auto get = [&](CONV_CFG::Field field) { return convolution.Get(field); };
@@ -28,6 +29,10 @@ inline void FillLoader(std::span<uint32_t> stream, const Packet& loader,
   FillField(stream, loader, CBLD_WT::wt_f_size, get(CONV_CFG::dde_wt_w) * get(CONV_CFG::dde_wt_h));
   FillField(stream, loader, CBLD_CFG::stride_x, get(CONV_CFG::dde_stride_w));
   FillField(stream, loader, CBLD_CFG::stride_y, get(CONV_CFG::dde_stride_h));
+  FillField(stream, convolution, CONV_CFG::dde_cb_act0_start, loader.Get(CBLD_CFG::act0_start));
+  FillField(stream, convolution, CONV_CFG::dde_cb_act1_start, loader.Get(CBLD_CFG::act1_start));
+  FillField(stream, convolution, CONV_CFG::dde_cb_wt0_start, loader.Get(CBLD_WT::wt0_start));
+  FillField(stream, convolution, CONV_CFG::dde_cb_wt1_start, loader.Get(CBLD_WT::wt1_start));
 }
 
 // Makes the batch of these packets compute all tensors in a single tile.
@@ -84,7 +89,8 @@ inline void FillShareBuffer(std::span<uint32_t> stream, const std::vector<Packet
   }
 }
 
-// Lets engines wait until others have loaded the tables, or kept the tensors, that they need.
+// Lets engines wait until others have loaded the tables, or kept the rows and tensors, that they
+// need.
 inline void FillSignals(std::span<uint32_t> stream, const std::vector<Packet>& batch) {
   const auto hasCommand = [&](CommandId id) {
     return std::ranges::any_of(batch, [&](const Packet& packet) { return packet.Find(id); });
@@ -98,6 +104,8 @@ inline void FillSignals(std::span<uint32_t> stream, const std::vector<Packet>& b
     fillIf(hasCommand(CommandId::CFLD_CONV), CONV_CFG::dde_wait_cfld_conv);
     fillIf(packet.Find(CommandId::CFLD_PRELU), CFLD_CFG::wakeup_cfld_ewe_const);
     fillIf(packet.Get(EWE_CFG::prelu_const_channelwise_en), EWE_CFG::wait_cfld_ewe_const);
+    fillIf(packet.Find(CommandId::HSFL_B), HSFL_CFG::wakeup_hsfl_cbld);
+    fillIf(packet.Find(CommandId::CBLD_TH), CBLD_CFG::wait_hsfl_cbld);
     fillIf(packet.Find(CommandId::HSFL_M), HSFL_CFG::wakeup_hsfl_m_sbld);
     fillIf(packet.Find(CommandId::SBLD_MH), SBLD_CFG::wait_hsfl_m_sbld);
   }
