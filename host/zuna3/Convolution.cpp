@@ -479,37 +479,38 @@ void CheckLoader(const Packet& packet) {
 }
 
 zuna::Windows GetWindows(const Packet& packet) {
-  const FilterFields fields = GetFilterFields(packet);
   const auto get = [&](auto field) { return GetNumber(packet, field); };
-  if (fields.dde_stride_h == 0) Refuse(packet, CONV_CFG::dde_stride_h, "that is no stride");
-  if (fields.dde_stride_w == 0) Refuse(packet, CONV_CFG::dde_stride_w, "that is no stride");
+  const uint32_t strideY = get(CONV_CFG::dde_stride_h), strideX = get(CONV_CFG::dde_stride_w);
+  if (strideY == 0) Refuse(packet, CONV_CFG::dde_stride_h, "that is no stride");
+  if (strideX == 0) Refuse(packet, CONV_CFG::dde_stride_w, "that is no stride");
 
   zuna::Windows windows;
   // A fully connected layer has windows of a single pixel.
-  if (fields.dde_func == ConvolutionFunction::kFullyConnected) return windows;
+  const auto function = static_cast<ConvolutionFunction>(packet.Get(CONV_CFG::dde_func));
+  if (function == ConvolutionFunction::kFullyConnected) return windows;
   windows.y = {.before = get(CBLD_CFG::pad_top),
                .after = get(CBLD_CFG::pad_bottom),
-               .taps = fields.dde_wt_h};
+               .taps = get(CONV_CFG::dde_wt_h)};
   windows.x = {.before = get(CBLD_CFG::pad_left),
                .after = get(CBLD_CFG::pad_right),
-               .taps = fields.dde_wt_w};
+               .taps = get(CONV_CFG::dde_wt_w)};
 
-  if (fields.dde_dilated_en) {
+  if (IsSet(packet, CONV_CFG::dde_dilated_en)) {
     // A dilated convolution has its dilation in the fields for the stride.
-    windows.y.dilation = fields.dde_stride_h;
-    windows.x.dilation = fields.dde_stride_w;
-  } else if (fields.dde_deconv_en) {
+    windows.y.dilation = strideY;
+    windows.x.dilation = strideX;
+  } else if (IsSet(packet, CONV_CFG::dde_deconv_en)) {
     // A transposed convolution is computed as several convolutions with a stride of 1.
     windows.y.step = windows.x.step = 1;
   } else {
-    windows.y.step = fields.dde_stride_h;
-    windows.x.step = fields.dde_stride_w;
+    windows.y.step = strideY;
+    windows.x.step = strideX;
   }
 
-  if (fields.conv3d_en) {
+  if (IsSet(packet, CBLD_CFG::conv3d_en)) {
     windows.layer = {.before = get(CBLD_CFG::conv3d_d_pad_f),
                      .after = get(CBLD_CFG::conv3d_d_pad_b),
-                     .taps = fields.conv3d_df};
+                     .taps = get(CBLD_CFG::conv3d_df)};
   }
   return windows;
 }

@@ -72,18 +72,35 @@ constexpr bool IsAlways0(std::string_view name) {
   return name.find("power_index") != name.npos;
 }
 
-// Tells for each element of kFields whether this field is always 0. This isn't constexpr, because
-// the evaluation takes more steps than Clang allows.
+// Has a mask for each word of each command: the bits of fields that are always 0. This isn't
+// constexpr, because the evaluation takes more steps than Clang allows.
+constexpr size_t kMaxWords = 19;  // of a command
 const auto kAlways0 = [] {
-  std::array<bool, std::size(kFields)> always0 = {};
-  for (size_t i = 0; i < always0.size(); ++i) always0[i] = IsAlways0(kFields[i].name);
-  return always0;
+  std::array<std::array<uint32_t, kMaxWords>, kCommands.size()> masks = {};
+  for (const CommandInfo& command : kCommands) {
+    for (const FieldInfo& field : command.fields) {
+      const uint32_t mask = ~0u >> (32 - field.width) << field.bit;
+      if (IsAlways0(field.name)) masks[static_cast<size_t>(command.id)].at(field.word) |= mask;
+    }
+  }
+  return masks;
 }();
 
-// Returns whether a field must be 0. `field` must be an element of the array kFields.
-bool MustBe0(const FieldInfo& field) {
-  const size_t index = &field - kFields;
-  return kAlways0[index];
+// Refuses the first field of the command that must be 0 and isn't.
+void CheckFieldsAre0(const Command& command) {
+  // Don't look at each field if all are right. The simulator executes very many commands.
+  const auto& masks = kAlways0[static_cast<size_t>(command.info->id)];
+  uint32_t wrongBits = 0;
+  for (size_t i = 0; i < command.info->words; ++i) wrongBits |= command.words[i] & masks[i];
+  if (wrongBits == 0) return;
+
+  for (const FieldInfo& field : command.info->fields) {
+    const int64_t value = field.Read(command.words);
+    if (value != 0 && IsAlways0(field.name)) {
+      throw CommandError(
+          fmt::format("{} {} is {:#x}: it is always 0", command.info->name, field.name, value));
+    }
+  }
 }
 
 }  // namespace
@@ -102,14 +119,7 @@ void CheckIsUnderstood(const Packet& packet) {
       }
     }
 
-    for (const FieldInfo& field : info.fields) {
-      if (!MustBe0(field)) continue;
-      const int64_t value = field.Read(command.words);
-      if (value != 0) {
-        throw CommandError(
-            fmt::format("{} {} is {:#x}: it is always 0", info.name, field.name, value));
-      }
-    }
+    CheckFieldsAre0(command);
   }
 }
 

@@ -71,9 +71,11 @@ class StreamJob : public soc::Job {
   // call goes on with it.
   State Run() override {
     try {
-      for (; packet_ || TakePacket(); packet_.reset()) {
-        if (!core_.Execute(*packet_)) return State::kWaiting;
-        if (packet_->Get(STE_CFG::flow_end_int_en)) isLast_ = true;
+      while (isWaiting_ || TakePacket()) {
+        const Packet& packet = packets_.back();
+        isWaiting_ = !core_.Execute(packet);
+        if (isWaiting_) return State::kWaiting;
+        if (packet.Get(STE_CFG::flow_end_int_en)) isLast_ = true;
       }
       if (!reader_.Error().empty()) throw CommandError(reader_.Error());
       if (!isLast_) throw CommandError("the stream doesn't end");
@@ -87,41 +89,41 @@ class StreamJob : public soc::Job {
   }
 
  private:
-  // Reads the next packet into `packet_`. If this packet begins a new batch, calls EndBatch for the
+  // Appends the next packet to `packets_`. If it begins a new batch, calls EndBatch for the
   // previous one. Returns false after the last packet, or if `reader_` has found an error.
   bool TakePacket() {
-    packet_ = reader_.Next();
-    if (!packet_) return false;
-    if (packet_->batch != batch_) EndBatch();
-    batch_ = packet_->batch;
-    CheckBatchPosition();
-    packetsOfBatch_.push_back(*packet_);
-    if (packet_->Find(CommandId::CFG_FLOW)) flow_ = GetNumber(*packet_, CFG_FLOW::flow_id);
+    std::optional<Packet> packet = reader_.Next();
+    if (!packet) return false;
+    if (packet->batch != batch_) EndBatch();
+    batch_ = packet->batch;
+    CheckBatchPosition(*packet);
+    if (packet->Find(CommandId::CFG_FLOW)) flow_ = GetNumber(*packet, CFG_FLOW::flow_id);
+    packets_.push_back(*std::move(packet));
     return true;
   }
 
   // Ends the execution of a batch, and checks how the batch has scheduled its work.
   void EndBatch() {
     core_.FinishStores();
-    const std::vector<Step> steps = FollowTiles(packetsOfBatch_);
-    shareBuffer_.Check(packetsOfBatch_);
+    const std::vector<Step> steps = FollowTiles(packets_);
+    shareBuffer_.Check(packets_);
     CheckPlaces(steps);
     CheckSignals(steps);
     order_.Follow(steps);
-    packetsOfBatch_.clear();
+    packets_.clear();
     counters_.Record(flow_);
   }
 
   // Throws CommandError if the packet is empty, or if the batch reaches across a multiple of 1 MiB
   // in the stream, which the accelerator doesn't allow.
-  void CheckBatchPosition() {
-    if (packet_->commands.empty()) throw CommandError("a packet is empty");
+  void CheckBatchPosition(const Packet& packet) {
+    if (packet.commands.empty()) throw CommandError("a packet is empty");
     constexpr size_t kPartWords = (1 << 20) / sizeof(uint32_t);
-    const Command& last = packet_->commands.back();
+    const Command& last = packet.commands.back();
     // The packet at position 0 begins the batch. Its header is the word before its first command.
     // Compute in which MiB of the stream this header lies.
-    if (packet_->position == 0) {
-      partOfStream_ = (packet_->commands[0].words - 1 - stream_.data()) / kPartWords;
+    if (packet.position == 0) {
+      partOfStream_ = (packet.commands[0].words - 1 - stream_.data()) / kPartWords;
     }
     if ((last.words + last.info->words - 1 - stream_.data()) / kPartWords != partOfStream_) {
       throw CommandError("the batch reaches across a multiple of 1 MiB");
@@ -134,12 +136,12 @@ class StreamJob : public soc::Job {
   std::span<const uint32_t> stream_;
   StreamReader reader_;
   Counters counters_;
-  std::optional<Packet> packet_;        // the next one to execute
-  std::vector<Packet> packetsOfBatch_;  // those of the current batch up to `packet_`
-  uint32_t batch_ = 0;                  // number of the current batch
-  uint32_t flow_ = 0;                   // its flow_id
-  size_t partOfStream_ = 0;             // index of the MiB of the stream that the batch is in
-  bool isLast_ = false;                 // whether a batch was marked as the last one
+  std::vector<Packet> packets_;  // those of the current batch, up to the next one to execute
+  bool isWaiting_ = false;       // whether the last one has to wait for a signal
+  uint32_t batch_ = 0;           // number of the current batch
+  uint32_t flow_ = 0;            // its flow_id
+  size_t partOfStream_ = 0;      // index of the MiB of the stream that the batch is in
+  bool isLast_ = false;          // whether a batch was marked as the last one
 };
 
 // Returns the performance counters of a sub-command. They write their settings to the buffer with

@@ -46,6 +46,8 @@ class Follower {
   // Returns the input of a convolution. `packet` has the commands for CONV and CBLD. `buffered` is
   // the part of the input that is in the share buffer, or nullptr.
   TiledTensor GetConvolutionInput(const Packet& packet, const TiledTensorPtr& buffered) const;
+  // Returns the result of a convolution, still without its channels.
+  TiledTensor ConvolveTiles(const Packet& packet, const TiledTensor& input) const;
   // Returns the second tensor of an element-wise operation, whose first one is `first`.
   TiledTensorPtr GetSecondTensor(const Packet& packet, const BufferedTensor& buffered,
                                  const TiledTensor& first) const;
@@ -208,6 +210,37 @@ TiledTensor Follower::GetConvolutionInput(const Packet& packet,
   return input;
 }
 
+TiledTensor Follower::ConvolveTiles(const Packet& packet, const TiledTensor& input) const {
+  // A tile in the share buffer can lack rows and columns that the windows need. HSFL has kept them
+  // from the tiles above and on the left, and CBLD loads them.
+  const uint32_t keptRows = GetNumber(packet, CBLD_TH::size_h);
+  const uint32_t keptColumns = GetNumber(packet, CBLD_LH::size_w);
+  if (keptRows + keptColumns > 0 && !hasKeptEdges_) {
+    Refuse(packet, CBLD_CFG::ae_src, "HSFL keeps no edges of tiles for this convolution");
+  }
+  const zuna::Windows windows = GetWindows(packet);
+  const FlowAxis rows = GetRows(), columns = GetColumns();
+  TiledTensor result = {
+      .type = GetType(packet, CONV_CFG::rqu_data_out_type, CONV_CFG::rqu_out_tc_en),
+      .batches = windows.layer.CountWindows(input.batches),
+      .rows = rows.SlideWindows(input.rows, windows.y, keptRows),
+      .columns = columns.SlideWindows(input.columns, windows.x, keptColumns),
+      .interleaving = GetInterleaving(packet)};
+
+  const auto [gridRows, gridColumns, _] = result.interleaving;
+  if (packet.Get(CONV_CFG::dde_deconv_en)) {
+    // A transposed convolution computes a block of pixels from each window.
+    result.rows = rows.Enlarge(result.rows, gridRows);
+    result.columns = columns.Enlarge(result.columns, gridColumns);
+  } else if (packet.Get(CONV_CFG::dde_dilated_en)) {
+    // A dilated convolution computes separate grids of pixels (see Interleaving). Each tile begins
+    // with a pixel of the first grid.
+    rows.CheckBeginsAtMultiples(result.rows, gridRows);
+    columns.CheckBeginsAtMultiples(result.columns, gridColumns);
+  }
+  return result;
+}
+
 void Follower::Convolve(const Packet& packet, Step& step) {
   if (!loader_) throw CommandError("CBLD_CFG is missing");
   step.loader = std::exchange(loader_, nullptr);
@@ -217,33 +250,8 @@ void Follower::Convolve(const Packet& packet, Step& step) {
   if (joined.Get(CBLD_CFG::fuse_concat_en) || joined.Get(CBLD_CFG::af_src)) {
     step.buffered = ReadBuffer(joined, CBLD_CFG::rsbuf_startaddr, CBLD_CFG::rsbuf_endaddr);
   }
-  TiledTensor tensor = GetConvolutionInput(joined, step.buffered);
-  step.input = std::make_shared<const TiledTensor>(tensor);
-
-  // A tile in the share buffer can lack rows and columns that the windows need. HSFL has kept them
-  // from the tiles above and on the left, and CBLD loads them.
-  const uint32_t keptRows = GetNumber(joined, CBLD_TH::size_h);
-  const uint32_t keptColumns = GetNumber(joined, CBLD_LH::size_w);
-  if (keptRows + keptColumns > 0 && !hasKeptEdges_) {
-    Refuse(joined, CBLD_CFG::ae_src, "HSFL keeps no edges of tiles for this convolution");
-  }
-  const zuna::Windows windows = GetWindows(joined);
-  const FlowAxis rows = GetRows(), columns = GetColumns();
-  tensor.rows = rows.SlideWindows(tensor.rows, windows.y, keptRows);
-  tensor.columns = columns.SlideWindows(tensor.columns, windows.x, keptColumns);
-  tensor.batches = windows.layer.CountWindows(tensor.batches);
-
-  const Interleaving interleaving = GetInterleaving(packet);
-  if (packet.Get(CONV_CFG::dde_deconv_en)) {
-    // A transposed convolution computes a block of pixels from each window.
-    tensor.rows = rows.Enlarge(tensor.rows, interleaving.rows);
-    tensor.columns = columns.Enlarge(tensor.columns, interleaving.columns);
-  } else if (packet.Get(CONV_CFG::dde_dilated_en)) {
-    // A dilated convolution computes separate grids of pixels (see Interleaving). Each tile begins
-    // with a pixel of the first grid.
-    rows.CheckBeginsAtMultiples(tensor.rows, interleaving.rows);
-    columns.CheckBeginsAtMultiples(tensor.columns, interleaving.columns);
-  }
+  step.input = std::make_shared<const TiledTensor>(GetConvolutionInput(joined, step.buffered));
+  TiledTensor result = ConvolveTiles(joined, *step.input);
 
   // CFG_FLOW can cut the outputs of a convolution that loads the batch's first tensor. A packed
   // filter has the weights of several neighbouring outputs side by side, and a tile has all of
@@ -251,15 +259,13 @@ void Follower::Convolve(const Packet& packet, Step& step) {
   const uint32_t outputs = GetNumber(packet, CONV_CFG::dde_wt_k);
   constexpr uint32_t kNeighbours[] = {16, 32, 64, 16};  // by dde_conv_weight_mode
   const uint32_t neighbours = kNeighbours[packet.Get(CONV_CFG::dde_conv_weight_mode)];
-  tensor.channels = step.buffered ? MakeSingleTile(outputs) : CutChannels(outputs, neighbours);
-  tensor.type = GetType(packet, CONV_CFG::rqu_data_out_type, CONV_CFG::rqu_out_tc_en);
-  tensor.interleaving = interleaving;
+  result.channels = step.buffered ? MakeSingleTile(outputs) : CutChannels(outputs, neighbours);
 
   if (packet.Get(CONV_CFG::rqu_direct2ewe)) {
-    step.result = directResult_ = std::make_shared<const TiledTensor>(std::move(tensor));
+    step.result = directResult_ = std::make_shared<const TiledTensor>(std::move(result));
   } else {
     step.result = WriteBuffer(packet, CONV_CFG::rqu_wsbuf_startaddr, CONV_CFG::rqu_wsbuf_endaddr,
-                              std::move(tensor));
+                              std::move(result));
   }
 }
 
