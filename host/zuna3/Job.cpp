@@ -62,7 +62,7 @@ class StreamJob : public soc::Job {
  public:
   StreamJob(const soc::SubCommand& command, std::span<const uint32_t> stream, Counters counters)
       : core_(command.memory, *command.signals),
-        order_(command.memory, command.signals),
+        order_(command.memory, command.signals, stream),
         stream_(stream),
         reader_(stream),
         counters_(counters) {}
@@ -80,7 +80,7 @@ class StreamJob : public soc::Job {
       if (!reader_.Error().empty()) throw CommandError(reader_.Error());
       if (!isLast_) throw CommandError("the stream doesn't end");
       EndBatch();
-      order_.CheckSignalsAreTaken();
+      order_.Finish();
       return State::kDone;
     } catch (const std::exception& error) {
       LogError(kName, "batch {}: {}", batch_, error.what());
@@ -105,11 +105,13 @@ class StreamJob : public soc::Job {
   // Ends the execution of a batch, and checks how the batch has scheduled its work.
   void EndBatch() {
     core_.FinishStores();
-    const std::vector<Step> steps = FollowTiles(packets_);
-    shareBuffer_.Check(packets_);
-    CheckPlaces(steps);
-    CheckSignals(steps);
-    order_.Follow(steps);
+    if (!order_.IsKnown()) {
+      const std::vector<Step> steps = FollowTiles(packets_);
+      shareBuffer_.Check(packets_);
+      CheckPlaces(steps);
+      CheckSignals(steps);
+      order_.Follow(steps);
+    }
     packets_.clear();
     counters_.Record(flow_);
   }

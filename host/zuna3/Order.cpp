@@ -2,6 +2,8 @@
 
 #include <map>
 #include <mutex>
+#include <optional>
+#include <unordered_set>
 
 #include "host/zuna3/Stages.h"
 
@@ -62,7 +64,9 @@ class Order::Accesses {
 };
 
 struct Order::Pack {
-  uint32_t cores = 0;
+  uint32_t cores = 0, finishedCores = 0;
+  uint64_t hash = 0;            // of the commands of all cores
+  std::optional<bool> isKnown;  // what IsKnown returns, once it was called
   Accesses loads, stores;
   // The signals of hardware semaphores, by number, that were given and not taken yet. Each is what
   // was finished when it was given.
@@ -81,8 +85,6 @@ std::shared_ptr<Order::Pack> Order::FindPack(const soc::Signals* signals) {
   return pack;
 }
 
-// --- The packets of each engine ---
-
 // The field of STE's commands that gives a loader a signal, and the field of the loader's commands
 // that takes it.
 struct Order::SignalFields {
@@ -94,8 +96,61 @@ const Order::SignalFields Order::kSignals[] = {
     {STE_CFG::wakeup_ste_cbld_act, CBLD_CFG::wait_ste_cbld_act},  // kInputs
     {STE_CFG::wakeup_ste_cbld_wt, CBLD_CFG::wait_ste_cbld_wt}};   // kFilters
 
-Order::Order(const soc::Memory& memory, const soc::Signals* signals)
-    : memory_(memory), pack_(FindPack(signals)), core_(pack_->cores++), start_(pack_->latest) {}
+namespace {
+
+// The hashes of packs whose cores have executed their commands without an error.
+class KnownPacks {
+ public:
+  bool Contains(uint64_t hash) {
+    const std::lock_guard lock(mutex_);
+    return hashes_.contains(hash);
+  }
+  void Add(uint64_t hash) {
+    constexpr size_t kMaxHashes = 10'000;
+    const std::lock_guard lock(mutex_);
+    if (hashes_.size() == kMaxHashes) hashes_.clear();
+    hashes_.insert(hash);
+  }
+
+ private:
+  std::mutex mutex_;
+  std::unordered_set<uint64_t> hashes_;
+};
+KnownPacks knownPacks;
+
+uint64_t GetHash(std::span<const uint32_t> stream) {
+  return std::hash<std::string_view>()(
+      {reinterpret_cast<const char*>(stream.data()), stream.size_bytes()});
+}
+
+}  // namespace
+
+Order::Order(const soc::Memory& memory, const soc::Signals* signals,
+             std::span<const uint32_t> stream)
+    : memory_(memory), pack_(FindPack(signals)), core_(pack_->cores++), start_(pack_->latest) {
+  constexpr uint64_t kFactor =
+      0x9E3779B97F4A7C15;  // any odd number: the order of the cores matters
+  pack_->hash = pack_->hash * kFactor + GetHash(stream);
+}
+
+bool Order::IsKnown() const {
+  if (!pack_->isKnown) pack_->isKnown = knownPacks.Contains(pack_->hash);
+  return *pack_->isKnown;
+}
+
+void Order::Finish() {
+  for (size_t loader = 0; loader < kLoaders; ++loader) {
+    const auto& [given, taken] = kSignals[loader];
+    if (signals_[loader].empty()) continue;
+    zuna3::Refuse(given, /*value=*/1,
+                  fmt::format("{} more are given than {} takes", signals_[loader].size(),
+                              InfoOf(CommandOf(taken)).name));
+  }
+  ++pack_->finishedCores;
+  if (pack_->finishedCores == pack_->cores) knownPacks.Add(pack_->hash);
+}
+
+// --- The packets of each engine ---
 
 void Order::Follow(std::span<const Step> batch) {
   const Packet* flow = nullptr;
@@ -284,16 +339,6 @@ std::string Order::Describe(const Access& other) const {
   }
   if (other.batch == batch_) return "the batch has just stored there, and doesn't wait for that";
   return fmt::format("batch {} stores there, and nothing waits for that", other.batch);
-}
-
-void Order::CheckSignalsAreTaken() const {
-  for (size_t loader = 0; loader < kLoaders; ++loader) {
-    const auto& [given, taken] = kSignals[loader];
-    if (signals_[loader].empty()) continue;
-    zuna3::Refuse(given, /*value=*/1,
-                  fmt::format("{} more are given than {} takes", signals_[loader].size(),
-                              InfoOf(CommandOf(taken)).name));
-  }
 }
 
 }  // namespace quiren::host::zuna3

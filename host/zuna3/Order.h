@@ -30,8 +30,13 @@ class Progress {
 // Follows the loads and stores of a core.
 class Order {
  public:
-  // Cores with the same `signals` form a pack, that is, they work at the same time.
-  Order(const soc::Memory& memory, const soc::Signals* signals);
+  // Cores with the same `signals` form a pack, that is, they work at the same time. `stream` has
+  // the commands of this core.
+  Order(const soc::Memory& memory, const soc::Signals* signals, std::span<const uint32_t> stream);
+
+  // Returns whether all cores of the pack have executed the same commands before, without an error.
+  // Their schedules needn't be checked again then. This saves time when a network runs many times.
+  bool IsKnown() const;
 
   // Follows the next batch of the core. Throws CommandError if a load or a store doesn't wait for
   // another one, or if an engine waits for a signal that no store gives.
@@ -39,7 +44,7 @@ class Order {
 
   // Must be called after the last batch. Throws CommandError if a store has given a signal that no
   // engine has taken. An engine would take it too early when the core executes its next stream.
-  void CheckSignalsAreTaken() const;
+  void Finish();
 
  private:
   // The engines that load from memory, and what they load. CBLD loads the input and the filter of a
