@@ -279,6 +279,7 @@ void FollowSchedule(const vpu::HeatmapParams& params, const Call& call) {
   memory.Place(bank, {"scores", Multiply(points, params.elemSize)});
   memory.Place(bank, {"boxes", Multiply(tile[kImages], 4 * sizeof(uint16_t))});
   memory.Place(bank, {"points", Multiply(points, params.output.d, sizeof(uint16_t))});
+  ExpectRoom("memTileSize", params.memTileSize, memory.GetUsed(0) + memory.GetUsed(1));
 }
 
 }  // namespace quiren::host::xrp

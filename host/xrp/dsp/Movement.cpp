@@ -292,12 +292,15 @@ void FollowSchedule(const vpu::BatchNSpaceParams& params, const Call& call) {
   for (size_t i = 0; i < std::size(params.input_pad_low); ++i) {
     paddedInput[kColumns + i] += params.input_pad_low[i] + params.input_pad_high[i];
   }
-  ExpectWhole("inTile", kImages, CountTiles("inTile", paddedInput, tile));
+  const Extents counts = CountTiles("inTile", paddedInput, tile);
+  ExpectWhole("inTile", kImages, counts);
   const bool toSpace = call.record.opType == vpu::OpType::BATCH2SPACE;
   ExpectEqual("outTile", ToExtents(params.outTile),
               MoveBlocks(tile, params.blockSizeW, params.blockSizeH, kImages, toSpace));
   LocalMemory memory(call.bankSizes);
   memory.Place(params.bankInd, {"inTile", GetVolume(tile)});
+  // If there is only one tile, memTileSize doesn't count its padding.
+  if (GetVolume(counts) > 1) memory.ExpectTotal("memTileSize", params.memTileSize, params.bankInd);
 }
 
 void FollowSchedule(const vpu::DepthNSpaceParams& params, const Call& call) {
