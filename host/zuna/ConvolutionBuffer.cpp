@@ -165,8 +165,9 @@ void AddSingle(const Command& command, Places& places) {
       command.As<Convolution>(Field::convolution) == Convolution::kFullyConnected;
 
   places.Add(command, Field::inputPage, inputRows);
-  const bool hasNextInput =
-      command[Field::tilesX] * command[Field::tilesY] * command[Field::tilesN] > 1;
+  // With a pitch of 0, all batches are the same image.
+  const bool hasOtherBatches = command[Field::tilesN] > 1 && command[Field::inputBatchPitch] != 0;
+  const bool hasNextInput = command[Field::tilesX] * command[Field::tilesY] > 1 || hasOtherBatches;
   if (hasNextInput && !command[Field::inputReuse5]) {
     places.Add(command, Field::inputPage2, inputRows);
   }

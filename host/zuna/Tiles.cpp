@@ -27,8 +27,8 @@ struct AxisFields {
   Field tiles;          // how many there are
   Field input, output;  // extents of the tensors
   TileFields inputTile, computedTile, outputTile;
-  Field inputStep;                              // from one input tile to the next
-  Field windowSize, windowStep, windowBefore;   // of a pool
+  Field inputStep;                                          // from one input tile to the next
+  Field windowSize, windowStep, windowBefore, windowAfter;  // of a pool
   Axis Windows::*convolution;                   // the convolution's windows along this axis
   Field padAfter, gapBefore, gapAfter;          // further fields of the convolution
   decltype(&GetSourceRows) getSourcePositions;  // for a resize
@@ -46,6 +46,7 @@ constexpr AxisFields kRows = {
     .windowSize = Field::windowHeight,
     .windowStep = Field::windowStepY,
     .windowBefore = Field::windowPadTop,
+    .windowAfter = Field::windowPadBottom,
     .convolution = &Windows::y,
     .padAfter = Field::padBottom,
     .gapBefore = Field::windowGapTop,
@@ -65,6 +66,7 @@ constexpr AxisFields kColumns = {
     .windowSize = Field::windowWidth,
     .windowStep = Field::windowStepX,
     .windowBefore = Field::windowPadLeft,
+    .windowAfter = Field::windowPadRight,
     .convolution = &Windows::x,
     .padAfter = Field::padRight,
     .gapBefore = Field::windowGapLeft,
@@ -145,6 +147,7 @@ class AxisCheck {
                               step * source.step / source.divisor);
     const Tiles inputTiles(command_, fields_.inputTile, count_, command_[fields_.inputStep]);
 
+    const bool pools = HasWindows(command_.As<PoolFunction>(Field::poolFunction));
     int64_t covered = 0;  // rows of the result that the tiles so far have
     for (int64_t i = 0; i < count_; ++i) {
       const WindowRange output = outputTiles[i];
@@ -155,7 +158,11 @@ class AxisCheck {
       }
       covered = output.end;
 
-      const WindowRange computed = WithoutPadding(source(output), computedExtent_);
+      const WindowRange read = source(output);
+      if (pools && i == count_ - 1) {
+        CheckEdge(fields_.windowAfter, i, std::max<int64_t>(read.end - computedExtent_, 0));
+      }
+      const WindowRange computed = WithoutPadding(read, computedExtent_);
       Compare(fields_.computedTile, i, computedTiles[i], computed);
       CheckInput(i, inputTiles[i], computed);
     }
@@ -256,6 +263,8 @@ class AxisCheck {
     }
   }
 
+  // Refuses a field that tells how many rows the windows of a tile have outside of its input unless
+  // there are `rows`.
   void CheckEdge(Field field, int64_t tile, int64_t rows) const {
     if (command_[field] == rows) return;
     command_.Refuse(field, fmt::format("the windows of tile {} reach {} further than its input",
@@ -281,13 +290,12 @@ void CheckCover(const Command& command, Field count, Field size, Field extent) {
 }
 
 void CheckChannels(const Command& command) {
-  // A multiple of 16 channels lies side by side in the accelerator's buffers.
-  constexpr int64_t kChannels = 16;
+  constexpr int64_t kMultiple = 16;  // tiles can only begin at such channels
   const bool swapsColumns = command[Field::swapsColumns];
   const Field size = swapsColumns ? Field::outputTileWidth : Field::outputTileChannels;
   CheckCover(command, Field::tilesC, size,
              swapsColumns ? Field::outputColumns : Field::outputChannels);
-  if (command[Field::tilesC] > 1 && command[size] % kChannels != 0) {
+  if (command[Field::tilesC] > 1 && command[size] % kMultiple != 0) {
     command.Refuse(size, "the next tile would begin between 16 channels");
   }
 

@@ -2,6 +2,8 @@
 // commands wait for each other. The simulator must accept right commands, and refuse those with a
 // wrong word.
 
+#include <random>
+
 #include "host/zuna/Order.h"
 #include "host/zuna/Schedule.h"
 #include "tests/host/ZunaCommands.h"
@@ -15,7 +17,18 @@ using zuna1::Convolution;
 using zuna1::PoolFunction;
 using enum zuna1::Field;
 
-using ZunaSchedule = SimulatorTest;
+class ZunaSchedule : public SimulatorTest {
+ protected:
+  // Throws an exception if the command, which is a group by itself, has a wrong schedule.
+  void Check(const zuna1::CommandRecord& record) const {
+    const Command command(record, memory);
+    CheckTiles(command, nullptr);
+    CheckRoomInShareBuffer(command);
+    CheckShareBuffer(command, nullptr);
+    CheckConvolutionBuffer(command, nullptr);
+    GetAccesses(command, /*isSecond=*/false);
+  }
+};
 
 constexpr auto kInput = zuna1::ConvolutionSource::kInput;
 
@@ -132,13 +145,6 @@ struct Examples {
 
 TEST_F(ZunaSchedule, IsRefusedIfAWordIsWrong) {
   const Examples examples;
-  const auto check = [&](const zuna1::CommandRecord& record) {
-    const Command command(record, memory);
-    CheckTiles(command, nullptr);
-    CheckRoomInShareBuffer(command);
-    CheckConvolutionBuffer(command, nullptr);
-    CheckShareBuffer(command, nullptr);
-  };
   const struct {
     const zuna1::CommandRecord& command;
     Field field;
@@ -193,11 +199,33 @@ TEST_F(ZunaSchedule, IsRefusedIfAWordIsWrong) {
        "loadBankLast is 0x0: 8192 bytes don't fit from bank 0x0 on"},
   };
   for (const auto& [command, field, value, text] : kCases) {
-    EXPECT_NO_THROW(check(command)) << command.ToText();
+    EXPECT_NO_THROW(Check(command)) << command.ToText();
     zuna1::CommandRecord wrong = command;
     Set(wrong, {{field, value}});
-    EXPECT_THAT([&] { check(wrong); }, ThrowsMessage<CommandError>(HasSubstr(text)));
+    EXPECT_THAT([&] { Check(wrong); }, ThrowsMessage<CommandError>(HasSubstr(text)));
   }
+}
+
+// Commands come from files that anybody may have changed. Whatever they hold must not crash the
+// process, or keep it busy for long.
+TEST_F(ZunaSchedule, SurvivesDamagedCommands) {
+  const Examples examples;
+  std::minstd_rand random(1);
+  size_t refused = 0;
+  for (const zuna1::CommandRecord* example :
+       {&examples.convolution, &examples.transposed, &examples.pool, &examples.resize,
+        &examples.addition}) {
+    for (int i = 0; i < 400; ++i) {
+      zuna1::CommandRecord damaged = *example;
+      for (int j = 0; j < 3; ++j) damaged.words[random() % 112] = random();
+      try {
+        Check(damaged);
+      } catch (const std::exception&) {
+        ++refused;
+      }
+    }
+  }
+  EXPECT_GT(refused, 500u) << "of 2000 damaged commands";
 }
 
 // A group of one command, and the core that executes it.
