@@ -43,7 +43,7 @@ class SettingDraft {
 
   void DrawZuna() {
     const uint32_t version =
-        Choose({1005000, 1007000, 2000000, 2001000, 3000000, 3000000, 3000000});
+        Choose({1005000, 1007000, 2000000, 2001000, 3000000, 3000000, 3000000, 3000000});
     const bool isVersion3 = version == 3000000;
     cores_ = isVersion3 ? Choose({1, 2, 3, 4, 5}) : Choose({1, 2});
     if (!isVersion3 && IsOneIn(3)) kolvexVersion_ = 1000000;

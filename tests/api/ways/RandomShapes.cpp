@@ -375,8 +375,12 @@ void AddResize(Draft& draft, uint32_t x, bool isNearest) {
   const Extents dims = draft[x].dims;
   Extents result = dims;
   // Accelerators support more options if the image grows to a multiple of its size.
-  const uint32_t multiple = draft.DrawNumber(2, 3);
-  const bool isMultiple = draft.IsOneIn(2);
+  uint32_t multiple = draft.DrawNumber(2, 3);
+  bool isMultiple = draft.IsOneIn(2);
+  if (draft.isLarge && !isMultiple && draft.IsOneIn(2)) {  // the usual case in decoders
+    isMultiple = true;
+    multiple = 2;
+  }
   for (const uint32_t axis : {kHeight, kWidth}) {
     result[axis] = isMultiple ? dims[axis] * multiple : draft.DrawNumber(1, 2 * dims[axis]);
   }
