@@ -53,8 +53,9 @@ TiledAxis FlowAxis::CutFirstTensor() const {
   int64_t next = Get(fields_->secondBegin);
   do {
     if (end > extent) Refuse("padding follows on a tile that isn't the last one");
-    if (next <= begin || next >= extent) {
-      const bool isSecond = axis.tiles.size() == 1;
+    // If a later operation pads the tensor, the first two tiles can begin with the same row.
+    const bool isSecond = axis.tiles.size() == 1;
+    if (next < begin || (next == begin && !isSecond) || next >= extent) {
       RefuseField(isSecond ? fields_->secondBegin : fields_->step,
                   fmt::format("after {0} {1}, the next tile begins at {0} {2} of {3}",
                               fields_->name, begin, next, extent));

@@ -46,6 +46,16 @@ const Batch kConvolution = {CutRows(10, {{CFG_FLOW::first_tile_h, 6},
                                          {CFG_FLOW::step_y, 3}}),
                             LoadForConvolution(1) + kFromMemory, Convolve(3), kStore};
 
+// Loads 2 rows, and convolves them with windows of 3 x 3 pixels, with 2 rows of padding above and 1
+// below. That gives 2 rows and then 1. Both tiles need both rows, one with the padding above, and
+// the other one with that below.
+const Batch kRepeatedRows = {
+    CutRows(2, {{CFG_FLOW::first_tile_h, 2}, {CFG_FLOW::tile_h, 2}}),
+    {{SBLD_ACT1::pitch_c, 16}},
+    LoadForConvolution(1) + kFromShareBuffer + Fields{{CBLD_CFG::pad_top, 2}},
+    Convolve(3),
+    kStore};
+
 // A convolution of 8 rows with a dilation of 2. It computes twice 4 rows.
 const Batch kDilatedConvolution = {
     CutRows(8,
@@ -158,6 +168,7 @@ TEST_F(Zuna3Tiles, MustFitTogether) {
       {kConvolution, {{CFG_FLOW::pad_top, 2}}, "CFG_FLOW pad_top is 0x2: CBLD_CFG pad_top is 0x1"},
       {kConvolution, {{CFG_FLOW::first_tile_w, 5}}, "the only tile must have 6 columns"},
       {kConvolution, {{CBLD_CFG::stride_y, 2}}, "CBLD_CFG stride_y is 0x2: the windows lie 1"},
+      {kRepeatedRows, {{CFG_FLOW::tile_h, 1}}, "step_y is 0x0: after row 0, the next tile begins"},
       // The first tile computes 5 rows, and the second one 3.
       {kDilatedConvolution,
        {{CFG_FLOW::first_tile_h, 9}, {CFG_FLOW::first_tile_step_y, 3}, {CFG_FLOW::tile_h, 7}},
