@@ -123,14 +123,18 @@ class AxisCheck {
         count_(command[fields.tiles]),
         inputExtent_(command[fields.input]),
         computedExtent_(inputExtent_) {
-    if (inputExtent_ == 0) command.Refuse(fields.input, "the input is empty");
-    const auto function = command.As<PoolFunction>(Field::poolFunction);
-    if (function != PoolFunction::kNone && !HasWindows(function)) {
-      computedExtent_ = command[fields.output];
-      sourcesOfResize_ = fields.getSourcePositions(command, inputExtent_, computedExtent_);
-    } else if (command.Convolves()) {
+    if (command.Convolves()) {
       convolution_ = GetConvolutionWindows(command).*fields.convolution;
       computedExtent_ = convolution_.CountWindows(inputExtent_);
+    }
+    if (inputExtent_ == 0 || computedExtent_ == 0)
+      command.Refuse(fields.input, "that is too small");
+
+    const auto function = command.As<PoolFunction>(Field::poolFunction);
+    if (function != PoolFunction::kNone && !HasWindows(function)) {
+      sourcesOfResize_ =
+          fields.getSourcePositions(command, computedExtent_, command[fields.output]);
+      computedExtent_ = command[fields.output];
     }
   }
 
