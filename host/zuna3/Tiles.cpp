@@ -46,7 +46,8 @@ class Follower {
   // Returns the input of a convolution. `packet` has the commands for CONV and CBLD. `buffered` is
   // the part of the input that is in the share buffer, or nullptr.
   TiledTensor GetConvolutionInput(const Packet& packet, const TiledTensorPtr& buffered) const;
-  // Returns the result of a convolution, still without its channels.
+  // Returns the result of a convolution, but without its channels. `packet` has the commands for
+  // CONV and CBLD.
   TiledTensor ConvolveTiles(const Packet& packet, const TiledTensor& input) const;
   // Returns the second tensor of an element-wise operation, whose first one is `first`.
   TiledTensorPtr GetSecondTensor(const Packet& packet, const BufferedTensor& buffered,
@@ -278,7 +279,7 @@ TiledTensorPtr Follower::GetSecondTensor(const Packet& packet, const BufferedTen
     const bool hasSameTiles = buffered.tensor->rows.tiles == first.rows.tiles &&
                               buffered.tensor->columns.tiles == first.columns.tiles;
     if (broadcast == Broadcast::kNone && !hasSameTiles) {
-      GetRows().Refuse("an element-wise operation has two tensors with other tiles");
+      GetRows().Refuse("both tensors of an element-wise operation must have the same tiles");
     }
     return buffered.tensor;
   }

@@ -33,7 +33,7 @@ struct Step {
   // For CONV, the part of the input that comes from the share buffer, or nullptr if all of it comes
   // from memory.
   TiledTensorPtr buffered = nullptr;
-  // The second tensor of an element-wise operation, if it comes from another engine than SBLD.
+  // The second tensor of an element-wise operation, before it is broadcast.
   TiledTensorPtr second = nullptr;
   // What the engine writes into the share buffer. For SBLD, this is its first tensor.
   TiledTensorPtr result = nullptr;
