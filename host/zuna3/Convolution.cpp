@@ -387,14 +387,7 @@ Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input,
   const float resultZero = to.DecodeZeroPoint(packet.Get(CONV_CFG::rqu_add_const));
   const auto padding = static_cast<Element>(from.Decode(packet.Get(CBLD_CFG::pad_value)));
 
-  // In a transposed convolution of asymmetric data, the addends include a correction for the
-  // input's zero point. This correction depends on the weights, and each slice has its own weights.
-  // So the table has separate addends for each slice. The distance between them on the chip is in
-  // units of 16 addends.
-  const bool hasAddendsPerSlice =
-      fields.dde_deconv_en && from.dataClass == zuna1::DataClass::kAsymmetric8;
-  const uint32_t addendsPerSlice =
-      hasAddendsPerSlice ? 16 * GetNumber(packet, CONV_CFG::conv_const_sram_shift) : 0;
+  const uint32_t addendsPerSlice = GetAddendsPerSlice(packet);
 
   // A transposed convolution is computed in several slices, which have their own weights. All other
   // convolutions have a single slice.
@@ -444,6 +437,24 @@ uint32_t CountInputChannels(const Packet& packet) {
     Refuse(packet, CBLD_WT::wt_c, fmt::format("each channel has {} outputs", outputsOfChannel));
   }
   return channels / outputsOfChannel;
+}
+
+uint32_t GetAddendsPerSlice(const Packet& packet) {
+  // In a transposed convolution of asymmetric data, the addends include a correction for the
+  // input's zero point. This correction depends on the weights, and each slice has its own weights.
+  const bool hasOwnAddends = IsSet(packet, CONV_CFG::dde_deconv_en) &&
+                             IsSet(packet, CONV_CFG::conv_bias_en) &&
+                             GetInputType(packet).dataClass == zuna1::DataClass::kAsymmetric8;
+  if (!hasOwnAddends) return 0;
+
+  // The field is in units of 16 addends.
+  const uint32_t distance = 16 * GetNumber(packet, CONV_CFG::conv_const_sram_shift);
+  const uint32_t outputs = GetNumber(packet, CONV_CFG::dde_wt_k);
+  if (distance < outputs) {
+    Refuse(packet, CONV_CFG::conv_const_sram_shift,
+           fmt::format("each slice has {} addends", outputs));
+  }
+  return distance;
 }
 
 uint64_t GetFilterSize(const Packet& packet) {

@@ -105,7 +105,7 @@ class StreamJob : public soc::Job {
   // Ends the execution of a batch, and checks how the batch has scheduled its work.
   void EndBatch() {
     core_.FinishStores();
-    if (!order_.IsKnown()) {
+    if (!order_.HasPassedBefore()) {
       const std::vector<Step> steps = FollowTiles(packets_);
       shareBuffer_.Check(packets_);
       CheckPlaces(steps);

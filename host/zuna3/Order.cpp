@@ -65,8 +65,8 @@ class Order::Accesses {
 
 struct Order::Pack {
   uint32_t cores = 0, finishedCores = 0;
-  uint64_t hash = 0;            // of the commands of all cores
-  std::optional<bool> isKnown;  // what IsKnown returns, once it was called
+  uint64_t hash = 0;                    // of the commands of all cores
+  std::optional<bool> hasPassedBefore;  // what HasPassedBefore returns, once it was called
   Accesses loads, stores;
   // The signals of hardware semaphores, by number, that were given and not taken yet. Each is what
   // was finished when it was given.
@@ -98,8 +98,9 @@ const Order::SignalFields Order::kSignals[] = {
 
 namespace {
 
-// The hashes of packs whose cores have executed their commands without an error.
-class KnownPacks {
+// Remembers packs whose cores have executed their commands without an error, by the hashes of these
+// commands.
+class PassedPacks {
  public:
   bool Contains(uint64_t hash) {
     const std::lock_guard lock(mutex_);
@@ -116,7 +117,7 @@ class KnownPacks {
   std::mutex mutex_;
   std::unordered_set<uint64_t> hashes_;
 };
-KnownPacks knownPacks;
+PassedPacks passedPacks;
 
 uint64_t GetHash(std::span<const uint32_t> stream) {
   return std::hash<std::string_view>()(
@@ -128,14 +129,14 @@ uint64_t GetHash(std::span<const uint32_t> stream) {
 Order::Order(const soc::Memory& memory, const soc::Signals* signals,
              std::span<const uint32_t> stream)
     : memory_(memory), pack_(FindPack(signals)), core_(pack_->cores++), start_(pack_->latest) {
-  constexpr uint64_t kFactor =
-      0x9E3779B97F4A7C15;  // any odd number: the order of the cores matters
+  // Any large odd number does: it lets the order of the cores matter.
+  constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;
   pack_->hash = pack_->hash * kFactor + GetHash(stream);
 }
 
-bool Order::IsKnown() const {
-  if (!pack_->isKnown) pack_->isKnown = knownPacks.Contains(pack_->hash);
-  return *pack_->isKnown;
+bool Order::HasPassedBefore() const {
+  if (!pack_->hasPassedBefore) pack_->hasPassedBefore = passedPacks.Contains(pack_->hash);
+  return *pack_->hasPassedBefore;
 }
 
 void Order::Finish() {
@@ -147,7 +148,7 @@ void Order::Finish() {
                               InfoOf(CommandOf(taken)).name));
   }
   ++pack_->finishedCores;
-  if (pack_->finishedCores == pack_->cores) knownPacks.Add(pack_->hash);
+  if (pack_->finishedCores == pack_->cores) passedPacks.Add(pack_->hash);
 }
 
 // --- The packets of each engine ---

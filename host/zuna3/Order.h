@@ -36,7 +36,7 @@ class Order {
 
   // Returns whether all cores of the pack have executed the same commands before, without an error.
   // Their schedules needn't be checked again then. This saves time when a network runs many times.
-  bool IsKnown() const;
+  bool HasPassedBefore() const;
 
   // Follows the next batch of the core. Throws CommandError if a load or a store doesn't wait for
   // another one, or if an engine waits for a signal that no store gives.

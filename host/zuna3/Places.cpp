@@ -133,6 +133,7 @@ void CheckConvolutionBuffer(std::span<const Step> batch) {
     if (step.packet->engine != Engine::CONV) continue;
     const Packet packet = Join(*step.packet, *step.loader);
     CheckLoaderAgrees(packet);
+    GetAddendsPerSlice(packet);  // refuses the packet if the addends of two slices overlap
     const TiledTensor& input = *step.input;
     const bool is3D = packet.Get(CBLD_CFG::conv3d_en) != 0;
     const bool hasSeveralTiles = input.rows.tiles.size() * input.columns.tiles.size() > 1;

@@ -26,6 +26,10 @@ zuna::Windows GetWindows(const Packet& packet);
 // Returns the number of channels that the convolution reads.
 uint32_t CountInputChannels(const Packet& packet);
 
+// Returns how far apart the addends for neighbouring slices of a transposed convolution lie in
+// their table, or 0 if all slices have the same addends.
+uint32_t GetAddendsPerSlice(const Packet& packet);
+
 // Returns how many bytes the filter takes in memory.
 uint64_t GetFilterSize(const Packet& packet);
 
