@@ -80,8 +80,8 @@ int64_t CountInputRows(const Packet& packet, const TiledTensor& input) {
 
 // Returns how many rows a tile of the convolution's filter takes.
 int64_t CountFilterRows(const Packet& packet, const TiledTensor& result) {
-  // Filters that the network has computed have another layout on the chip than in memory, and those
-  // of fully connected layers are loaded bit by bit.
+  // It isn't known how the chip lays out filters that the network has computed. Those of fully
+  // connected layers never lie there as a whole. Each of them takes at least one row.
   constexpr int64_t kPackedFilter = 1;
   if (packet.Get(CBLD_CFG::wt_src) != kPackedFilter || packet.Get(CBLD_CFG::fc_en)) return 1;
   // A compressed filter consists of tiles. Other filters have as many rows as in memory.
