@@ -289,7 +289,8 @@ const RandomOperation& FindOperation(std::string_view name) {
 
 // Adds the operations of a chain, but leaves out those that suit no tensor.
 void AddChain(Draft& draft) {
-  std::istringstream names(std::string(kChains[draft.DrawNumber(0, std::size(kChains) - 1)]));
+  const size_t chain = draft.DrawNumber(0, std::size(kChains) - 1);
+  std::istringstream names{std::string(kChains[chain])};
   for (std::string name; names >> name;) {
     constexpr int kMaxAttempts = 4;
     for (int attempts = 0; attempts < kMaxAttempts; ++attempts) {
