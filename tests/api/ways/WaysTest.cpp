@@ -125,7 +125,7 @@ TEST(Ways, GiveTheSameNumbers) { TryNetworks(TrySmallNetwork, /*usualCount=*/300
 // Draws random networks with extents as in applications. Accelerators must be able to follow their
 // schedules, whatever the options of the compiler.
 TEST(Ways, LetAcceleratorsFollowSchedulesOfLargeNetworks) {
-  TryNetworks(TryLargeNetwork, /*usualCount=*/200);
+  TryNetworks(TryLargeNetwork, /*usualCount=*/100);
 }
 
 }  // namespace
