@@ -109,6 +109,22 @@ bool RefreshFromStep(EngLinkCtx& connection) {
   return true;
 }
 
+// Returns whether the data of a connection is stored in memory, but its tiles leave out some rows
+// or columns. They do so if the next layer doesn't need these: a convolution with a window of 1 x 1
+// pixels and a stride of 3, for example, only reads every third row and column.
+bool StoresWithGaps(const EngLinkCtx& connection) {
+  const bool isStored = connection.sb.consumers & kSte;
+  if (!isStored) return false;
+  const TileSeries& tiles = connection.cfg->output;
+  for (const auto axis : {&TileSize::h, &TileSize::w}) {
+    const uint32_t count = connection.cfg->counts.*axis;
+    const bool hasGapBehindFirst = count > 1 && tiles.first.*axis < tiles.secondStart.*axis;
+    const bool hasGapBehindOthers = count > 2 && tiles.next.*axis < tiles.step.*axis;
+    if (hasGapBehindFirst || hasGapBehindOthers) return true;
+  }
+  return false;
+}
+
 // Estimates how many cycles the engines take for a tile. If this is less than it takes to set up
 // the next flow, the engines have to wait.
 class TileTime {
@@ -694,6 +710,7 @@ static bool PlaceDataBetweenEngines(TileContext& context) {
   // A connection passes data from one engine to others. Whether the shuffler engine must read this
   // data, too, can depend on the current tiles.
   if (!llvm::all_of(connections, RefreshFromStep)) return false;
+  if (llvm::any_of(connections, StoresWithGaps)) return false;
   // The engines of a connection decide which layouts are possible for its data.
   if (!SetUpConnections(connections) || !SelectLayouts(connections)) return false;
   // The layouts, which SelectLayouts has chosen, decide how much room the data needs.

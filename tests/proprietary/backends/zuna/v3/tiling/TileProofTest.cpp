@@ -322,9 +322,9 @@ TEST(TileProof, OnlyTheFirstTileBeginsWithPadding) {
   // The same holds for 3-D convolutions. The filter of this one leaves little room for the tiles.
   TileContext contextOf3D;
   Flows flowsOf3D(contextOf3D, {.w = 224, .h = 224, .c = 32}, qir::DataType::UInt8Asymmetric);
-  ASSERT_EQ(flowsOf3D.Convolve(/*kernel=*/7, /*stride=*/1, /*padding=*/6, /*outputs=*/64,
-                               Kind::Conv3D),
-            StepStatus::Joined);
+  ASSERT_EQ(
+      flowsOf3D.Convolve(/*kernel=*/7, /*stride=*/1, /*padding=*/6, /*outputs=*/64, Kind::Conv3D),
+      StepStatus::Joined);
   contextOf3D.steps[0].filterDepth = 3;
   contextOf3D.SetLinksInFlow(/*mayBeDirect=*/true);
   ASSERT_TRUE(DoTile(contextOf3D));
@@ -342,6 +342,25 @@ TEST(TileProof, OnlyTheLastTileEndsWithPadding) {
   context.SetLinksInFlow(/*mayBeDirect=*/true);
   ASSERT_TRUE(DoTile(context));
   EXPECT_EQ(Proof(context).FindFault(), "");
+}
+
+// The result of a pool is stored, but the convolution behind it skips every third row and column of
+// this result. So there are no tiles in which both can be computed together, unless a single tile
+// is enough.
+TEST(TileProof, StoredResultsAreComplete) {
+  for (const uint32_t size : {15, 201}) {
+    TileContext context;
+    Flows flows(context, {.w = size, .h = size, .c = 16}, qir::DataType::UInt8Asymmetric);
+    ASSERT_EQ(flows.Pool(/*kernel=*/2, /*stride=*/1, /*padding=*/0), StepStatus::Joined);
+    SBCtx& pooled = context.connections.back().sb;
+    ASSERT_EQ(flows.Convolve(/*kernel=*/2, /*stride=*/3, /*padding=*/0, /*outputs=*/16),
+              StepStatus::Joined);
+    pooled.consumers |= kSte;
+    pooled.consumerData.push_back(SteData{});
+    pooled.isNeverStored = false;
+    context.SetLinksInFlow(/*mayBeDirect=*/true);
+    EXPECT_EQ(DoTile(context), size == 15) << DescribeTiles(context);
+  }
 }
 
 // Draws single layers, and chains of two to four layers, and checks the tiles that are found for
