@@ -77,7 +77,8 @@ struct Order::Pack {
 // Returns the pack of the cores that have these signals. It exists as long as one of them.
 std::shared_ptr<Order::Pack> Order::FindPack(const soc::Signals* signals) {
   static std::mutex mutex;  // several packs can run at the same time, each in a thread of its own
-  static std::map<const soc::Signals*, std::weak_ptr<Pack>> packs;
+  // Never destroyed, since other threads may still use it while the process ends.
+  static auto& packs = *new std::map<const soc::Signals*, std::weak_ptr<Pack>>;
   const std::lock_guard lock(mutex);
   std::erase_if(packs, [](const auto& pack) { return pack.second.expired(); });
   std::shared_ptr<Pack> pack = packs[signals].lock();
@@ -102,6 +103,13 @@ namespace {
 // commands.
 class PassedPacks {
  public:
+  // Returns the only object. It is never destroyed, since other threads may still use it while the
+  // process ends.
+  static PassedPacks& Get() {
+    static PassedPacks& passedPacks = *new PassedPacks;
+    return passedPacks;
+  }
+
   bool Contains(uint64_t hash) {
     const std::lock_guard lock(mutex_);
     return hashes_.contains(hash);
@@ -117,7 +125,6 @@ class PassedPacks {
   std::mutex mutex_;
   std::unordered_set<uint64_t> hashes_;
 };
-PassedPacks passedPacks;
 
 uint64_t GetHash(std::span<const uint32_t> stream) {
   return std::hash<std::string_view>()(
@@ -135,7 +142,7 @@ Order::Order(const soc::Memory& memory, const soc::Signals* signals,
 }
 
 bool Order::HasPassedBefore() const {
-  if (!pack_->hasPassedBefore) pack_->hasPassedBefore = passedPacks.Contains(pack_->hash);
+  if (!pack_->hasPassedBefore) pack_->hasPassedBefore = PassedPacks::Get().Contains(pack_->hash);
   return *pack_->hasPassedBefore;
 }
 
@@ -148,7 +155,7 @@ void Order::Finish() {
                               InfoOf(CommandOf(taken)).name));
   }
   ++pack_->finishedCores;
-  if (pack_->finishedCores == pack_->cores) passedPacks.Add(pack_->hash);
+  if (pack_->finishedCores == pack_->cores) PassedPacks::Get().Add(pack_->hash);
 }
 
 // --- The packets of each engine ---
