@@ -257,7 +257,7 @@ class LstmStages {
  public:
   LstmStages(const vpu::QuantLstmParams& params, const Call& call) : params_(params), call_(call) {}
 
-  // Adds up the weights of all gates.
+  // Follows the stage that adds up the weights of all gates.
   void FollowSums() const {
     const char* field = "computeBiasnumUnits";
     const uint64_t tile = GetTile(field, params_.computeBiasnumUnits, params_.numUnits);
@@ -268,7 +268,7 @@ class LstmStages {
     PlaceInBank(field, {sums, {gates_ - 2, inputs}, {2, outputs}});
   }
 
-  // Does the same for the weights of the projection.
+  // Follows the stage that adds up the weights of the projection.
   void FollowSumsOfProjection() const {
     const char* field = "computeBiasOutTileSize";
     const uint64_t tile = GetTile(field, params_.computeBiasOutTileSize, params_.outputSize);
@@ -276,7 +276,7 @@ class LstmStages {
     PlaceInBank(field, {{2, Multiply(tile, sizeof(int32_t))}});
   }
 
-  // Computes the gates. The weights of a unit are padded to an even number.
+  // Follows the stage that computes the gates. The weights of a unit are padded to an even number.
   void FollowGates() const {
     const char* field = "computeGatenumUnits";
     const uint64_t tile = GetTile(field, params_.computeGatenumUnits, params_.numUnits);
@@ -297,7 +297,8 @@ class LstmStages {
                         {1, Multiply(batch, params_.inputSize)}});
   }
 
-  // Computes the cell states. Bits tell which normalisations and peepholes there are.
+  // Follows the stage that computes the cell states. The record has a bit for each normalisation
+  // and each peephole that there is.
   void FollowCellStates() const {
     const char* field = "computeStateBatch";
     const uint64_t batch = GetTile(field, params_.computeStateBatch, params_.batch);
@@ -312,7 +313,7 @@ class LstmStages {
     PlaceInBank(field, {states, {gates_ - 2, biases}, getFactors(0b1100, 0b100)});
   }
 
-  // Computes the output, by a projection if there is one.
+  // Follows the stage that computes the output, by a projection if there is one.
   void FollowOutput() const {
     const char* field = "computeProjectionBatch";
     const uint64_t batch = GetTile(field, params_.computeProjectionBatch, params_.batch);
@@ -333,7 +334,8 @@ class LstmStages {
     CountTiles(field, {whole, 1, 1, 1}, {tile, 1, 1, 1});
     return tile;
   }
-  // Expects a bank to have room for these buffers. `field` is what decides their size.
+  // Expects a bank to have room for these buffers. `field` is the name of the field that decides
+  // their size.
   void PlaceInBank(const char* field, std::initializer_list<EqualBuffers> buffers) const {
     LocalMemory memory(call_.bankSizes);
     for (const auto& [count, size] : buffers) {
