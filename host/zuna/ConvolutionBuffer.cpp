@@ -119,8 +119,8 @@ int64_t CountFilterRows(const Command& command) {
   if (outputs != deepest) {
     command.Refuse(Field::packChannels, fmt::format("the deepest block has {} channels", deepest));
   }
-  return DivideUp(outputs * units, kUnitsOfRow) * taps *
-         DivideUp(command[Field::computedTileChannels], outputs);
+  return LimitSize(double{1} * DivideUp(outputs * units, kUnitsOfRow) * taps *
+                   DivideUp(command[Field::computedTileChannels], outputs));
 }
 
 // --- Places ---

@@ -123,12 +123,13 @@ class AxisCheck {
         count_(command[fields.tiles]),
         inputExtent_(command[fields.input]),
         computedExtent_(inputExtent_) {
+    if (inputExtent_ == 0) command.Refuse(fields.input, "the input is empty");
     if (command.Convolves()) {
+      // This also refuses impossible strides.
       convolution_ = GetConvolutionWindows(command).*fields.convolution;
       computedExtent_ = convolution_.CountWindows(inputExtent_);
     }
-    if (inputExtent_ == 0 || computedExtent_ == 0)
-      command.Refuse(fields.input, "that is too small");
+    if (computedExtent_ == 0) command.Refuse(fields.input, "no window fits into the input");
 
     const auto function = command.As<PoolFunction>(Field::poolFunction);
     if (function != PoolFunction::kNone && !HasWindows(function)) {

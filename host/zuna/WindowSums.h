@@ -19,6 +19,7 @@ struct Axis {
     return before + (extent - 1) * (inserted + 1) + 1 + after;
   }
   uint32_t CountWindows(uint32_t extent) const {
+    if (extent == 0) return 0;
     const int64_t room = int64_t{GetPaddedExtent(extent)} - (taps - 1) * dilation - 1;
     return room < 0 ? 0 : room / step + 1;
   }

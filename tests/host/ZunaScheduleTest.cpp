@@ -177,6 +177,8 @@ TEST_F(ZunaSchedule, IsRefusedIfAWordIsWrong) {
       {examples.pool, windowStepY, 1,
        "computedTileHeight is 0x4: tile 1 has 0 to 3, but needs 0 to 2"},
       {examples.resize, inputTileHeight, 4, "inputTileHeight is 0x4: tile 1 needs 0 to 4"},
+      {examples.resize, convolutionSource, static_cast<int64_t>(kInput),
+       "stepX is 0x0: that is no stride"},
       {examples.addition, outputTileChannels, 24,
        "outputTileChannels is 0x18: the next tile would begin between 16 channels"},
       {examples.addition, computedTileChannels, 16,
