@@ -3,6 +3,7 @@
 namespace quiren::host::zuna {
 
 std::vector<Block> GetBlocks(const Command& command) {
+  // By the number that stands for a block in commands.
   static constexpr Block kBlocks[] = {{8, 4, 16},  {8, 2, 32}, {4, 4, 32},  {8, 1, 64},
                                       {4, 2, 64},  {2, 4, 64}, {4, 1, 128}, {2, 2, 128},
                                       {1, 4, 128}, {16, 8, 4}, {32, 16, 1}};

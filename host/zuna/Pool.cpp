@@ -149,11 +149,14 @@ Tensor Resize(const Command& command, const Tensor& input, uint32_t rows, uint32
 
 }  // namespace
 
+constexpr WideField kScaleY = {.low = Field::scaleY, .high = Field::scaleYHigh};
+
+int64_t GetScaleOfRows(const Command& command) { return ReadWideField(command, kScaleY); }
+
 std::vector<SourcePosition> GetSourceRows(const Command& command, uint32_t extent,
                                           uint32_t results) {
   constexpr WideField kStart = {.low = Field::startY, .high = Field::startYHigh};
-  constexpr WideField kScale = {.low = Field::scaleY, .high = Field::scaleYHigh};
-  return ReadSourcePositions(command, kStart, kScale, extent, results);
+  return ReadSourcePositions(command, kStart, kScaleY, extent, results);
 }
 
 std::vector<SourcePosition> GetSourceColumns(const Command& command, uint32_t extent,

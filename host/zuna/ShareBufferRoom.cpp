@@ -94,15 +94,15 @@ int64_t GetRoomForPool(const Command& command, const Block& block) {
 }
 
 int64_t GetRoomForResize(const Command& command, const Block& block) {
+  // A line of the source lies in pieces of 1024 elements, each with up to 16 channels.
+  constexpr int64_t kPieceElements = 1024, kPieceChannels = 16;
   const int64_t elementSize = GetPooledSize(command);
   const int64_t lineSize = DivideUp(command[Field::inputTileWidth], block.width) *
-                           DivideUp(command[Field::computedTileChannels], 16) * 2 * kBlockElements *
-                           elementSize;
-  // The distance of two rows of the result in the source. It is a signed number of 36 bits, 23 of
-  // them after the binary point.
-  const int64_t scale = command[Field::scaleY] | command[Field::scaleYHigh] << 32;
-  constexpr int64_t kOne = 1 << 23, kLowestNegative = int64_t{1} << 35;
-  if (scale <= kOne || scale >= kLowestNegative) return lineSize;
+                           DivideUp(command[Field::computedTileChannels], kPieceChannels) *
+                           kPieceElements * elementSize;
+  const int64_t scale = GetScaleOfRows(command);
+  constexpr int64_t kOne = int64_t{1} << kPositionFractionBits;
+  if (scale <= kOne) return lineSize;
 
   // If the image becomes smaller, a block of the result needs several lines of the source.
   const int64_t rowsOfLine = (IsLarge(block) ? 8 : 4) / elementSize;

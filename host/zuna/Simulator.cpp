@@ -190,8 +190,8 @@ class ZunaSimulator : public soc::Simulator {
   }
 
  private:
-  // Returns what follows the cores of a pack, which all have the same `signals`. It exists as long
-  // as the pack has a job.
+  // Returns the object that checks whether the cores of a pack wait for each other. All jobs of a
+  // pack have the same `signals`, and share this object.
   std::shared_ptr<Order> GetOrder(const soc::Signals* signals) {
     const std::lock_guard lock(mutex_);
     std::erase_if(orders_, [](const auto& entry) { return entry.second.expired(); });

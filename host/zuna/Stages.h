@@ -32,6 +32,9 @@ std::vector<SourcePosition> GetSourceRows(const Command& command, uint32_t exten
 std::vector<SourcePosition> GetSourceColumns(const Command& command, uint32_t extent,
                                              uint32_t results);
 
+// Returns the distance of two rows of a resized image in the source, with kPositionFractionBits.
+int64_t GetScaleOfRows(const Command& command);
+
 // Applies the element-wise operation. `second` is its second operand or its table of factors, which
 // is as large as `input` or has one value for each channel. It is nullptr if the operation has
 // neither.
