@@ -110,16 +110,14 @@ void CheckTables(std::span<const Step> batch) {
 enum class NextTile { kNone, kRight, kBelow };
 
 // Returns where the tile lies that follows most tiles of a batch. `flow` is the batch's packet for
-// CFG. Tiles are computed row by row or column by column.
+// CFG.
 NextTile GetNextTile(const Packet& flow) {
-  constexpr int64_t kColumnByColumn = 1;  // the lowest bit of tile_walker_mode
   const bool hasColumns = flow.Get(CFG_FLOW::tile_w) != 0,
              hasRows = flow.Get(CFG_FLOW::tile_h) != 0;
   if (!hasColumns && !hasRows) return NextTile::kNone;
   if (!hasColumns) return NextTile::kBelow;
   if (!hasRows) return NextTile::kRight;
-  return flow.Get(CFG_FLOW::tile_walker_mode) & kColumnByColumn ? NextTile::kBelow
-                                                                : NextTile::kRight;
+  return WalksAlongRows(flow) ? NextTile::kRight : NextTile::kBelow;
 }
 
 // HSFL writes the edges of a tile to memory, and the loaders of further tiles read them. Checks

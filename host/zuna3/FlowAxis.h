@@ -19,6 +19,12 @@ struct TiledAxis {
   std::vector<Range> tiles = {};
 };
 
+// Returns whether a batch computes its tiles row by row, and not column by column. The lowest bit
+// of the mode tells so. `flow` is the batch's packet for CFG.
+inline bool WalksAlongRows(const Packet& flow) {
+  return flow.Get(CFG_FLOW::tile_walker_mode) % 2 == 0;
+}
+
 // The rows of all tensors in a batch, or the columns of all. The command CFG_FLOW tells how the
 // first tensor is cut into tiles. All further tiles follow from these: an operation computes from
 // each tile as much of its result as it can.

@@ -87,9 +87,7 @@ void CheckKeptEdges(const Packet& flow, const Packet& shuffler, const Packet& lo
   // done.
   const int64_t keptColumns = shuffler.Get(HSFL_R::size_w);
   const int64_t keptRows = shuffler.Get(HSFL_B::size_h);
-  const int64_t walkerMode = flow.Get(CFG_FLOW::tile_walker_mode);
-  const bool walksAlongRows = walkerMode == 0 || walkerMode == 2;
-  if (walksAlongRows) {
+  if (WalksAlongRows(flow)) {
     CheckRing(shuffler, HSFL_R::fifo_size, 2 * keptColumns);
     if (keptRows > 0) {
       CheckRing(shuffler, HSFL_B::fifo_size, keptColumns + tensor.columns.extent);
