@@ -87,7 +87,7 @@ TiledAxis FlowAxis::SlideWindows(const TiledAxis& input, const zuna::Axis& windo
 
     // The engine puts the first window at the tile's begin.
     const int64_t distance = begin + windows.before;
-    if (distance % windows.step != 0) {
+    if (distance < 0 || distance % windows.step != 0) {
       Refuse(fmt::format("a tile begins at {} {}, but no window does", fields_->name, begin));
     }
     if (end - begin < size) {

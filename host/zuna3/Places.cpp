@@ -75,7 +75,7 @@ int64_t CountInputRows(const Packet& packet, const TiledTensor& input) {
   const int64_t images = packet.Get(CBLD_CFG::conv3d_en) ? packet.Get(CBLD_CFG::conv3d_df) + 1
                          : packet.Get(CBLD_CFG::fuse_concat_en) ? 2
                                                                 : 1;
-  return blocks * strideX * strideY * groups * images;
+  return zuna::LimitSize(double{1} * blocks * strideX * strideY * groups * images);
 }
 
 // Returns how many rows a tile of the convolution's filter takes.

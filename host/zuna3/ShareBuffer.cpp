@@ -99,12 +99,10 @@ std::vector<BankedTensor> FindBankedTensors(std::span<const Packet> batch) {
       tensors.push_back({.packet = &packet,
                          .firstField = writing.first,
                          .lastField = writing.last,
-                         .replacesOperand = replacesOperand,
-                         .readersField = writing.readers});
-    }
-    // If SBLD loads two tensors, it only names the readers of the second one.
-    if (LoadsFirstTensor(packet) && LoadsSecondTensor(packet)) {
-      tensors[tensors.size() - 2].readersField = std::nullopt;
+                         .replacesOperand = replacesOperand});
+      // If SBLD loads two tensors, it only names the readers of the second one.
+      const bool isFirstOfTwo = writing.isUsed == LoadsFirstTensor && LoadsSecondTensor(packet);
+      if (!isFirstOfTwo) tensors.back().readersField = writing.readers;
     }
   }
   return tensors;

@@ -16,7 +16,7 @@ struct BankedTensor {
   bool replacesOperand = false;    // whether the packet reads a tensor from the same banks
   int64_t readers = 0;             // a bit for each engine that reads the tensor
   // The packet's field that holds these bits, too. SBLD has none for the first one of two tensors.
-  std::optional<AnyField> readersField;
+  std::optional<AnyField> readersField = std::nullopt;
 
   int64_t GetFirst() const { return packet->Get(firstField); }
   int64_t GetLast() const { return packet->Get(lastField); }

@@ -62,6 +62,11 @@ class Follower {
   template <class Field>
   TiledTensorPtr WriteBuffer(const Packet& packet, Field first, Field last, TiledTensor tensor);
 
+  // Adds the tiles of a step to `tileCount_`. Throws CommandError if there are very many: a faulty
+  // command can cut a tensor into thousands of tiles, and a batch with many such tensors would fill
+  // the memory.
+  void CountTiles(const Step& step);
+
   FlowAxis GetRows() const { return {*flow_, FlowAxis::kRows}; }
   FlowAxis GetColumns() const { return {*flow_, FlowAxis::kColumns}; }
 
@@ -71,7 +76,7 @@ class Follower {
   std::map<std::pair<int64_t, int64_t>, BufferedTensor> buffer_;  // by first and last bank
   TiledTensorPtr directResult_;         // what CONV hands to EWE without the share buffer
   std::map<int64_t, KeptTensor> kept_;  // by HSFL_M::start_addr1
-  size_t tileCount_ = 0;                // of all tensors that were written to the share buffer
+  size_t tileCount_ = 0;                // of all tensors so far, counted along each axis
 };
 
 Step Follower::Follow(const Packet& packet) {
@@ -108,7 +113,19 @@ Step Follower::Follow(const Packet& packet) {
     default:  // CFLD and CTRL handle no tiles
       break;
   }
+  CountTiles(step);
   return step;
+}
+
+void Follower::CountTiles(const Step& step) {
+  constexpr size_t kMaxTiles = 1 << 22;
+  for (const TiledTensorPtr& tensor : {step.input, step.second, step.result}) {
+    if (!tensor) continue;
+    for (const TiledAxis* axis : {&tensor->rows, &tensor->columns, &tensor->channels}) {
+      tileCount_ += axis->tiles.size();
+    }
+  }
+  if (tileCount_ > kMaxTiles) throw CommandError("the batch has too many tiles");
 }
 
 template <class Field>
@@ -129,12 +146,6 @@ TiledTensorPtr Follower::ReadBuffer(const Packet& packet, Field first, Field las
 template <class Field>
 TiledTensorPtr Follower::WriteBuffer(const Packet& packet, Field first, Field last,
                                      TiledTensor tensor) {
-  // A faulty command can cut a tensor into very many tiles. Don't let many such tensors fill the
-  // memory.
-  constexpr size_t kMaxTiles = 1 << 22;
-  tileCount_ += tensor.rows.tiles.size() + tensor.columns.tiles.size();
-  if (tileCount_ > kMaxTiles) Refuse(packet, first, "the batch has too many tiles");
-
   const auto shared = std::make_shared<const TiledTensor>(std::move(tensor));
   buffer_[{packet.Get(first), packet.Get(last)}] = {.tensor = shared};
   return shared;

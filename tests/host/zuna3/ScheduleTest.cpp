@@ -169,6 +169,15 @@ TEST_F(Zuna3Schedule, EnginesWaitForEachOtherAndHavePlacesOfTheirOwn) {
   }
 }
 
+TEST_F(Zuna3Schedule, IgnoresLoadsWithoutBanksUnlessTheyAreRead) {
+  // The first packet for SBLD loads two tensors, but lacks SBLD_CFG, which has the fields for their
+  // banks.
+  const Fields loader = {{SBLD_ACT1::pitch_c, 1}, {SBLD_ACT2::pitch_c, 1}};
+  EXPECT_EQ(
+      Check(MakeStream({{Flow(4, 1), loader, Load(0, 1, /*bank=*/1), Store(0, 1, /*bank=*/1)}})),
+      "");
+}
+
 TEST_F(Zuna3Schedule, LoadsAndStoresWaitForEachOther) {
   // Copies x to y, and then y to z. Both batches have packets for CFG, SBLD and STE.
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put(std::vector<int8_t>(4)),
