@@ -82,12 +82,14 @@ TEST(Tiles, OfSpaceToBatchHaveWholeBlocksOfThePaddedInput) {
                                       .outTile = {4, 4, 1, 4},
                                       .blockSizeW = 2,
                                       .blockSizeH = 2,
-                                      .input_pad_low = {1, 0}};
+                                      .input_pad_low = {1, 0},
+                                      .memTileSize = 64};
   ExpectRefusals<vpu::BatchNSpaceParams>(
       OpType::SPACE2BATCH, params,
       {{[](auto& p) { p.inTile.w = 9; }, "inTile.w is 9, but the tensor has 8"},
        {[](auto& p) { p.inTile.h = 3; }, "inTile doesn't have whole blocks"},
-       {[](auto& p) { p.outTile.n = 1; }, "outTile.n is 1 instead of 4"}});
+       {[](auto& p) { p.outTile.n = 1; }, "outTile.n is 1 instead of 4"},
+       {[](auto& p) { p.memTileSize = 63; }, "memTileSize is 63, but 64 bytes are needed"}});
 }
 
 TEST(Tiles, OfAResizeFindAllPixelsThatTheyRead) {
