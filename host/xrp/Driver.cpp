@@ -4,7 +4,6 @@
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
-#include <nlohmann/json.hpp>
 #include <optional>
 
 #include "host/platform/StandInLog.h"
@@ -19,6 +18,14 @@ namespace {
 // Command records refer to buffers by numbers below this one.
 constexpr uint32_t kBufferNumbers = vpu::kUnsetIndex;
 
+// Returns the number behind `name` in a JSON text, or 0 if there is none. A JSON library would
+// allocate memory even in destructors, which ends the process if there is none left.
+uint32_t FindNumber(const char* text, const char* name) {
+  const char* found = std::strstr(text, name);
+  const char* colon = found ? std::strchr(found, ':') : nullptr;
+  return colon ? static_cast<uint32_t>(std::strtoul(colon + 1, nullptr, /*base=*/10)) : 0;
+}
+
 // Returns the sizes of the DSP's memory banks. The description of the simulated machine can have
 // them, as "memory": {"bank0": ..., "bank1": ...} among the attributes of the VPU.
 BankSizes ReadBankSizes() {
@@ -27,15 +34,8 @@ BankSizes ReadBankSizes() {
   const std::unique_ptr<char, decltype(&std::free)> text(queryHwConfigInternal(&length),
                                                          &std::free);
   if (!text) return kUsualSizes;
-  using nlohmann::json;
-  const json machine = json::parse(text.get(), text.get() + length, /*cb=*/nullptr,
-                                   /*allow_exceptions=*/false);
-  const auto getSize = [&](const char* path) -> uint32_t {
-    const json::json_pointer pointer(path);
-    return machine.contains(pointer) ? machine[pointer].get<uint32_t>() : 0;
-  };
-  const BankSizes sizes = {getSize("/devices/VPU/attributes/memory/bank0"),
-                           getSize("/devices/VPU/attributes/memory/bank1")};
+  const BankSizes sizes = {FindNumber(text.get(), "\"bank0\""),
+                           FindNumber(text.get(), "\"bank1\"")};
   return sizes[0] > 0 && sizes[1] > 0 ? sizes : kUsualSizes;
 }
 
