@@ -136,18 +136,6 @@ Extents GetOperandExtents(const Command& command) {
                    : extents;
 }
 
-// Returns a tensor's place in bytes, from device address 0 on. `memory` counts elements from the
-// address in the field `address`.
-TensorMemory CountBytes(const Command& command, Field address, TensorMemory memory,
-                        uint32_t elementSize) {
-  return {.offset = command[address] + memory.offset * elementSize,
-          .batchPitch = memory.batchPitch * elementSize,
-          .rowPitch = memory.rowPitch * elementSize,
-          .columnPitch = memory.columnPitch * elementSize,
-          .extents = {memory.extents.batches, memory.extents.rows, memory.extents.columns,
-                      memory.extents.channels * elementSize}};
-}
-
 }  // namespace
 
 std::vector<MemoryAccess> GetAccesses(const Command& command, bool isSecond) {
@@ -155,7 +143,8 @@ std::vector<MemoryAccess> GetAccesses(const Command& command, bool isSecond) {
   std::vector<MemoryAccess> accesses;
   const auto add = [&](Field address, const TensorMemory& memory, uint32_t elementSize) {
     const bool writes = address == Field::outputAddress;
-    accesses.push_back({address, writes, CountBytes(command, address, memory, elementSize)});
+    accesses.push_back({address, writes, memory.ToBytes(elementSize)});
+    accesses.back().memory.offset += command[address];
   };
   if (!isSecond) add(Field::inputAddress, GetInputMemory(command), sizes.input);
   if (command.Convolves()) add(Field::filterAddress, {.extents = {1, 1, 1, 1}}, 1);

@@ -159,6 +159,15 @@ void TensorMemory::Write(const Address& address, const Tensor& tensor) const {
   });
 }
 
+TensorMemory TensorMemory::ToBytes(uint32_t elementSize) const {
+  TensorMemory bytes = *this;
+  for (int64_t* number : {&bytes.offset, &bytes.batchPitch, &bytes.rowPitch, &bytes.columnPitch}) {
+    *number *= elementSize;
+  }
+  bytes.extents.channels *= elementSize;
+  return bytes;
+}
+
 namespace {
 
 // Steps along an axis of two tensors, or along two axes with the same pitch. They change the

@@ -28,6 +28,8 @@ struct TensorMemory {
 
   Tensor Read(const Address& address, Type type) const;
   void Write(const Address& address, const Tensor& tensor) const;
+  // Returns the same place with all numbers in bytes. `elementSize` is the size of an element.
+  TensorMemory ToBytes(uint32_t elementSize) const;
   bool operator==(const TensorMemory&) const = default;
 };
 
