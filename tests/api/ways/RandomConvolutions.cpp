@@ -357,7 +357,7 @@ void AddPool3D(Draft& draft, uint32_t x) {
 void AddLstm(Draft& draft, uint32_t x) {
   const uint32_t batch = draft[x].dims[0], inputSize = draft[x].dims[1];
   const uint32_t size = draft.DrawChannels();
-  if (size * std::max(size, inputSize) > kMaxWeights) return;
+  if (size_t{size} * std::max(size, inputSize) > kMaxWeights) return;
   const DraftOperand output = {{.type = QUIREN_TENSOR_QUANT8_ASYMM,
                                 .dims = {batch, size},
                                 .scale = 1.0f / 128,
