@@ -26,12 +26,16 @@ ShapeType SwapWithNextAxis(LoweringContext& context, Value tensor, uint32_t axis
   return context.GetType(shape);
 }
 
-// Creates a flow that copies the tensor and gives it the shape `result`.
+// Creates a flow that copies the tensor and gives it the shape `result`. Returns nullptr if
+// `result` has more images than the store engine can write.
 //
 // For depth to space and space to depth, the caller adds a store view to the returned tensor. Then
 // the store engine writes the elements in groups, such as one group for each row of an image. In
 // this case, `result` is the shape of a single group.
 Value ReshapeByCopy(LoweringContext& context, ShapeType result, Value tensor) {
+  constexpr uint32_t kMaxImages = UINT16_MAX;  // the command has 16 bits for their number
+  if (result.getShape()[kBatch] > kMaxImages) return nullptr;
+
   context.StartLayerBlock();
   auto store = context.Create<SteReshapeOp>(
       result, context.Load(tensor), mlir::cast<ShapeType>(tensor.getType()).NormalizeTo4D());
@@ -231,7 +235,7 @@ static ShapeType DivideRows(LoweringContext& context, const Shape& batch, uint32
 
 // Reshapes several images to another number of images. The store engine can't do that while it
 // copies, but a view can: for example, it turns 2 images of 6 rows into 3 images of 4 rows. So this
-// takes a view and a copy. Returns nullptr if there are too many rows for that.
+// takes a view and a copy. Returns nullptr if there are too many rows or images for that.
 static Value ReshapeBatch(LoweringContext& context, const Shape& from, ShapeType result,
                           Value tensor) {
   const Shape& to = result.getShape();
@@ -246,7 +250,7 @@ static Value ReshapeBatch(LoweringContext& context, const Shape& from, ShapeType
   // already those of the result. The view distributes these rows among `newImages` images.
   if (CanDivideRows(to, oldImages)) {
     const Value copy = ReshapeByCopy(context, DivideRows(context, to, oldImages), tensor);
-    return ReshapeByView(context, result, copy);
+    return copy ? ReshapeByView(context, result, copy) : nullptr;
   }
   // Third choice: a view, then a copy. The view joins all images to a single one. The store engine
   // can divide a single image into any number of images while it copies.

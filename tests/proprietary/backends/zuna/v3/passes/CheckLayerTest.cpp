@@ -58,5 +58,24 @@ TEST(CheckLayer, TakesConvolutionsFromManyChannelsToFew) {
   EXPECT_EQ(CheckLayer(*context, *result->GetProducer()), "");  // no reason to refuse it
 }
 
+// All axes before the last three count as images. When the store engine copies a tensor, it can
+// write up to 65535 images. A view has no such limit, because it moves no elements.
+TEST(CheckLayer, TakesReshapesThatCopyUpTo65535Images) {
+  const auto context = qir::MakeContext();
+  mlir::zuna::V3_0::LoadZunaDialects(*context);
+  test::ZunaGraph graph(DataType::Int16Symmetric, compiler::TargetId::ZUNA_3_0);
+  const auto reshape = [&](const qir::Dimensions& from, const qir::Dimensions& to) {
+    const qir::Tensor* result =
+        graph.Add<qir::ReshapeLayer>(graph.Type(to), {graph.AddInput(from)});
+    return CheckLayer(*context, *result->GetProducer());
+  };
+  const std::string refusal = "cannot convert to legal operation";
+  EXPECT_EQ(reshape({1, 255, 257, 4}, {255, 257, 1, 1, 4}), "");       // 65535 images
+  EXPECT_EQ(reshape({1, 256, 256, 4}, {256, 256, 1, 1, 4}), refusal);  // 65536 images
+  EXPECT_EQ(reshape({3, 10, 10000, 1}, {100, 1000, 1, 1, 3}), refusal);
+  EXPECT_EQ(reshape({1, 256, 256, 16}, {256, 256, 1, 1, 16}), "");  // a view alone
+  EXPECT_EQ(reshape({2, 1, 25000, 8}, {250, 400, 1, 1, 4}), "");    // copies 2 images, then a view
+}
+
 }  // namespace
 }  // namespace quiren::zuna::V3_0
