@@ -6,14 +6,16 @@
 
 namespace quiren::host::zuna {
 
-// A part of a tile that the accelerator computes at once. It has 512 elements.
+// The shape of a block. The accelerator computes a tile block by block, and every block has 512
+// elements: for instance 8 columns x 4 rows x 16 channels.
 struct Block {
   int64_t width, height, channels;
 };
 
-// Returns the different blocks of a command that isn't depthwise or fully connected. The last tiles
-// along an axis can have other blocks than the others.
-std::vector<Block> GetBlocks(const Command& command);
+// Returns the shapes of the blocks into which the accelerator divides the tiles of a command, each
+// shape once. `command` must not have a depthwise convolution or a fully connected layer: their
+// blocks have other shapes.
+std::vector<Block> GetBlockShapes(const Command& command);
 
 // Returns a / b, rounded up. `a` must not be negative.
 inline int64_t DivideUp(int64_t a, int64_t b) { return (a + b - 1) / b; }

@@ -121,7 +121,8 @@ TensorMemory GetOutputMemory(const Command& command, const Extents& extents) {
 
 namespace {
 
-// Returns the extents of what the element-wise operation reads.
+// Returns the extents of the tensor that goes into the element-wise operation, behind the
+// convolution and, if it comes first, the pool.
 Extents GetOperandExtents(const Command& command) {
   Extents extents = GetInputExtents(command);
   const Extents output = GetOutputExtents(command);
@@ -146,7 +147,9 @@ std::vector<MemoryAccess> GetAccesses(const Command& command, bool isSecond) {
     accesses.push_back({address, writes, memory.ToBytes(elementSize)});
     accesses.back().memory.offset += command[address];
   };
+
   if (!isSecond) add(Field::inputAddress, GetInputMemory(command), sizes.input);
+  // If another command computes the filter, it writes the first byte, too.
   if (command.Convolves()) add(Field::filterAddress, {.extents = {1, 1, 1, 1}}, 1);
 
   if (CombinesTensors(command.As<Function>(Field::function))) {

@@ -5,44 +5,52 @@
 
 namespace quiren::host::zuna {
 
-// Return the extents of the tensor that the command reads, without the channels that it skips, and
-// those of its result.
+// Return the extents of the tensor that the command reads, and of its result. Channels that the
+// command skips when it reads its input aren't included.
 Extents GetInputExtents(const Command& command);
 Extents GetOutputExtents(const Command& command);
 
-// The size of an element in bytes: in the input, behind the convolution, and in the result. Without
-// a stage that changes the type, the sizes before and behind it are the same.
+// The size of an element in bytes at three points of a command. If the command has no convolution,
+// `convolved` is the same as `input`. If it has neither an element-wise operation nor an
+// activation, `result` is the same as `convolved`.
 struct ElementSizes {
-  uint32_t input, convolved, result;
+  uint32_t input;
+  uint32_t convolved;  // in the result of the convolution
+  uint32_t result;     // in the result of the command
 };
 ElementSizes GetElementSizes(const Command& command);
 
-// Returns whether an element-wise function can combine two tensors. All other functions have a
-// single operand, or combine a tensor with tables that have a number for each channel.
+// Returns whether an element-wise function combines two tensors, as kAdd does. All other functions
+// have a single operand, such as kAbs, or take numbers from tables, such as kAddTable.
 bool CombinesTensors(zuna1::Function function);
 
-// The values of the field `broadcast`. For functions that combine two tensors, it tells whether the
-// second one is as large as the first one, or has only one pixel.
+// The values of the field `broadcast`. If a function combines two tensors, the field tells whether
+// the second tensor is as large as the first one, or has a single pixel that is used for all.
 enum Broadcast : int64_t { kWholeTensor = 0, kOnePixel = 2 };
 
-// Returns the field with the address of a second operand that is a whole tensor.
+// Returns the field with the address of the second tensor of an element-wise function, unless this
+// tensor has a single pixel: its address is always in the field factorsAddress.
 Field GetSecondAddress(const Command& command);
 
-// Return where tensors lie, relative to their addresses. `extents` are those of the second operand,
-// or of the result before the command reshapes it.
+// Return where the elements of a tensor lie, counted from the address in its field: of the input,
+// of the second tensor of an element-wise function, and of the result. `extents` are the extents of
+// the second tensor, or those that the result has before the command reshapes it.
 TensorMemory GetInputMemory(const Command& command);
 TensorMemory GetSecondMemory(const Command& command, const Extents& extents);
 TensorMemory GetOutputMemory(const Command& command, const Extents& extents);
 
-// A tensor that a command reads or writes in memory.
+// A tensor in memory that a command reads or writes.
 struct MemoryAccess {
   Field address;  // the field with the tensor's address
-  bool writes;
-  TensorMemory memory;  // where the tensor lies. All numbers count bytes, from device address 0 on.
+  bool writes;    // whether the command writes the tensor
+  // Where the tensor lies. All numbers are in bytes, and the offset is counted from device address
+  // 0.
+  TensorMemory memory;
 };
 
-// Returns the tensors that a command reads or writes in memory, without tables of constants. Of a
-// filter, which another command may have computed, it only returns the first byte. `isSecond` tells
+// Returns the tensors in memory that a command reads or writes. The tensor that it writes comes
+// last. Tables of constants are left out, because no command writes them. A filter can be the
+// result of another command, so it is included, but only with its first byte. `isSecond` tells
 // whether the command is the second one of a group, which doesn't read its input from memory.
 std::vector<MemoryAccess> GetAccesses(const Command& command, bool isSecond);
 

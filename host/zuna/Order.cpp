@@ -5,20 +5,23 @@
 namespace quiren::host::zuna {
 namespace {
 
-// Returns whether it matters which of two accesses comes first.
+// Returns whether it matters which of two accesses comes first: one of them writes memory that the
+// other one reads or writes.
 bool Conflict(const MemoryAccess& a, const MemoryAccess& b) {
   return (a.writes || b.writes) && Overlap(a.memory, b.memory);
 }
 
+// Returns the name of the field with the address of the memory.
 std::string_view GetName(const MemoryAccess& access) { return zuna1::InfoOf(access.address).name; }
 
-// Refuses a group that overwrites its own input, because it may not have read all of it yet. Only
-// if each element is written where it was read, that does no harm.
-void CompareWithEachOther(const Command& command, std::span<const MemoryAccess> accesses) {
-  const MemoryAccess& output = accesses.back();
+// Refuses a group that overwrites its own input, because it may not have read all of the input yet.
+// A group may only write each element exactly where it has read it. `last` is the last command of
+// the group, and `accesses` has all accesses of the group.
+void CheckOutputAgainstInputs(const Command& last, std::span<const MemoryAccess> accesses) {
+  const MemoryAccess& output = accesses.back();  // only the last command writes to memory
   for (const MemoryAccess& input : accesses.first(accesses.size() - 1)) {
     if (input.memory != output.memory && Overlap(input.memory, output.memory)) {
-      command.Refuse(output.address, fmt::format("this overwrites what {} reads", GetName(input)));
+      last.Refuse(output.address, fmt::format("this overwrites what {} reads", GetName(input)));
     }
   }
 }
@@ -78,6 +81,9 @@ void Order::CheckSignals(uint32_t core, const Command& first) const {
 
 void Order::AddGroup(uint32_t core, const Command& first, const Command* second) {
   Core& self = cores_[core];
+
+  // Take the signals. With each, the core learns what the sender knew: how many accesses of itself
+  // and of other cores have ended.
   ForEachCore(first[Field::waits], [&](uint32_t sender) {
     Channel& channel = channels_.at({sender, core});
     for (const auto& [other, ended] : channel.waiting.front()) {
@@ -87,19 +93,23 @@ void Order::AddGroup(uint32_t core, const Command& first, const Command* second)
     ++channel.taken;
   });
 
+  // Compare the memory that the group uses with that of groups that can still be running.
   const Command& last = second ? *second : first;
   std::vector<MemoryAccess> accesses = GetAccesses(first, /*isSecond=*/false);
   if (second) {
     std::ranges::copy(GetAccesses(*second, /*isSecond=*/true), std::back_inserter(accesses));
   }
-  CompareWithEachOther(last, accesses);
+  CheckOutputAgainstInputs(last, accesses);
   for (const MemoryAccess& access : accesses) CompareWithRunning(core, first, access);
 
+  // Keep what later groups are compared with.
   self.nextDepends = last[Field::nextDepends];
   if (cores_.size() > 1) {
     for (const MemoryAccess& access : accesses) self.accesses.Add(access);
   }
   self.previous = std::move(accesses);
+
+  // Send the signals. They tell that all accesses of this core so far have ended.
   ForEachCore(first[Field::signals], [&](uint32_t receiver) {
     Progress progress = self.others;
     progress[core] = self.accesses.size();
@@ -109,7 +119,8 @@ void Order::AddGroup(uint32_t core, const Command& first, const Command* second)
 
 void Order::CompareWithRunning(uint32_t core, const Command& first, const MemoryAccess& access) {
   Core& self = cores_[core];
-  // The accelerator only waits for the previous group if both say so.
+  // Compare with the previous group of the same core. The accelerator only waits for it if both
+  // groups say so.
   if (!self.nextDepends || !first[Field::depends]) {
     for (const MemoryAccess& previous : self.previous) {
       if (!Conflict(previous, access)) continue;
@@ -117,9 +128,11 @@ void Order::CompareWithRunning(uint32_t core, const Command& first, const Memory
                                                GetName(access), GetName(previous)));
     }
   }
+  // Compare with all groups of other cores, except those that have ended as far as this core knows.
   for (const auto& [otherCore, other] : cores_) {
     if (otherCore == core) continue;
-    const auto* conflict = other.accesses.FindConflict(access, self.others[otherCore]);
+    const size_t ended = self.others[otherCore];
+    const MemoryAccess* conflict = other.accesses.FindConflict(access, ended);
     if (!conflict) continue;
     first.Refuse(Field::waits, fmt::format("core {} may still use {}, the same memory as {}",
                                            otherCore, GetName(*conflict), GetName(access)));

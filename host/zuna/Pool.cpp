@@ -26,9 +26,11 @@ std::vector<WindowRange> GetWindows(const Command& command, const WindowFields& 
   const int64_t size = command[fields.size], step = command[fields.step];
   const int64_t before = command[fields.before], after = command[fields.after];
 
-  // Together, the windows span the padding and the first `usedRows` rows of the image. Further rows
-  // of the image aren't in any window.
-  const int64_t spannedRows = (results - int64_t{1}) * step + size;
+  // Together, the windows span the padding and the first `usedRows` rows of the image. For instance,
+  // 3 windows of 3 rows with a stride of 2 span 7 rows. With a padding of 1 before the image and none
+  // behind it, they use 6 rows of the image. If it has a seventh row, no window contains that row.
+  const int64_t lastWindow = (results - int64_t{1}) * step;  // its first row, with the padding
+  const int64_t spannedRows = lastWindow + size;
   const int64_t usedRows = spannedRows - before - after;
   if (results == 0 || usedRows > extent) {
     command.Refuse(fields.size, "the picture ends before the windows do");

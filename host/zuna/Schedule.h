@@ -1,30 +1,40 @@
-// Checks how the commands of ZUNA 1.5 to 2.1 schedule their work. The simulator computes whole
-// tensors, one command after the other. A chip cuts them into tiles, keeps these in small buffers,
-// and works on several of them at the same time. If the commands get this wrong, the simulator's
-// results are still right, but not those of a chip.
+// Checks how the commands of ZUNA 1.5 to 2.1 schedule their work.
 //
-// Each function refuses a command, as the stages do, if its fields contradict each other.
+// The simulator computes whole tensors, one command after the other. A chip computes the result of
+// a command tile by tile. It keeps the tiles in two small buffers, and its stages work on several
+// tiles at the same time:
+//
+// - The convolution buffer holds what a convolution reads: tiles of its input, and its filter.
+// - The share buffer holds what one stage of a command passes on to the next one.
+//
+// The fields of a command tell how the tiles are cut, and where they lie in these buffers. With a
+// wrong value there, the simulator would still compute the right result, but a chip wouldn't.
+//
+// Most commands are executed by themselves. Two commands form a group if the second one reads the
+// result of the first one from the chip, without a detour through memory. Each function below
+// throws a CommandError if the fields of a command contradict each other.
 #pragma once
 
 #include "host/zuna/Command.h"
 
 namespace quiren::host::zuna {
 
-// Checks that the tiles of a command cover its result, and that each tile has the part of the input
-// from which it is computed. `next` is the second command of a group, which reads the tiles of the
-// first one, or nullptr if `command` stores its result.
-void CheckTiles(const Command& command, const Command* next);
+// Checks that the tiles of a command cover its result, and that the accelerator loads for each tile
+// exactly the part of the input from which the tile is computed. `consumer` is the second command
+// of a group if `command` is the first one, whose tiles it reads. Otherwise it is nullptr.
+void CheckTiles(const Command& command, const Command* consumer);
 
-// Checks that the stages of a command have enough room in the share buffer, through which they pass
-// their results on.
+// Checks that the banks of the share buffer which a command uses are large enough for its blocks.
 void CheckRoomInShareBuffer(const Command& command);
 
-// Checks that the stages of a group read the share buffer where the stage before has written, and
-// overwrite nothing that is still needed. `second` is nullptr if the group has a single command.
-void CheckShareBuffer(const Command& first, const Command* second);
+// Checks that each stage of a group reads the banks of the share buffer to which the stage before
+// it has written, and that no stage overwrites data that another one still needs. `second` is
+// nullptr if the group has a single command.
+void CheckBanksOfShareBuffer(const Command& first, const Command* second);
 
-// Checks that the inputs and filters of a group's convolutions have places of their own in the
-// convolution buffer. CheckTiles must have accepted both commands.
+// Checks that the inputs and filters of a group's convolutions lie in different pages of the
+// convolution buffer. `second` is nullptr if the group has a single command. CheckTiles must have
+// accepted the commands before.
 void CheckConvolutionBuffer(const Command& first, const Command* second);
 
 }  // namespace quiren::host::zuna

@@ -1,6 +1,8 @@
-// Follows a group through the share buffer, in which each stage leaves its result for the next one.
-// The buffer has 16 banks of 4 KB. All stages work at the same time: while one computes a block of
-// a tile, the next one reads earlier blocks. So the result of each stage needs banks of its own.
+// Checks which banks of the share buffer the stages of a group use. Each stage writes its result to
+// some banks, where the next stage reads it. The buffer has 16 banks of 4 KB.
+//
+// All stages of a group work at the same time: while one computes a block of a tile, the next one
+// reads earlier blocks. So the result of each stage needs banks of its own.
 
 #include <vector>
 
@@ -11,7 +13,7 @@ namespace {
 
 constexpr int64_t kBanks = 16;
 
-// The fields for the first and the last bank that a stage reads or writes.
+// The fields with the numbers of the first and the last bank that a stage reads or writes.
 struct Banks {
   Field first, last;
 };
@@ -24,91 +26,103 @@ constexpr Banks kPoolInput = {Field::poolInputBankFirst, Field::poolInputBankLas
 constexpr Banks kPoolResult = {Field::poolResultBankFirst, Field::poolResultBankLast};
 constexpr Banks kSwapInput = {Field::swapInputBankFirst, Field::swapInputBankLast};
 constexpr Banks kSwapResult = {Field::swapResultBankFirst, Field::swapResultBankLast};
+// What the accelerator writes to memory in the end.
 constexpr Banks kStored = {Field::storeBankFirst, Field::storeBankLast};
-// What a group's second command loads into the convolution buffer.
+// What it moves to the convolution buffer instead, for the second command of a group.
 constexpr Banks kPassedOn = {Field::convolutionLoadBankFirst, Field::convolutionLoadBankLast};
 
-// Follows the data of a group from stage to stage, and collects the banks that it needs.
-class Places {
+// Goes through the stages of a group in their order, and checks the banks of each.
+class BankChecker {
  public:
-  // Goes through the stages of a command. `isStored` tells whether the command stores its result,
-  // or passes it on to the next one.
-  void Follow(const Command& command, bool isStored) {
+  // Checks all stages of a command. `isStored` tells whether the command stores its result. If not,
+  // the second command of the group reads it.
+  void CheckCommand(const Command& command, bool isStored) {
     if (command[Field::stores] != isStored) {
       command.Refuse(Field::stores, "endsGroup says something else");
     }
+    // The first stage doesn't read the share buffer: it loads the input from memory, or convolves
+    // what lies in the convolution buffer.
+    ReserveForResult(command, command.Convolves() ? kConvolved : kLoaded);
+
     const bool pools = command[Field::poolFunction], poolsFirst = command[Field::poolsFirst];
-    Write(command, command.Convolves() ? kConvolved : kLoaded);
-    if (pools && poolsFirst) Pass(command, kPoolInput, kPoolResult);
-    if (command[Field::function] || command[Field::activation]) ApplyFunctions(command);
-    if (pools && !poolsFirst) Pass(command, kPoolInput, kPoolResult);
-    if (command[Field::swapsColumns]) Pass(command, kSwapInput, kSwapResult);
-    Expect(command, isStored ? kStored : kPassedOn, current_);
+    if (pools && poolsFirst) CheckStage(command, kPoolInput, kPoolResult);
+    if (command[Field::function] || command[Field::activation]) CheckFunctions(command);
+    if (pools && !poolsFirst) CheckStage(command, kPoolInput, kPoolResult);
+    if (command[Field::swapsColumns]) CheckStage(command, kSwapInput, kSwapResult);
+    ExpectSameBanks(command, isStored ? kStored : kPassedOn, lastResult_);
   }
 
  private:
-  // Refuses `banks` unless they are the same as `others`.
-  static void Expect(const Command& command, Banks banks, Banks others) {
+  // Checks a stage that reads the result of the stage before it from the banks `input`, and writes
+  // its own result to the banks `result`.
+  void CheckStage(const Command& command, Banks input, Banks result) {
+    ExpectSameBanks(command, input, lastResult_);
+    ReserveForResult(command, result);
+  }
+
+  // Checks the stage for the element-wise operation and the activation.
+  void CheckFunctions(const Command& command) {
+    // The value of `loader` if the command convolves, and then combines the result with a second
+    // tensor, which it loads from memory.
+    constexpr int64_t kSecondBehindConvolution = 3;
+    if (command[Field::loader] == kSecondBehindConvolution) {
+      // Both pairs of fields name the same banks, where the two operands lie side by side.
+      ExpectSameBanks(command, kFunctionInput, kLoaded);
+      Reserve(command, kLoaded);
+    }
+    if (command[Field::inPlace]) {
+      // The functions write their result where the convolution has written its own.
+      ExpectSameBanks(command, kFunctionResult, lastResult_);
+    } else {
+      CheckStage(command, kFunctionInput, kFunctionResult);
+    }
+  }
+
+  // Refuses the command unless the fields `banks` have the same values as the fields `expected`.
+  static void ExpectSameBanks(const Command& command, Banks banks, Banks expected) {
     for (const auto& [field, other] :
-         {std::pair(banks.first, others.first), std::pair(banks.last, others.last)}) {
+         {std::pair(banks.first, expected.first), std::pair(banks.last, expected.last)}) {
       if (command[field] == command[other]) continue;
       command.Refuse(field, fmt::format("the data lies elsewhere, as {} is {:#x}",
                                         zuna1::InfoOf(other).name, command[other]));
     }
   }
 
-  // Refuses `banks` if the group needs one of them for something else.
+  // Reserves the banks to which a stage writes its result, and where the next stage must read it.
+  void ReserveForResult(const Command& command, Banks banks) {
+    Reserve(command, banks);
+    lastResult_ = banks;
+  }
+
+  // Refuses the command if its group already uses one of these banks for other data.
   void Reserve(const Command& command, Banks banks) {
     const int64_t first = command[banks.first], last = command[banks.last];
     if (first > last || last >= kBanks) {
       command.Refuse(banks.last, fmt::format("the first bank is {:#x}", first));
     }
     for (const auto& [otherCommand, other] : reserved_) {
-      if (first <= (*otherCommand)[other.last] && (*otherCommand)[other.first] <= last) {
+      const int64_t otherFirst = (*otherCommand)[other.first];
+      const int64_t otherLast = (*otherCommand)[other.last];
+      if (first <= otherLast && otherFirst <= last) {
         command.Refuse(banks.first,
                        fmt::format("banks from there on overlap those from {} {:#x} on",
-                                   zuna1::InfoOf(other.first).name, (*otherCommand)[other.first]));
+                                   zuna1::InfoOf(other.first).name, otherFirst));
       }
     }
     reserved_.emplace_back(&command, banks);
   }
 
-  // The next stage writes its result to `banks`.
-  void Write(const Command& command, Banks banks) {
-    Reserve(command, banks);
-    current_ = banks;
-  }
-
-  // The next stage reads `input`, and writes its result to `result`.
-  void Pass(const Command& command, Banks input, Banks result) {
-    Expect(command, input, current_);
-    Write(command, result);
-  }
-
-  void ApplyFunctions(const Command& command) {
-    constexpr int64_t kSecondBehindConvolution = 3;
-    if (command[Field::loader] == kSecondBehindConvolution) {
-      // The two operands lie side by side.
-      Expect(command, kFunctionInput, kLoaded);
-      Reserve(command, kLoaded);
-    }
-    if (command[Field::inPlace]) {
-      Expect(command, kFunctionResult, current_);
-    } else {
-      Pass(command, kFunctionInput, kFunctionResult);
-    }
-  }
-
+  // The banks that the group uses, with the command whose fields tell their numbers.
   std::vector<std::pair<const Command*, Banks>> reserved_;
-  Banks current_ = kLoaded;  // where the last stage has left its result
+  Banks lastResult_ = kLoaded;  // where the last stage so far has written its result
 };
 
 }  // namespace
 
-void CheckShareBuffer(const Command& first, const Command* second) {
-  Places places;
-  places.Follow(first, /*isStored=*/!second);
-  if (second) places.Follow(*second, /*isStored=*/true);
+void CheckBanksOfShareBuffer(const Command& first, const Command* second) {
+  BankChecker checker;
+  checker.CheckCommand(first, /*isStored=*/!second);
+  if (second) checker.CheckCommand(*second, /*isStored=*/true);
 }
 
 }  // namespace quiren::host::zuna

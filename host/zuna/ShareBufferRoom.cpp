@@ -1,6 +1,7 @@
-// Checks that the stages of a command have enough room in the share buffer. A stage begins with a
-// tile before the previous one has computed all of it. So the buffer needn't hold the whole tile,
-// but only as many of its blocks as a stage reads at once.
+// Checks that the stages of a command have enough room in the share buffer, through which each
+// stage passes its result on to the next one. A stage begins to read a tile before the stage in
+// front of it has computed all of it. So the buffer needn't hold the whole tile, but only as many
+// of its blocks as a stage reads at once.
 
 #include "host/zuna/Blocks.h"
 #include "host/zuna/Operands.h"
@@ -15,20 +16,28 @@ using zuna1::PoolFunction;
 
 constexpr int64_t kBankSize = 4096;
 
-// The accelerator computes a tile in blocks of 512 elements, in the order of the field blockWalk.
+// The accelerator computes a tile in blocks of 512 elements.
 constexpr int64_t kBlockElements = 512;
+
+// The values of the field blockWalk, the order in which the blocks of a tile are computed. The
+// first axis in a name is the innermost one: with kChannelsColumnsRows, the next block has other
+// channels of the same pixels.
 enum BlockWalk : int64_t { kChannelsColumnsRows = 0, kColumnsRowsChannels, kColumnsChannelsRows };
 
-// The extents of a tile in blocks.
+// How many blocks a tile has along each axis.
 struct BlockCounts {
   int64_t columns, rows, channels;
 
+  // `width`, `height` and `depth` are the fields with the extents of the tile. The depth is its
+  // number of channels.
   BlockCounts(const Command& command, const Block& block, Field width, Field height, Field depth)
       : columns(DivideUp(command[width], block.width)),
         rows(DivideUp(command[height], block.height)),
         channels(DivideUp(command[depth], block.channels)) {}
 
-  // Returns how many blocks are computed until the first pixels have all of their channels.
+  // Returns how many blocks are computed until the first pixels have all of their channels. If a
+  // tile has 5 blocks along the columns and 2 along the channels, these are 2 blocks with
+  // kChannelsColumnsRows, and 6 with kColumnsChannelsRows.
   int64_t CountUntilFirstPixels(int64_t walk) const {
     switch (walk) {
       case kChannelsColumnsRows:
@@ -41,13 +50,15 @@ struct BlockCounts {
   }
 };
 
+// Returns how many blocks the tiles have that a convolution or resize computes, or that the command
+// loads if it has neither.
 BlockCounts GetComputedBlocks(const Command& command, const Block& block) {
   return {command, block, Field::computedTileWidth, Field::computedTileHeight,
           Field::computedTileChannels};
 }
 
-// Returns whether a block has many pixels, but few channels. Then stages pass on whole lines of
-// blocks.
+// Returns whether a block has many pixels, but few channels. The stages pass such blocks on in
+// whole lines. A line of blocks has all blocks of a tile that lie side by side along its width.
 bool IsLarge(const Block& block) { return block.channels < 16; }
 
 // Returns the size of an element that a pool or resize reads, in bytes.
@@ -56,24 +67,31 @@ int64_t GetPooledSize(const Command& command) {
   return command[Field::poolsFirst] ? sizes.convolved : sizes.result;
 }
 
-// The functions below return how many bytes a stage needs in the share buffer.
+// Each function below returns how many bytes of the share buffer a stage needs for its input or its
+// result if the tiles are computed in blocks of the shape `block`.
 
+// For what a command without a convolution loads from memory.
 int64_t GetRoomForLoad(const Command& command, const Block& block) {
-  constexpr int64_t kTwoTensors = 2;
   const BlockCounts blocks = GetComputedBlocks(command, block);
   const int64_t count =
       IsLarge(block) ? blocks.columns : blocks.CountUntilFirstPixels(command[Field::blockWalk]);
-  const int64_t tensors = command[Field::loader] == kTwoTensors ? 2 : 1;
+  constexpr int64_t kLoadsTwoTensors = 2;  // a value of the field `loader`
+  const int64_t tensors = command[Field::loader] == kLoadsTwoTensors ? 2 : 1;
   // While the next stage reads these blocks, as many others are loaded.
-  return 2 * tensors * count * kBlockElements * GetElementSizes(command).input;
+  constexpr int64_t kBuffers = 2;
+  return kBuffers * tensors * count * kBlockElements * GetElementSizes(command).input;
 }
 
+// For the input of a pool.
 int64_t GetRoomForPool(const Command& command, const Block& block) {
   const BlockCounts blocks = GetComputedBlocks(command, block);
   const int64_t elementSize = GetPooledSize(command);
+  // With two buffers, these numbers are those of two lines of blocks together: the two are twice as
+  // high as a single line, and take twice as many bytes.
   const int64_t buffers = command[Field::singleBuffered] ? 1 : 2;
   const int64_t blockSize = buffers * kBlockElements * elementSize;
-  const int64_t linesOfTile = DivideUp(command[Field::computedTileHeight], block.height * buffers);
+  const int64_t blockHeight = buffers * block.height;
+  const int64_t linesOfTile = DivideUp(command[Field::computedTileHeight], blockHeight);
   const bool walksInLines = command[Field::blockWalk] == kColumnsChannelsRows;
 
   if (command[Field::poolsWholeImage1]) {
@@ -82,45 +100,55 @@ int64_t GetRoomForPool(const Command& command, const Block& block) {
     return needsWholeTile ? blockSize * blocks.columns * linesOfTile * blocks.channels : blockSize;
   }
 
-  // How many lines of blocks a window can touch. For instance, two rows can lie in two lines.
+  // How many lines of blocks a window can touch. For instance, the two rows of a window with a
+  // height of 2 can lie in two lines.
   const int64_t windowHeight = command[Field::windowHeight];
-  const int64_t linesOfWindow =
-      windowHeight < 2 ? 1 : (windowHeight - 2) / (block.height * buffers) + 2;
+  const int64_t linesOfWindow = windowHeight < 2 ? 1 : (windowHeight - 2) / blockHeight + 2;
   const int64_t lineSize = blockSize * blocks.columns;
   if (walksInLines) return lineSize * linesOfWindow * blocks.channels;
-  // The pool reads 16 bytes of each pixel, and returns to the first line for the next ones.
-  const bool returns = elementSize * block.channels > 16;
-  return lineSize * (returns ? linesOfTile : linesOfWindow);
+
+  // The pool reads 16 bytes of each pixel. If a block has more, the pool returns to the first line
+  // for the next 16 bytes, so all lines of the tile must stay in the buffer.
+  constexpr int64_t kBytesOfPixel = 16;
+  const bool returnsToFirstLine = elementSize * block.channels > kBytesOfPixel;
+  return lineSize * (returnsToFirstLine ? linesOfTile : linesOfWindow);
 }
 
+// For the input of a resize.
 int64_t GetRoomForResize(const Command& command, const Block& block) {
-  // A line of the source lies in pieces of 1024 elements, each with up to 16 channels.
+  // The resize reads lines of the source. Each consists of pieces of 1024 elements, which have up
+  // to 16 channels.
   constexpr int64_t kPieceElements = 1024, kPieceChannels = 16;
   const int64_t elementSize = GetPooledSize(command);
   const int64_t lineSize = DivideUp(command[Field::inputTileWidth], block.width) *
                            DivideUp(command[Field::computedTileChannels], kPieceChannels) *
                            kPieceElements * elementSize;
+
+  // The scale is the distance of two rows of the result in the source. If it is above 1, the image
+  // becomes smaller, and a block of the result can need several lines of the source.
   const int64_t scale = GetScaleOfRows(command);
   constexpr int64_t kOne = int64_t{1} << kPositionFractionBits;
   if (scale <= kOne) return lineSize;
-
-  // If the image becomes smaller, a block of the result needs several lines of the source.
-  const int64_t rowsOfLine = (IsLarge(block) ? 8 : 4) / elementSize;
+  const int64_t rowsOfLine = (IsLarge(block) ? 8 : 4) / elementSize;  // rows of the source
   const int64_t rows = scale * (rowsOfLine - 1 + block.height) / kOne + 1;
   return lineSize * DivideUp(rows, rowsOfLine);
 }
 
+// For the result of the last stage, which is written to memory.
 int64_t GetRoomForStore(const Command& command, const Block& block) {
   const int64_t elementSize = GetElementSizes(command).result;
   if (HasWindows(command.As<PoolFunction>(Field::poolFunction))) {
-    // A pool leaves pieces of 512 bytes: 16 bytes of 32 pixels each, or, if it has pooled the whole
-    // image, the channels of a single pixel.
+    // A pool writes its result in pieces of 512 bytes. A piece has 16 bytes of each of 32 pixels.
+    // If the pool has a single result for the whole image, a piece has 512 bytes of this pixel.
     constexpr int64_t kPieceSize = 512;
-    const int64_t pixels = command[Field::poolsWholeImage1] ? 1 : 32;
-    const int64_t columns = DivideUp(command[Field::outputTileWidth], pixels);
-    const int64_t channels =
-        DivideUp(command[Field::outputTileChannels] * elementSize, kPieceSize / pixels);
-    return ((channels - 1) * columns + 1) * kPieceSize;
+    const int64_t pixelsOfPiece = command[Field::poolsWholeImage1] ? 1 : 32;
+    const int64_t bytesOfPixel = kPieceSize / pixelsOfPiece;
+    const int64_t piecesOfRow = DivideUp(command[Field::outputTileWidth], pixelsOfPiece);
+    const int64_t piecesOfPixel =
+        DivideUp(command[Field::outputTileChannels] * elementSize, bytesOfPixel);
+    // The formula is that of CountUntilFirstPixels for kColumnsChannelsRows, with pieces in place
+    // of blocks.
+    return ((piecesOfPixel - 1) * piecesOfRow + 1) * kPieceSize;
   }
 
   const BlockCounts blocks(command, block, Field::outputTileWidth, Field::outputTileHeight,
@@ -130,13 +158,17 @@ int64_t GetRoomForStore(const Command& command, const Block& block) {
   const int64_t count =
       IsLarge(block) && !resizes ? blocks.columns : blocks.CountUntilFirstPixels(walk);
   if (resizes || !command.Convolves()) return blockSize * count;
-  // A convolution that goes through the columns first leaves its result in a single bank.
+
+  // Only convolutions without a pool or resize are left. If such a convolution goes through the
+  // columns first, a single bank is enough.
   if (!IsLarge(block) && walk != kChannelsColumnsRows) return kBankSize;
-  return blockSize * count * (command[Field::singleBuffered] ? 1 : 2);
+  const int64_t buffers = command[Field::singleBuffered] ? 1 : 2;
+  return blockSize * count * buffers;
 }
 
-// Refuses the banks from number `first` to number `last` if they have fewer than `bytes` bytes.
-void CheckSize(const Command& command, Field first, Field last, int64_t bytes) {
+// Refuses the command if the banks of a stage have fewer than `bytes` bytes. `first` and `last` are
+// the fields with the numbers of its first and last bank.
+void CheckSizeOfBanks(const Command& command, Field first, Field last, int64_t bytes) {
   if (bytes > (command[last] - command[first] + 1) * kBankSize) {
     command.Refuse(last,
                    fmt::format("{} bytes don't fit from bank {:#x} on", bytes, command[first]));
@@ -153,19 +185,26 @@ void CheckRoomInShareBuffer(const Command& command) {
     return;
   }
 
+  // The last tiles along an axis can have other blocks than the rest. All must have enough room.
   const auto pool = command.As<PoolFunction>(Field::poolFunction);
-  for (const Block& block : GetBlocks(command)) {
+  for (const Block& block : GetBlockShapes(command)) {
+    // A convolution reads the convolution buffer. All other commands load their input to the share
+    // buffer.
     if (!command.Convolves()) {
-      CheckSize(command, Field::loadBankFirst, Field::loadBankLast, GetRoomForLoad(command, block));
+      CheckSizeOfBanks(command, Field::loadBankFirst, Field::loadBankLast,
+                       GetRoomForLoad(command, block));
     }
+    // Pools and resizes use the same fields.
     if (pool != PoolFunction::kNone) {
-      CheckSize(
+      CheckSizeOfBanks(
           command, Field::poolInputBankFirst, Field::poolInputBankLast,
           HasWindows(pool) ? GetRoomForPool(command, block) : GetRoomForResize(command, block));
     }
+    // If another command follows in the group, this one doesn't store its result. Results whose
+    // columns and channels change places aren't checked.
     if (command[Field::endsGroup] && !command[Field::swapsColumns]) {
-      CheckSize(command, Field::storeBankFirst, Field::storeBankLast,
-                GetRoomForStore(command, block));
+      CheckSizeOfBanks(command, Field::storeBankFirst, Field::storeBankLast,
+                       GetRoomForStore(command, block));
     }
   }
 }

@@ -22,7 +22,7 @@ constexpr char kName[] = "zuna";  // in the log
 // Executes a buffer of commands of ZUNA 1.5 to 2.1 on one core, one after the other.
 class CommandJob : public soc::Job {
  public:
-  // `order` follows all cores of the pack.
+  // `order` is shared by the jobs of all cores of the pack.
   CommandJob(const soc::SubCommand& subCommand, std::span<const uint8_t> commands,
              std::shared_ptr<Order> order)
       : memory_(subCommand.memory),
@@ -120,18 +120,19 @@ class CommandJob : public soc::Job {
     }
   }
 
-  // Checks how a command schedules its work. `next` is the second command of a group if `command`
-  // is the first one, or nullptr.
-  static void CheckCommand(const Command& command, const Command* next) {
-    CheckTiles(command, next);
+  // Checks how a command schedules its work. `consumer` is the second command of a group if
+  // `command` is the first one, or nullptr.
+  static void CheckCommand(const Command& command, const Command* consumer) {
+    CheckTiles(command, consumer);
     CheckRoomInShareBuffer(command);
   }
 
-  // Checks how the commands of a group work together, and with other groups. `second` is nullptr if
-  // the group has a single command.
+  // Checks that the commands of a group use different parts of the chip's buffers, and that the
+  // group waits for other groups that use the same memory. `second` is nullptr if the group has a
+  // single command.
   void CheckGroup(const Command& first, const Command* second) {
     CheckConvolutionBuffer(first, second);
-    CheckShareBuffer(first, second);
+    CheckBanksOfShareBuffer(first, second);
     order_->AddGroup(core_, first, second);
   }
 

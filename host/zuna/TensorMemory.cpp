@@ -170,21 +170,29 @@ TensorMemory TensorMemory::ToBytes(uint32_t elementSize) const {
 
 namespace {
 
-// Steps along an axis of two tensors, or along two axes with the same pitch. They change the
-// distance between a pixel of the first tensor and one of the second by a multiple of the pitch.
+// To find out whether two tensors overlap, Overlap looks for a pixel of each that begin at nearly
+// the same element. It starts with the distance between the first pixels of both tensors. Going on
+// to another pixel along an axis changes the distance by a multiple of the axis' pitch.
+//
+// This tells by which multiples of `pitch` the distance can change: from `lowest` to `highest`.
+// Axes of both tensors with the same pitch share one object.
 struct Steps {
   int64_t pitch;
-  int64_t lowest = 0, highest = 0;  // the multiple
+  int64_t lowest = 0, highest = 0;
 };
 
 // Returns a / b, rounded down.
 int64_t DivideDown(int64_t a, int64_t b) { return a >= 0 ? a / b : -((b - 1 - a) / b); }
 
-// Returns whether steps can change `distance` to a number from `low` to `high`. The longest steps
-// come first. Gives up, and returns false, when `tries` has become 0.
+// Returns whether `steps` can change `distance` to a number from `low` to `high`. `steps` must be
+// sorted by pitch, with the largest one first. Each multiple that is tried takes 1 off `tries`.
+// Gives up, and returns false, when `tries` has become 0.
 bool CanReach(int64_t distance, std::span<const Steps> steps, int64_t low, int64_t high,
               int& tries) {
   if (steps.empty()) return low <= distance && distance <= high;
+
+  // Only try multiples of the largest pitch after which the shorter steps can still reach the
+  // range.
   const std::span<const Steps> shorter = steps.subspan(1);
   int64_t lowestRest = 0, highestRest = 0;  // by how much the shorter steps can change the distance
   for (const Steps& other : shorter) {
@@ -201,8 +209,8 @@ bool CanReach(int64_t distance, std::span<const Steps> steps, int64_t low, int64
   return false;
 }
 
-// Returns the tensor's axes, but makes one axis of two if the rows of all batches are equally far
-// apart, or the columns of all rows.
+// Returns the tensor's axes. Merges two of them into one if that describes the same elements: for
+// instance, 3 rows of 10 columns become 30 columns if there is no gap between the rows.
 std::array<Axis, 3> GetMergedAxes(const TensorMemory& memory) {
   std::array<Axis, 3> axes = GetAxes(memory);
   for (size_t i = 0; i + 1 < axes.size(); ++i) {
@@ -220,8 +228,11 @@ bool Overlap(const TensorMemory& a, const TensorMemory& b) {
   const MemoryRange rangeA = GetSpannedRange(a), rangeB = GetSpannedRange(b);
   if (rangeA.end <= rangeB.begin || rangeB.end <= rangeA.begin) return false;
 
+  // Collect the steps along the axes of both tensors. `count` tells how many steps lead to the last
+  // pixel along an axis. It is negative for `a`: the distance from `a` to `b` becomes smaller
+  // there.
   std::vector<Steps> steps;
-  const auto add = [&](int64_t pitch, int64_t count) {  // `count` is negative for steps back
+  const auto add = [&](int64_t pitch, int64_t count) {
     if (pitch == 0 || count == 0) return;
     auto same = std::ranges::find(steps, std::abs(pitch), &Steps::pitch);
     if (same == steps.end()) same = steps.insert(steps.end(), {std::abs(pitch)});
@@ -231,11 +242,13 @@ bool Overlap(const TensorMemory& a, const TensorMemory& b) {
   for (const Axis& axis : GetMergedAxes(a)) add(axis.pitch, 1 - axis.extent);
   for (const Axis& axis : GetMergedAxes(b)) add(axis.pitch, axis.extent - 1);
   std::ranges::sort(steps, std::greater(), &Steps::pitch);
-  // Normally few steps are possible, since the rows of a tensor don't overlap, and so on.
+
+  // Two pixels overlap if the second one begins less than its own channels before the first one, or
+  // less than the first one's channels behind it.
+  const int64_t low = 1 - int64_t{b.extents.channels}, high = int64_t{a.extents.channels} - 1;
+  // Normally only few multiples must be tried, since the rows of a tensor don't overlap, and so on.
   int tries = 1000;
-  // The channels of two pixels overlap if the second one begins at most so far before or behind.
-  return CanReach(b.offset - a.offset, steps, 1 - int64_t{b.extents.channels},
-                  int64_t{a.extents.channels} - 1, tries);
+  return CanReach(b.offset - a.offset, steps, low, high, tries);
 }
 
 }  // namespace quiren::host::zuna

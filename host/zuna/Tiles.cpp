@@ -1,9 +1,15 @@
-// Follows the tiles of a command. Every tile of the result is computed from a tile of the input,
-// which the accelerator loads for it:
+// Checks the tiles of a command. The accelerator computes each tile of the result from a tile of
+// the input, which it loads for this purpose:
 //
 //   input tile -> convolution or resize -> computed tile -> pool or rearrangement -> output tile
 //
-// Without a stage, the tiles before and behind it are the same.
+// If a command lacks one of these stages, the tiles before and behind it are the same.
+//
+// The command has fields for the position and size of all three tiles. The checks go from the
+// output back to the input: they determine which rows a stage reads for an output tile, and compare
+// them with the fields. For instance, a 2 x 2 pool with a stride of 2 makes the output rows 4 to 7
+// of the computed rows 8 to 15. A 3 x 3 convolution with a padding of 1 reads the input rows 7 to
+// 16 for these. The same goes for columns.
 
 #include "host/zuna/Blocks.h"
 #include "host/zuna/Schedule.h"
@@ -16,22 +22,29 @@ using zuna1::Convolution;
 using zuna1::PoolFunction;
 using zuna1::Rearrangement;
 
-// The fields for the tiles of a tensor along an axis: their size, and how far the first one reaches
-// beyond the tensor's beginning, and the last one beyond its end.
+// The fields for the tiles of a tensor along an axis. All tiles have the same size, but the first
+// one can begin `before` rows before the tensor, and the last one can end `after` rows behind it.
 struct TileFields {
   Field size, before, after;
 };
 
-// The fields for all tiles of a command along an axis.
+// What tells the tiles of a command along an axis, either rows or columns: mostly fields.
 struct AxisFields {
-  Field tiles;          // how many there are
-  Field input, output;  // extents of the tensors
+  Field tiles;          // how many tiles there are
+  Field input, output;  // the extents of the input and of the result
   TileFields inputTile, computedTile, outputTile;
-  Field inputStep;                                          // from one input tile to the next
-  Field windowSize, windowStep, windowBefore, windowAfter;  // of a pool
-  Axis Windows::*convolution;                   // the convolution's windows along this axis
-  Field padAfter, gapBefore, gapAfter;          // further fields of the convolution
-  decltype(&GetSourceRows) getSourcePositions;  // for a resize
+  Field inputStep;  // how many rows the input tiles begin apart
+
+  // The windows of a pool: their size and stride, and the padding before and behind the image.
+  Field windowSize, windowStep, windowBefore, windowAfter;
+
+  // The windows of a convolution, the padding behind its image, and the rows that a transposed
+  // convolution inserts at the edges of a tile in the middle.
+  Axis Windows::*convolution;
+  Field padAfter, gapBefore, gapAfter;
+
+  // Returns which rows of its input a resize reads.
+  decltype(&GetSourceRows) getSourcePositions;
 };
 
 constexpr AxisFields kRows = {
@@ -74,11 +87,13 @@ constexpr AxisFields kColumns = {
     .getSourcePositions = GetSourceColumns,
 };
 
-// The tiles of a tensor along an axis. Comments in this file speak of rows, but the same goes for
-// columns.
+// From here on, comments speak of rows, but the same goes for columns.
+
+// The tiles of a tensor along an axis.
 class Tiles {
  public:
-  // Reads the tiles from the fields of a command. They begin `step` rows apart.
+  // Reads the tiles from the fields of a command. There are `count` tiles, and each begins `step`
+  // rows behind the one before.
   Tiles(const Command& command, const TileFields& fields, int64_t count, int64_t step)
       : count_(count),
         step_(step),
@@ -86,24 +101,25 @@ class Tiles {
         before_(command[fields.before]),
         after_(command[fields.after]) {}
 
-  // Returns which rows of the tensor tile number `i` has.
-  WindowRange operator[](int64_t i) const {
+  // Returns which rows of the tensor belong to the tile with index `i`.
+  WindowRange GetRows(int64_t i) const {
     const int64_t first = i * step_ - before_, end = first + size_;
-    return {i == 0 ? 0 : first, i == count_ - 1 ? end - after_ : end};
+    const bool isFirst = i == 0, isLast = i == count_ - 1;
+    return {isFirst ? 0 : first, isLast ? end - after_ : end};
   }
 
  private:
   int64_t count_, step_, size_, before_, after_;
 };
 
-// Tells which rows a stage reads. For row i of its result, these are `size` rows, from row
-// i * step / divisor - before on.
+// Tells which rows a stage reads. For row i of its result, it reads `size` rows, and the first one
+// is row i * step / divisor - before.
 struct SourceRows {
   int64_t size = 1, step = 1, divisor = 1, before = 0;
 
-  // Returns the rows that the stage reads for some rows of its result. They can lie outside of the
-  // image, in its padding.
-  WindowRange operator()(WindowRange result) const {
+  // Returns the rows that the stage reads to compute the rows `result`. Some of them can lie
+  // outside of the image, in its padding.
+  WindowRange GetRowsFor(WindowRange result) const {
     const int64_t last = result.end - 1;
     return {result.first * step / divisor - before, last * step / divisor - before + size};
   }
@@ -114,10 +130,10 @@ WindowRange WithoutPadding(WindowRange rows, int64_t extent) {
   return {std::max<int64_t>(rows.first, 0), std::min(rows.end, extent)};
 }
 
-// Follows the tiles of a command along an axis.
-class AxisCheck {
+// Checks the tiles of a command along one axis.
+class AxisChecker {
  public:
-  AxisCheck(const Command& command, const AxisFields& fields)
+  AxisChecker(const Command& command, const AxisFields& fields)
       : command_(command),
         fields_(fields),
         count_(command[fields.tiles]),
@@ -132,53 +148,60 @@ class AxisCheck {
     if (computedExtent_ == 0) command.Refuse(fields.input, "no window fits into the input");
 
     const auto function = command.As<PoolFunction>(Field::poolFunction);
-    if (function != PoolFunction::kNone && !HasWindows(function)) {
+    const bool resizes = function != PoolFunction::kNone && !HasWindows(function);
+    if (resizes) {
       sourcesOfResize_ =
           fields.getSourcePositions(command, computedExtent_, command[fields.output]);
       computedExtent_ = command[fields.output];
     }
   }
 
-  // Checks all tiles. `next` is the second command of a group if this is the first one.
-  void Run(const Command* next) const {
-    if (next) CompareWithInputOf(*next);
-    // Tiles that are stored lie side by side. Those for a second command can overlap, or have gaps
-    // between them, because its windows can, and only the second command tells how far apart they
-    // are.
-    const int64_t step = next ? (*next)[fields_.inputStep] : command_[fields_.outputTile.size];
+  // Checks that the output tiles cover the result, and that the computed tile and the input tile of
+  // each have exactly the rows that it needs. `consumer` is the second command of a group if this
+  // is the first one, or nullptr.
+  void CheckTiles(const Command* consumer) const {
+    if (consumer) CompareWithInputTilesOf(*consumer);
+
+    // Output tiles that go to memory lie side by side. Those for a second command lie where its
+    // windows need them: they can overlap, or have gaps between them. Only the second command has a
+    // field that tells how far apart they are.
+    const int64_t outputStep =
+        consumer ? (*consumer)[fields_.inputStep] : command_[fields_.outputTile.size];
     const SourceRows source = GetSourceOfLastStage();
-    const Tiles outputTiles(command_, fields_.outputTile, count_, step);
-    const Tiles computedTiles(command_, fields_.computedTile, count_,
-                              step * source.step / source.divisor);
+    const int64_t computedStep = outputStep * source.step / source.divisor;
+    const Tiles outputTiles(command_, fields_.outputTile, count_, outputStep);
+    const Tiles computedTiles(command_, fields_.computedTile, count_, computedStep);
     const Tiles inputTiles(command_, fields_.inputTile, count_, command_[fields_.inputStep]);
 
     const bool pools = HasWindows(command_.As<PoolFunction>(Field::poolFunction));
-    int64_t covered = 0;  // rows of the result that the tiles so far have
+    int64_t covered = 0;  // how many rows of the result the tiles up to this one cover
     for (int64_t i = 0; i < count_; ++i) {
-      const WindowRange output = outputTiles[i];
-      if (output.first >= output.end || (!next && output.first != covered)) {
+      const WindowRange output = outputTiles.GetRows(i);
+      if (output.first >= output.end || (!consumer && output.first != covered)) {
         command_.Refuse(fields_.outputTile.size,
                         fmt::format("tile {} has {} to {}, behind {} others", i + 1, output.first,
                                     output.end - 1, covered));
       }
       covered = output.end;
 
-      const WindowRange read = source(output);
-      if (pools && i == count_ - 1) {
-        CheckEdge(fields_.windowAfter, i, std::max<int64_t>(read.end - computedExtent_, 0));
+      const WindowRange read = source.GetRowsFor(output);
+      const bool isLast = i == count_ - 1;
+      if (pools && isLast) {
+        CheckRowsOutside(fields_.windowAfter, i, std::max<int64_t>(read.end - computedExtent_, 0));
       }
       const WindowRange computed = WithoutPadding(read, computedExtent_);
-      Compare(fields_.computedTile, i, computedTiles[i], computed);
-      CheckInput(i, inputTiles[i], computed);
+      CheckRows(fields_.computedTile, i, computedTiles.GetRows(i), computed);
+      CheckInputTile(i, inputTiles.GetRows(i), computed);
     }
-    if (!next && covered != command_[fields_.output]) {
+    if (!consumer && covered != command_[fields_.output]) {
       command_.Refuse(fields_.output, fmt::format("the tiles cover {}", covered));
     }
   }
 
  private:
-  // Checks that the second command of a group describes the tiles that it reads as this one does.
-  void CompareWithInputOf(const Command& next) const {
+  // Checks that the output tiles of this command are the input tiles of `consumer`. Both commands
+  // have fields for them, which must have the same values.
+  void CompareWithInputTilesOf(const Command& consumer) const {
     const std::pair<Field, Field> kSameFields[] = {
         {fields_.tiles, fields_.tiles},
         {fields_.output, fields_.input},
@@ -186,22 +209,25 @@ class AxisCheck {
         {fields_.outputTile.before, fields_.inputTile.before},
         {fields_.outputTile.after, fields_.inputTile.after}};
     for (const auto& [output, input] : kSameFields) {
-      if (command_[output] != next[input]) {
+      if (command_[output] != consumer[input]) {
         command_.Refuse(output, fmt::format("{} of the next command is {:#x}",
-                                            zuna1::InfoOf(input).name, next[input]));
+                                            zuna1::InfoOf(input).name, consumer[input]));
       }
     }
   }
 
-  // Refuses a tile that doesn't have exactly the rows that are needed.
-  void Compare(const TileFields& fields, int64_t tile, WindowRange rows, WindowRange needed) const {
-    if (rows.first == needed.first && rows.end == needed.end && rows.first < rows.end) return;
+  // Refuses the tile with index `i` unless its rows, `actual`, are exactly those that are needed.
+  // `fields` are the fields for this tile.
+  void CheckRows(const TileFields& fields, int64_t i, WindowRange actual,
+                 WindowRange needed) const {
+    const bool isEmpty = actual.first >= actual.end;
+    if (actual.first == needed.first && actual.end == needed.end && !isEmpty) return;
     command_.Refuse(fields.size,
-                    fmt::format("tile {} has {} to {}, but needs {} to {}", tile + 1, rows.first,
-                                rows.end - 1, needed.first, needed.end - 1));
+                    fmt::format("tile {} has {} to {}, but needs {} to {}", i + 1, actual.first,
+                                actual.end - 1, needed.first, needed.end - 1));
   }
 
-  // Returns what the pool or the rearrangement reads, which makes an output tile of a computed one.
+  // Returns which computed rows the last stage reads, a pool or a rearrangement.
   SourceRows GetSourceOfLastStage() const {
     if (HasWindows(command_.As<PoolFunction>(Field::poolFunction))) {
       if (command_[Field::poolsWholeImage1]) return {.size = computedExtent_, .step = 0};
@@ -213,28 +239,33 @@ class AxisCheck {
     const int64_t computed = std::max<int64_t>(computedExtent_, 1);
     switch (command_.As<Rearrangement>(Field::rearranges)) {
       case Rearrangement::kChannelsIntoPixels:
+        // Several rows of the result come from the same computed row.
         return {.divisor = std::max<int64_t>(output / computed, 1)};
       case Rearrangement::kColumnsIntoChannels:
       case Rearrangement::kColumnsIntoBatches:
-        return {.size = computed / output, .step = computed / output};  // both are 1 for rows
+        // Several computed columns become one. Rows stay as they are: both numbers are 1 for them.
+        return {.size = computed / output, .step = computed / output};
       default:
         return {};
     }
   }
 
-  // Checks the input tile from which a computed tile is made.
-  void CheckInput(int64_t i, WindowRange input, WindowRange computed) const {
+  // Checks that the input tile with index `i`, which has the rows `input`, is what the accelerator
+  // needs to make the rows `computed`.
+  void CheckInputTile(int64_t i, WindowRange input, WindowRange computed) const {
     if (!sourcesOfResize_.empty()) {
-      CheckInputOfResize(i, computed);
+      CheckInputTileOfResize(i, computed);
     } else if (command_.Convolves()) {
-      CheckInputOfConvolution(i, input, computed);
+      CheckInputTileOfConvolution(i, input, computed);
     } else {
-      Compare(fields_.inputTile, i, input, computed);
+      CheckRows(fields_.inputTile, i, input, computed);
     }
   }
 
   // Checks that an input tile is large enough for a resize. Where it begins is unknown.
-  void CheckInputOfResize(int64_t i, WindowRange computed) const {
+  void CheckInputTileOfResize(int64_t i, WindowRange computed) const {
+    // A resize can also turn the image upside down. Then the first computed row has the last
+    // source.
     const SourcePosition& a = sourcesOfResize_[computed.first];
     const SourcePosition& b = sourcesOfResize_[computed.end - 1];
     const int64_t first = std::min(a.first, b.first), last = std::max(a.second, b.second);
@@ -244,88 +275,101 @@ class AxisCheck {
     }
   }
 
-  void CheckInputOfConvolution(int64_t i, WindowRange input, WindowRange computed) const {
-    // A transposed convolution reads an image with inserted rows between those of the input.
-    const int64_t distance = convolution_.inserted + 1;  // from one row of the input to the next
+  void CheckInputTileOfConvolution(int64_t i, WindowRange input, WindowRange computed) const {
+    // The windows lie on an image in which a transposed convolution has inserted rows between those
+    // of the input. Row r of the input is row r * distance of this image.
+    const int64_t distance = convolution_.inserted + 1;
     const int64_t extent = (inputExtent_ - 1) * distance + 1;
     const SourceRows source = {.size = (int64_t{convolution_.taps} - 1) * convolution_.dilation + 1,
                                .step = convolution_.step,
                                .before = convolution_.before};
-    const WindowRange read = source(computed);
+    const WindowRange read = source.GetRowsFor(computed);
+
+    // Leave out the padding and the inserted rows to get the rows of the input.
     const WindowRange inImage = WithoutPadding(read, extent);
     const WindowRange needed = {DivideUp(inImage.first, distance),
                                 DivideUp(std::max<int64_t>(inImage.end, 0), distance)};
-    Compare(fields_.inputTile, i, input, needed);
+    CheckRows(fields_.inputTile, i, input, needed);
 
-    const bool isLast = i == count_ - 1;
+    const bool isFirst = i == 0, isLast = i == count_ - 1;
     if (isLast) {
-      CheckEdge(fields_.padAfter, i, std::max<int64_t>(read.end - extent, 0));
-    } else if (distance > 1 && i > 0) {
-      // The inserted rows that a tile in the middle has before its first row of the input, and
-      // behind its last one.
-      CheckEdge(fields_.gapBefore, i, needed.first * distance - read.first);
-      CheckEdge(fields_.gapAfter, i, read.end - 1 - (needed.end - 1) * distance);
+      CheckRowsOutside(fields_.padAfter, i, std::max<int64_t>(read.end - extent, 0));
+    } else if (distance > 1 && !isFirst) {
+      // The windows of a tile in the middle can begin and end with inserted rows. Check how many
+      // come before the tile's first row of the input, and how many behind its last one.
+      const int64_t firstInput = needed.first * distance;
+      const int64_t lastInput = (needed.end - 1) * distance;
+      CheckRowsOutside(fields_.gapBefore, i, firstInput - read.first);
+      CheckRowsOutside(fields_.gapAfter, i, read.end - 1 - lastInput);
     }
   }
 
-  // Refuses a field that tells how many rows the windows of a tile have outside of its input unless
-  // there are `rows`.
-  void CheckEdge(Field field, int64_t tile, int64_t rows) const {
+  // Refuses `field` unless its value is `rows`: so many rows the windows of the tile with index `i`
+  // have before or behind the rows of the input tile.
+  void CheckRowsOutside(Field field, int64_t i, int64_t rows) const {
     if (command_[field] == rows) return;
-    command_.Refuse(field, fmt::format("the windows of tile {} reach {} further than its input",
-                                       tile + 1, rows));
+    command_.Refuse(
+        field, fmt::format("the windows of tile {} reach {} further than its input", i + 1, rows));
   }
 
   const Command& command_;
   const AxisFields& fields_;
-  int64_t count_;
-  int64_t inputExtent_;
-  int64_t computedExtent_;  // of the convolution or resize
+  int64_t count_;           // of the tiles
+  int64_t inputExtent_;     // how many rows the input has
+  int64_t computedExtent_;  // how many rows the convolution or resize computes
   Axis convolution_;
   std::vector<SourcePosition> sourcesOfResize_;  // empty if the command doesn't resize
 };
 
-// Checks that `count` tiles of `size` channels cover `extent` channels, and that none is empty.
-void CheckCover(const Command& command, Field count, Field size, Field extent) {
+// Checks that the tiles cover all channels, and that none is empty. All parameters are fields: for
+// the number of tiles, the channels of each, and the channels of the tensor.
+void CheckChannelTiles(const Command& command, Field count, Field size, Field extent) {
   const int64_t covered = command[count] * command[size];
-  if (covered < command[extent] || covered - command[size] >= command[extent]) {
+  const int64_t coveredWithoutLast = covered - command[size];
+  if (covered < command[extent] || coveredWithoutLast >= command[extent]) {
     command.Refuse(
         size, fmt::format("{} such tiles don't fit {} channels", command[count], command[extent]));
   }
 }
 
+// Checks the tiles along the channels of a command that stores its result.
 void CheckChannels(const Command& command) {
-  constexpr int64_t kMultiple = 16;  // tiles can only begin at such channels
+  // With swapsColumns, the computed channels become the columns of the result.
   const bool swapsColumns = command[Field::swapsColumns];
   const Field size = swapsColumns ? Field::outputTileWidth : Field::outputTileChannels;
-  CheckCover(command, Field::tilesC, size,
-             swapsColumns ? Field::outputColumns : Field::outputChannels);
+  CheckChannelTiles(command, Field::tilesC, size,
+                    swapsColumns ? Field::outputColumns : Field::outputChannels);
+
+  constexpr int64_t kMultiple = 16;  // tiles can only begin at multiples of 16 channels
   if (command[Field::tilesC] > 1 && command[size] % kMultiple != 0) {
     command.Refuse(size, "the next tile would begin between 16 channels");
   }
 
+  // A depthwise convolution with one output for each channel computes as many channels as the input
+  // has, like a command without a convolution. Other convolutions compute those of the result, but
+  // these aren't checked if they become columns.
   const bool mixesChannels =
       command.Convolves() && command.As<Convolution>(Field::convolution) != Convolution::kDepthwise;
   if (!(mixesChannels && swapsColumns)) {
-    CheckCover(command, Field::tilesC, Field::computedTileChannels,
-               mixesChannels ? Field::outputChannels : Field::inputChannels);
+    CheckChannelTiles(command, Field::tilesC, Field::computedTileChannels,
+                      mixesChannels ? Field::outputChannels : Field::inputChannels);
   }
 }
 
 }  // namespace
 
-void CheckTiles(const Command& command, const Command* next) {
+void CheckTiles(const Command& command, const Command* consumer) {
   const int64_t x = command[Field::tilesX], y = command[Field::tilesY],
                 channels = command[Field::tilesC], batches = command[Field::tilesN];
   if (command[Field::tiles] != x * y * channels * batches) {
     command.Refuse(Field::tiles,
                    fmt::format("there are {} x {} x {} x {}", x, y, channels, batches));
   }
-  // Channels that are skipped count in inputChannels, but can't become columns.
+  // inputChannels also counts the channels that the command skips, but these can't become columns.
   if (command[Field::swapsColumns] && command[Field::inputSkipChannels]) {
     command.Refuse(Field::inputSkipChannels, "these channels would become columns");
   }
-  if (!next) CheckChannels(command);
+  if (!consumer) CheckChannels(command);
 
   // A fully connected layer has a single tile for all batches, which has no rows and columns.
   const bool isFullyConnected =
@@ -337,17 +381,20 @@ void CheckTiles(const Command& command, const Command* next) {
     }
     return;
   }
+
+  // All other layers have tiles of their own for each batch.
   if (batches != command[Field::inputBatches]) {
     command.Refuse(Field::tilesN,
                    fmt::format("there are {} batches", command[Field::inputBatches]));
   }
-  AxisCheck(command, kRows).Run(next);
+  AxisChecker(command, kRows).CheckTiles(consumer);
   AxisFields columns = kColumns;
   if (command[Field::swapsColumns]) {
+    // The computed columns become the channels of the result.
     columns.output = Field::outputChannels;
     columns.outputTile.size = Field::outputTileChannels;
   }
-  AxisCheck(command, columns).Run(next);
+  AxisChecker(command, columns).CheckTiles(consumer);
 }
 
 }  // namespace quiren::host::zuna

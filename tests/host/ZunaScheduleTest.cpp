@@ -24,7 +24,7 @@ class ZunaSchedule : public SimulatorTest {
     const Command command(record, memory);
     CheckTiles(command, nullptr);
     CheckRoomInShareBuffer(command);
-    CheckShareBuffer(command, nullptr);
+    CheckBanksOfShareBuffer(command, nullptr);
     CheckConvolutionBuffer(command, nullptr);
     GetAccesses(command, /*isSecond=*/false);
   }
