@@ -15,7 +15,8 @@ std::vector<Block> GetBlockShapes(const Command& command) {
   constexpr int kIndices = 8, kBitsOfIndex = 4;
   std::bitset<1 << kBitsOfIndex> isUsed;  // by the block's index
   for (int i = 0; i < kIndices; ++i) {
-    isUsed.set(command[Field::blockShapes] >> (i * kBitsOfIndex) & 15);
+    const int64_t index = command[Field::blockShapes] >> (i * kBitsOfIndex) & 15;
+    isUsed.set(index);
   }
 
   std::vector<Block> blocks;

@@ -125,7 +125,7 @@ int64_t CountInputRows(const Command& command) {
 
   CheckPackWidth(command);
   if (HasFewOutputs(command)) return CountRowsInPieces(command, tile, pixelSize, kMaxPieceWidth);
-  // If the result's tiles have an odd width, those of the input need the rows of one more stride.
+  // If the output tiles have an odd width, the buffer needs room for the rows of one more stride.
   if (command[Field::outputTileWidth] % 2 != 0) tile.height += command[Field::stepY];
   // Pieces are as wide as the blocks of the result. If tiles have different blocks, the buffer must
   // have room for each of them.
@@ -172,8 +172,8 @@ int64_t CountFilterRows(const Command& command) {
   }
   if (HasFewOutputs(command)) return DivideUp(taps * units, kTapsOfRow);
 
-  // The accelerator computes some channels of the result at once, then the next ones. For each tap,
-  // their weights begin with a new buffer row.
+  // The accelerator computes `channels` channels of the result at once. For each tap, the weights
+  // for these channels begin with a new buffer row.
   const int64_t channels = GetPackedChannels(command);
   const int64_t rowsOfTap = DivideUp(channels * units, kUnitsOfRow);
   return LimitSize(double{1} * rowsOfTap * taps *
@@ -195,8 +195,8 @@ class ReservedPages {
       command.Refuse(firstPage, fmt::format("there are only {} pages", kPages));
     }
     for (const PageRange& other : ranges_) {
-      // Count the pages from the beginning of `other` to that of `range`, and from there, around
-      // the end of the buffer, back to `other`.
+      // Count the pages from the first one of `other` to the first one of `range`, and from there,
+      // around the end of the buffer, back to `other`. Both distances must be long enough.
       const int64_t fromOther = (range.first - other.first + kPages) % kPages;
       const int64_t backToOther = kPages - fromOther;
       if (fromOther < other.count || backToOther < range.count) {
@@ -259,8 +259,8 @@ void CheckConvolutionBuffer(const Command& first, const Command* second) {
     if (first.Convolves()) ReserveForSingleCommand(first, pages);
     return;
   }
-  // In a group of two commands, each has one input and one filter in the buffer. The second command
-  // has them where a single command has its second ones.
+  // In a group of two commands, each has a single input and a single filter in the buffer. The
+  // fields with a 2 in their names are for the second command.
   if (first.Convolves()) {
     pages.Reserve(first, Field::inputPage, CountInputRows(first));
     pages.Reserve(first, Field::filterPage, CountFilterRows(first));

@@ -32,9 +32,9 @@ enum Broadcast : int64_t { kWholeTensor = 0, kOnePixel = 2 };
 // tensor has a single pixel: its address is always in the field factorsAddress.
 Field GetSecondAddress(const Command& command);
 
-// Return where the elements of a tensor lie, counted from the address in its field: of the input,
-// of the second tensor of an element-wise function, and of the result. `extents` are the extents of
-// the second tensor, or those that the result has before the command reshapes it.
+// Return where a tensor lies, relative to the address that the command holds for it: the input, the
+// second tensor of an element-wise function, and the result. `extents` are the extents of the
+// second tensor, or those of the result before the command reshapes it.
 TensorMemory GetInputMemory(const Command& command);
 TensorMemory GetSecondMemory(const Command& command, const Extents& extents);
 TensorMemory GetOutputMemory(const Command& command, const Extents& extents);
@@ -43,8 +43,7 @@ TensorMemory GetOutputMemory(const Command& command, const Extents& extents);
 struct MemoryAccess {
   Field address;  // the field with the tensor's address
   bool writes;    // whether the command writes the tensor
-  // Where the tensor lies. All numbers are in bytes, and the offset is counted from device address
-  // 0.
+  // Where the tensor lies, in bytes. Its offset is the device address of the first element.
   TensorMemory memory;
 };
 

@@ -11,7 +11,7 @@ bool Conflict(const MemoryAccess& a, const MemoryAccess& b) {
   return (a.writes || b.writes) && Overlap(a.memory, b.memory);
 }
 
-// Returns the name of the field with the address of the memory.
+// Returns the name of the field that holds the address of the tensor.
 std::string_view GetName(const MemoryAccess& access) { return zuna1::InfoOf(access.address).name; }
 
 // Refuses a group that overwrites its own input, because it may not have read all of the input yet.
@@ -26,10 +26,10 @@ void CheckOutputAgainstInputs(const Command& last, std::span<const MemoryAccess>
   }
 }
 
-// Calls f(number of the chunk) for each chunk of memory that a tensor touches.
+// Calls f(index of the chunk) for each chunk of memory that a tensor touches.
 template <class F>
 void ForEachChunk(const TensorMemory& memory, F f) {
-  constexpr int kChunkBits = 14;
+  constexpr int kChunkBits = 14;  // a chunk has 16 KB
   constexpr int64_t kEndOfMemory = int64_t{1} << 32;
   const MemoryRange range = GetSpannedRange(memory);
   const int64_t first = std::max<int64_t>(range.begin, 0) >> kChunkBits;
@@ -58,7 +58,7 @@ const MemoryAccess* Order::AccessList::FindConflict(const MemoryAccess& later, s
 }
 
 void Order::CountSignals(uint32_t core, const zuna1::CommandRecord& first) {
-  cores_[core];
+  cores_[core];  // creates the core, even if it neither sends nor awaits signals
   ForEachCore(first.Get(Field::signals), [&](uint32_t other) { ++channels_[{core, other}].sent; });
   ForEachCore(first.Get(Field::waits), [&](uint32_t other) { ++channels_[{other, core}].awaited; });
 }
@@ -66,13 +66,15 @@ void Order::CountSignals(uint32_t core, const zuna1::CommandRecord& first) {
 void Order::CheckSignals(uint32_t core, const Command& first) const {
   ForEachCore(first[Field::waits], [&](uint32_t other) {
     const Channel& channel = channels_.at({other, core});
-    if (channel.taken == channel.sent) {
+    const bool noneIsLeft = channel.taken == channel.sent;
+    if (noneIsLeft) {
       first.Refuse(Field::waits, fmt::format("core {} sends {} signals", other, channel.sent));
     }
   });
   ForEachCore(first[Field::signals], [&](uint32_t other) {
     const Channel& channel = channels_.at({core, other});
-    if (channel.taken + channel.waiting.size() == channel.awaited) {
+    const size_t sentSoFar = channel.taken + channel.waiting.size();
+    if (sentSoFar == channel.awaited) {
       first.Refuse(Field::signals,
                    fmt::format("core {} waits for {} signals", other, channel.awaited));
     }
@@ -119,6 +121,7 @@ void Order::AddGroup(uint32_t core, const Command& first, const Command* second)
 
 void Order::CompareWithRunning(uint32_t core, const Command& first, const MemoryAccess& access) {
   Core& self = cores_[core];
+
   // Compare with the previous group of the same core. The accelerator only waits for it if both
   // groups say so.
   if (!self.nextDepends || !first[Field::depends]) {
@@ -128,7 +131,9 @@ void Order::CompareWithRunning(uint32_t core, const Command& first, const Memory
                                                GetName(access), GetName(previous)));
     }
   }
-  // Compare with all groups of other cores, except those that have ended as far as this core knows.
+
+  // Compare with the groups of other cores. Leave out those of which this core knows from signals
+  // that they have ended.
   for (const auto& [otherCore, other] : cores_) {
     if (otherCore == core) continue;
     const size_t ended = self.others[otherCore];

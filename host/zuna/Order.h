@@ -1,7 +1,7 @@
 // Checks that commands of ZUNA 1.5 to 2.1 wait for each other where they use the same memory. The
 // simulator executes one command after the other. On a chip, a core can begin with a command before
-// the previous one has ended, and all cores of a pack work at the same time. A pack is the work
-// that several cores do together.
+// the previous one has ended. Besides, several cores can work at the same time. What they execute
+// together is called a pack.
 //
 // On the same core, the fields nextDepends and depends let a group of commands wait for the group
 // before it. Between cores, the fields signals and waits do that: a core sends a signal at the end
@@ -65,7 +65,7 @@ class Order {
   using Progress = std::map<uint32_t, size_t>;
 
   struct Core {
-    AccessList accesses;  // of all groups so far. Stays empty if the pack has a single core
+    AccessList accesses;  // of all groups so far; unused if the pack has a single core
     std::vector<MemoryAccess> previous;  // the accesses of the core's last group
     bool nextDepends = false;            // whether the last group says that the next one needs it
     Progress others;                     // what this core knows about the other cores

@@ -26,9 +26,10 @@ std::vector<WindowRange> GetWindows(const Command& command, const WindowFields& 
   const int64_t size = command[fields.size], step = command[fields.step];
   const int64_t before = command[fields.before], after = command[fields.after];
 
-  // Together, the windows span the padding and the first `usedRows` rows of the image. For instance,
-  // 3 windows of 3 rows with a stride of 2 span 7 rows. With a padding of 1 before the image and none
-  // behind it, they use 6 rows of the image. If it has a seventh row, no window contains that row.
+  // Together, the windows span the padding and the first `usedRows` rows of the image. For
+  // instance, 3 windows of 3 rows with a stride of 2 span 7 rows. With a padding of 1 before the
+  // image and none behind it, they use 6 rows of the image. If it has a seventh row, no window
+  // contains that row.
   const int64_t lastWindow = (results - int64_t{1}) * step;  // its first row, with the padding
   const int64_t spannedRows = lastWindow + size;
   const int64_t usedRows = spannedRows - before - after;
@@ -151,6 +152,7 @@ Tensor Resize(const Command& command, const Tensor& input, uint32_t rows, uint32
 
 }  // namespace
 
+// How many rows of the source lie between two rows of a resized image.
 constexpr WideField kScaleY = {.low = Field::scaleY, .high = Field::scaleYHigh};
 
 int64_t GetScaleOfRows(const Command& command) { return ReadWideField(command, kScaleY); }

@@ -10,9 +10,10 @@
 // The fields of a command tell how the tiles are cut, and where they lie in these buffers. With a
 // wrong value there, the simulator would still compute the right result, but a chip wouldn't.
 //
-// Most commands are executed by themselves. Two commands form a group if the second one reads the
-// result of the first one from the chip, without a detour through memory. Each function below
-// throws a CommandError if the fields of a command contradict each other.
+// A group is a single command, or two commands of which the second one reads the result of the
+// first one on the chip, without a detour through memory.
+//
+// Each function below throws a CommandError if the fields of a command contradict each other.
 #pragma once
 
 #include "host/zuna/Command.h"
@@ -20,8 +21,9 @@
 namespace quiren::host::zuna {
 
 // Checks that the tiles of a command cover its result, and that the accelerator loads for each tile
-// exactly the part of the input from which the tile is computed. `consumer` is the second command
-// of a group if `command` is the first one, whose tiles it reads. Otherwise it is nullptr.
+// exactly the part of the input from which the tile is computed. If `command` is the first of two
+// commands in a group, `consumer` is the second one, which reads these tiles. Otherwise it is
+// nullptr.
 void CheckTiles(const Command& command, const Command* consumer);
 
 // Checks that the banks of the share buffer which a command uses are large enough for its blocks.

@@ -50,8 +50,8 @@ struct BlockCounts {
   }
 };
 
-// Returns how many blocks the tiles have that a convolution or resize computes, or that the command
-// loads if it has neither.
+// Returns how many blocks a computed tile has: the result of the convolution or resize for a tile.
+// If the command has neither, this is the tile of the input.
 BlockCounts GetComputedBlocks(const Command& command, const Block& block) {
   return {command, block, Field::computedTileWidth, Field::computedTileHeight,
           Field::computedTileChannels};
@@ -67,10 +67,10 @@ int64_t GetPooledSize(const Command& command) {
   return command[Field::poolsFirst] ? sizes.convolved : sizes.result;
 }
 
-// Each function below returns how many bytes of the share buffer a stage needs for its input or its
-// result if the tiles are computed in blocks of the shape `block`.
+// The functions below return how many bytes of the share buffer a stage needs if the accelerator
+// computes the tiles in blocks of the shape `block`.
 
-// For what a command without a convolution loads from memory.
+// Returns the room for the tensors that a command without a convolution loads from memory.
 int64_t GetRoomForLoad(const Command& command, const Block& block) {
   const BlockCounts blocks = GetComputedBlocks(command, block);
   const int64_t count =
@@ -82,18 +82,19 @@ int64_t GetRoomForLoad(const Command& command, const Block& block) {
   return kBuffers * tensors * count * kBlockElements * GetElementSizes(command).input;
 }
 
-// For the input of a pool.
+// Returns the room for the input of a pool.
 int64_t GetRoomForPool(const Command& command, const Block& block) {
   const BlockCounts blocks = GetComputedBlocks(command, block);
   const int64_t elementSize = GetPooledSize(command);
-  // With two buffers, these numbers are those of two lines of blocks together: the two are twice as
-  // high as a single line, and take twice as many bytes.
+  // If there are two buffers, the formulas below take two lines of blocks as a single one, which is
+  // twice as high and has twice as many bytes.
   const int64_t buffers = command[Field::singleBuffered] ? 1 : 2;
   const int64_t blockSize = buffers * kBlockElements * elementSize;
   const int64_t blockHeight = buffers * block.height;
   const int64_t linesOfTile = DivideUp(command[Field::computedTileHeight], blockHeight);
   const bool walksInLines = command[Field::blockWalk] == kColumnsChannelsRows;
 
+  // To pool the whole image, one block at a time is normally enough.
   if (command[Field::poolsWholeImage1]) {
     const bool hasSingleTile = command[Field::tilesX] == 1 && command[Field::tilesY] == 1;
     const bool needsWholeTile = walksInLines && blocks.channels > 1 && hasSingleTile;
@@ -114,7 +115,7 @@ int64_t GetRoomForPool(const Command& command, const Block& block) {
   return lineSize * (returnsToFirstLine ? linesOfTile : linesOfWindow);
 }
 
-// For the input of a resize.
+// Returns the room for the input of a resize.
 int64_t GetRoomForResize(const Command& command, const Block& block) {
   // The resize reads lines of the source. Each consists of pieces of 1024 elements, which have up
   // to 16 channels.
@@ -134,7 +135,7 @@ int64_t GetRoomForResize(const Command& command, const Block& block) {
   return lineSize * DivideUp(rows, rowsOfLine);
 }
 
-// For the result of the last stage, which is written to memory.
+// Returns the room for the result of the last stage, from where it is written to memory.
 int64_t GetRoomForStore(const Command& command, const Block& block) {
   const int64_t elementSize = GetElementSizes(command).result;
   if (HasWindows(command.As<PoolFunction>(Field::poolFunction))) {
@@ -178,14 +179,14 @@ void CheckSizeOfBanks(const Command& command, Field first, Field last, int64_t b
 }  // namespace
 
 void CheckRoomInShareBuffer(const Command& command) {
-  // How much room these convolutions need is unknown.
+  // How much room the stages behind these convolutions need is unknown.
   const auto convolution = command.As<Convolution>(Field::convolution);
   if (command.Convolves() &&
       (convolution == Convolution::kDepthwise || convolution == Convolution::kFullyConnected)) {
     return;
   }
 
-  // The last tiles along an axis can have other blocks than the rest. All must have enough room.
+  // The last tiles along an axis can have other blocks than the rest, and need enough room, too.
   const auto pool = command.As<PoolFunction>(Field::poolFunction);
   for (const Block& block : GetBlockShapes(command)) {
     // A convolution reads the convolution buffer. All other commands load their input to the share

@@ -79,8 +79,8 @@ class CommandJob : public soc::Job {
     } else {
       StoreResult(command, Execute(command, nullptr));
     }
-    CheckCommand(command, nullptr);
-    CheckGroup(command, nullptr);
+    CheckScheduleOfCommand(command, nullptr);
+    CheckScheduleOfGroup(command, nullptr);
     ++next_;
     return command[Field::stops];
   }
@@ -96,7 +96,7 @@ class CommandJob : public soc::Job {
     } else {
       result = Execute(first, nullptr);
     }
-    CheckCommand(first, &second);
+    CheckScheduleOfCommand(first, &second);
     ++next_;
 
     if (!second[Field::endsGroup]) second.Refuse(Field::endsGroup, "a group has two commands");
@@ -105,8 +105,8 @@ class CommandJob : public soc::Job {
     } else {
       CheckMemory(second, /*isSecond=*/true);
     }
-    CheckCommand(second, nullptr);
-    CheckGroup(first, &second);
+    CheckScheduleOfCommand(second, nullptr);
+    CheckScheduleOfGroup(first, &second);
     ++next_;
     return first[Field::stops] || second[Field::stops];
   }
@@ -120,9 +120,9 @@ class CommandJob : public soc::Job {
     }
   }
 
-  // Checks how a command schedules its work. `consumer` is the second command of a group if
-  // `command` is the first one, or nullptr.
-  static void CheckCommand(const Command& command, const Command* consumer) {
+  // Checks the tiles of a command, and whether they fit into the share buffer. If `command` is the
+  // first of two commands in a group, `consumer` is the second one. Otherwise it is nullptr.
+  static void CheckScheduleOfCommand(const Command& command, const Command* consumer) {
     CheckTiles(command, consumer);
     CheckRoomInShareBuffer(command);
   }
@@ -130,7 +130,7 @@ class CommandJob : public soc::Job {
   // Checks that the commands of a group use different parts of the chip's buffers, and that the
   // group waits for other groups that use the same memory. `second` is nullptr if the group has a
   // single command.
-  void CheckGroup(const Command& first, const Command* second) {
+  void CheckScheduleOfGroup(const Command& first, const Command* second) {
     CheckConvolutionBuffer(first, second);
     CheckBanksOfShareBuffer(first, second);
     order_->AddGroup(core_, first, second);

@@ -32,7 +32,8 @@ std::vector<SourcePosition> GetSourceRows(const Command& command, uint32_t exten
 std::vector<SourcePosition> GetSourceColumns(const Command& command, uint32_t extent,
                                              uint32_t results);
 
-// Returns the distance of two rows of a resized image in the source, with kPositionFractionBits.
+// Returns how many rows of the source lie between two rows of a resized image: 0.5 if the image
+// becomes twice as high. The number has kPositionFractionBits bits behind the binary point.
 int64_t GetScaleOfRows(const Command& command);
 
 // Applies the element-wise operation. `second` is its second operand or its table of factors, which

@@ -170,12 +170,13 @@ TensorMemory TensorMemory::ToBytes(uint32_t elementSize) const {
 
 namespace {
 
-// To find out whether two tensors overlap, Overlap looks for a pixel of each that begin at nearly
-// the same element. It starts with the distance between the first pixels of both tensors. Going on
-// to another pixel along an axis changes the distance by a multiple of the axis' pitch.
+// Two tensors overlap if a pixel of one shares an element with a pixel of the other. Whether it
+// does depends on the distance between the two pixels in memory. The search for such a pair begins
+// with the first pixel of each tensor. Every step to the next column, row or batch of a tensor
+// changes the distance by a pitch.
 //
-// This tells by which multiples of `pitch` the distance can change: from `lowest` to `highest`.
-// Axes of both tensors with the same pitch share one object.
+// This struct tells by which multiples of `pitch` all steps with this pitch can change the
+// distance: from `lowest` to `highest`.
 struct Steps {
   int64_t pitch;
   int64_t lowest = 0, highest = 0;
@@ -191,8 +192,7 @@ bool CanReach(int64_t distance, std::span<const Steps> steps, int64_t low, int64
               int& tries) {
   if (steps.empty()) return low <= distance && distance <= high;
 
-  // Only try multiples of the largest pitch after which the shorter steps can still reach the
-  // range.
+  // Only try those multiples of the largest pitch from which shorter steps can lead to the range.
   const std::span<const Steps> shorter = steps.subspan(1);
   int64_t lowestRest = 0, highestRest = 0;  // by how much the shorter steps can change the distance
   for (const Steps& other : shorter) {
@@ -228,9 +228,9 @@ bool Overlap(const TensorMemory& a, const TensorMemory& b) {
   const MemoryRange rangeA = GetSpannedRange(a), rangeB = GetSpannedRange(b);
   if (rangeA.end <= rangeB.begin || rangeB.end <= rangeA.begin) return false;
 
-  // Collect the steps along the axes of both tensors. `count` tells how many steps lead to the last
-  // pixel along an axis. It is negative for `a`: the distance from `a` to `b` becomes smaller
-  // there.
+  // Collect the steps along the axes of both tensors. `count` is the number of steps to the end of
+  // an axis. It is negative for the axes of `a`: the distance from a pixel of `a` to one of `b`
+  // becomes smaller if the pixel of `a` moves on.
   std::vector<Steps> steps;
   const auto add = [&](int64_t pitch, int64_t count) {
     if (pitch == 0 || count == 0) return;

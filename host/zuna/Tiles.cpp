@@ -5,11 +5,11 @@
 //
 // If a command lacks one of these stages, the tiles before and behind it are the same.
 //
-// The command has fields for the position and size of all three tiles. The checks go from the
-// output back to the input: they determine which rows a stage reads for an output tile, and compare
-// them with the fields. For instance, a 2 x 2 pool with a stride of 2 makes the output rows 4 to 7
-// of the computed rows 8 to 15. A 3 x 3 convolution with a padding of 1 reads the input rows 7 to
-// 16 for these. The same goes for columns.
+// The command has fields for the position and the size of all three tiles. The checks go backwards:
+// for each output tile, they determine which rows and columns the stages read, and compare them
+// with the fields. For instance, a 2 x 2 pool with a stride of 2 needs the computed rows 8 to 15
+// for the output rows 4 to 7. For these computed rows, a 3 x 3 convolution with a padding of 1
+// needs the input rows 7 to 16.
 
 #include "host/zuna/Blocks.h"
 #include "host/zuna/Schedule.h"
@@ -28,22 +28,27 @@ struct TileFields {
   Field size, before, after;
 };
 
-// What tells the tiles of a command along an axis, either rows or columns: mostly fields.
+// The fields that describe the tiles of a command along an axis, and the stages that compute them.
+// There is one object for the rows, and one for the columns. Comments in this file speak of rows,
+// but the same goes for columns.
 struct AxisFields {
   Field tiles;          // how many tiles there are
   Field input, output;  // the extents of the input and of the result
   TileFields inputTile, computedTile, outputTile;
-  Field inputStep;  // how many rows the input tiles begin apart
+  Field inputStep;  // how many rows each input tile begins behind the one before
 
-  // The windows of a pool: their size and stride, and the padding before and behind the image.
+  // For a pool: the size and the stride of its windows, the padding before the image, and how far
+  // the last window reaches beyond the image.
   Field windowSize, windowStep, windowBefore, windowAfter;
 
-  // The windows of a convolution, the padding behind its image, and the rows that a transposed
-  // convolution inserts at the edges of a tile in the middle.
+  // For a convolution: its windows along this axis, and how far the last one reaches beyond the
+  // image. A transposed convolution inserts rows between those of the input. gapBefore and gapAfter
+  // tell how many of these a tile in the middle has before its first row of the input, and behind
+  // its last one.
   Axis Windows::*convolution;
   Field padAfter, gapBefore, gapAfter;
 
-  // Returns which rows of its input a resize reads.
+  // For a resize: the function that returns which rows of the input it reads.
   decltype(&GetSourceRows) getSourcePositions;
 };
 
@@ -87,8 +92,6 @@ constexpr AxisFields kColumns = {
     .getSourcePositions = GetSourceColumns,
 };
 
-// From here on, comments speak of rows, but the same goes for columns.
-
 // The tiles of a tensor along an axis.
 class Tiles {
  public:
@@ -112,8 +115,8 @@ class Tiles {
   int64_t count_, step_, size_, before_, after_;
 };
 
-// Tells which rows a stage reads. For row i of its result, it reads `size` rows, and the first one
-// is row i * step / divisor - before.
+// Tells which rows a stage reads: for row i of its result, these are `size` rows, beginning with
+// row i * step / divisor - before.
 struct SourceRows {
   int64_t size = 1, step = 1, divisor = 1, before = 0;
 
@@ -156,9 +159,9 @@ class AxisChecker {
     }
   }
 
-  // Checks that the output tiles cover the result, and that the computed tile and the input tile of
-  // each have exactly the rows that it needs. `consumer` is the second command of a group if this
-  // is the first one, or nullptr.
+  // Checks that the output tiles cover the result, and that each of them gets exactly the computed
+  // rows and the rows of the input that it needs. `consumer` is the second command of a group if
+  // this command is the first one, or nullptr.
   void CheckTiles(const Command* consumer) const {
     if (consumer) CompareWithInputTilesOf(*consumer);
 
@@ -174,7 +177,7 @@ class AxisChecker {
     const Tiles inputTiles(command_, fields_.inputTile, count_, command_[fields_.inputStep]);
 
     const bool pools = HasWindows(command_.As<PoolFunction>(Field::poolFunction));
-    int64_t covered = 0;  // how many rows of the result the tiles up to this one cover
+    int64_t covered = 0;  // the row of the result behind the last tile so far
     for (int64_t i = 0; i < count_; ++i) {
       const WindowRange output = outputTiles.GetRows(i);
       if (output.first >= output.end || (!consumer && output.first != covered)) {
@@ -199,8 +202,8 @@ class AxisChecker {
   }
 
  private:
-  // Checks that the output tiles of this command are the input tiles of `consumer`. Both commands
-  // have fields for them, which must have the same values.
+  // Checks that the output tiles of this command are the input tiles of `consumer`: the fields of
+  // both commands must describe them with the same values.
   void CompareWithInputTilesOf(const Command& consumer) const {
     const std::pair<Field, Field> kSameFields[] = {
         {fields_.tiles, fields_.tiles},
@@ -264,8 +267,7 @@ class AxisChecker {
 
   // Checks that an input tile is large enough for a resize. Where it begins is unknown.
   void CheckInputTileOfResize(int64_t i, WindowRange computed) const {
-    // A resize can also turn the image upside down. Then the first computed row has the last
-    // source.
+    // With a negative scale, the last computed row comes from the first one of these source rows.
     const SourcePosition& a = sourcesOfResize_[computed.first];
     const SourcePosition& b = sourcesOfResize_[computed.end - 1];
     const int64_t first = std::min(a.first, b.first), last = std::max(a.second, b.second);
@@ -304,8 +306,8 @@ class AxisChecker {
     }
   }
 
-  // Refuses `field` unless its value is `rows`: so many rows the windows of the tile with index `i`
-  // have before or behind the rows of the input tile.
+  // Checks a field that tells how many rows the windows of the tile with index `i` have before or
+  // behind the rows of the tile's input. Refuses the field unless its value is `rows`.
   void CheckRowsOutside(Field field, int64_t i, int64_t rows) const {
     if (command_[field] == rows) return;
     command_.Refuse(

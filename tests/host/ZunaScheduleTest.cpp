@@ -1,6 +1,6 @@
-// How commands of ZUNA 1.5 to 2.1 schedule their work: tiles, places on the chip, and which
-// commands wait for each other. The simulator must accept right commands, and refuse those with a
-// wrong word.
+// Tests that the simulator of ZUNA 1.5 to 2.1 notices commands that schedule their work wrongly:
+// how they cut tensors into tiles, where they keep the tiles on the chip, and which commands wait
+// for each other. It must accept correct commands, and refuse them as soon as one field is wrong.
 
 #include <random>
 
@@ -12,6 +12,7 @@ namespace quiren::host::zuna {
 namespace {
 
 using testing::HasSubstr;
+using testing::StartsWith;
 using testing::ThrowsMessage;
 using zuna1::Convolution;
 using zuna1::PoolFunction;
@@ -19,7 +20,7 @@ using enum zuna1::Field;
 
 class ZunaSchedule : public SimulatorTest {
  protected:
-  // Throws an exception if the command, which is a group by itself, has a wrong schedule.
+  // Throws an exception if a command has a wrong schedule. The command is a group by itself.
   void Check(const zuna1::CommandRecord& record) const {
     const Command command(record, memory);
     CheckTiles(command, nullptr);
@@ -32,8 +33,9 @@ class ZunaSchedule : public SimulatorTest {
 
 constexpr auto kInput = zuna1::ConvolutionSource::kInput;
 
-// Returns a command for 8-bit elements. `extents` are those of its input and of its result, unless
-// `stages` says something else. `tiles` has the fields that differ from those of a single tile.
+// Returns a command for 8-bit elements that stores its result. `extents` are the extents of its
+// input and of its result, unless `stages` sets other ones. The whole result is a single tile,
+// unless `tiles` sets the fields for several tiles.
 zuna1::CommandRecord MakeCommand(const Extents& extents, const Fields& stages,
                                  const Fields& tiles) {
   zuna1::CommandRecord record = MakeRecord({{inputBatches, extents.batches},
@@ -51,7 +53,7 @@ zuna1::CommandRecord MakeCommand(const Extents& extents, const Fields& stages,
   return record;
 }
 
-// Correct commands.
+// Correct commands. The tests change single fields of them.
 struct Examples {
   // A 3 x 3 convolution of 16 x 20 pixels with 16 channels, in tiles of 8 x 8 pixels. Windows reach
   // one pixel beyond their tile, and the tiles on the right only have 4 columns.
@@ -146,10 +148,10 @@ struct Examples {
 TEST_F(ZunaSchedule, IsRefusedIfAWordIsWrong) {
   const Examples examples;
   const struct {
-    const zuna1::CommandRecord& command;
-    Field field;
+    const zuna1::CommandRecord& command;  // is accepted as it is
+    Field field;                          // is set to `value`, which is wrong
     int64_t value;
-    const char* text;
+    const char* text;  // of the error
   } kCases[] = {
       // --- Tiles ---
       {examples.convolution, tilesX, 2, "tiles is 0x6: there are 2 x 2 x 1 x 1"},
@@ -245,8 +247,8 @@ class ZunaOrder : public SimulatorTest {
     return record;
   }
 
-  // Executes the groups in this order, which their signals must allow. Returns why one is refused,
-  // or an empty text.
+  // Passes the groups to Order, as the simulator does when it executes them in this order. Returns
+  // why a group is refused, or an empty text if all are accepted.
   std::string Run(const std::vector<Group>& groups) {
     Order order;
     for (const auto& [core, command] : groups) order.CountSignals(core, command);
@@ -270,14 +272,14 @@ TEST_F(ZunaOrder, RefusesCommandsThatDontWaitForTheMemoryThatTheyUse) {
   const Fields kSignals = {{signals, 1 << 1}}, kWaits = {{waits, 1 << 0}};
   const struct {
     std::vector<Group> groups;
-    const char* text;
+    const char* text;  // how the error begins; empty if the groups are correct
   } kCases[] = {
       // The second command of a core reads what the first one writes.
       {{{0, Copy(x, y, kNextDepends)}, {0, Copy(y, z, kDepends)}}, ""},
       {{{0, Copy(x, y, kNextDepends)}, {0, Copy(y, z)}}, "depends is 0x0: "},
       {{{0, Copy(x, y)}, {0, Copy(y, z, kDepends)}}, "depends is 0x1: "},
       {{{0, Copy(x, y)}, {0, Copy(x, z)}}, ""},
-      // The same on two cores.
+      // Core 1 reads what core 0 writes.
       {{{0, Copy(x, y, kSignals)}, {1, Copy(y, z, kWaits)}}, ""},
       {{{0, Copy(x, y)}, {1, Copy(y, z)}}, "waits is 0x0: core 0 may still"},
       {{{0, Copy(x, y)}, {1, Copy(x, z)}}, ""},
@@ -299,8 +301,13 @@ TEST_F(ZunaOrder, RefusesCommandsThatDontWaitForTheMemoryThatTheyUse) {
       {{{0, Copy(x, x + 1)}}, "outputAddress is 0x1001: "},
   };
   for (const auto& [groups, text] : kCases) {
-    const std::string actual = Run(groups);
-    EXPECT_EQ(actual.substr(0, std::strlen(text)), text) << actual;
+    const std::string error = Run(groups);
+    const bool isCorrect = std::string_view(text).empty();
+    if (isCorrect) {
+      EXPECT_EQ(error, "");
+    } else {
+      EXPECT_THAT(error, StartsWith(text));
+    }
   }
 }
 
